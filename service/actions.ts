@@ -9,11 +9,11 @@
  */
 import { z } from "zod";
 import type { ContactFields } from "../domain/api/contacts.ts";
-import { whyNoCard } from "./billing/cards/payable.ts";
-import { creditNoteById, issueCreditNote, shownCreditNote } from "./billing/credit-notes.ts";
-import { createInvoice, issueInvoice, shownInvoice, updateInvoice } from "./billing/invoices.ts";
-import { creditBody, date, invoiceBody, quoteBody } from "./billing/payload.ts";
-import { createQuote, issueQuote, shownQuote, updateQuote } from "./billing/quotes/quotes.ts";
+import { cardProblem } from "./billing/cards/payable.ts";
+import { creditNoteById, issueCreditNote, toCreditNote } from "./billing/credit-notes.ts";
+import { createInvoice, issueInvoice, loadInvoice, updateInvoice } from "./billing/invoices.ts";
+import { createQuote, issueQuote, loadQuote, updateQuote } from "./billing/quotes/quotes.ts";
+import { creditBody, date, invoiceBody, quoteBody } from "./billing/request-schemas.ts";
 import { updateTaskUnlessForeign } from "./calendar/outside/foreign-meetings.ts";
 import { createCompany, updateCompany } from "./companies/companies.ts";
 import { companyPatch, newCompany } from "./companies/fields.ts";
@@ -97,36 +97,36 @@ const ACTIONS = {
     ),
   ),
   "invoice.create": action(`Drafts an invoice. ${DRAFT}`, invoiceBody, (tx, body) =>
-    shownInvoice(tx, createInvoice(tx, body)),
+    loadInvoice(tx, createInvoice(tx, body)),
   ),
   "invoice.update": on(`Writes a drafted invoice anew. ${DRAFT}`, invoiceBody, (tx, id, body) => {
     updateInvoice(tx, id, body);
-    return shownInvoice(tx, id);
+    return loadInvoice(tx, id);
   }),
   "invoice.issue": on(
     `Issues a drafted invoice. It keeps its date unless another one is given. ${ISSUED}`,
     z.object({ issue_date: date.optional() }),
     (tx, id, given) => {
       issueInvoice(tx, id, given);
-      return shownInvoice(tx, id);
+      return loadInvoice(tx, id);
     },
   ),
   "quote.create": action(`Drafts a quote. ${DRAFT}`, quoteBody, (tx, body) =>
-    shownQuote(tx, createQuote(tx, body)),
+    loadQuote(tx, createQuote(tx, body)),
   ),
   "quote.update": on(`Writes a drafted quote anew. ${DRAFT}`, quoteBody, (tx, id, body) => {
     updateQuote(tx, id, body);
-    return shownQuote(tx, id);
+    return loadQuote(tx, id);
   }),
   "quote.issue": on(`Issues a drafted quote. ${ISSUED}`, z.object({}), (tx, id) => {
-    issueQuote(tx, id, whyNoCard);
-    return shownQuote(tx, id);
+    issueQuote(tx, id, cardProblem);
+    return loadQuote(tx, id);
   }),
   "credit_note.create": sending(
     on(
       "Issues a credit note on the invoice with this id, which lowers what its customer owes. They don't get it before it is sent.",
       creditBody,
-      (tx, id, body) => shownCreditNote(creditNoteById(tx, issueCreditNote(tx, id, body))),
+      (tx, id, body) => toCreditNote(creditNoteById(tx, issueCreditNote(tx, id, body))),
     ),
   ),
 };

@@ -1,4 +1,4 @@
-/** Credit notes lower what is owed on an issued invoice, with the taxes that were charged on it. */
+/** Issues credit notes. They lower what is owed on an issued invoice, together with its taxes. */
 import type { CreditNote, CreditNoteBody } from "../../domain/api/billing/payments.ts";
 import { moneyValue, percentOfMinor } from "../../domain/money.ts";
 import { faulty, refuse } from "../ground/refusal.ts";
@@ -7,11 +7,11 @@ import { insert, type Tx, update } from "../ground/store/account.ts";
 import { change } from "../ground/store/change.ts";
 import type { Db } from "../ground/store/sqlite.ts";
 import { minorOf } from "./documents.ts";
-import { aboutDocument, invoiceById, settle } from "./invoices.ts";
+import { documentLogFields, invoiceById, settle } from "./invoices.ts";
 import { takeNumber } from "./numbers.ts";
 import { assertPayable, recordPayment } from "./payments.ts";
 import { reckon } from "./reckoning.ts";
-import type { StoredInvoice, Sums, Tax, Taxed } from "./rows.ts";
+import type { StoredInvoice, Tax, TaxedAmount, Totals } from "./rows.ts";
 
 export interface StoredCreditNote {
   id: string;
@@ -21,7 +21,7 @@ export interface StoredCreditNote {
   reason: string;
   currency: string;
   total_minor: number;
-  taxed: Taxed[];
+  taxed: TaxedAmount[];
   voided_at: string | null;
   sent_at: string | null;
   pdf_problem: string | null;
@@ -33,9 +33,9 @@ export function creditNoteById(db: Db, id: string): StoredCreditNote {
   return row;
 }
 
-/** The newest first. */
+/** Returns the newest first. */
 export const creditNotesOf = (db: Db, invoiceId: string): CreditNote[] =>
-  creditNotes(db, "invoice_id = ?", invoiceId).map(shownCreditNote);
+  creditNotes(db, "invoice_id = ?", invoiceId).map(toCreditNote);
 
 function creditNotes(db: Db, condition: string, id: string): StoredCreditNote[] {
   const rows = db.all<Omit<StoredCreditNote, "taxed"> & { taxed: string }>(
@@ -45,14 +45,14 @@ function creditNotes(db: Db, condition: string, id: string): StoredCreditNote[] 
   return rows.map((row) => ({ ...row, taxed: JSON.parse(row.taxed) }));
 }
 
-/** Answers its id. */
+/** Returns the credit note's id. */
 export function issueCreditNote(tx: Tx, invoiceId: string, body: CreditNoteBody): string {
   const invoice = invoiceById(tx, invoiceId);
   assertPayable(tx, invoiceId);
   const { currency, balance_minor } = invoice;
   const price = minorOf(body.amount, currency, "amount");
   if (price <= 0) throw faulty("amount", "is not above 0");
-  const { total_minor, taxed } = creditedOn(tx, invoice, body, price);
+  const { total_minor, taxed } = creditTotals(tx, invoice, body, price);
   if (total_minor > balance_minor) {
     const { display } = moneyValue(balance_minor, currency);
     throw refuse(
@@ -78,21 +78,21 @@ export function issueCreditNote(tx: Tx, invoiceId: string, body: CreditNoteBody)
     amount_minor: total_minor,
     credit_note_id: id,
   });
-  tell(tx, id, "credit_note_issued");
+  logCreditNote(tx, id, "credit_note_issued");
   return id;
 }
 
-/** Its number stays taken, and what is owed goes back up. */
+/** Keeps the number taken, and raises the invoice's balance again. */
 export function voidCreditNote(tx: Tx, id: string): void {
   const { voided_at, invoice_id } = creditNoteById(tx, id);
   if (voided_at) return;
   update(tx, "credit_notes", id, { voided_at: tx.now });
   tx.run("UPDATE invoice_payments SET reversed_at = ? WHERE credit_note_id = ?", tx.now, id);
   settle(tx, invoice_id);
-  tell(tx, id, "credit_note_voided");
+  logCreditNote(tx, id, "credit_note_voided");
 }
 
-export const shownCreditNote = (row: StoredCreditNote): CreditNote => ({
+export const toCreditNote = (row: StoredCreditNote): CreditNote => ({
   id: row.id,
   number: row.number,
   total: moneyValue(row.total_minor, row.currency).display,
@@ -108,42 +108,44 @@ export const shownCreditNote = (row: StoredCreditNote): CreditNote => ({
 });
 
 /**
- * What a credit comes to. Taxes are rounded for each line of an invoice, and here once: what would leave or exceed what is
- * owed by no more than that takes exactly what is owed.
+ * Computes the totals of a credit. An invoice rounds its taxes line by line, a credit note only once. If the credit
+ * differs from the balance by no more than that rounding, it takes exactly the balance, so that the invoice is closed.
  */
-function creditedOn(
+function creditTotals(
   db: Db,
   invoice: StoredInvoice,
   body: CreditNoteBody,
   price: number,
-): Pick<Sums, "total_minor" | "taxed"> {
+): Pick<Totals, "total_minor" | "taxed"> {
   const { total_minor, tax_minor, balance_minor, taxed } = invoice;
-  const credit = creditOf(invoice, body, price);
+  const credit = creditAsDocument(invoice, body, price);
   const isWhole = price === total_minor - tax_minor && balance_minor === total_minor;
-  const own = taxed.filter(({ rate }) => rate !== null);
-  const isCredited = ({ id, rate }: Taxed) =>
+  const invoiceTaxes = taxed.filter(({ rate }) => rate !== null);
+  const isCredited = ({ id, rate }: TaxedAmount) =>
     credit.taxes.some((tax) => tax.id === id && tax.rate === rate);
-  if (isWhole && own.every(isCredited)) return { total_minor, taxed };
+  if (isWhole && invoiceTaxes.every(isCredited)) return { total_minor, taxed };
   const sums = reckon(credit, false);
   const missing = balance_minor - sums.total_minor;
-  const most = sums.taxed.toSorted((a, b) => b.tax - a.tax)[0];
-  // Without a tax the amount itself takes it.
-  const part = most?.rate === null ? "on" : "tax";
+  const largest = sums.taxed.toSorted((a, b) => b.tax - a.tax)[0];
+  // The largest tax takes the difference, or the amount if there is no tax.
+  const part = largest?.rate === null ? "on" : "tax";
   if (
-    !most ||
-    most[part] + missing < 0 ||
-    Math.abs(missing) > roundingOf(db, invoice, credit.taxes)
+    !largest ||
+    largest[part] + missing < 0 ||
+    Math.abs(missing) > roundingTolerance(db, invoice, credit.taxes)
   ) {
     return sums;
   }
   return {
     total_minor: balance_minor,
-    taxed: sums.taxed.map((one) => (one === most ? { ...one, [part]: one[part] + missing } : one)),
+    taxed: sums.taxed.map((entry) =>
+      entry === largest ? { ...entry, [part]: entry[part] + missing } : entry,
+    ),
   };
 }
 
-/** By how much rounding can set the taxes of an invoice apart from those of all that was credited on it. */
-function roundingOf(db: Db, { id, taxed }: StoredInvoice, taxes: Tax[]): number {
+/** Returns the largest difference that rounding can make between an invoice's taxes and those of all its credits. */
+function roundingTolerance(db: Db, { id, taxed }: StoredInvoice, taxes: Tax[]): number {
   const notes = creditNotes(db, "voided_at IS NULL AND invoice_id = ?", id);
   const before = notes.flatMap((note) => note.taxed).filter(({ rate }) => rate !== null);
   const credited = taxes.length + before.length;
@@ -152,13 +154,13 @@ function roundingOf(db: Db, { id, taxed }: StoredInvoice, taxes: Tax[]): number 
   const byLine = charged.map(({ on, rate, tax }) =>
     Math.abs(tax - (percentOfMinor(on, rate ?? "") ?? tax)),
   );
-  const own = byLine.reduce((sum, one) => sum + one, 0);
-  // Each is rounded by half a unit at most.
-  return own + Math.ceil((credited + charged.length) / 2);
+  const lineRounding = byLine.reduce((sum, one) => sum + one, 0);
+  // Rounding changes each amount by half a unit at most.
+  return lineRounding + Math.ceil((credited + charged.length) / 2);
 }
 
-/** The credited amount as the one line of a document, with those of the invoice's taxes that are credited too. */
-function creditOf({ currency, taxed }: StoredInvoice, body: CreditNoteBody, price: number) {
+/** Returns the credit as a document with one line, to calculate its totals. */
+function creditAsDocument({ currency, taxed }: StoredInvoice, body: CreditNoteBody, price: number) {
   const { tax_ids, tax_rate } = body;
   const single: Tax[] = tax_rate ? [{ id: "t1", name: "Tax", rate: tax_rate }] : [];
   // An exempt customer was charged none of the invoice's taxes.
@@ -179,11 +181,11 @@ function creditOf({ currency, taxed }: StoredInvoice, body: CreditNoteBody, pric
   return { currency, taxes: credited, lines: [line], charges: [] };
 }
 
-function tell(tx: Tx, id: string, action: string): void {
+function logCreditNote(tx: Tx, id: string, action: string): void {
   const { invoice_id, number, total_minor, currency } = creditNoteById(tx, id);
   const invoice = invoiceById(tx, invoice_id);
   const metadata = {
-    ...aboutDocument(invoice),
+    ...documentLogFields(invoice),
     number,
     invoice_number: invoice.number,
     total: moneyValue(total_minor, currency).display,

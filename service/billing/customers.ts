@@ -1,16 +1,16 @@
-/** Whom a document bills, and what is kept of how they are billed. */
+/** Finds the customer of a document, with their billing details. */
 import { cityLine } from "../../domain/countries.ts";
 import { contactName } from "../../domain/rows/sql.ts";
 import type { Db } from "../ground/store/sqlite.ts";
 import type { BilledTo, Customer } from "./rows.ts";
 
-export interface Billed extends Customer {
-  /** Where their papers go. */
+export interface BilledCustomer extends Customer {
+  /** The address for invoices and quotes. */
   email: string | null;
   is_tax_exempt: boolean;
 }
 
-interface Found {
+interface CustomerRow {
   name: string | null;
   email: string | null;
   street: string | null;
@@ -24,33 +24,41 @@ interface Found {
   is_tax_exempt: 0 | 1 | null;
 }
 
-/** As they are at present; nothing where they were deleted, or nobody is named. */
-export function customerOf(db: Db, { contact_id, company_id }: BilledTo): Billed | undefined {
-  const found = contact_id
-    ? db.get<Found>(CONTACT, contact_id)
+/** Returns the customer's present details, or nothing if the customer was deleted or isn't set. */
+export function customerOf(
+  db: Db,
+  { contact_id, company_id }: BilledTo,
+): BilledCustomer | undefined {
+  const row = contact_id
+    ? db.get<CustomerRow>(SELECT_CONTACT, contact_id)
     : company_id
-      ? db.get<Found>(COMPANY, company_id)
+      ? db.get<CustomerRow>(SELECT_COMPANY, company_id)
       : undefined;
-  if (!found) return undefined;
-  const { street, country } = found;
-  const address = [street, cityLine(found, country), country].filter(Boolean).join("\n");
+  if (!row) return undefined;
+  const { street, country } = row;
+  const address = [street, cityLine(row, country), country].filter(Boolean).join("\n");
   return {
-    name: found.name ?? "",
-    address: found.billing_address ?? (address || null),
-    tax_id: found.tax_id,
-    email: found.billing_email ?? found.email,
-    is_tax_exempt: found.is_tax_exempt === 1,
+    name: row.name ?? "",
+    address: row.billing_address ?? (address || null),
+    tax_id: row.tax_id,
+    email: row.billing_email ?? row.email,
+    is_tax_exempt: row.is_tax_exempt === 1,
   };
 }
 
-/** What papers say of them. */
-export const printed = (customer: Customer | undefined): Customer => ({
+/** Returns the details that are printed on documents. */
+export const printedCustomer = (customer: Customer | undefined): Customer => ({
   name: customer?.name ?? "",
   address: customer?.address ?? null,
   tax_id: customer?.tax_id ?? null,
 });
 
-const found = (owner: "contact" | "company", table: string, name: string, email: string) => `
+const customerQuery = (
+  owner: "contact" | "company",
+  table: string,
+  name: string,
+  email: string,
+) => `
   SELECT ${name} AS name, ${email} AS email, a.street, a.city, a.province, a.postal_code, a.country,
     p.billing_email, p.billing_address, p.tax_id, p.is_tax_exempt
   FROM ${table} r
@@ -59,10 +67,10 @@ const found = (owner: "contact" | "company", table: string, name: string, email:
   WHERE r.id = ? AND r.deleted_at IS NULL
   ORDER BY a.is_primary DESC, a.created_at LIMIT 1`;
 
-const CONTACT = found(
+const SELECT_CONTACT = customerQuery(
   "contact",
   "contacts",
   `coalesce(nullif(${contactName("r")}, ''), r.email, r.phone)`,
   "r.email",
 );
-const COMPANY = found("company", "companies", "r.name", "NULL");
+const SELECT_COMPANY = customerQuery("company", "companies", "r.name", "NULL");

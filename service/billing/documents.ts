@@ -1,7 +1,6 @@
 /**
- * What invoices and quotes have alike: from what the editor sent to what is stored, issuing, and reading it back. As long
- * as a document is a draft, it shows customer and business as they are at present. Issuing writes them into it, and from
- * then on nothing that it says changes.
+ * Code that invoices and quotes share. A draft shows the present details of customer and business. Issuing stores these
+ * in the document, which never changes again.
  */
 import type { BilledDocument, ShownDraft } from "../../domain/api/billing/documents.ts";
 import { MOST_CENTS, moneyValue, toMinor } from "../../domain/money.ts";
@@ -10,44 +9,44 @@ import { changesOf } from "../ground/records/changes.ts";
 import { faulty, refuse } from "../ground/refusal.ts";
 import type { Tx } from "../ground/store/account.ts";
 import type { Db } from "../ground/store/sqlite.ts";
-import { customerOf, printed } from "./customers.ts";
+import { customerOf, printedCustomer } from "./customers.ts";
 import { type Series, takeNumber } from "./numbers.ts";
 import { reckon } from "./reckoning.ts";
 import {
   type BilledTo,
-  type Content,
+  type BillingFields,
+  type DocumentContent,
   type DocumentFields,
-  type Draft,
   type RowOf,
   readRow,
-  type Taxed,
+  type TaxedAmount,
 } from "./rows.ts";
 import { businessOf, imageAddress } from "./settings.ts";
 
-const GONE = {
+const NOT_FOUND = {
   invoices: "This invoice is no longer there.",
   quotes: "This quote is no longer there.",
 };
 
 export function documentById<Document extends DocumentFields>(
   db: Db,
-  table: keyof typeof GONE,
+  table: keyof typeof NOT_FOUND,
   id: string,
 ): Document {
   const row = db.get<RowOf<Document>>(
     `SELECT * FROM ${table} WHERE id = ? AND deleted_at IS NULL`,
     id,
   );
-  if (!row) throw refuse("NOT_FOUND", GONE[table]);
+  if (!row) throw refuse("NOT_FOUND", NOT_FOUND[table]);
   return readRow(row);
 }
 
-/** Of a customer who was deleted, the last that is known. */
+/** Used if the customer was deleted. */
 export type LastKnown = Partial<Pick<DocumentFields, "customer" | "taxed">>;
 
-/** The columns of a draft, for `columnsFor`: what it bills, and what that comes to for this customer. */
-export function draftFields<Fields extends Draft & LastKnown>(tx: Tx, draft: Fields) {
-  const present = printed(customerOf(tx, draft));
+/** Returns the columns of a draft, with the totals for its customer. `toColumns` prepares them for SQL. */
+export function draftFields<Fields extends BillingFields & LastKnown>(tx: Tx, draft: Fields) {
+  const present = printedCustomer(customerOf(tx, draft));
   const customer = present.name ? present : (draft.customer ?? present);
   return {
     ...draft,
@@ -57,8 +56,11 @@ export function draftFields<Fields extends Draft & LastKnown>(tx: Tx, draft: Fie
   };
 }
 
-/** Of a customer who was deleted, a document says the last that is known. */
-export function isExempt(db: Db, document: BilledTo & Content & { taxed?: Taxed[] }): boolean {
+/** If the customer was deleted, the document's own taxes show whether they were exempt. */
+export function isExempt(
+  db: Db,
+  document: BilledTo & DocumentContent & { taxed?: TaxedAmount[] },
+): boolean {
   const customer = customerOf(db, document);
   if (customer) return customer.is_tax_exempt;
   const { lines, charges, taxed = [] } = document;
@@ -66,7 +68,7 @@ export function isExempt(db: Db, document: BilledTo & Content & { taxed?: Taxed[
   return isTaxed && taxed.length > 0 && taxed.every(({ rate }) => rate === null);
 }
 
-/** What issuing writes into a document: its number, whom it bills, who bills, and what it comes to. */
+/** Returns what issuing stores in a document: number, customer, business and totals. */
 export function issuedFields(
   tx: Tx,
   series: Series,
@@ -74,10 +76,10 @@ export function issuedFields(
   shown: Partial<ShownDraft> = {},
 ) {
   const present = customerOf(tx, draft);
-  const customer = present ? printed(present) : draft.customer;
+  const customer = present ? printedCustomer(present) : draft.customer;
   if (!customer.name) throw refuse("CONFLICT", "Choose a customer before you issue this.");
   if (draft.lines.length === 0) throw refuse("CONFLICT", "Add a line before you issue this.");
-  // Of a customer who was deleted, the draft says the last that is known.
+  // If the customer was deleted, the totals stay as the draft has them.
   const sums = present && reckon(draft, present.is_tax_exempt);
   const { total_minor } = sums ?? draft;
   const now = { updated_at: draft.updated_at, total_minor };
@@ -99,7 +101,7 @@ export function issuedFields(
   };
 }
 
-export function shownDocument(db: Db, row: DocumentFields): BilledDocument {
+export function toBilledDocument(db: Db, row: DocumentFields): BilledDocument {
   const { currency } = row;
   const money = (minor: number) => moneyValue(minor, currency);
   const business = row.business ?? businessOf(db);
@@ -145,7 +147,7 @@ export function shownDocument(db: Db, row: DocumentFields): BilledDocument {
   };
 }
 
-/** An amount in the smallest unit; refused where it is too large to be money. */
+/** Reads an amount in the smallest unit of the currency. Refuses amounts that are too large. */
 export function minorOf(typed: string, currency: string, field: string): number {
   const minor = toMinor(typed, currency);
   if (minor === null) throw faulty(field, "is not an amount such as 1,234.50");

@@ -1,12 +1,12 @@
-/** Drafts change with what their users type, and with what was changed about their customer. */
+/** Updates drafts when the user edits them, or when the customer's tax status changes. */
 import { changesOf } from "../ground/records/changes.ts";
 import { refuse } from "../ground/refusal.ts";
 import { type Tx, update } from "../ground/store/account.ts";
 import { customerOf } from "./customers.ts";
 import { reckon } from "./reckoning.ts";
-import { type BilledTo, columnsFor, type DocumentFields, type RowOf, readRow } from "./rows.ts";
+import { type BilledTo, type DocumentFields, type RowOf, readRow, toColumns } from "./rows.ts";
 
-/** Answers whether anything changed. What somebody else has changed since is refused with the present values. */
+/** Returns whether anything changed. If somebody else has changed the draft, refuses with its present values. */
 export function changeDraft<Row extends DocumentFields>(
   tx: Tx,
   table: "invoices" | "quotes",
@@ -15,7 +15,7 @@ export function changeDraft<Row extends DocumentFields>(
   { updated_at }: { updated_at?: string },
   present: () => object,
 ): boolean {
-  const changes = changesOf(columnsFor(before), columnsFor(draft));
+  const changes = changesOf(toColumns(before), toColumns(draft));
   if (!changes) return false;
   if (updated_at && updated_at !== before.updated_at) {
     throw refuse("CHANGED", "Somebody else has changed this draft in the meantime.", {
@@ -26,7 +26,7 @@ export function changeDraft<Row extends DocumentFields>(
   return true;
 }
 
-/** Charges their taxes, or none, as it holds for the customer now. */
+/** Recalculates the drafts of a customer, because the customer may be tax exempt now, or no longer. */
 export function reckonDrafts(tx: Tx, { contact_id, company_id }: BilledTo): void {
   // The plus keeps SQLite from reading all documents without a company, or without a contact.
   const isTheirs = contact_id
@@ -41,8 +41,8 @@ export function reckonDrafts(tx: Tx, { contact_id, company_id }: BilledTo): void
     if (drafts.length === 0) continue;
     const isExempt = customerOf(tx, { contact_id, company_id })?.is_tax_exempt ?? false;
     for (const draft of drafts.map(readRow)) {
-      const columns = Object.entries(columnsFor(reckon(draft, isExempt)));
-      // Who has it open just now has changed the same: `updated_at` stays.
+      const columns = Object.entries(toColumns(reckon(draft, isExempt)));
+      // `updated_at` stays, so that a user who has the draft open can still save it.
       tx.run(
         `UPDATE ${table} SET ${columns.map(([name]) => `${name} = ?`).join(", ")} WHERE id = ?`,
         ...columns.map(([, value]) => value),

@@ -1,4 +1,4 @@
-/** Payments that came in elsewhere and are entered here, with a receipt where one is wanted. */
+/** Records payments that the user enters, and sends a receipt if wanted. */
 import { z } from "zod";
 import type { PaymentReply } from "../../domain/api/billing/payments.ts";
 import { PAYMENT_FIELDS, type PaymentNotes } from "../../domain/fields/payments.ts";
@@ -12,10 +12,10 @@ import type { Service } from "../ground/service.ts";
 import type { Account } from "../ground/store/account.ts";
 import { once } from "../ground/store/once.ts";
 import { minorOf } from "./documents.ts";
+import { sendReceipt } from "./emails/receipts.ts";
 import { invoiceById } from "./invoices.ts";
-import { sendReceipt } from "./mails/receipts.ts";
-import { assertNotAhead, date, amount as typedAmount } from "./payload.ts";
-import { assertPayable, paymentById, recordPayment, shownPayment } from "./payments.ts";
+import { assertPayable, paymentById, recordPayment, toPayment } from "./payments.ts";
+import { assertNotAhead, date, amount as typedAmount } from "./request-schemas.ts";
 
 const notes = schemasOf(PAYMENT_FIELDS) as Record<keyof PaymentNotes, ReturnType<typeof line>>;
 
@@ -25,7 +25,7 @@ export const enteredPayment = z.object({
   amount: typedAmount,
   balance: z.int().optional(),
   method: z.enum(PAYMENT_METHODS.map(({ value }) => value)),
-  // A time counts by its day.
+  // A time is accepted, too, but only its day counts.
   received_at: text(40)
     .transform((typed) => typed.slice(0, 10))
     .pipe(date),
@@ -36,15 +36,21 @@ export async function enterPayment(
   service: Service,
   account: Account,
   invoiceId: string,
-  { request_id, send_receipt, balance: seen, amount, ...payment }: z.output<typeof enteredPayment>,
+  {
+    request_id,
+    send_receipt,
+    balance: shownBalance,
+    amount,
+    ...payment
+  }: z.output<typeof enteredPayment>,
 ): Promise<PaymentReply["payment"]> {
   const { id } = account.write((tx) =>
     once(tx, request_id, () => {
       assertPayable(tx, invoiceId);
       const invoice = invoiceById(tx, invoiceId);
       const { currency, balance_minor: balance } = invoice;
-      // Two people may read the same bank statement.
-      if (seen !== undefined && seen !== balance) {
+      // Two people may enter the same payment from a bank statement.
+      if (shownBalance !== undefined && shownBalance !== balance) {
         const left = balance > 0 ? priced(invoice, moneyValue(balance, currency)) : "nothing";
         const message = `Somebody else has recorded something here meanwhile, and ${left} is left to pay. Record again if this is another payment.`;
         throw refuse("CHANGED", message, { present: { balance } });
@@ -58,5 +64,5 @@ export async function enterPayment(
   const receipt = send_receipt
     ? await sendReceipt(service, account, id)
     : { receipt_number: null, receipt_error: null };
-  return { ...shownPayment(paymentById(account, id)), ...receipt };
+  return { ...toPayment(paymentById(account, id)), ...receipt };
 }

@@ -1,27 +1,27 @@
 /**
- * Money: invoices with what was paid on them, quotes, card payments, and how the account bills.
+ * Invoices with their payments, quotes, card payments, and the settings for them.
  *
- * Money is whole numbers in the smallest unit of its currency, read and rounded by `domain/money.ts`. What a document
- * comes to is reckoned in one place (`reckoning.ts`), and what is paid follows from its ledger: whoever has taken money
- * calls `recordPayment`, which counts what is told twice once. Whatever else writes into the ledger calls `settle`, which
- * also ends payment pages that ask for what isn't due any more. Of card payments, only what Stripe itself answers counts
+ * Amounts are whole numbers in the smallest unit of their currency, read and rounded by `domain/money.ts`. Only
+ * `reckoning.ts` calculates the totals of a document. What is paid follows from the ledger: `recordPayment` records money
+ * that came in, and counts a payment once that is reported twice. After any other change to the ledger, call `settle`,
+ * which also ends payment pages with a wrong amount. Card payments count only as Stripe itself reports them
  * (`cards/checkouts.ts`).
  *
- * Papers: `domain/papers.ts` says what stands on an invoice or quote; window, PDF and the page behind the link draw it.
- * A document counts as sent once a server has taken its mail (`mails/noted.ts`).
+ * `domain/papers.ts` says what an invoice or quote shows; window, PDF and public page draw that. A document counts as
+ * sent when a mail server has taken its email (`emails/outcomes.ts`).
  */
 import type { Area } from "../ground/area.ts";
 import type { JobHandlers } from "../ground/jobs/jobs.ts";
-import { leavingStripe } from "./cards/checkouts.ts";
+import { stripeCleanup } from "./cards/checkouts.ts";
 import { serveConnectPage } from "./cards/connect-page.ts";
 import { cardsJob, serveCardEvents } from "./cards/events.ts";
 import { cardRoutes } from "./cards/routes.ts";
 import { cardSteps, cardTables } from "./cards/schema.ts";
 import { billingJobs } from "./daily/day.ts";
+import { onEmailSent } from "./emails/outcomes.ts";
+import { receiptJob } from "./emails/receipts.ts";
+import { mailSteps, mailTables } from "./emails/schema.ts";
 import { invoiceRoutes } from "./invoice-routes.ts";
-import { notingSent } from "./mails/noted.ts";
-import { receiptJob } from "./mails/receipts.ts";
-import { mailSteps, mailTables } from "./mails/schema.ts";
 import { serveDocumentPages } from "./pages/pages.ts";
 import { quoteRoutes } from "./quotes/routes.ts";
 import { reportRoutes } from "./reports/routes.ts";
@@ -39,8 +39,8 @@ export const billing: Area = {
     "billing.cards": cardsJob,
     "billing.receipt": receiptJob as JobHandlers[string],
   },
-  listeners: { "billing.sent": notingSent },
-  leave: leavingStripe,
+  listeners: { "billing.sent": onEmailSent },
+  leave: stripeCleanup,
   publicRoutes(app, service) {
     publicImageRoutes(app, service);
     serveConnectPage(app, service);

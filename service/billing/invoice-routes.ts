@@ -23,7 +23,7 @@ import {
   creditNoteById,
   creditNotesOf,
   issueCreditNote,
-  shownCreditNote,
+  toCreditNote,
   voidCreditNote,
 } from "./credit-notes.ts";
 import { scheduleOf, setSchedule, stopSchedule } from "./daily/repeats.ts";
@@ -31,15 +31,15 @@ import { enteredPayment, enterPayment } from "./entered-payments.ts";
 import {
   createInvoice,
   issueInvoice,
+  loadInvoice,
   removeInvoice,
-  shownInvoice,
   updateInvoice,
 } from "./invoices.ts";
 import { listInvoices } from "./list.ts";
-import { anyList, creditBody, date, invoiceBody, shownDraft } from "./payload.ts";
 import { ledgerOf, reversePayment } from "./payments.ts";
+import { baseListQuery, creditBody, date, invoiceBody, seenDraft } from "./request-schemas.ts";
 
-const listQuery = anyList.extend({
+const listQuery = baseListQuery.extend({
   status: z.enum(["draft", "issued", "partially_paid", "paid", "void"]).optional(),
   outstanding: flag,
   due_first: flag,
@@ -57,11 +57,11 @@ export function invoiceRoutes(app: App, service: Service): void {
     const { id } = account.write((tx) =>
       once(tx, body.request_id, () => ({ id: createInvoice(tx, body) })),
     );
-    return c.json({ invoice: shownInvoice(account, id) } satisfies InvoiceReply, 201);
+    return c.json({ invoice: loadInvoice(account, id) } satisfies InvoiceReply, 201);
   });
 
   app.get("/invoices/:id", (c) => {
-    const invoice = shownInvoice(c.var.account, c.req.param("id"));
+    const invoice = loadInvoice(c.var.account, c.req.param("id"));
     return c.json({ invoice } satisfies InvoiceReply);
   });
 
@@ -69,14 +69,14 @@ export function invoiceRoutes(app: App, service: Service): void {
     const body = await readBody(c, invoiceBody);
     const id = c.req.param("id");
     c.var.account.write((tx) => updateInvoice(tx, id, body));
-    return c.json({ invoice: shownInvoice(c.var.account, id) } satisfies InvoiceReply);
+    return c.json({ invoice: loadInvoice(c.var.account, id) } satisfies InvoiceReply);
   });
 
   app.post("/invoices/:id/issue", async (c) => {
     const id = c.req.param("id");
-    const shown = await readBody(c, shownDraft.extend({ issue_date: date.optional() }));
+    const shown = await readBody(c, seenDraft.extend({ issue_date: date.optional() }));
     c.var.account.write((tx) => issueInvoice(tx, id, shown));
-    return c.json({ invoice: shownInvoice(c.var.account, id) } satisfies InvoiceReply);
+    return c.json({ invoice: loadInvoice(c.var.account, id) } satisfies InvoiceReply);
   });
 
   app.delete("/invoices/:id", (c) => {
@@ -157,7 +157,7 @@ function creditNoteRoutes(app: App): void {
     const { id } = account.write((tx) =>
       once(tx, request_id, () => ({ id: issueCreditNote(tx, c.req.param("id"), body) })),
     );
-    const credit_note = shownCreditNote(creditNoteById(account, id));
+    const credit_note = toCreditNote(creditNoteById(account, id));
     return c.json({ credit_note } satisfies CreditNoteReply, 201);
   });
 

@@ -5,7 +5,7 @@ import { billingAccount, line } from "./testing.ts";
 const GST = { id: "t1", name: "GST", rate: "5" };
 const QST = { id: "t2", name: "QST", rate: "9.975" };
 
-test("an issued invoice says the same for ever, while a draft follows customer and account", async () => {
+test("an issued invoice never changes, while a draft follows changes of customer and account", async () => {
   const { call, contact, draft, issued, invoice } = await billingAccount();
   await call("PATCH", "/invoice-settings", { business_name: "Oak & Co" });
   const item = { name: "Chair", description: null, base_currency: "USD", unit_price: "80" };
@@ -42,7 +42,7 @@ test("an issued invoice says the same for ever, while a draft follows customer a
   expect(await invoice(before.id)).toEqual(before);
 });
 
-test("numbers are given out once and without gaps, whatever happens in between", async () => {
+test("each number is used once and without gaps, even after errors and crashes", async () => {
   const { service, call, account, draft, issued } = await billingAccount();
   const drafts = await Promise.all([draft(), draft(), draft(), draft({ lines: [] })]);
   const issue = ({ id }: Invoice) =>
@@ -52,7 +52,7 @@ test("numbers are given out once and without gaps, whatever happens in between",
   expect(numbers[3]).toBe(numbers[0]);
   expect([...new Set(numbers)].sort()).toEqual(["INV-0001", "INV-0002", "INV-0003"]);
 
-  // Refused, and ended in the middle: neither takes a number.
+  // A refused request and a crash: neither takes a number.
   expect((await call("POST", `/invoices/${drafts[3]?.id}/issue`)).status).toBe(409);
   account.connection.raw.exec(
     "CREATE TRIGGER broken BEFORE INSERT ON activity BEGIN SELECT RAISE(ABORT, 'killed'); END",
@@ -67,7 +67,7 @@ test("numbers are given out once and without gaps, whatever happens in between",
   expect((await issued()).number).toBe("INV-0005");
 });
 
-test("a draft that lay about can be dated on the day of its issue, with as many days to pay", async () => {
+test("an old draft can get the date of its issue, with as many days to pay", async () => {
   const { service, call, draft } = await billingAccount();
   const { id } = await draft();
   service.setTime("2027-04-05T09:00:00Z");
@@ -76,7 +76,7 @@ test("a draft that lay about can be dated on the day of its issue, with as many 
   expect(body.invoice).toMatchObject({ ...today, due_date: "2027-04-19", number: "INV-0001" });
 });
 
-test("taxes, discounts and charges come to what the editor showed, and exempt customers pay none", async () => {
+test("taxes, discounts and charges are the same as in the editor, and exempt customers pay no tax", async () => {
   const { call, contact, draft, issued, invoice, link, page } = await billingAccount();
   const fields = {
     taxes: [GST, QST],
@@ -102,7 +102,7 @@ test("taxes, discounts and charges come to what the editor showed, and exempt cu
   const exempt = await issued(fields);
   expect(exempt).toMatchObject({ total: { minor: 3063 }, tax: { minor: 0 }, taxes: [GST, QST] });
   expect((await page(await link("invoices", exempt.id))).text).not.toContain("Taxed");
-  // The draft from before follows it too.
+  // The earlier draft changes, too.
   expect(await invoice(taxed.id)).toMatchObject({
     total: { minor: 3063 },
     balance: { minor: 3063 },
@@ -120,7 +120,7 @@ test.each([
   [{ taxes: [{ ...GST, rate: "100.5" }] }, "Tax 1 rate is not a percentage from 0 to 100"],
   [{ lines: [line({ item_id: "gone", unit_price: null })] }, "This saved item is no longer there."],
   [{ contact_id: "nobody" }, "Contact is no longer there."],
-])("%j is refused with a clear word", async (fields, message) => {
+])("%j is refused with a clear message", async (fields, message) => {
   const { call, payload, list } = await billingAccount();
   const { status, body } = await call("POST", "/invoices", payload(fields));
   expect(status).toBeGreaterThanOrEqual(400);
@@ -136,7 +136,7 @@ test("nothing is issued under a date more than a year ahead", async () => {
   expect((await invoice(id)).status).toBe("draft");
 });
 
-test("of two who have the same draft open, the second one hears of it", async () => {
+test("if two people edit the same draft, the second one is refused", async () => {
   const { service, call, draft, payload } = await billingAccount();
   const { id, updated_at } = await draft();
   service.setTime(1000);
@@ -146,11 +146,11 @@ test("of two who have the same draft open, the second one hears of it", async ()
     status: 409,
     body: { error: "CHANGED", present: { notes: "Mine" } },
   });
-  // The first one's reply was lost.
+  // The first save, whose reply was lost, is repeated.
   expect((await save("Mine")).status).toBe(200);
 });
 
-test("log and listeners hear of an invoice under its customer's name", async () => {
+test("the activity log and events name the invoice's customer", async () => {
   const { account, call, contact, issued, pay } = await billingAccount();
   const { id } = await issued();
   await pay(id, "100");
@@ -174,7 +174,7 @@ test("log and listeners hear of an invoice under its customer's name", async () 
   ]);
 });
 
-test("whoever chases what is owed begins with what is due the longest", async () => {
+test("a list of unpaid invoices can begin with the most overdue one", async () => {
   const { issued, draft, list } = await billingAccount();
   const later = await issued({ due_date: "2027-03-20" });
   const sooner = await issued({ due_date: "2027-03-02" });
@@ -184,7 +184,7 @@ test("whoever chases what is owed begins with what is due the longest", async ()
   expect(await idsOf("outstanding=true&due_first=true&limit=1")).toEqual([sooner.id]);
 });
 
-test("an old invoice that was paid just now is the last to have been paid", async () => {
+test("a list can begin with the invoice that was changed last", async () => {
   const { issued, pay, list, service } = await billingAccount();
   const old = await issued({ issue_date: "2027-01-05", due_date: "2027-02-05" });
   const recent = await issued({});

@@ -1,4 +1,4 @@
-/** Invoices: drafts that change at will, issuing, and what becomes of them after that. */
+/** Creates, changes, issues and voids invoices, and keeps their balance up to date. */
 import type {
   Invoice,
   InvoiceIssueBody,
@@ -13,84 +13,84 @@ import { refuse } from "../ground/refusal.ts";
 import { insert, softDelete, type Tx, update } from "../ground/store/account.ts";
 import { change } from "../ground/store/change.ts";
 import type { Db } from "../ground/store/sqlite.ts";
-import { checkPages } from "./cards/connection.ts";
+import { scheduleStripeCheck } from "./cards/connection.ts";
 import {
   documentById,
   draftFields,
   isExempt,
   issuedFields,
   type LastKnown,
-  shownDocument,
+  toBilledDocument,
 } from "./documents.ts";
 import { changeDraft } from "./drafts.ts";
-import { assertNotAhead, type InvoiceBody } from "./payload.ts";
 import { readDraft } from "./read-draft.ts";
 import { reckon } from "./reckoning.ts";
+import { assertNotAhead, type InvoiceBody } from "./request-schemas.ts";
 import {
-  columnsFor,
   type DocumentFields,
   type InvoiceDraft,
   type Line,
   type StoredInvoice,
+  toColumns,
 } from "./rows.ts";
-import { holdTime, releaseTime } from "./time/billed-time.ts";
+import { linkBilledTime, unlinkBilledTime } from "./time/billed-time.ts";
 
 export const invoiceById = (db: Db, id: string): StoredInvoice => documentById(db, "invoices", id);
 
-export const shownInvoice = (db: Db, id: string): Invoice => invoiceOf(db, invoiceById(db, id));
+export const loadInvoice = (db: Db, id: string): Invoice => toInvoice(db, invoiceById(db, id));
 
-export function invoiceOf(db: Db, row: StoredInvoice): Invoice {
+export function toInvoice(db: Db, row: StoredInvoice): Invoice {
   return {
-    ...shownDocument(db, row),
+    ...toBilledDocument(db, row),
     status: row.status,
     due_date: row.due_date,
     amount_paid: moneyValue(row.paid_minor, row.currency),
-    balance: moneyValue(owedOn(row), row.currency),
+    balance: moneyValue(balanceOf(row), row.currency),
   };
 }
 
-const owedOn = ({ status, total_minor, paid_minor }: StoredInvoice): number =>
+const balanceOf = ({ status, total_minor, paid_minor }: StoredInvoice): number =>
   status === "void" ? 0 : Math.max(0, total_minor - paid_minor);
 
 export const createInvoice = (tx: Tx, body: InvoiceBody): string =>
-  addInvoice(tx, draftOf(tx, body));
+  addInvoice(tx, readInvoice(tx, body));
 
-/** Answers its id. */
+/** Returns the invoice's id. */
 export function addInvoice(tx: Tx, draft: InvoiceDraft & LastKnown): string {
-  const id = insert(tx, "invoices", columnsFor(draftFields(tx, draft)));
-  holdTime(tx, id, draft.lines);
+  const id = insert(tx, "invoices", toColumns(draftFields(tx, draft)));
+  linkBilledTime(tx, id, draft.lines);
   return id;
 }
 
 export function updateInvoice(tx: Tx, id: string, body: InvoiceBody): void {
   const before = invoiceById(tx, id);
-  if (before.status !== "draft") throw isIssued();
-  const draft = draftFields(tx, draftOf(tx, body));
-  const received = moneyValue(receivedOn(tx, id), before.currency);
+  if (before.status !== "draft") throw alreadyIssued();
+  const draft = draftFields(tx, readInvoice(tx, body));
+  const received = moneyValue(receivedFor(tx, id), before.currency);
   if (draft.currency !== before.currency && received.minor !== 0) {
     const message = `${priced(before, received)} was paid on this already, so it stays in ${before.currency}.`;
     throw refuse("CONFLICT", message);
   }
-  const isChanged = changeDraft(tx, "invoices", before, draft, body, () => invoiceOf(tx, before));
-  if (isChanged) holdTime(tx, id, draft.lines);
+  const isChanged = changeDraft(tx, "invoices", before, draft, body, () => toInvoice(tx, before));
+  if (isChanged) linkBilledTime(tx, id, draft.lines);
 }
 
-/** Gives a draft other lines, and bills the time that they name. */
+/** Replaces the lines of a draft, and links the time entries in them. */
 export function changeLines(tx: Tx, { id, ...draft }: StoredInvoice, lines: Line[]): void {
-  if (draft.status !== "draft") throw isIssued();
-  update(tx, "invoices", id, columnsFor(reckon({ ...draft, lines }, isExempt(tx, draft))));
-  holdTime(tx, id, lines);
+  if (draft.status !== "draft") throw alreadyIssued();
+  update(tx, "invoices", id, toColumns(reckon({ ...draft, lines }, isExempt(tx, draft))));
+  linkBilledTime(tx, id, lines);
 }
 
-const isIssued = () =>
+const alreadyIssued = () =>
   refuse("CONFLICT", "This invoice is issued, so nothing in it can change any more.");
 
-const draftOf = (tx: Tx, body: InvoiceBody): InvoiceDraft => ({
+const readInvoice = (tx: Tx, body: InvoiceBody): InvoiceDraft => ({
   ...readDraft(tx, body),
   due_date: body.due_date,
 });
 
-/** Once, however often it is asked. */
+/** Does nothing if the invoice is issued already. */
 export function issueInvoice(
   tx: Tx,
   id: string,
@@ -101,12 +101,12 @@ export function issueInvoice(
   if (issue_date) assertNotAhead(tx, "issue_date", issue_date);
   const issued = issuedFields(tx, "invoice", draft, shown);
   const dates = issue_date && { issue_date, due_date: addDays(issue_date, daysToPay(draft)) };
-  update(tx, "invoices", id, columnsFor({ ...issued, ...dates, status: "issued" }));
-  tell(tx, id, "invoice_issued", "invoice.issued");
+  update(tx, "invoices", id, toColumns({ ...issued, ...dates, status: "issued" }));
+  logInvoice(tx, id, "invoice_issued", "invoice.issued");
   settle(tx, id);
 }
 
-/** Deletes a draft, which has no number yet, and voids what was issued, whose number stays taken. */
+/** Deletes a draft. An issued invoice is voided instead, because its number stays taken. */
 export function removeInvoice(tx: Tx, id: string, isConfirmed: boolean): void {
   const row = tx.get<{ status: InvoiceStatus; currency: string }>(
     "SELECT status, currency FROM invoices WHERE id = ? AND deleted_at IS NULL",
@@ -117,37 +117,37 @@ export function removeInvoice(tx: Tx, id: string, isConfirmed: boolean): void {
     tx.run("UPDATE invoice_payments SET invoice_id = NULL WHERE invoice_id = ?", id);
     softDelete(tx, "invoices", id);
   } else {
-    const received = moneyValue(receivedOn(tx, id), row.currency);
+    const received = moneyValue(receivedFor(tx, id), row.currency);
     if (!isConfirmed && received.minor > 0) {
       throw refuse("INVOICE_HAS_PAYMENTS", `${priced(row, received)} was paid on this invoice.`);
     }
     update(tx, "invoices", id, { status: "void" });
     settle(tx, id);
     softDelete(tx, "invoice_schedules", id, "invoice_id");
-    tell(tx, id, "invoice_voided", "invoice.voided");
+    logInvoice(tx, id, "invoice_voided", "invoice.voided");
   }
-  // The quote that it came from can be billed again, and its deposit then counts there.
+  // The quote can become another invoice, which then gets the deposit.
   tx.run("UPDATE quotes SET converted_invoice_id = NULL WHERE converted_invoice_id = ?", id);
-  releaseTime(tx, id);
+  unlinkBilledTime(tx, id);
 }
 
-/** In money, less what was given back. */
-export const receivedOn = (db: Db, id: string): number =>
+/** Returns the money received, less refunds. Credit notes don't count. */
+export const receivedFor = (db: Db, id: string): number =>
   db.get<{ minor: number }>(
     `SELECT coalesce(sum(amount_minor), 0) AS minor FROM invoice_payments
      WHERE invoice_id = ? AND method <> 'credit_note' AND reversed_at IS NULL AND deleted_at IS NULL`,
     id,
   )?.minor ?? 0;
 
-/** Works out anew what is paid and owed. Whoever writes into the ledger calls it. */
+/** Recalculates what is paid and owed. Call this after each change to the ledger. */
 export function settle(tx: Tx, id: string): StoredInvoice {
   const before = invoiceById(tx, id);
-  const after = reckonPaid(tx, before);
+  const after = updateBalanceSilently(tx, before);
   const { status, paid_minor: paid } = after;
-  // Nobody is thanked for what was written off.
-  const isWrittenOff = paid > 0 && receivedOn(tx, id) <= 0;
+  // Workflows may thank for a payment, which would be wrong if the invoice was only written off.
+  const isWrittenOff = paid > 0 && receivedFor(tx, id) <= 0;
   if (status === "paid" && before.status !== "paid" && !isWrittenOff) {
-    const payload = shownInvoice(tx, id);
+    const payload = loadInvoice(tx, id);
     change(tx, {
       entity: "invoice",
       id,
@@ -160,8 +160,8 @@ export function settle(tx: Tx, id: string): StoredInvoice {
   return after;
 }
 
-/** The same without telling anybody. */
-export function reckonPaid(tx: Tx, before: StoredInvoice): StoredInvoice {
+/** Recalculates the balance without an event, so that no workflow starts. */
+export function updateBalanceSilently(tx: Tx, before: StoredInvoice): StoredInvoice {
   const { id } = before;
   const { paid } = tx.get<{ paid: number }>(
     `SELECT coalesce(sum(amount_minor), 0) AS paid FROM invoice_payments
@@ -170,10 +170,10 @@ export function reckonPaid(tx: Tx, before: StoredInvoice): StoredInvoice {
   ) as { paid: number };
   const after = { ...before, status: statusAfter(before, paid), paid_minor: paid };
   const { status } = after;
-  const changes = changesOf(before, { status, paid_minor: paid, balance_minor: owedOn(after) });
+  const changes = changesOf(before, { status, paid_minor: paid, balance_minor: balanceOf(after) });
   if (changes) {
     update(tx, "invoices", id, { ...changes });
-    checkPages(tx, { invoice_id: id });
+    scheduleStripeCheck(tx, { invoice_id: id });
   }
   return { ...before, ...changes };
 }
@@ -184,8 +184,8 @@ function statusAfter({ status, total_minor }: StoredInvoice, paid: number): Invo
   return paid > 0 ? "partially_paid" : "issued";
 }
 
-/** What the log tells of everything that concerns an invoice or a quote. */
-export const aboutDocument = ({
+/** The details that the activity log stores about an invoice or quote. */
+export const documentLogFields = ({
   number,
   customer,
   contact_id,
@@ -199,14 +199,14 @@ export const aboutDocument = ({
   currency,
 });
 
-function tell(
+function logInvoice(
   tx: Tx,
   id: string,
   action: string,
   event: Extract<keyof EventPayloads, "invoice.issued" | "invoice.voided">,
 ): void {
   const row = invoiceById(tx, id);
-  const payload = invoiceOf(tx, row);
-  const metadata = { ...aboutDocument(row), total: payload.total.display };
+  const payload = toInvoice(tx, row);
+  const metadata = { ...documentLogFields(row), total: payload.total.display };
   change(tx, { entity: "invoice", id, action, metadata, event, payload });
 }

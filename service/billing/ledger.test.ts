@@ -3,30 +3,30 @@ import { Refusal } from "../ground/refusal.ts";
 import type { Tx } from "../ground/store/account.ts";
 import { issueCreditNote, voidCreditNote } from "./credit-notes.ts";
 import { createInvoice, invoiceById, issueInvoice } from "./invoices.ts";
-import { invoiceBody } from "./payload.ts";
 import { recordPayment, reversePayment } from "./payments.ts";
-import { billingAccount, dice, line } from "./testing.ts";
+import { invoiceBody } from "./request-schemas.ts";
+import { billingAccount, line, seededRandom } from "./testing.ts";
 
 const TAXES = ["5", "9.975", "13", "19", "20", "8", "0.5"];
 
-test("whatever was paid, credited and given back, a credit of what is left closes an invoice exactly", async () => {
+test("a credit note for the rest closes an invoice exactly, after any payments, credits and refunds", async () => {
   const { account, contact, payload } = await billingAccount();
-  const { upTo, one } = dice(7);
+  const { upTo, pick } = seededRandom(7);
 
   function issueAny(tx: Tx): string {
-    const digits = one([0, 2, 3]);
+    const digits = pick([0, 2, 3]);
     const price = () => (upTo(500_000) / 10 ** digits).toFixed(digits);
     const taxes = Array.from({ length: upTo(3) }, (_, i) => ({
       id: `t${i + 1}`,
       name: `Tax ${i}`,
-      rate: one(TAXES),
+      rate: pick(TAXES),
     }));
     const some = () => taxes.flatMap(({ id }) => (upTo(5) > 0 ? [id] : []));
     const lines = Array.from({ length: 1 + upTo(12) }, () =>
       line({
         unit_price: price(),
-        quantity: one(["1", "3", "0.333333", "1.75"]),
-        discount_percent: one([null, null, "2.5", "10"]),
+        quantity: pick(["1", "3", "0.333333", "1.75"]),
+        discount_percent: pick([null, null, "2.5", "10"]),
         tax_ids: some(),
       }),
     );

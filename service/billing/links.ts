@@ -1,4 +1,4 @@
-/** The links that open an invoice or a quote to a customer without an account, until the user takes them back. */
+/** Public links, by which customers see an invoice or quote without an account, until the user revokes the link. */
 import { newKey, openPrivateToken, privateToken } from "../ground/guests/private-links.ts";
 import { siteAddress } from "../ground/guests/shop.ts";
 import { publicAddress } from "../ground/http/public-address.ts";
@@ -7,36 +7,40 @@ import type { Service } from "../ground/service.ts";
 import type { Account, Tx } from "../ground/store/account.ts";
 import { documentById } from "./documents.ts";
 
-export type Shared = "invoice" | "quote";
+export type SharedKind = "invoice" | "quote";
 
-const PLACES = { invoice: "i", quote: "q" };
+const PATHS = { invoice: "i", quote: "q" };
 const TABLES = { invoice: "invoices", quote: "quotes" } as const;
 
-/** The same one each time. */
-export function shareDocument(service: Service, tx: Tx, kind: Shared, id: string): string {
+/** Returns the same link each time. */
+export function shareDocument(service: Service, tx: Tx, kind: SharedKind, id: string): string {
   const { number, link_key } = documentById(tx, TABLES[kind], id);
   if (!number) throw refuse("CONFLICT", `Issue this ${kind} before you share it.`);
   const key = link_key ?? newKey();
   if (!link_key) setKey(tx, kind, id, key);
-  return addressOf(service, tx.userId, kind, key);
+  return linkWith(service, tx.userId, kind, key);
 }
 
-export const stopSharing = (tx: Tx, kind: Shared, id: string) => setKey(tx, kind, id, null);
+export const stopSharing = (tx: Tx, kind: SharedKind, id: string) => setKey(tx, kind, id, null);
 
-/** It says nothing new about the document: `updated_at` stays. */
-const setKey = (tx: Tx, kind: Shared, id: string, key: string | null) =>
+/** `updated_at` stays, because the document itself doesn't change. */
+const setKey = (tx: Tx, kind: SharedKind, id: string, key: string | null) =>
   tx.run(`UPDATE ${TABLES[kind]} SET link_key = ? WHERE id = ?`, key, id);
 
-const addressOf = (service: Service, accountId: string, kind: Shared, key: string): string =>
-  `${siteAddress(service)}/${PLACES[kind]}/${privateToken(service, kind, accountId, key)}`;
+const linkWith = (service: Service, accountId: string, kind: SharedKind, key: string): string =>
+  `${siteAddress(service)}/${PATHS[kind]}/${privateToken(service, kind, accountId, key)}`;
 
-/** For mails: only where customers reach the service. */
-export const linkInMail = (service: Service, tx: Tx, kind: Shared, id: string): string | null =>
-  publicAddress(service) && shareDocument(service, tx, kind, id);
-
-export function sharedBy(
+/** Returns null if customers can't reach the service. */
+export const linkForEmail = (
   service: Service,
-  kind: Shared,
+  tx: Tx,
+  kind: SharedKind,
+  id: string,
+): string | null => publicAddress(service) && shareDocument(service, tx, kind, id);
+
+export function openDocumentLink(
+  service: Service,
+  kind: SharedKind,
   token: string,
 ): { account: Account; id: string } | undefined {
   const opened = openPrivateToken(service, kind, token);

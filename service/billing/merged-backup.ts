@@ -1,32 +1,32 @@
 /**
- * What a merged backup leaves to be put right: of what is here already, the account's own row stays, and payments, worked
- * time or billing details that join it may be newer than that.
+ * Updates balances, drafts and time entries after a backup was merged. Existing invoices stay as they are, but
+ * payments, time or billing details from the backup may be newer.
  */
 import type { Tx } from "../ground/store/account.ts";
 import { reckonDrafts } from "./drafts.ts";
-import { invoiceById, reckonPaid } from "./invoices.ts";
+import { invoiceById, updateBalanceSilently } from "./invoices.ts";
 import type { BilledTo } from "./rows.ts";
 
-export function settleBilling(tx: Tx): void {
-  const unsettled = tx.all<{ id: string }>(
+export function updateMergedBilling(tx: Tx): void {
+  const invoices = tx.all<{ id: string }>(
     `SELECT i.id FROM invoices i LEFT JOIN (
        SELECT invoice_id, sum(amount_minor) AS paid FROM invoice_payments
        WHERE reversed_at IS NULL AND deleted_at IS NULL GROUP BY invoice_id
      ) p ON p.invoice_id = i.id
      WHERE i.deleted_at IS NULL AND i.paid_minor <> coalesce(p.paid, 0)`,
   );
-  for (const { id } of unsettled) reckonPaid(tx, invoiceById(tx, id));
+  for (const { id } of invoices) updateBalanceSilently(tx, invoiceById(tx, id));
 
   const drafts = (table: string) =>
     `SELECT contact_id, company_id FROM ${table} WHERE status = 'draft' AND deleted_at IS NULL`;
-  const billed = tx.all<BilledTo>(`${drafts("invoices")} UNION ${drafts("quotes")}`);
-  for (const customer of billed) reckonDrafts(tx, customer);
+  const customers = tx.all<BilledTo>(`${drafts("invoices")} UNION ${drafts("quotes")}`);
+  for (const customer of customers) reckonDrafts(tx, customer);
 
-  for (const sql of HELD) tx.run(sql);
+  for (const sql of RELINK_TIME) tx.run(sql);
 }
 
-/** Worked time is on the invoice whose lines name it: an issued one before a draft. */
-const HELD = [
+/** Links time entries to the invoice whose lines contain them. An issued invoice comes before a draft. */
+const RELINK_TIME = [
   "SET invoice_id = NULL WHERE invoice_id IS NOT NULL AND (id, invoice_id) NOT IN (SELECT entry, invoice FROM billed)",
   "SET invoice_id = billed.invoice FROM billed WHERE billed.entry = time_entries.id AND time_entries.invoice_id IS NULL",
 ].map(

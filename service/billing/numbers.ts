@@ -1,6 +1,6 @@
 /**
- * The series of numbers. One is taken in the transaction that issues its document, so that each is given out once and none
- * is missing, however many issue at the same moment and whenever the service ends.
+ * The number series of documents. A number is taken in the transaction that issues its document, so that none is used
+ * twice or skipped, even if many are issued at once or the service crashes.
  */
 import type { InvoiceNumbering } from "../../domain/api/billing/settings.ts";
 import { schedule } from "../ground/jobs/jobs.ts";
@@ -19,10 +19,10 @@ const SERIES = {
 export type Series = keyof typeof SERIES;
 
 const PADDING = 4;
-/** More than anybody issues between two copies. A gap does no harm; the same number twice does. */
-const LEFT_OUT = 100;
+/** More numbers than anybody uses between two backups. A gap does no harm, but using a number twice does. */
+const SKIPPED_NUMBERS = 100;
 
-/** The next number is one that is free: a backup may have brought documents that are ahead of the series. */
+/** Skips numbers that are taken, because a backup may have brought later documents. */
 export function numbering(db: Db, series: Series): InvoiceNumbering {
   const { updated_at = "", ...stored } =
     db.get<InvoiceNumbering & { updated_at: string }>(
@@ -33,18 +33,18 @@ export function numbering(db: Db, series: Series): InvoiceNumbering {
   const { prefix, taken } = SERIES[series];
   const is_unsure = updated_at < (numbersSetBackAt(db) ?? "");
   const next = { prefix, padding: PADDING, next_number: 1, ...stored, is_unsure };
-  if (is_unsure && series !== "invoice") next.next_number += LEFT_OUT;
-  while (db.get(taken, numberOf(next))) next.next_number++;
+  if (is_unsure && series !== "invoice") next.next_number += SKIPPED_NUMBERS;
+  while (db.get(taken, formatNumber(next))) next.next_number++;
   return next;
 }
 
-/** Invoices have to be numbered without gaps, so there a person says where to go on. */
+/** Invoice numbers must not have gaps. So after a restore, the user has to confirm the next one. */
 export function takeNumber(tx: Tx, series: Series): string {
   const next = numbering(tx, series);
   if (next.is_unsure && series === "invoice") {
     throw refuse(
       "CONFLICT",
-      `Older records were brought back, so ${numberOf(next)} may be on another invoice already. Confirm the next number under Settings → Invoicing → Numbering & defaults.`,
+      `Older records were brought back, so ${formatNumber(next)} may be on another invoice already. Confirm the next number under Settings → Invoicing → Numbering & defaults.`,
     );
   }
   save(tx, series, { ...next, next_number: next.next_number + 1 });
@@ -53,10 +53,10 @@ export function takeNumber(tx: Tx, series: Series): string {
     JSON.stringify({ [next.prefix]: next.next_number }),
     series,
   );
-  return numberOf(next);
+  return formatNumber(next);
 }
 
-/** The documents themselves may be gone, as after a reset. */
+/** Returns the last used number. It is stored apart, because a reset deletes the documents. */
 function lastGiven(db: Db, series: Series, prefix: string): number {
   const row = db.get<{ given: string }>(
     "SELECT given FROM document_numbers WHERE name = ?",
@@ -68,20 +68,24 @@ function lastGiven(db: Db, series: Series, prefix: string): number {
 export function changeNumbering(tx: Tx, series: Series, changes: Partial<InvoiceNumbering>): void {
   const before = numbering(tx, series);
   const after = { ...before, ...changes };
-  const least = lastGiven(tx, series, after.prefix) + 1;
-  after.next_number = changes.next_number ?? Math.max(before.next_number, least);
-  if (after.next_number < least) {
+  const lowest = lastGiven(tx, series, after.prefix) + 1;
+  after.next_number = changes.next_number ?? Math.max(before.next_number, lowest);
+  if (after.next_number < lowest) {
     throw refuse(
       "CONFLICT",
-      `The next number can't be lower than ${least}: it would be given out twice.`,
+      `The next number can't be lower than ${lowest}: it would be given out twice.`,
     );
   }
   save(tx, series, after);
-  // Invoices that repeat have waited for it.
+  // Repeating invoices may have waited for the number.
   if (before.is_unsure) schedule(tx, { kind: "billing.repeat", key: "", dueAt: tx.now });
 }
 
-const numberOf = ({ prefix, padding, next_number }: Omit<InvoiceNumbering, "is_unsure">): string =>
+const formatNumber = ({
+  prefix,
+  padding,
+  next_number,
+}: Omit<InvoiceNumbering, "is_unsure">): string =>
   prefix + String(next_number).padStart(padding, "0");
 
 function save(tx: Tx, name: Series, numbers: InvoiceNumbering): void {

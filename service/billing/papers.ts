@@ -1,4 +1,4 @@
-/** Documents as papers, and those as PDF. What is issued is made of what stands frozen in it. */
+/** Turns documents into papers and PDFs. An issued document shows only what was stored in it. */
 import { notesOf } from "../../domain/fields/payments.ts";
 import { settledSplit } from "../../domain/invoices.ts";
 import { moneyValue } from "../../domain/money.ts";
@@ -12,42 +12,42 @@ import type { Db } from "../ground/store/sqlite.ts";
 import { canNote } from "../ground/store/unlocked.ts";
 import { creditNoteById, type StoredCreditNote } from "./credit-notes.ts";
 import { customerOf } from "./customers.ts";
-import { invoiceById, invoiceOf } from "./invoices.ts";
+import { invoiceById, toInvoice } from "./invoices.ts";
 import { ledgerOf, type PaymentRow } from "./payments.ts";
-import { quoteById, quoteOf } from "./quotes/quotes.ts";
+import { quoteById, toQuote } from "./quotes/quotes.ts";
 import type { Business, DocumentFields } from "./rows.ts";
 import { businessOf } from "./settings.ts";
 import { imageContent } from "./setup/images.ts";
 
-export type Kind = "invoice" | "quote" | "credit_note";
+export type DocumentKind = "invoice" | "quote" | "credit_note";
 
-const PAPERS: Record<Kind, (account: Account, id: string) => Paper> = {
+const PAPERS: Record<DocumentKind, (account: Account, id: string) => Paper> = {
   invoice(account, id) {
     const row = invoiceById(account, id);
     const { payments } = ledgerOf(account, id);
     return invoicePaper(
-      invoiceOf(account, row),
+      toInvoice(account, row),
       settledSplit(row.paid_minor, payments),
-      headOf(account, row),
+      letterheadOf(account, row),
     );
   },
   quote(account, id) {
     const row = quoteById(account, id);
-    return quotePaper(quoteOf(account, row), headOf(account, row));
+    return quotePaper(toQuote(account, row), letterheadOf(account, row));
   },
   credit_note: (account, id) => creditNotePaper(account, creditNoteById(account, id)),
 };
 
-/** Without its logo, which `pdfOf` adds. */
-export const paperOf = (account: Account, kind: Kind, id: string): Paper =>
+/** The logo is missing, because `pdfOf` adds it. */
+export const paperOf = (account: Account, kind: DocumentKind, id: string): Paper =>
   PAPERS[kind](account, id);
 
-/** As the document says who bills. */
-export const businessIn = (account: Account, { business }: DocumentFields): Business =>
+/** Returns the business as the document shows it. */
+export const businessOn = (account: Account, { business }: DocumentFields): Business =>
   business ?? businessOf(account);
 
-function headOf(account: Account, row: DocumentFields): Letterhead {
-  const business = businessIn(account, row);
+function letterheadOf(account: Account, row: DocumentFields): Letterhead {
+  const business = businessOn(account, row);
   const { address, tax_id } = (row.number ? null : customerOf(account, row)) ?? row.customer;
   return {
     shop: { name: business.name, contact: contactOf(business) },
@@ -71,7 +71,7 @@ function creditNotePaper(account: Account, note: StoredCreditNote): Paper {
     rate === null ? [] : [{ label: `${name} ${rate}%`, amount: priced(note, money(tax)) }],
   );
   return {
-    ...otherPaper(account, invoice.id),
+    ...relatedPaper(account, invoice.id),
     kind: "Credit note",
     number: note.number,
     dates: [
@@ -90,13 +90,13 @@ function creditNotePaper(account: Account, note: StoredCreditNote): Paper {
   };
 }
 
-/** What was paid, and what is left on the invoice at this moment. */
+/** Shows the payment, and the invoice's present balance. */
 export function receiptPaper(account: Account, payment: PaymentRow, invoiceId: string): Paper {
-  const invoice = invoiceOf(account, invoiceById(account, invoiceId));
+  const invoice = toInvoice(account, invoiceById(account, invoiceId));
   const amount = moneyValue(payment.amount_minor, payment.currency);
   const name = `Payment on invoice ${invoice.number}`;
   return {
-    ...otherPaper(account, invoiceId),
+    ...relatedPaper(account, invoiceId),
     kind: "Receipt",
     number: payment.receipt_number,
     dates: [{ label: "Received", value: payment.received_at }],
@@ -116,8 +116,8 @@ export function receiptPaper(account: Account, payment: PaymentRow, invoiceId: s
   };
 }
 
-/** What papers about an invoice have of its own. */
-const otherPaper = (account: Account, invoiceId: string): Paper => ({
+/** The parts that receipts and credit notes take over from their invoice. */
+const relatedPaper = (account: Account, invoiceId: string): Paper => ({
   ...paperOf(account, "invoice", invoiceId),
   remarks: [],
   mark: undefined,
@@ -125,29 +125,29 @@ const otherPaper = (account: Account, invoiceId: string): Paper => ({
 
 export const TABLES = { invoice: "invoices", quote: "quotes", credit_note: "credit_notes" };
 
-/** Who is billed, and by whom; a credit note follows its invoice. */
-export function billedBy(db: Db, kind: Kind, id: string): DocumentFields {
+/** Returns the document that names customer and business. For a credit note, that is its invoice. */
+export function billedDocument(db: Db, kind: DocumentKind, id: string): DocumentFields {
   if (kind === "quote") return quoteById(db, id);
   return invoiceById(db, kind === "invoice" ? id : creditNoteById(db, id).invoice_id);
 }
 
-/** The PDF of a document, or why there is none. The document keeps what went wrong. */
+/** Returns the PDF, or why it couldn't be made. The document stores the reason, too. */
 export async function documentPdf(
   service: Service,
   account: Account,
-  kind: Kind,
+  kind: DocumentKind,
   id: string,
 ): Promise<{ pdf?: Uint8Array; problem: string | null }> {
-  const made = await pdfOf(
+  const result = await pdfOf(
     service,
     account,
     paperOf(account, kind, id),
-    billedBy(account, kind, id),
+    billedDocument(account, kind, id),
   );
-  // It says nothing new about the document, so whoever edits it just now isn't disturbed: `updated_at` stays.
+  // `updated_at` stays, so that a user who is editing the document can still save it.
   const sql = `UPDATE ${TABLES[kind]} SET pdf_problem = ?1 WHERE id = ?2 AND pdf_problem IS NOT ?1`;
-  if (canNote(account)) account.write((tx) => tx.run(sql, made.problem, id));
-  return made;
+  if (canNote(account)) account.write((tx) => tx.run(sql, result.problem, id));
+  return result;
 }
 
 export async function pdfOf(
@@ -156,17 +156,17 @@ export async function pdfOf(
   paper: Paper,
   document: DocumentFields,
 ): Promise<{ pdf?: Uint8Array; problem: string | null }> {
-  const set = (logo?: Uint8Array) =>
+  const typeset = (logo?: Uint8Array) =>
     service.workshop.run(account, "paper.set", { ...paper, shop: { ...paper.shop, logo } });
-  const logo = await imageContent(account, businessIn(account, document).logo).catch(() => null);
+  const logo = await imageContent(account, businessOn(account, document).logo).catch(() => null);
   if (logo) {
-    const pdf = await set(logo).catch(() => undefined);
+    const pdf = await typeset(logo).catch(() => undefined);
     if (pdf) return { pdf, problem: null };
   }
   try {
     const problem =
       logo === undefined ? null : "The PDF has no logo, since its picture can't be read.";
-    return { pdf: await set(), problem };
+    return { pdf: await typeset(), problem };
   } catch (error) {
     console.error("[billing] A PDF could not be made:", error);
     const why = error instanceof Refusal ? error.message : "Try again in a minute.";

@@ -1,10 +1,10 @@
 import { expect, test } from "vitest";
 import { insert } from "../ground/store/account.ts";
 import { documentById, draftFields } from "./documents.ts";
-import { invoiceBody } from "./payload.ts";
-import { recordDeposit, recordPayment, takeDeposits } from "./payments.ts";
+import { moveDeposits, recordDeposit, recordPayment } from "./payments.ts";
 import { readDraft } from "./read-draft.ts";
-import { columnsFor, type StoredQuote } from "./rows.ts";
+import { invoiceBody } from "./request-schemas.ts";
+import { type StoredQuote, toColumns } from "./rows.ts";
 import { billingAccount, line } from "./testing.ts";
 
 test.each([
@@ -33,7 +33,7 @@ test.each([
       expect(counted.reduce((sum, { amount }) => sum + amount.minor, 0)).toBe(paid);
       expect(rest.overpaid?.minor ?? 0).toBe(overpaid);
       const { invoices, outstanding, status_totals } = await list();
-      expect(invoices.find((one) => one.id === id)).toEqual(shown);
+      expect(invoices.find((invoice) => invoice.id === id)).toEqual(shown);
       const others = (await invoice(other)).balance.minor;
       expect(outstanding).toEqual({ [currency]: owed + others });
       expect(status_totals.outstanding).toBe(owed > 0 ? 2 : 1);
@@ -57,7 +57,7 @@ test.each([
   },
 );
 
-test("a payment counts once, asked again or told again from outside", async () => {
+test("a payment counts once if the request is repeated, or the provider reports it again", async () => {
   const { account, issued, invoice, pay } = await billingAccount();
   const { id } = await issued();
   const [one, again] = [
@@ -75,7 +75,7 @@ test("a payment counts once, asked again or told again from outside", async () =
   expect((await invoice(id)).amount_paid.display).toBe("30.00");
 });
 
-test("what is credited one tax after the other closes the invoice, too", async () => {
+test("credit notes for one tax after the other close the invoice exactly", async () => {
   const { issued, invoice, credit } = await billingAccount();
   const cheap = line({ unit_price: "0.03", tax_ids: ["t1"] });
   const taxes = [{ id: "t1", name: "VAT", rate: "19" }];
@@ -100,7 +100,7 @@ test("a credit note takes the invoice's taxes along, and never more than is owed
   expect((await invoice(id)).balance.display).toBe("94.50");
 });
 
-test("who had an invoice written off has paid nothing, and isn't thanked for it", async () => {
+test("writing an invoice off is no payment, and starts no workflow", async () => {
   const { account, issued, invoice, credit, pay, link, page } = await billingAccount();
   const shown = async (id: string) => (await page(await link("invoices", id))).text;
   const [off, paid] = [await issued(), await issued()];
@@ -121,18 +121,18 @@ test.each(["0", "-5", "1.234,5", "abc", ""])("the payment %j is refused", async 
   expect((await ledger(id)).payments).toEqual([]);
 });
 
-test("a quote's deposit counts on the invoice made of it, and waits for the next when that draft goes", async () => {
+test("a quote's deposit counts on its invoice, and on the next one if that draft is deleted", async () => {
   const { account, call, payload, draft, invoice } = await billingAccount();
   const body = invoiceBody.parse(payload());
   const quote = account.write((tx) => {
     const fields = { ...draftFields(tx, readDraft(tx, body)), valid_until: "2027-04-01" };
-    const id = insert(tx, "quotes", columnsFor(fields));
+    const id = insert(tx, "quotes", toColumns(fields));
     return documentById<StoredQuote>(tx, "quotes", id);
   });
   const card = { method: "card", amount_minor: 2500, outside_id: "cs_1" } as const;
   account.write((tx) => recordDeposit(tx, quote, card));
   for (const { id } of [await draft(), await draft()]) {
-    account.write((tx) => takeDeposits(tx, quote.id, id));
+    account.write((tx) => moveDeposits(tx, quote.id, id));
     account.write((tx) => recordDeposit(tx, quote, card));
     expect(await invoice(id)).toMatchObject({ status: "draft", balance: { display: "75.00" } });
     await call("DELETE", `/invoices/${id}`);
@@ -140,7 +140,7 @@ test("a quote's deposit counts on the invoice made of it, and waits for the next
 });
 
 test.each(["0207-03-02", "2206-03-02", "2072-03-02"])(
-  "no payment is of %s",
+  "a payment can't be dated %s",
   async (received_at) => {
     const { issued, pay, ledger } = await billingAccount();
     const { id } = await issued();
@@ -152,7 +152,7 @@ test.each(["0207-03-02", "2206-03-02", "2072-03-02"])(
   },
 );
 
-test("of two people who read the same bank statement, the second hears that it is recorded", async () => {
+test("if two people enter the same payment, the second one is told that it is recorded", async () => {
   const { issued, pay, ledger } = await billingAccount();
   const { id, balance } = await issued();
   const seen = { balance: balance.minor };

@@ -1,6 +1,6 @@
 /**
- * The ledger of an invoice: payments, refunds and credit notes. No entry is ever changed or deleted, only marked as
- * reversed; what is paid and owed follows from those that weren't.
+ * The ledger of an invoice: payments, refunds and credit notes. Entries are never changed or deleted, only marked as
+ * reversed. The balance follows from the entries that aren't reversed.
  */
 import type { InvoicePayment, LedgerReply } from "../../domain/api/billing/payments.ts";
 import { PAYMENT_KEYS, type PaymentKey, type PaymentNotes } from "../../domain/fields/payments.ts";
@@ -11,7 +11,7 @@ import { accountDay } from "../ground/settings/zone.ts";
 import { insert, type Tx, update } from "../ground/store/account.ts";
 import { change } from "../ground/store/change.ts";
 import type { Db } from "../ground/store/sqlite.ts";
-import { aboutDocument, invoiceById, settle } from "./invoices.ts";
+import { documentLogFields, invoiceById, settle } from "./invoices.ts";
 import type { StoredQuote } from "./rows.ts";
 
 export interface PaymentRow extends PaymentNotes {
@@ -33,32 +33,32 @@ export interface PaymentRow extends PaymentNotes {
 export interface NewPayment extends Partial<PaymentNotes> {
   method: InvoicePayment["method"];
   amount_minor: number;
-  /** A day, which is today where it is left out. */
+  /** A day. Today if left out. */
   received_at?: string;
-  /** Its name at whoever took the money. Told again under the same one, it is the payment that is there already. */
+  /** The payment's id at the provider. A payment with the same id is recorded once. */
   outside_id?: string;
   /** The payment that a refund gives back. */
   refunded_id?: string;
   credit_note_id?: string;
-  /** Whose deposit it is, or was. */
+  /** The quote that this is a deposit for. */
   quote_id?: string | null;
 }
 
 /**
- * Writes down money that has arrived, whatever the invoice expected: also more than was owed, and on a void one. Who lets
- * users enter payments asks `assertPayable` first.
+ * Records money that has arrived, even if it is more than was owed, or the invoice is void. Before a user may enter a
+ * payment, call `assertPayable`.
  */
 export function recordPayment(tx: Tx, invoiceId: string, payment: NewPayment): PaymentRow {
-  const known = knownPayment(tx, payment);
-  if (known) return known;
+  const existing = findOutsidePayment(tx, payment);
+  if (existing) return existing;
   const { currency } = invoiceById(tx, invoiceId);
   const row = addEntry(tx, { invoice_id: invoiceId, currency }, payment);
   const invoice = settle(tx, invoiceId);
   if (row.method === "credit_note") return row;
 
-  const shown = shownPayment(row);
+  const shown = toPayment(row);
   const metadata = {
-    ...aboutDocument(invoice),
+    ...documentLogFields(invoice),
     amount: moneyValue(Math.abs(row.amount_minor), currency).display,
     ...(invoice.status === "paid" && { settled: true }),
   };
@@ -81,32 +81,33 @@ export function recordPayment(tx: Tx, invoiceId: string, payment: NewPayment): P
 }
 
 /**
- * What a customer pays on accepting a quote. It counts on the invoice that is made of it, also when it arrives later, unless
- * that has another currency by then.
+ * Records a deposit, by which a customer accepts a quote. If the quote has become an invoice with the same currency,
+ * the deposit counts there.
  */
 export function recordDeposit(
   tx: Tx,
   { id, currency, converted_invoice_id }: StoredQuote,
   payment: NewPayment,
 ): PaymentRow {
-  const known = knownPayment(tx, payment);
-  if (known) return known;
+  const existing = findOutsidePayment(tx, payment);
+  if (existing) return existing;
   return converted_invoice_id && invoiceById(tx, converted_invoice_id).currency === currency
     ? recordPayment(tx, converted_invoice_id, { ...payment, quote_id: id })
     : addEntry(tx, { quote_id: id, currency }, payment);
 }
 
-/** To be called when an invoice is made of a quote. One that was made of it before is void, and loses them. */
-export function takeDeposits(tx: Tx, quoteId: string, invoiceId: string): void {
-  const before = tx.all<{ invoice_id: string }>(
+/** Moves a quote's deposits to its new invoice. An earlier invoice of the quote is void, and loses them. */
+export function moveDeposits(tx: Tx, quoteId: string, invoiceId: string): void {
+  const formerInvoices = tx.all<{ invoice_id: string }>(
     "SELECT DISTINCT invoice_id FROM invoice_payments WHERE quote_id = ? AND invoice_id IS NOT NULL",
     quoteId,
   );
   tx.run("UPDATE invoice_payments SET invoice_id = ? WHERE quote_id = ?", invoiceId, quoteId);
-  for (const { invoice_id } of [...before, { invoice_id: invoiceId }]) settle(tx, invoice_id);
+  for (const { invoice_id } of [...formerInvoices, { invoice_id: invoiceId }])
+    settle(tx, invoice_id);
 }
 
-/** Whoever calls it settles the invoice. */
+/** The caller has to update the invoice's balance. */
 export function addEntry(
   tx: Tx,
   on: { invoice_id?: string | null; quote_id?: string | null; currency: string },
@@ -124,7 +125,7 @@ export function assertPayable(db: Db, invoiceId: string): void {
     throw refuse("CONFLICT", "This invoice is void. Nothing can be paid on it.");
 }
 
-const knownPayment = (db: Db, { outside_id }: NewPayment): PaymentRow | undefined =>
+const findOutsidePayment = (db: Db, { outside_id }: NewPayment): PaymentRow | undefined =>
   db.get("SELECT * FROM invoice_payments WHERE outside_id = ?", outside_id);
 
 export function paymentById(db: Db, id: string): PaymentRow {
@@ -136,17 +137,17 @@ export function paymentById(db: Db, id: string): PaymentRow {
   return row;
 }
 
-/** What of a payment wasn't given back yet. */
+/** Returns how much of a payment can still be refunded. */
 export function refundable(db: Db, { id, amount_minor, reversed_at }: PaymentRow): number {
-  const given = db.get<{ minor: number | null }>(
+  const refunded = db.get<{ minor: number | null }>(
     `SELECT sum(amount_minor) AS minor FROM invoice_payments
      WHERE refunded_id = ? AND reversed_at IS NULL AND deleted_at IS NULL`,
     id,
   );
-  return reversed_at ? 0 : amount_minor + (given?.minor ?? 0);
+  return reversed_at ? 0 : amount_minor + (refunded?.minor ?? 0);
 }
 
-/** For a payment that was entered by mistake. */
+/** Reverses a payment that was entered by mistake. */
 export function reversePayment(tx: Tx, id: string): void {
   const payment = paymentById(tx, id);
   if (payment.reversed_at || !payment.invoice_id) return;
@@ -157,11 +158,11 @@ export function reversePayment(tx: Tx, id: string): void {
   reverseEntry(tx, id);
   const invoice = invoiceById(tx, payment.invoice_id);
   const amount = moneyValue(payment.amount_minor, payment.currency).display;
-  const metadata = { ...aboutDocument(invoice), amount };
+  const metadata = { ...documentLogFields(invoice), amount };
   change(tx, { entity: "invoice", id: invoice.id, action: "payment_reversed", metadata });
 }
 
-/** It stays in the ledger, and counts no more. */
+/** The entry stays in the ledger, but no longer counts. */
 export function reverseEntry(tx: Tx, id: string): void {
   const { invoice_id } = paymentById(tx, id);
   update(tx, "invoice_payments", id, { reversed_at: tx.now });
@@ -178,17 +179,17 @@ export function ledgerOf(db: Db, invoiceId: string): LedgerReply {
   const credited = rows
     .filter(({ method, reversed_at }) => method === "credit_note" && !reversed_at)
     .reduce((sum, { amount_minor }) => sum + amount_minor, 0);
-  const beyond = paid_minor - (status === "void" ? credited : total_minor);
+  const surplus = paid_minor - (status === "void" ? credited : total_minor);
   return {
     payments: rows.map((row) => ({
-      ...shownPayment(row),
+      ...toPayment(row),
       left: moneyValue(refundable(db, row), currency),
     })),
-    overpaid: beyond > 0 ? moneyValue(beyond, currency) : null,
+    overpaid: surplus > 0 ? moneyValue(surplus, currency) : null,
   };
 }
 
-export const shownPayment = (row: PaymentRow): InvoicePayment => ({
+export const toPayment = (row: PaymentRow): InvoicePayment => ({
   ...(Object.fromEntries(PAYMENT_KEYS.map((key) => [key, row[key]])) as Pick<
     PaymentRow,
     PaymentKey

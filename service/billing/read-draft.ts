@@ -1,17 +1,17 @@
-/** What the editor of invoices and quotes sent, with amounts, prices and dates read. */
+/** Reads the amounts, prices and dates that the editor of invoices and quotes sends. */
 import type { SavedItem } from "../../domain/api/billing/saved.ts";
 import { convertPrice } from "../../domain/exchange.ts";
 import { checkLinks } from "../ground/records/links.ts";
 import { faulty } from "../ground/refusal.ts";
 import type { Tx } from "../ground/store/account.ts";
 import { minorOf } from "./documents.ts";
-import { assertNotAhead, type DocumentBody } from "./payload.ts";
-import type { Draft, Line } from "./rows.ts";
+import { assertNotAhead, type DocumentBody } from "./request-schemas.ts";
+import type { BillingFields, Line } from "./rows.ts";
 import { ownCurrency } from "./settings.ts";
 import { itemById } from "./setup/items.ts";
 import { ratesOf } from "./setup/rates.ts";
 
-export function readDraft(tx: Tx, body: DocumentBody): Draft {
+export function readDraft(tx: Tx, body: DocumentBody): BillingFields {
   const { contact_id, currency } = body;
   const company_id = contact_id ? null : body.company_id;
   checkLinks(tx, { contact_id, company_id });
@@ -66,7 +66,7 @@ function readLine(
   };
 }
 
-/** The item's own price in the currency, else what its base price comes to. */
+/** Returns the item's own price in this currency, or converts its base price. */
 function priceOf(item: SavedItem, currency: string, { own, rates }: Prices): string | null {
   const set = item.prices.find((price) => price.currency === currency);
   return set?.unit_price ?? convertPrice(item.unit_price, item.base_currency, currency, own, rates);

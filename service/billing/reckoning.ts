@@ -1,11 +1,11 @@
-/** What a document comes to, by the same rules as the editor's preview (`domain/totals.ts`). */
+/** Calculates the totals of a document, by the same rules as the editor's preview (`domain/totals.ts`). */
 import { fromMinorPreview, MOST_CENTS } from "../../domain/money.ts";
 import { previewTotals } from "../../domain/totals.ts";
 import { refuse } from "../ground/refusal.ts";
-import type { Content, Line, Sums, Tax, Taxed } from "./rows.ts";
+import type { DocumentContent, Line, Tax, TaxedAmount, Totals } from "./rows.ts";
 
-/** Customers who are exempt keep their taxes on the document, and are charged none. */
-export function reckon(content: Content, isExempt: boolean): Sums {
+/** If the customer is exempt, the taxes stay on the document, but none is charged. */
+export function reckon(content: DocumentContent, isExempt: boolean): Totals {
   const { currency, charges } = content;
   const text = (minor: number) => fromMinorPreview(minor, currency);
   const taxesIn = (ids: string[]) =>
@@ -20,14 +20,14 @@ export function reckon(content: Content, isExempt: boolean): Sums {
     };
     return { ...priced, taxes: taxesIn(line.tax_ids) };
   });
-  const added = charges.map(({ amount, tax_ids }) => ({
+  const chargeParts = charges.map(({ amount, tax_ids }) => ({
     amount: text(amount),
     taxes: taxesIn(tax_ids),
   }));
   const nets = lines.map(
     (line) => previewTotals([{ ...line, taxes: [] }], [], currency).subtotalMinor,
   );
-  const totals = previewTotals(lines, added, currency);
+  const totals = previewTotals(lines, chargeParts, currency);
   const sizes = [totals.subtotalMinor, totals.totalMinor, ...nets];
   if (sizes.some((size) => Math.abs(size) > MOST_CENTS)) {
     throw refuse("INVALID_BODY", "This comes to more than can be billed at once.");
@@ -35,7 +35,7 @@ export function reckon(content: Content, isExempt: boolean): Sums {
 
   const parts = [
     ...lines.map(({ taxes }, i) => ({ taxes, amount: nets[i] as number })),
-    ...added.map(({ taxes }, i) => ({ taxes, amount: charges[i]?.amount ?? 0 })),
+    ...chargeParts.map(({ taxes }, i) => ({ taxes, amount: charges[i]?.amount ?? 0 })),
   ];
   return {
     lines: content.lines.map((line, i): Line => ({ ...line, net: nets[i] as number })),
@@ -50,7 +50,7 @@ function taxedParts(
   taxes: Tax[],
   parts: { taxes: Tax[]; amount: number }[],
   rows: { id: string; minor: number }[],
-): Taxed[] {
+): TaxedAmount[] {
   const sum = (some: typeof parts) => some.reduce((total, { amount }) => total + amount, 0);
   const charged = taxes.flatMap((tax) => {
     const row = rows.find(({ id }) => id === tax.id);

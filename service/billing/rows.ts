@@ -1,6 +1,6 @@
 /**
- * Invoices and quotes as they are stored. Their lists are JSON in columns of their own, so that what a document says lies
- * in one place and nothing changes it from outside. Amounts are whole numbers in the smallest unit of the currency.
+ * Invoices and quotes as stored. Their lists are JSON in columns, so that one row holds the whole document. Amounts are
+ * whole numbers in the smallest unit of the currency.
  */
 import { z } from "zod";
 import type { InvoiceStatus } from "../../domain/api/billing/invoices.ts";
@@ -18,34 +18,34 @@ export const lineShape = z.object({
   quantity: text,
   price: minor,
   discount_percent: text.nullable(),
-  /** Off the whole line. */
+  /** The discount on the whole line. */
   discount: minor.nullable(),
   tax_ids: z.array(text),
   time_entry_id: text.nullable(),
-  /** After its discount, before tax. */
+  /** The amount after the discount, before tax. */
   net: minor,
 });
 
 export const chargeShape = z.object({ label: text, amount: minor, tax_ids: z.array(text) });
 
-/** What one tax comes to. What no tax is charged on has a row of its own, without a rate. */
+/** The amount of one tax. Untaxed amounts have an entry of their own, without a rate. */
 export const taxedShape = z.object({
   id: text,
   name: text,
   rate: text.nullable(),
-  /** The amount that it is charged on. */
+  /** The amount on which the tax is charged. */
   on: minor,
   tax: minor,
 });
 
 export const customerShape = z.object({
   name: text,
-  /** Line by line. */
+  /** With line breaks. */
   address: text.nullable(),
   tax_id: text.nullable(),
 });
 
-/** Who bills, as papers show it. */
+/** The shop's details, as documents show them. */
 export const businessShape = z.object({
   name: text,
   address: text.nullable(),
@@ -63,26 +63,24 @@ export const businessShape = z.object({
 export type Tax = z.infer<typeof taxShape>;
 export type Line = z.infer<typeof lineShape>;
 type Charge = z.infer<typeof chargeShape>;
-export type Taxed = z.infer<typeof taxedShape>;
+export type TaxedAmount = z.infer<typeof taxedShape>;
 export type Customer = z.infer<typeof customerShape>;
 export type Business = z.infer<typeof businessShape>;
 
-/** What a document bills. */
-export interface Content {
+export interface DocumentContent {
   currency: string;
   taxes: Tax[];
   lines: Line[];
   charges: Charge[];
 }
 
-/** What that comes to. */
-export interface Sums {
-  /** With their `net`. */
+export interface Totals {
+  /** The same lines, each with its `net`. */
   lines: Line[];
   subtotal_minor: number;
   tax_minor: number;
   total_minor: number;
-  taxed: Taxed[];
+  taxed: TaxedAmount[];
 }
 
 export interface BilledTo {
@@ -90,14 +88,14 @@ export interface BilledTo {
   company_id: string | null;
 }
 
-/** What the service writes into a document by itself. */
-interface Made extends Omit<Sums, "lines"> {
+/** Fields that only the service sets. */
+interface ServiceFields extends Omit<Totals, "lines"> {
   id: string;
   user_id: string;
   status: InvoiceStatus | QuoteStatus;
   number: string | null;
   customer: Customer;
-  /** Null on a draft, which shows the present one. */
+  /** Null in a draft, which shows the present details. */
   business: Business | null;
   sent_at: string | null;
   link_key: string | null;
@@ -106,7 +104,7 @@ interface Made extends Omit<Sums, "lines"> {
   updated_at: string;
 }
 
-export interface DocumentFields extends Made, Content, BilledTo {
+export interface DocumentFields extends ServiceFields, DocumentContent, BilledTo {
   exchange_rate: string | null;
   issue_date: string;
   notes: string | null;
@@ -120,12 +118,15 @@ export interface StoredInvoice extends DocumentFields {
   balance_minor: number;
 }
 
-/** What users write into invoices and quotes: each column that isn't named as the service's own. */
-export type Draft = Omit<DocumentFields, keyof Made>;
-export type InvoiceDraft = Omit<StoredInvoice, keyof Made | "paid_minor" | "balance_minor">;
+/** Fields that the user sets: all except those in `ServiceFields`. */
+export type BillingFields = Omit<DocumentFields, keyof ServiceFields>;
+export type InvoiceDraft = Omit<
+  StoredInvoice,
+  keyof ServiceFields | "paid_minor" | "balance_minor"
+>;
 
-/** What a copy of an invoice takes over, and an invoice that is made of a quote, as far as quotes have it. */
-const COPIED = {
+/** Says which fields a copy of an invoice takes over. An invoice made from a quote takes over the same ones. */
+const COPIED_FIELDS = {
   contact_id: true,
   company_id: true,
   currency: true,
@@ -139,14 +140,14 @@ const COPIED = {
   due_date: false,
 } as const satisfies Record<keyof InvoiceDraft, boolean>;
 
-type Copied = {
-  [Name in keyof typeof COPIED]: (typeof COPIED)[Name] extends true ? Name : never;
-}[keyof typeof COPIED];
+type CopiedField = {
+  [Name in keyof typeof COPIED_FIELDS]: (typeof COPIED_FIELDS)[Name] extends true ? Name : never;
+}[keyof typeof COPIED_FIELDS];
 
-export const copyOf = <Document extends DocumentFields>(document: Document) =>
+export const copyFields = <Document extends DocumentFields>(document: Document) =>
   Object.fromEntries(
-    Object.entries(document).filter(([name]) => COPIED[name as keyof InvoiceDraft]),
-  ) as Pick<Document, Copied & keyof Document>;
+    Object.entries(document).filter(([name]) => COPIED_FIELDS[name as keyof InvoiceDraft]),
+  ) as Pick<Document, CopiedField & keyof Document>;
 
 export interface StoredQuote extends DocumentFields {
   status: QuoteStatus;
@@ -163,23 +164,23 @@ export interface StoredQuote extends DocumentFields {
   converted_invoice_id: string | null;
 }
 
-const LISTS = ["customer", "business", "taxes", "lines", "charges", "taxed"] as const;
+const JSON_COLUMNS = ["customer", "business", "taxes", "lines", "charges", "taxed"] as const;
 
-/** What SQL answers: its lists are texts. */
+/** A row as SQL returns it, with its lists as JSON. */
 export type RowOf<Document extends DocumentFields> = {
-  [Name in keyof Document]: Name extends (typeof LISTS)[number]
+  [Name in keyof Document]: Name extends (typeof JSON_COLUMNS)[number]
     ? string | Extract<Document[Name], null>
     : Document[Name];
 };
 
-/** A row of `SELECT *` with its lists read. */
+/** Parses the lists in a row of `SELECT *`. */
 export function readRow<Document extends DocumentFields>(row: RowOf<Document>): Document {
-  const read = LISTS.map((name) => [name, JSON.parse(row[name] ?? "null")]);
+  const read = JSON_COLUMNS.map((name) => [name, JSON.parse(row[name] ?? "null")]);
   return { ...row, ...Object.fromEntries(read) };
 }
 
-/** The other way round, for `insert` and `update`. */
-export function columnsFor<Fields extends object>(
+/** Turns lists into JSON, for `insert` and `update`. */
+export function toColumns<Fields extends object>(
   fields: Fields,
 ): Record<string, string | number | null> {
   return Object.fromEntries(

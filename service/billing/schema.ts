@@ -1,4 +1,4 @@
-/** The tables of money: documents, what was paid on them, and what is kept for further ones. */
+/** The tables of invoices, quotes and payments, and of the settings for them. */
 
 import { z } from "zod";
 import { PICTURES } from "../ground/files/content.ts";
@@ -16,9 +16,9 @@ import {
   taxedShape,
   taxShape,
 } from "./rows.ts";
-import { keepCurrency } from "./settings.ts";
+import { keepCurrencyOnMove } from "./settings.ts";
 
-/** What invoices and quotes have alike. Amounts are whole numbers in the smallest unit of the currency. */
+/** Columns of both invoices and quotes. Amounts are whole numbers in the smallest unit of the currency. */
 const DOCUMENT = `
   contact_id TEXT,
   company_id TEXT,
@@ -59,7 +59,7 @@ export const billingSteps: Step[] = [
          paid_minor INTEGER NOT NULL DEFAULT 0,
          balance_minor INTEGER NOT NULL DEFAULT 0`,
       )}
-      -- Each with all that lists and sums ask, since the records are long.
+      -- These hold all columns that lists and sums need, because reading the long rows would be slow.
       CREATE INDEX invoices_listed ON invoices
         (issue_date, created_at, status, balance_minor, contact_id, company_id, searchable_text)
         WHERE deleted_at IS NULL;
@@ -164,7 +164,7 @@ export const billingSteps: Step[] = [
       CREATE INDEX billing_profiles_contact ON billing_profiles (contact_id);
       CREATE INDEX billing_profiles_company ON billing_profiles (company_id);
 
-      -- What one unit of the account's own currency buys.
+      -- The amount that one unit of the account's currency buys.
       ${recordTable(
         "exchange_rates",
         "currency TEXT NOT NULL, rate TEXT NOT NULL, is_manual INTEGER NOT NULL DEFAULT 0",
@@ -184,11 +184,11 @@ export const billingSteps: Step[] = [
       )}
       CREATE INDEX invoice_schedules_invoice ON invoice_schedules (invoice_id);
 
-      -- Each reminder that went out, by how many days after the due date it was meant.
+      -- Reminders that were sent. The days count from the due date.
       ${recordTable("invoice_reminders", "invoice_id TEXT NOT NULL, days INTEGER NOT NULL, sent_on TEXT NOT NULL")}
       CREATE INDEX invoice_reminders_invoice ON invoice_reminders (invoice_id);
 
-      -- Logos and the like, which documents and mails show from then on.
+      -- Logos and pictures in documents and emails.
       ${recordTable(
         "shop_images",
         "content_type TEXT NOT NULL, size_bytes INTEGER NOT NULL, file TEXT NOT NULL",
@@ -199,10 +199,10 @@ export const billingSteps: Step[] = [
   {
     name: "billing:2",
     landed: "2026-12-31T23:06",
-    // A date that was served isn't served again, however often it is asked for.
+    // The last date that has its invoice, so that no date gets two.
     run: `
       ALTER TABLE invoice_schedules ADD COLUMN last_run_date TEXT;
-      -- From then on it schedules itself.
+      -- Later, the job schedules itself.
       INSERT INTO jobs (id, kind, key, due_at, payload, created_at)
         VALUES ('billing.day', 'billing.day', '', '', '{}', '')`,
   },
@@ -210,7 +210,7 @@ export const billingSteps: Step[] = [
     name: "billing:given-numbers",
     landed: "2027-01-01T10:08",
     run(db) {
-      // By prefix, the last one that was given out, as JSON.
+      // The last used number of each prefix, as JSON.
       db.run("ALTER TABLE document_numbers ADD COLUMN given TEXT NOT NULL DEFAULT '{}'");
       for (const [name, numbers] of Object.entries(NUMBERED)) {
         const given: Record<string, number> = {};
@@ -218,7 +218,7 @@ export const billingSteps: Step[] = [
           const [, prefix = "", digits] = /^(.*?)(\d{1,12})$/.exec(number) ?? [];
           given[prefix] = Math.max(given[prefix] ?? 0, Number(digits) || 0);
         }
-        // Without its documents, as after a reset, all below the next one count as given out.
+        // If the documents are gone, as after a reset, all numbers below the next one count as used.
         db.run(
           `UPDATE document_numbers SET given = iif(?1 = '{}', json_object(prefix, next_number - 1), ?1)
            WHERE name = ?2`,
@@ -274,7 +274,7 @@ export const billingTables: Tables = {
     files: { file: "counted" },
     values: { content_type: oneOf(PICTURES) },
   },
-  // A number that was given out stays taken, also when an older backup comes back.
+  // Used numbers stay taken, even if an older backup is restored.
   document_numbers: {
     ...SET_UP,
     backup: "added",
@@ -302,7 +302,7 @@ export const billingTables: Tables = {
   },
   invoices: {
     ...RECORDS,
-    countryMoved: keepCurrency,
+    countryMoved: keepCurrencyOnMove,
     links: { contact_id: outlives("contacts"), company_id: outlives("companies") },
     told: tellCount(
       ["contacts", "companies"],

@@ -1,4 +1,4 @@
-/** How an account bills: what its papers say of it, and what new documents start with. */
+/** The billing settings: the shop's details on documents, and the defaults of new ones. */
 import { z } from "zod";
 import type { InvoiceSettings } from "../../domain/api/billing/settings.ts";
 import type { CountryCode } from "../../domain/countries.ts";
@@ -19,14 +19,14 @@ const stored = z.object({
   business_address: text,
   business_tax_id: text,
   business_website: text,
-  /** The id of its image. */
+  /** The id of an image. */
   logo: text,
   payment_instructions: text,
   email_subject: text,
   email_message: text,
-  /** Null until the user has said it. */
+  /** Null until the user has chosen one. */
   default_currency: text,
-  /** The one that was guessed when there were amounts already. */
+  /** The currency that was guessed when the first amounts were stored. It stays, so that these don't change. */
   settled_currency: text,
   default_terms_days: z.int().nullable().default(null),
   default_notes: text,
@@ -35,27 +35,28 @@ const stored = z.object({
 
 export type StoredSettings = z.infer<typeof stored>;
 
-const NONE = stored.parse({});
+const NO_SETTINGS = stored.parse({});
 
-export const storedSettings = (db: Db): StoredSettings => readStored(db, "billing", stored) ?? NONE;
+export const storedSettings = (db: Db): StoredSettings =>
+  readStored(db, "billing", stored) ?? NO_SETTINGS;
 
 export function changeSettings(tx: Tx, changes: Partial<StoredSettings>): void {
   store(tx, "billing", { ...storedSettings(tx), ...changes });
 }
 
-/** The account's own currency: chosen, or that of where it is. */
+/** Returns the currency that the user has chosen, or that of the account's country. */
 export function ownCurrency(db: Db): string {
   const { default_currency, settled_currency } = storedSettings(db);
   return default_currency ?? settled_currency ?? currencyOf(knownCountry(db));
 }
 
-/** When the account moves to another country: amounts that are stored stay what they are. */
-export function keepCurrency(tx: Tx, from: CountryCode | null): void {
-  if (hasAmounts(tx)) settleCurrency(tx, currencyOf(from));
+/** Called when the account moves to another country, because stored amounts keep their currency. */
+export function keepCurrencyOnMove(tx: Tx, from: CountryCode | null): void {
+  if (hasAmounts(tx)) storeGuessedCurrency(tx, currencyOf(from));
 }
 
-/** Unless the user has chosen one, or it was settled before. */
-export function settleCurrency(tx: Tx, currency: string): void {
+/** Does nothing if the user has chosen a currency, or one was stored before. */
+export function storeGuessedCurrency(tx: Tx, currency: string): void {
   const { default_currency, settled_currency } = storedSettings(tx);
   if (!default_currency && !settled_currency) changeSettings(tx, { settled_currency: currency });
 }
@@ -70,11 +71,11 @@ const AMOUNTS = `SELECT 1 FROM deals
   UNION ALL SELECT 1 FROM settings WHERE key = 'time_billing' AND value ->> 'default_rate' <> ''
   LIMIT 1`;
 
-export function shownSettings(db: Db): InvoiceSettings {
+export function loadSettings(db: Db): InvoiceSettings {
   const { logo, default_currency, settled_currency: _, ...settings } = storedSettings(db);
   return {
     ...settings,
-    business_name: settings.business_name ?? namesOf(db)?.company_name ?? null,
+    business_name: settings.business_name ?? userNames(db)?.company_name ?? null,
     logo_url: imageAddress(userId(db), logo),
     default_currency: ownCurrency(db),
     default_currency_is_guess: default_currency === null,
@@ -83,7 +84,7 @@ export function shownSettings(db: Db): InvoiceSettings {
 
 const userId = (db: Db): string => db.get<{ id: string }>("SELECT id FROM users")?.id ?? "";
 
-/** Where the service shows an image of the account to everybody (`setup/images.ts`): below its own address. */
+/** Returns the public address of an image, below that of the service (`setup/images.ts`). */
 export const imageAddress = (accountId: string, image: string | null): string | null =>
   image && `/images/${accountId}/${image}`;
 
@@ -92,7 +93,7 @@ const taxNumbers = z.array(z.object({ label: z.string(), number: z.string() }));
 export const taxNumbersOf = (db: Db): z.infer<typeof taxNumbers> =>
   readStored(db, "tax_numbers", taxNumbers) ?? [];
 
-/** As papers show it from now on. Those that are issued keep what they say. */
+/** Returns the details for new documents. Issued ones keep those that they have. */
 export function businessOf(db: Db): Business {
   const settings = storedSettings(db);
   const numbers = taxNumbersOf(db).map(({ label, number }) => `${label} ${number}`.trim());
@@ -109,7 +110,7 @@ export function businessOf(db: Db): Business {
   };
 }
 
-/** Whether papers would say who sends them. */
+/** Whether documents would show who sends them. */
 export function canInvoice(db: Db): boolean {
   const { name, address } = businessOf(db);
   return name !== "" && address !== null;
@@ -121,12 +122,12 @@ interface Names {
   first_name: string | null;
 }
 
-/** As told when the user began. */
-const namesOf = (db: Db): Names | undefined =>
+/** The names that were entered at the start. */
+const userNames = (db: Db): Names | undefined =>
   db.get("SELECT company_name, display_name, first_name FROM users");
 
-/** What the user goes by where the business has no name. */
+/** Used if the business has no name. */
 function ownName(db: Db): string | null {
-  const names = namesOf(db);
+  const names = userNames(db);
   return names?.company_name || names?.display_name || names?.first_name || null;
 }

@@ -1,4 +1,4 @@
-/** How documents reach customers: as PDF, by mail, and behind a link. */
+/** The endpoints by which customers get documents: as PDF, by email, and by public link. */
 import type { EmailDefaults, PublicLink, SendReply } from "../../domain/api/billing/documents.ts";
 import { pdfName } from "../../domain/papers.ts";
 import type { App } from "../ground/area.ts";
@@ -9,12 +9,12 @@ import { senderAddress, withoutMailServer } from "../ground/mail/mail.ts";
 import { refuse } from "../ground/refusal.ts";
 import type { Service } from "../ground/service.ts";
 import type { Account } from "../ground/store/account.ts";
-import { type Shared, shareDocument, stopSharing } from "./links.ts";
-import { sendBody, sendDocument } from "./mails/send.ts";
-import { letterFor } from "./mails/wording.ts";
-import { documentPdf, type Kind, paperOf } from "./papers.ts";
+import { sendBody, sendDocument } from "./emails/send.ts";
+import { emailTextFor } from "./emails/texts.ts";
+import { type SharedKind, shareDocument, stopSharing } from "./links.ts";
+import { type DocumentKind, documentPdf, paperOf } from "./papers.ts";
 
-const KINDS: [path: string, kind: Kind][] = [
+const KINDS: [path: string, kind: DocumentKind][] = [
   ["/invoices", "invoice"],
   ["/quotes", "quote"],
   ["/credit-notes", "credit_note"],
@@ -36,10 +36,10 @@ export function sharingRoutes(app: App, service: Service): void {
   }
 }
 
-function linkRoutes(app: App, service: Service, path: string, kind: Shared): void {
+function linkRoutes(app: App, service: Service, path: string, kind: SharedKind): void {
   app.get(`${path}/:id/email-defaults`, (c) => {
     const own_sender = withoutMailServer(service) ? null : senderAddress(service);
-    const letter = letterFor(c.var.account, kind, c.req.param("id"), { isSeen: true });
+    const letter = emailTextFor(c.var.account, kind, c.req.param("id"), { isSeen: true });
     return c.json({ ...letter, own_sender } satisfies EmailDefaults);
   });
 
@@ -56,7 +56,7 @@ function linkRoutes(app: App, service: Service, path: string, kind: Shared): voi
 export async function documentReply(
   service: Service,
   account: Account,
-  kind: Kind,
+  kind: DocumentKind,
   id: string,
 ): Promise<Response> {
   const { pdf, problem } = await documentPdf(service, account, kind, id);

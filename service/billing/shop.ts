@@ -1,4 +1,4 @@
-/** The account as its guests see it: whom they book, pay, or sign for. */
+/** The account as guests see it, on public pages and in emails. */
 
 import type { Shop } from "../ground/guests/shop.ts";
 import { identityById } from "../ground/identity/directory.ts";

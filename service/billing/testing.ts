@@ -1,4 +1,4 @@
-/** An account with a customer, whose invoices take one line to write. */
+/** An account with a contact, and short functions to create invoices and quotes. */
 import type { Invoice, InvoiceReply, InvoicesReply } from "../../domain/api/billing/invoices.ts";
 import type { CreditNoteReply, LedgerReply } from "../../domain/api/billing/payments.ts";
 import type { Quote, QuoteReply } from "../../domain/api/billing/quotes.ts";
@@ -20,15 +20,15 @@ export const line = (fields: Fields = {}) => ({
   ...fields,
 });
 
-/** Chance that is the same each time. */
-export function dice(seed: number) {
+/** Random numbers that are the same in each run. */
+export function seededRandom(seed: number) {
   let state = seed;
   const next = () => {
     state = (state * 48_271) % 2_147_483_647;
     return state / 2_147_483_647;
   };
   const upTo = (most: number) => Math.floor(next() * (most + 1));
-  return { upTo, one: <T>(list: readonly T[]): T => list[upTo(list.length - 1)] as T };
+  return { upTo, pick: <T>(list: readonly T[]): T => list[upTo(list.length - 1)] as T };
 }
 
 export async function billingAccount(options?: Partial<ServiceOptions>) {
@@ -84,12 +84,12 @@ export async function billingAccount(options?: Partial<ServiceOptions>) {
       return (await call<QuoteReply>("POST", `/quotes/${id}/issue`)).body.quote;
     },
     quote: async (id: string) => (await call<QuoteReply>("GET", `/quotes/${id}`)).body.quote,
-    /** Of the page behind its link, below the service's own address. */
+    /** Returns the path of the document's public page. */
     link: async (kind: "invoices" | "quotes", id: string) => {
       const { body } = await call<{ url: string }>("POST", `/${kind}/${id}/public-link`);
       return new URL(body.url).pathname;
     },
-    /** What a guest sees; with a form, what they get for sending it. */
+    /** Requests a public page. With a form, sends that. */
     page: async (path: string, form?: Record<string, string>) => {
       const request = new Request(new URL(path, "http://localhost"), {
         method: form ? "POST" : "GET",

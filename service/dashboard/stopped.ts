@@ -4,7 +4,7 @@ import type { Stopped } from "../../domain/api/dashboard.ts";
 import { HOUR_MS } from "../../domain/durations.ts";
 import { formatPhone } from "../../domain/phone.ts";
 import { stripeOf } from "../billing/cards/connection.ts";
-import { countUnnumbered } from "../billing/daily/repeats.ts";
+import { countWaitingForNumber } from "../billing/daily/repeats.ts";
 import { numbering } from "../billing/numbers.ts";
 import { findMissingLinks } from "../calendar/outside/late-links.ts";
 import { storedAgent } from "../frontdesk/agent/account.ts";
@@ -58,7 +58,7 @@ function cards(db: Db): Stopped[] {
 function invoiceNumbers(account: Account): Stopped[] {
   const isAsked = numbering(account, "invoice").is_unsure && account.get("SELECT 1 FROM invoices");
   if (!isAsked) return [];
-  const count = countUnnumbered(account);
+  const count = countWaitingForNumber(account);
   const waiting =
     count === 0
       ? "no invoice can be issued"

@@ -3,9 +3,9 @@
  * first.
  */
 import type { RestoreReply } from "../../domain/api/data.ts";
-import { recallPayments } from "../billing/cards/recalled.ts";
-import { settleBilling } from "../billing/merged-backup.ts";
-import { settleCurrency, storedSettings } from "../billing/settings.ts";
+import { restorePayments } from "../billing/cards/restored-payments.ts";
+import { updateMergedBilling } from "../billing/merged-backup.ts";
+import { storedSettings, storeGuessedCurrency } from "../billing/settings.ts";
 import { planAllMessages } from "../calendar/message-jobs.ts";
 import { joinRestored } from "../calendar/outside/after-restore.ts";
 import { pauseRestored } from "../campaigns/sending/queue.ts";
@@ -47,12 +47,12 @@ export function replaceWithBackup(tx: Tx, tables: string[], backup: BackupConten
   }
   days.finish();
   // The backup may be from before the user chose the currency of its amounts.
-  if (settled_currency) settleCurrency(tx, settled_currency);
+  if (settled_currency) storeGuessedCurrency(tx, settled_currency);
   noteRestored(tx);
   refetchSince(tx, backup.madeAt);
   if (!hasNumbers && hasIssuedNumbers(tx)) noteNumbersSetBack(tx);
   finishRestore(tx);
-  recallPayments(tx, backup.madeAt);
+  restorePayments(tx, backup.madeAt);
   keepOlderRuns(tx, backup.madeAt);
   const isInUse = (table: string) =>
     tx.get(`SELECT id FROM ${table} WHERE deleted_at IS NULL LIMIT 1`) !== undefined;
@@ -78,8 +78,8 @@ export function mergeBackup(tx: Tx, tables: string[], backup: BackupContent): Re
   restoreDefaults();
   days.finish();
   joinRestored(tx);
-  settleBilling(tx);
-  recallPayments(tx, backup.madeAt);
+  updateMergedBilling(tx);
+  restorePayments(tx, backup.madeAt);
   finishRestore(tx);
   // Only a mailbox that came with the backup fetches old emails again, which must not start anything.
   if (!hasMail) noteRestored(tx);

@@ -105,13 +105,13 @@ export const inviteJob: JobHandler<SignerKey> = {
     const write = await prepareEmail(service, account, "invitation", request, signer);
     return (tx) => {
       if (!findRequest(tx, request_id) || !isInTurn(tx, signer, tx.now)) return;
-      if (!write(tx)) createTaskForOwner(tx, request, signer);
+      if (!write(tx)) createOwnerTask(tx, request, signer);
     };
   },
 };
 
 /** The next signer's turn comes while the owner may be away, so a task tells the owner that the invitation failed. */
-function createTaskForOwner(tx: Tx, { title }: RequestRow, { name, contact_id }: SignerRow): void {
+function createOwnerTask(tx: Tx, { title }: RequestRow, { name, contact_id }: SignerRow): void {
   createTask(tx, {
     title: `Ask ${name} to sign “${title}”`.slice(0, 1_000),
     notes: `It is ${name}'s turn, and the invitation couldn't be sent. The document's page says why.`,

@@ -1,5 +1,5 @@
 import { z } from "zod";
-import { MOST_RATE } from "../billing/setup/choices.ts";
+import { MAX_RATE } from "../billing/setup/choices.ts";
 import { recordTable, type Step } from "../ground/store/steps.ts";
 import { outlives, type Tables } from "../ground/store/tables.ts";
 import { instant } from "../ground/store/values.ts";
@@ -85,7 +85,7 @@ export const timeTables: Tables = {
       away_to: instant,
       duration_sec: z.number().min(0, "is below 0").max(1e9, "is too long"),
       is_billable: z.literal([0, 1], "is neither 0 nor 1"),
-      rate_minor: z.number().min(0, "is below 0").max(MOST_RATE, "is too much"),
+      rate_minor: z.number().min(0, "is below 0").max(MAX_RATE, "is too much"),
       currency: z.string().regex(/^[A-Z]{3}$/, "is no currency such as CAD"),
     },
   },

@@ -4,8 +4,8 @@ import { fromMinorPreview, minorOfValue } from "../../domain/money.ts";
 import { parseFieldValues } from "../../domain/placeholders.ts";
 import { conditionHolds } from "../../domain/workflows/conditions.ts";
 import type { RunValues } from "../../domain/workflows/variables.ts";
-import { shownInvoice } from "../billing/invoices.ts";
-import { shownQuote } from "../billing/quotes/quotes.ts";
+import { loadInvoice } from "../billing/invoices.ts";
+import { loadQuote } from "../billing/quotes/quotes.ts";
 import { ownCurrency } from "../billing/settings.ts";
 import { shownCompany } from "../companies/companies.ts";
 import { shownContact } from "../contacts/contacts.ts";
@@ -134,8 +134,8 @@ const READERS: Record<string, (db: Source, id: string, told: Values) => Values> 
     return { ...task, name: task.title };
   },
   // A reminder after two weeks has to know that they have paid. What a payment or a signer told stays beside it.
-  invoice: (db, id, told) => ({ ...told, ...shownInvoice(db, id) }),
-  quote: (db, id, told) => ({ ...told, ...shownQuote(db, id) }),
+  invoice: (db, id, told) => ({ ...told, ...loadInvoice(db, id) }),
+  quote: (db, id, told) => ({ ...told, ...loadQuote(db, id) }),
   document: (db, id, { contact_id, ...told }) => {
     const document = documentPayload(db, id);
     return { ...told, ...document, contact_id: contact_id ?? document.contact_id };

@@ -13,9 +13,9 @@ import { mailSink } from "../../ground/mail/testing.ts";
 import { stripeStandIn, WEBHOOK_SECRET } from "../../ground/providers/stripe-testing.ts";
 import { suspend } from "../../sending/suspended.ts";
 import { acceptArrival, type Client, testService } from "../../testing.ts";
-import { billingAccount, dice, line } from "../testing.ts";
+import { billingAccount, line, seededRandom } from "../testing.ts";
 
-/** An account that takes cards. */
+/** An account that is connected to Stripe. */
 async function cardShop(publicUrl = "http://localhost", more: Record<string, string> = {}) {
   const stripe = await stripeStandIn();
   const env = Object.assign(more, stripe.env);
@@ -28,14 +28,14 @@ async function cardShop(publicUrl = "http://localhost", more: Record<string, str
   return Object.assign(shop, { stripe, connecting });
 }
 
-test("connections that are begun and never made come to an end", async () => {
+test("connecting Stripe can be started only so often", async () => {
   const { call } = await billingAccount();
   const begin = () => call("POST", "/stripe-connect/start");
   for (let times = 0; times < 50; times++) expect((await begin()).status).toBe(200);
   expect((await begin()).status).toBe(429);
 });
 
-test("the key is asked for once, sealed, and told to nobody", async () => {
+test("the key is entered once, stored encrypted, and never shown", async () => {
   const { call, page, connecting, account } = await cardShop();
   expect((await call("GET", "/stripe-connect")).body).toEqual({
     connected: true,
@@ -50,7 +50,7 @@ test("the key is asked for once, sealed, and told to nobody", async () => {
   expect(Buffer.from(row?.secret_key ?? []).toString("latin1")).not.toContain("sk_test");
 });
 
-test("a key that somebody else has given first takes no payments", async () => {
+test("a key that somebody else has entered is not used if the user refuses it", async () => {
   const { call, page, service } = await cardShop();
   await call("POST", "/stripe-connect/disconnect");
   const { body } = await call<{ url: string }>("POST", "/stripe-connect/start");
@@ -66,7 +66,7 @@ test("a key that somebody else has given first takes no payments", async () => {
   expect((await call("GET", "/stripe-connect")).body).toMatchObject({ connected: false });
 });
 
-test("two presses at once lead to one payment, which counts once however it is heard of", async () => {
+test("two presses at once lead to one payment, which counts once however it is reported", async () => {
   const { service, issued, invoice, link, page, stripe, ledger } = await cardShop();
   const { id } = await issued();
   const path = await link("invoices", id);
@@ -85,7 +85,7 @@ test("two presses at once lead to one payment, which counts once however it is h
   expect((await ledger(id)).payments).toMatchObject([{ method: "card", reference: "cs_test_1" }]);
 });
 
-test("who never comes back has paid all the same, and a page for an amount that is no longer due ends", async () => {
+test("a payment counts if the customer never returns, and a page with a wrong amount ends", async () => {
   const { service, issued, invoice, link, page, pay, stripe, account, call, contact } =
     await cardShop();
   const [one, other] = [await issued(), await issued()];
@@ -100,7 +100,7 @@ test("who never comes back has paid all the same, and a page for an amount that 
   await page(`${await link("invoices", other.id)}/pay`, {});
   expect(stripe.sessions[2]?.amount).toBe(6000);
 
-  // Paid in the moment in which the user gave it up: the money is there, and somebody has to decide about it.
+  // The customer pays in the moment in which the user voids the invoice, so somebody has to decide about the money.
   stripe.pay();
   await call("DELETE", `/contacts/${contact}`);
   await call("DELETE", `/invoices/${other.id}?confirm_paid=true`);
@@ -112,7 +112,7 @@ test("who never comes back has paid all the same, and a page for an amount that 
   ]);
 });
 
-test("who pays by card gets a receipt by itself, and the log says where that can't be", async () => {
+test("card payments get a receipt automatically, and the log shows a receipt that failed", async () => {
   const { url, mails } = await mailSink();
   const env: Record<string, string> = { HALVERY_SMTP_URL: url, HALVERY_MAIL_FROM: "post@hub.test" };
   const { service, account, issued, link, page, stripe } = await cardShop(undefined, env);
@@ -147,7 +147,7 @@ test("who pays by card gets a receipt by itself, and the log says where that can
   expect(failed).toEqual([{ number: "INV-0003" }]);
 });
 
-test("what was paid since the backup or the copy was made still counts after that is put back, with one receipt", async () => {
+test("payments since a backup or copy was made still count after it is restored, with one receipt", async () => {
   const { url, mails } = await mailSink();
   const env = { HALVERY_SMTP_URL: url, HALVERY_MAIL_FROM: "post@hub.test" };
   const shop = await cardShop(undefined, env);
@@ -186,7 +186,7 @@ test("what was paid since the backup or the copy was made still counts after tha
   expect([body.invoice.amount_paid.minor, (await mails()).length]).toEqual([7000, 1]);
 });
 
-test("a payment page of a document that an older backup doesn't know holds up no other payment", async () => {
+test("a payment page whose document is missing after a restore doesn't block other payments", async () => {
   const shop = await cardShop();
   const { service, call, issued, invoice, quoted, quote, link, page, stripe } = shop;
   const client = { call } as Client;
@@ -209,7 +209,7 @@ test("a payment page of a document that an older backup doesn't know holds up no
   expect(await quote(lost.id)).toMatchObject({ status: "accepted", deposit_paid: { minor: 2500 } });
 });
 
-test("a refund whose answer was lost is paid once, and never more than is left", async () => {
+test("a refund whose reply was lost is paid once, and never more than is left", async () => {
   const { service, issued, invoice, ledger, link, page, stripe, call } = await cardShop();
   const { id } = await issued();
   const path = await link("invoices", id);
@@ -225,7 +225,7 @@ test("a refund whose answer was lost is paid once, and never more than is left",
   stripe.loseAnswersTo("refunds");
   const unsure = await refund("30", "c");
   expect(unsure.body.note).toContain("Stripe didn't answer");
-  // The page doesn't know, and the user tries again.
+  // The page doesn't know about the refund, so the user tries again.
   expect((await refund("30", "d")).body.message).toContain("under way");
   stripe.loseAnswersTo();
   service.restart();
@@ -257,7 +257,7 @@ test("a quote is accepted by paying its deposit, which counts on the invoice mad
   const path = await link("quotes", id);
   expect((await page(path)).text).toContain("Accept and pay USD 25.00");
   expect((await page(`${path}/accept`, { name: "  " })).status).toBe(409);
-  // Of two who want to, the second one's page is the one that can be paid.
+  // If two people want to accept, only the second one's page can be paid.
   await page(`${path}/accept`, { name: "Eve" });
   await page(`${path}/accept`, { name: "Ada T." });
   expect(stripe.sessions.map(({ status }) => status)).toEqual(["expired", "open"]);
@@ -278,7 +278,7 @@ test("a quote is accepted by paying its deposit, which counts on the invoice mad
   await service.service.tick();
   expect((await quote(id)).deposit_paid.minor).toBe(2500);
 
-  // What of it was given back stays so, also on the next invoice made of the quote.
+  // A refund of the deposit also counts on the next invoice made from the quote.
   const [deposit] = (await ledger(made.body.invoice.id)).payments;
   await call("POST", `/invoice-payments/${deposit?.id}/refund`, { amount: "10", request_id: "a" });
   expect(await quote(id)).toMatchObject({
@@ -301,7 +301,7 @@ test("a quote is accepted by paying its deposit, which counts on the invoice mad
   expect(await invoice(next)).toMatchObject({ status: "void", amount_paid: { minor: 0 } });
 });
 
-test("nobody is asked to pay again while Stripe can't say whether they have", async () => {
+test("nobody is asked to pay again while Stripe can't say whether they have paid", async () => {
   const env: Record<string, string> = {};
   const { issued, link, page, stripe } = await cardShop(undefined, env);
   const path = await link("invoices", (await issued()).id);
@@ -317,7 +317,7 @@ test("nobody is asked to pay again while Stripe can't say whether they have", as
   expect((await page(path)).text).toContain("This invoice is paid.");
 });
 
-test("who has paid a deposit in time doesn't read that the quote has run out", async () => {
+test("a customer who has paid a deposit in time isn't told that the quote has expired", async () => {
   const env: Record<string, string> = {};
   const { service, quoted, link, page, stripe } = await cardShop(undefined, env);
   const path = await link("quotes", (await quoted({ deposit_percent: "25" })).id);
@@ -331,7 +331,7 @@ test("who has paid a deposit in time doesn't read that the quote has run out", a
   expect((await page(path)).text).toContain("Accepted by Ada.");
 });
 
-test("who declines a quote ends the page on which somebody else would accept it", async () => {
+test("declining a quote ends the payment page on which somebody else would accept it", async () => {
   const env: Record<string, string> = {};
   const { quoted, quote, link, page, stripe } = await cardShop(undefined, env);
   const begun = async () => {
@@ -356,7 +356,7 @@ test("who declines a quote ends the page on which somebody else would accept it"
   expect((await quote(cutOff.id)).status).toBe("declined");
 });
 
-test("a deposit that comes once the invoice is settled is too much, and somebody hears of it", async () => {
+test("a deposit that arrives after the invoice is paid creates a task", async () => {
   const { service, account, call, quoted, invoice, link, page, pay, stripe } = await cardShop();
   const { id } = await quoted({ deposit_percent: "25" });
   await page(`${await link("quotes", id)}/accept`, { name: "Ada" });
@@ -364,7 +364,7 @@ test("a deposit that comes once the invoice is settled is too much, and somebody
   const { body } = await call<{ invoice_id: string }>("POST", `/quotes/${id}/convert`);
   await call("POST", `/invoices/${body.invoice_id}/issue`);
   await pay(body.invoice_id, "100");
-  // They had the page open since before.
+  // The customer still had the payment page open.
   stripe.pay();
   await service.service.tick();
   expect((await invoice(body.invoice_id)).amount_paid.minor).toBe(12500);
@@ -373,7 +373,7 @@ test("a deposit that comes once the invoice is settled is too much, and somebody
   ]);
 });
 
-test("a deposit in dollars counts as no yen on an invoice that was changed meanwhile", async () => {
+test("a deposit in dollars doesn't count on an invoice that was changed to yen", async () => {
   const { service, account, call, quoted, quote, invoice, link, page, payload, stripe } =
     await cardShop();
   const { id } = await quoted({ deposit_percent: "25" });
@@ -390,7 +390,7 @@ test("a deposit in dollars counts as no yen on an invoice that was changed meanw
   ]);
 });
 
-test("who pressed in time has accepted, also when the payment is heard of after the quote's last day", async () => {
+test("a quote that was paid in time is accepted, even if the payment is reported after its last day", async () => {
   const { service, quoted, quote, link, page, stripe } = await cardShop();
   const { id } = await quoted({ deposit_percent: "25" });
   await page(`${await link("quotes", id)}/accept`, { name: "Ada" });
@@ -400,7 +400,7 @@ test("who pressed in time has accepted, also when the payment is heard of after 
   expect(await quote(id)).toMatchObject({ status: "accepted", deposit_paid: { minor: 2500 } });
 });
 
-test("without Stripe nobody accepts a quote unpaid, and Stripe is left only once its open pages are over", async () => {
+test("without Stripe, no quote is accepted unpaid, and Stripe is disconnected only after its open pages have ended", async () => {
   const { call, quoted, quote, link, page, stripe } = await cardShop();
   const { id } = await quoted({ deposit_percent: "25" });
   const path = await link("quotes", id);
@@ -428,7 +428,7 @@ test("a quote asks only for a deposit that a card can be charged", async () => {
   expect((await call("GET", "/quotes")).body.total).toBe(2);
 });
 
-test("what Stripe won't refund comes off by hand, and a refund that it tells of later counts once", async () => {
+test("refunds that Stripe refuses can be entered by hand, and count once if Stripe reports them later", async () => {
   const { service, account, call, issued, invoice, ledger, link, page, pay, stripe } =
     await cardShop();
   const { id } = await issued();
@@ -460,14 +460,14 @@ test("what Stripe won't refund comes off by hand, and a refund that it tells of 
   service.setTime(2 * HOUR_MS);
   await service.service.tick();
   const { payments } = await ledger(id);
-  const counted = payments.filter((one) => !one.reversed && one.method === "refund");
+  const counted = payments.filter((payment) => !payment.reversed && payment.method === "refund");
   expect(counted.map(({ reference, amount }) => [reference, amount.minor]).sort()).toEqual([
     ["Chargeback", -6000],
     ["re_1", -4000],
   ]);
   expect((await invoice(id)).balance.minor).toBe(10000);
 
-  // Paid otherwise meanwhile, it isn't paid once more by what Stripe tells.
+  // The customer has paid in another way since, so the refund that Stripe reports isn't deducted again.
   await pay(id, "100");
   await service.service.tick();
   stripe.refund(6000);
@@ -477,7 +477,7 @@ test("what Stripe won't refund comes off by hand, and a refund that it tells of 
   expect(account.all("SELECT name FROM events WHERE name = 'invoice.paid'")).toEqual([]);
 });
 
-test("a key that opens nothing any more stands on Home until Stripe is connected again", async () => {
+test("the home screen shows a key that no longer works, until Stripe is connected again", async () => {
   const shop = await cardShop();
   const { service, account, call, page } = shop;
   const look = async () => {
@@ -496,7 +496,7 @@ test("a key that opens nothing any more stands on Home until Stripe is connected
   expect(await look()).toEqual([]);
 });
 
-test("a refund that had no answer when Stripe was left can be taken off by hand, and counts once", async () => {
+test("a refund without an answer before Stripe was disconnected can be entered by hand, and counts once", async () => {
   const shop = await cardShop();
   const { service, call, issued, invoice, ledger, link, page, stripe } = shop;
   const { id } = await issued();
@@ -527,10 +527,10 @@ test("a refund that had no answer when Stripe was left can be taken off by hand,
   expect((await invoice(id)).balance.minor).toBe(10000);
 });
 
-test("refunds by card and those noted by hand add up in any order, also where answers are lost", async () => {
+test("refunds at Stripe and by hand add up in any order, even if replies are lost", async () => {
   const shop = await cardShop();
   const { service, call, issued, invoice, ledger, link, page, stripe } = shop;
-  const { upTo, one } = dice(11);
+  const { upTo, pick } = seededRandom(11);
   const connect = async () => {
     const { body } = await call<{ url: string }>("POST", "/stripe-connect/start");
     await page(new URL(body.url).pathname, { key: "sk_test_secret" });
@@ -557,7 +557,7 @@ test("refunds by card and those noted by hand add up in any order, also where an
     let left = 30_000;
     for (let step = 0; step < 6 && left > 1; step++) {
       const minor = 1 + upTo(left / 2);
-      const what = one([...often, ...often, "unanswered", "given up"]);
+      const what = pick([...often, ...often, "unanswered", "given up"]);
       steps.push(`${what} ${minor}`);
       const isAway = what === "by hand while away" || what === "given up";
       if (what === "unanswered" || what === "given up") {
@@ -592,7 +592,7 @@ test("the page of a void invoice that couldn't be ended is ended once Stripe is 
   expect(account.get("SELECT state FROM card_checkouts")).toEqual({ state: "over" });
 });
 
-test("what was refunded at Stripe while it was disconnected is known after it is connected again", async () => {
+test("refunds made at Stripe while it was disconnected are found when it is connected again", async () => {
   const shop = await cardShop();
   const { service, call, page, issued, invoice, link, stripe } = shop;
   const { id } = await issued();
@@ -611,7 +611,7 @@ test("what was refunded at Stripe while it was disconnected is known after it is
   expect((await invoice(id)).balance.minor).toBe(3000);
 });
 
-test("another account at Stripe goes on where the first one's pages ended, and a void invoice takes nothing", async () => {
+test("after a change to another Stripe account, payment goes on there, and a void invoice takes no money", async () => {
   const { service, call, page, issued, link, stripe, ...shop } = await cardShop();
   const [one, other] = [await issued(), await issued()];
   const paths = [await link("invoices", one.id), await link("invoices", other.id)];
@@ -620,7 +620,7 @@ test("another account at Stripe goes on where the first one's pages ended, and a
   await service.service.tick();
   expect(stripe.sessions.map(({ status }) => status)).toEqual(["open", "expired"]);
 
-  // Its old key was revoked, so that the page couldn't be ended.
+  // The old key was revoked, so the page couldn't be ended.
   shop.account.write((tx) => tx.run("UPDATE stripe_accounts SET secret_key = x'00'"));
   const { body } = await call<{ url: string }>("POST", "/stripe-connect/start");
   await page(new URL(body.url).pathname, { key: "sk_test_other" });
@@ -629,7 +629,7 @@ test("another account at Stripe goes on where the first one's pages ended, and a
   expect(headers.get("refresh")).toBe("0;url=https://checkout.stripe.test/3");
 });
 
-test("who paid by card while the program was closed has paid on that day, and isn't reminded", async () => {
+test("a card payment made while the program was closed counts from its day, and the customer gets no reminder", async () => {
   const { url, mails } = await mailSink();
   const env = { HALVERY_SMTP_URL: url, HALVERY_MAIL_FROM: "post@hub.test" };
   const { service, account, call, issued, ledger, link, page, stripe } = await cardShop(
@@ -642,7 +642,7 @@ test("who paid by card while the program was closed has paid on that day, and is
   await page(`${await link("invoices", id)}/pay`, {});
   stripe.pay();
   service.setTime("2027-03-08T10:00:00Z");
-  // Whichever job comes first.
+  // The order of the two jobs must not matter.
   account.write((tx) =>
     tx.run("UPDATE jobs SET due_at = '2027-03-09' WHERE kind = 'billing.cards'"),
   );
@@ -655,7 +655,7 @@ test("who paid by card while the program was closed has paid on that day, and is
   ]);
 });
 
-test("while Stripe can't be asked, all are reminded but those who paid there, or may be paying just now", async () => {
+test("while Stripe can't be reached, customers are reminded unless they may have paid there", async () => {
   const { url, mails } = await mailSink();
   const env: Record<string, string> = { HALVERY_SMTP_URL: url, HALVERY_MAIL_FROM: "post@hub.test" };
   const { service, account, call, issued, link, page, stripe } = await cardShop(undefined, env);
@@ -686,7 +686,7 @@ test("while Stripe can't be asked, all are reminded but those who paid there, or
   expect((await page(hasPaid)).text).toContain("Your payment is being checked.");
 });
 
-test("Stripe's messages count only as it has signed them", async () => {
+test("Stripe's messages count only with its signature", async () => {
   const shop = await cardShop("https://crm.shop.example");
   const { account, issued, invoice, link, page, stripe, service } = shop;
   const { id } = await issued();

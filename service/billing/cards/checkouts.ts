@@ -1,6 +1,6 @@
 /**
- * Payment pages at Stripe. A document has one open at a time, which can be paid once, however many windows lead there.
- * What was paid is always asked of Stripe itself, so it doesn't matter who says so, or how often.
+ * Payment pages at Stripe. A document has one open page at a time, which can be paid once, however many windows lead
+ * there. Only Stripe itself is asked what was paid, so it doesn't matter who reports a payment, or how often.
  */
 import { currencyDigits } from "../../../domain/money.ts";
 import type { Leave } from "../../ground/area.ts";
@@ -9,23 +9,29 @@ import { Refusal, refuse } from "../../ground/refusal.ts";
 import type { Service } from "../../ground/service.ts";
 import { type Account, insert, type Tx, update } from "../../ground/store/account.ts";
 import type { Db } from "../../ground/store/sqlite.ts";
-import { connect, disconnect, lookSoon, openCards, stripeOf } from "./connection.ts";
-import { dueOn, type Paid, payableByCard, titleOf } from "./payable.ts";
-import { type CheckoutRow, settleCheckout } from "./received.ts";
+import { type CheckoutRow, storeCheckout } from "./checkout-results.ts";
+import {
+  checkStripeSoon,
+  deleteConnection,
+  saveConnection,
+  stripeClient,
+  stripeOf,
+} from "./connection.ts";
+import { amountDue, type PaidDocument, payableByCard, titleOf } from "./payable.ts";
 
-/** Answers where the customer pays. */
-export async function checkoutFor(
+/** Returns the address where the customer pays. */
+export async function openPaymentPage(
   service: Service,
   account: Account,
-  on: Paid,
+  on: PaidDocument,
   returnTo: string,
   accepted_by_name: string | null = null,
 ): Promise<string> {
-  const cards = openCards(service, account);
-  // The first page may be over, the next one is new.
+  const cards = stripeClient(service, account);
+  // The stored page may have ended. Then the next try opens a new one.
   for (let times = 0; times < 3; times++) {
-    await endOutdated(service, account, on, accepted_by_name);
-    const row = account.write((tx) => openRow(tx, on, accepted_by_name));
+    await endOutdatedPages(service, account, on, accepted_by_name);
+    const row = account.write((tx) => findOrCreateCheckout(tx, on, accepted_by_name));
     const known = row.session ? await cards.checkout(row.session) : null;
     const checkout =
       known ??
@@ -38,30 +44,34 @@ export async function checkoutFor(
         currency: row.currency,
         returnTo,
       }));
-    const isKept = account.write((tx) => settleCheckout(tx, row.id, checkout));
+    const isKept = account.write((tx) => storeCheckout(tx, row.id, checkout));
     if (checkout.state === "paid") return returnTo;
-    // What is due has changed meanwhile.
+    // The page was ended here meanwhile, because the amount due has changed.
     if (!isKept) await cards.endCheckout(checkout.session);
     else if (checkout.state === "open" && checkout.url) return checkout.url;
   }
   throw refuse("STRIPE_FAILED", "Stripe opened no payment page. Try again in a few minutes.");
 }
 
-const OPEN = "SELECT * FROM card_checkouts WHERE state = 'open' AND deleted_at IS NULL";
+const SELECT_OPEN = "SELECT * FROM card_checkouts WHERE state = 'open' AND deleted_at IS NULL";
 
-export const openCheckouts = (db: Db): CheckoutRow[] => db.all(OPEN);
+export const openCheckouts = (db: Db): CheckoutRow[] => db.all(SELECT_OPEN);
 
-const openOn = (db: Db, on: Paid): CheckoutRow[] => {
+const openCheckoutsOf = (db: Db, on: PaidDocument): CheckoutRow[] => {
   const [[column, id]] = Object.entries(on) as [[string, string]];
-  return db.all(`${OPEN} AND ${column} = ?`, id);
+  return db.all(`${SELECT_OPEN} AND ${column} = ?`, id);
 };
 
-/** The same row, and with it the same page, for all who press at once. */
-function openRow(tx: Tx, on: Paid, accepted_by_name: string | null): CheckoutRow {
+/** If several people press at the same time, all get the same row, and so the same page. */
+function findOrCreateCheckout(
+  tx: Tx,
+  on: PaidDocument,
+  accepted_by_name: string | null,
+): CheckoutRow {
   const amount_minor = payableByCard(tx, on);
   if (!amount_minor) throw refuse("CONFLICT", "Nothing can be paid by card here at the moment.");
-  const [known] = openOn(tx, on);
-  const [, { currency }] = dueOn(tx, on);
+  const [known] = openCheckoutsOf(tx, on);
+  const [, { currency }] = amountDue(tx, on);
   const isSame =
     known?.amount_minor === amount_minor && known.accepted_by_name === accepted_by_name;
   if (known && !isSame) {
@@ -69,111 +79,126 @@ function openRow(tx: Tx, on: Paid, accepted_by_name: string | null): CheckoutRow
   }
   const id =
     known?.id ?? insert(tx, "card_checkouts", { ...on, amount_minor, currency, accepted_by_name });
-  lookSoon(tx);
+  checkStripeSoon(tx);
   return tx.get<CheckoutRow>("SELECT * FROM card_checkouts WHERE id = ?", id) as CheckoutRow;
 }
 
-/** Ends pages that ask for more or less than is due now, and those on which somebody else would accept. */
-export async function endOutdated(
+/** Ends pages with an amount that is no longer due, and those on which somebody else would accept the quote. */
+export async function endOutdatedPages(
   service: Service,
   account: Account,
-  on: Paid,
+  on: PaidDocument,
   name?: string | null,
 ): Promise<void> {
-  for (const row of openOn(account, on)) {
+  for (const row of openCheckoutsOf(account, on)) {
     const isTheirs = name === undefined || name === row.accepted_by_name;
     if (isTheirs && row.amount_minor === payableByCard(account, on)) continue;
-    await end(service, account, row);
+    await endPage(service, account, row);
   }
 }
 
-/** Nobody pays there any more, and what was paid until now counts. */
-export async function endPages(service: Service, account: Account, on: Paid): Promise<void> {
-  for (const row of openOn(account, on)) await end(service, account, row);
+/** Ends the document's pages. Payments until now still count. */
+export async function endPages(
+  service: Service,
+  account: Account,
+  on: PaidDocument,
+): Promise<void> {
+  for (const row of openCheckoutsOf(account, on)) await endPage(service, account, row);
 }
 
-async function end(service: Service, account: Account, { id, session }: CheckoutRow) {
-  const ended = session && (await openCards(service, account).endCheckout(session));
-  account.write((tx) => settleCheckout(tx, id, ended || OVER));
+async function endPage(service: Service, account: Account, { id, session }: CheckoutRow) {
+  const ended = session && (await stripeClient(service, account).endCheckout(session));
+  account.write((tx) => storeCheckout(tx, id, ended || ENDED));
 }
 
-/** Stripe leads customers back with this session only after they have paid. Until it can be asked, nobody has to pay again. */
-export function noteBack(tx: Tx, on: Paid, paid: string): void {
-  const row = openOn(tx, on).find(({ session }) => session === paid);
+/**
+ * Stripe sends customers back with this session only after they have paid. Until the payment is confirmed, nobody is
+ * asked to pay again.
+ */
+export function notePaidReturn(tx: Tx, on: PaidDocument, paid: string): void {
+  const row = openCheckoutsOf(tx, on).find(({ session }) => session === paid);
   if (row) update(tx, "card_checkouts", row.id, { back_at: tx.now });
 }
 
-export const isBeingChecked = (db: Db, on: Paid): boolean =>
-  openOn(db, on).some(({ back_at }) => back_at !== null);
+export const isBeingChecked = (db: Db, on: PaidDocument): boolean =>
+  openCheckoutsOf(db, on).some(({ back_at }) => back_at !== null);
 
-const OVER: Checkout = { session: "", url: null, state: "over", intent: null };
+const ENDED: Checkout = { session: "", url: null, state: "over", intent: null };
 
-/** Looks whether the customers who were led to Stripe have paid, where it is known at what time. */
-export async function lookAt(
+/** Checks whether a page was paid. `time` is the time of payment, if known. */
+export async function checkPage(
   service: Service,
   account: Account,
   row: CheckoutRow,
   time?: string,
 ): Promise<void> {
   if (!row.session) return;
-  const checkout = await openCards(service, account).checkout(row.session);
-  account.write((tx) => settleCheckout(tx, row.id, checkout, time));
+  const checkout = await stripeClient(service, account).checkout(row.session);
+  account.write((tx) => storeCheckout(tx, row.id, checkout, time));
 }
 
-/** Ends the open pages first, since afterwards nobody would hear of a payment: refuses where Stripe can't be reached. */
-export async function leaveStripe(service: Service, account: Account): Promise<void> {
+/** Ends the open pages first, because later payments there would go unnoticed. Refuses if Stripe can't be reached. */
+export async function disconnectStripe(service: Service, account: Account): Promise<void> {
   if (!stripeOf(account)) return;
-  for (const { id } of await endAll(service, account)) {
-    account.write((tx) => settleCheckout(tx, id, OVER));
+  for (const { id } of await endAllPages(service, account)) {
+    account.write((tx) => storeCheckout(tx, id, ENDED));
   }
-  await disconnect(service, account);
+  await deleteConnection(service, account);
 }
 
-/** The pages of the key before end as well: if it is of another account at Stripe, nobody would hear of a payment there. */
-export async function changeStripe(service: Service, account: Account, key: string): Promise<void> {
-  if (stripeOf(account)) await endAll(service, account);
-  await connect(service, account, key);
+/** Also ends the pages of the former key. If that is for another Stripe account, payments there would go unnoticed. */
+export async function connectStripe(
+  service: Service,
+  account: Account,
+  key: string,
+): Promise<void> {
+  if (stripeOf(account)) await endAllPages(service, account);
+  await saveConnection(service, account, key);
 }
 
-/** Nobody writes down any more what was paid there. */
-export const leavingStripe: Leave = {
+/** Ends the payment pages when an account is closed, because nobody would record payments any more. */
+export const stripeCleanup: Leave = {
   async run(service, account) {
     const stripe = stripeOf(account);
     if (!stripe) return null;
-    const cards = openCards(service, account);
+    const cards = stripeClient(service, account);
     const sessions = openCheckouts(account).flatMap(({ session }) => session ?? []);
-    const all = [
+    const requests = [
       ...sessions.map((session) => cards.endCheckout(session)),
       ...(stripe.webhook ? [cards.stopListening(stripe.webhook)] : []),
     ];
-    // Where Stripe refuses, there is nothing to end.
+    // If Stripe refuses, there is nothing left to end.
     const unlessRefused = (error: unknown) => {
       if (!isRefused(error)) throw error;
     };
-    await Promise.all(all.map((one) => Promise.resolve(one).catch(unlessRefused)));
+    await Promise.all(requests.map((request) => Promise.resolve(request).catch(unlessRefused)));
     return null;
   },
   needs: ["stripe_accounts", "card_checkouts"],
   byHand: () => "At Stripe, delete the API key that you made for Halvery.",
 };
 
-/** Answers those that can't be ended, since Stripe refuses the key. */
-async function endAll(service: Service, account: Account): Promise<CheckoutRow[]> {
-  const left: CheckoutRow[] = [];
+/** Returns the pages that can't be ended, because Stripe refuses the key. */
+async function endAllPages(service: Service, account: Account): Promise<CheckoutRow[]> {
+  const notEnded: CheckoutRow[] = [];
   for (const row of openCheckouts(account)) {
     try {
-      await end(service, account, row);
+      await endPage(service, account, row);
     } catch (error) {
       if (!isRefused(error)) throw error;
-      left.push(row);
+      notEnded.push(row);
     }
   }
-  return left;
+  return notEnded;
 }
 
 const isRefused = (error: unknown): boolean =>
   error instanceof Refusal && ["STRIPE_REFUSED", "KEY_LOST"].includes(error.code);
 
-export async function lookAtAll(service: Service, account: Account, on: Paid): Promise<void> {
-  for (const row of openOn(account, on)) await lookAt(service, account, row);
+export async function checkPagesOf(
+  service: Service,
+  account: Account,
+  on: PaidDocument,
+): Promise<void> {
+  for (const row of openCheckoutsOf(account, on)) await checkPage(service, account, row);
 }

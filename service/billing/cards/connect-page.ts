@@ -1,4 +1,4 @@
-/** The page on which the user gives the key of their Stripe account, so that it passes through no other program. */
+/** The page where the user enters the key of their Stripe account, so that no other program sees the key. */
 import { randomBytes } from "node:crypto";
 import type { Hono } from "hono";
 import { html } from "hono/html";
@@ -12,30 +12,33 @@ import { BACK } from "../../ground/providers/connecting.ts";
 import { Refusal, refuse } from "../../ground/refusal.ts";
 import type { Service } from "../../ground/service.ts";
 import type { Account } from "../../ground/store/account.ts";
-import { changeStripe } from "./checkouts.ts";
+import { connectStripe } from "./checkouts.ts";
 import { ownerOf } from "./connection.ts";
 
 const PATH = "/stripe/connect/:token";
-const LASTS = 30 * 60_000;
-const MOST_TRIES = 20;
-/** In a quarter of an hour. */
-const MOST_BEGUN = 50;
+const LINK_VALID_MS = 30 * 60_000;
+const MAX_TRIES = 20;
+/** In 15 minutes. */
+const MAX_LINKS = 50;
 
-/** Who opens the page has begun it in Halvery. What is lost in a restart, the user starts again. */
-const begunAt = new WeakMap<Service, Map<string, { account: string; until: number }>>();
+/** Links that were started in Halvery, by token. They are kept in memory, so after a restart the user starts again. */
+const openLinks = new WeakMap<Service, Map<string, { account: string; until: number }>>();
 
 export function startConnecting(service: Service, account: Account): string {
-  countTry(service, `connect:${account.id}`, MOST_BEGUN);
+  countTry(service, `connect:${account.id}`, MAX_LINKS);
   const now = service.now().getTime();
   const token = randomBytes(24).toString("base64url");
-  const lasting = [...(begunAt.get(service) ?? [])].filter(([, { until }]) => until > now);
-  begunAt.set(service, new Map([...lasting, [token, { account: account.id, until: now + LASTS }]]));
+  const validLinks = [...(openLinks.get(service) ?? [])].filter(([, { until }]) => until > now);
+  openLinks.set(
+    service,
+    new Map([...validLinks, [token, { account: account.id, until: now + LINK_VALID_MS }]]),
+  );
   return `${siteAddress(service)}/stripe/connect/${token}`;
 }
 
 export function serveConnectPage(app: Hono, service: Service): void {
-  const begun = (token: string): Account => {
-    const found = begunAt.get(service)?.get(token);
+  const accountFor = (token: string): Account => {
+    const found = openLinks.get(service)?.get(token);
     if (found && found.until > service.now().getTime()) return service.account(found.account);
     throw refuse("LINK_EXPIRED", "This took too long. Start again in Halvery.");
   };
@@ -43,7 +46,7 @@ export function serveConnectPage(app: Hono, service: Service): void {
   app.get(
     PATH,
     pageRoute(async (c) => {
-      begun(c.req.param("token") ?? "");
+      accountFor(c.req.param("token") ?? "");
       return form();
     }),
   );
@@ -52,18 +55,18 @@ export function serveConnectPage(app: Hono, service: Service): void {
     PATH,
     pageRoute(async (c) => {
       const token = c.req.param("token") ?? "";
-      const account = begun(token);
-      countTry(service, `stripe:${account.id}`, MOST_TRIES);
+      const account = accountFor(token);
+      countTry(service, `stripe:${account.id}`, MAX_TRIES);
       const { key } = await readForm(c, z.object({ key: text(300).trim() }));
       try {
         const whose = await ownerOf(service, key);
-        const accept = () => changeStripe(service, account, key);
+        const accept = () => connectStripe(service, account, key);
         arrive(service, { account: account.id, what: "Connect Stripe", whose, accept });
       } catch (error) {
         if (!(error instanceof Refusal)) throw error;
         return form(error.message);
       }
-      begunAt.get(service)?.delete(token);
+      openLinks.get(service)?.delete(token);
       return BACK;
     }),
   );

@@ -1,4 +1,4 @@
-/** The account's own Stripe: connected once by its key, which is sealed and never shown again. */
+/** The account's Stripe connection. The key is encrypted, and never shown again. */
 import type { StripeConnectStatus } from "../../../domain/api/billing/settings.ts";
 import { privateToken } from "../../ground/guests/private-links.ts";
 import { publicAddress } from "../../ground/http/public-address.ts";
@@ -20,18 +20,21 @@ export interface StripeAccount {
   webhook: string | null;
   webhook_secret: Uint8Array | null;
   heard_until: number;
-  /** Until the user connects it again. */
+  /** Why the key no longer works, until the user connects Stripe again. */
   problem: string | null;
 }
 
-/** While a customer may be paying, or a refund waits for its answer. */
-export const SOON = 30_000;
+/** For while a customer may be paying, or a refund has no answer yet. */
+export const CHECK_SOON_MS = 30_000;
 
-export const lookSoon = (tx: Tx): void =>
-  schedule(tx, { kind: "billing.cards", key: "", dueAt: SOON });
+export const checkStripeSoon = (tx: Tx): void =>
+  schedule(tx, { kind: "billing.cards", key: "", dueAt: CHECK_SOON_MS });
 
-/** At once, where a page is open that may ask for what isn't due any more. */
-export function checkPages(tx: Tx, on: { invoice_id: string } | { quote_id: string }): void {
+/** Checks an open payment page at once, because its amount may be wrong now. */
+export function scheduleStripeCheck(
+  tx: Tx,
+  on: { invoice_id: string } | { quote_id: string },
+): void {
   const [[column, id]] = Object.entries(on) as [[string, string]];
   const isOpen = tx.get(`SELECT 1 FROM card_checkouts WHERE state = 'open' AND ${column} = ?`, id);
   if (isOpen) schedule(tx, { kind: "billing.cards", key: "", dueAt: tx.now });
@@ -42,8 +45,8 @@ export const stripeOf = (db: Db): StripeAccount | undefined =>
 
 export const canTakeCards = (db: Db): boolean => stripeOf(db)?.charges_enabled === 1;
 
-/** Refuses where there is none. */
-export function openCards({ secrets, env }: Service, account: Account): Cards {
+/** Refuses if Stripe isn't connected. */
+export function stripeClient({ secrets, env }: Service, account: Account): Cards {
   const stripe = stripeOf(account);
   if (!stripe) {
     throw refuse("STRIPE_NOT_CONNECTED", "Connect Stripe under Settings → Invoicing first.");
@@ -56,10 +59,10 @@ export function openCards({ secrets, env }: Service, account: Account): Cards {
 }
 
 const DAY_SECONDS = 24 * 3_600;
-/** Stripe forgets its events after 30 days. */
-const REMEMBERED = 29 * DAY_SECONDS;
+/** Stripe deletes its events after 30 days. */
+const EVENTS_KEPT_SECONDS = 29 * DAY_SECONDS;
 
-/** Whose account a key opens. */
+/** Returns the owner of the Stripe account that the key is for. */
 export async function ownerOf({ env }: Service, key: string): Promise<string> {
   if (!/^(sk|rk)_(test|live)_\w+$/.test(key)) {
     throw refuse("INVALID_BODY", "This is no secret key. Those begin with “sk_” or “rk_”.");
@@ -68,13 +71,13 @@ export async function ownerOf({ env }: Service, key: string): Promise<string> {
   return [name, email].filter(Boolean).join(", ") || "a Stripe account without a name";
 }
 
-/** Why the key opens nothing any more, or null; undefined where Stripe can't be reached. */
-export async function whyShut(
+/** Returns why the key no longer works, null if it does, or undefined if Stripe can't be reached. */
+export async function connectionProblem(
   service: Service,
   account: Account,
 ): Promise<string | null | undefined> {
   try {
-    await openCards(service, account).whoAmI();
+    await stripeClient(service, account).whoAmI();
     return null;
   } catch (error) {
     if (!(error instanceof Refusal)) throw error;
@@ -82,16 +85,21 @@ export async function whyShut(
   }
 }
 
-export async function connect(service: Service, account: Account, key: string): Promise<void> {
+export async function saveConnection(
+  service: Service,
+  account: Account,
+  key: string,
+): Promise<void> {
   const cards = cardsOf(service.env, key);
   const { name, email, charges_enabled, livemode } = await cards.whoAmI();
-  await stopListening(service, account);
+  await deleteWebhook(service, account);
   const { secrets } = service;
-  const listening = await listen(service, account, cards);
+  const webhook = await createWebhook(service, account, cards);
   await writeUnlocked(account, (tx) => {
-    // What was paid before may have been given back while nobody listened. The two clocks may differ.
+    // Payments may have been refunded while Stripe was disconnected. Without any payments, a day is enough, in case the
+    // two clocks differ.
     const hasPaid = tx.get("SELECT 1 FROM card_checkouts WHERE state = 'paid'");
-    const since = hasPaid ? REMEMBERED : DAY_SECONDS;
+    const since = hasPaid ? EVENTS_KEPT_SECONDS : DAY_SECONDS;
     tx.run("DELETE FROM stripe_accounts");
     insert(tx, "stripe_accounts", {
       name,
@@ -99,38 +107,38 @@ export async function connect(service: Service, account: Account, key: string): 
       charges_enabled: Number(charges_enabled),
       livemode: Number(livemode),
       secret_key: secrets.seal(key, account.id),
-      webhook: listening?.id ?? null,
-      webhook_secret: listening && secrets.seal(listening.secret, account.id),
+      webhook: webhook?.id ?? null,
+      webhook_secret: webhook && secrets.seal(webhook.secret, account.id),
       heard_until: Math.floor(Date.parse(tx.now) / 1000) - since,
     });
-    lookSoon(tx);
+    checkStripeSoon(tx);
   });
 }
 
-/** Without it the service asks for what has happened, which a key with few rights may allow all the same. */
-async function listen(service: Service, { id }: Account, cards: Cards) {
+/** Without a webhook, the service polls for events. A key with few rights may not allow one. */
+async function createWebhook(service: Service, { id }: Account, cards: Cards) {
   const address = publicAddress(service);
   if (!address) return null;
   const url = `${address}/stripe/events/${privateToken(service, "card events", id, id)}`;
   return cards.listenAt(url).catch(() => null);
 }
 
-async function stopListening(service: Service, account: Account): Promise<void> {
+async function deleteWebhook(service: Service, account: Account): Promise<void> {
   const webhook = stripeOf(account)?.webhook;
-  // What still comes finds nobody.
+  // Errors don't matter, because later events are ignored.
   if (webhook)
-    await openCards(service, account)
+    await stripeClient(service, account)
       .stopListening(webhook)
       .catch(() => {});
 }
 
-export async function disconnect(service: Service, account: Account): Promise<void> {
+export async function deleteConnection(service: Service, account: Account): Promise<void> {
   if (!stripeOf(account)) return;
-  await stopListening(service, account).catch(() => {});
+  await deleteWebhook(service, account).catch(() => {});
   await writeUnlocked(account, (tx) => tx.run("DELETE FROM stripe_accounts"));
 }
 
-/** What Stripe wanted to know of the business may have been filled in since. */
+/** Asks Stripe again, because the user may have completed the account's details there. */
 export async function connectStatus(
   service: Service,
   account: Account,
@@ -138,7 +146,7 @@ export async function connectStatus(
   const stripe = stripeOf(account);
   const present =
     stripe &&
-    (await openCards(service, account)
+    (await stripeClient(service, account)
       .whoAmI()
       .catch(() => undefined));
   if (stripe && present) {

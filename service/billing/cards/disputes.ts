@@ -1,35 +1,38 @@
-/** A customer's bank wants a card payment back: the shop has some days to answer, and Stripe gives nothing back meanwhile. */
+/**
+ * Creates a task when a customer's bank demands a card payment back. The shop has some days to answer in Stripe, which
+ * refuses refunds meanwhile.
+ */
 import { currencyDigits, moneyValue } from "../../../domain/money.ts";
 import { priced } from "../../../domain/papers.ts";
 import { dateKeyInZone } from "../../../domain/zones.ts";
 import { type Dispute, fromStripeAmount } from "../../ground/providers/stripe.ts";
 import { accountZone } from "../../ground/settings/zone.ts";
 import { type Tx, update } from "../../ground/store/account.ts";
-import { askOwner } from "../ask-owner.ts";
+import { spelledDate } from "../emails/texts.ts";
 import { invoiceById } from "../invoices.ts";
-import { spelledDate } from "../mails/wording.ts";
+import { createOwnerTask } from "../owner-tasks.ts";
 import { quoteById } from "../quotes/quotes.ts";
-import { isThere } from "./payable.ts";
-import type { CheckoutRow } from "./received.ts";
+import type { CheckoutRow } from "./checkout-results.ts";
+import { documentExists } from "./payable.ts";
 
-/** Tells the owner once, however often Stripe tells it. */
-export function noteDispute(tx: Tx, intent: string, dispute: Dispute): void {
+/** Creates one task, even if Stripe reports the dispute several times. */
+export function handleDispute(tx: Tx, intent: string, dispute: Dispute): void {
   const { id, amount, currency, answerBy } = dispute;
   const row = tx.get<CheckoutRow>(
     "SELECT * FROM card_checkouts WHERE intent = ? AND dispute IS NOT ?",
     intent,
     id,
   );
-  if (!row || !isThere(tx, row)) return;
+  if (!row || !documentExists(tx, row)) return;
   update(tx, "card_checkouts", row.id, { dispute: id });
   const { invoice_id, quote_id } = row;
   const document = invoice_id ? invoiceById(tx, invoice_id) : quoteById(tx, quote_id ?? "");
   const { number, customer } = document;
   const minor = fromStripeAmount(amount, currency, currencyDigits(currency));
-  const wanted = priced({ currency }, moneyValue(minor, currency));
+  const disputedAmount = priced({ currency }, moneyValue(minor, currency));
   const lastDay = answerBy && dateKeyInZone(answerBy * 1_000, accountZone(tx));
-  askOwner(tx, document, {
-    title: `Answer the dispute of ${wanted} with ${customer.name} in Stripe`,
+  createOwnerTask(tx, document, {
+    title: `Answer the dispute of ${disputedAmount} with ${customer.name} in Stripe`,
     description: `The bank of ${customer.name} wants back what was paid by card on ${invoice_id ? "invoice" : "quote"} ${number}. Answer it in Stripe${lastDay ? ` by ${spelledDate(lastDay)}` : ""}. If the money goes back, take it off with “Refund” beside the payment.`,
   });
 }

@@ -1,4 +1,4 @@
-/** How the service learns what happened at Stripe: it is told where it has a public address, and asks everywhere. */
+/** Learns what happened at Stripe: by webhook if the service has a public address, and always by polling. */
 
 import type { Hono } from "hono";
 import { DAY_MS, HOUR_MS } from "../../../domain/durations.ts";
@@ -9,17 +9,17 @@ import { type CardEvent, signedEvent } from "../../ground/providers/stripe.ts";
 import { Refusal, refuse } from "../../ground/refusal.ts";
 import type { Service } from "../../ground/service.ts";
 import { type Account, update } from "../../ground/store/account.ts";
-import { endOutdated, lookAt, lookAtAll, openCheckouts } from "./checkouts.ts";
-import { openCards, SOON, stripeOf, whyShut } from "./connection.ts";
-import { noteDispute } from "./disputes.ts";
-import type { Paid } from "./payable.ts";
-import { recallPage } from "./recalled.ts";
-import type { CheckoutRow } from "./received.ts";
-import { followRefunds } from "./refunded.ts";
-import { carryOut } from "./refunds.ts";
+import type { CheckoutRow } from "./checkout-results.ts";
+import { checkPage, checkPagesOf, endOutdatedPages, openCheckouts } from "./checkouts.ts";
+import { CHECK_SOON_MS, connectionProblem, stripeClient, stripeOf } from "./connection.ts";
+import { handleDispute } from "./disputes.ts";
+import type { PaidDocument } from "./payable.ts";
+import { syncRefunds } from "./refund-results.ts";
+import { sendRefund } from "./refunds.ts";
+import { restoreCheckout } from "./restored-payments.ts";
 
-/** Events may arrive a little later than they say. */
-const OVERLAP = 300;
+/** Events may arrive a little later than their own time says. */
+const OVERLAP_SECONDS = 300;
 
 export function serveCardEvents(app: Hono, service: Service): void {
   app.post("/stripe/events/:token", async (c) => {
@@ -33,44 +33,52 @@ export function serveCardEvents(app: Hono, service: Service): void {
       service.secrets.open(secret, account.id),
       service.now().getTime(),
     );
-    await hear(service, account, event);
+    await handleEvent(service, account, event);
     return c.json({ ok: true });
   });
 }
 
-async function hear(service: Service, account: Account, { intent, dispute, ...event }: CardEvent) {
-  const row = pageOf(account, event);
+async function handleEvent(
+  service: Service,
+  account: Account,
+  { intent, dispute, ...event }: CardEvent,
+) {
+  const row = checkoutOf(account, event);
   const time = new Date(event.created * 1_000).toISOString();
-  if (row) await lookAt(service, account, row, time);
-  if (dispute && intent) account.write((tx) => noteDispute(tx, intent, dispute));
-  if (intent) await followRefunds(service, account, intent);
+  if (row) await checkPage(service, account, row, time);
+  if (dispute && intent) account.write((tx) => handleDispute(tx, intent, dispute));
+  if (intent) await syncRefunds(service, account, intent);
 }
 
-/** Who comes back from Stripe has paid just now, or while nobody was here: its events know when. */
-export async function lookBack(service: Service, account: Account, on: Paid): Promise<void> {
-  await askForEvents(service, account);
-  await lookAtAll(service, account, on);
+/** Checks the payment of a customer who returns from Stripe. Its events also say when the payment was made. */
+export async function checkReturn(
+  service: Service,
+  account: Account,
+  on: PaidDocument,
+): Promise<void> {
+  await fetchEvents(service, account);
+  await checkPagesOf(service, account, on);
 }
 
-function pageOf(account: Account, { session, page }: CardEvent): CheckoutRow | undefined {
+function checkoutOf(account: Account, { session, page }: CardEvent): CheckoutRow | undefined {
   if (!session) return undefined;
   const find = () =>
     account.get<CheckoutRow>("SELECT * FROM card_checkouts WHERE session = ?", session);
-  const isRecalled = () => page && account.write((tx) => recallPage(tx, session, page));
+  const isRecalled = () => page && account.write((tx) => restoreCheckout(tx, session, page));
   return find() ?? (isRecalled() ? find() : undefined);
 }
 
-/** Answers whether Stripe has told all that there is to know. */
-export async function askStripe(service: Service, account: Account): Promise<boolean> {
+/** Returns false if Stripe couldn't say everything. */
+export async function syncStripe(service: Service, account: Account): Promise<boolean> {
   if (!stripeOf(account)) return true;
   const steps = [
-    // They also say when something was paid.
-    () => askForEvents(service, account),
-    ...openCheckouts(account).map((row) => () => lookAgain(service, account, row)),
-    ...asked(account).map(
+    // Events come first, because they also say when something was paid.
+    () => fetchEvents(service, account),
+    ...openCheckouts(account).map((row) => () => recheckPage(service, account, row)),
+    ...pendingRefunds(account).map(
       ({ id }) =>
         () =>
-          carryOut(service, account, id),
+          sendRefund(service, account, id),
     ),
   ];
   let isSure = true;
@@ -81,63 +89,68 @@ export async function askStripe(service: Service, account: Account): Promise<boo
       if (!(error instanceof Refusal)) throw error;
       console.error("[billing] Stripe:", error.message);
       isSure = false;
-      // One that Stripe refuses stands in nobody's way. Where it can't be reached, each further one would wait in vain.
+      // If Stripe refuses one request, the others still run. If it can't be reached, they would fail, too.
       if (error.code === "STRIPE_FAILED") break;
     }
   }
   return isSure;
 }
 
-/** Often while a customer may be paying, and else once an hour. */
+/** Runs often while a customer may be paying, and otherwise once an hour. */
 export const cardsJob: JobHandler = {
   async run({ service, account }) {
     const stripe = stripeOf(account);
     if (!stripe) return;
-    const isSure = await askStripe(service, account);
-    const problem = isSure ? null : await whyShut(service, account);
+    const isSure = await syncStripe(service, account);
+    const problem = isSure ? null : await connectionProblem(service, account);
     return (tx) => {
-      // Another key may have been given meanwhile.
+      // The user may have entered another key meanwhile.
       const sql = "UPDATE stripe_accounts SET problem = ?1 WHERE id = ?2 AND problem IS NOT ?1";
       if (problem !== undefined) tx.run(sql, problem, stripe.id);
-      schedule(tx, { kind: "billing.cards", key: "", dueAt: nextLook(account) });
+      schedule(tx, { kind: "billing.cards", key: "", dueAt: nextCheckMs(account) });
     };
   },
 };
 
-const asked = (account: Account) =>
+const pendingRefunds = (account: Account) =>
   account.all<{ id: string }>("SELECT id FROM card_refunds WHERE state = 'asked'");
 
-async function lookAgain(service: Service, account: Account, row: CheckoutRow): Promise<void> {
-  const on = (row.invoice_id ? { invoice_id: row.invoice_id } : { quote_id: row.quote_id }) as Paid;
-  await endOutdated(service, account, on);
-  await lookAt(service, account, row);
+async function recheckPage(service: Service, account: Account, row: CheckoutRow): Promise<void> {
+  const on = (
+    row.invoice_id ? { invoice_id: row.invoice_id } : { quote_id: row.quote_id }
+  ) as PaidDocument;
+  await endOutdatedPages(service, account, on);
+  await checkPage(service, account, row);
 }
 
-/** Pages that couldn't be ended: Stripe wasn't reached, or was being asked when their document changed. */
-const OUTDATED = `SELECT 1 FROM card_checkouts c
+/** Pages that should have ended. Stripe couldn't be reached, or the document changed while Stripe was asked. */
+const SELECT_OUTDATED = `SELECT 1 FROM card_checkouts c
   LEFT JOIN invoices i ON i.id = c.invoice_id LEFT JOIN quotes q ON q.id = c.quote_id
   WHERE c.state = 'open' AND c.deleted_at IS NULL
     AND (i.balance_minor <> c.amount_minor OR q.status <> 'open')`;
 
-function nextLook(account: Account): number {
+function nextCheckMs(account: Account): number {
   const since = Math.max(...openCheckouts(account).map((row) => Date.parse(row.created_at)));
   const age = account.now().getTime() - since;
-  // After a day a page is over by itself.
-  const isUrgent = asked(account).length > 0 || (age < DAY_MS && account.get(OUTDATED));
-  const wait = isUrgent ? SOON : age / 10;
-  return Math.min(HOUR_MS, Math.max(SOON, wait));
+  // Stripe ends a page after a day.
+  const isUrgent =
+    pendingRefunds(account).length > 0 || (age < DAY_MS && account.get(SELECT_OUTDATED));
+  const wait = isUrgent ? CHECK_SOON_MS : age / 10;
+  return Math.min(HOUR_MS, Math.max(CHECK_SOON_MS, wait));
 }
 
-async function askForEvents(service: Service, account: Account): Promise<void> {
+async function fetchEvents(service: Service, account: Account): Promise<void> {
   const stripe = stripeOf(account);
   if (!stripe) return;
-  const events = await openCards(service, account).eventsSince(stripe.heard_until - OVERLAP);
+  const events = await stripeClient(service, account).eventsSince(
+    stripe.heard_until - OVERLAP_SECONDS,
+  );
   const intents = new Set(events.flatMap(({ intent }) => intent ?? []));
   for (const event of events) {
-    // Of several refunds of one payment, all are asked for at once.
-    if (event.session || event.dispute) await hear(service, account, event);
+    // Refunds are fetched below, once for each payment.
+    if (event.session || event.dispute) await handleEvent(service, account, event);
   }
-  for (const intent of intents) await followRefunds(service, account, intent);
+  for (const intent of intents) await syncRefunds(service, account, intent);
   const last = events.at(-1)?.created;
   if (last) account.write((tx) => update(tx, "stripe_accounts", stripe.id, { heard_until: last }));
 }

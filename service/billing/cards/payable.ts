@@ -1,34 +1,37 @@
-/** What a card can pay: the balance of an invoice, or the deposit with which a quote is accepted. */
+/** Says what can be paid by card: the balance of an invoice, or the deposit of a quote. */
 import { currencyDigits, moneyValue } from "../../../domain/money.ts";
 import { priced } from "../../../domain/papers.ts";
 import { toStripeAmount } from "../../ground/providers/stripe.ts";
 import type { Account, Tx } from "../../ground/store/account.ts";
 import type { Db } from "../../ground/store/sqlite.ts";
 import { invoiceById } from "../invoices.ts";
-import { depositOf, hasRunOut, quoteById } from "../quotes/quotes.ts";
+import { depositOf, isExpired, quoteById } from "../quotes/quotes.ts";
 import type { DocumentFields } from "../rows.ts";
 import { canTakeCards } from "./connection.ts";
 
-export type Paid = { invoice_id: string } | { quote_id: string };
+export type PaidDocument = { invoice_id: string } | { quote_id: string };
 
 /**
- * A backup that was put back may be older than a document that somebody pays. What is paid on it then waits, known as paid,
- * until a newer backup brings the document (`recalled.ts`).
+ * A restored backup may lack a document that was paid. The payment then waits until a newer backup brings the document
+ * (`restored-payments.ts`).
  */
-export function isThere(db: Db, on: { invoice_id?: string | null; quote_id?: string | null }) {
+export function documentExists(
+  db: Db,
+  on: { invoice_id?: string | null; quote_id?: string | null },
+) {
   const table = on.invoice_id ? "invoices" : "quotes";
   const id = on.invoice_id ?? on.quote_id;
   return db.get(`SELECT 1 FROM ${table} WHERE id = ? AND deleted_at IS NULL`, id) !== undefined;
 }
 
-/** Nothing where a card can't be charged. */
-export function payableByCard(db: Account | Tx, on: Paid): number {
-  if (!isThere(db, on)) return 0;
-  const [minor, { currency }] = dueOn(db, on);
-  return minor > 0 && whyNoCard(db, minor, currency) === null ? minor : 0;
+/** Returns 0 if a card can't be charged. */
+export function payableByCard(db: Account | Tx, on: PaidDocument): number {
+  if (!documentExists(db, on)) return 0;
+  const [minor, { currency }] = amountDue(db, on);
+  return minor > 0 && cardProblem(db, minor, currency) === null ? minor : 0;
 }
 
-export function whyNoCard(db: Db, minor: number, currency: string): string | null {
+export function cardProblem(db: Db, minor: number, currency: string): string | null {
   if (!canTakeCards(db)) {
     return "The deposit is paid by card. Connect Stripe under Settings → Invoicing first, or ask for none.";
   }
@@ -37,18 +40,21 @@ export function whyNoCard(db: Db, minor: number, currency: string): string | nul
     : null;
 }
 
-export function dueOn(db: Account | Tx, on: Paid): [minor: number, document: DocumentFields] {
+export function amountDue(
+  db: Account | Tx,
+  on: PaidDocument,
+): [minor: number, document: DocumentFields] {
   if ("invoice_id" in on) {
     const invoice = invoiceById(db, on.invoice_id);
     const isIssued = invoice.status === "issued" || invoice.status === "partially_paid";
     return [isIssued ? invoice.balance_minor : 0, invoice];
   }
   const quote = quoteById(db, on.quote_id);
-  return [quote.status === "open" && !hasRunOut(db, quote) ? depositOf(quote) : 0, quote];
+  return [quote.status === "open" && !isExpired(db, quote) ? depositOf(quote) : 0, quote];
 }
 
-/** On the page at Stripe. */
-export function titleOf(db: Account, on: Paid): string {
-  const [, { number }] = dueOn(db, on);
+/** The title on the payment page. */
+export function titleOf(db: Account, on: PaidDocument): string {
+  const [, { number }] = amountDue(db, on);
   return "invoice_id" in on ? `Invoice ${number}` : `Deposit on quote ${number}`;
 }

@@ -1,6 +1,6 @@
 /**
- * Refunds of card payments. Each is written down before Stripe is asked, under a name by which Stripe pays it once. Where
- * no answer came, the service goes on asking, and until then nothing more of that payment can be given back.
+ * Refunds card payments. Each refund is stored before Stripe gets it, with an id by which Stripe pays it once. Without
+ * an answer, the service keeps asking, and nothing more of that payment can be refunded meanwhile.
  */
 import type { RefundBody, RefundReply } from "../../../domain/api/billing/payments.ts";
 import { isStripeCardPayment } from "../../../domain/invoices.ts";
@@ -15,8 +15,8 @@ import { writeUnlocked } from "../../ground/store/unlocked.ts";
 import { minorOf } from "../documents.ts";
 import { invoiceById } from "../invoices.ts";
 import { type PaymentRow, paymentById, refundable } from "../payments.ts";
-import { lookSoon, openCards } from "./connection.ts";
-import { noteRefund, recordRefund } from "./refunded.ts";
+import { checkStripeSoon, stripeClient } from "./connection.ts";
+import { recordRefund, storeRefund } from "./refund-results.ts";
 
 interface RefundRow {
   id: string;
@@ -35,21 +35,21 @@ export async function refundPayment(
   { amount, request_id, by_hand }: RefundBody & { request_id: string },
 ): Promise<RefundReply> {
   if (by_hand) {
-    const isAsking = canAsk(service, account);
+    const canRefund = isConnected(service, account);
     account.write((tx) =>
       once(tx, `refund ${request_id}`, () => {
-        if (!isAsking) giveUp(tx, paymentId);
-        return takeOff(tx, paymentId, amount, by_hand);
+        if (!canRefund) abandonRefunds(tx, paymentId);
+        return recordManualRefund(tx, paymentId, amount, by_hand);
       }),
     );
     return { note: "Taken off this invoice. Nothing was given back through Stripe." };
   }
-  openCards(service, account);
+  stripeClient(service, account);
   const { id } = account.write((tx) =>
-    once(tx, `refund ${request_id}`, () => ({ id: askFor(tx, paymentId, amount) })),
+    once(tx, `refund ${request_id}`, () => ({ id: requestRefund(tx, paymentId, amount) })),
   );
   try {
-    await carryOut(service, account, id);
+    await sendRefund(service, account, id);
   } catch (error) {
     if (!(error instanceof Refusal) || error.code !== "STRIPE_FAILED") throw error;
     return {
@@ -64,37 +64,45 @@ export async function refundPayment(
 const OWED_AGAIN =
   "Refunded through Stripe. The customer usually sees it in 5 to 10 business days. The invoice is open by that much again: issue a credit note if they needn't pay it.";
 
-function askFor(tx: Tx, payment_id: string, amount: string | undefined): string {
-  const [{ currency }, amount_minor] = toGiveBack(tx, payment_id, amount);
+function requestRefund(tx: Tx, payment_id: string, amount: string | undefined): string {
+  const [{ currency }, amount_minor] = checkRefund(tx, payment_id, amount);
   if (toStripeAmount(amount_minor, currency, currencyDigits(currency)) === null) {
     throw faulty("amount", "is none that a card can be paid");
   }
-  lookSoon(tx);
+  checkStripeSoon(tx);
   return insert(tx, "card_refunds", { payment_id, amount_minor });
 }
 
-function canAsk(service: Service, account: Account): boolean {
+function isConnected(service: Service, account: Account): boolean {
   try {
-    return Boolean(openCards(service, account));
+    return Boolean(stripeClient(service, account));
   } catch {
     return false;
   }
 }
 
-/** Refunds that had no answer when Stripe was left. If it has paid them, it tells so once it is connected again. */
-const giveUp = (tx: Tx, paymentId: string) =>
+/**
+ * Gives up refunds that had no answer when Stripe was disconnected. If Stripe has paid them, it reports that when it is
+ * connected again.
+ */
+const abandonRefunds = (tx: Tx, paymentId: string) =>
   tx.run(
     "UPDATE card_refunds SET state = 'refused' WHERE payment_id = ? AND state = 'asked'",
     paymentId,
   );
 
-/** What Stripe doesn't give back, as after a chargeback, was given back all the same. */
-function takeOff(tx: Tx, id: string, amount: string | undefined, reference: string): PaymentRow {
-  const [payment, minor] = toGiveBack(tx, id, amount);
+/** Records money that was given back without a refund at Stripe, as after a chargeback. */
+function recordManualRefund(
+  tx: Tx,
+  id: string,
+  amount: string | undefined,
+  reference: string,
+): PaymentRow {
+  const [payment, minor] = checkRefund(tx, id, amount);
   return recordRefund(tx, payment, { amount_minor: -minor, reference });
 }
 
-function toGiveBack(
+function checkRefund(
   tx: Tx,
   payment_id: string,
   amount: string | undefined,
@@ -104,11 +112,11 @@ function toGiveBack(
   if (payment.method !== "card" || !isStripeCardPayment(payment)) {
     throw refuse("CONFLICT", "This payment didn't come through Stripe. Give it back yourself.");
   }
-  const isAsked = tx.get(
+  const isPending = tx.get(
     "SELECT 1 FROM card_refunds WHERE payment_id = ? AND state = 'asked'",
     payment_id,
   );
-  if (isAsked) throw refuse("CONFLICT", "A refund of this payment is under way already.");
+  if (isPending) throw refuse("CONFLICT", "A refund of this payment is under way already.");
   const left = refundable(tx, payment);
   if (left <= 0) throw refuse("CONFLICT", "All of this payment was given back already.");
   const amount_minor = amount === undefined ? left : minorOf(amount, currency, "amount");
@@ -120,21 +128,21 @@ function toGiveBack(
   return [payment, amount_minor];
 }
 
-/** Safe to repeat. */
-export async function carryOut(service: Service, account: Account, id: string): Promise<void> {
+/** Can be repeated safely. */
+export async function sendRefund(service: Service, account: Account, id: string): Promise<void> {
   const { state, payment_id, amount_minor } = refundById(account, id);
   if (state === "done") return;
   if (state === "refused") throw refuse("STRIPE_REFUSED", "Stripe has refused this refund.");
   const payment = paymentById(account, payment_id);
-  const cards = openCards(service, account);
+  const cards = stripeClient(service, account);
   const amount = toStripeAmount(amount_minor, payment.currency, currencyDigits(payment.currency));
   try {
     const { intent } = await cards.checkout(payment.reference ?? "");
     if (!intent) throw refuse("STRIPE_REFUSED", "Stripe doesn't know this payment.");
-    // Stripe remembers names for a day. What it did longer ago stands among its refunds.
+    // Stripe recognizes ids for a day. Older refunds are found in its list.
     const known = (await cards.refundsOf(intent)).find(({ ours }) => ours === id);
     const refund = known ?? (await cards.refund(id, intent, amount ?? 0));
-    await writeUnlocked(account, (tx) => noteRefund(tx, payment, refund));
+    await writeUnlocked(account, (tx) => storeRefund(tx, payment, refund));
   } catch (error) {
     if (error instanceof Refusal && error.code === "STRIPE_REFUSED") {
       account.write((tx) => update(tx, "card_refunds", id, { state: "refused" }));

@@ -5,7 +5,7 @@ import type { StripeConnectStatus } from "../../../domain/api/billing/settings.t
 import type { App } from "../../ground/area.ts";
 import { name, readBody, text } from "../../ground/http/read.ts";
 import type { Service } from "../../ground/service.ts";
-import { leaveStripe } from "./checkouts.ts";
+import { disconnectStripe } from "./checkouts.ts";
 import { startConnecting } from "./connect-page.ts";
 import { connectStatus } from "./connection.ts";
 import { refundPayment } from "./refunds.ts";
@@ -24,7 +24,7 @@ export function cardRoutes(app: App, service: Service): void {
     c.json({ url: startConnecting(service, c.var.account) }),
   );
   app.post("/stripe-connect/disconnect", async (c) => {
-    await leaveStripe(service, c.var.account);
+    await disconnectStripe(service, c.var.account);
     return c.json({ ok: true });
   });
   app.post("/invoice-payments/:id/refund", async (c) => {

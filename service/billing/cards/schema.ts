@@ -1,4 +1,4 @@
-/** The tables of card payments. They hold secrets, or what only this service can make use of. */
+/** The tables of card payments. No backup holds them, because they contain secrets, or are of use only here. */
 import { recordTable, type Step } from "../../ground/store/steps.ts";
 import { outlives, type Tables } from "../../ground/store/tables.ts";
 
@@ -7,7 +7,7 @@ export const cardSteps: Step[] = [
     name: "billing-cards:1",
     landed: "2026-12-31T23:13",
     run: `
-      -- At most one: the account's own at Stripe.
+      -- At most one row: the account's connection to Stripe.
       ${recordTable(
         "stripe_accounts",
         `name TEXT,
@@ -22,7 +22,7 @@ export const cardSteps: Step[] = [
          heard_until INTEGER NOT NULL`,
       )}
 
-      -- Payment pages that customers were led to.
+      -- Payment pages that customers were sent to.
       ${recordTable(
         "card_checkouts",
         `invoice_id TEXT,
@@ -54,25 +54,25 @@ export const cardSteps: Step[] = [
   {
     name: "billing-cards:disputes",
     landed: "2027-01-01T10:29",
-    // The last one that the owner was told of.
+    // The last dispute for which the owner got a task.
     run: "ALTER TABLE card_checkouts ADD COLUMN dispute TEXT",
   },
   {
     name: "billing-cards:back",
     landed: "2027-01-01T10:59",
-    // Somebody came back from there after paying, and Stripe couldn't be asked yet.
+    // When a customer came back after paying, while Stripe couldn't be asked.
     run: "ALTER TABLE card_checkouts ADD COLUMN back_at TEXT",
   },
   {
     name: "billing-cards:problem",
     landed: "2027-01-01T12:07",
-    // Why Stripe lets nobody in with the key any more.
+    // Why the key no longer works.
     run: "ALTER TABLE stripe_accounts ADD COLUMN problem TEXT",
   },
   {
     name: "billing-cards:only-paid",
     landed: "2027-01-01T18:41",
-    // It was noted also of those who had come back without paying. After a day their pages are closed.
+    // Customers who had come back without paying got this, too. Their pages end after a day.
     run: `UPDATE card_checkouts SET back_at = NULL
       WHERE created_at < strftime('%Y-%m-%dT%H:%M:%fZ', 'now', '-1 day')`,
   },

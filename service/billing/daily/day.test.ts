@@ -5,7 +5,7 @@ import { dateAfter } from "../../../domain/invoices.ts";
 import { backupOf, password, restore } from "../../data/testing.ts";
 import { mailSink } from "../../ground/mail/testing.ts";
 import { noteNumbersSetBack } from "../../ground/store/restored.ts";
-import { sendReceiptLater } from "../mails/receipts.ts";
+import { sendReceiptLater } from "../emails/receipts.ts";
 import { recordPayment } from "../payments.ts";
 import { billingAccount, line } from "../testing.ts";
 import { stepDue } from "./reminders.ts";
@@ -28,7 +28,7 @@ test.each([
   expect(dates.map(() => (date = dateAfter(first, frequency, date)))).toEqual(dates);
 });
 
-test("an invoice repeats once for each date, also when the computer slept through some", async () => {
+test("an invoice repeats once for each date, even if the computer was off on some", async () => {
   const { service, call, issued, list } = await billingAccount();
   const { id } = await issued();
   const path = `/invoices/${id}/recurring`;
@@ -36,7 +36,7 @@ test("an invoice repeats once for each date, also when the computer slept throug
   await call("PUT", path, body);
   await service.service.tick();
   expect((await list()).total).toBe(2);
-  // Asked again after a lost reply.
+  // A repeated request after a lost reply.
   const again = await call<InvoiceScheduleReply>("PUT", path, body);
   expect(again.body.schedule?.next_run_date).toBe("2027-03-08");
   await service.passDays(3);
@@ -58,7 +58,7 @@ test("an invoice repeats once for each date, also when the computer slept throug
   expect((await list()).total).toBe(4);
 });
 
-test("what a colleague has stopped doesn't repeat again by a form that was still open", async () => {
+test("a schedule that a colleague has stopped isn't started again by an open form", async () => {
   const { call, issued } = await billingAccount();
   const path = `/invoices/${(await issued()).id}/recurring`;
   await call("PUT", path, schedule({}));
@@ -72,7 +72,7 @@ test("what a colleague has stopped doesn't repeat again by a form that was still
   expect((await call<InvoiceScheduleReply>("GET", path)).body.schedule).toBeNull();
 });
 
-test("a repeat that is saved unchanged keeps its 31st, and one that is over makes no more", async () => {
+test("a schedule that is saved unchanged keeps the 31st, and makes no invoices after its end", async () => {
   const { service, call, issued, list } = await billingAccount();
   const path = `/invoices/${(await issued()).id}/recurring`;
   const save = async (fields: object) =>
@@ -80,7 +80,7 @@ test("a repeat that is saved unchanged keeps its 31st, and one that is over make
   await save({});
   service.setTime("2027-03-31T20:00:00Z");
   await service.service.tick();
-  // Of April it is the 30th.
+  // In April, the date is the 30th.
   const kept = await save({ next_run_date: "2027-04-30", auto_send: true });
   expect(kept?.next_run_date).toBe("2027-04-30");
   await save({ next_run_date: "2027-04-30" });
@@ -88,13 +88,13 @@ test("a repeat that is saved unchanged keeps its 31st, and one that is over make
   await service.service.tick();
   const { body } = await call<InvoiceScheduleReply>("GET", path);
   expect(body.schedule?.next_run_date).toBe("2027-05-31");
-  // Somebody had it open since the morning.
+  // Somebody has had the form open since the morning.
   expect(await save({ next_run_date: "2027-04-30", end_date: "2027-05-15" })).toBeNull();
   await service.passDays(40);
   expect((await list()).total).toBe(3);
 });
 
-test("an invoice of the 31st that repeats from the end of April on does so at the end of May", async () => {
+test("an invoice of the 31st that repeats from April 30 also repeats on May 31", async () => {
   const { service, call, issued } = await billingAccount();
   const { id } = await issued({ issue_date: "2027-03-31", due_date: "2027-04-14" });
   const path = `/invoices/${id}/recurring`;
@@ -105,7 +105,7 @@ test("an invoice of the 31st that repeats from the end of April on does so at th
   expect(body.schedule?.next_run_date).toBe("2027-05-31");
 });
 
-test("a repeated invoice is issued and mailed by itself, and the schedule says when it can't be", async () => {
+test("a schedule issues and emails its invoices, and says why if it can't", async () => {
   const { url, mails } = await mailSink();
   const env: Record<string, string> = { HALVERY_SMTP_URL: url, HALVERY_MAIL_FROM: "post@hub.test" };
   const { service, account, call, issued, list, invoice } = await billingAccount({ env });
@@ -135,7 +135,7 @@ test("a repeated invoice is issued and mailed by itself, and the schedule says w
   const task = { title: "Send invoice INV-0003 to Ada Tessier" };
   expect(account.all("SELECT title FROM tasks")).toEqual([task]);
 
-  // Nobody is billed by himself for what is long over.
+  // An invoice that is long overdue isn't sent automatically.
   service.setTime("2027-07-20T10:00:00Z");
   await service.service.tick();
   const counts = account.all("SELECT status, count(*) AS n FROM invoices GROUP BY status");
@@ -145,7 +145,7 @@ test("a repeated invoice is issued and mailed by itself, and the schedule says w
   ]);
 });
 
-test("an invoice that goes out by itself isn't sent as long as no server takes it", async () => {
+test("an automatic invoice counts as sent only when a mail server has taken it", async () => {
   const { url } = await mailSink("RCPT TO:", "550 no such person");
   const env = { HALVERY_SMTP_URL: url, HALVERY_MAIL_FROM: "post@hub.test" };
   const { service, account, call, issued, list } = await billingAccount({ env });
@@ -159,7 +159,7 @@ test("an invoice that goes out by itself isn't sent as long as no server takes i
   expect(account.all("SELECT title FROM tasks")).toEqual([task]);
 });
 
-test("an invoice that still waits to go out by itself goes out once, where its user sends it first", async () => {
+test("an automatic email that still waits is replaced if the user sends the invoice by hand", async () => {
   const { url, mails } = await mailSink();
   const env = { HALVERY_SMTP_URL: "smtp://127.0.0.1:1", HALVERY_MAIL_FROM: "post@hub.test" };
   const { service, call, issued, list } = await billingAccount({ env });
@@ -194,7 +194,7 @@ test.each([
   expect(stepDue(steps, { ...invoice, ...fields }, today)).toBe(step);
 });
 
-test("reminders go only to who got the invoice and still owes, once for each step", async () => {
+test("reminders go only to customers who got the invoice and still owe money, once for each step", async () => {
   const { url, mails } = await mailSink();
   const env = { HALVERY_SMTP_URL: url, HALVERY_MAIL_FROM: "post@hub.test" };
   const { service, account, call, issued, pay } = await billingAccount({ env });
@@ -218,7 +218,7 @@ test("reminders go only to who got the invoice and still owes, once for each ste
   await pay(refunded.id, "100");
   const refund = { method: "refund", amount_minor: -3000 } as const;
   account.write((tx) => recordPayment(tx, refunded.id, refund));
-  // Half was paid, given back, and paid again.
+  // Half was paid, refunded, and paid again.
   for (const amount_minor of [15000, -15000, 15000]) {
     const method = amount_minor < 0 ? "refund" : "cash";
     account.write((tx) => recordPayment(tx, again.id, { method, amount_minor }));
@@ -229,7 +229,7 @@ test("reminders go only to who got the invoice and still owes, once for each ste
     days: [3, 3, 0.5],
     before: [],
   });
-  // Who wants no newsletter still has to pay.
+  // Customers who have opted out of newsletters get reminders, too.
   await call("POST", "/email-suppressions", { emails: ["ada@tessier.test"] });
   await service.passDays(20);
   expect((await mails()).map(({ subject }) => subject).sort()).toEqual([
@@ -239,7 +239,7 @@ test("reminders go only to who got the invoice and still owes, once for each ste
   expect(unsent.sent_at).toBeNull();
 });
 
-test("a reminder that waits for the mail server stays out once the invoice is paid", async () => {
+test("a reminder that waits for the mail server isn't sent if the invoice is paid meanwhile", async () => {
   const env = { HALVERY_SMTP_URL: "smtp://127.0.0.1:1", HALVERY_MAIL_FROM: "post@hub.test" };
   const { service, account, call, issued, pay } = await billingAccount({ env });
   const { id } = await issued();
@@ -260,7 +260,7 @@ test("a reminder that waits for the mail server stays out once the invoice is pa
   });
 });
 
-test("reminders that wait for the mail server for days arrive as one", async () => {
+test("if the mail server is down for days, only the last reminder is sent", async () => {
   const { url, mails } = await mailSink();
   const env = { HALVERY_SMTP_URL: "smtp://127.0.0.1:1", HALVERY_MAIL_FROM: "post@hub.test" };
   const { service, account, call, issued } = await billingAccount({ env });
@@ -273,7 +273,7 @@ test("reminders that wait for the mail server for days arrive as one", async () 
   expect(await mails()).toHaveLength(1);
 });
 
-test("what has waited goes where its customer is reached by now, and reminds of what is still open", async () => {
+test("emails that have waited go to the present address, and reminders name the present amount", async () => {
   const { url, mails } = await mailSink();
   const env = { HALVERY_SMTP_URL: "smtp://127.0.0.1:1", HALVERY_MAIL_FROM: "post@hub.test" };
   const { service, account, call, contact, issued, pay } = await billingAccount({ env });
@@ -294,7 +294,7 @@ test("what has waited goes where its customer is reached by now, and reminds of 
   ]);
 });
 
-test("neither a void invoice nor the receipt of a payment that was a mistake leaves once it can", async () => {
+test("emails that have waited aren't sent for void invoices and reversed payments", async () => {
   const { url, mails } = await mailSink();
   const env = { HALVERY_SMTP_URL: "smtp://127.0.0.1:1", HALVERY_MAIL_FROM: "post@hub.test" };
   const { service, account, call, issued, list, pay } = await billingAccount({ env });
@@ -318,7 +318,7 @@ test("neither a void invoice nor the receipt of a payment that was a mistake lea
   ]);
 });
 
-test("a company without an address is reminded, and billed again, where its invoice was sent", async () => {
+test("reminders and repeated invoices of a company without an email address go where its first invoice was sent", async () => {
   const { url, mails } = await mailSink();
   const env = { HALVERY_SMTP_URL: url, HALVERY_MAIL_FROM: "post@hub.test" };
   const { service, call, issued } = await billingAccount({ env });
@@ -346,7 +346,7 @@ test("a company without an address is reminded, and billed again, where its invo
   expect((await call("POST", `/invoices/${id}/send`)).status).toBe(409);
 });
 
-test("after a backup was put back, nobody gets an invoice or a reminder twice", async () => {
+test("after a restore, nobody gets an invoice or a reminder twice", async () => {
   const { url, mails } = await mailSink();
   const env = { HALVERY_SMTP_URL: url, HALVERY_MAIL_FROM: "post@hub.test" };
   const { service, account, token, call, issued } = await billingAccount({ env });
@@ -367,12 +367,12 @@ test("after a backup was put back, nobody gets an invoice or a reminder twice", 
   expect(await subjects()).toEqual(first);
   const { body } = await call<InvoiceScheduleReply>("GET", `/invoices/${id}/recurring`);
   expect(body.schedule?.last_error).toContain("may have gone out before");
-  // On the 14th and the 15th.
+  // The invoices of the 14th and the 15th.
   await service.passDays(4);
   expect(await subjects()).toEqual([...first, first[0], expect.stringContaining("Invoice INV-")]);
 });
 
-test("repeating invoices wait for the next number after older records were brought back, and all go out then", async () => {
+test("after a restore, repeating invoices wait until the next number is confirmed, and are all sent then", async () => {
   const { url, mails } = await mailSink();
   const env = { HALVERY_SMTP_URL: url, HALVERY_MAIL_FROM: "post@hub.test" };
   const { service, account, call, issued, list } = await billingAccount({ env });
@@ -386,7 +386,7 @@ test("repeating invoices wait for the next number after older records were broug
   account.write(noteNumbersSetBack);
   await service.passDays(1);
   expect(await asked()).toMatchObject([{ why: expect.stringContaining("1 repeating invoice") }]);
-  // Longer than anybody sleeps.
+  // Longer than the limit after which invoices are only drafts.
   await service.passDays(62);
   expect(await asked()).toMatchObject([
     {
@@ -405,7 +405,7 @@ test("repeating invoices wait for the next number after older records were broug
   expect(await asked()).toEqual([]);
 });
 
-test("a customer who comes back gets no invoices for the time that they were gone, and no reminder meanwhile", async () => {
+test("a restored customer gets no invoices for the time in which they were deleted, and no reminders then", async () => {
   const { url, mails } = await mailSink();
   const env = { HALVERY_SMTP_URL: url, HALVERY_MAIL_FROM: "post@hub.test" };
   const { service, account, call, contact, issued, list } = await billingAccount({ env });

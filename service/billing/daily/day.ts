@@ -1,25 +1,25 @@
-/** What billing does by itself, each morning of the account. */
+/** The daily work of billing, each morning in the account's time zone. */
 import { nextTime } from "../../../domain/due-times.ts";
 import { type JobHandlers, schedule } from "../../ground/jobs/jobs.ts";
 import { accountZone } from "../../ground/settings/zone.ts";
 import type { Tx } from "../../ground/store/account.ts";
-import { askStripe } from "../cards/events.ts";
-import { noteFailures } from "../mails/noted.ts";
+import { syncStripe } from "../cards/events.ts";
+import { logFailures } from "../emails/outcomes.ts";
 import { refreshRates } from "../setup/rates.ts";
-import { sendJob } from "./automatic.ts";
-import { remind } from "./reminders.ts";
+import { sendReminders } from "./reminders.ts";
 import { repeatInvoices, repeatJob } from "./repeats.ts";
+import { sendJob } from "./send-scheduled.ts";
 
 const MORNING = "08:00";
 
 export const billingJobs: JobHandlers = {
   "billing.day": {
     async run({ service, account }) {
-      noteFailures(account);
+      logFailures(account);
       await repeatInvoices(account);
-      // Customers may have paid by card while nobody was there.
-      await remind(service, account, { isSure: await askStripe(service, account) });
-      // Yesterday's rates do until tomorrow.
+      // Customers may have paid by card while the program was closed.
+      await sendReminders(service, account, { isSure: await syncStripe(service, account) });
+      // Without new rates, yesterday's stay.
       await refreshRates(service, account).catch(() => {});
       return planNextDay;
     },

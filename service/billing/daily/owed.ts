@@ -1,20 +1,23 @@
-/** Which mails about money still go out when they have waited: reminders to whoever owes something, and nothing of what is void. */
+/**
+ * Checks emails about money again that have waited. Reminders only go to customers who still owe something, and nothing
+ * goes out for void invoices.
+ */
 import type { Tx } from "../../ground/store/account.ts";
 import type { Again, Messages } from "../../ground/store/messages.ts";
 import { customerOf } from "../customers.ts";
 import type { BilledTo } from "../rows.ts";
 
-/** Of an invoice `i`. */
+/** Whether the customer of an invoice `i` owes something. */
 export const IS_OWED = `i.status IN ('issued', 'partially_paid') AND i.balance_minor > 0
-  -- Who had paid all and got some of it back isn't asked for that.
+  -- If a paid invoice was partly refunded, the customer isn't asked for that money.
   AND i.total_minor > (
     SELECT coalesce(max(paid), 0) FROM (
       SELECT sum(p.amount_minor) OVER (ORDER BY p.created_at, p.rowid) AS paid
       FROM invoice_payments p
       WHERE p.invoice_id = i.id AND p.reversed_at IS NULL AND p.deleted_at IS NULL))`;
 
-/** What a reminder says is open. */
-export const remindingOf = (minor: number): string => `reminder ${minor}`;
+/** Marks a reminder with the amount that it names. */
+export const reminderKey = (minor: number): string => `reminder ${minor}`;
 
 export const invoiceMessages: Messages = {
   again(tx, { id, as = "" }) {
@@ -29,14 +32,14 @@ export const invoiceMessages: Messages = {
       if (!tx.get(`SELECT 1 FROM invoices i WHERE i.id = ? AND ${IS_OWED}`, id)) {
         return { leftOut: "Left out: nothing is owed on this invoice any more." };
       }
-      // Older versions didn't note it.
-      if (as !== "reminder" && as !== remindingOf(invoice.balance_minor)) {
+      // Older versions stored no amount.
+      if (as !== "reminder" && as !== reminderKey(invoice.balance_minor)) {
         return { leftOut: "Left out: another amount is open by now. The next reminder names it." };
       }
     }
-    return toCustomer(tx, invoice);
+    return presentRecipient(tx, invoice);
   },
-  /** So that the next morning it is due again, if anything still is. */
+  /** Forgets the reminder, so that the next morning sends another one if something is still owed. */
   leftOut(tx, { id, as = "" }) {
     if (!as.startsWith("reminder")) return;
     tx.run(
@@ -47,7 +50,7 @@ export const invoiceMessages: Messages = {
   },
 };
 
-/** Of receipts. */
+/** Checks receipts. */
 export const paymentMessages: Messages = {
   again(tx, { id }) {
     const payment = tx.get<BilledTo & { reversed_at: string | null }>(
@@ -56,12 +59,12 @@ export const paymentMessages: Messages = {
       id,
     );
     if (!payment || payment.reversed_at) return { leftOut: "Left out: this payment was reversed." };
-    return toCustomer(tx, payment);
+    return presentRecipient(tx, payment);
   },
 };
 
-/** The address may have been put right since. */
-function toCustomer(tx: Tx, billed: BilledTo): Again {
+/** The address may have been corrected since. */
+function presentRecipient(tx: Tx, billed: BilledTo): Again {
   const customer = customerOf(tx, billed);
   if (customer?.email) return { to: customer.email };
   const isGone = !customer && (billed.contact_id || billed.company_id);

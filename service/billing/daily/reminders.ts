@@ -1,4 +1,4 @@
-/** Reminds customers of what they owe: once for each step that the user has chosen, and at most once a day. */
+/** Reminds customers of unpaid invoices: once for each step that the user has chosen, and at most once a day. */
 import { DAY_MS } from "../../../domain/durations.ts";
 import { addDays } from "../../../domain/invoices.ts";
 import { priced } from "../../../domain/papers.ts";
@@ -11,27 +11,27 @@ import { actingAs } from "../../ground/store/acting.ts";
 import { change } from "../../ground/store/change.ts";
 import { lookThrough } from "../../ground/store/parts.ts";
 import { timeAfter } from "../../ground/store/times.ts";
-import { aboutDocument, invoiceById, shownInvoice } from "../invoices.ts";
-import { takeBackReminders } from "../mails/noted.ts";
-import { prepare } from "../mails/send.ts";
-import { spelledDate } from "../mails/wording.ts";
+import { cancelReminders } from "../emails/outcomes.ts";
+import { prepareEmail } from "../emails/send.ts";
+import { spelledDate } from "../emails/texts.ts";
+import { documentLogFields, invoiceById, loadInvoice } from "../invoices.ts";
 import { type Reminders, remindersOf } from "../setup/choices.ts";
-import { IS_OWED, remindingOf } from "./owed.ts";
+import { IS_OWED, reminderKey } from "./owed.ts";
 import { mayHaveGoneOut } from "./restored.ts";
 
-interface Open {
+interface OpenInvoice {
   id: string;
   due_date: string;
   sent_at: string;
-  /** The last step that it was reminded of. */
+  /** The last step for which the customer was reminded. */
   last_step: number | null;
 }
 
 /**
- * Where Stripe can't be asked who has paid, nobody is reminded who came back from there after paying, or may be paying
- * just now: Stripe closes a page after a day.
+ * `isSure` is false if Stripe can't say who has paid. Then customers aren't reminded who came back from Stripe after
+ * paying, or may be paying right now. Stripe ends a page after a day.
  */
-export async function remind(
+export async function sendReminders(
   service: Service,
   account: Account,
   { isSure = true } = {},
@@ -39,7 +39,7 @@ export async function remind(
   const reminders = remindersOf(account);
   if (!reminders.enabled) return;
   const today = accountDay(account);
-  const open = account.all<Open>(
+  const openInvoices = account.all<OpenInvoice>(
     `SELECT i.id, i.due_date, i.sent_at,
        (SELECT max(r.days) FROM invoice_reminders r
         WHERE r.invoice_id = i.id AND r.deleted_at IS NULL) AS last_step
@@ -54,10 +54,10 @@ export async function remind(
     timeAfter(timeIn(account), -DAY_MS),
   );
   const zone = accountZone(account);
-  const due = await lookThrough(open, ({ sent_at, ...invoice }) => {
+  const due = await lookThrough(openInvoices, ({ sent_at, ...invoice }) => {
     const known = { ...invoice, sent_on: dateKeyInZone(Date.parse(sent_at), zone) };
     const step = stepDue(reminders, known, today);
-    const isSent = step !== undefined && mayHaveGoneOut(account, addDays(lateFrom(known), step));
+    const isSent = step !== undefined && mayHaveGoneOut(account, addDays(countsFrom(known), step));
     return { id: invoice.id, step: isSent ? undefined : step };
   });
   for (const { id, step } of due) {
@@ -65,23 +65,27 @@ export async function remind(
   }
 }
 
-/** Nobody is late with what they got after its due date: their days count from then on. */
-const lateFrom = ({ due_date, sent_on }: { due_date: string; sent_on: string }): string =>
+/** If an invoice was sent after its due date, the days count from when it was sent. */
+const countsFrom = ({ due_date, sent_on }: { due_date: string; sent_on: string }): string =>
   sent_on > due_date ? sent_on : due_date;
 
 /**
- * The latest step that has come, in days after the due date. Those that passed meanwhile are left out, as is one before
- * the due date when the invoice itself arrived no earlier.
+ * Returns the latest step that has come, in days after the due date. Earlier steps are skipped. So is a step before the
+ * due date if the invoice itself was sent no earlier.
  */
 export function stepDue(
   { days, before }: Pick<Reminders, "days" | "before">,
-  { due_date, sent_on, last_step }: Pick<Open, "due_date" | "last_step"> & { sent_on: string },
+  {
+    due_date,
+    sent_on,
+    last_step,
+  }: Pick<OpenInvoice, "due_date" | "last_step"> & { sent_on: string },
   today: string,
 ): number | undefined {
-  const late = Temporal.PlainDate.from(lateFrom({ due_date, sent_on })).until(today).days;
+  const late = Temporal.PlainDate.from(countsFrom({ due_date, sent_on })).until(today).days;
   const sentAt = Temporal.PlainDate.from(due_date).until(sent_on).days;
   const steps = [...before.map((day) => -day), ...days].sort((a, b) => a - b);
-  const step = steps.filter((one) => one <= late).at(-1);
+  const step = steps.filter((step) => step <= late).at(-1);
   if (step === undefined || step <= (last_step ?? -Infinity)) return undefined;
   const isTooEarly = step < 0 && (late >= 0 || sentAt >= step);
   return isTooEarly ? undefined : step;
@@ -93,7 +97,7 @@ async function sendReminder(
   id: string,
   days: number,
 ): Promise<void> {
-  const invoice = shownInvoice(account, id);
+  const invoice = loadInvoice(account, id);
   const late = Temporal.PlainDate.from(invoice.due_date).until(accountDay(account)).days;
   const by = { kind: "schedule", id: "reminders", name: "Payment reminders" } as const;
   const owed = priced(invoice, invoice.balance);
@@ -102,9 +106,9 @@ async function sendReminder(
   const midnight = new Date(zonedTimeToInstant(today, "00:00", accountZone(account))).toISOString();
   const step = { invoice_id: id, days, sent_on: today };
   try {
-    const { write } = await prepare(service, account, {
+    const { write } = await prepareEmail(service, account, {
       brought: { document: "invoice", id, kind: "reminder" },
-      about: { table: "invoices", id, as: remindingOf(invoice.balance.minor) },
+      about: { table: "invoices", id, as: reminderKey(invoice.balance.minor) },
       subject: `Reminder: invoice ${invoice.number}, ${owed}`,
       message: [
         `Hi ${invoice.customer_name},`,
@@ -114,17 +118,17 @@ async function sendReminder(
       ].join("\n\n"),
     });
     account.write((tx) => {
-      // One that had waited does for today where it has just gone out.
-      if (!takeBackReminders(tx, id, midnight)) return;
+      // Sends nothing if an earlier reminder was sent today, or is being sent.
+      if (!cancelReminders(tx, id, midnight)) return;
       insert(tx, "invoice_reminders", step);
       write(actingAs(tx, by));
     });
   } catch (error) {
     if (!(error instanceof Refusal)) throw error;
     account.write((tx) => {
-      // The next step tries again.
+      // The step counts as done, so only the next one tries again.
       insert(tx, "invoice_reminders", step);
-      const about = { ...aboutDocument(invoiceById(tx, id)), error: error.message };
+      const about = { ...documentLogFields(invoiceById(tx, id)), error: error.message };
       change(actingAs(tx, by), {
         entity: "invoice",
         id,

@@ -1,4 +1,4 @@
-/** What a customer can do at the foot of an invoice or a quote. */
+/** The counter: the part below an invoice or quote where the customer pays or answers. */
 import { html } from "hono/html";
 import { priced } from "../../../domain/papers.ts";
 import { asSentence } from "../../../domain/text.ts";
@@ -7,37 +7,37 @@ import { settled } from "../../ground/guests/paper-page.ts";
 import type { Account } from "../../ground/store/account.ts";
 import { isBeingChecked } from "../cards/checkouts.ts";
 import { payableByCard } from "../cards/payable.ts";
-import { invoiceById, invoiceOf, receivedOn } from "../invoices.ts";
-import { businessIn } from "../papers.ts";
-import { quoteById, quoteOf } from "../quotes/quotes.ts";
+import { invoiceById, receivedFor, toInvoice } from "../invoices.ts";
+import { businessOn } from "../papers.ts";
+import { quoteById, toQuote } from "../quotes/quotes.ts";
 
 export interface Counter {
   content: unknown;
-  /** It says how to pay, so the paper needn't. */
-  tellsHowToPay?: boolean;
+  /** The counter says how to pay, so the paper leaves that out. */
+  showsHowToPay?: boolean;
 }
 
-const CHECKED = html`<meta http-equiv="refresh" content="30">
+const BEING_CHECKED = html`<meta http-equiv="refresh" content="30">
   ${settled("late", "Your payment is being checked. You don't have to pay again: this page tells you as soon as it is known.")}`;
 
 export function invoiceCounter(account: Account, id: string, address: string): Counter {
   const row = invoiceById(account, id);
-  const business = businessIn(account, row);
+  const business = businessOn(account, row);
   const { name, payment_instructions } = business;
-  const invoice = invoiceOf(account, row);
+  const invoice = toInvoice(account, row);
   if (row.status === "void") {
     return { content: settled("over", "This invoice was withdrawn. Nothing is owed on it.") };
   }
   if (row.balance_minor <= 0) {
-    const isPaid = receivedOn(account, id) > 0;
+    const isPaid = receivedFor(account, id) > 0;
     const told = isPaid ? "This invoice is paid. Thank you." : "Nothing is owed on this invoice.";
     return { content: settled("good", told) };
   }
-  if (isBeingChecked(account, { invoice_id: id })) return { content: CHECKED };
+  if (isBeingChecked(account, { invoice_id: id })) return { content: BEING_CHECKED };
   if (payableByCard(account, { invoice_id: id }) === 0) {
     const how =
       payment_instructions ?? ask(business, `how to pay ${priced(invoice, invoice.balance)}`);
-    return { content: html`<p><strong>How to pay</strong>\n${how}</p>`, tellsHowToPay: true };
+    return { content: html`<p><strong>How to pay</strong>\n${how}</p>`, showsHowToPay: true };
   }
   return {
     content: html`<p>${asSentence(`Your card payment goes straight to ${name}`)}</p>
@@ -47,8 +47,8 @@ export function invoiceCounter(account: Account, id: string, address: string): C
 
 export function quoteCounter(account: Account, id: string, address: string): Counter {
   const row = quoteById(account, id);
-  const quote = quoteOf(account, row);
-  const shop = businessIn(account, row);
+  const quote = toQuote(account, row);
+  const shop = businessOn(account, row);
   const { effective_status: status, valid_until, accepted_by_name, deposit_paid } = quote;
   const accepted = asSentence(accepted_by_name ? `Accepted by ${accepted_by_name}` : "Accepted");
   const paid =
@@ -63,9 +63,9 @@ export function quoteCounter(account: Account, id: string, address: string): Cou
     ),
     draft: "",
   };
-  // Its last day may have passed since they paid.
+  // Comes first, because the quote may have expired after the customer paid.
   const isWaiting = row.status === "open" && isBeingChecked(account, { quote_id: id });
-  if (isWaiting) return { content: CHECKED };
+  if (isWaiting) return { content: BEING_CHECKED };
   if (status !== "open") return { content: closed[status] };
   const deposit = priced(quote, quote.deposit);
   const price = quote.deposit.minor > 0 ? ` and pay ${deposit}` : "";

@@ -3,7 +3,7 @@ import { slowRequest } from "../../testing.ts";
 import { paperOf } from "../papers.ts";
 import { billingAccount, line } from "../testing.ts";
 
-test("a link shows its document until it is taken back, and opens nothing else", async () => {
+test("a link shows its document until it is revoked, and nothing else", async () => {
   const { call, issued, draft, link, page } = await billingAccount();
   const { id } = await issued({ notes: "<script>alert(1)</script>" });
   const path = await link("invoices", id);
@@ -15,7 +15,7 @@ test("a link shows its document until it is taken back, and opens nothing else",
   expect((await page(`${path}/pdf`)).text).toMatch(/^%PDF/);
 
   const token = path.slice(3);
-  // The last letter holds bits that say nothing.
+  // The last character also holds bits without meaning.
   const flipped = token.slice(0, -2) + (token.at(-2) === "A" ? "B" : "A") + token.at(-1);
   for (const wrong of [`/q/${token}`, `/i/${flipped}`, "/i/x", `/q/${token}/accept`]) {
     const form = wrong.endsWith("accept") ? { name: "Eve" } : undefined;
@@ -33,7 +33,7 @@ test.each([
   ["Allemagne", null, "80331", "80331 München"],
   ["Canada", "ON", "M5H 2N2", "München ON M5H 2N2"],
 ])(
-  "papers for %s name the place as its post does",
+  "papers for %s write the city as the country's post does",
   async (country, province, postal_code, place) => {
     const { account, call, contact, issued } = await billingAccount();
     const home = { street: "Tal 1", city: "München", province, postal_code, country };
@@ -43,7 +43,7 @@ test.each([
   },
 );
 
-test("without card payments the foot says how to pay, and then that nothing is owed", async () => {
+test("without card payments, the page says how to pay, and later that nothing is owed", async () => {
   const { call, issued, link, page, pay } = await billingAccount();
   await call("PATCH", "/invoice-settings", { payment_instructions: "Put it into the tin" });
   const { id } = await issued();
@@ -56,7 +56,7 @@ test("without card payments the foot says how to pay, and then that nothing is o
   expect((await page(path)).text).toContain("This invoice is paid.");
 });
 
-test("a quote is accepted once and by name, in time where the account is", async () => {
+test("a quote is accepted once, with a name, until the end of its last day in the account's time zone", async () => {
   const { service, account, call, quoted, quote, link, page } = await billingAccount();
   await call("PATCH", "/me", { timezone: "America/Toronto" });
   const [yes, late, no] = [await quoted(), await quoted(), await quoted()];
@@ -93,7 +93,7 @@ test("a quote is accepted once and by name, in time where the account is", async
   expect((await quote(late.id)).status).toBe("open");
 });
 
-test("whoever sends slowly accepts nothing once the link was taken back", async () => {
+test("a slow request accepts nothing if the link was revoked meanwhile", async () => {
   const { service, call, quoted, quote, link, page } = await billingAccount();
   const { id } = await quoted();
   const url = `http://localhost${await link("quotes", id)}/accept`;
@@ -106,7 +106,7 @@ test("whoever sends slowly accepts nothing once the link was taken back", async 
   expect((await page(`${await link("quotes", id)}.%00/decline`, {})).status).toBe(303);
 });
 
-test("guests press only so often, and send only so much", async () => {
+test("requests of guests are limited in number and size", async () => {
   const { quoted, link, page } = await billingAccount();
   const path = await link("quotes", (await quoted({ lines: [line()] })).id);
   expect((await page(`${path}/decline`, { reason: "x".repeat(2_000_000) })).status).toBe(409);

@@ -1,4 +1,4 @@
-/** What a customer sees behind the link to an invoice (`/i/<token>`) or a quote (`/q/<token>`), and can do there. */
+/** The public pages of invoices (`/i/<token>`) and quotes (`/q/<token>`). */
 import type { Context, Hono } from "hono";
 import { html } from "hono/html";
 import { z } from "zod";
@@ -15,14 +15,14 @@ import type { Service } from "../../ground/service.ts";
 import type { Account, Tx } from "../../ground/store/account.ts";
 import { actingAs } from "../../ground/store/acting.ts";
 import { unlocked } from "../../ground/store/unlocked.ts";
-import { checkoutFor, endPages, isBeingChecked, noteBack } from "../cards/checkouts.ts";
-import { lookBack } from "../cards/events.ts";
-import type { Paid } from "../cards/payable.ts";
-import { type Shared, sharedBy } from "../links.ts";
-import { billedBy, businessIn, contactOf, paperOf } from "../papers.ts";
+import { endPages, isBeingChecked, notePaidReturn, openPaymentPage } from "../cards/checkouts.ts";
+import { checkReturn } from "../cards/events.ts";
+import type { PaidDocument } from "../cards/payable.ts";
+import { openDocumentLink, type SharedKind } from "../links.ts";
+import { billedDocument, businessOn, contactOf, paperOf } from "../papers.ts";
 import {
   acceptQuote,
-  assertInTime,
+  assertNotExpired,
   assertOpen,
   declineQuote,
   depositOf,
@@ -35,30 +35,30 @@ import { drawPaper } from "./paper.ts";
 
 const STYLES = pageFile(new URL("document.css", import.meta.url));
 
-/** In a quarter of an hour, from one address. */
-const MOST_PRESSES = 40;
-const MOST_PDFS = 60;
+/** Requests from one address in 15 minutes. */
+const MAX_REQUESTS = 40;
+const MAX_PDFS = 60;
 
 const ON_TO_PAYMENT = { title: "On to the payment", link: "Go on to the card payment" };
 
-interface Opened {
+interface OpenedDocument {
   account: Account;
   id: string;
-  kind: Shared;
-  /** Of the page, below the service's own. */
+  kind: SharedKind;
+  /** The path of the page. */
   path: string;
 }
 
 export function serveDocumentPages(app: Hono, service: Service): void {
-  const KINDS: [place: string, kind: Shared][] = [
+  const KINDS: [place: string, kind: SharedKind][] = [
     ["/i/:token", "invoice"],
     ["/q/:token", "quote"],
   ];
   for (const [place, kind] of KINDS) {
-    const open = (c: Context): Opened | undefined => {
-      // Signs that came along with a copied address open it all the same, but lead nowhere.
+    const open = (c: Context): OpenedDocument | undefined => {
+      // Ignores other characters, which may have been copied along with the address.
       const token = c.req.param("token")?.replace(/[^\w-]/g, "") ?? "";
-      const found = sharedBy(service, kind, token);
+      const found = openDocumentLink(service, kind, token);
       return found && { ...found, kind, path: `/${place[1]}/${token}` };
     };
 
@@ -67,129 +67,142 @@ export function serveDocumentPages(app: Hono, service: Service): void {
       if (!opened) return notHere();
       const { back, paid } = c.req.query();
       const isBack = (back ?? paid) !== undefined;
-      if (isBack || isBeingChecked(opened.account, paidOn(opened))) {
-        await comeBack(service, opened, callerOf(c), paid);
+      if (isBack || isBeingChecked(opened.account, paidDocumentOf(opened))) {
+        await checkPayment(service, opened, callerOf(c), paid);
       }
-      return show(opened);
+      return showDocument(opened);
     });
 
     app.get(`${place}/pdf`, async (c) => {
       const opened = open(c);
       if (!opened) return notHere();
-      countTry(service, `pdf:${callerOf(c)}`, MOST_PDFS);
+      countTry(service, `pdf:${callerOf(c)}`, MAX_PDFS);
       return inGuestsTurn(opened.account, callerOf(c), () =>
         documentReply(service, opened.account, kind, opened.id),
       );
     });
 
-    /** A press at the counter: it leads on, or the page says why it can't. */
-    const press = <Form extends z.ZodType>(
+    /** Adds an action of the counter. It leads to the next page, or the same page says why it failed. */
+    const addAction = <Form extends z.ZodType>(
       what: string,
       schema: Form,
-      run: (opened: Opened, form: z.output<Form>) => Promise<string>,
+      run: (opened: OpenedDocument, form: z.output<Form>) => Promise<string>,
     ) =>
       app.post(`${place}/${what}`, async (c) => {
         const begun = open(c);
         if (!begun) return notHere();
         try {
-          countTry(service, `press:${callerOf(c)}`, MOST_PRESSES);
+          countTry(service, `press:${callerOf(c)}`, MAX_REQUESTS);
           const form = await readForm(c, schema);
           await unlocked(begun.account);
-          // Whoever sends slowly may have lost their link meanwhile.
+          // The link may have been revoked while a slow request came in.
           const opened = open(c);
           if (!opened) return notHere();
           const next = await run(opened, form);
           return next === opened.path ? c.redirect(next, 303) : leadTo(next, ON_TO_PAYMENT);
         } catch (error) {
           if (!(error instanceof Refusal)) throw error;
-          return show(begun, wordsFor(begun, error));
+          return showDocument(begun, problemText(begun, error));
         }
       });
 
     if (kind === "invoice") {
-      press("pay", z.object({}), ({ account, id, path }) =>
+      addAction("pay", z.object({}), ({ account, id, path }) =>
         pay(service, account, { invoice_id: id }, path),
       );
     } else {
-      press("accept", z.object({ name: name(200) }), (opened, form) =>
+      addAction("accept", z.object({ name: name(200) }), (opened, form) =>
         accept(service, opened, form.name),
       );
-      press("decline", z.object({ reason: prose(1_000) }), async (opened, { reason = null }) => {
-        const { account, id, path } = opened;
-        // Somebody else may be paying just now. Where Stripe can't be reached, the page ends later.
-        await endPages(service, account, { quote_id: id }).catch(unlessRefused);
-        account.write((tx) => {
-          const { customer } = quoteById(tx, id);
-          declineQuote(guest(tx, id, customer.name), id, reason);
-        });
-        return path;
-      });
+      addAction(
+        "decline",
+        z.object({ reason: prose(1_000) }),
+        async (opened, { reason = null }) => {
+          const { account, id, path } = opened;
+          // Somebody else may be paying right now. If Stripe can't be reached, that page ends later.
+          await endPages(service, account, { quote_id: id }).catch(unlessRefused);
+          account.write((tx) => {
+            const { customer } = quoteById(tx, id);
+            declineQuote(asGuest(tx, id, customer.name), id, reason);
+          });
+          return path;
+        },
+      );
     }
   }
 }
 
-/** What is wrong between the shop and Stripe is for the shop alone. */
-function wordsFor({ account, kind, id }: Opened, { code, message }: Refusal) {
+/** Customers don't see what is wrong between the shop and Stripe. */
+function problemText({ account, kind, id }: OpenedDocument, { code, message }: Refusal) {
   if (!code.startsWith("STRIPE") && code !== "KEY_LOST") return message;
   console.error("[billing] A customer can't pay by card:", message);
-  const shop = businessIn(account, billedBy(account, kind, id));
+  const shop = businessOn(account, billedDocument(account, kind, id));
   return html`Card payments don't work at the moment. Try again later. ${ask(shop, "how else you can pay")}`;
 }
 
 async function accept(
   service: Service,
-  { account, id, path }: Opened,
+  { account, id, path }: OpenedDocument,
   accepted_by_name: string,
 ): Promise<string> {
   const quote = quoteById(account, id);
   if (quote.status === "accepted") return path;
   assertOpen(quote);
-  assertInTime(account, quote);
+  assertNotExpired(account, quote);
   if (depositOf(quote) > 0) {
     return pay(service, account, { quote_id: id }, path, accepted_by_name);
   }
   account.write((tx) => {
-    assertInTime(tx, quoteById(tx, id));
+    assertNotExpired(tx, quoteById(tx, id));
     const accepted = { accepted_by_name, accepted_via: "online" } as const;
-    acceptQuote(guest(tx, id, accepted_by_name), id, accepted);
+    acceptQuote(asGuest(tx, id, accepted_by_name), id, accepted);
   });
   return path;
 }
 
-const guest = (tx: Tx, id: string, name: string): Tx => actingAs(tx, { kind: "guest", id, name });
+const asGuest = (tx: Tx, id: string, name: string): Tx => actingAs(tx, { kind: "guest", id, name });
 
-async function pay(service: Service, account: Account, on: Paid, path: string, who?: string) {
+async function pay(
+  service: Service,
+  account: Account,
+  on: PaidDocument,
+  path: string,
+  who?: string,
+) {
   const page = `${siteAddress(service)}${path}`;
-  const next = await checkoutFor(service, account, on, page, who);
+  const next = await openPaymentPage(service, account, on, page, who);
   return next === page ? path : next;
 }
 
-/** Who comes back from Stripe sees at once that they have paid, or that it is being checked. */
-async function comeBack(service: Service, opened: Opened, caller: string, paid = "") {
+/** Customers who return from Stripe see at once that they have paid, or that the payment is being checked. */
+async function checkPayment(service: Service, opened: OpenedDocument, caller: string, paid = "") {
   const { account } = opened;
   try {
-    countTry(service, `press:${caller}`, MOST_PRESSES);
-    await lookBack(service, account, paidOn(opened));
+    countTry(service, `press:${caller}`, MAX_REQUESTS);
+    await checkReturn(service, account, paidDocumentOf(opened));
   } catch (error) {
     unlessRefused(error);
-    account.write((tx) => noteBack(tx, paidOn(opened), paid));
+    account.write((tx) => notePaidReturn(tx, paidDocumentOf(opened), paid));
   }
 }
 
-const paidOn = ({ kind, id }: Opened): Paid =>
+const paidDocumentOf = ({ kind, id }: OpenedDocument): PaidDocument =>
   kind === "invoice" ? { invoice_id: id } : { quote_id: id };
 
-/** The service asks Stripe again by itself. */
+/** Ignores refusals, because the service asks Stripe again by itself. */
 function unlessRefused(error: unknown): void {
   if (!(error instanceof Refusal)) throw error;
 }
 
-function show({ account, id, kind, path }: Opened, problem?: unknown): Promise<Response> {
+function showDocument(
+  { account, id, kind, path }: OpenedDocument,
+  problem?: unknown,
+): Promise<Response> {
   const counter = (kind === "invoice" ? invoiceCounter : quoteCounter)(account, id, path);
   const paper = paperOf(account, kind, id);
-  const business = businessIn(account, billedBy(account, kind, id));
+  const business = businessOn(account, billedDocument(account, kind, id));
   const remarks = paper.remarks.filter(
-    ({ title }) => !counter.tellsHowToPay || title !== "How to pay",
+    ({ title }) => !counter.showsHowToPay || title !== "How to pay",
   );
   return showPaperPage({
     title: `${paper.kind} ${paper.number}`,

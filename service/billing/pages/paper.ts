@@ -1,4 +1,4 @@
-/** A paper as a part of a page. */
+/** Draws a paper as HTML. */
 import { html } from "hono/html";
 import { type Paper, type PaperLine, timesOf } from "../../../domain/paper.ts";
 
@@ -39,15 +39,15 @@ function drawLine(line: PaperLine) {
       <td class="more"></td><td class="more"></td><td>${amount}</td>
     </tr>`;
   }
-  // On a phone quantity and price stand under the name.
+  // On phones, quantity and price are below the name.
   const times = timesOf(line);
-  const said = [
+  const details = [
     times && html`<span class="times">${times}</span>`,
     about && html`<span>${about}</span>`,
     taxed && html`<span class="taxed">${taxed}</span>`,
   ];
   return html`<tr>
-    <td><b>${name}</b><small>${said}${discount && html`<span>${discount}</span>`}</small></td>
+    <td><b>${name}</b><small>${details}${discount && html`<span>${discount}</span>`}</small></td>
     <td class="more">${quantity}</td><td class="more">${rate}</td><td>${amount}</td>
   </tr>`;
 }

@@ -1,33 +1,33 @@
-/** The list of quotes with its sums and counts. */
+/** Lists quotes with their sums and counts. */
 import type { QuoteFilter, QuotesReply } from "../../../domain/api/billing/quotes.ts";
 import { accountDay } from "../../ground/settings/zone.ts";
 import type { Account } from "../../ground/store/account.ts";
-import { type Condition, customerIs, pageOf, textIs } from "../list.ts";
+import { type Condition, customerCondition, findPage, textConditions } from "../list.ts";
 import type { StoredQuote } from "../rows.ts";
-import { quoteOf } from "./quotes.ts";
+import { toQuote } from "./quotes.ts";
 
 export function listQuotes(
   account: Account,
   filter: QuoteFilter & { limit: number; offset: number },
 ): QuotesReply {
-  const customer = customerIs(filter);
+  const customer = customerCondition(filter);
   const today = accountDay(account);
   const { status, q } = filter;
-  const wanted: Condition[] = status ? [[`${EFFECTIVE} = ?`, today, status]] : [];
-  const conditions = [customer, ...textIs(q), ...wanted];
-  const { documents, total } = pageOf<StoredQuote>(account, "quotes", conditions, filter);
+  const statusCondition: Condition[] = status ? [[`${EFFECTIVE_STATUS} = ?`, today, status]] : [];
+  const conditions = [customer, ...textConditions(q), ...statusCondition];
+  const { documents, total } = findPage<StoredQuote>(account, "quotes", conditions, filter);
   return {
-    quotes: documents.map((quote) => quoteOf(account, quote)),
+    quotes: documents.map((quote) => toQuote(account, quote)),
     total,
     ...sumsOf(account, customer, today),
   };
 }
 
-const EFFECTIVE = "iif(i.status = 'open' AND i.valid_until < ?, 'expired', i.status)";
+const EFFECTIVE_STATUS = "iif(i.status = 'open' AND i.valid_until < ?, 'expired', i.status)";
 
 function sumsOf(account: Account, [condition, ...args]: Condition, today: string) {
   const parts = account.all<{ status: string; currency: string; count: number; minor: number }>(
-    `SELECT ${EFFECTIVE} AS status, i.currency, count(*) AS count, sum(i.total_minor) AS minor
+    `SELECT ${EFFECTIVE_STATUS} AS status, i.currency, count(*) AS count, sum(i.total_minor) AS minor
      FROM quotes i WHERE i.deleted_at IS NULL AND ${condition} GROUP BY 1, 2`,
     today,
     ...args,

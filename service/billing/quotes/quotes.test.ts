@@ -2,13 +2,13 @@ import { expect, test } from "vitest";
 import type { QuotesReply } from "../../../domain/api/billing/quotes.ts";
 import { billingAccount, line } from "../testing.ts";
 
-test("a quote changes as a draft only, takes a number, and leaves the list's sums right", async () => {
+test("only a draft quote can change, issuing gives it a number, and the list's sums are right", async () => {
   const { contact, service, call, quotePayload, quoted, quote } = await billingAccount();
   const body = quotePayload({ deposit_amount: "150" });
   const draft = await call<{ quote: { id: string } }>("POST", "/quotes", body);
   const { id } = draft.body.quote;
   expect(await quote(id)).toMatchObject({ number: null, deposit: { display: "100.00" } });
-  // Nobody could pay it.
+  // Nobody could pay this deposit.
   expect((await call("POST", `/quotes/${id}/issue`)).body.message).toContain("Connect Stripe");
   await call("PATCH", `/quotes/${id}`, quotePayload());
   const issue = () => call("POST", `/quotes/${id}/issue`);
@@ -29,20 +29,20 @@ test("a quote changes as a draft only, takes a number, and leaves the list's sum
   });
   expect(await list("q=tessier&status=open")).toMatchObject({ total: 1 });
   expect(await list("q=qt-0001")).toMatchObject({ total: 1, quotes: [{ id }] });
-  // Whoever has married since is found by either name.
+  // After a marriage, the customer is found by both names.
   await call("PATCH", `/contacts/${contact}`, { last_name: "Okafor" });
   for (const name of ["tessier", "okafor"]) expect((await list(`q=${name}`)).total).toBe(3);
-  // A yes by phone counts later, too.
+  // The customer may accept by phone after the quote has expired.
   await call("POST", `/quotes/${id}/accept`, {});
   expect(await quote(id)).toMatchObject({ status: "accepted", accepted_via: "manual" });
 });
 
-test("a quote may stand for as long as its user likes", async () => {
+test("a quote can be valid for years", async () => {
   const { quoted } = await billingAccount();
   expect(await quoted({ valid_until: "2099-12-31" })).toMatchObject({ effective_status: "open" });
 });
 
-test("who was exempt when they were quoted stays so on the invoice, also once they are deleted", async () => {
+test("a tax exempt customer's quote becomes an invoice without tax, even after the customer is deleted", async () => {
   const { call, contact, quoted, invoice } = await billingAccount();
   await call("POST", "/billing-profiles", { contact_id: contact, tax_exempt: true });
   const taxes = [{ id: "t1", name: "GST", rate: "5" }];
@@ -53,7 +53,7 @@ test("who was exempt when they were quoted stays so on the invoice, also once th
   expect((await invoice(body.invoice_id)).total.display).toBe("100.00");
 });
 
-test("an accepted quote becomes one invoice, and a new one only after that draft is gone", async () => {
+test("an accepted quote becomes one invoice, and another one only after that draft is deleted", async () => {
   const { call, quoted, quote, invoice, issued } = await billingAccount();
   const { id } = await quoted({ notes: "Oak" });
   const convert = () => call<{ invoice_id: string }>("POST", `/quotes/${id}/convert`);

@@ -5,8 +5,8 @@ import type { App } from "../../ground/area.ts";
 import { flag, line, prose, readBody, readQuery } from "../../ground/http/read.ts";
 import type { Account } from "../../ground/store/account.ts";
 import { once } from "../../ground/store/once.ts";
-import { whyNoCard } from "../cards/payable.ts";
-import { anyList, quoteBody, shownDraft } from "../payload.ts";
+import { cardProblem } from "../cards/payable.ts";
+import { baseListQuery, quoteBody, seenDraft } from "../request-schemas.ts";
 import { convertQuote } from "./convert.ts";
 import { listQuotes } from "./list.ts";
 import {
@@ -14,18 +14,18 @@ import {
   createQuote,
   declineQuote,
   issueQuote,
+  loadQuote,
   removeQuote,
-  shownQuote,
   updateQuote,
 } from "./quotes.ts";
 
-const listQuery = anyList.extend({
+const listQuery = baseListQuery.extend({
   status: z.enum(["open", "accepted", "expired", "draft"]).optional(),
 });
 
 export function quoteRoutes(app: App): void {
   const replyOf = (account: Account, id: string): QuoteReply => ({
-    quote: shownQuote(account, id),
+    quote: loadQuote(account, id),
   });
 
   app.get("/quotes", (c) =>
@@ -50,8 +50,8 @@ export function quoteRoutes(app: App): void {
 
   app.post("/quotes/:id/issue", async (c) => {
     const id = c.req.param("id");
-    const shown = await readBody(c, shownDraft);
-    c.var.account.write((tx) => issueQuote(tx, id, whyNoCard, shown));
+    const shown = await readBody(c, seenDraft);
+    c.var.account.write((tx) => issueQuote(tx, id, cardProblem, shown));
     return c.json(replyOf(c.var.account, id));
   });
 

@@ -1,4 +1,4 @@
-/** All invoices and all payments, for a spreadsheet. */
+/** Exports all invoices and all payments, for a spreadsheet. */
 import { csvFile } from "../../../domain/csv.ts";
 import { PAYMENT_FIELDS } from "../../../domain/fields/payments.ts";
 import { keysOf } from "../../../domain/fields/table.ts";
@@ -16,12 +16,12 @@ interface InvoiceLine {
   currency: string;
   subtotal_minor: number;
   charged_minor: number;
-  /** Below zero. */
+  /** Negative. */
   discounted_minor: number;
   tax_minor: number;
   total_minor: number;
   paid_minor: number;
-  /** Of what is paid: no money, so it stands in no list of payments. */
+  /** The part of `paid_minor` from credit notes. They are no money, so the list of payments lacks them. */
   credited_minor: number;
   balance_minor: number;
 }
@@ -30,7 +30,7 @@ export function invoicesCsv(account: Account): string {
   const rows = account.all<InvoiceLine>(
     `SELECT number, status, customer ->> 'name' AS customer, issue_date, due_date, currency,
        subtotal_minor, tax_minor, total_minor, paid_minor,
-       -- Nothing is owed on a draft, also where a deposit counts on it already.
+       -- Nothing is owed on a draft, even if it has a deposit.
        iif(status = 'draft', 0, balance_minor) AS balance_minor,
        (SELECT coalesce(sum(max(value ->> 'amount', 0)), 0) FROM json_each(charges)) AS charged_minor,
        (SELECT coalesce(sum(min(value ->> 'amount', 0)), 0) FROM json_each(charges)) AS discounted_minor,
@@ -76,7 +76,7 @@ interface PaymentLine extends PaymentRow {
   customer: string | null;
 }
 
-/** What came in and was given back: neither credit notes nor what was entered by mistake. */
+/** Exports payments and refunds, but no credit notes or reversed payments. */
 export function paymentsCsv(account: Account): string {
   const rows = account.all<PaymentLine>(
     `SELECT p.*, coalesce(i.number, q.number) AS number,

@@ -1,4 +1,4 @@
-/** The reports as the page shows them, and as a spreadsheet opens them. */
+/** Formats the reports, for the page and for spreadsheets. */
 import {
   type AgingReport,
   type BillingReport,
@@ -103,12 +103,12 @@ function agingReport(account: Account): AgingReport {
     buckets: Object.entries(AGES).map(([key, label]) => ({ key, label })),
     totals: sums.map(({ currency, ...minor }) => ({
       currency,
-      display: displayed(minor, currency),
+      display: formatAmounts(minor, currency),
     })),
     customers: sums.flatMap(({ currency }) =>
       owedByCustomer(account, currency, MOST_IN_REPORT).map(
         ({ customer, contact_id, company_id, ...minor }) => {
-          const display = displayed<Age | "total">(minor, currency);
+          const display = formatAmounts<Age | "total">(minor, currency);
           return { customer, contact_id, company_id, currency, minor, display };
         },
       ),
@@ -125,7 +125,7 @@ function revenueReport(account: Account, period: Period): RevenueReport {
   const shown = (rows: Received[], currency: string) => {
     const received = sum(rows.map((row) => row.received));
     const refunded = sum(rows.map((row) => row.refunded));
-    return displayed({ received, refunded, net: received - refunded }, currency);
+    return formatAmounts({ received, refunded, net: received - refunded }, currency);
   };
   return {
     kind: "revenue",
@@ -148,12 +148,12 @@ function taxReport(account: Account, period: Period): TaxReport {
       const { invoiced_net, invoiced_tax, credited_tax } = sums;
       const net_tax = invoiced_tax - credited_tax;
       const minor = { invoiced_net, invoiced_tax, credited_tax, net_tax };
-      const display = displayed(minor, currency);
+      const display = formatAmounts(minor, currency);
       return { currency, rate_percent: rate, invoices, credit_notes, display };
     }),
     totals: byCurrency(rates).map(([currency, rows]) => {
       const net_tax = sum(rows.map((row) => row.invoiced_tax - row.credited_tax));
-      return { currency, display: displayed({ net_tax }, currency) };
+      return { currency, display: formatAmounts({ net_tax }, currency) };
     }),
   };
 }
@@ -163,7 +163,7 @@ const sum = (amounts: number[]) => amounts.reduce((total, amount) => total + amo
 const byCurrency = <Row extends { currency: string }>(rows: Row[]): [string, Row[]][] =>
   [...Map.groupBy(rows, ({ currency }) => currency)].sort(([a], [b]) => (a < b ? -1 : 1));
 
-const displayed = <Name extends string>(minor: Record<Name, number>, currency: string) =>
+const formatAmounts = <Name extends string>(minor: Record<Name, number>, currency: string) =>
   Object.fromEntries(
     Object.entries<number>(minor).map(([name, value]) => [
       name,

@@ -5,7 +5,7 @@ import { quoteById } from "../quotes/quotes.ts";
 import { billingAccount, line } from "../testing.ts";
 import { invoicesCsv } from "./lists-csv.ts";
 
-test("what is owed, came in and was taxed agrees to the cent with the invoices", async () => {
+test("the reports agree exactly with the invoices", async () => {
   const { service, account, call, issued, draft, pay, credit, list } = await billingAccount();
   const taxes = [{ id: "t1", name: "GST", rate: "5" }];
   const lines = [line({ tax_ids: ["t1"] }), line({ unit_price: "50" })];
@@ -53,7 +53,7 @@ test("what is owed, came in and was taxed agrees to the cent with the invoices",
       display: { received: "85.00", refunded: "10.00", net: "75.00" },
     },
   ]);
-  // As much as the payments' own list adds up to.
+  // The same amount as in the list of payments.
   expect(invoicesCsv(account)).toContain(",150.00,0.00,0.00,5.00,155.00,75.00,21.00,59.00");
   const tax = await report<TaxReport>("tax?from=2027-03-01&to=2027-03-31");
   expect(
@@ -67,7 +67,7 @@ test("what is owed, came in and was taxed agrees to the cent with the invoices",
   expect((await call("GET", "/invoices/reports/constructor")).status).toBe(404);
 });
 
-test("two taxes of the same rate double neither the turnover nor a row of the list", async () => {
+test("two taxes with the same rate double neither the turnover nor a row of the report", async () => {
   const { account, call, issued } = await billingAccount();
   const taxes = [
     { id: "t1", name: "CGST", rate: "9" },
@@ -88,7 +88,7 @@ test("two taxes of the same rate double neither the turnover nor a row of the li
   expect(invoicesCsv(account)).toContain("INR,300.00,20.00,-10.00,29.70,339.70");
 });
 
-test("in the spreadsheet nothing is owed on a draft, also once it has a deposit", async () => {
+test("in the spreadsheet, nothing is owed on a draft, even if it has a deposit", async () => {
   const { account, call, quoted } = await billingAccount();
   const { id } = await quoted();
   await call("POST", `/quotes/${id}/accept`, {});

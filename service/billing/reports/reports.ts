@@ -1,4 +1,6 @@
-/** What is owed, came in and was taxed, in the smallest unit of each currency; `replies.ts` puts it into words. */
+/**
+ * Computes what is owed, was received and was taxed, in the smallest unit of each currency. `replies.ts` formats it.
+ */
 import { addDays } from "../../../domain/invoices.ts";
 import { accountDay } from "../../ground/settings/zone.ts";
 import type { Account } from "../../ground/store/account.ts";
@@ -9,7 +11,7 @@ export interface Period {
   to?: string;
 }
 
-export interface Owed {
+export interface OwedInvoice {
   id: string;
   number: string | null;
   customer: string;
@@ -19,23 +21,24 @@ export interface Owed {
   owed: number;
 }
 
-const OWED = "deleted_at IS NULL AND status IN ('issued', 'partially_paid') AND balance_minor > 0";
+const IS_OWED =
+  "deleted_at IS NULL AND status IN ('issued', 'partially_paid') AND balance_minor > 0";
 
-/** The latest first. */
-export function owedInvoices(account: Account, most = -1): Owed[] {
-  // They are found in an index; only those that are told are read.
-  return account.all<Owed>(
+/** Returns the most overdue invoice first. */
+export function owedInvoices(account: Account, limit = -1): OwedInvoice[] {
+  // The inner query needs only the index. Whole rows are read just for the invoices that are returned.
+  return account.all<OwedInvoice>(
     `SELECT id, number, customer ->> 'name' AS customer, currency, due_date, balance_minor AS owed,
        max(0, CAST(julianday(?) - julianday(due_date) AS INTEGER)) AS days_late
      FROM invoices JOIN (
-       SELECT rowid AS place FROM invoices WHERE ${OWED} ORDER BY due_date, rowid LIMIT ?
+       SELECT rowid AS place FROM invoices WHERE ${IS_OWED} ORDER BY due_date, rowid LIMIT ?
      ) ON rowid = place ORDER BY due_date, rowid`,
     accountDay(account),
-    most,
+    limit,
   );
 }
 
-/** The ages of what is owed: so many days late at most. */
+/** The age groups of unpaid invoices, with the most days late. */
 const AGES = { current: 0, to_30: 30, to_60: 60, to_90: 90, older: Number.POSITIVE_INFINITY };
 
 export type Age = keyof typeof AGES;
@@ -43,45 +46,45 @@ export type Aged = Record<Age | "total", number>;
 
 export const owedByCurrency = (account: Account) =>
   account.all<Aged & { currency: string }>(
-    `SELECT currency, ${sumsOf(account)} FROM invoices WHERE ${OWED}
+    `SELECT currency, ${ageSums(account)} FROM invoices WHERE ${IS_OWED}
      GROUP BY currency ORDER BY currency`,
   );
 
 interface Debtor extends Aged {
-  /** As they are called today; of who was deleted, as the last invoice has it. */
+  /** The present name, or the one on the last invoice if the customer was deleted. */
   customer: string;
   contact_id: string | null;
   company_id: string | null;
 }
 
-/** Those who owe the most first. */
-export const owedByCustomer = (account: Account, currency: string, most: number): Debtor[] =>
-  debtors(account, currency, most).map((debtor) => {
+/** Returns the customers who owe the most first. */
+export const owedByCustomer = (account: Account, currency: string, limit: number): Debtor[] =>
+  findDebtors(account, currency, limit).map((debtor) => {
     const present = customerOf(account, debtor);
-    // Who was deleted has no page.
+    // Deleted customers have no page to link to.
     const gone = present ? {} : { contact_id: null, company_id: null };
     return { ...debtor, ...gone, customer: present?.name || debtor.customer };
   });
 
-const debtors = (account: Account, currency: string, most: number) =>
+const findDebtors = (account: Account, currency: string, limit: number) =>
   account.all<Debtor>(
     `SELECT i.customer ->> 'name' AS customer, sums.contact_id, sums.company_id,
        ${Object.keys(AGES).join()}, total
      FROM (
-       SELECT contact_id, company_id, max(rowid) AS latest, ${sumsOf(account)}
-       FROM invoices WHERE ${OWED} AND currency = ? GROUP BY contact_id, company_id,
+       SELECT contact_id, company_id, max(rowid) AS latest, ${ageSums(account)}
+       FROM invoices WHERE ${IS_OWED} AND currency = ? GROUP BY contact_id, company_id,
          iif(contact_id IS NULL AND company_id IS NULL, customer ->> 'name', NULL)
        ORDER BY total DESC LIMIT ?
      ) sums JOIN invoices i ON i.rowid = latest ORDER BY total DESC`,
     currency,
-    most,
+    limit,
   );
 
-function sumsOf(account: Account): string {
+function ageSums(account: Account): string {
   const today = accountDay(account);
-  let end = LAST;
+  let end = MAX_DAY;
   const sums = Object.entries(AGES).map(([age, days]) => {
-    const [first, last] = [Number.isFinite(days) ? addDays(today, -days) : FIRST, end];
+    const [first, last] = [Number.isFinite(days) ? addDays(today, -days) : MIN_DAY, end];
     end = first;
     return `sum(iif(due_date >= '${first}' AND due_date < '${last}', balance_minor, 0)) AS ${age}`;
   });
@@ -96,7 +99,7 @@ export interface Received {
   refunded: number;
 }
 
-/** By month and currency, the first month first. */
+/** Returns the sums of each month and currency, in order. */
 export const receivedMoney = (account: Account, { from, to }: Period): Received[] =>
   account.all<Received>(
     `SELECT substr(received_at, 1, 7) AS month, currency, sum(amount_minor > 0) AS payments,
@@ -105,13 +108,13 @@ export const receivedMoney = (account: Account, { from, to }: Period): Received[
      WHERE deleted_at IS NULL AND reversed_at IS NULL AND method <> 'credit_note'
        AND received_at >= ? AND received_at <= ?
      GROUP BY month, currency ORDER BY month, currency`,
-    from ?? FIRST,
-    to ?? LAST,
+    from ?? MIN_DAY,
+    to ?? MAX_DAY,
   );
 
-export interface Taxed {
+export interface TaxRow {
   currency: string;
-  /** Null for what was not taxed. */
+  /** Null for untaxed amounts. */
   rate: string | null;
   invoices: number;
   credit_notes: number;
@@ -123,7 +126,7 @@ export interface Taxed {
 /** Whether an earlier tax of the invoice `i` has the same rate as `t`. */
 const SAME_RATE = "e.key < t.key AND e.value ->> 'rate' = t.value ->> 'rate'";
 
-/** Of the lines (or charges) on which `t` is charged, those that no such tax has counted. */
+/** Sums the lines (or charges) with the tax `t`, without those that an earlier tax of the same rate has counted. */
 const onlyTaxedBy = (list: "lines" | "charges", amount: string) => `
   (SELECT coalesce(sum(part.value ->> '${amount}'), 0) FROM json_each(i.${list}) part
    WHERE EXISTS (SELECT 1 FROM json_each(part.value -> 'tax_ids') WHERE value = t.value ->> 'id')
@@ -131,9 +134,9 @@ const onlyTaxedBy = (list: "lines" | "charges", amount: string) => `
        SELECT 1 FROM json_each(part.value -> 'tax_ids') c
        JOIN json_each(i.taxed) e ON e.value ->> 'id' = c.value WHERE ${SAME_RATE}))`;
 
-/** By currency and rate. Where two taxes have the same rate, what both are charged on counts once. */
-export const taxedMoney = (account: Account, { from, to }: Period): Taxed[] =>
-  account.all<Taxed>(
+/** Returns the sums by currency and rate. If two taxes have the same rate, an amount with both counts once. */
+export const taxedMoney = (account: Account, { from, to }: Period): TaxRow[] =>
+  account.all<TaxRow>(
     `WITH parts AS (
        SELECT i.id AS invoice, NULL AS note, i.currency, t.value ->> 'rate' AS rate,
          t.value ->> 'tax' AS tax,
@@ -155,9 +158,9 @@ export const taxedMoney = (account: Account, { from, to }: Period): Taxed[] =>
        sum(iif(invoice IS NULL, 0, tax)) AS invoiced_tax,
        sum(iif(invoice IS NULL, tax, 0)) AS credited_tax
      FROM parts GROUP BY currency, rate ORDER BY currency, CAST(rate AS REAL)`,
-    from ?? FIRST,
-    to ?? LAST,
+    from ?? MIN_DAY,
+    to ?? MAX_DAY,
   );
 
-const FIRST = "0000";
-const LAST = "9999";
+const MIN_DAY = "0000";
+const MAX_DAY = "9999";

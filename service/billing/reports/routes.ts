@@ -7,7 +7,7 @@ import { refuse } from "../../ground/refusal.ts";
 import { invoicesCsv, paymentsCsv } from "./lists-csv.ts";
 import { REPORTS } from "./replies.ts";
 
-/** What is no date limits nothing. */
+/** Invalid dates are ignored. */
 const limit = z.iso.date().optional().catch(undefined);
 const query = z.object({ from: limit, to: limit, format: z.literal("csv").optional() });
 

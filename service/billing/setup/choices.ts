@@ -1,4 +1,4 @@
-/** The smaller settings of billing, each a record of its own: taxes to choose from, tax numbers, reminders, time. */
+/** Smaller billing settings, each stored by itself: tax presets, tax numbers, reminders, time billing. */
 import { z } from "zod";
 import type {
   PaymentReminderSettings,
@@ -13,27 +13,34 @@ import { readStored, store } from "../../ground/settings/stored.ts";
 import { accountDay } from "../../ground/settings/zone.ts";
 import type { Tx } from "../../ground/store/account.ts";
 import type { Db } from "../../ground/store/sqlite.ts";
-import { amount, rate } from "../payload.ts";
+import { amount, rate } from "../request-schemas.ts";
 
 export const taxPresets = z
   .array(z.object({ name: name(100), rate, is_default: z.boolean() }))
   .max(100, "are more than 100")
-  .refine((presets) => presets.filter((one) => one.is_default).length < 2, "have two defaults");
+  .refine(
+    (presets) => presets.filter((preset) => preset.is_default).length < 2,
+    "have two defaults",
+  );
 
 export const taxNumbers = z
   .array(z.object({ label: text(100).trim(), number: text(100).trim() }))
   .max(20, "are more than 20");
 
-export const presetsOf = (db: Db): TaxPreset[] => readStored(db, "tax_presets", taxPresets) ?? [];
+export const taxPresetsOf = (db: Db): TaxPreset[] =>
+  readStored(db, "tax_presets", taxPresets) ?? [];
 
-/** Of two defaults that were chosen at once, the one stays that was stored first: whoever saves sees it at once. */
-export function savePresets(tx: Tx, body: TaxPresetsReply & { before?: object }): TaxPreset[] {
-  const stored = presetsOf(tx);
+/** If two people choose a default at the same time, the first preset stays. The second person sees that at once. */
+export function saveTaxPresets(tx: Tx, body: TaxPresetsReply & { before?: object }): TaxPreset[] {
+  const stored = taxPresetsOf(tx);
   const { presets } = withOthersChanges({ presets: stored }, body);
-  const known = stored.find((one) => one.is_default)?.name;
-  const isTwice = presets.filter((one) => one.is_default).length > 1;
-  const kept = isTwice
-    ? presets.map((one) => ({ ...one, is_default: one.is_default && one.name === known }))
+  const formerDefault = stored.find((preset) => preset.is_default)?.name;
+  const hasTwoDefaults = presets.filter((preset) => preset.is_default).length > 1;
+  const kept = hasTwoDefaults
+    ? presets.map((preset) => ({
+        ...preset,
+        is_default: preset.is_default && preset.name === formerDefault,
+      }))
     : presets;
   store(tx, "tax_presets", kept);
   return kept;
@@ -55,19 +62,19 @@ export const timeBillingOf = (db: Db): TimeBilling =>
     rounding_mode: "up",
   };
 
-/** So that what months of worked time come to is always exact. */
-export const MOST_RATE = 10_000_000_000;
+/** Keeps the price of months of work within exact numbers. */
+export const MAX_RATE = 10_000_000_000;
 
-/** What an hour costs, in the smallest unit of the currency; null when it is no such amount. */
+/** Returns an hourly rate in the smallest unit of the currency, or null if it isn't valid. */
 export function hourlyRate(typed: string, currency: string): number | null {
   const minor = toMinor(typed, currency);
-  return minor === null || minor < 0n || minor > MOST_RATE ? null : Number(minor);
+  return minor === null || minor < 0n || minor > MAX_RATE ? null : Number(minor);
 }
 
-const MOST_DAYS = 365;
-const MOST_BEFORE = 30;
+const MAX_DAYS_AFTER = 365;
+const MAX_DAYS_BEFORE = 30;
 
-/** Keeps each day once, in order. */
+/** Keeps each valid day once, in order. */
 const daysUpTo = (most: number, count: number) =>
   z
     .array(z.number())
@@ -81,11 +88,11 @@ const daysUpTo = (most: number, count: number) =>
 
 const reminders = z.object({
   enabled: z.boolean(),
-  days: daysUpTo(MOST_DAYS, 10),
-  before: daysUpTo(MOST_BEFORE, 2),
+  days: daysUpTo(MAX_DAYS_AFTER, 10),
+  before: daysUpTo(MAX_DAYS_BEFORE, 2),
 });
 const { before: days_before, ...others } = reminders.shape;
-/** Where `before` holds days, an older desktop has sent it. */
+/** Older desktops send the days before the due date as `before`. */
 export const reminderPatch = z.union([
   changing(z.object({ ...others, days_before }).partial()),
   reminders
@@ -94,23 +101,23 @@ export const reminderPatch = z.union([
     .transform(({ before: days_before, ...rest }) => ({ ...rest, days_before, before: undefined })),
 ]);
 
-/** Invoices that fell due before they were switched on are left alone. */
+/** Invoices that were due before reminders were switched on get none. */
 const storedReminders = reminders.extend({ since: z.string().nullable() });
 export type Reminders = z.infer<typeof storedReminders>;
 
-const USUAL: Reminders = { enabled: false, days: [3, 10], before: [], since: null };
+const DEFAULT_REMINDERS: Reminders = { enabled: false, days: [3, 10], before: [], since: null };
 
 export const remindersOf = (db: Db): Reminders =>
-  readStored(db, "payment_reminders", storedReminders) ?? USUAL;
+  readStored(db, "payment_reminders", storedReminders) ?? DEFAULT_REMINDERS;
 
-/** Answers what was kept of it. */
+/** Returns the settings as stored. */
 export function saveReminders(
   tx: Tx,
-  { before: began, ...changes }: z.output<typeof reminderPatch>,
+  { before: formerValues, ...changes }: z.output<typeof reminderPatch>,
 ): PaymentReminderSettings {
-  const { since, enabled, days, before } = remindersOf(tx);
-  const stored = { enabled, days, days_before: before };
-  keepOthersChanges(stored, changes, began);
+  const { since, enabled, days, before: daysBefore } = remindersOf(tx);
+  const stored = { enabled, days, days_before: daysBefore };
+  keepOthersChanges(stored, changes, formerValues);
   const { days_before, ...rest } = { ...stored, ...changes };
   const kept = { ...rest, before: days_before };
   const first = enabled ? since : accountDay(tx);

@@ -1,4 +1,4 @@
-/** Logos and pictures of mails: kept for good, since documents and mails that went out show them. */
+/** Stores logos and pictures for good, because documents and emails that were sent show them. */
 import type { Hono } from "hono";
 import { z } from "zod";
 import type { App } from "../../ground/area.ts";
@@ -12,7 +12,7 @@ import type { Service } from "../../ground/service.ts";
 import { type Account, insert } from "../../ground/store/account.ts";
 import { imageAddress } from "../settings.ts";
 
-const LARGEST = 5 * 1024 * 1024;
+const MAX_IMAGE_BYTES = 5 * 1024 * 1024;
 
 interface Image {
   file: string;
@@ -22,11 +22,11 @@ interface Image {
 export function imageRoutes(app: App): void {
   app.post("/campaigns/upload-image", async (c) => {
     const body = z.object({
-      data_b64: fileContent(LARGEST),
+      data_b64: fileContent(MAX_IMAGE_BYTES),
       mime: text(100).nullish(),
       original_filename: text(500).nullish(),
     });
-    const { data_b64: content } = await readBody(c, body, bodyLimit(LARGEST));
+    const { data_b64: content } = await readBody(c, body, bodyLimit(MAX_IMAGE_BYTES));
     const content_type = contentType(content);
     if (!isPicture(content_type)) {
       throw refuse("INVALID_BODY", "This is no picture that can be shown. Use a PNG or JPG.");
@@ -47,7 +47,7 @@ export function publicImageRoutes(app: Hono, service: Service): void {
     const account = accountNamed(service, accountId);
     if (!account) throw noImage();
     const { file, content_type } = imageById(account, id);
-    // A backup may say anything of its rows, and browsers would run a page under the shop's name.
+    // The type may come from a forged backup, and browsers would run a web page under the shop's name.
     if (!isPicture(content_type)) throw noImage();
     return c.body(fileStream(account, file), 200, {
       "content-type": content_type,
@@ -58,7 +58,7 @@ export function publicImageRoutes(app: Hono, service: Service): void {
   });
 }
 
-/** For papers, which have it inside. */
+/** For PDFs, which contain the image. */
 export async function imageContent(
   account: Account,
   id: string | null,
@@ -66,8 +66,8 @@ export async function imageContent(
   return id ? readFile(account, imageById(account, id).file) : undefined;
 }
 
-/** The id in an address that `upload-image` has answered; null takes the logo away. */
-export function logoIn(account: Account, address: string | null): string | null {
+/** Returns the id in an address that `upload-image` has returned. Null removes the logo. */
+export function readLogo(account: Account, address: string | null): string | null {
   if (!address) return null;
   const id = address.split("/").at(-1) ?? "";
   if (imageAddress(account.id, id) !== address)

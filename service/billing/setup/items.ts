@@ -1,25 +1,27 @@
-/** Items that are billed again and again. */
+/** Saved items, for invoices and quotes. */
 import type { SavedItem, SavedItemBody } from "../../../domain/api/billing/saved.ts";
 import { withOthersChanges } from "../../ground/records/changes.ts";
 import { refuse } from "../../ground/refusal.ts";
 import { insert, type Tx, update } from "../../ground/store/account.ts";
 import type { Db } from "../../ground/store/sqlite.ts";
 
-type Row = Omit<SavedItem, "prices"> & { prices: string };
+type ItemRow = Omit<SavedItem, "prices"> & { prices: string };
 
 export const savedItems = (db: Db): SavedItem[] =>
-  db.all<Row>(`SELECT ${COLUMNS} WHERE deleted_at IS NULL ORDER BY folded(name), id`).map(readItem);
+  db
+    .all<ItemRow>(`SELECT ${COLUMNS} WHERE deleted_at IS NULL ORDER BY folded(name), id`)
+    .map(toItem);
 
 export function itemById(db: Db, id: string): SavedItem {
-  const row = db.get<Row>(`SELECT ${COLUMNS} WHERE id = ? AND deleted_at IS NULL`, id);
+  const row = db.get<ItemRow>(`SELECT ${COLUMNS} WHERE id = ? AND deleted_at IS NULL`, id);
   if (!row) throw refuse("NOT_FOUND", "This saved item is no longer there.");
-  return readItem(row);
+  return toItem(row);
 }
 
 const COLUMNS =
   "id, name, description, base_currency, unit_price, default_tax_rate, prices FROM invoice_items";
 
-function readItem({ prices, ...item }: Row): SavedItem {
+function toItem({ prices, ...item }: ItemRow): SavedItem {
   const list = Object.entries<string>(JSON.parse(prices));
   return { ...item, prices: list.map(([currency, unit_price]) => ({ currency, unit_price })) };
 }
@@ -33,9 +35,9 @@ export function changeItem(
   body: SavedItemBody & { before?: object },
 ): SavedItem {
   const { prices, ...item } = itemById(tx, id);
-  // As the page sends them, with the item's own.
-  const own = { currency: item.base_currency, unit_price: item.unit_price };
-  const list = [own, ...prices].map(({ currency, unit_price }) => [currency, unit_price]);
+  // The page sends all prices in one list, including the item's own.
+  const basePrice = { currency: item.base_currency, unit_price: item.unit_price };
+  const list = [basePrice, ...prices].map(({ currency, unit_price }) => [currency, unit_price]);
   const next = withOthersChanges({ ...item, prices: Object.fromEntries(list) }, body);
   update(tx, "invoice_items", id, columnsOf(next));
   return itemById(tx, id);

@@ -1,4 +1,4 @@
-/** How a contact or company is billed. Each has one profile at most. */
+/** The billing details of contacts and companies. Each has one profile at most. */
 import type { BillingProfile, BillingProfileBody } from "../../../domain/api/billing/saved.ts";
 import { withOthersChanges } from "../../ground/records/changes.ts";
 import { checkLinks } from "../../ground/records/links.ts";
@@ -9,12 +9,12 @@ import { reckonDrafts } from "../drafts.ts";
 import type { BilledTo } from "../rows.ts";
 import { ownCurrency, storedSettings } from "../settings.ts";
 
-const USUAL_TERMS = 30;
+const DEFAULT_PAYMENT_DAYS = 30;
 
-type Row = Omit<BillingProfile, "tax_exempt"> & { tax_exempt: 0 | 1 };
+type ProfileRow = Omit<BillingProfile, "tax_exempt"> & { tax_exempt: 0 | 1 };
 
 export function profilesWhere(db: Db, condition = "TRUE", ...args: string[]): BillingProfile[] {
-  const rows = db.all<Row>(
+  const rows = db.all<ProfileRow>(
     `SELECT id, contact_id, company_id, currency, payment_terms_days, billing_email,
        billing_address, tax_id, is_tax_exempt AS tax_exempt
      FROM billing_profiles WHERE deleted_at IS NULL AND ${condition} ORDER BY created_at, id`,
@@ -31,11 +31,11 @@ export function profileOf(
   return (id && profilesWhere(db, `${column} = ?`, id)[0]) || null;
 }
 
-/** Days to pay. */
-export const termsOf = (db: Db, customer: BilledTo): number =>
+/** Returns how many days the customer has to pay. */
+export const paymentDaysOf = (db: Db, customer: BilledTo): number =>
   profileOf(db, customer)?.payment_terms_days ??
   storedSettings(db).default_terms_days ??
-  USUAL_TERMS;
+  DEFAULT_PAYMENT_DAYS;
 
 function profileById(db: Db, id: string): BillingProfile {
   const [profile] = profilesWhere(db, "id = ?", id);
@@ -43,7 +43,7 @@ function profileById(db: Db, id: string): BillingProfile {
   return profile;
 }
 
-/** A customer who has one already gets the new values in it. */
+/** Updates the profile if the customer has one already. */
 export function createProfile(
   tx: Tx,
   { before, ...body }: BillingProfileBody & { before?: object },
@@ -60,12 +60,12 @@ export function createProfile(
     contact_id,
     company_id,
     currency: ownCurrency(tx),
-    payment_terms_days: storedSettings(tx).default_terms_days ?? USUAL_TERMS,
+    payment_terms_days: storedSettings(tx).default_terms_days ?? DEFAULT_PAYMENT_DAYS,
   });
   return updateProfile(tx, id, body);
 }
 
-const TOLD = {
+const FIELD_LABELS = {
   billing_email: "Billing email",
   billing_address: "Billing address",
   tax_id: "Tax number",
@@ -73,23 +73,28 @@ const TOLD = {
   payment_terms_days: "Days to pay",
 } as const;
 
-/** Of two contacts that are merged, the other's details fill blanks. Answers those that have no place, as lines of text. */
+/**
+ * Called when two contacts are merged. Fills blanks with the other's details. Returns those that don't fit, as lines of
+ * text.
+ */
 export function mergeProfiles(tx: Tx, keptId: string, otherId: string): string[] {
   const kept = profileOf(tx, { contact_id: keptId });
   const other = profileOf(tx, { contact_id: otherId });
-  // One alone goes along as it is.
+  // A single profile stays as it is.
   if (!kept || !other) return [];
-  // To pay at once, in 0 days, is no blank.
-  const names = (Object.keys(TOLD) as (keyof typeof TOLD)[]).filter((name) => other[name] !== null);
+  // 0 is a real value (pay at once), so compare with null.
+  const names = (Object.keys(FIELD_LABELS) as (keyof typeof FIELD_LABELS)[]).filter(
+    (name) => other[name] !== null,
+  );
   const blank = names.filter((name) => kept[name] === null);
   updateProfile(tx, kept.id, Object.fromEntries(blank.map((name) => [name, other[name]])));
-  const left = names.filter((name) => kept[name] !== null && kept[name] !== other[name]);
+  const differing = names.filter((name) => kept[name] !== null && kept[name] !== other[name]);
   const exempt =
     other.tax_exempt === kept.tax_exempt ? [] : [`Tax exempt: ${other.tax_exempt ? "yes" : "no"}`];
-  return [...left.map((name) => `${TOLD[name]}: ${other[name]}`), ...exempt];
+  return [...differing.map((name) => `${FIELD_LABELS[name]}: ${other[name]}`), ...exempt];
 }
 
-/** Whose details they are stays. */
+/** The customer of a profile can't be changed. */
 export function updateProfile(
   tx: Tx,
   id: string,

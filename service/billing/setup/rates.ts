@@ -1,6 +1,6 @@
 /**
- * The account's table of exchange rates: what one unit of its own currency buys of others. Those that the user typed stay;
- * the others come from the published daily list. One that couldn't be looked up yet is an empty text.
+ * The account's exchange rates: what one unit of its own currency buys. Rates that the user typed stay, the others come
+ * from a published daily list. A rate that wasn't found yet is an empty text.
  */
 import type { ExchangeRate } from "../../../domain/api/billing/settings.ts";
 import type { Rates } from "../../../domain/exchange.ts";
@@ -21,8 +21,8 @@ export const ratesOf = (db: Db): Rates =>
   Object.fromEntries(exchangeRates(db).map(({ currency, rate }) => [currency, rate]));
 
 /**
- * Puts the table that the user has typed in place of the present one. Against another currency than before, what was typed
- * earlier says nothing, so it is looked up again.
+ * Replaces the exchange rates. If the account's currency has changed, typed rates that are still the same are wrong
+ * now, so they are looked up again.
  */
 export function saveRates(tx: Tx, typed: Record<string, string>, isOtherBase: boolean): void {
   const before = new Map(exchangeRates(tx).map((row) => [row.currency, row]));
@@ -42,7 +42,7 @@ export function saveRates(tx: Tx, typed: Record<string, string>, isOtherBase: bo
   }
 }
 
-/** Of a currency that isn't in the table; null where the published list doesn't have it either. */
+/** Returns the rate of a currency that isn't in the table, or null if the published list lacks it, too. */
 export async function latestRate(
   { env }: Service,
   account: Account,
@@ -52,7 +52,7 @@ export async function latestRate(
   return latest[currency] ?? null;
 }
 
-/** Looks up all that the user hasn't typed, or only what has no rate yet. Refuses when the list can't be reached. */
+/** Looks up all rates that the user hasn't typed, or only missing ones. Refuses if the list can't be reached. */
 export async function refreshRates(
   { env }: Service,
   account: Account,
@@ -65,7 +65,7 @@ export async function refreshRates(
   if (wanted.length === 0) return;
   const latest = await latestRates(env, base, wanted);
   account.write((tx) => {
-    // It may have changed while the list was asked.
+    // The account's currency may have changed meanwhile.
     if (ownCurrency(tx) !== base) return;
     for (const [currency, rate] of Object.entries(latest)) {
       tx.run(

@@ -1,4 +1,4 @@
-/** The endpoints of how an account bills: its details, numbers, currencies, saved items and billing profiles. */
+/** The endpoints of billing settings, saved items and billing profiles. */
 import { z } from "zod";
 import type {
   BillingProfileReply,
@@ -22,27 +22,27 @@ import { store } from "../../ground/settings/stored.ts";
 import { softDelete } from "../../ground/store/account.ts";
 import type { Db } from "../../ground/store/sqlite.ts";
 import { changeNumbering, numbering } from "../numbers.ts";
-import { amount, currency, exchangeRate, rate } from "../payload.ts";
-import { changeSettings, ownCurrency, shownSettings, taxNumbersOf } from "../settings.ts";
+import { amount, currency, exchangeRate, rate } from "../request-schemas.ts";
+import { changeSettings, loadSettings, ownCurrency, taxNumbersOf } from "../settings.ts";
 import {
   hourlyRate,
-  presetsOf,
   reminderPatch,
   remindersOf,
-  savePresets,
   saveReminders,
+  saveTaxPresets,
   taxNumbers,
   taxPresets,
+  taxPresetsOf,
   timeBilling,
   timeBillingOf,
 } from "./choices.ts";
-import { logoIn } from "./images.ts";
+import { readLogo } from "./images.ts";
 import { changeItem, createItem, itemById, savedItems } from "./items.ts";
 import { createProfile, profileOf, profilesWhere, updateProfile } from "./profiles.ts";
 import { exchangeRates, latestRate, refreshRates, saveRates } from "./rates.ts";
 
-const terms = z.int().min(0, "are below 0").max(365, "are more than 365 days");
-const noAmount = z.literal("");
+const paymentDays = z.int().min(0, "are below 0").max(365, "are more than 365 days");
+const emptyText = z.literal("");
 
 const settingsPatch = z.object({
   business_name: line(200),
@@ -55,16 +55,16 @@ const settingsPatch = z.object({
   payment_instructions: prose(),
   email_subject: line(200),
   email_message: prose(),
-  // Nothing typed leaves it as it is.
+  // An empty text changes nothing.
   default_currency_is_guess: unused,
-  default_currency: z.union([noAmount.transform(() => undefined), currency]).nullish(),
-  default_terms_days: terms.nullish(),
+  default_currency: z.union([emptyText.transform(() => undefined), currency]).nullish(),
+  default_terms_days: paymentDays.nullish(),
   default_notes: prose(),
   default_terms_text: prose(),
   number_prefix: text(16).trim().optional(),
   number_padding: z.int().min(0).max(12, "are more than 12 digits").optional(),
   next_number: z.int().min(1, "is below 1").max(1e12, "is too much").optional(),
-  currencies: z.record(currency, z.union([noAmount, exchangeRate])).optional(),
+  currencies: z.record(currency, z.union([emptyText, exchangeRate])).optional(),
 });
 
 export function settingsRoutes(app: App, service: Service): void {
@@ -73,7 +73,7 @@ export function settingsRoutes(app: App, service: Service): void {
   app.patch("/invoice-settings", async (c) => {
     const body = await readBody(c, changing(settingsPatch));
     const { account } = c.var;
-    const logo = body.logo_url === undefined ? undefined : logoIn(account, body.logo_url);
+    const logo = body.logo_url === undefined ? undefined : readLogo(account, body.logo_url);
     account.write((tx) => {
       const {
         logo_url: _,
@@ -82,17 +82,21 @@ export function settingsRoutes(app: App, service: Service): void {
         next_number,
         currencies,
         ...rest
-      } = withOthersChanges(patchable(tx), body);
+      } = withOthersChanges(presentValues(tx), body);
       const fields = { ...rest, logo, default_currency: rest.default_currency ?? undefined };
       const base = ownCurrency(tx);
-      changeSettings(tx, given(fields));
-      const numbers = given({ prefix: number_prefix, padding: number_padding, next_number });
+      changeSettings(tx, withoutUndefined(fields));
+      const numbers = withoutUndefined({
+        prefix: number_prefix,
+        padding: number_padding,
+        next_number,
+      });
       if (Object.keys(numbers).length > 0) changeNumbering(tx, "invoice", numbers);
       const isOtherBase = ownCurrency(tx) !== base;
-      const typed = currencies ?? (isOtherBase ? tableOf(tx) : undefined);
+      const typed = currencies ?? (isOtherBase ? presentRates(tx) : undefined);
       if (typed) saveRates(tx, typed, isOtherBase);
     });
-    // What can't be looked up now is tried again each day.
+    // Rates that can't be looked up now are tried again each day.
     await refreshRates(service, account, { onlyMissing: true }).catch(() => {});
     return c.json(settingsReply(account));
   });
@@ -112,34 +116,36 @@ export function settingsRoutes(app: App, service: Service): void {
 }
 
 const settingsReply = (db: Db): InvoiceSettingsReply => ({
-  settings: shownSettings(db),
+  settings: loadSettings(db),
   numbering: numbering(db, "invoice"),
   currencies: exchangeRates(db),
 });
 
-/** The present settings as a page would send them. */
-function patchable(db: Db) {
+/** Returns the present settings in the form in which the page sends them. */
+function presentValues(db: Db) {
   const { prefix, padding, next_number } = numbering(db, "invoice");
   const numbers = { number_prefix: prefix, number_padding: padding, next_number };
-  return { ...shownSettings(db), ...numbers, currencies: tableOf(db) };
+  return { ...loadSettings(db), ...numbers, currencies: presentRates(db) };
 }
 
-/** The present table as the page would send it. */
-const tableOf = (db: Db): Record<string, string> =>
+/** Returns the present rates in the form in which the page sends them. */
+const presentRates = (db: Db): Record<string, string> =>
   Object.fromEntries(
     exchangeRates(db).map(({ currency, rate, is_manual }) => [currency, is_manual ? rate : ""]),
   );
 
-const given = <T extends object>(fields: T): { [K in keyof T]: Exclude<T[K], undefined> } =>
+const withoutUndefined = <T extends object>(
+  fields: T,
+): { [K in keyof T]: Exclude<T[K], undefined> } =>
   Object.fromEntries(Object.entries(fields).filter(([, value]) => value !== undefined)) as never;
 
 function choiceRoutes(app: App): void {
   app.get("/invoice-settings/tax-presets", (c) =>
-    c.json({ presets: presetsOf(c.var.account) } satisfies TaxPresetsReply),
+    c.json({ presets: taxPresetsOf(c.var.account) } satisfies TaxPresetsReply),
   );
   app.put("/invoice-settings/tax-presets", async (c) => {
     const body = await readBody(c, changing(z.object({ presets: taxPresets })));
-    const presets = c.var.account.write((tx) => savePresets(tx, body));
+    const presets = c.var.account.write((tx) => saveTaxPresets(tx, body));
     return c.json({ presets } satisfies TaxPresetsReply);
   });
 
@@ -189,7 +195,7 @@ const itemBody = z.object({
   base_currency: currency,
   unit_price: amount,
   default_tax_rate: z
-    .union([noAmount, rate])
+    .union([emptyText, rate])
     .nullable()
     .transform((typed) => typed || null),
   prices: z.record(currency, amount),
@@ -223,7 +229,7 @@ const profileBody = z.object({
   contact_id: link,
   company_id: link,
   currency: currency.optional(),
-  payment_terms_days: terms.optional(),
+  payment_terms_days: paymentDays.optional(),
   billing_email: line(200),
   billing_address: prose(1_000),
   tax_id: line(100),
@@ -239,7 +245,7 @@ function profileRoutes(app: App): void {
     const profile = profileOf(c.var.account, customer);
     const isAsked = customer.contact_id || customer.company_id;
     const profiles = isAsked
-      ? [profile].filter((one) => one !== null)
+      ? [profile].filter((entry) => entry !== null)
       : profilesWhere(c.var.account);
     return c.json({ profiles, profile } satisfies BillingProfilesReply);
   });

@@ -6,7 +6,7 @@ import { backupOf, password, restore } from "../../data/testing.ts";
 import { testService } from "../../testing.ts";
 import { billingAccount, line } from "../testing.ts";
 
-/** Answers as the published list does. */
+/** Replies like the published list of rates. */
 async function rateList(rates: Record<string, number>) {
   const asked: string[] = [];
   const server = createServer((request, response) => {
@@ -31,7 +31,7 @@ async function setUp(rates: Record<string, number> = {}) {
   return { ...billing, list, env, change };
 }
 
-test("amounts that are stored keep their currency when the shop moves, which is still a guess", async () => {
+test("stored amounts keep their currency when the shop moves, and the currency still counts as a guess", async () => {
   const { call } = await testService().signUp();
   const currency = async () =>
     (await call<InvoiceSettingsReply>("GET", "/invoice-settings")).body.settings;
@@ -51,7 +51,7 @@ test("amounts that are stored keep their currency when the shop moves, which is 
 test.each([
   ["Europe/Warsaw", "2027-01-01", "USD"],
   ["Europe/Berlin", "2027-01-01", "EUR"],
-  // After the update.
+  // Entered after the update, which gave each country its own currency.
   ["Europe/Warsaw", "2027-03-03", "PLN"],
 ])("amounts of %s entered on %s stay in %s", async (timezone, made, own) => {
   const service = testService();
@@ -80,7 +80,7 @@ test.each([
   expect(await updated()).toBe("CHF");
 });
 
-test("rates come from the published list, but one that was typed stays", async () => {
+test("rates come from the published list, but typed ones stay", async () => {
   const { call, list, env, change, draft } = await setUp({ EUR: 0.92, JPY: 150.123 });
   const { body } = await change({
     default_currency: "USD",
@@ -101,12 +101,12 @@ test("rates come from the published list, but one that was typed stays", async (
     "",
   ]);
 
-  // Of a currency that is only billed in now and then.
+  // A currency that is billed only now and then.
   list.rates.GBP = 0.78;
   const asked = ["GBP", "BSD"].map((code) => call("GET", `/invoice-settings/rates/${code}`));
   expect((await Promise.all(asked)).map((reply) => reply.body.rate)).toEqual(["0.78", null]);
 
-  // A price that follows from the item's, and one for which there is no rate.
+  // One price is converted from the item's own, and for the other there is no rate.
   const item = { name: "Chair", description: null, base_currency: "USD", unit_price: "8.35" };
   const saved = await call<{ item: { id: string } }>("POST", "/invoice-items", {
     ...item,
@@ -121,12 +121,12 @@ test("rates come from the published list, but one that was typed stays", async (
 
   env.EXCHANGE_RATES_URL = "http://127.0.0.1:1";
   expect(await call("POST", "/invoice-settings/refresh-rates")).toMatchObject({ status: 502 });
-  // Against another currency the old rates say nothing.
+  // After the account's currency has changed, the old rates are wrong.
   const other = await change({ default_currency: "CAD" });
   expect(other.body.currencies.map(({ rate }) => rate)).toEqual(["", "", ""]);
 });
 
-test("numbers go forward from the last one given out under their prefix, also after a reset", async () => {
+test("the next number is above the last one with the same prefix, even after a reset", async () => {
   const { account, change, issued } = await setUp();
   expect((await issued()).number).toBe("INV-0001");
   expect((await change({ next_number: 1 })).status).toBe(409);
@@ -143,7 +143,7 @@ test("numbers go forward from the last one given out under their prefix, also af
   expect((await change({ number_prefix: "INV-", next_number: 3 })).status).toBe(200);
 });
 
-test("a logo is shown to everybody, and stays on what was issued with it", async () => {
+test("a logo is public, and stays on documents that were issued with it", async () => {
   const { service, account, call, change, issued, invoice } = await setUp();
   const upload = (text: string) =>
     call<{ url: string }>("POST", "/campaigns/upload-image", {
@@ -162,13 +162,13 @@ test("a logo is shown to everybody, and stays on what was issued with it", async
   const shown = await service.service.fetch(new Request(`http://service${first.body.url}`));
   expect(shown.headers.get("content-type")).toBe("image/png");
   expect(Buffer.from(await shown.arrayBuffer()).toString("latin1")).toBe("\x89PNG\r\n\x1a\n1");
-  // A backup may claim anything.
+  // A backup may be forged.
   account.write((tx) => tx.run("UPDATE shop_images SET content_type = 'text/html'"));
   const page = await service.service.fetch(new Request(`http://service${first.body.url}`));
   expect(page.status).toBe(404);
 });
 
-test("invoices can be written once name and address are there", async () => {
+test("invoices can be created when name and address are set", async () => {
   const { call, change } = await setUp();
   const can = async () =>
     (await call<{ capabilities: { invoicing: boolean } }>("GET", "/setup-checklist")).body
@@ -178,14 +178,14 @@ test("invoices can be written once name and address are there", async () => {
   expect(await can()).toBe(false);
   await change({ business_address: "1 Mill Lane" });
   expect(await can()).toBe(true);
-  // The name that was told when the user began will do.
+  // The name from the sign-up is enough.
   await change({ business_name: null });
   expect(await can()).toBe(false);
   await call("PATCH", "/me", { company_name: "Ash & Co" });
   expect(await can()).toBe(true);
 });
 
-test("reminders that a colleague has just set are told, and the rest is kept", async () => {
+test("saving reminders refuses to overwrite a colleague's changes, and keeps the others", async () => {
   const { call } = await testService().signUp();
   const save = (body: object) => call("PUT", "/invoice-settings/reminders", body);
   await save({ enabled: true, days: [20], before: [7] });

@@ -1,4 +1,4 @@
-/** Worked time on invoices: an entry is billed once, and can't change as long as its invoice holds it. */
+/** Links time entries to invoices. An entry is billed once, and can't change while an invoice bills it. */
 import type { TimeLine } from "../../../domain/api/time.ts";
 import { formatDurationShort, formatHoursDecimal } from "../../../domain/durations.ts";
 import { fromMinorPreview } from "../../../domain/money.ts";
@@ -10,14 +10,18 @@ import type { Line } from "../rows.ts";
 import { ownCurrency } from "../settings.ts";
 import { timeBillingOf } from "../setup/choices.ts";
 
-/** Whose time `e` an invoice `i` can bill: its customer's, that of their company, and what was logged for nobody. */
-const IS_THEIRS = `((e.contact_id IS NULL AND e.company_id IS NULL)
+/** Whether an invoice `i` can bill a time entry `e`: it is for the same customer, for their company, or for nobody. */
+const IS_BILLABLE = `((e.contact_id IS NULL AND e.company_id IS NULL)
   OR e.contact_id = i.contact_id OR e.company_id = i.company_id
   OR (e.contact_id IS NULL
     AND e.company_id = (SELECT company_id FROM contacts WHERE id = i.contact_id)))`;
 
-/** The invoice bills the time that its lines name, and no other. */
-export function holdTime(tx: Tx, invoiceId: string, lines: Pick<Line, "time_entry_id">[]): void {
+/** Links exactly the time entries that the invoice's lines name. */
+export function linkBilledTime(
+  tx: Tx,
+  invoiceId: string,
+  lines: Pick<Line, "time_entry_id">[],
+): void {
   const ids = lines.flatMap(({ time_entry_id }) => time_entry_id ?? []);
   const wanted = JSON.stringify(ids);
   tx.run(
@@ -26,26 +30,26 @@ export function holdTime(tx: Tx, invoiceId: string, lines: Pick<Line, "time_entr
     invoiceId,
     wanted,
   );
-  const held = tx.run(
+  const linked = tx.run(
     `UPDATE time_entries AS e SET invoice_id = i.id FROM invoices i
      WHERE i.id = ? AND e.id IN (SELECT value FROM json_each(?))
        AND coalesce(e.invoice_id, i.id) = i.id AND e.duration_sec IS NOT NULL
-       AND e.deleted_at IS NULL AND ${IS_THEIRS}`,
+       AND e.deleted_at IS NULL AND ${IS_BILLABLE}`,
     invoiceId,
     wanted,
   );
-  if (held < ids.length) throw billedElsewhere(tx, ids, invoiceId);
+  if (linked < ids.length) throw refuseTime(tx, ids, invoiceId);
 }
 
-/** Somebody else may have billed it since it was chosen. */
-function billedElsewhere(db: Db, ids: string[], invoiceId: string | null = null) {
+/** Names the entries that can't be billed. Somebody else may have billed them since they were chosen. */
+function refuseTime(db: Db, ids: string[], invoiceId: string | null = null) {
   const names = db.all<{ name: string }>(
     `SELECT coalesce(nullif(trim(e.description), ''), 'Time') AS name
      FROM json_each(?1) wanted LEFT JOIN time_entries e ON e.id = wanted.value AND e.deleted_at IS NULL
      LEFT JOIN invoices i ON i.id = ?2
      GROUP BY wanted.value
      HAVING e.id IS NULL OR e.duration_sec IS NULL OR e.invoice_id IS NOT ?2 OR count(*) > 1
-       OR (i.id IS NOT NULL AND ${IS_THEIRS} IS NOT TRUE)
+       OR (i.id IS NOT NULL AND ${IS_BILLABLE} IS NOT TRUE)
      ORDER BY min(wanted.key)`,
     JSON.stringify(ids),
     invoiceId,
@@ -58,11 +62,11 @@ function billedElsewhere(db: Db, ids: string[], invoiceId: string | null = null)
   );
 }
 
-export function releaseTime(tx: Tx, invoiceId: string): void {
-  holdTime(tx, invoiceId, []);
+export function unlinkBilledTime(tx: Tx, invoiceId: string): void {
+  linkBilledTime(tx, invoiceId, []);
 }
 
-interface Worked {
+interface TimeRow {
   id: string;
   started_at: string;
   duration_sec: number;
@@ -72,23 +76,23 @@ interface Worked {
   deal_title: string | null;
 }
 
-/** What the entries would be on an invoice, in their order. Time without a rate in the currency has no price. */
+/** Returns the entries as invoice lines, in the same order. Without a rate in this currency, a line has no price. */
 export function timeLines(db: Db, ids: string[], currency: string): TimeLine[] {
-  const rows = db.all<Worked>(
+  const rows = db.all<TimeRow>(
     `SELECT e.*, d.title AS deal_title FROM json_each(?) wanted
      JOIN time_entries e ON e.id = wanted.value
      LEFT JOIN deals d ON d.id = e.deal_id AND d.deleted_at IS NULL
      WHERE e.invoice_id IS NULL AND e.duration_sec IS NOT NULL ORDER BY wanted.key`,
     JSON.stringify(ids),
   );
-  if (rows.length < ids.length) throw billedElsewhere(db, ids);
+  if (rows.length < ids.length) throw refuseTime(db, ids);
   const { default_rate, rounding_minutes, rounding_mode } = timeBillingOf(db);
   const usual = currency === ownCurrency(db) ? default_rate : null;
   const day = new Intl.DateTimeFormat("en", { dateStyle: "medium", timeZone: accountZone(db) });
 
   return rows.map((row) => {
     const { rate_minor, duration_sec, deal_title } = row;
-    const seconds = roundedTo(rounding_minutes * 60, rounding_mode, duration_sec);
+    const seconds = roundTime(rounding_minutes * 60, rounding_mode, duration_sec);
     const about = [
       day.format(Date.parse(row.started_at)),
       formatDurationShort(seconds),
@@ -106,7 +110,7 @@ export function timeLines(db: Db, ids: string[], currency: string): TimeLine[] {
   });
 }
 
-function roundedTo(step: number, mode: "up" | "nearest", seconds: number): number {
+function roundTime(step: number, mode: "up" | "nearest", seconds: number): number {
   if (step === 0) return seconds;
   const steps = seconds / step;
   return step * (mode === "up" ? Math.ceil(steps) : Math.round(steps));

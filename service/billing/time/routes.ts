@@ -1,4 +1,4 @@
-/** The endpoints by which worked time gets onto drafts, and off them again. */
+/** The endpoints that put time entries on drafts, and take them off. */
 import { z } from "zod";
 import type { InvoiceReply } from "../../../domain/api/billing/invoices.ts";
 import type { TimeEntryReply, TimeLine } from "../../../domain/api/time.ts";
@@ -9,8 +9,8 @@ import type { Tx } from "../../ground/store/account.ts";
 import { entryById } from "../../time/entries.ts";
 import { loadTimeEntry } from "../../time/list.ts";
 import { minorOf } from "../documents.ts";
-import { changeLines, invoiceById, shownInvoice } from "../invoices.ts";
-import { currency } from "../payload.ts";
+import { changeLines, invoiceById, loadInvoice } from "../invoices.ts";
+import { currency } from "../request-schemas.ts";
 import { timeLines } from "./billed-time.ts";
 
 const linesBody = z.object({ entry_ids: idList, currency });
@@ -26,7 +26,7 @@ export function timeRoutes(app: App): void {
   app.post("/time-entries/bill", async (c) => {
     const { invoice_id, entry_ids } = await readBody(c, billBody);
     c.var.account.write((tx) => billTime(tx, invoice_id, entry_ids));
-    return c.json({ invoice: shownInvoice(c.var.account, invoice_id) } satisfies InvoiceReply);
+    return c.json({ invoice: loadInvoice(c.var.account, invoice_id) } satisfies InvoiceReply);
   });
 
   app.post("/time-entries/:id/unbill", (c) => {
@@ -36,11 +36,11 @@ export function timeRoutes(app: App): void {
   });
 }
 
-/** What is on the draft already stays there once. */
+/** Skips entries that are on the draft already. */
 function billTime(tx: Tx, invoiceId: string, entryIds: string[]): void {
   const invoice = invoiceById(tx, invoiceId);
-  const there = new Set(invoice.lines.map(({ time_entry_id }) => time_entry_id));
-  const added = [...new Set(entryIds)].filter((id) => !there.has(id));
+  const presentIds = new Set(invoice.lines.map(({ time_entry_id }) => time_entry_id));
+  const added = [...new Set(entryIds)].filter((id) => !presentIds.has(id));
   if (added.length === 0) return;
   const lines = timeLines(tx, added, invoice.currency).map(({ unit_price, ...line }) => {
     if (unit_price === null) {

@@ -22,7 +22,7 @@ async function worked(currency = "USD") {
   return { ...billing, log, entries, linesOf };
 }
 
-test("a draft holds its time until it is deleted, and an issued invoice for good", async () => {
+test("time entries stay on a draft until it is deleted, and on an issued invoice for good", async () => {
   const { call, payload, log, entries, linesOf, invoice } = await worked();
   const [one, two] = [await log("1:30"), await log("45m")];
   const lines = (await linesOf(one, two)).map((made) => line({ ...made }));
@@ -37,7 +37,7 @@ test("a draft holds its time until it is deleted, and an issued invoice for good
     payload({ lines: [...lines, lines[0]] }),
   );
   expect(twice.body).toMatchObject({ message: expect.stringContaining("gone: “Sanding”. Take") });
-  // Neither another invoice nor a change of its hours takes it away.
+  // Neither another invoice nor a change of the entry takes it off.
   const refused = await call("POST", "/invoices", payload({ lines }));
   expect(refused).toMatchObject({
     status: 409,
@@ -46,7 +46,7 @@ test("a draft holds its time until it is deleted, and an issued invoice for good
   expect((await call("PATCH", `/time-entries/${one.id}`, { duration: "9h" })).status).toBe(409);
   expect((await call("DELETE", `/time-entries/${one.id}`)).status).toBe(409);
 
-  // Off its draft, with its line.
+  // Taking the entry off the draft also removes its line.
   for (let time = 0; time < 2; time++) await call("POST", `/time-entries/${two.id}/unbill`, {});
   expect((await invoice(draft.id)).total.display).toBe("120.00");
   expect((await entries("status=unbilled")).map(({ id }) => id)).toEqual([two.id]);
@@ -64,7 +64,7 @@ test("a draft holds its time until it is deleted, and an issued invoice for good
   expect(await entries("status=unbilled")).toHaveLength(2);
 });
 
-test("hours are billed to whom they were for, and only once where their invoice repeats", async () => {
+test("time entries are billed to their own customer, and only once if the invoice repeats", async () => {
   const { service, call, payload, log, linesOf, issued, list } = await worked();
   const hours = (await linesOf(await log("1:30"))).map((made) => line({ ...made }));
   const other = await call<{ contact: { id: string } }>("POST", "/contacts", { first_name: "Eve" });
@@ -92,7 +92,7 @@ test("hours are billed to whom they were for, and only once where their invoice 
   expect((await call("PUT", `/invoices/${only.id}/recurring`, monthly)).status).toBe(409);
 });
 
-test("hours come to the same beside them and on their invoice", async () => {
+test("a time entry has the same amount in its list and on the invoice", async () => {
   const { log, linesOf, draft } = await worked();
   const entry = await log("1.001944h", "90");
   const lines = (await linesOf(entry)).map((made) => line({ ...made }));

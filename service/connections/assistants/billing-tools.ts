@@ -1,16 +1,16 @@
 /** Tools with which assistants bill customers. */
 import { z } from "zod";
 import { creditNotesOf } from "../../billing/credit-notes.ts";
+import { sendBody, sendDocument } from "../../billing/emails/send.ts";
 import { enteredPayment, enterPayment } from "../../billing/entered-payments.ts";
-import { shownInvoice } from "../../billing/invoices.ts";
-import { sendBody, sendDocument } from "../../billing/mails/send.ts";
-import type { Kind } from "../../billing/papers.ts";
+import { loadInvoice } from "../../billing/invoices.ts";
+import type { DocumentKind } from "../../billing/papers.ts";
 import { ledgerOf } from "../../billing/payments.ts";
-import { shownQuote } from "../../billing/quotes/quotes.ts";
-import { shownSettings } from "../../billing/settings.ts";
-import { presetsOf } from "../../billing/setup/choices.ts";
+import { loadQuote } from "../../billing/quotes/quotes.ts";
+import { loadSettings } from "../../billing/settings.ts";
+import { taxPresetsOf } from "../../billing/setup/choices.ts";
 import { savedItems } from "../../billing/setup/items.ts";
-import { profileOf, termsOf } from "../../billing/setup/profiles.ts";
+import { paymentDaysOf, profileOf } from "../../billing/setup/profiles.ts";
 import { readingTool, sendingTool, type Tool } from "./tool.ts";
 
 const id = z.string().max(100);
@@ -21,27 +21,27 @@ export const BILLING_TOOLS: Record<string, Tool> = {
     "An invoice with what was paid on it and its credit notes.",
     byId,
     (account, { id }) => ({
-      invoice: shownInvoice(account, id),
+      invoice: loadInvoice(account, id),
       ...ledgerOf(account, id),
       credit_notes: creditNotesOf(account, id),
     }),
   ),
   get_quote: readingTool("A quote.", byId, (account, { id }) => ({
-    quote: shownQuote(account, id),
+    quote: loadQuote(account, id),
   })),
   get_billing_defaults: readingTool(
     "What an invoice or a quote to this contact or company begins with: currency, days to pay, notes, terms, taxes, and the business that it comes from. Look here before you draft one. Where the business has no name or address, ask the user to enter it under Settings → Business details first.",
     z.object({ contact_id: id.nullable().default(null), company_id: id.nullable().default(null) }),
     (account, customer) => {
-      const settings = shownSettings(account);
+      const settings = loadSettings(account);
       const profile = profileOf(account, customer);
       return {
         business: { name: settings.business_name, address: settings.business_address },
         currency: profile?.currency ?? settings.default_currency,
-        terms_days: termsOf(account, customer),
+        terms_days: paymentDaysOf(account, customer),
         notes: settings.default_notes,
         terms: settings.default_terms_text,
-        taxes: presetsOf(account),
+        taxes: taxPresetsOf(account),
         is_tax_exempt: profile?.tax_exempt ?? false,
       };
     },
@@ -63,7 +63,7 @@ export const BILLING_TOOLS: Record<string, Tool> = {
   ),
 };
 
-function emailTool(kind: Kind): Tool {
+function emailTool(kind: DocumentKind): Tool {
   const name = kind.replace("_", " ");
   return sendingTool(
     `Emails an issued ${name} with its PDF to the customer, or to the addresses under "to", with commas between them. Ask the user first.`,

@@ -2,8 +2,8 @@
 import { z } from "zod";
 import { foldText } from "../../../domain/text.ts";
 import { listInvoices } from "../../billing/list.ts";
-import { anyList } from "../../billing/payload.ts";
 import { listQuotes } from "../../billing/quotes/list.ts";
+import { baseListQuery } from "../../billing/request-schemas.ts";
 import { listCampaigns } from "../../campaigns/campaign-list.ts";
 import { shownCompany } from "../../companies/companies.ts";
 import { shownContact } from "../../contacts/contacts.ts";
@@ -161,7 +161,7 @@ export const READING_TOOLS: Record<string, Tool> = {
   ),
   find_invoices: readingTool(
     "Finds invoices by number or customer, with what is owed; outstanding finds the unpaid ones.",
-    anyList.extend({
+    baseListQuery.extend({
       status: z.enum(["draft", "issued", "partially_paid", "paid", "void"]).optional(),
       outstanding: z.boolean().optional(),
       limit,
@@ -170,7 +170,7 @@ export const READING_TOOLS: Record<string, Tool> = {
   ),
   find_quotes: readingTool(
     "Finds quotes by number or customer.",
-    anyList.extend({ limit }),
+    baseListQuery.extend({ limit }),
     listQuotes,
   ),
   find_emails: readingTool(

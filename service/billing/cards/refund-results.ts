@@ -1,5 +1,5 @@
 /**
- * What was given back of a card payment, as Stripe tells it: also what was refunded there, and what the customer's bank has
+ * Records refunds as Stripe reports them. That includes refunds made at Stripe, and those that the customer's bank has
  * sent back.
  */
 import { currencyDigits } from "../../../domain/money.ts";
@@ -18,9 +18,9 @@ import {
   reverseEntry,
 } from "../payments.ts";
 import { quoteById } from "../quotes/quotes.ts";
-import { openCards } from "./connection.ts";
+import { stripeClient } from "./connection.ts";
 
-export async function followRefunds(
+export async function syncRefunds(
   service: Service,
   account: Account,
   intent: string,
@@ -31,31 +31,31 @@ export async function followRefunds(
     intent,
   );
   if (!payment) return;
-  const refunds = await openCards(service, account).refundsOf(intent);
+  const refunds = await stripeClient(service, account).refundsOf(intent);
   account.write((tx) => {
-    for (const refund of refunds) noteRefund(tx, payment, refund);
+    for (const refund of refunds) storeRefund(tx, payment, refund);
   });
 }
 
-export function noteRefund(tx: Tx, { id }: PaymentRow, refund: CardRefund): void {
+export function storeRefund(tx: Tx, { id }: PaymentRow, refund: CardRefund): void {
   const paid = paymentById(tx, id);
   const { currency } = paid;
-  const asked = tx.get<{ state: string; created_at: string }>(
+  const request = tx.get<{ state: string; created_at: string }>(
     "SELECT state, created_at FROM card_refunds WHERE id = ?",
     refund.ours,
   );
-  if (refund.ours && asked?.state === "asked") {
+  if (refund.ours && request?.state === "asked") {
     update(tx, "card_refunds", refund.ours, { state: refund.isGood ? "done" : "refused" });
   }
   if (!refund.isGood) {
-    takeBack(tx, refund.id);
+    reverseFailedRefund(tx, refund.id);
     return;
   }
   if (tx.get("SELECT 1 FROM invoice_payments WHERE outside_id = ?", refund.id)) return;
   const minor = fromStripeAmount(refund.amount, currency, currencyDigits(currency));
-  // One that was asked for here is never the one noted by hand, unless it was given up for that note.
-  const isGivenUp = asked?.state === "refused";
-  if (!refund.ours || isGivenUp) countOnce(tx, paid, minor, asked?.created_at);
+  // A refund requested here was never entered by hand, too, unless it was abandoned for that.
+  const wasAbandoned = request?.state === "refused";
+  if (!refund.ours || wasAbandoned) replaceManualRefunds(tx, paid, minor, request?.created_at);
   recordRefund(tx, paid, {
     amount_minor: -minor,
     reference: refund.id,
@@ -69,7 +69,7 @@ export function recordRefund(
   { id, invoice_id, quote_id }: PaymentRow,
   refund: Omit<NewPayment, "method">,
 ): PaymentRow {
-  // Also of a deposit that counts on an invoice by now: should that draft go, the quote has both again.
+  // Keeps the quote's id. If the draft invoice is deleted, the quote gets back both deposit and refund.
   const entry = { ...refund, method: "refund", refunded_id: id, quote_id } as const;
   return invoice_id
     ? recordPayment(tx, invoice_id, entry)
@@ -77,10 +77,11 @@ export function recordRefund(
 }
 
 /**
- * What was taken off by hand `since` then is, up to this amount, what Stripe tells of now. The invoice is settled after
- * both: in between it would seem unpaid, or paid once more.
+ * The user may have entered this refund by hand, after `since`. Then Stripe's entry replaces that one, up to this
+ * amount. The balance is updated only after both steps, because in between the invoice would seem unpaid, or paid
+ * twice.
  */
-function countOnce(tx: Tx, paid: PaymentRow, minor: number, since = ""): void {
+function replaceManualRefunds(tx: Tx, paid: PaymentRow, minor: number, since = ""): void {
   const byHand = tx.all<PaymentRow & { created_at: string }>(
     `SELECT * FROM invoice_payments WHERE refunded_id = ? AND outside_id IS NULL AND created_at >= ?
        AND reversed_at IS NULL AND deleted_at IS NULL ORDER BY created_at, rowid`,
@@ -100,8 +101,8 @@ function countOnce(tx: Tx, paid: PaymentRow, minor: number, since = ""): void {
   }
 }
 
-/** The customer's bank has sent it back. */
-function takeBack(tx: Tx, refundId: string): void {
+/** Called when the customer's bank has sent the refund back. */
+function reverseFailedRefund(tx: Tx, refundId: string): void {
   const entry = tx.get<PaymentRow>(
     "SELECT * FROM invoice_payments WHERE outside_id = ? AND reversed_at IS NULL",
     refundId,

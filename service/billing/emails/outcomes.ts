@@ -1,4 +1,4 @@
-/** A document counts as sent once a server has taken the mail that brings it, whoever wrote it and however long that took. */
+/** Follows the emails that bring documents. A document counts as sent when a mail server has taken its email. */
 import { unqueue } from "../../email/queue.ts";
 import { eraseMessages } from "../../email/reading.ts";
 import { listen } from "../../ground/jobs/events.ts";
@@ -15,31 +15,35 @@ import {
 import { actingAs } from "../../ground/store/acting.ts";
 import { change } from "../../ground/store/change.ts";
 import type { Db } from "../../ground/store/sqlite.ts";
-import { askOwner } from "../ask-owner.ts";
 import { creditNoteById } from "../credit-notes.ts";
-import { aboutDocument, invoiceById } from "../invoices.ts";
-import { billedBy, type Kind, TABLES } from "../papers.ts";
+import { documentLogFields, invoiceById } from "../invoices.ts";
+import { createOwnerTask } from "../owner-tasks.ts";
+import { billedDocument, type DocumentKind, TABLES } from "../papers.ts";
 
-export interface Brought {
-  document: Kind;
+export interface EmailedDocument {
+  document: DocumentKind;
   id: string;
-  /** A reminder or a receipt doesn't make its invoice sent. */
+  /** Reminders and receipts don't mark the invoice as sent. */
   kind: "document" | "reminder" | "receipt";
 }
 
-interface Row extends Brought {
+interface EmailRow extends EmailedDocument {
   row: string;
   by: string | null;
   sent_to: string;
   send_error: string | null;
 }
 
-export function noteMail(tx: Tx, message_id: string, { document, id, kind }: Brought): void {
+export function linkEmail(
+  tx: Tx,
+  message_id: string,
+  { document, id, kind }: EmailedDocument,
+): void {
   const by = tx.by ? JSON.stringify(tx.by) : null;
   insert(tx, "document_mails", { message_id, kind, by, [`${document}_id`]: id });
 }
 
-const WAITING = `
+const SELECT_UNSENT = `
   SELECT d.id AS row, d.kind, d.by, m.send_error,
     iif(d.invoice_id IS NOT NULL, 'invoice', iif(d.quote_id IS NOT NULL, 'quote', 'credit_note')) AS document,
     coalesce(d.invoice_id, d.quote_id, d.credit_note_id) AS id,
@@ -47,52 +51,54 @@ const WAITING = `
   FROM document_mails d JOIN email_messages m ON m.id = d.message_id
   WHERE d.deleted_at IS NULL AND d.state <> 'sent'`;
 
-/** Once, however often it is told. */
-export function noteSent(tx: Tx, messageId: string): void {
-  const found = tx.get<Row>(`${WAITING} AND m.id = ? AND m.folder = 'sent'`, messageId);
+/** Marks the document as sent, once. */
+export function markSent(tx: Tx, messageId: string): void {
+  const found = tx.get<EmailRow>(`${SELECT_UNSENT} AND m.id = ? AND m.folder = 'sent'`, messageId);
   if (!found) return;
   update(tx, "document_mails", found.row, { state: "sent" });
   const { document, id, kind, sent_to } = found;
   if (kind === "document") update(tx, TABLES[document], id, { sent_at: tx.now });
   if (kind === "receipt") return;
-  const refused = refusedOf(tx, messageId)?.to_json;
-  const got = sent_to.split(", ").filter((one) => !refused?.includes(JSON.stringify(one)));
+  const refused = refusedRecipients(tx, messageId)?.to_json;
+  const recipients = sent_to
+    .split(", ")
+    .filter((email) => !refused?.includes(JSON.stringify(email)));
   const action = kind === "reminder" ? "reminder_sent" : `${document}_sent`;
-  log(tx, found, action, { sent_to: got.join(", "), to: got.join(", ") });
+  logEmail(tx, found, action, { sent_to: recipients.join(", "), to: recipients.join(", ") });
 }
 
-/** Of several recipients, those whom the server has refused while the others got the mail. */
-export const refusedOf = (db: Db, messageId: string) =>
+/** Returns the recipients that the server has refused, while others got the email. */
+export const refusedRecipients = (db: Db, messageId: string) =>
   db.get<{ to_json: string; send_error: string }>(
     "SELECT to_json, send_error FROM email_messages WHERE thread_id = ?",
     `${messageId}-refused`,
   );
 
-export const notingSent = listen(["email.sent"], (tx, { payload }) => noteSent(tx, payload.id), {
+export const onEmailSent = listen(["email.sent"], (tx, { payload }) => markSent(tx, payload.id), {
   wants: ({ payload }, db) =>
     db.get("SELECT 1 FROM document_mails WHERE message_id = ? AND state <> 'sent'", payload.id) !==
     undefined,
 });
 
 /**
- * Reminders that still wait for the mail server, in whose place a newer one goes: else all would arrive at once. Answers
- * whether none is being sent just now, or has gone out since that time.
+ * Cancels reminders that still wait for the mail server, because a newer one replaces them. Returns false if one is
+ * being sent at this moment, or was sent after `since`.
  */
-export function takeBackReminders(tx: Tx, invoiceId: string, since: string): boolean {
-  const mails = mailsOf(tx, "invoice", invoiceId, "reminder");
-  return mails.every(({ sent_at }) => !sent_at || sent_at < since) && takeBack(tx, mails);
+export function cancelReminders(tx: Tx, invoiceId: string, since: string): boolean {
+  const mails = emailsOf(tx, "invoice", invoiceId, "reminder");
+  return mails.every(({ sent_at }) => !sent_at || sent_at < since) && cancelEmails(tx, mails);
 }
 
-/** The user sends by hand what still waits to go out by itself. */
-export function takeBackAutomatic(tx: Tx, document: Kind, id: string): void {
-  const mails = mailsOf(tx, document, id, "document");
-  takeBack(
+/** Cancels automatic emails that still wait, because the user sends the document by hand. */
+export function cancelAutomaticEmails(tx: Tx, document: DocumentKind, id: string): void {
+  const mails = emailsOf(tx, document, id, "document");
+  cancelEmails(
     tx,
     mails.filter(({ by }) => by !== null),
   );
 }
 
-interface Mail {
+interface DocumentEmail {
   id: string;
   message_id: string;
   by: string | null;
@@ -100,8 +106,8 @@ interface Mail {
   sent_at: string | null;
 }
 
-const mailsOf = (db: Db, document: Kind, id: string, kind: Brought["kind"]) =>
-  db.all<Mail>(
+const emailsOf = (db: Db, document: DocumentKind, id: string, kind: EmailedDocument["kind"]) =>
+  db.all<DocumentEmail>(
     `SELECT d.id, d.message_id, d.by, m.folder, m.sent_at
      FROM document_mails d JOIN email_messages m ON m.id = d.message_id
      WHERE d.${document}_id = ? AND d.kind = ? AND d.deleted_at IS NULL`,
@@ -109,8 +115,8 @@ const mailsOf = (db: Db, document: Kind, id: string, kind: Brought["kind"]) =>
     kind,
   );
 
-/** Answers false where one is being sent at this moment. */
-function takeBack(tx: Tx, mails: Mail[]): boolean {
+/** Returns false if one of them is being sent at this moment. */
+function cancelEmails(tx: Tx, mails: DocumentEmail[]): boolean {
   for (const { id, message_id } of mails.filter(({ folder }) => folder === "scheduled")) {
     try {
       unqueue(tx, message_id);
@@ -124,10 +130,10 @@ function takeBack(tx: Tx, mails: Mail[]): boolean {
   return true;
 }
 
-/** What went out by itself and was never taken has nobody else who looks. */
-export function noteFailures(account: Account): void {
-  const failed = account.all<Row>(
-    `${WAITING} AND d.state = 'waiting' AND m.folder = 'outbox-failed'`,
+/** Logs automatic emails that have failed, because nobody was there to see it. */
+export function logFailures(account: Account): void {
+  const failed = account.all<EmailRow>(
+    `${SELECT_UNSENT} AND d.state = 'waiting' AND m.folder = 'outbox-failed'`,
   );
   if (failed.length === 0) return;
   account.write((tx) => {
@@ -135,35 +141,38 @@ export function noteFailures(account: Account): void {
       update(tx, "document_mails", found.row, { state: "failed" });
       const error = found.send_error ?? "";
       const by = found.by && (JSON.parse(found.by) as Actor);
-      if (found.kind !== "document") log(tx, found, `${found.kind}_failed`, { error });
+      if (found.kind !== "document") logEmail(tx, found, `${found.kind}_failed`, { error });
       else if (by && by.kind === "schedule") {
-        tellUnsent(tx, by.id, found.id, error);
+        reportUnsent(tx, by.id, found.id, error);
       }
     }
   });
 }
 
-/** Nobody sits before an invoice that a schedule sends, and its page forgets the reason with the next one. */
-export function tellUnsent(tx: Tx, scheduleId: string, invoiceId: string, why: string): void {
+/**
+ * Creates a task for an invoice of a schedule that couldn't be sent. Nobody was there to see it, and the schedule shows
+ * the reason only until its next invoice.
+ */
+export function reportUnsent(tx: Tx, scheduleId: string, invoiceId: string, why: string): void {
   const invoice = invoiceById(tx, invoiceId);
   const { number, customer, sent_at, status } = invoice;
   update(tx, "invoice_schedules", scheduleId, {
     last_error: `${number} was issued, but not sent: ${why}`,
   });
   if (sent_at || status === "void") return;
-  askOwner(tx, invoice, {
+  createOwnerTask(tx, invoice, {
     title: `Send invoice ${number} to ${customer.name}`,
     description: `It was issued by itself, but couldn't be sent. ${why}`,
   });
 }
 
-function log(tx: Tx, { document, id, by }: Row, action: string, more: object): void {
-  const billed = billedBy(tx, document, id);
+function logEmail(tx: Tx, { document, id, by }: EmailRow, action: string, more: object): void {
+  const billed = billedDocument(tx, document, id);
   const number = document === "credit_note" ? creditNoteById(tx, id).number : billed.number;
   const late = action.startsWith("reminder") && {
     days_overdue: Temporal.PlainDate.from(invoiceById(tx, id).due_date).until(accountDay(tx)).days,
   };
-  const metadata = { ...aboutDocument(billed), number, ...late, ...more };
+  const metadata = { ...documentLogFields(billed), number, ...late, ...more };
   const entity = document === "quote" ? "quote" : "invoice";
   change(actingAs(tx, by ? JSON.parse(by) : undefined), {
     entity,

@@ -1,9 +1,9 @@
-/** The mail that a document arrives in: what the user wrote, and under it what the paper says. */
+/** Builds the email that brings a document: the user's message, and below it the document's content. */
 import { html } from "hono/html";
 import { type Paper, timesOf } from "../../../domain/paper.ts";
 import { asSentence } from "../../../domain/text.ts";
 
-interface Letter {
+interface EmailContent {
   message: string;
   paper: Paper;
   link: { label: string; url: string } | null;
@@ -15,17 +15,17 @@ const LINE = "border-bottom:1px solid #eae5df";
 const BUTTON =
   "display:inline-block;padding:10px 18px;border-radius:6px;background:#b91c1c;color:#fff;font-weight:600;text-decoration:none";
 
-/** Beyond these the PDF and the page show them all. */
-const MOST_LINES = 100;
+/** Only the PDF and the public page show further lines. */
+const MAX_LINES = 100;
 
-export async function letterOf({ message, paper, link }: Letter) {
+export async function emailBody({ message, paper, link }: EmailContent) {
   const { kind, number, lines, sums, remarks, shop } = paper;
   const title = [kind, number].filter(Boolean).join(" ");
-  const shown = lines.slice(0, MOST_LINES);
+  const shown = lines.slice(0, MAX_LINES);
   const left = lines.length - shown.length;
   const more = left > 0 ? `and ${left} more` : "";
   const notes = remarks.map(({ title, text }) => (title ? `${title}\n${text}` : text));
-  const foot = asSentence(`A reply to this email reaches ${shop.name}`);
+  const footer = asSentence(`A reply to this email reaches ${shop.name}`);
 
   const text = [
     message,
@@ -34,7 +34,7 @@ export async function letterOf({ message, paper, link }: Letter) {
     [...shown.map(({ name, amount }) => `${name}: ${amount}`), more].filter(Boolean).join("\n"),
     sums.map(({ label, amount }) => `${label}: ${amount}`).join("\n"),
     ...notes,
-    foot,
+    footer,
   ].join("\n\n");
 
   const cell = (style: string) => `padding:8px 0;vertical-align:top;${style}`;
@@ -61,7 +61,7 @@ export async function letterOf({ message, paper, link }: Letter) {
       )}
     </table>
     ${notes.map((note) => html`<p style="white-space:pre-line;font-size:14px">${note}</p>`)}
-    <p style="margin-top:24px;color:${SECOND_COLOR};font-size:13px">${foot}</p>
+    <p style="margin-top:24px;color:${SECOND_COLOR};font-size:13px">${footer}</p>
   </div>`;
   return { text, html: page.toString() };
 }

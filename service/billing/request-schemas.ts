@@ -1,4 +1,4 @@
-/** What makes an invoice, a quote or a credit note, and what their lists ask. */
+/** The schemas of requests about invoices, quotes and credit notes. */
 import { z } from "zod";
 import { addDays, normalizeTaxRate } from "../../domain/invoices.ts";
 import { parseDecimal } from "../../domain/money.ts";
@@ -7,9 +7,9 @@ import { faulty } from "../ground/refusal.ts";
 import { accountDay } from "../ground/settings/zone.ts";
 import type { Tx } from "../ground/store/account.ts";
 
-const MOST_LINES = 1_000;
-const MOST_TAXES = 20;
-const MOST_OF_ONE = 1e9;
+const MAX_LINES = 1_000;
+const MAX_TAXES = 20;
+const MAX_QUANTITY = 1e9;
 
 export const currency = text(10)
   .trim()
@@ -20,50 +20,51 @@ export const date = z.iso
   .date("is not a date such as 2027-03-08")
   .refine((day) => day >= "1990" && day < "2100", "has a year that can't be meant");
 
-/** What has happened, or does so soon: a year typed wrong would keep it out of every report. */
+/** Refuses dates far in the future, because a mistyped year would keep the entry out of every report. */
 export function assertNotAhead(tx: Tx, field: string, day: string): void {
-  if (day > addDays(accountDay(tx), A_YEAR)) throw faulty(field, "is more than a year ahead");
+  if (day > addDays(accountDay(tx), MAX_DAYS_AHEAD))
+    throw faulty(field, "is more than a year ahead");
 }
 
-const A_YEAR = 366;
+const MAX_DAYS_AHEAD = 366;
 
-/** Of the draft that is to be issued. Programs that show none leave it out. */
-export const shownDraft = z.object({ updated_at: text(40), total_minor: z.int() }).partial();
+/** The draft as the user saw it before issuing. Programs that don't show drafts leave it out. */
+export const seenDraft = z.object({ updated_at: text(40), total_minor: z.int() }).partial();
 
-/** Decimal text, kept as typed. */
+/** A decimal number, kept as typed. */
 export const amount = text(40)
   .trim()
   .refine((typed) => parseDecimal(typed), "is not an amount such as 1,234.50");
 
-/** Empty texts are none. */
+/** Turns an empty text into null. */
 const optional = <S extends z.ZodType>(schema: S) =>
   z
     .union([z.literal(""), schema])
     .nullish()
     .transform((value) => value || null);
 
-/** Percent. */
+/** In percent. */
 export const rate = text(40).transform((typed, context) => {
   const normal = normalizeTaxRate(typed);
   if (!normal) context.addIssue("is not a percentage from 0 to 100, such as 9.975");
   return normal;
 });
 
-/** What one unit of the account's own currency buys. */
+/** The amount that one unit of the account's currency buys. */
 export const exchangeRate = amount.refine(
   (typed) => (parseDecimal(typed)?.digits ?? 0n) > 0n,
   "is not above 0",
 );
 
 const id = text(100).nullish().default(null);
-const taxIds = z.array(text(20)).max(MOST_TAXES);
+const taxIds = z.array(text(20)).max(MAX_TAXES);
 
 const quantity = text(40)
   .trim()
   .transform((typed) => typed || "1")
   .refine((typed) => parseDecimal(typed), "is not a number such as 1.5")
   .refine(
-    (typed) => Math.abs(Number(typed.replaceAll(",", ""))) <= MOST_OF_ONE,
+    (typed) => Math.abs(Number(typed.replaceAll(",", ""))) <= MAX_QUANTITY,
     "is more than can be billed",
   );
 
@@ -84,7 +85,7 @@ const billedLine = z
     discount_amount: optional(amount),
     time_entry_id: id,
   })
-  .refine((one) => one.name || one.item_id, { path: ["name"], message: "is missing" });
+  .refine((line) => line.name || line.item_id, { path: ["name"], message: "is missing" });
 
 const documentBody = z.object({
   request_id: text(100).optional(),
@@ -100,19 +101,19 @@ const documentBody = z.object({
     .array(
       z.object({ id: text(20).regex(/^t\d+$/, "is not one such as t1"), name: name(100), rate }),
     )
-    .max(MOST_TAXES, `are more than ${MOST_TAXES}`)
+    .max(MAX_TAXES, `are more than ${MAX_TAXES}`)
     .refine((taxes) => new Set(taxes.map(({ id }) => id)).size === taxes.length, "name one twice"),
-  lines: z.array(billedLine).max(MOST_LINES, `are more than ${MOST_LINES.toLocaleString("en")}`),
+  lines: z.array(billedLine).max(MAX_LINES, `are more than ${MAX_LINES.toLocaleString("en")}`),
   charges: z
     .array(z.object({ label: name(200), amount, tax_ids: taxIds }))
-    .max(MOST_LINES, `are more than ${MOST_LINES.toLocaleString("en")}`),
+    .max(MAX_LINES, `are more than ${MAX_LINES.toLocaleString("en")}`),
 });
 
 const yearOf = (day: string) => Number(day.slice(0, 4));
 
 export const invoiceBody = documentBody
   .extend({ due_date: date, sync_time: unused })
-  // One that is due in 2072 would never be late.
+  // A mistyped year, such as 2072, would keep the invoice from ever being late.
   .refine(({ issue_date, due_date }) => yearOf(due_date) - yearOf(issue_date) <= 5, {
     path: ["due_date"],
     message: "is years after the date of issue",
@@ -144,8 +145,8 @@ export const creditBody = z.object({
   reason: name(500),
 });
 
-/** Whose documents, and which part of the list. */
-export const anyList = z.object({
+/** The filters that all lists have. */
+export const baseListQuery = z.object({
   q: text(200).optional(),
   contact_id: text(100).optional(),
   company_id: text(100).optional(),

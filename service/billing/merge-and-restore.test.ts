@@ -1,9 +1,9 @@
-/** What becomes of money when records are merged, purged, reset, or come back with a backup. */
+/** Billing after records were merged, purged, reset or restored from a backup. */
 import { expect, test } from "vitest";
 import type { Invoice, InvoiceReply, InvoicesReply } from "../../domain/api/billing/invoices.ts";
 import { billingAccount, line } from "./testing.ts";
 
-test("a backup brings invoices back to the cent, also to another account, whose numbers go on", async () => {
+test("a backup restores invoices exactly, also to another account, where the numbers continue", async () => {
   const { service, call, contact, issued, pay, invoice, credit } = await billingAccount();
   const taxes = [{ id: "t1", name: "GST", rate: "5" }];
   const { id } = await issued({ taxes, lines: [line({ tax_ids: ["t1"] })] });
@@ -22,7 +22,7 @@ test("a backup brings invoices back to the cent, also to another account, whose 
     (await call("GET", `/invoices/${id}/payments`)).body,
   );
 
-  // An older backup doesn't bring numbers back that were given out since.
+  // Numbers that were used since stay taken after an older backup.
   await issued();
   await call("POST", "/backup/restore", body);
   expect((await issued()).number).toBe("INV-0004");
@@ -45,7 +45,7 @@ test("a backup whose invoices can't be read is refused as a whole", async () => 
   expect((await list()).total).toBe(1);
 });
 
-test("what a newer backup adds to an older one counts: payments, worked time and who is exempt", async () => {
+test("merging a newer backup adds payments, time entries and tax exemptions to existing records", async () => {
   const { call, contact, issued, draft, pay, invoice } = await billingAccount();
   const backup = async () => (await call("GET", "/backup/export")).body;
   const restore = (data: object, mode: string) =>
@@ -70,14 +70,14 @@ test("what a newer backup adds to an older one counts: payments, worked time and
   expect(unbilled.body).toMatchObject({ entries: [] });
 });
 
-test("invoices follow a merged customer, and outlive one that is gone for good", async () => {
+test("invoices move to the merged customer, and stay after the customer is purged", async () => {
   const { service, call, contact, issued, invoice } = await billingAccount();
   const { id, customer_name } = await issued();
   const made = await call<{ contact: { id: string } }>("POST", "/contacts", { first_name: "Bo" });
   const kept = made.body.contact.id;
   await call("POST", "/contacts/merge", { keep_id: kept, merge_ids: [contact] });
   const { body } = await call<InvoicesReply>("GET", `/invoices?contact_id=${kept}`);
-  expect(body.invoices.map((one: Invoice) => one.id)).toEqual([id]);
+  expect(body.invoices.map((invoice: Invoice) => invoice.id)).toEqual([id]);
   await call("DELETE", `/contacts/${kept}`);
   await service.passDays(33);
   expect(await invoice(id)).toMatchObject({ contact_id: null, customer_name });
@@ -86,7 +86,7 @@ test("invoices follow a merged customer, and outlive one that is gone for good",
 test.each([
   ["the exempt one", true],
   ["the other", false],
-])("a draft is taxed as its customer is after a merge that keeps %s", async (_name, isKept) => {
+])("a draft has the taxes of its customer after a merge that keeps %s", async (_name, isKept) => {
   const { call, contact, draft, invoice } = await billingAccount();
   const made = await call<{ contact: { id: string } }>("POST", "/contacts", { first_name: "Bo" });
   const exempt = made.body.contact.id;

@@ -1,4 +1,4 @@
-/** The words of mails about invoices, quotes and credit notes. */
+/** The texts of emails with invoices, quotes and credit notes. */
 import {
   DEFAULT_INVOICE_EMAIL_MESSAGE,
   DEFAULT_INVOICE_EMAIL_SUBJECT,
@@ -8,13 +8,13 @@ import { moneyValue } from "../../../domain/money.ts";
 import { priced } from "../../../domain/papers.ts";
 import type { Account, Tx } from "../../ground/store/account.ts";
 import { creditNoteById } from "../credit-notes.ts";
-import { receivedOn, shownInvoice } from "../invoices.ts";
-import type { Kind } from "../papers.ts";
-import { shownQuote } from "../quotes/quotes.ts";
+import { loadInvoice, receivedFor } from "../invoices.ts";
+import type { DocumentKind } from "../papers.ts";
+import { loadQuote } from "../quotes/quotes.ts";
 import { storedSettings } from "../settings.ts";
 
-/** What the user has written for all invoices may ask for money. */
-const settledWords = (how: "paid" | "settled") => ({
+/** For paid invoices, because the user's own text may ask for money. */
+const paidTemplate = (how: "paid" | "settled") => ({
   subject: `Invoice {number} from {business} — ${how}`,
   message: `Hi {customer},
 
@@ -43,46 +43,46 @@ Thanks,
 type Values = Parameters<typeof fillInvoiceEmail>[1];
 
 /**
- * As the user has written it for all invoices, or the usual wording, filled in for this document. `isSeen` says that the
- * user reads it before it goes out: their own words then stand also on a paid invoice.
+ * Returns the user's own text, or the usual one, filled in for this document. `isReviewed` means that the user reads
+ * the text before it is sent. Then their own text is used for a paid invoice, too.
  */
-export function letterFor(
+export function emailTextFor(
   db: Account | Tx,
-  kind: Kind,
+  kind: DocumentKind,
   id: string,
-  { isSeen = false } = {},
+  { isSeen: isReviewed = false } = {},
 ): { subject: string; message: string } {
-  const { subject, message, ...values } = wordsFor(db, kind, id, isSeen);
+  const { subject, message, ...values } = templateFor(db, kind, id, isReviewed);
   return {
-    // A header is one line.
+    // The subject has to be one line.
     subject: fillInvoiceEmail(subject, values).replace(/\s+/g, " ").trim(),
     message: fillInvoiceEmail(message, values),
   };
 }
 
-function wordsFor(
+function templateFor(
   db: Account | Tx,
-  kind: Kind,
+  kind: DocumentKind,
   id: string,
   isSeen: boolean,
 ): Values & { subject: string; message: string } {
-  const of = ({
+  const commonValues = ({
     customer_name,
     business,
     number,
-  }: ReturnType<typeof shownInvoice | typeof shownQuote>) => ({
+  }: ReturnType<typeof loadInvoice | typeof loadQuote>) => ({
     number,
     business: business.name || null,
     customer: customer_name,
   });
   if (kind === "invoice") {
-    const invoice = shownInvoice(db, id);
+    const invoice = loadInvoice(db, id);
     const { email_subject, email_message } = storedSettings(db);
     if (invoice.status === "paid") {
-      // It may have been written off.
-      const settled = settledWords(receivedOn(db, id) > 0 ? "paid" : "settled");
+      // The invoice may have been written off.
+      const settled = paidTemplate(receivedFor(db, id) > 0 ? "paid" : "settled");
       return {
-        ...of(invoice),
+        ...commonValues(invoice),
         subject: (isSeen && email_subject) || settled.subject,
         message: (isSeen && email_message) || settled.message,
         amount: priced(invoice, invoice.total),
@@ -90,7 +90,7 @@ function wordsFor(
       };
     }
     return {
-      ...of(invoice),
+      ...commonValues(invoice),
       subject: email_subject ?? DEFAULT_INVOICE_EMAIL_SUBJECT,
       message: email_message ?? DEFAULT_INVOICE_EMAIL_MESSAGE,
       amount: priced(invoice, invoice.balance),
@@ -98,9 +98,9 @@ function wordsFor(
     };
   }
   if (kind === "quote") {
-    const quote = shownQuote(db, id);
+    const quote = loadQuote(db, id);
     return {
-      ...of(quote),
+      ...commonValues(quote),
       subject: QUOTE_SUBJECT,
       message: QUOTE_MESSAGE,
       amount: priced(quote, quote.total),
@@ -109,7 +109,7 @@ function wordsFor(
   }
   const note = creditNoteById(db, id);
   return {
-    ...of(shownInvoice(db, note.invoice_id)),
+    ...commonValues(loadInvoice(db, note.invoice_id)),
     subject: CREDIT_SUBJECT,
     message: CREDIT_MESSAGE,
     number: note.number,

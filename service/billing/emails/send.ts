@@ -1,4 +1,4 @@
-/** Mails a document to its customer, with its PDF and, where customers reach the service, the link to it. */
+/** Emails a document to its customer, with its PDF and, if customers can reach the service, its public link. */
 import { z } from "zod";
 import { MOST_HOSTED, type SendReply } from "../../../domain/api/billing/documents.ts";
 import type { EmailAddress } from "../../../domain/api/email.ts";
@@ -16,11 +16,17 @@ import type { About } from "../../ground/store/messages.ts";
 import { once } from "../../ground/store/once.ts";
 import { writeUnlocked } from "../../ground/store/unlocked.ts";
 import { customerOf } from "../customers.ts";
-import { linkInMail } from "../links.ts";
-import { billedBy, documentPdf, type Kind, paperOf } from "../papers.ts";
-import { letterOf } from "./letter.ts";
-import { type Brought, noteMail, noteSent, refusedOf, takeBackAutomatic } from "./noted.ts";
-import { letterFor } from "./wording.ts";
+import { linkForEmail } from "../links.ts";
+import { billedDocument, type DocumentKind, documentPdf, paperOf } from "../papers.ts";
+import { emailBody } from "./email-body.ts";
+import {
+  cancelAutomaticEmails,
+  type EmailedDocument,
+  linkEmail,
+  markSent,
+  refusedRecipients,
+} from "./outcomes.ts";
+import { emailTextFor } from "./texts.ts";
 
 export const sendBody = z.object({
   request_id: text(100).optional(),
@@ -33,41 +39,41 @@ export const sendBody = z.object({
   sent_at: text(40).nullish(),
 });
 
-/** Resolves once a server has taken it. */
+/** Waits until a mail server has taken the email. */
 export async function sendDocument(
   service: Service,
   account: Account,
-  document: Kind,
+  document: DocumentKind,
   id: string,
   body: z.output<typeof sendBody>,
 ): Promise<SendReply> {
   const { request_id, to, subject, message, attach_pdf = true, sent_at, ...from } = body;
   assertSendable(account, document, id);
-  const usual = letterFor(account, document, id);
-  const { write, problem } = await prepare(service, account, {
+  const defaults = emailTextFor(account, document, id);
+  const { write, problem } = await prepareEmail(service, account, {
     brought: { document, id, kind: "document" },
-    subject: subject ?? usual.subject,
-    message: message ?? usual.message,
-    to: to ? addressesIn(to) : undefined,
+    subject: subject ?? defaults.subject,
+    message: message ?? defaults.message,
+    to: to ? readAddresses(to) : undefined,
     from,
     attach_pdf,
   });
   const mail = await writeUnlocked(account, (tx) => {
     assertSendable(tx, document, id);
     return once(tx, request_id && `send ${request_id}`, () => {
-      takeBackAutomatic(tx, document, id);
+      cancelAutomaticEmails(tx, document, id);
       if (sent_at !== undefined) assertNotSentSince(tx, document, id, sent_at);
       return { id: write(tx) };
     });
   });
   await sent(service, account, mail.id);
-  account.write((tx) => noteSent(tx, mail.id));
-  const refused = refusedOf(account, mail.id)?.send_error ?? null;
+  account.write((tx) => markSent(tx, mail.id));
+  const refused = refusedRecipients(account, mail.id)?.send_error ?? null;
   return { pdf_problem: [problem, refused].filter(Boolean).join(" ") || null };
 }
 
-/** Of two who have it open, one has sent it already. */
-function assertNotSentSince(tx: Tx, document: Kind, id: string, seen: string | null): void {
+/** Refuses if somebody else has sent the document since the user opened it. */
+function assertNotSentSince(tx: Tx, document: DocumentKind, id: string, seen: string | null): void {
   const last = tx.get<{ sent_at: string | null }>(
     `SELECT max(d.created_at) AS sent_at FROM document_mails d
      JOIN email_messages m ON m.id = d.message_id AND m.folder <> 'outbox-failed'
@@ -80,25 +86,25 @@ function assertNotSentSince(tx: Tx, document: Kind, id: string, seen: string | n
   throw refuse("CHANGED", message, { present: last });
 }
 
-interface Letter {
-  brought: Brought;
+interface EmailInput {
+  brought: EmailedDocument;
   subject: string;
   message: string;
-  /** Left out, it is the customer's billing address. */
+  /** The customer's billing address if left out. */
   to?: EmailAddress[];
   from?: ChosenSender;
   attach_pdf?: boolean;
-  /** For what goes out by itself. */
+  /** For automatic emails, which are checked again before they leave. */
   about?: About;
-  /** Where it isn't that of the document itself. */
+  /** Replaces the paper and PDF of the document itself. */
   paper?: { paper: Paper; pdf: { pdf?: Uint8Array; problem: string | null } };
 }
 
-/** What takes its time. `write` then puts the mail down in one transaction with whatever it belongs to. */
-export async function prepare(
+/** Does what takes time. `write` then queues the email, in the transaction that makes it necessary. */
+export async function prepareEmail(
   service: Service,
   account: Account,
-  { brought, subject, message, to, from, attach_pdf = true, about, ...other }: Letter,
+  { brought, subject, message, to, from, attach_pdf = true, about, ...other }: EmailInput,
 ): Promise<{ problem: string | null; write: (tx: Tx) => string }> {
   const { document, id } = brought;
   const paper = other.paper?.paper ?? paperOf(account, document, id);
@@ -110,14 +116,14 @@ export async function prepare(
   const url =
     document === "credit_note" || brought.kind === "receipt"
       ? null
-      : await writeUnlocked(account, (tx) => linkInMail(service, tx, document, id));
+      : await writeUnlocked(account, (tx) => linkForEmail(service, tx, document, id));
   const label = `View the ${document}`;
-  const body = await letterOf({ message, paper, link: url ? { label, url } : null });
+  const body = await emailBody({ message, paper, link: url ? { label, url } : null });
 
   return {
     problem,
     write(tx) {
-      const billed = billedBy(tx, document, id);
+      const billed = billedDocument(tx, document, id);
       const recipients = to ?? billingAddresses(tx, document, billed);
       const { contact_id } = billed;
       const mail = { to: recipients, subject, body, files, from, contact_id, about };
@@ -126,24 +132,24 @@ export async function prepare(
         most: MOST_HOSTED.billing,
       });
       const messageId = writeToCustomer(service, tx, mail);
-      noteMail(tx, messageId, brought);
+      linkEmail(tx, messageId, brought);
       return messageId;
     },
   };
 }
 
 /**
- * Companies often have none: their reminders and receipts then go where the user first sent the document itself, and
- * what repeats goes where the first of its kind went.
+ * Companies often have no email address. Their reminders and receipts go to the address to which the user has first
+ * sent the document, and repeated invoices to that of the first one.
  */
 function billingAddresses(
   tx: Tx,
-  document: Kind,
-  billed: ReturnType<typeof billedBy>,
+  document: DocumentKind,
+  billed: ReturnType<typeof billedDocument>,
 ): EmailAddress[] {
   const customer = customerOf(tx, billed);
   if (customer?.email) return [{ email: customer.email, name: customer.name }];
-  // Who was deleted is written to no more.
+  // Deleted customers get no more emails.
   const first =
     customer &&
     tx.get<{ to_json: string }>(
@@ -163,21 +169,21 @@ function billingAddresses(
   throw refuse("CONFLICT", `There is no e-mail address of ${name}.`);
 }
 
-const MOST_ADDRESSES = 20;
+const MAX_RECIPIENTS = 20;
 
-function addressesIn(typed: string): EmailAddress[] {
+function readAddresses(typed: string): EmailAddress[] {
   const all = typed
     .split(/[,;\n]/)
-    .map((one) => one.trim())
+    .map((email) => email.trim())
     .filter(Boolean);
-  const wrong = all.find((one) => !isEmailAddress(one));
+  const wrong = all.find((email) => !isEmailAddress(email));
   if (wrong) throw faulty("to", `holds “${wrong}”, which is no e-mail address`);
-  if (all.length > MOST_ADDRESSES) throw faulty("to", `names more than ${MOST_ADDRESSES} people`);
+  if (all.length > MAX_RECIPIENTS) throw faulty("to", `names more than ${MAX_RECIPIENTS} people`);
   return [...new Set(all)].map((email) => ({ email }));
 }
 
-function assertSendable(db: Account | Tx, document: Kind, id: string): void {
-  const { number, status } = billedBy(db, document, id);
+function assertSendable(db: Account | Tx, document: DocumentKind, id: string): void {
+  const { number, status } = billedDocument(db, document, id);
   const name = document.replace("_", " ");
   if (!number) throw refuse("CONFLICT", `Issue this ${name} before you send it.`);
   if (status === "void")

@@ -5,7 +5,7 @@ import { HOUR_MS } from "../../../domain/durations.ts";
 import { mailSink } from "../../ground/mail/testing.ts";
 import { billingAccount, line } from "../testing.ts";
 
-/** `refuses` is the beginning of what the mail server won't take. */
+/** `refuses` is the beginning of a command that the mail server refuses. */
 async function mailingShop(publicUrl?: string, refuses?: string) {
   const sink = await mailSink(refuses, refuses && "550 no such person");
   const env: Record<string, string> = {
@@ -20,14 +20,14 @@ async function mailingShop(publicUrl?: string, refuses?: string) {
 
 const PDF = { mimeType: "application/pdf", disposition: "attachment" };
 
-test("an invoice arrives with its PDF, and with its link where customers can open it", async () => {
+test("an invoice is emailed with its PDF, and with its link if customers can open that", async () => {
   const shop = await mailingShop("https://crm.shop.example");
   const { call, issued, invoice, send, mails, link } = shop;
   const { id } = await issued({ lines: [line({ unit_price: "200", discount_percent: "50" })] });
   expect((await send(`/invoices/${(await shop.draft()).id}`)).status).toBe(409);
   const request = { request_id: "a", subject: "Your table" };
   expect((await send(`/invoices/${id}`, request)).body).toEqual({ pdf_problem: null });
-  // The reply was lost.
+  // A repeated request after a lost reply.
   await send(`/invoices/${id}`, request);
   const [mail, ...more] = await mails();
   expect(more).toEqual([]);
@@ -47,7 +47,7 @@ test("an invoice arrives with its PDF, and with its link where customers can ope
   });
 });
 
-test("of two who have an invoice open, the second hears that it was sent", async () => {
+test("if two people send the same invoice, the second one is told that it was sent", async () => {
   const { issued, invoice, pay, send, mails } = await mailingShop();
   const { id, sent_at } = await issued();
   expect((await send(`/invoices/${id}`, { sent_at, request_id: "a" })).status).toBe(201);
@@ -65,7 +65,7 @@ test("of two who have an invoice open, the second hears that it was sent", async
   expect(mail?.text).toContain("invoice INV-0001 for USD 100.00. It is paid,");
 });
 
-test("the user's own words are prefilled for a paid invoice, too, and never sent unseen", async () => {
+test("the user's own text is suggested for a paid invoice, but never sent without review", async () => {
   const { call, issued, pay, send, mails } = await mailingShop();
   await call("PATCH", "/invoice-settings", { email_message: "Rechnung: {amount}{due:, bis }." });
   const { id } = await issued();
@@ -79,7 +79,7 @@ test("the user's own words are prefilled for a paid invoice, too, and never sent
   expect((await mails())[0]?.text).toContain("It is paid, and nothing is left to do.");
 });
 
-test("quotes and credit notes go out alike, without a link where nobody reaches the service", async () => {
+test("quotes and credit notes are emailed, too, without a link if customers can't reach the service", async () => {
   const { account, issued, quoted, quote, credit, send, mails } = await mailingShop();
   const { id } = await quoted();
   await send(`/quotes/${id}`);
@@ -101,7 +101,7 @@ test("quotes and credit notes go out alike, without a link where nobody reaches 
   ]);
 });
 
-test("what no server took isn't sent, and of several people only those who got it are told", async () => {
+test("a document isn't sent if no server took it, and the log names only the people who got it", async () => {
   const { account, issued, invoice, send, env } = await mailingShop(undefined, "RCPT TO:<bad@");
   const { id } = await issued();
   expect((await send(`/invoices/${id}`, { to: "not an address" })).status).toBe(400);
@@ -120,7 +120,7 @@ test("what no server took isn't sent, and of several people only those who got i
   expect((await send(`/invoices/${id}`)).body).toMatchObject({ error: "EMAIL_NOT_CONFIGURED" });
 });
 
-test("a payment brings its receipt once, and counts also where that can't be sent", async () => {
+test("a payment gets one receipt, and counts even if that can't be sent", async () => {
   const { issued, invoice, pay, mails, env } = await mailingShop();
   const { id } = await issued();
   const wish = { send_receipt: true, request_id: "a" };
@@ -153,7 +153,7 @@ test("a shared service lends its own address for a few documents a day", async (
   const send = () => call("POST", `/invoices/${id}/send`, { attach_pdf: false });
   for (let time = 0; time < 20; time++) await send();
   expect((await send()).status).toBe(429);
-  // One of them confirmed the sign-up.
+  // One of these emails confirmed the sign-up.
   expect((await mails()).filter(({ subject }) => subject?.includes("INV-0001"))).toHaveLength(20);
   service.setTime(25 * HOUR_MS);
   expect((await send()).status).toBe(201);

@@ -1,11 +1,11 @@
-/** Tasks for what happened by itself, and somebody has to decide about. */
+/** Creates tasks for problems that came up by themselves, and that the owner has to decide about. */
 import type { Tx } from "../ground/store/account.ts";
 import { newTask } from "../tasks/fields.ts";
 import { createTask } from "../tasks/tasks.ts";
 import { customerOf } from "./customers.ts";
 import type { BilledTo } from "./rows.ts";
 
-export function askOwner(
+export function createOwnerTask(
   tx: Tx,
   billed: BilledTo,
   { title, description }: { title: string; description: string },
@@ -17,7 +17,7 @@ export function askOwner(
       title: title.slice(0, 200),
       description,
       due_at: tx.now,
-      // Who was deleted since has paid all the same.
+      // The customer may have been deleted since.
       ...(customerOf(tx, billed) && { contact_id, company_id }),
     }),
   );

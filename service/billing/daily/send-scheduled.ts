@@ -1,41 +1,41 @@
-/** Mails about invoices that go out without anybody pressing a button: those of a schedule, and reminders. */
+/** Emails the invoices that a schedule has issued. */
 import { type JobHandler, schedule } from "../../ground/jobs/jobs.ts";
 import { Refusal } from "../../ground/refusal.ts";
 import type { Actor, Tx } from "../../ground/store/account.ts";
 import { actingAs } from "../../ground/store/acting.ts";
 import { once } from "../../ground/store/once.ts";
-import { shownInvoice } from "../invoices.ts";
-import { tellUnsent } from "../mails/noted.ts";
-import { prepare } from "../mails/send.ts";
-import { letterFor } from "../mails/wording.ts";
+import { reportUnsent } from "../emails/outcomes.ts";
+import { prepareEmail } from "../emails/send.ts";
+import { emailTextFor } from "../emails/texts.ts";
+import { loadInvoice } from "../invoices.ts";
 
-interface ToSend {
+interface SendPayload {
   id: string;
   by: Actor;
 }
 
-export function sendLater(tx: Tx, id: string, by: Actor): void {
+export function scheduleSending(tx: Tx, id: string, by: Actor): void {
   schedule(tx, { kind: "billing.send", key: id, dueAt: tx.now, payload: { id, by } });
 }
 
-/** Sends an invoice that its schedule has issued. Where that can't be, the schedule says why. */
-export const sendJob: JobHandler<ToSend> = {
+/** If the invoice can't be sent, its schedule shows why. */
+export const sendJob: JobHandler<SendPayload> = {
   async run({ service, account, payload: { id, by } }) {
-    const invoice = shownInvoice(account, id);
+    const invoice = loadInvoice(account, id);
     if (invoice.status === "void" || invoice.sent_at) return;
     try {
       const brought = { document: "invoice", id, kind: "document" } as const;
       const about = { table: "invoices", id };
-      const letter = { brought, about, ...letterFor(account, "invoice", id) };
-      const { write } = await prepare(service, account, letter);
-      // The service may end before this job does.
+      const letter = { brought, about, ...emailTextFor(account, "invoice", id) };
+      const { write } = await prepareEmail(service, account, letter);
+      // If the service ends before this job does, the job runs again, and must not send the email twice.
       account.write((tx) =>
         once(tx, `send invoice ${id}`, () => ({ id: write(actingAs(tx, by)) })),
       );
     } catch (error) {
       if (!(error instanceof Refusal)) throw error;
       const { message } = error;
-      account.write((tx) => tellUnsent(tx, by.id, id, message));
+      account.write((tx) => reportUnsent(tx, by.id, id, message));
     }
   },
 };

@@ -1,4 +1,4 @@
-/** Which mail brings which document: the document is sent only once a server has taken the mail. */
+/** Links emails to the documents that they bring. A document counts as sent when a server has taken the email. */
 import { recordTable, type Step } from "../../ground/store/steps.ts";
 import { goesWith, outlives, type Tables } from "../../ground/store/tables.ts";
 
@@ -20,7 +20,7 @@ export const mailSteps: Step[] = [
       )}
       CREATE INDEX document_mails_message ON document_mails (message_id);
       CREATE INDEX document_mails_state ON document_mails (state);
-      -- Whoever has a link asks for the document by it.
+      -- Public links find their document by these.
       CREATE INDEX invoices_link ON invoices (link_key) WHERE link_key IS NOT NULL;
       CREATE INDEX quotes_link ON quotes (link_key) WHERE link_key IS NOT NULL;
     `,

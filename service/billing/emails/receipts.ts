@@ -1,4 +1,4 @@
-/** Receipts for payments: each has a number of its own, and goes out once. */
+/** Emails receipts for payments. Each has a number of its own, and is sent once. */
 import { priced } from "../../../domain/papers.ts";
 import { sent } from "../../email/sending.ts";
 import { type JobHandler, schedule } from "../../ground/jobs/jobs.ts";
@@ -8,19 +8,19 @@ import { type Account, type Actor, type Tx, update } from "../../ground/store/ac
 import { actingAs } from "../../ground/store/acting.ts";
 import { change } from "../../ground/store/change.ts";
 import { once } from "../../ground/store/once.ts";
-import { aboutDocument, invoiceById, shownInvoice } from "../invoices.ts";
+import { documentLogFields, invoiceById, loadInvoice } from "../invoices.ts";
 import { takeNumber } from "../numbers.ts";
 import { pdfOf, receiptPaper } from "../papers.ts";
 import { paymentById } from "../payments.ts";
-import { prepare } from "./send.ts";
+import { prepareEmail } from "./send.ts";
 
 interface Receipt {
   receipt_number: string | null;
-  /** The payment counts all the same. */
+  /** The payment counts even if the receipt couldn't be sent. */
   receipt_error: string | null;
 }
 
-/** Resolves once a server has taken it. */
+/** Waits until a mail server has taken the receipt. */
 export async function sendReceipt(
   service: Service,
   account: Account,
@@ -38,25 +38,25 @@ export async function sendReceipt(
   }
 }
 
-/** For who pays by card, while nobody of the shop is there. */
+/** For card payments, which come in while the user is away. */
 export const sendReceiptLater = (tx: Tx, id: string): void =>
   schedule(tx, { kind: "billing.receipt", key: id, dueAt: tx.now, payload: { id } });
 
-const RECEIPTS = { kind: "schedule", id: "receipts", name: "Receipts" } as const;
+const RECEIPTS_ACTOR = { kind: "schedule", id: "receipts", name: "Receipts" } as const;
 
 export const receiptJob: JobHandler<{ id: string }> = {
   async run({ service, account, payload: { id } }) {
-    // A backup that was put back since may not know the payment.
+    // After a restore, the payment may be missing.
     if (!account.get("SELECT 1 FROM invoice_payments WHERE id = ?", id)) return;
     try {
-      await writeReceipt(service, account, id, RECEIPTS);
+      await writeReceipt(service, account, id, RECEIPTS_ACTOR);
     } catch (error) {
       if (!(error instanceof Refusal)) throw error;
       return (tx) => {
         const invoice = invoiceById(tx, paymentById(tx, id).invoice_id ?? "");
-        const metadata = { ...aboutDocument(invoice), error: error.message };
+        const metadata = { ...documentLogFields(invoice), error: error.message };
         const entry = { entity: "invoice", id: invoice.id, action: "receipt_failed", metadata };
-        change(actingAs(tx, RECEIPTS), entry);
+        change(actingAs(tx, RECEIPTS_ACTOR), entry);
       };
     }
   },
@@ -77,21 +77,21 @@ async function writeReceipt(
   });
   const { receipt_number, invoice_id } = payment;
   if (!receipt_number || !invoice_id) throw new Error("A deposit has no receipt.");
-  const invoice = shownInvoice(account, invoice_id);
+  const invoice = loadInvoice(account, invoice_id);
   const paper = receiptPaper(account, payment, invoice_id);
   const amount = paper.sums[0]?.amount ?? "";
   const left =
     invoice.balance.minor > 0
       ? `${priced(invoice, invoice.balance)} is still open.`
       : "Nothing is left to pay.";
-  const { write } = await prepare(service, account, {
+  const { write } = await prepareEmail(service, account, {
     brought: { document: "invoice", id: invoice_id, kind: "receipt" },
     about: { table: "invoice_payments", id: paymentId },
     subject: `Receipt ${receipt_number} from ${invoice.business.name}`,
     message: `Hi ${invoice.customer_name},\n\nThank you for your payment of ${amount} on invoice ${invoice.number}. ${left}\n\nThanks,\n${invoice.business.name}`,
     paper: { paper, pdf: await pdfOf(service, account, paper, invoiceById(account, invoice_id)) },
   });
-  // Asked again after a lost reply, it is the same mail.
+  // A repeated request gets the same email.
   const mail = account.write((tx) =>
     once(tx, `receipt ${paymentId}`, () => ({ id: write(actingAs(tx, by)) })),
   );
