@@ -23,7 +23,7 @@ import { noteNumbersSetBack, noteRestored } from "../ground/store/restored.ts";
 import { partsOf, type Tables, tablesWhere } from "../ground/store/tables.ts";
 import { backupTranslator } from "../tasks/days.ts";
 import { giveUpLostTexts } from "../texts/outcome.ts";
-import { keepOlderRuns, settleRestored } from "../workflows/workflows.ts";
+import { keepOlderRuns, planRestoredSchedules } from "../workflows/workflows.ts";
 import { type BackupContent, type BackupRow, storeRows } from "./backup-rows.ts";
 import { fillSettings } from "./backup-settings.ts";
 import { removeDefaults } from "./default-stages.ts";
@@ -125,7 +125,7 @@ function finishRestore(tx: Tx): void {
   pauseRestored(tx);
   planAllMessages(tx);
   planRestoredDocuments(tx);
-  settleRestored(tx);
+  planRestoredSchedules(tx);
   const dealsWithoutStage = tx.all<{ id: string }>(
     `SELECT id FROM deals WHERE deleted_at IS NULL
      AND stage_id NOT IN (SELECT id FROM deal_stages WHERE deleted_at IS NULL)`,

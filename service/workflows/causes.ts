@@ -1,6 +1,6 @@
 /**
- * What a run follows from, as marks among its causes. Messages go out later, and what follows from that doesn't know why
- * they were written: so whatever a message or a call has led to keeps the mark.
+ * Marks among the causes of a run who wrote, called or posted. Messages are sent later, and events that follow from
+ * them don't know why they were written. So each run passes its marks on.
  */
 import { createHash } from "node:crypto";
 import { emailsIn } from "../../domain/import/contacts.ts";
@@ -8,15 +8,16 @@ import { phoneKey } from "../../domain/phone.ts";
 import type { Tx } from "../ground/store/account.ts";
 import { ANYBODY, doorOf, GUEST } from "../ground/store/change.ts";
 import { isStranger } from "../sending/strangers.ts";
-import type { Beginning, Run } from "./runs.ts";
+import type { Run, RunStart } from "./runs.ts";
 
-/** Beside it, who is at the other end: there may be a program that answers, too. */
+/** Followed by a hash of the address at the other end, because a program may answer there, too. */
 const MESSAGE = "message";
 
 export const isMessage = (event: string): boolean => /^(sms|email|call|voicemail)\./.test(event);
 
-export function marksOf(tx: Tx, { triggered_by, payload }: Beginning): string[] {
-  if (isMessage(triggered_by)) return [`${MESSAGE} ${markOf(tx, otherEnd(payload as Message))}`];
+export function markSender(tx: Tx, { triggered_by, payload }: RunStart): string[] {
+  if (isMessage(triggered_by))
+    return [`${MESSAGE} ${hashAddress(tx, otherEnd(payload as Message))}`];
   return triggered_by === "webhook" ? doorOf(tx) : [];
 }
 
@@ -30,8 +31,8 @@ interface Message {
 const otherEnd = ({ direction, from_number, to_number, from_address }: Message): string =>
   (direction === "outbound" ? to_number : (from_number ?? from_address)) ?? "";
 
-/** Causes travel on to other programs, which mustn't learn from them who has written. */
-function markOf({ userId }: Tx, address: string): string {
+/** Hashed, because causes are sent to other programs, which must not learn who has written. */
+function hashAddress({ userId }: Tx, address: string): string {
   const key = address.includes("@") ? address.toLowerCase() : phoneKey(address);
   return createHash("sha256").update(`${userId} ${key}`).digest("base64url").slice(0, 12);
 }
@@ -39,22 +40,25 @@ function markOf({ userId }: Tx, address: string): string {
 type Person = Record<string, unknown>;
 
 /**
- * Whether a message of the run answers whoever wrote or called, or filled in a form: anybody can do that in a customer's
- * name. The user's own number may hear of each.
+ * Returns whether a message of the run goes to the person who wrote, called or filled in a form. Anybody can do that in
+ * a customer's name, so these answers are limited. Messages to others, such as the user, aren't.
  */
-export function goesBack(tx: Tx, { causes }: Run, person: Person, to: string): boolean {
+export function answersSender(tx: Tx, { causes }: Run, person: Person, to: string): boolean {
   if (!causes.some((cause) => cause === GUEST || cause.startsWith(MESSAGE))) return false;
-  const own = [person.phone, person.phone_secondary, person.email].filter(Boolean);
-  const known = [...causes, ...own.map((one) => `${MESSAGE} ${markOf(tx, String(one))}`)];
-  // Mails may go to several, and to "Ada <ada@example.com>".
-  const all = to.includes("@") ? emailsIn(to) : [to];
-  return all.some((one) => known.includes(`${MESSAGE} ${markOf(tx, one)}`));
+  const addresses = [person.phone, person.phone_secondary, person.email].filter(Boolean);
+  const answered = [
+    ...causes,
+    ...addresses.map((address) => `${MESSAGE} ${hashAddress(tx, String(address))}`),
+  ];
+  // An email may have several recipients, also written like "Ada <ada@example.com>".
+  const recipients = to.includes("@") ? emailsIn(to) : [to];
+  return recipients.some((address) => answered.includes(`${MESSAGE} ${hashAddress(tx, address)}`));
 }
 
-/** Whether a stranger has caused it (`sending/strangers.ts`). */
+/** Returns whether a stranger has caused the run (`sending/strangers.ts`). */
 export function isByStranger(tx: Tx, { causes }: Run, { id }: Person): boolean {
-  const isByDoor = causes.some(
+  const hasPublicCause = causes.some(
     (cause) => [GUEST, ANYBODY].includes(cause) || cause.startsWith(MESSAGE),
   );
-  return id ? isStranger(tx, String(id), isByDoor) : isByDoor;
+  return id ? isStranger(tx, String(id), hasPublicCause) : hasPublicCause;
 }

@@ -1,4 +1,4 @@
-/** All that a workflow can wait for does happen, wherever it comes from. */
+/** Checks that each event that can start a workflow really occurs. */
 import { expect, test, vi } from "vitest";
 import { WORKFLOW_TRIGGER_EVENTS } from "../../domain/events.ts";
 import { billingAccount } from "../billing/testing.ts";
@@ -12,9 +12,9 @@ import { type Client, type TestService, testService } from "../testing.ts";
 import { step, workflowsOf } from "./testing.ts";
 
 interface Source {
-  /** Its events. */
+  /** Matches the events of this source. */
   about: RegExp;
-  /** Brings each of them about, in an account in which they are waited for. */
+  /** Causes each of these events. `listen` first creates workflows that wait for them. */
   happen(listen: (client: Client, on: TestService) => Promise<void>): Promise<unknown>;
 }
 
@@ -89,7 +89,7 @@ const SOURCES: Record<string, Source> = {
     async happen(listen) {
       const mail = await mailAccount();
       await mail.connect();
-      // What is there by then was there before.
+      // Emails of the first fetch count as old and start no workflows.
       await mail.fetch();
       await listen(mail.client, mail.halvery);
       const written = { to: "ada@far.test", subject: "Hi", body_text: "Hi" };
@@ -165,7 +165,7 @@ const SOURCES: Record<string, Source> = {
   },
 };
 
-test("each event comes from somewhere", () => {
+test("each event has a source", () => {
   const sources = Object.values(SOURCES);
   const unheard = WORKFLOW_TRIGGER_EVENTS.filter(
     (event) => !sources.some(({ about }) => about.test(event)),
@@ -176,12 +176,12 @@ test("each event comes from somewhere", () => {
 for (const [name, { about, happen }] of Object.entries(SOURCES)) {
   const events = WORKFLOW_TRIGGER_EVENTS.filter((event) => about.test(event));
   const testHere = name === "mailbox" ? mailTest : test;
-  testHere(`workflows hear of what happens with ${name}`, async () => {
+  testHere(`the events of ${name} start workflows`, async () => {
     vi.spyOn(console, "error").mockImplementation(() => {});
     let heard = async (): Promise<string[]> => [];
     await happen(async (client, on) => {
       const workflows = workflowsOf(client, on);
-      // They do nothing that would be an event itself.
+      // Their only step causes no further event.
       for (const event of events) await workflows.on(event, step("delay", { delay_seconds: 0 }));
       heard = async () => {
         await workflows.settle();

@@ -1,36 +1,35 @@
 /**
- * Workflows: what starts them, their steps, and the limits of what they send.
+ * Workflows: their triggers, steps and sending limits.
  *
- * Workflows hear an event only where one of them waits for it. Each step acts in one transaction with how far its run
- * has come, so that it happens once. A run stays in its wait until the message after it may go (`waits.ts`). Runs and
- * posts carry their causes along: what would start itself again stops, also between two accounts. Whatever posts to an
- * address that a user has chosen goes through `providers/webhooks.ts`. What page and service both know of steps,
- * conditions, variables and posted bodies stands in `domain/workflows/`.
+ * Each step saves its changes and the progress of its run in one transaction, so that no step is done twice. A run
+ * stays in its wait until the next message may be sent (`waits.ts`). Runs and webhooks pass their causes on, so that no
+ * workflow starts itself again, not even through another account. Requests to addresses that users choose go through
+ * `providers/webhooks.ts`. Rules that the window and the service share are in `domain/workflows/`.
  */
 import type { Area } from "../ground/area.ts";
-import { askJob } from "./asking.ts";
-import { joiningMerged, lookingAgain } from "./following.ts";
+import { outsideStepJob } from "./outside-step-job.ts";
 import { workflowRoutes } from "./routes.ts";
 import { runJob } from "./running.ts";
-import { fireEachJob, fireJob } from "./schedule.ts";
+import { fireJob, startRunsJob } from "./schedule.ts";
 import { workflowSteps, workflowTables } from "./schema.ts";
-import { startingByEvents } from "./starting.ts";
-import { postJob } from "./steps/posting.ts";
+import { onTriggerEvent } from "./starting.ts";
+import { postJob } from "./steps/webhook-retries.ts";
+import { onContactMerged, onRecordChanged } from "./waiting-runs.ts";
 
 export const workflows: Area = {
   steps: workflowSteps,
   tables: workflowTables,
   jobs: {
     "workflows.run": runJob,
-    "workflows.ask": askJob,
+    "workflows.ask": outsideStepJob,
     "workflows.post": postJob,
     "workflows.fire": fireJob,
-    "workflows.fire-each": fireEachJob,
+    "workflows.fire-each": startRunsJob,
   },
   listeners: {
-    "workflows.start": startingByEvents,
-    "workflows.look": lookingAgain,
-    "workflows.join": joiningMerged,
+    "workflows.start": onTriggerEvent,
+    "workflows.look": onRecordChanged,
+    "workflows.join": onContactMerged,
   },
   routes: workflowRoutes,
 };

@@ -1,4 +1,4 @@
-/** When messages of workflows go: in their hours, within the limits of a day, and whatever others wait for. */
+/** When workflows send: in their hours, within the daily limits, and without waiting for others. */
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import { expect, onTestFinished, test } from "vitest";
@@ -8,7 +8,7 @@ import { cable } from "../ground/providers/cable-testing.ts";
 import { ADA, callShop } from "../phone/testing.ts";
 import { receiver, step, workflowsOf } from "./testing.ts";
 
-/** It is Monday, March 1, 9 am. */
+/** The time is Monday, March 1, 9 am. */
 async function shop() {
   const { client, service: on, twilio } = await callShop();
   const workflows = workflowsOf(client, on);
@@ -18,7 +18,7 @@ async function shop() {
     client,
     workflows,
     twilio,
-    /** Lives through some hours of each day in March, and returns which texts went, each with its time. */
+    /** Lets March pass until that day, and returns which texts were sent, each with its time. */
     async textsUntil(lastDay: number) {
       for (let day = 1; day <= lastDay; day++) {
         for (const hour of ["07:00", "09:00", "10:00", "18:00", "18:30"]) {
@@ -39,7 +39,7 @@ async function shop() {
 
 const MONDAY_TO_FRIDAY = { days: [1, 2, 3, 4, 5], start_hour: 9, end_hour: 17 };
 
-test("a reminder keeps its day, also on a Sunday or in the evening, and all else waits for the next open hour", async () => {
+test("a reminder is sent on its day, also on a Sunday or in the evening, and other texts wait for open hours", async () => {
   const { client, workflows, textsUntil } = await shop();
   await client.call("PUT", "/workflows/send-window", { window: MONDAY_TO_FRIDAY });
   const waits: [wait: StepConfig, body: string][] = [
@@ -66,7 +66,7 @@ test("a reminder keeps its day, also on a Sunday or in the evening, and all else
   ]);
 });
 
-test("what a schedule writes over the daily limit goes on the next days, and takes no reminder's place", async () => {
+test("texts of a schedule above the daily limit are sent on the next days, and delay no reminder", async () => {
   const { on, client, workflows, textsUntil } = await shop();
   await client.call("PUT", "/workflows/send-caps", { sms: 2 });
   await workflows.on("contact.created", step("apply_tag", { tag_name: "Club" }));
@@ -88,7 +88,7 @@ test("what a schedule writes over the daily limit goes on the next days, and tak
   await workflows.on("task.created", today, step("send_sms", { to: ADA, body: "See you today" }));
   await client.call("POST", "/tasks", { title: "Visit", due_at: "2027-03-04T15:00:00Z" });
   await textsUntil(5);
-  // The computer is off at the weekend, when others were to get it.
+  // The computer is off at the weekend, when more texts were planned.
   on.setTime("2027-03-08T06:00:00Z");
   expect(await textsUntil(10)).toEqual([
     "03-04 09:00 News",
@@ -102,7 +102,7 @@ test("what a schedule writes over the daily limit goes on the next days, and tak
   ]);
 });
 
-test("with a limit that is too low for a schedule, it isn't always the same people who get nothing", async () => {
+test("if the limit is too low for a schedule, it isn't always the same people who get nothing", async () => {
   const { client, workflows, twilio, textsUntil } = await shop();
   await client.call("PUT", "/workflows/send-caps", { sms: 1 });
   await workflows.on("contact.created", step("apply_tag", { tag_name: "Club" }));
@@ -118,7 +118,7 @@ test("with a limit that is too low for a schedule, it isn't always the same peop
   expect(new Set(twilio.texts.map(({ to }) => to)).size).toBeGreaterThan(1);
 });
 
-test("until the hours begin a run stays in its wait, so answers, payments and moved appointments count", async () => {
+test("a run waits until the open hours, so replies, payments and moved appointments still count", async () => {
   const { on, client, workflows, twilio, textsUntil } = await shop();
   await client.call("PUT", "/workflows/send-window", { window: MONDAY_TO_FRIDAY });
   const say = (body: string) => step("send_sms", { to: ADA, body });
@@ -136,7 +136,7 @@ test("until the hours begin a run stays in its wait, so answers, payments and mo
   await post("/contacts", { first_name: "Ada", phone: ADA });
   const bo = await post("/contacts", { first_name: "Bo", phone: "+14165550122" });
   const visit = await post("/tasks", { title: "Visit", due_at: "2027-03-08T15:00:00Z" });
-  // The waits of the contacts end on Saturday, that of the appointment on Sunday at 7.
+  // The contacts' waits end on Saturday, the appointment's wait on Sunday at 7.
   await textsUntil(6);
   on.setTime("2027-03-07T07:00:01Z");
   await workflows.settle();
@@ -150,7 +150,7 @@ test("until the hours begin a run stays in its wait, so answers, payments and mo
   ]);
 });
 
-test("a message that is to come a day after another one does so when that one has waited for its hours", async () => {
+test("a message that follows a day after another one does so even if the first waited for open hours", async () => {
   const { on, client, workflows, textsUntil } = await shop();
   await client.call("PUT", "/workflows/send-window", { window: MONDAY_TO_FRIDAY });
   const [first, second] = ["Welcome", "Any questions?"].map((body) => step("send_sms", { body }));
@@ -161,7 +161,7 @@ test("a message that is to come a day after another one does so when that one ha
   expect(await textsUntil(10)).toEqual(["03-08 09:00 Welcome", "03-09 09:00 Any questions?"]);
 });
 
-test("a paused workflow sends nothing, and what has waited goes once it is resumed", async () => {
+test("a paused workflow sends nothing until it is resumed", async () => {
   const { on, client, workflows, textsUntil } = await shop();
   await client.call("PUT", "/workflows/send-window", { window: MONDAY_TO_FRIDAY });
   const { id } = await workflows.on("contact.created", step("send_sms", { body: "Welcome" }));
@@ -174,7 +174,7 @@ test("a paused workflow sends nothing, and what has waited goes once it is resum
   expect(await textsUntil(9)).toEqual(["03-09 09:00 Welcome"]);
 });
 
-test("an address that never answers holds up no other workflow, nor what these post", async () => {
+test("a webhook address that never answers delays no other workflow", async () => {
   const { on, client, workflows } = await shop();
   const silent = createServer(() => {}).listen(0, "127.0.0.1");
   onTestFinished(() => {
@@ -201,7 +201,7 @@ test("an address that never answers holds up no other workflow, nor what these p
   );
 });
 
-test("the receptionist calls once Twilio can be reached again, and ElevenLabs takes her calls", async () => {
+test("the receptionist calls when Twilio can be reached and ElevenLabs accepts calls again", async () => {
   const { client, service: on, twilio, elevenLabs, pass } = await deskShop();
   on.setTime("2027-03-01T16:00:00Z");
   const workflows = workflowsOf(client, on);

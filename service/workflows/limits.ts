@@ -1,4 +1,4 @@
-/** When all workflows together may send, and how much a day. `sending/placing.ts` holds them to it. */
+/** The hours and daily limits for the messages of all workflows. `sending/placing.ts` applies them. */
 import { z } from "zod";
 import type { SendCaps } from "../../domain/api/workflows.ts";
 import type { App } from "../ground/area.ts";
@@ -14,7 +14,7 @@ import {
   WORKFLOW_CAPS,
   WORKFLOW_WINDOW,
 } from "../sending/placing.ts";
-import { goOnWithHeld } from "./runs.ts";
+import { continueHeldRuns } from "./runs.ts";
 
 const NO_CAPS = { email: null, sms: null };
 
@@ -43,7 +43,7 @@ export function limitRoutes(app: App): void {
       if (window) store(tx, key, window);
       else forget(tx, key);
       placeAnew(tx);
-      goOnWithHeld(tx);
+      continueHeldRuns(tx);
       return window;
     });
     return c.json({ window });

@@ -1,4 +1,4 @@
-/** What starts itself comes to an end, however long the way round. */
+/** Workflows that start themselves end, also by way of other workflows, accounts or people. */
 import { expect, test } from "vitest";
 import { act } from "../actions.ts";
 import { mailServer, mailTest } from "../email/testing.ts";
@@ -8,7 +8,7 @@ import { callShop, OWN } from "../phone/testing.ts";
 import { testService } from "../testing.ts";
 import { receiver, step, workflowsOf } from "./testing.ts";
 
-test("a workflow that starts itself, and two that start each other", async () => {
+test("a workflow that starts itself ends, and so do two that start each other", async () => {
   const on = testService();
   const client = await on.signUp();
   const workflows = workflowsOf(client, on);
@@ -38,7 +38,7 @@ test("a workflow that starts itself, and two that start each other", async () =>
   expect(again).toMatchObject({ status: "skipped", error: expect.stringContaining("itself") });
 });
 
-test("where a chain of workflows ends, the next one says why it didn't start", async () => {
+test("a chain of workflows ends after five, and the next one says why it didn't start", async () => {
   const on = testService();
   const client = await on.signUp();
   const workflows = workflowsOf(client, on);
@@ -60,7 +60,7 @@ test("where a chain of workflows ends, the next one says why it didn't start", a
   expect(runs.at(-1)?.[0]?.error).toContain("chain of workflows");
 });
 
-test("two accounts that copy their contacts to each other", async () => {
+test("two accounts that copy their contacts to each other stop after one copy", async () => {
   const sides = await Promise.all(
     [0, 1].map(async () => {
       const on = testService();
@@ -98,7 +98,7 @@ test("two programs that answer each other's texts stop for the day", async () =>
   const from = "+14165550111";
   await client.call("POST", "/contacts", { first_name: "Ada", phone: from });
   const { id } = await workflows.starter("sms-autoreply");
-  // The long way round: what follows from a text that has gone out.
+  // This loop goes through the event of a text that was sent.
   await workflows.on("sms.sent", step("create_task", { title: "Look" }));
   await workflows.on("task.created", step("send_sms", { body: "And another thing" }));
   let answered = 0;
@@ -118,7 +118,7 @@ test("two programs that answer each other's texts stop for the day", async () =>
   });
 });
 
-mailTest("an answer by mail counts as one however its address is written", async () => {
+mailTest("an email counts as an answer however its address is written", async () => {
   const { client, service: on } = await callShop({ env: { HALVERY_TEST: "1" } });
   await client.call("POST", "/email-accounts", mailServer?.mailbox("loops@letters.test"));
   const workflows = workflowsOf(client, on);

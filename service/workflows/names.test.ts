@@ -17,7 +17,7 @@ async function shop() {
   return { on, client, workflows: workflowsOf(client, on), make, rename };
 }
 
-test("workflows go on by a tag that has a new name, and so do links, forms and campaigns", async () => {
+test("workflows, webhooks, forms and campaigns follow a tag to its new name", async () => {
   const { on, client, workflows, make, rename } = await shop();
   const { account, call } = client;
   const tag = await make("/tags", { name: "VIP" });
@@ -30,7 +30,7 @@ test("workflows go on by a tag that has a new name, and so do links, forms and c
     });
   await onTag({ field: "trigger.payload.tag_name", op: "equals", value: "vip" });
   await onTag({ field: "entity.tags", op: "includes_tag", value: "VIP" });
-  // What is no name stays as it is.
+  // This condition compares a city, not a tag.
   const other = await onTag({ field: "entity.city", op: "equals", value: "VIP" });
   await workflows.on("contact.created", step("apply_tag", { tag_name: "Vip" }));
   await workflows.create({
@@ -81,7 +81,7 @@ test("workflows go on by a tag that has a new name, and so do links, forms and c
   expect((await workflows.get(enrolling.id)).steps[0]?.config.campaign_name).toBe("Spring sale");
 });
 
-test("workflows go on by a stage, a status and a form with new names", async () => {
+test("workflows follow a stage, a status and a form to their new names", async () => {
   const { client, workflows, make, rename } = await shop();
   const stage = await make("/deal-stages", { name: "Quoted" });
   const status = await make("/contact-statuses", { name: "Client" });
@@ -122,7 +122,7 @@ test("workflows go on by a stage, a status and a form with new names", async () 
   expect((await workflows.get(byForm.id)).condition?.any?.[0]?.value).toBe("Ask us");
 });
 
-test("a choice of a custom field is known by its new word wherever it was called by the old one", async () => {
+test("workflows and views follow a choice of a custom field to its new name", async () => {
   const { client, workflows, make } = await shop();
   const { account, call } = client;
   const field = { name: "Mail", type: "select", options: ["Yes", "No mail", "Later"] };
@@ -153,7 +153,7 @@ test("a choice of a custom field is known by its new word wherever it was called
   const rename = (options: string[], ...follows: object[]) =>
     call("PATCH", `/custom-fields/${id}`, { options, follows });
 
-  // The user lets records keep the old word.
+  // The user lets records keep the old choice.
   await rename(["Yes", "Never", "Later"]);
   expect((await workflows.get(writing.id)).condition).toEqual(condition);
   await rename(field.options);
@@ -168,13 +168,13 @@ test("a choice of a custom field is known by its new word wherever it was called
   const renamed = filter_json.replace("No mail", "Never write");
   expect(account.all(views)).toEqual([{ f: renamed }, { f: filter_json }]);
 
-  // Nobody is asked where no record has it.
+  // If no record has the old choice, the page doesn't ask, and filters and steps are updated.
   await call("PATCH", `/contacts/${bo}`, { custom_fields: { mail: null } });
   await rename(["Yes", "Not now", "Later"]);
   expect((await workflows.get(writing.id)).condition?.all?.[0]?.value).toBe("Not now");
 });
 
-test("a run that waits while its tag is renamed goes on as if it wasn't", async () => {
+test("a run that waits while its tag is renamed still recognises the tag", async () => {
   const { on, client, workflows, make, rename } = await shop();
   const tag = await make("/tags", { name: "VIP" });
   const isVip = { field: "trigger.payload.tag_name", op: "equals", value: "VIP" } as const;
@@ -196,7 +196,7 @@ test("a run that waits while its tag is renamed goes on as if it wasn't", async 
   expect(client.account.all("SELECT body FROM notes")).toEqual([]);
 });
 
-test("a stage that shares its name with another pipeline's is kept out by its new one, too", async () => {
+test("a filter that excludes two stages of the same name also excludes the one that is renamed", async () => {
   const { client, workflows, make, rename } = await shop();
   const { account } = client;
   const pipeline_id = await make("/pipelines", { name: "Repairs" });

@@ -1,14 +1,17 @@
-/** How workflows call things: conditions and schedules by their names, steps mostly by their ids. */
+/**
+ * Finds the tags, stages, fields and so on that workflows use, for when one is renamed or deleted. Conditions and
+ * schedules use their names, steps mostly their ids.
+ */
 import { FIELD_ENTITIES } from "../../domain/api/tags.ts";
 import type { ActionType, StepConfig, WorkflowCondition } from "../../domain/api/workflows.ts";
 import { needsValue } from "../../domain/workflows/conditions.ts";
 import type { Mention, Names, Thing } from "../ground/records/naming.ts";
 import { workflowById } from "./rows.ts";
-import { goOnWithHeld } from "./runs.ts";
+import { continueHeldRuns } from "./runs.ts";
 import { planFiring } from "./schedule.ts";
 
-/** What conditions read the names from. */
-const FIELDS: Record<string, RegExp> = {
+/** The fields in which conditions compare names. */
+const CONDITION_FIELDS: Record<string, RegExp> = {
   tags: /(^|\.)(tags|tag_name)$/,
   contact_statuses: /^((entity|contact)\.)?status$/,
   deal_stages: /(^|\.)((to_|from_)?stage_name|to_stage)$/,
@@ -17,7 +20,7 @@ const FIELDS: Record<string, RegExp> = {
   campaigns: /(^|\.)source_campaign_name$/,
 };
 
-interface Named {
+interface StepField {
   table: string;
   field: keyof StepConfig;
   as: "needed" | "given";
@@ -25,7 +28,7 @@ interface Named {
   words?: keyof StepConfig;
 }
 
-const STEPS: Partial<Record<ActionType, Named>> = {
+const STEP_FIELDS: Partial<Record<ActionType, StepField>> = {
   apply_tag: { table: "tags", field: "tag_name", as: "given" },
   remove_tag: { table: "tags", field: "tag_name", as: "given" },
   set_status: {
@@ -60,40 +63,40 @@ const STEPS: Partial<Record<ActionType, Named>> = {
   ilvy_call: { table: "contacts", field: "contact_id", as: "needed", by: "id" },
 };
 
-/** The workflow that holds the text. */
+/** The workflow that the JSON belongs to. */
 type Row = Readonly<Record<string, unknown>>;
 
-const calledIn =
+const findMentions =
   ({ isStart = false } = {}) =>
   (mention: Mention, row: Row) =>
     function (this: Row, key: string, value: unknown): unknown {
       const { thing, asked, offered, given, isThere, also } = mention;
       if ((key === "all" || key === "any") && Array.isArray(value)) {
         const conditions: WorkflowCondition[] = value;
-        const goesOn = conditions.some((one) => {
-          const called = calledBy(one, thing, row);
-          return called === undefined || isThere(called);
+        const hasOtherCondition = conditions.some((condition) => {
+          const compared = comparedName(condition, thing, row);
+          return compared === undefined || isThere(compared);
         });
-        // Whom a branch doesn't find goes the other way.
-        const isOneOfSeveral = isStart && key === "any" && goesOn;
-        return conditions.flatMap((one) => {
-          const other = needsValue(one.op) && also(calledBy(one, thing, row));
-          // Either will do among `any`, and neither is let in among `all`.
-          const isBoth = other && KEEPS_OUT.test(one.op) === (key === "all");
+        // Only a start condition may ignore a missing entry. In a branch, other records would take the other way.
+        const isOneOfSeveral = isStart && key === "any" && hasOtherCondition;
+        return conditions.flatMap((condition) => {
+          const newName = needsValue(condition.op) && also(comparedName(condition, thing, row));
+          // In `any`, one of both names is enough. In `all`, both names must be excluded.
+          const isBoth = newName && EXCLUDES.test(condition.op) === (key === "all");
           return [
-            inCondition(mention, one, row, isOneOfSeveral),
-            ...(isBoth ? [{ ...one, value: other }] : []),
+            inCondition(mention, condition, row, isOneOfSeveral),
+            ...(isBoth ? [{ ...condition, value: newName }] : []),
           ];
         });
       }
       if (key === "config" && this.type) {
-        return inStep(mention, STEPS[this.type as ActionType], value as StepConfig, row);
+        return inStep(mention, STEP_FIELDS[this.type as ActionType], value as StepConfig, row);
       }
-      // Those that a schedule runs for.
+      // The tags whose contacts a schedule runs for.
       if (thing.table === "tags" && key === "tags" && Array.isArray(value)) {
         return value.map((value.some(isThere) ? offered : asked).name);
       }
-      // Stages stand behind the name of their pipeline.
+      // This text is "Pipeline › Stage".
       if (thing.table === "pipelines" && key === "stage_name") {
         const [pipeline, ...stage] = `${value}`.split(" › ");
         return stage.length > 0 ? [given.name(pipeline), ...stage].join(" › ") : value;
@@ -101,8 +104,11 @@ const calledIn =
       return value;
     };
 
-/** What keeps out would let in without it, however many others there are. */
-const KEEPS_OUT = /^(not_|is_empty)/;
+/**
+ * Comparisons that exclude records. Without the missing entry they would let these records in, so the workflow has to
+ * stop, even if other conditions remain.
+ */
+const EXCLUDES = /^(not_|is_empty)/;
 
 function inCondition(
   { thing, asked, offered, given }: Mention,
@@ -110,67 +116,71 @@ function inCondition(
   row: Row,
   isOneOfSeveral: boolean,
 ): WorkflowCondition {
-  const called = calledBy(condition, thing, row);
-  if (called === undefined) return condition;
-  const calls = isOneOfSeveral && !KEEPS_OUT.test(condition.op) ? offered : asked;
+  const compared = comparedName(condition, thing, row);
+  if (compared === undefined) return condition;
+  const calls = isOneOfSeveral && !EXCLUDES.test(condition.op) ? offered : asked;
   if (thing.table === "custom_fields") {
-    calls.name(called);
+    calls.name(compared);
     return condition;
   }
-  // The editor keeps a value also while nothing is compared with it.
+  // The editor keeps the value even for comparisons that don't use it.
   const { name, id } = needsValue(condition.op) ? calls : given;
-  return { ...condition, value: id(name(called)) as WorkflowCondition["value"] };
+  return { ...condition, value: id(name(compared)) as WorkflowCondition["value"] };
 }
 
-/** The records of these events have a status of their own. */
-const PAPER = /^(invoice|payment|quote|document)\./;
+/** The records of these events have a status of their own, which isn't a contact status. */
+const PAPER_EVENTS = /^(invoice|payment|quote|document)\./;
 
-/** Returns the name or id by which a condition asks for such a thing; undefined if it asks for something else. */
-function calledBy({ op, field, value }: WorkflowCondition, thing: Thing, row: Row): unknown {
+/** Returns the name or id that the condition compares with such a thing, or undefined if it compares something else. */
+function comparedName({ op, field, value }: WorkflowCondition, thing: Thing, row: Row): unknown {
   const { table, id, entity } = thing;
   const path = field.trim();
   if (entity) {
     const [, root, key] = /^(?:(entity|contact)\.)?cf\.(\w+)$/.exec(path) ?? [];
-    // On a deal, `cf` alone reads the fields of its contact, too.
+    // In workflows about deals, `cf` without a prefix also reads the contact's fields.
     const isOfContact = root === "contact" || (!root && entity === "contact");
     if (!key || !(isOfContact ? entity === "contact" : isAbout(entity, row))) return undefined;
     return table === "custom_fields" ? key : key === thing.field ? value : undefined;
   }
-  // An id is the same wherever it stands.
+  // An id is unique, so the field doesn't matter.
   if (value === id) return value;
-  if (table === "contact_statuses" && !path.startsWith("contact.") && isPaper(row))
+  if (table === "contact_statuses" && !path.startsWith("contact.") && isAboutPaper(row))
     return undefined;
-  const isNamed = FIELDS[table]?.test(path) || (op === "includes_tag" && table === "tags");
+  const isNamed =
+    CONDITION_FIELDS[table]?.test(path) || (op === "includes_tag" && table === "tags");
   return isNamed ? value : undefined;
 }
 
-const isPaper = ({ trigger_event }: Row) => PAPER.test(`${trigger_event}`);
+const isAboutPaper = ({ trigger_event }: Row) => PAPER_EVENTS.test(`${trigger_event}`);
 
-/** Returns whether the workflow may run for such records. Messages are about contacts, and tags are on all three kinds. */
+/**
+ * Returns whether the workflow may run for records of this kind. Messages are about contacts. Contacts, companies and
+ * deals can have tags.
+ */
 function isAbout(entity: string, { trigger_event }: Row): boolean {
   const [kind = ""] = `${trigger_event}`.split(".");
-  const others: string[] = FIELD_ENTITIES.filter((one) => one !== "contact");
-  return kind === "tag" || entity === (others.includes(kind) ? kind : "contact");
+  const otherKinds: string[] = FIELD_ENTITIES.filter((kind) => kind !== "contact");
+  return kind === "tag" || entity === (otherKinds.includes(kind) ? kind : "contact");
 }
 
 function inStep(
   mention: Mention,
-  named: Named | undefined,
+  stepField: StepField | undefined,
   config: StepConfig,
   row: Row,
 ): StepConfig {
   const { thing } = mention;
-  if (named?.table !== thing.table) return config;
-  if (thing.field && !isSetting(config, thing, row)) return config;
-  const { field, as, by = "name", words } = named;
+  if (stepField?.table !== thing.table) return config;
+  if (thing.field && !setsField(config, thing, row)) return config;
+  const { field, as, by = "name", words } = stepField;
   const next = { ...config, [field]: mention[as][by](config[field]) };
   return words && config[words]
     ? { ...next, [words]: mention.words(next[field], config[words]) }
     : next;
 }
 
-/** Returns whether the step writes to the field that a choice belongs to. */
-const isSetting = (
+/** Returns whether the step sets the custom field that the choice belongs to. */
+const setsField = (
   { entity_type, field_key }: StepConfig,
   { entity = "", field }: Thing,
   row: Row,
@@ -180,14 +190,14 @@ const isSetting = (
 
 export const workflowNames: Names = {
   columns: {
-    trigger_config: calledIn(),
-    condition: calledIn({ isStart: true }),
-    steps: calledIn(),
+    trigger_config: findMentions(),
+    condition: findMentions({ isStart: true }),
+    steps: findMentions(),
   },
   beside: ["is_active", "trigger_event"],
   without: {
     told: ({ name, is_active }) => (is_active ? `The workflow “${name}” pauses.` : undefined),
-    // Whoever resumes one that was paused before has to know, too.
+    // Workflows that were paused before get the entry in `missing`, too, so that users see it when they resume them.
     stop: (tx, id, isStopped) =>
       void tx.run(
         `UPDATE workflows SET resumes = is_active OR (? AND resumes),
@@ -201,7 +211,7 @@ export const workflowNames: Names = {
         id,
       );
       if (!resumed) return;
-      goOnWithHeld(tx, id);
+      continueHeldRuns(tx, id);
       planFiring(tx, workflowById(tx, id));
     },
   },

@@ -1,4 +1,4 @@
-/** A backup brings workflows back, but customers hear nothing a second time. */
+/** After a restore, workflows go on, but customers get nothing twice. */
 
 import { expect, test } from "vitest";
 import { DAY_MS, HOUR_MS } from "../../domain/durations.ts";
@@ -9,7 +9,7 @@ import { step, workflowsOf } from "./testing.ts";
 
 const answer = step("send_sms", { body: "We call you back." });
 
-test("texts and calls that came after the backup are there again, and not answered again", async () => {
+test("texts and calls that are newer than the backup are fetched again, but not answered again", async () => {
   const { client, service: on, twilio, call, pass } = await callShop();
   const workflows = workflowsOf(client, on);
   await client.call("POST", "/contacts", { first_name: "Ada", phone: ADA });
@@ -48,7 +48,7 @@ test("texts and calls that came after the backup are there again, and not answer
   expect(answers()).toBe(3);
 });
 
-test("an appointment that comes back with a backup keeps its reminder", async () => {
+test("a restored appointment keeps its reminder", async () => {
   const { client, service: on, twilio, pass } = await callShop();
   const workflows = workflowsOf(client, on);
   const post = async (path: string, body: object) =>
@@ -70,7 +70,7 @@ test("an appointment that comes back with a backup keeps its reminder", async ()
   expect(twilio.texts.map(({ body }) => body.split("\n")[0])).toEqual(["Tomorrow"]);
 });
 
-mailTest("mails that came after the backup aren't answered again either", async () => {
+mailTest("emails that are newer than the backup aren't answered again either", async () => {
   const { client, halvery, connect, fetch, receive } = await mailAccount();
   await connect();
   await fetch();
@@ -85,7 +85,7 @@ mailTest("mails that came after the backup aren't answered again either", async 
   };
   expect(await runs("before")).toBe(1);
   await restore(client, { data, mode: "replace", password });
-  // The backup knows of no runs.
+  // The backup contains no runs.
   expect(await runs("")).toBe(0);
   await new Promise((resolve) => setTimeout(resolve, 1_000));
   expect(await runs("after")).toBe(1);

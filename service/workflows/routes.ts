@@ -1,4 +1,4 @@
-/** What the page of workflows asks for. */
+/** The requests of the workflows page. */
 import { z } from "zod";
 import type { RunSubject, WorkflowRun, WorkflowSummary } from "../../domain/api/workflows.ts";
 import { nextFire } from "../../domain/workflows/schedule.ts";
@@ -7,11 +7,11 @@ import { readBody, text } from "../ground/http/read.ts";
 import type { Service } from "../ground/service.ts";
 import type { Account } from "../ground/store/account.ts";
 import { secondsOf } from "../ground/store/times.ts";
-import { assertSchedule, changes, definition, schedule } from "./body.ts";
+import { assertSchedule, changes, definition, schedule } from "./definition.ts";
 import { limitRoutes } from "./limits.ts";
 import { workflowById } from "./rows.ts";
 import { type ListedRun, listRuns } from "./runs.ts";
-import { outcomeOf, runNow } from "./starting.ts";
+import { runNow, waitForOutcome } from "./starting.ts";
 import {
   createWorkflow,
   deleteWorkflow,
@@ -24,7 +24,7 @@ const subject = z.union([
   z.object({ entity_type: z.literal("contact", "can only be a contact"), entity_id: text(100) }),
   z.strictObject({}),
 ]);
-const MOST_PREVIEWED = 5;
+const MAX_PREVIEWED = 5;
 
 export function workflowRoutes(app: App, service: Service): void {
   limitRoutes(app);
@@ -36,26 +36,26 @@ export function workflowRoutes(app: App, service: Service): void {
   app.post("/workflows", async (c) => {
     const given = await readBody(c, definition);
     const { id } = c.var.account.write((tx) => createWorkflow(tx, given));
-    return c.json(shown(c.var.account, id), 201);
+    return c.json(workflowReply(c.var.account, id), 201);
   });
   app.post("/workflows/preview-schedule", async (c) => {
     const { trigger_config: config } = await readBody(c, z.object({ trigger_config: schedule }));
     assertSchedule(config);
     const fires: number[] = [];
     let next = nextFire(config, service.now().getTime());
-    while (next !== undefined && fires.length < MOST_PREVIEWED) {
+    while (next !== undefined && fires.length < MAX_PREVIEWED) {
       fires.push(Math.floor(next / 1_000));
       next = nextFire(config, next);
     }
     return c.json({ fires });
   });
 
-  app.get("/workflows/:id", (c) => c.json(shown(c.var.account, c.req.param("id"))));
+  app.get("/workflows/:id", (c) => c.json(workflowReply(c.var.account, c.req.param("id"))));
   app.patch("/workflows/:id", async (c) => {
     const given = await readBody(c, changes);
     const id = c.req.param("id");
     c.var.account.write((tx) => updateWorkflow(tx, id, given));
-    return c.json(shown(c.var.account, id));
+    return c.json(workflowReply(c.var.account, id));
   });
   app.delete("/workflows/:id", (c) => {
     c.var.account.write((tx) => deleteWorkflow(tx, c.req.param("id")));
@@ -64,20 +64,20 @@ export function workflowRoutes(app: App, service: Service): void {
 
   app.get("/workflows/:id/runs", (c) => {
     const { id } = workflowById(c.var.account, c.req.param("id"));
-    return c.json({ runs: listRuns(c.var.account, id).map(shownRun) });
+    return c.json({ runs: listRuns(c.var.account, id).map(toWorkflowRun) });
   });
   app.post("/workflows/:id/run", async (c) => {
     const about = (await readBody(c, subject)) as RunSubject;
     const id = c.var.account.write((tx) => runNow(tx, c.req.param("id"), about));
-    return c.json(await outcomeOf(service, c.var.account, id), 201);
+    return c.json(await waitForOutcome(service, c.var.account, id), 201);
   });
 }
 
-const shown = (account: Account, id: string): { workflow: WorkflowSummary } => ({
+const workflowReply = (account: Account, id: string): { workflow: WorkflowSummary } => ({
   workflow: summaryOf(account, workflowById(account, id), account.now()),
 });
 
-const shownRun = (run: ListedRun): WorkflowRun => ({
+const toWorkflowRun = (run: ListedRun): WorkflowRun => ({
   id: run.id,
   status: run.status,
   triggered_by: run.triggered_by,

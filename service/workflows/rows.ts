@@ -1,4 +1,4 @@
-/** Stored workflows, as they are read. */
+/** Reads workflows from the database. */
 import type { WorkflowDefinition, WorkflowSummary } from "../../domain/api/workflows.ts";
 import { refuse } from "../ground/refusal.ts";
 import type { Db } from "../ground/store/sqlite.ts";
@@ -7,30 +7,30 @@ export interface Workflow
   extends Omit<WorkflowDefinition, "trigger_config">,
     Pick<WorkflowSummary, "id" | "trigger_config" | "consecutive_failures" | "last_status"> {
   problem: string | null;
-  /** What it asks for and was deleted (`records/naming.ts`). */
+  /** The deleted things that it uses, as JSON (`records/naming.ts`). */
   missing: string | null;
   last_run_at: string | null;
   last_fired_at: string | null;
 }
 
-type Json = "trigger_config" | "condition" | "steps";
-type Row = Omit<Workflow, Json | "is_active"> &
-  Record<Json, string | null> & {
+type JsonColumn = "trigger_config" | "condition" | "steps";
+type Row = Omit<Workflow, JsonColumn | "is_active"> &
+  Record<JsonColumn, string | null> & {
     is_active: number;
-    is_lost: number;
+    has_lost_webhook: number;
   };
 
-const LIVING = "FROM workflows WHERE deleted_at IS NULL";
-/** While its inbound webhook is gone, it is switched off and has no trigger. */
-const READ = `SELECT *, trigger_type = 'inbound_webhook' AND trigger_event NOT IN (
-    SELECT id FROM inbound_webhooks WHERE deleted_at IS NULL) AS is_lost ${LIVING}`;
+const FROM_WORKFLOWS = "FROM workflows WHERE deleted_at IS NULL";
+/** A workflow whose inbound webhook was deleted counts as switched off and has no trigger. */
+const SELECT_WORKFLOWS = `SELECT *, trigger_type = 'inbound_webhook' AND trigger_event NOT IN (
+    SELECT id FROM inbound_webhooks WHERE deleted_at IS NULL) AS has_lost_webhook ${FROM_WORKFLOWS}`;
 
 export const allWorkflows = (db: Db): Workflow[] =>
-  db.all<Row>(`${READ} ORDER BY created_at DESC, id DESC`).map(read);
+  db.all<Row>(`${SELECT_WORKFLOWS} ORDER BY created_at DESC, id DESC`).map(toWorkflow);
 
 export function findWorkflow(db: Db, id: string): Workflow | undefined {
-  const row = db.get<Row>(`${READ} AND id = ?`, id);
-  return row && read(row);
+  const row = db.get<Row>(`${SELECT_WORKFLOWS} AND id = ?`, id);
+  return row && toWorkflow(row);
 }
 
 export function workflowById(db: Db, id: string): Workflow {
@@ -39,15 +39,15 @@ export function workflowById(db: Db, id: string): Workflow {
   return workflow;
 }
 
-const LISTENING = "AND is_active = 1 AND trigger_event = ?";
+const STARTED_BY_EVENT = "AND is_active = 1 AND trigger_event = ?";
 
-/** Asked at every event, so it reads nothing but an index. */
-export const isAwaited = (db: Db, event: string): boolean =>
-  db.get(`SELECT 1 ${LIVING} ${LISTENING} LIMIT 1`, event) !== undefined;
+/** Runs at every event, so it reads only an index. */
+export const startsWorkflows = (db: Db, event: string): boolean =>
+  db.get(`SELECT 1 ${FROM_WORKFLOWS} ${STARTED_BY_EVENT} LIMIT 1`, event) !== undefined;
 
-/** Those that start by an event, or by the inbound webhook of this id. */
-export const listeningTo = (db: Db, event: string): Workflow[] =>
-  db.all<Row>(`${READ} ${LISTENING} ORDER BY created_at`, event).map(read);
+/** Returns the active workflows that start by this event, or by the inbound webhook with this id. */
+export const workflowsStartedBy = (db: Db, event: string): Workflow[] =>
+  db.all<Row>(`${SELECT_WORKFLOWS} ${STARTED_BY_EVENT} ORDER BY created_at`, event).map(toWorkflow);
 
 export const columnsOf = ({
   trigger_config,
@@ -63,10 +63,17 @@ export const columnsOf = ({
   steps: JSON.stringify(steps),
 });
 
-const read = ({ trigger_config, condition, steps, is_active, is_lost, ...row }: Row): Workflow => ({
+const toWorkflow = ({
+  trigger_config,
+  condition,
+  steps,
+  is_active,
+  has_lost_webhook,
+  ...row
+}: Row): Workflow => ({
   ...row,
-  is_active: is_active === 1 && !is_lost,
-  trigger_event: is_lost ? null : row.trigger_event,
+  is_active: is_active === 1 && !has_lost_webhook,
+  trigger_event: has_lost_webhook ? null : row.trigger_event,
   trigger_config: trigger_config ? JSON.parse(trigger_config) : null,
   condition: condition ? JSON.parse(condition) : null,
   steps: steps ? JSON.parse(steps) : [],

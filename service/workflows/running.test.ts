@@ -7,7 +7,7 @@ import { DAY_MS, HOUR_MS } from "../../domain/durations.ts";
 import { billingAccount } from "../billing/testing.ts";
 import { insert, type Tx } from "../ground/store/account.ts";
 import { testService } from "../testing.ts";
-import { ARMS } from "./place.ts";
+import { ARMS } from "./next-step.ts";
 import { receiver, step, workflowsOf } from "./testing.ts";
 
 async function shop() {
@@ -26,11 +26,11 @@ async function shop() {
   return { on, client, workflows, contact, notes };
 }
 
-/** A literal with that name looks like a promise. */
+/** Built from entries, because a literal object with the key `then` looks like a promise. */
 const whenTrue = (...steps: WorkflowStep[]) => Object.fromEntries([[ARMS[0], steps]]);
 const note = (body: string) => step("create_note", { body });
 
-test("steps read what earlier ones have done, and a branch runs one of its arms", async () => {
+test("steps can use the results of earlier ones, and a branch runs one of its arms", async () => {
   const { workflows, contact, notes } = await shop();
   const inner: WorkflowStep = step("branch", {
     condition: { all: [{ field: "steps.s1.output.title", op: "equals", value: "call ada" }] },
@@ -61,7 +61,7 @@ test("steps read what earlier ones have done, and a branch runs one of its arms"
   ]);
 });
 
-test("a step that fails is undone as a whole; the run stops there unless it may go on", async () => {
+test("a failed step saves nothing, and ends its run unless the run may continue", async () => {
   const { workflows, contact, notes } = await shop();
   const bad = step("update_field", { field: "user_id", value: "x" });
   const stops = await workflows.on("contact.created", bad, note("never"));
@@ -75,7 +75,7 @@ test("a step that fails is undone as a whole; the run stops there unless it may 
   });
 });
 
-test("a wait holds over a restart and an edit, and ends where the contact has replied", async () => {
+test("a wait survives a restart and an edit, and ends the run if the contact has replied", async () => {
   const { on, client, workflows, contact, notes } = await shop();
   const wait = {
     id: "w",
@@ -106,7 +106,7 @@ test("a wait holds over a restart and an edit, and ends where the contact has re
   expect(skipped?.step_results.at(-1)?.detail).toBe("They replied.");
 });
 
-test("a paused workflow holds its runs for a week; one whose step is gone fails", async () => {
+test("a paused workflow keeps its runs for a week, and a run whose step was deleted fails", async () => {
   const { on, client, workflows, contact, notes } = await shop();
   const wait = { id: "w", ...step("delay", { delay_seconds: 3_600 }) };
   const ids = [1, 2, 3].map(() => workflows.on("contact.created", wait, note("after")));
@@ -133,7 +133,7 @@ test("a paused workflow holds its runs for a week; one whose step is gone fails"
   ]);
 });
 
-test("waits until a time or a date go by the account's clock", async () => {
+test("waits until a time or a date use the account's time zone", async () => {
   const { client, workflows, contact } = await shop();
   await client.call("PATCH", "/me", { timezone: "America/Toronto" });
   const until = async (config: object) => {
@@ -144,7 +144,7 @@ test("waits until a time or a date go by the account's clock", async () => {
     await client.call("DELETE", `/workflows/${id}`);
     return [run?.status, run?.step_results[0]?.detail];
   };
-  // It is 4 am there, and the clocks change on the 14th.
+  // The time there is 4 am, and the clocks change on the 14th.
   expect(await until({ until_time: "08:30" })).toEqual(["paused", "Until 2027-03-01 08:30"]);
   const date = { until_date: "{{entity.source}}", until_offset_days: -2, until_time: "09:00" };
   expect(await until(date)).toEqual(["paused", "Until 2027-03-18 09:00"]);
@@ -152,7 +152,7 @@ test("waits until a time or a date go by the account's clock", async () => {
   expect((await until({ until_date: "{{entity.city}}" }))[0]).toBe("skipped");
 });
 
-test("twenty failures in a row switch it off, and resuming clears them", async () => {
+test("twenty failures in a row switch a workflow off, and resuming clears them", async () => {
   const { client, workflows, contact } = await shop();
   const { id } = await workflows.on(
     "contact.created",
@@ -170,12 +170,12 @@ test("twenty failures in a row switch it off, and resuming clears them", async (
   expect(await workflows.get(id)).toMatchObject({ is_active: true, consecutive_failures: 0 });
 });
 
-test("killed amid 500 contacts, each step happens once, and what nobody knows is told", async () => {
+test("if the service is killed amid 500 runs, each step is done once, and unknown outcomes are reported", async () => {
   vi.spyOn(console, "error").mockImplementation(() => {});
   const { on, client, workflows, notes } = await shop();
   let taken = 0;
   const { posts, url } = await receiver(() => {
-    // The process is gone in the middle of whatever it did.
+    // The service restarts in the middle of a request.
     if (++taken % 90 === 0) on.restart();
     return 200;
   });
@@ -222,7 +222,7 @@ test("killed amid 500 contacts, each step happens once, and what nobody knows is
   expect(await workflows.get(id)).toMatchObject({ is_active: false, next_fire_at: null });
 });
 
-test("a reminder after a wait knows what has become of the invoice and the quote", async () => {
+test("a reminder after a wait knows the present status of the invoice and the quote", async () => {
   const {
     service: on,
     call,
@@ -263,35 +263,38 @@ test("a reminder after a wait knows what has become of the invoice and the quote
 test.each([
   ["put off", "2027-03-20T15:00:00Z", "2027-03-19T09:00:10Z"],
   ["brought forward", "2027-03-06T15:00:00Z", "2027-03-05T09:00:10Z"],
-])("a reminder of what was %s comes the day before its new date", async (_, due_at, reminded) => {
-  const { on, client, workflows, contact, notes } = await shop();
-  const path = "/tasks";
-  const date = { until_date: "{{entity.due_at}}", until_offset_days: -1, until_time: "09:00" };
-  await workflows.on(
-    "task.created",
-    step("delay", date),
-    step("create_note", { body: "Tomorrow!" }),
-  );
-  const { body } = await client.call<{ task: { id: string } }>("POST", path, {
-    title: "Visit",
-    due_at: "2027-03-10T15:00:00Z",
-    contact_id: await contact(),
-  });
-  await workflows.settle();
-  on.setTime("2027-03-02T10:00:00Z");
-  await workflows.settle();
-  await client.call("PATCH", `${path}/${body.task.id}`, { due_at });
-  const end = Date.parse(reminded);
-  for (let day = 9; day >= 0; day--) {
-    if (end - day * DAY_MS < on.service.now().getTime()) continue;
-    expect(notes()).toEqual([]);
-    on.setTime(new Date(end - day * DAY_MS).toISOString());
-    await workflows.settle(3);
-  }
-  expect(notes()).toEqual(["Tomorrow!"]);
-});
+])(
+  "the reminder of an appointment that was %s is sent the day before its new date",
+  async (_, due_at, reminded) => {
+    const { on, client, workflows, contact, notes } = await shop();
+    const path = "/tasks";
+    const date = { until_date: "{{entity.due_at}}", until_offset_days: -1, until_time: "09:00" };
+    await workflows.on(
+      "task.created",
+      step("delay", date),
+      step("create_note", { body: "Tomorrow!" }),
+    );
+    const { body } = await client.call<{ task: { id: string } }>("POST", path, {
+      title: "Visit",
+      due_at: "2027-03-10T15:00:00Z",
+      contact_id: await contact(),
+    });
+    await workflows.settle();
+    on.setTime("2027-03-02T10:00:00Z");
+    await workflows.settle();
+    await client.call("PATCH", `${path}/${body.task.id}`, { due_at });
+    const end = Date.parse(reminded);
+    for (let day = 9; day >= 0; day--) {
+      if (end - day * DAY_MS < on.service.now().getTime()) continue;
+      expect(notes()).toEqual([]);
+      on.setTime(new Date(end - day * DAY_MS).toISOString());
+      await workflows.settle(3);
+    }
+    expect(notes()).toEqual(["Tomorrow!"]);
+  },
+);
 
-test("a date that is brought forward while the workflow is paused counts once it is resumed", async () => {
+test("a date that became earlier while the workflow was paused counts when it is resumed", async () => {
   const { on, client, workflows, contact, notes } = await shop();
   const { id } = await workflows.on(
     "task.created",
@@ -314,7 +317,7 @@ test("a date that is brought forward while the workflow is paused counts once it
   expect(notes()).toEqual(["Today!"]);
 });
 
-test("a workflow that fails three times in a row tells its owner once", async () => {
+test("a workflow that fails three times in a row sends its owner one email", async () => {
   const { on, workflows, contact } = await shop();
   await workflows.on("contact.created", step("add_to_campaign", { campaign_id: "gone" }));
   const outbox = join(on.service.dataDir, "outbox");

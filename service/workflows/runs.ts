@@ -1,4 +1,4 @@
-/** Runs: how one begins, what is kept of it, and how it ends. `running.ts` takes it from step to step. */
+/** Starts, stores and ends runs. `running.ts` takes them from step to step. */
 import type { RunStatus, StepResult, WorkflowStep } from "../../domain/api/workflows.ts";
 import type { ProblemCode } from "../../domain/problems.ts";
 import { contactName } from "../../domain/rows/sql.ts";
@@ -7,8 +7,8 @@ import { writeToOwner } from "../ground/mail/owner-mail.ts";
 import { insert, type Tx, update } from "../ground/store/account.ts";
 import type { Db } from "../ground/store/sqlite.ts";
 import { timeAfter } from "../ground/store/times.ts";
-import { marksOf } from "./causes.ts";
-import { LONGEST_HELD, lastMoment } from "./late.ts";
+import { markSender } from "./causes.ts";
+import { MAX_DELAY_MS, runDeadline } from "./deadlines.ts";
 import type { Workflow } from "./rows.ts";
 import { isMet, type Subject } from "./values.ts";
 
@@ -18,12 +18,12 @@ export interface Run extends Subject {
   status: RunStatus;
   triggered_by: string;
   causes: string[];
-  /** The step that it has come to the end of (`place.ts`). */
+  /** The last step that is finished, or the arm of a branch that the run has entered (`next-step.ts`). */
   after_step: string | null;
   resumes_at: string | null;
-  /** Then it is too late for what it writes (`sent.ts`). */
+  /** After this time, messages of the run are left out (`sent-messages.ts`). */
   sends_until: string | null;
-  /** 1 if its messages are for one day only. */
+  /** 1 if its messages are only right on one day. */
   is_for_day: number;
   results: StepResult[];
   error: string | null;
@@ -33,23 +33,25 @@ export interface Run extends Subject {
 
 const JSON_COLUMNS = ["payload", "causes", "results", "outputs"] as const;
 
-export interface Beginning {
-  /** The event's name, "schedule", "manual" or "webhook". */
+export interface RunStart {
+  /** The name of the event, or "schedule", "manual" or "webhook". */
   triggered_by: string;
   about?: { type: string; id: string } | null;
   payload?: unknown;
   causes?: readonly string[];
-  /** Why it can't even begin. */
+  /** The reason why the run can't start. */
   stopped?: string;
-  /** When that was, if it is only heard of now. */
+  /** When the event happened, if the service learns of it only now. */
   at?: string;
 }
 
 const LOOP = "This workflow was started by what it did itself, so it stopped here.";
 
-/** Answers the run's id. One whose condition doesn't hold is kept, too: people wonder why nothing happened. */
-export function beginRun(tx: Tx, workflow: Workflow, beginning: Beginning): string {
-  const { triggered_by, about = null, payload = null, causes = [], at = tx.now } = beginning;
+/**
+ * Returns the id of the run. Runs whose condition isn't met are stored too, because users wonder why nothing happened.
+ */
+export function beginRun(tx: Tx, workflow: Workflow, start: RunStart): string {
+  const { triggered_by, about = null, payload = null, causes = [], at = tx.now } = start;
   const subject = {
     entity_type: about?.type ?? null,
     entity_id: about?.id ?? null,
@@ -57,8 +59,8 @@ export function beginRun(tx: Tx, workflow: Workflow, beginning: Beginning): stri
     payload,
   };
   const mark = `workflow ${workflow.id}`;
-  const stopped = causes.includes(mark) ? LOOP : beginning.stopped;
-  const starts = !stopped && mayStart(tx, workflow, { ...subject, outputs: {} });
+  const stopped = causes.includes(mark) ? LOOP : start.stopped;
+  const starts = !stopped && meetsCondition(tx, workflow, { ...subject, outputs: {} });
   const id = insert(tx, "workflow_runs", {
     ...subject,
     began_for: subject.entity_id,
@@ -66,38 +68,38 @@ export function beginRun(tx: Tx, workflow: Workflow, beginning: Beginning): stri
     status: starts ? "running" : "skipped",
     triggered_by,
     payload: JSON.stringify(payload),
-    causes: JSON.stringify([...causes, mark, ...marksOf(tx, beginning)]),
-    sends_until: lastMoment(tx, at, triggered_by === "schedule"),
+    causes: JSON.stringify([...causes, mark, ...markSender(tx, start)]),
+    sends_until: runDeadline(tx, at, triggered_by === "schedule"),
     error: stopped,
   });
-  if (starts) goOn(tx, id);
+  if (starts) continueRun(tx, id);
   tx.run("UPDATE workflows SET last_run_at = ? WHERE id = ?", tx.now, workflow.id);
-  forgetOld(tx, workflow.id);
+  deleteOldRuns(tx, workflow.id);
   return id;
 }
 
-function mayStart(tx: Tx, { condition }: Workflow, subject: Subject): boolean {
-  // Five hundred may begin together, most often without one.
+function meetsCondition(tx: Tx, { condition }: Workflow, subject: Subject): boolean {
+  // Skips reading the record if there is no condition. This matters when 500 runs start together.
   const isOpen = !condition?.all?.length && !condition?.any?.length;
   return isOpen || isMet(tx, condition, subject);
 }
 
-/** One that can't even begin. */
-export function refuseRun(tx: Tx, workflow: Workflow, triggered_by: string, why: string): void {
+/** Stores a failed run for a workflow that couldn't start. */
+export function addFailedRun(tx: Tx, workflow: Workflow, triggered_by: string, why: string): void {
   const fields = { workflow_id: workflow.id, status: "running", triggered_by, causes: "[]" };
   const id = insert(tx, "workflow_runs", fields);
   endRun(tx, { id, workflow_id: workflow.id }, "failed", why);
 }
 
-export function goOn(tx: Tx, id: string, dueAt = tx.now, tries?: number): void {
+export function continueRun(tx: Tx, id: string, dueAt = tx.now, tries?: number): void {
   schedule(tx, { kind: "workflows.run", key: id, dueAt, payload: { id, tries } });
 }
 
 /**
- * Lets somebody else carry out the step that the run has come to (`asking.ts`). Each workflow asks for one run at a time, so that
- * one with a slow address leaves room for the others.
+ * Plans the job for a step that needs another server (`outside-step-job.ts`). Each workflow has one such request at a time, so
+ * that one with a slow server leaves room for the others.
  */
-export function askOthers(
+export function planOutsideStep(
   tx: Tx,
   { id: key, workflow_id }: Run,
   dueAt: string,
@@ -112,10 +114,10 @@ export function findRun(db: Db, id: string): Run | undefined {
     "SELECT * FROM workflow_runs WHERE id = ? AND deleted_at IS NULL",
     id,
   );
-  return row && readRun(row);
+  return row && toRun(row);
 }
 
-function readRun(row: Record<string, string | null>): Run {
+function toRun(row: Record<string, string | null>): Run {
   const parsed = JSON_COLUMNS.map((name) => [name, JSON.parse(row[name] ?? "null")]);
   return { ...row, ...Object.fromEntries(parsed) } as Run;
 }
@@ -134,37 +136,40 @@ export function listRuns(db: Db, workflowId: string): ListedRun[] {
        WHERE r.workflow_id = ? AND r.deleted_at IS NULL ORDER BY r.created_at DESC, r.id DESC LIMIT 100`,
       workflowId,
     )
-    .map((row) => readRun(row) as ListedRun);
+    .map((row) => toRun(row) as ListedRun);
 }
 
-const MOST_KEPT = 1_000;
+const MAX_FINISHED_RUNS = 1_000;
 
-function forgetOld(tx: Tx, workflowId: string): void {
+function deleteOldRuns(tx: Tx, workflowId: string): void {
   tx.run(
     `DELETE FROM workflow_runs WHERE workflow_id = ?1 AND status NOT IN ('running', 'paused')
        AND created_at < (SELECT created_at FROM workflow_runs WHERE workflow_id = ?1
-                         ORDER BY created_at DESC LIMIT 1 OFFSET ${MOST_KEPT})`,
+                         ORDER BY created_at DESC LIMIT 1 OFFSET ${MAX_FINISHED_RUNS})`,
     workflowId,
   );
 }
 
 export type Outcome = Omit<StepResult, "id" | "type"> & {
   output?: object;
-  /** What is still to be done, while the run goes on. */
-  after?(tx: Tx): void;
+  /** Writes that belong to the result, while the run continues. */
+  followUp?(tx: Tx): void;
 };
 
-/** The step is behind it. `after` is where it goes on, if that isn't what follows. */
-export function keepResult(
+/**
+ * Stores the result of a step that is finished. The run continues after `after`, which is the step itself or an arm of
+ * a branch.
+ */
+export function saveResult(
   tx: Tx,
   run: Run,
   { id = "", type }: WorkflowStep,
-  { output, after: goOnWith, ...outcome }: Outcome,
+  { output, followUp: goOnWith, ...outcome }: Outcome,
   after = id,
 ): void {
   goOnWith?.(tx);
-  // What waited has its line already.
-  const others = run.results.filter((one) => one.id !== id);
+  // A wait has its result already.
+  const others = run.results.filter((result) => result.id !== id);
   run.results = [...others, { id, type, ...outcome }];
   if (output) run.outputs = { ...run.outputs, [id]: { output: { ...output } } };
   run.after_step = after;
@@ -175,7 +180,7 @@ export function keepResult(
   });
 }
 
-const MOST_FAILURES = 20;
+const MAX_FAILURES = 20;
 
 export function endRun(
   tx: Tx,
@@ -193,14 +198,14 @@ export function endRun(
   );
   const isPaused = tx.run(
     `UPDATE workflows SET is_active = 0, last_status = 'auto_paused'
-     WHERE id = ? AND is_active = 1 AND consecutive_failures >= ${MOST_FAILURES}`,
+     WHERE id = ? AND is_active = 1 AND consecutive_failures >= ${MAX_FAILURES}`,
     run.workflow_id,
   );
   if (status === "failed") warnOwner(tx, run.workflow_id, isPaused > 0, error);
 }
 
-/** One that works through leads can lose each of them before anybody looks. */
-const WARNED_AT = 3;
+/** Low, because a workflow that handles new leads may lose each of them until somebody looks. */
+const WARN_AT_FAILURES = 3;
 
 function warnOwner(tx: Tx, id: string, isPaused: boolean, error: string | null): void {
   const { name = "", fails = 0 } =
@@ -208,59 +213,63 @@ function warnOwner(tx: Tx, id: string, isPaused: boolean, error: string | null):
       "SELECT name, consecutive_failures AS fails FROM workflows WHERE id = ?",
       id,
     ) ?? {};
-  if (!isPaused && fails !== WARNED_AT) return;
+  if (!isPaused && fails !== WARN_AT_FAILURES) return;
   writeToOwner(tx, {
     subject: `The workflow “${name}” ${isPaused ? "is paused" : "keeps failing"}`,
     text: [
       `It failed ${fails} times in a row, the last time with: ${error ?? "no reason given"}`,
       isPaused
         ? "Open its run history in Halvery, mend the cause, then resume it."
-        : `Open its run history in Halvery and mend the cause. After ${MOST_FAILURES} times it pauses.`,
+        : `Open its run history in Halvery and mend the cause. After ${MAX_FAILURES} times it pauses.`,
     ],
   });
 }
 
-export const waitingRuns = (db: Db, workflowId: string): number =>
+export const countWaitingRuns = (db: Db, workflowId: string): number =>
   db.get<{ count: number }>(
     "SELECT count(*) AS count FROM workflow_runs WHERE workflow_id = ? AND status = 'paused' AND deleted_at IS NULL",
     workflowId,
   )?.count ?? 0;
 
-/** With `lookAt`, it is looked at before its time, too. */
-export function park(tx: Tx, run: Run, until: string, lookAt = until): void {
+/** Pauses a run until a time. With `checkAt`, the run is checked earlier, too. */
+export function pauseRun(tx: Tx, run: Run, until: string, checkAt = until): void {
   update(tx, "workflow_runs", run.id, { status: "paused", resumes_at: until });
-  goOn(tx, run.id, lookAt);
+  continueRun(tx, run.id, checkAt);
 }
 
-/** The run stands still until then. */
+/** The run waits until this time. */
 export interface Postponed {
   until: string;
   why: string;
   tries?: number;
-  /** Until when the step can wait, where that is longer than the run knew. */
+  /** Set if the step can wait longer than the run's `sends_until`. */
   sends_until?: string;
 }
 
-/** A step can't be done yet. */
-export function postpone(tx: Tx, { id }: Run, { until, why, tries, sends_until }: Postponed): void {
+/** Pauses a run whose step can't be done yet. */
+export function postponeStep(
+  tx: Tx,
+  { id }: Run,
+  { until, why, tries, sends_until }: Postponed,
+): void {
   const fields = { status: "paused", resumes_at: until, error: why };
   update(tx, "workflow_runs", id, { ...fields, ...(sends_until && { sends_until }) });
-  goOn(tx, id, until, tries);
+  continueRun(tx, id, until, tries);
 }
 
-/** Its workflow was switched off when it was due: it goes on when that is on again, if that is soon. */
-export function hold(tx: Tx, id: string, due: string): void {
+/** Keeps a run whose workflow was switched off when it was due. It continues if the workflow is switched on soon. */
+export function holdRun(tx: Tx, id: string, due: string): void {
   update(tx, "workflow_runs", id, { status: "paused", resumes_at: due });
-  goOn(tx, id, timeAfter(due, LONGEST_HELD));
+  continueRun(tx, id, timeAfter(due, MAX_DELAY_MS));
 }
 
-/** Of one workflow, or of all. */
-export function goOnWithHeld(tx: Tx, workflowId?: string): void {
+/** Continues the held runs of one workflow, or of all. */
+export function continueHeldRuns(tx: Tx, workflowId?: string): void {
   const held = tx.all<{ id: string }>(
     `SELECT id FROM workflow_runs
      WHERE status = 'paused' AND workflow_id = coalesce(?, workflow_id) AND resumes_at <= ?`,
     workflowId,
     tx.now,
   );
-  for (const { id } of held) goOn(tx, id);
+  for (const { id } of held) continueRun(tx, id);
 }

@@ -5,14 +5,14 @@ import { recordTable, type Step } from "../ground/store/steps.ts";
 import { goesWith, outlives, type Tables } from "../ground/store/tables.ts";
 import { jsonOf, oneOf } from "../ground/store/values.ts";
 import { workflowNames } from "./names.ts";
-import { workflowMessages } from "./sent.ts";
+import { workflowMessages } from "./sent-messages.ts";
 
 export const workflowSteps: Step[] = [
   {
     name: "workflows:1",
     landed: "2026-12-31T23:46",
     run: `
-      -- JSON where it is called trigger_config, condition or steps.
+      -- trigger_config, condition and steps are JSON.
       ${recordTable(
         "workflows",
         `name TEXT NOT NULL,
@@ -28,7 +28,7 @@ export const workflowSteps: Step[] = [
          last_run_at TEXT,
          last_fired_at TEXT`,
       )}
-      -- Each event asks it.
+      -- Each event looks here for workflows that it starts.
       CREATE INDEX workflows_listening ON workflows (trigger_event) WHERE is_active = 1 AND deleted_at IS NULL;
 
       ${recordTable(
@@ -36,16 +36,16 @@ export const workflowSteps: Step[] = [
         `workflow_id TEXT NOT NULL,
          status TEXT NOT NULL,
          triggered_by TEXT NOT NULL,
-         -- What it is about, if anything.
+         -- The record that the run is about, if any.
          entity_type TEXT,
          entity_id TEXT,
          event TEXT,
          payload TEXT,
-         -- The events and workflows that led to it, as JSON.
+         -- The events and workflows that led to this run, as JSON.
          causes TEXT NOT NULL,
-         -- The step that it has come to the end of; null at first.
+         -- The last step that is finished; null at first.
          after_step TEXT,
-         -- When what it waits for is due.
+         -- The end of its wait.
          resumes_at TEXT,
          results TEXT NOT NULL DEFAULT '[]',
          outputs TEXT NOT NULL DEFAULT '{}',
@@ -58,32 +58,32 @@ export const workflowSteps: Step[] = [
   {
     name: "workflows:problems",
     landed: "2027-01-01T09:55",
-    // Why it was paused, in words.
+    // The reason why the workflow is paused, as a sentence.
     run: "ALTER TABLE workflows ADD COLUMN problem TEXT",
   },
   {
     name: "workflows:too-late",
     landed: "2027-01-01T10:21",
-    // Until when its messages may go.
+    // After this time, its messages are left out.
     run: "ALTER TABLE workflow_runs ADD COLUMN sends_until TEXT",
   },
   {
     name: "workflows:waiting",
     landed: "2027-01-01T10:31",
-    // Each change of a record asks who waits for it.
+    // Each change of a record looks here for runs that wait for one of its dates.
     run: "CREATE INDEX workflow_runs_waiting ON workflow_runs (entity_id) WHERE status = 'paused'",
   },
   {
     name: "workflows:for-day",
     landed: "2027-01-01T18:40",
-    // 1 if its messages are for one day only, such as "See you tomorrow".
+    // 1 if its messages are only right on one day, such as "See you tomorrow".
     run: "ALTER TABLE workflow_runs ADD COLUMN is_for_day INTEGER NOT NULL DEFAULT 0",
   },
   {
     name: "workflows:doubles",
     landed: "2027-01-01T18:41",
     run: `
-      -- The contact that it began with: of two who are merged, the runs of both are about the one who stays.
+      -- The contact that the run began with. After a merge, the runs of both contacts are about the one that is kept.
       ALTER TABLE workflow_runs ADD COLUMN began_for TEXT;
       UPDATE workflow_runs SET began_for = entity_id;
     `,
@@ -92,7 +92,7 @@ export const workflowSteps: Step[] = [
     name: "workflows:resumes",
     landed: "2027-01-01T18:59",
     run: `
-      -- 1 if it was paused because something that it asks for was deleted: it goes on once that is back.
+      -- 1 if the workflow was paused because something that it uses was deleted. It continues once that is restored.
       ALTER TABLE workflows ADD COLUMN resumes INTEGER NOT NULL DEFAULT 0;
       UPDATE workflows SET resumes = 1 WHERE problem IS NOT NULL AND last_status = 'auto_paused' AND consecutive_failures < 20;
     `,
@@ -101,7 +101,7 @@ export const workflowSteps: Step[] = [
     name: "workflows:problem-codes",
     landed: "2027-01-01T19:30",
     run: `
-      -- The tags and the like that it asks for and were deleted, as JSON (records/naming.ts).
+      -- The deleted tags, fields and so on that the workflow uses, as JSON (records/naming.ts).
       ALTER TABLE workflows ADD COLUMN missing TEXT;
       ALTER TABLE workflow_runs ADD COLUMN problem_code TEXT;
     `,
@@ -128,7 +128,8 @@ export const workflowTables: Tables = {
       ),
     },
   },
-  // No backup holds them, as elsewhere they would do everything a second time. Here they go on (`keepOlderRuns`).
+  // Backups don't contain runs, because on another computer they would do everything a second time. Here they continue
+  // after a restore (`keepOlderRuns`).
   workflow_runs: {
     ...OWN,
     backup: "stays",

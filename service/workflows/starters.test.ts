@@ -1,4 +1,4 @@
-/** Each workflow to start from, from its event to its effect. */
+/** Runs each workflow template, from its event to its effect. */
 import { expect, test } from "vitest";
 import { mailAccount, mailTest } from "../email/testing.ts";
 import { callShop, OWN } from "../phone/testing.ts";
@@ -23,7 +23,7 @@ test("a contact with a source is tagged, another one isn't", async () => {
   expect((await workflows.runs(id)).map(({ status }) => status)).toEqual(["skipped", "completed"]);
 });
 
-test("a text from somebody known is answered, and a call from them becomes a task", async () => {
+test("a contact's text is answered, and a contact's call becomes a task", async () => {
   const { client, service: on, twilio, pass } = await callShop({ env: { HALVERY_TEST: "1" } });
   const workflows = workflowsOf(client, on);
   await client.call("POST", "/contacts", ADA);
@@ -49,31 +49,34 @@ test("a text from somebody known is answered, and a call from them becomes a tas
   ]);
 });
 
-mailTest("new contacts are welcomed by mail, and a won deal is told", async () => {
-  const { client, connect, halvery: on, arrived } = await mailAccount({ clock: "moved" });
-  await connect();
-  const workflows = workflowsOf(client, on);
-  await workflows.starter("welcome-email");
-  await workflows.starter("deal-won-notify", (text) =>
-    text.replace("CHANGE-ME@example.com", "boss@world.test"),
-  );
-  const name = `Ada${Date.now()}`;
-  await client.call("POST", "/contacts", { first_name: name, email: "ada@world.test" });
-  const { body } = await client.call<{ deal: { id: string } }>("POST", "/deals", {
-    title: `Roof <${name}>`,
-    value_cents: 120_050,
-  });
-  const won = client.account.get<{ id: string }>("SELECT id FROM deal_stages WHERE is_won = 1");
-  await client.call("PATCH", `/deals/${body.deal.id}`, { stage_id: won?.id });
-  await workflows.settle();
-  const [welcome] = await arrived(`Welcome, ${name}`);
-  expect(welcome).toContain(`Hi ${name},`);
-  const [told] = await arrived(`Deal won: Roof <${name}>`);
-  expect(told).toContain("Amount: 1200.50");
-  expect(told).toContain(`&lt;${name}&gt;`);
-});
+mailTest(
+  "new contacts are welcomed by email, and the owner gets an email about a won deal",
+  async () => {
+    const { client, connect, halvery: on, arrived } = await mailAccount({ clock: "moved" });
+    await connect();
+    const workflows = workflowsOf(client, on);
+    await workflows.starter("welcome-email");
+    await workflows.starter("deal-won-notify", (text) =>
+      text.replace("CHANGE-ME@example.com", "boss@world.test"),
+    );
+    const name = `Ada${Date.now()}`;
+    await client.call("POST", "/contacts", { first_name: name, email: "ada@world.test" });
+    const { body } = await client.call<{ deal: { id: string } }>("POST", "/deals", {
+      title: `Roof <${name}>`,
+      value_cents: 120_050,
+    });
+    const won = client.account.get<{ id: string }>("SELECT id FROM deal_stages WHERE is_won = 1");
+    await client.call("PATCH", `/deals/${body.deal.id}`, { stage_id: won?.id });
+    await workflows.settle();
+    const [welcome] = await arrived(`Welcome, ${name}`);
+    expect(welcome).toContain(`Hi ${name},`);
+    const [told] = await arrived(`Deal won: Roof <${name}>`);
+    expect(told).toContain("Amount: 1200.50");
+    expect(told).toContain(`&lt;${name}&gt;`);
+  },
+);
 
-test("a webhook is posted at 9 on weekdays; until its address is filled in, the run says so", async () => {
+test("a webhook is posted at 9 on weekdays, and its run fails until the address is filled in", async () => {
   const { posts, url } = await receiver();
   const on = testService();
   const client = await on.signUp();
@@ -82,7 +85,7 @@ test("a webhook is posted at 9 on weekdays; until its address is filled in, the 
   const { id: whole } = await workflows.starter("daily-digest-webhook", (text) =>
     text.replace("https://CHANGE-ME.example.com/webhook", url),
   );
-  // From Monday on.
+  // One week, beginning on a Monday.
   await on.passDays(7);
   await workflows.settle();
   expect(posts).toHaveLength(5);

@@ -1,4 +1,4 @@
-/** Workflows of an account, as the page makes them, and the time that their runs take. */
+/** Creates workflows as the page does, and lets time pass for their runs. */
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import { expect, onTestFinished } from "vitest";
@@ -30,20 +30,20 @@ export function workflowsOf({ call }: Client, on: TestService) {
   };
   return {
     create,
-    /** One of those to start from, with what its user puts into it. */
+    /** Creates a workflow from a template. `change` fills in what users would. */
     starter(id: string, change: (text: string) => string = (text) => text) {
-      const template = WORKFLOW_TEMPLATES.find((one) => one.id === id);
+      const template = WORKFLOW_TEMPLATES.find((template) => template.id === id);
       return create(JSON.parse(change(JSON.stringify(template?.definition))));
     },
     on: (trigger_event: string, ...steps: WorkflowStep[]) => create({ trigger_event, steps }),
-    /** The last one first. */
+    /** Newest first. */
     async runs(id: string) {
       return (await call<{ runs: WorkflowRun[] }>("GET", `/workflows/${id}/runs`)).body.runs;
     },
     async get(id: string) {
       return (await call<{ workflow: WorkflowSummary }>("GET", `/workflows/${id}`)).body.workflow;
     },
-    /** Lives through some seconds, since one thing follows from the other. */
+    /** Lets some seconds pass, one by one, because events and jobs follow from each other. */
     async settle(seconds = 6) {
       for (let second = 0; second < seconds; second++) {
         on.setTime(1_000);
@@ -53,7 +53,7 @@ export function workflowsOf({ call }: Client, on: TestService) {
   };
 }
 
-/** Somebody's own program, which takes posts. */
+/** A server that receives webhooks. */
 export async function receiver(
   answer: (body: string, headers: Record<string, string>) => number = () => 200,
   port = 0,

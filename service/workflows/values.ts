@@ -1,4 +1,7 @@
-/** What a run can read: its record as it is now, the record's contact, what started it, and what its steps have done. */
+/**
+ * Collects the values that a run can read: its record and the record's contact as they are now, the event that started
+ * it, and the results of its steps.
+ */
 import type { WorkflowConditionGroup } from "../../domain/api/workflows.ts";
 import { fromMinorPreview, minorOfValue } from "../../domain/money.ts";
 import { parseFieldValues } from "../../domain/placeholders.ts";
@@ -23,33 +26,33 @@ export interface Subject {
   entity_id: string | null;
   event: string | null;
   payload: unknown;
-  /** By the ids of the steps. */
+  /** By step id. */
   outputs: RunValues["steps"];
 }
 
 type Values = Record<string, unknown>;
-/** Papers run out by its clock. */
+/** The clock decides whether a quote has expired. */
 type Source = Account | Tx;
 
 export function valuesOf(db: Source, subject: Subject): RunValues {
   const { entity_type, entity_id, event, outputs: steps } = subject;
   const entity = recordOf(db, subject) ?? {};
-  const payload = asMoved(asNamed(db, event, payloadOf(db, subject)), entity);
+  const payload = withPresentTime(withPresentNames(db, event, payloadOf(db, subject)), entity);
   const contactId = contactIdOf(subject, entity);
   const contact =
-    entity_type === "contact" ? entity : (contactId && read(db, "contact", contactId)) || {};
+    entity_type === "contact" ? entity : (contactId && readRecord(db, "contact", contactId)) || {};
   return { entity, contact, trigger: { event, entity_type, entity_id, payload }, steps };
 }
 
-/** Whether a condition holds for what a run is about, as that is now. */
+/** Checks a condition against the present values of the run's record. */
 export const isMet = (
   tx: Tx,
   condition: WorkflowConditionGroup | null | undefined,
   subject: Subject,
 ): boolean => conditionHolds(condition, valuesOf(tx, subject), Date.parse(tx.now), ownReading(tx));
 
-/** The names that events tell beside an id. */
-const NAMED = [
+/** The names in event payloads that belong to an id beside them. */
+const NAMES_BESIDE_IDS = [
   ["tag_id", "tag_name", "tags"],
   ["to_stage_id", "to_stage_name", "deal_stages"],
   ["to_stage_id", "to_stage", "deal_stages"],
@@ -59,60 +62,70 @@ const NAMED = [
   ["source_campaign_id", "source_campaign_name", "campaigns"],
 ] as const;
 
-/** Puts in present names: a run may have waited while a tag was renamed, and its conditions ask for the new name. */
-function asNamed(db: Db, event: string | null, told: Values | null): Values | null {
-  // What other programs post has names of its own.
-  if (!event || !told) return told;
-  const names = NAMED.flatMap(([id, name, table]) => {
-    if (typeof told[id] !== "string") return [];
-    const thing = db.get<{ name: string }>(`SELECT name FROM ${table} WHERE id = ?`, told[id]);
+/**
+ * Replaces names by the present ones. A run may have waited while a tag was renamed, and its conditions then contain
+ * the new name.
+ */
+function withPresentNames(db: Db, event: string | null, payload: Values | null): Values | null {
+  // Payloads of webhooks have names of their own.
+  if (!event || !payload) return payload;
+  const names = NAMES_BESIDE_IDS.flatMap(([id, name, table]) => {
+    if (typeof payload[id] !== "string") return [];
+    const thing = db.get<{ name: string }>(`SELECT name FROM ${table} WHERE id = ?`, payload[id]);
     return thing ? [[name, thing.name]] : [];
   });
-  return { ...told, ...Object.fromEntries(names) };
+  return { ...payload, ...Object.fromEntries(names) };
 }
 
-/** A booked meeting tells its time by a name that its record doesn't have. */
-const asMoved = (told: Values | null, { due_at }: Values): Values | null =>
-  told?.booking_id && due_at ? { ...told, start_at: due_at } : told;
+/** Events of booked meetings call the time `start_at`, but the record calls it `due_at`. */
+const withPresentTime = (payload: Values | null, { due_at }: Values): Values | null =>
+  payload?.booking_id && due_at ? { ...payload, start_at: due_at } : payload;
 
-/** What the event told, with the words that its record has here, too. */
+/** Returns the payload of the event. For deals it includes `name` and `amount`, as the record does here. */
 export function payloadOf(
   db: Db,
-  { entity_type, payload }: Pick<Subject, "entity_type" | "payload">,
+  subject: Pick<Subject, "entity_type" | "payload">,
 ): Values | null {
-  const told = payload as Values | null;
-  return entity_type === "deal" && told ? { ...told, ...dealWords(db, told) } : told;
+  const payload = subject.payload as Values | null;
+  const isDeal = subject.entity_type === "deal";
+  return isDeal && payload ? { ...payload, ...nameAndAmount(db, payload) } : payload;
 }
 
-/** Undefined once it is deleted. Of what has no reader here, it is what the event told. */
-export function recordOf(db: Source, { entity_type: type, entity_id: id, payload }: Subject) {
+/** Returns undefined if the record was deleted. Kinds without a reader here return the payload of the event. */
+export function recordOf(db: Source, subject: Subject) {
+  const { entity_type: type, entity_id: id } = subject;
   if (!type || !id) return {};
-  const told = (payload ?? {}) as Values;
-  return Object.hasOwn(READERS, type) ? read(db, type, id, told) : told;
+  const payload = (subject.payload ?? {}) as Values;
+  return Object.hasOwn(READERS, type) ? readRecord(db, type, id, payload) : payload;
 }
 
 function contactIdOf({ entity_type, entity_id, payload }: Subject, entity: Values): string | null {
   if (entity_type === "contact") return entity_id;
-  const told = (payload as { contact_id?: string | null } | null)?.contact_id;
-  return (entity.contact_id as string | null) ?? told ?? null;
+  const inPayload = (payload as { contact_id?: string | null } | null)?.contact_id;
+  return (entity.contact_id as string | null) ?? inPayload ?? null;
 }
 
-function read(db: Source, type: string, id: string, told: Values = {}): Values | undefined {
+function readRecord(
+  db: Source,
+  type: string,
+  id: string,
+  payload: Values = {},
+): Values | undefined {
   try {
-    return READERS[type]?.(db, id, told);
+    return READERS[type]?.(db, id, payload);
   } catch (error) {
     if (error instanceof Refusal) return undefined;
     throw error;
   }
 }
 
-const READERS: Record<string, (db: Source, id: string, told: Values) => Values> = {
+const READERS: Record<string, (db: Source, id: string, payload: Values) => Values> = {
   contact(db, id) {
     const { status, ...contact } = shownContact(db, id);
     const name = [contact.first_name, contact.last_name].filter(Boolean).join(" ");
     return {
       ...contact,
-      ...ownFields(contact),
+      ...tagsAndCustomFields(contact),
       name,
       full_name: name,
       phone_e164: typedPhone(db, contact.phone ?? ""),
@@ -122,34 +135,38 @@ const READERS: Record<string, (db: Source, id: string, told: Values) => Values> 
   },
   company(db, id) {
     const company = shownCompany(db, id);
-    return { ...company, ...ownFields(company), company: { name: company.name } };
+    return { ...company, ...tagsAndCustomFields(company), company: { name: company.name } };
   },
   deal(db, id) {
     const deal = shownDeal(db, id);
     const company = { name: deal.company_name };
-    return { ...deal, ...ownFields(deal), ...dealWords(db, { ...deal }), company };
+    return { ...deal, ...tagsAndCustomFields(deal), ...nameAndAmount(db, { ...deal }), company };
   },
   task(db, id) {
     const task = loadTask(db, id);
     return { ...task, name: task.title };
   },
-  // A reminder after two weeks has to know that they have paid. What a payment or a signer told stays beside it.
-  invoice: (db, id, told) => ({ ...told, ...loadInvoice(db, id) }),
-  quote: (db, id, told) => ({ ...told, ...loadQuote(db, id) }),
-  document: (db, id, { contact_id, ...told }) => {
+  // Reads the present state, because a reminder after two weeks has to know that the invoice is paid. Fields that only
+  // the event has, such as the signer, are kept.
+  invoice: (db, id, payload) => ({ ...payload, ...loadInvoice(db, id) }),
+  quote: (db, id, payload) => ({ ...payload, ...loadQuote(db, id) }),
+  document: (db, id, { contact_id, ...payload }) => {
     const document = documentPayload(db, id);
-    return { ...told, ...document, contact_id: contact_id ?? document.contact_id };
+    return { ...payload, ...document, contact_id: contact_id ?? document.contact_id };
   },
   note: (db, id) =>
     db.get<Values>("SELECT * FROM notes WHERE id = ? AND deleted_at IS NULL", id) ?? {},
 };
 
-const ownFields = (record: { tags: { name: string }[]; custom_field_values?: string }) => ({
+const tagsAndCustomFields = (record: {
+  tags: { name: string }[];
+  custom_field_values?: string;
+}) => ({
   tags: record.tags.map(({ name }) => name),
   cf: parseFieldValues(record.custom_field_values),
 });
 
-function dealWords(db: Db, { title, value_cents: value }: Values) {
+function nameAndAmount(db: Db, { title, value_cents: value }: Values) {
   if (typeof value !== "number") return { name: title };
   const currency = ownCurrency(db);
   return { name: title, amount: fromMinorPreview(minorOfValue(value, currency), currency) };

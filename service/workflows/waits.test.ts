@@ -1,4 +1,4 @@
-/** What may happen while a run waits. */
+/** Events and failures while a run waits. */
 
 import { expect, test } from "vitest";
 import type { WorkflowStep } from "../../domain/api/workflows.ts";
@@ -31,7 +31,7 @@ const wait = (seconds: number, stop: object = {}): WorkflowStep => ({
   ...step("delay", { delay_seconds: seconds, stop_if: stop }),
 });
 
-test("who answered while the program was closed isn't told that they haven't", async () => {
+test("contacts who replied while the program was closed don't get the reminder", async () => {
   const { client, service: on, twilio } = await callShop();
   const workflows = workflowsOf(client, on);
   const { id } = await workflows.on(
@@ -50,7 +50,7 @@ test("who answered while the program was closed isn't told that they haven't", a
   expect(twilio.texts.filter(({ direction }) => direction !== "inbound")).toEqual([]);
 });
 
-test("a mailbox that can't be read delays what belongs to a day by half an hour, and all else by a day, once", async () => {
+test("a mailbox that can't be read delays reminders of a date by half an hour, and others by a day, once", async () => {
   const { on, client, post, notes, workflows } = await shop();
   const stop_if = { reply: true };
   const until = { until_date: "2027-03-03", until_time: "10:00", stop_if };
@@ -58,7 +58,7 @@ test("a mailbox that can't be read delays what belongs to a day by half an hour,
   await workflows.on("contact.created", step("delay", until), note("See you today"));
   const mailbox = { kind: "email.sync", key: "m" };
   client.account.write((tx) => schedule(tx, { ...mailbox, dueAt: "2027-05-01" }));
-  /** The program runs, and asks in vain. */
+  /** Lets time pass in which the program runs, but can't read the mailbox. */
   const wait10Minutes = async (times: number) => {
     for (let n = 0; n < times; n++) {
       on.setTime(HOUR_MS / 6);
@@ -69,7 +69,7 @@ test("a mailbox that can't be read delays what belongs to a day by half an hour,
   };
   await post("/contacts", { first_name: "Ada" });
   expect(await wait10Minutes(1)).toEqual([]);
-  // Closed for days, it hasn't asked.
+  // The program was closed for days, so the mailbox wasn't read.
   on.setTime("2027-03-03T10:00:00Z");
   expect(await wait10Minutes(2)).toEqual([]);
   expect(await wait10Minutes(2)).toEqual(["See you today"]);
@@ -79,7 +79,7 @@ test("a mailbox that can't be read delays what belongs to a day by half an hour,
   expect(await wait10Minutes(7)).toHaveLength(4);
 });
 
-test("where the program runs for an hour a day, a mailbox that can't be read ends no run", async () => {
+test("a mailbox that can't be read ends no run, even if the program runs for only an hour a day", async () => {
   const { on, client, post, notes, workflows } = await shop();
   await workflows.on(
     "contact.created",
@@ -101,7 +101,7 @@ test("where the program runs for an hour a day, a mailbox that can't be read end
   expect(notes()).toEqual(["Still there?"]);
 });
 
-test("what waits for answers goes as soon as they are fetched", async () => {
+test("a run that needs to know of replies continues as soon as they are fetched", async () => {
   const { on, client, post, notes, workflows } = await shop();
   await workflows.on(
     "contact.created",
@@ -121,7 +121,7 @@ test("what waits for answers goes as soon as they are fetched", async () => {
   expect(notes()).toEqual(["Still there?"]);
 });
 
-test("a meeting that the shop has put down counts as one that was booked", async () => {
+test("a meeting that the user has entered counts as booked", async () => {
   const { on, post, notes, workflows } = await shop();
   await workflows.on("contact.created", wait(DAY_MS / 1_000, { meeting: true }), note("Book now"));
   const contact_id = await post("/contacts", { first_name: "Ada" });
@@ -138,9 +138,13 @@ test("a meeting that the shop has put down counts as one that was booked", async
 });
 
 test.each([
-  ["to the day after tomorrow, it comes tomorrow", "2027-03-03T15:00:00Z", ["See you tomorrow"]],
-  ["to this afternoon, there is none", "2027-03-01T15:00:00Z", []],
-])("of an appointment that is brought forward %s", async (_, due_at, expected) => {
+  [
+    "to the day after tomorrow, the reminder is sent tomorrow",
+    "2027-03-03T15:00:00Z",
+    ["See you tomorrow"],
+  ],
+  ["to this afternoon, there is no reminder", "2027-03-01T15:00:00Z", []],
+])("if an appointment is brought forward %s", async (_, due_at, expected) => {
   const { client, service: on, twilio } = await callShop();
   const workflows = workflowsOf(client, on);
   await workflows.on(
@@ -183,7 +187,7 @@ test("a reminder of a booked meeting follows it to its new time", async () => {
   expect(reminders()).toEqual([{ title: "Tomorrow: Wednesday, March 10, 2027 at 10:00 AM" }]);
 });
 
-test("no step is taken twice, whatever changes places while a run waits", async () => {
+test("no step is done twice, even if steps are reordered while a run waits", async () => {
   const { on, client, post, notes, workflows } = await shop();
   const first = { id: "a", ...note("first") };
   const { id } = await workflows.on(
@@ -201,7 +205,7 @@ test("no step is taken twice, whatever changes places while a run waits", async 
   expect(notes()).toEqual(["first", "second"]);
 });
 
-test("who is merged gets what follows once, and who is deleted nothing", async () => {
+test("a merged contact gets the next steps once, and a deleted one gets nothing", async () => {
   const { on, client, post, notes, workflows } = await shop();
   await workflows.on("contact.created", wait(HOUR_MS / 1_000), note("later"));
   await workflows.on(
@@ -225,7 +229,7 @@ test("who is merged gets what follows once, and who is deleted nothing", async (
   expect(tasks.map(({ title }) => title)).not.toContain("Call !");
 });
 
-test("who is merged with a double keeps their own follow-ups, and gets none twice", async () => {
+test("a contact who is merged with a duplicate keeps all own runs, and gets no message twice", async () => {
   const { on, post, notes, workflows, client } = await shop();
   const { id } = await workflows.create({
     trigger_type: "manual",
@@ -246,7 +250,7 @@ test("who is merged with a double keeps their own follow-ups, and gets none twic
   expect(notes()).toHaveLength(3 + 2);
 });
 
-test("what began to wait while the clock was 40 days ahead waits no longer for that", async () => {
+test("a wait that began while the clock was 40 days ahead doesn't take longer", async () => {
   const { on, post, notes, workflows } = await shop();
   await workflows.on("contact.created", wait(DAY_MS / 1_000), note("Still there?"));
   on.setTime(40 * DAY_MS);
@@ -261,7 +265,7 @@ test("what began to wait while the clock was 40 days ahead waits no longer for t
   expect(notes()).toHaveLength(2);
 });
 
-test("a post that reached nobody is tried again, unless the run may go on without it", async () => {
+test("a webhook that can't be delivered is tried again, and the run waits unless it may continue", async () => {
   const { on, post, notes, workflows } = await shop();
   const { url, posts, close } = await receiver();
   await close();

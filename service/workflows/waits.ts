@@ -1,4 +1,4 @@
-/** How long a run waits, and why it may end there. */
+/** Computes how long runs wait, and decides whether they continue after it. */
 
 import type { StepConfig, WorkflowStep } from "../../domain/api/workflows.ts";
 import { nextTime } from "../../domain/due-times.ts";
@@ -11,24 +11,32 @@ import { accountZone } from "../ground/settings/zone.ts";
 import { type Tx, update } from "../ground/store/account.ts";
 import { timeAfter } from "../ground/store/times.ts";
 import { openFrom, timeToCall } from "../sending/placing.ts";
-import { LONGEST_HELD, lastMoment } from "./late.ts";
-import { intoArm, nextFor } from "./place.ts";
+import { MAX_DELAY_MS, runDeadline } from "./deadlines.ts";
+import { intoArm, nextStep } from "./next-step.ts";
 import type { Workflow } from "./rows.ts";
-import { endRun, goOn, hold, keepResult, type Outcome, park, type Run } from "./runs.ts";
-import { lastLeaves } from "./sent.ts";
-import { clockTime, done, fill, skipped } from "./steps/acting.ts";
-import { whyStop } from "./stopping.ts";
+import {
+  continueRun,
+  endRun,
+  holdRun,
+  type Outcome,
+  pauseRun,
+  type Run,
+  saveResult,
+} from "./runs.ts";
+import { lastSendTime } from "./sent-messages.ts";
+import { clockTime, done, fill, skipped } from "./steps/context.ts";
+import { stopReason } from "./stop-reasons.ts";
 import { isMet, recordOf, valuesOf } from "./values.ts";
 
-interface Length {
+interface WaitLength {
   until: string;
-  /** It doesn't count as waiting, and nobody looks at the contact again. */
+  /** The run isn't shown as waiting, and its stop conditions aren't checked. */
   isShort: boolean;
   output: object;
 }
 
-/** Nothing where the contact has no date in that field. */
-export function lengthOf(tx: Tx, run: Run, config: StepConfig): Length | undefined {
+/** Returns undefined if the record has no date in that field. */
+export function waitLength(tx: Tx, run: Run, config: StepConfig): WaitLength | undefined {
   const end = endOfWait(tx, run, config);
   if (end === undefined) return undefined;
   const delay_seconds = Math.max(0, Math.ceil((end - Date.parse(tx.now)) / 1_000));
@@ -39,59 +47,67 @@ export function lengthOf(tx: Tx, run: Run, config: StepConfig): Length | undefin
 }
 
 export function endWithoutDate(tx: Tx, run: Run, step: WorkflowStep): void {
-  keepResult(tx, run, step, skipped("There is no date in that field, so the run ended here."));
+  saveResult(tx, run, step, skipped("There is no date in that field, so the run ended here."));
   endRun(tx, run, "skipped");
 }
 
-/** A date from a record can be moved while a run waits for it, also to an earlier one. */
-export const isMovable = ({ until_date: date }: StepConfig) => date?.includes("{{");
+/** A date that comes from a record can change while a run waits for it, also to an earlier one. */
+export const hasMovableDate = ({ until_date: date }: StepConfig) => date?.includes("{{");
 
-const waiting = (tx: Tx, until: string): Outcome => ({
+const pausedUntil = (tx: Tx, until: string): Outcome => ({
   status: "paused",
   detail: `Until ${clockTime(tx, until)}`,
   error: null,
 });
 
-export function waitUntil(tx: Tx, run: Run, step: WorkflowStep, { until, output }: Length): void {
-  keepResult(tx, run, step, { ...waiting(tx, until), output });
+export function waitUntil(
+  tx: Tx,
+  run: Run,
+  step: WorkflowStep,
+  { until, output }: WaitLength,
+): void {
+  saveResult(tx, run, step, { ...pausedUntil(tx, until), output });
   const tomorrow = timeAfter(tx.now, DAY_MS);
-  park(tx, run, until, isMovable(step.config) && tomorrow < until ? tomorrow : until);
+  pauseRun(tx, run, until, hasMovableDate(step.config) && tomorrow < until ? tomorrow : until);
 }
 
 const EXPIRED = "Its time had passed by more than 7 days, so it was closed.";
 const STEP_GONE = "The step that it waited in is no longer there.";
 
-/** Whether a run goes on that has waited, or whose workflow is switched off. */
-export function wakes(tx: Tx, run: Run, { is_active, steps }: Workflow): boolean {
+/**
+ * Continues a run that has waited or whose workflow was switched off, if it may continue now. Otherwise it waits on, or
+ * ends. Returns whether it continues.
+ */
+export function resumeRun(tx: Tx, run: Run, { is_active, steps }: Workflow): boolean {
   const waited = run.results.find(({ status }) => status === "paused");
   const step = waited && steps.find(({ id }) => id === waited.id);
-  const come = whatHasCome(tx, run, step);
-  if (!come) return false;
-  const { due, day } = come;
-  if (timeAfter(due, LONGEST_HELD) <= tx.now) return endedAs(tx, run, "expired", EXPIRED);
+  const dueTimes = dueTimesOf(tx, run, step);
+  if (!dueTimes) return false;
+  const { due, day } = dueTimes;
+  if (timeAfter(due, MAX_DELAY_MS) <= tx.now) return endAs(tx, run, "expired", EXPIRED);
   if (!is_active) {
-    hold(tx, run.id, due);
+    holdRun(tx, run.id, due);
     return false;
   }
   if (waited) {
-    if (!step) return endedAs(tx, run, "failed", STEP_GONE);
-    const reason = whyStop(tx, run, step.config.stop_if ?? {});
+    if (!step) return endAs(tx, run, "failed", STEP_GONE);
+    const reason = stopReason(tx, run, step.config.stop_if ?? {});
     if (reason) {
-      keepResult(tx, run, step, skipped(reason));
-      return endedAs(tx, run, "skipped");
+      saveResult(tx, run, step, skipped(reason));
+      return endAs(tx, run, "skipped");
     }
     const isForDay = isBeforeDate(step.config);
     run.is_for_day = Number(isForDay);
     run.sends_until = isForDay
-      ? lastMoment(tx, day, true)
-      : lastMoment(tx, due, run.triggered_by === "schedule");
-    const opens = opensFor(tx, run, nextAction(tx, run, steps, step) ?? {});
-    if (opens > tx.now && opens < run.sends_until) {
-      keepResult(tx, run, step, waiting(tx, opens));
-      park(tx, run, due, opens);
+      ? runDeadline(tx, day, true)
+      : runDeadline(tx, due, run.triggered_by === "schedule");
+    const earliest = earliestTimeFor(tx, run, nextActionAfter(tx, run, steps, step) ?? {});
+    if (earliest > tx.now && earliest < run.sends_until) {
+      saveResult(tx, run, step, pausedUntil(tx, earliest));
+      pauseRun(tx, run, due, earliest);
       return false;
     }
-    keepResult(tx, run, step, done("The wait is over"));
+    saveResult(tx, run, step, done("The wait is over"));
   }
   const { sends_until, is_for_day } = run;
   update(tx, "workflow_runs", run.id, {
@@ -104,21 +120,21 @@ export function wakes(tx: Tx, run: Run, { is_active, steps }: Workflow): boolean
   return true;
 }
 
-/** The step that the run comes to, through branches as they decide now. */
-function nextAction(tx: Tx, run: Run, steps: WorkflowStep[], { id = "" }: WorkflowStep) {
+/** Returns the next step that isn't a branch. Branches are decided by the present values. */
+function nextActionAfter(tx: Tx, run: Run, steps: WorkflowStep[], { id = "" }: WorkflowStep) {
   let after = id;
   for (;;) {
-    const step = nextFor(steps, { ...run, after_step: after });
+    const step = nextStep(steps, { ...run, after_step: after });
     if (step?.type !== "branch") return step;
     after = intoArm(step, isMet(tx, step.config.condition, run) ? "then" : "else");
   }
 }
 
 /**
- * Returns when the step may reach somebody. Until then the run stays in its wait, so that what happens meanwhile still counts:
- * they answer, pay, or move their appointment.
+ * Returns when the step may contact somebody. Until then the run stays in its wait, so that replies, payments and moved
+ * appointments still count.
  */
-function opensFor(tx: Tx, run: Run, { type }: Partial<WorkflowStep> = {}): string {
+function earliestTimeFor(tx: Tx, run: Run, { type }: Partial<WorkflowStep> = {}): string {
   if (type === "ilvy_call") {
     return timeToCall(tx, { to: smsPhoneOf(valuesOf(tx, run).contact) ?? "" });
   }
@@ -127,37 +143,41 @@ function opensFor(tx: Tx, run: Run, { type }: Partial<WorkflowStep> = {}): strin
   return new Date(openFrom(tx, tx.now, day)).toISOString();
 }
 
-/** On the date, or some days before it: "See you tomorrow" is true on one day only. */
+/**
+ * Waits for a date, or for some days before it, lead to messages such as "See you tomorrow", which are only right on
+ * one day.
+ */
 const isBeforeDate = ({ until_date, until_offset_days }: StepConfig): boolean =>
   until_date != null && (until_offset_days ?? 0) <= 0;
 
-function endedAs(...end: Parameters<typeof endRun>): false {
+function endAs(...end: Parameters<typeof endRun>): false {
   endRun(...end);
   return false;
 }
 
-interface Come {
-  /** Since when it could go on. */
+interface DueTimes {
+  /** When the run was first able to continue. */
   due: string;
-  /** The time that it waited for, which may have been moved. */
+  /** The end of the wait, as the record says now. */
   day: string;
 }
 
-/** Nothing where the time of a run hasn't come, or it ends here. */
-function whatHasCome(tx: Tx, run: Run, step: WorkflowStep | undefined): Come | undefined {
+/** Returns undefined if the run isn't due yet, or has ended here. */
+function dueTimesOf(tx: Tx, run: Run, step: WorkflowStep | undefined): DueTimes | undefined {
   const due = run.resumes_at ?? tx.now;
   if (!step) return { due, day: due };
-  if (!isMovable(step.config) || !recordOf(tx, run)) {
+  if (!hasMovableDate(step.config) || !recordOf(tx, run)) {
     if (due <= tx.now) return { due, day: due };
-    // It was looked at for a date that the step no longer has.
-    goOn(tx, run.id, due);
+    // The run was checked for a date that its step no longer uses.
+    continueRun(tx, run.id, due);
     return undefined;
   }
   try {
-    const length = lengthOf(tx, run, step.config);
+    const length = waitLength(tx, run, step.config);
     if (length && length.until <= tx.now) {
       const { until: day } = length;
-      // Brought forward, it has come just now. Moved far into the past, it is no reason to close the run.
+      // If the date is earlier now, the run counts as due from this moment. A date far in the past must not make it
+      // expire.
       const [, since = day] = [day, due, tx.now].sort();
       return { due: since, day };
     }
@@ -174,18 +194,18 @@ function endOfWait(tx: Tx, run: Run, config: StepConfig): number | undefined {
   const zone = accountZone(tx);
   const { until_date: date, until_time: time } = config;
   if (date != null) {
-    const day = dayIn(fill(date, valuesOf(tx, run)), zone);
+    const day = parseDay(fill(date, valuesOf(tx, run)), zone);
     if (!day) return undefined;
     const due = day.add({ days: config.until_offset_days ?? 0 });
     return zonedTimeToInstant(due.toString(), time || "09:00", zone);
   }
-  // If the message before this wait goes on Monday, "a day later" is Tuesday.
-  const start = Date.parse(lastLeaves(tx, run));
+  // If the message before this wait is sent on Monday, "a day later" is Tuesday.
+  const start = Date.parse(lastSendTime(tx, run));
   if (time) return nextTime({ zone, time }, start);
   return start + (config.delay_seconds ?? 0) * 1_000;
 }
 
-function dayIn(text: string, zone: string): Temporal.PlainDate | undefined {
+function parseDay(text: string, zone: string): Temporal.PlainDate | undefined {
   if (!text) return undefined;
   try {
     const day = text.includes("T") ? dateKeyInZone(Date.parse(text), zone) : text;

@@ -3,7 +3,7 @@ import type { SendCaps, WorkflowStep } from "../../domain/api/workflows.ts";
 import { DAY_MS } from "../../domain/durations.ts";
 import { backupOf, password, restore } from "../data/testing.ts";
 import { testService } from "../testing.ts";
-import { ARMS } from "./place.ts";
+import { ARMS } from "./next-step.ts";
 import { step, workflowsOf } from "./testing.ts";
 
 const note = step("create_note", { body: "x" });
@@ -23,7 +23,7 @@ test.each<[string, object, string]>([
     "60 seconds at most",
   ],
   [
-    "a date that is none",
+    "a text that isn't a date",
     { steps: [step("delay", { until_date: "next Friday" })] },
     'Step 1, Wait: "next Friday" is not a date such as 2027-03-08.',
   ],
@@ -37,7 +37,7 @@ test.each<[string, object, string]>([
   ],
   ["an unknown event", { trigger_event: "contact.exploded" }, "none that there is"],
   [
-    "a half schedule",
+    "an incomplete schedule",
     { trigger_type: "scheduled", trigger_config: { recurrence: "weekly", time_of_day: "09:00" } },
     "Pick at least one weekday.",
   ],
@@ -66,7 +66,7 @@ test.each<[string, object, string]>([
   expect(status).toBe(400);
 });
 
-test("a paused one may be half done until it is resumed, and there is no 51st", async () => {
+test("a paused workflow may be incomplete until it is resumed, and 50 workflows are the limit", async () => {
   const on = testService();
   const client = await on.signUp();
   const { create, get } = workflowsOf(client, on);
@@ -99,7 +99,7 @@ test("a paused one may be half done until it is resumed, and there is no 51st", 
   expect((await client.call("GET", `/workflows/${id}`)).status).toBe(404);
 });
 
-test("two people in one workflow: both keep what they changed, unless it is the same", async () => {
+test("two people change one workflow: both changes are kept, unless they are in the same field", async () => {
   const on = testService();
   const client = await on.signUp();
   const { create, get } = workflowsOf(client, on);
@@ -114,7 +114,7 @@ test("two people in one workflow: both keep what they changed, unless it is the 
   const { steps, trigger_config } = began;
   const hers = { steps: [...steps, note], name: "Hers" };
   expect((await save(hers, { steps, name: began.name })).status).toBe(200);
-  // The reply was lost, so it comes again.
+  // The reply was lost, so the same request is sent again.
   expect((await save(hers, { steps, name: began.name })).status).toBe(200);
   const later = { trigger_config: { ...schedule, time_of_day: "10:00" } };
   expect((await save(later, { trigger_config })).status).toBe(200);
@@ -128,7 +128,7 @@ test("two people in one workflow: both keep what they changed, unless it is the 
   expect(await get(began.id)).toMatchObject({ name: "Hers", description: "His", ...later });
 });
 
-test("after a week's sleep a daily schedule fires once, and a backup brings it back with its times", async () => {
+test("a daily schedule runs once after a week without the program, and goes on after a restore", async () => {
   const on = testService();
   const client = await on.signUp();
   const workflows = workflowsOf(client, on);
@@ -143,7 +143,7 @@ test("after a week's sleep a daily schedule fires once, and a backup brings it b
   expect(await workflows.runs(id)).toHaveLength(1);
   const data = await backupOf(client);
   await restore(client, { data, mode: "replace", password });
-  // Over the night in which the clocks skip that time.
+  // This includes the night in which the clocks skip 2:30.
   await on.passDays(7);
   await workflows.settle(3);
   expect(await workflows.runs(id)).toHaveLength(1 + 7);

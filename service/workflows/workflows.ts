@@ -1,4 +1,4 @@
-/** The one way in which workflows are made and changed. */
+/** Creates, changes and deletes workflows. */
 import type { WorkflowSummary } from "../../domain/api/workflows.ts";
 import { keepOthersChanges } from "../ground/records/changes.ts";
 import { problemOf } from "../ground/records/naming.ts";
@@ -6,13 +6,13 @@ import { refuse } from "../ground/refusal.ts";
 import { insert, softDelete, type Tx, update } from "../ground/store/account.ts";
 import type { Db } from "../ground/store/sqlite.ts";
 import { secondsOf } from "../ground/store/times.ts";
-import { type Changes, checked, type Given } from "./body.ts";
+import { checkDefinition, type WorkflowChanges, type WorkflowInput } from "./definition.ts";
 import { allWorkflows, columnsOf, type Workflow, workflowById } from "./rows.ts";
-import { goOnWithHeld, waitingRuns } from "./runs.ts";
+import { continueHeldRuns, countWaitingRuns } from "./runs.ts";
 import { nextFiring, planFiring } from "./schedule.ts";
-import { sendHeld } from "./sent.ts";
+import { sendHeldMessages } from "./sent-messages.ts";
 
-const MOST = 50;
+const MAX_WORKFLOWS = 50;
 
 export const listWorkflows = (db: Db, now: Date): WorkflowSummary[] =>
   allWorkflows(db).map((workflow) => summaryOf(db, workflow, now));
@@ -30,7 +30,7 @@ export function summaryOf(db: Db, workflow: Workflow, now: Date): WorkflowSummar
     trigger_config: workflow.trigger_config,
     condition: workflow.condition,
     steps: workflow.steps,
-    paused_runs: waitingRuns(db, id),
+    paused_runs: countWaitingRuns(db, id),
     consecutive_failures: workflow.consecutive_failures,
     last_status: workflow.last_status,
     problem: problemOf(workflow),
@@ -40,52 +40,52 @@ export function summaryOf(db: Db, workflow: Workflow, now: Date): WorkflowSummar
   };
 }
 
-export function createWorkflow(tx: Tx, given: Given): Workflow {
-  const whole = checked(tx, given);
-  if (allWorkflows(tx).length >= MOST) {
-    throw refuse("CONFLICT", `An account can have ${MOST} workflows. Delete one first.`);
+export function createWorkflow(tx: Tx, given: WorkflowInput): Workflow {
+  const whole = checkDefinition(tx, given);
+  if (allWorkflows(tx).length >= MAX_WORKFLOWS) {
+    throw refuse("CONFLICT", `An account can have ${MAX_WORKFLOWS} workflows. Delete one first.`);
   }
-  return planned(tx, insert(tx, "workflows", columnsOf(whole)));
+  return withPlannedStart(tx, insert(tx, "workflows", columnsOf(whole)));
 }
 
-/** Runs that wait in it go on by its new steps. */
+/** Runs that are waiting continue with the new steps. */
 export function updateWorkflow(
   tx: Tx,
   id: string,
-  { before: began, ...changes }: Changes,
+  { before: formerValues, ...changes }: WorkflowChanges,
 ): Workflow {
   const before = workflowById(tx, id);
-  const next = checked(tx, { ...before, ...changes });
-  if (began) {
+  const next = checkDefinition(tx, { ...before, ...changes });
+  if (formerValues) {
     const given = Object.entries(next).filter(([name]) => Object.hasOwn(changes, name));
-    keepOthersChanges(before, Object.fromEntries(given), began);
+    keepOthersChanges(before, Object.fromEntries(given), formerValues);
   }
   const whole = columnsOf(next);
   const isNewSchedule = whole.trigger_config !== columnsOf(before).trigger_config;
   const isResumed = Boolean(whole.is_active) && !before.is_active;
   update(tx, "workflows", id, {
     ...whole,
-    // Or the next failure would switch it off again.
+    // Otherwise the next failure would switch the workflow off again.
     ...((isResumed || changes.reset_failures) && { consecutive_failures: 0, last_status: null }),
     ...(isResumed && { missing: null }),
     ...(isNewSchedule && { last_fired_at: null }),
   });
   if (isResumed) {
-    goOnWithHeld(tx, id);
-    sendHeld(tx, id);
+    continueHeldRuns(tx, id);
+    sendHeldMessages(tx, id);
   }
-  return planned(tx, id);
+  return withPlannedStart(tx, id);
 }
 
-/** With its runs: those under way find nothing to go on with. */
+/** Running runs end, because they no longer find their workflow. */
 export function deleteWorkflow(tx: Tx, id: string): void {
   const isGone = !softDelete(tx, "workflows", id);
   if (isGone && !tx.get("SELECT id FROM workflows WHERE id = ?", id)) workflowById(tx, id);
 }
 
 /**
- * Deletes runs that are newer than the backup which has replaced everything, because their records are gone. Older runs go on,
- * so that appointments which come back keep their reminders.
+ * After a backup has replaced everything, deletes the runs that are newer than the backup, because their records are
+ * gone. Older runs continue, so that restored appointments keep their reminders.
  */
 export function keepOlderRuns(tx: Tx, madeAt = ""): void {
   tx.run(
@@ -94,12 +94,12 @@ export function keepOlderRuns(tx: Tx, madeAt = ""): void {
   );
 }
 
-/** A backup brings no times to fire at. */
-export function settleRestored(tx: Tx): void {
+/** Backups contain no jobs, so the schedules are planned again. */
+export function planRestoredSchedules(tx: Tx): void {
   for (const workflow of allWorkflows(tx)) planFiring(tx, workflow);
 }
 
-function planned(tx: Tx, id: string): Workflow {
+function withPlannedStart(tx: Tx, id: string): Workflow {
   const workflow = workflowById(tx, id);
   planFiring(tx, workflow);
   return workflow;

@@ -4,7 +4,7 @@ import type { RunSubject } from "../../../domain/api/workflows.ts";
 import { ACTION_NAMES, type ActionName, act, describeAction } from "../../actions.ts";
 import { sendNow } from "../../campaigns/sending/control.ts";
 import { countForHour } from "../../sending/gate.ts";
-import { outcomeOf, runNow } from "../../workflows/starting.ts";
+import { runNow, waitForOutcome } from "../../workflows/starting.ts";
 import { linkById, linkChanges, toInboundWebhook, updateLink } from "../incoming/links.ts";
 import { BILLING_TOOLS } from "./billing-tools.ts";
 import { REACHING_TOOLS } from "./reaching-tools.ts";
@@ -51,7 +51,7 @@ export const TOOLS: Record<string, Tool> = {
         ? { entity_type: "contact", entity_id: contact_id }
         : {};
       const run = account.write((tx) => runNow(tx, id, subject));
-      return outcomeOf(service, account, run);
+      return waitForOutcome(service, account, run);
     },
   ),
   limit_inbound_webhook: tool(

@@ -1,9 +1,9 @@
-/** What carries out each type of step. Branches and waits steer the run itself (`running.ts`). */
+/** The functions for each type of step. `running.ts` handles branches and waits itself. */
 import type { ActionType } from "../../../domain/api/workflows.ts";
-import type { Act } from "./acting.ts";
+import type { StepAction } from "./context.ts";
 import { addToCampaign, createDeal, moveDeal, setDealValue } from "./deals.ts";
 import { sendEmail, sendText } from "./messages.ts";
-import { type ActOutside, callByFrontdesk, fireWebhook } from "./outside.ts";
+import { callByFrontdesk, fireWebhook, type OutsideAction } from "./outside.ts";
 import {
   applyTag,
   createNote,
@@ -14,10 +14,10 @@ import {
   updateField,
 } from "./records.ts";
 
-type Steering = "branch" | "delay";
-type AskedOutside = "fire_webhook" | "ilvy_call";
+type ControlStep = "branch" | "delay";
+type OutsideStep = "fire_webhook" | "ilvy_call";
 
-export const ACTS: Record<Exclude<ActionType, Steering | AskedOutside>, Act> = {
+export const ACTIONS: Record<Exclude<ActionType, ControlStep | OutsideStep>, StepAction> = {
   apply_tag: applyTag,
   remove_tag: removeTag,
   send_sms: sendText,
@@ -33,10 +33,10 @@ export const ACTS: Record<Exclude<ActionType, Steering | AskedOutside>, Act> = {
   set_status: setStatus,
 };
 
-export const isOutside = (type: ActionType): type is AskedOutside =>
-  Object.hasOwn(ACTS_OUTSIDE, type);
+export const isOutside = (type: ActionType): type is OutsideStep =>
+  Object.hasOwn(OUTSIDE_ACTIONS, type);
 
-export const ACTS_OUTSIDE: Record<AskedOutside, ActOutside> = {
+export const OUTSIDE_ACTIONS: Record<OutsideStep, OutsideAction> = {
   fire_webhook: fireWebhook,
   ilvy_call: callByFrontdesk,
 };

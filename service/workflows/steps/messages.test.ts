@@ -1,4 +1,4 @@
-/** Whom workflows write to, how much and until when. */
+/** To whom workflows write, how much and until when. */
 
 import { existsSync, readdirSync } from "node:fs";
 import { join } from "node:path";
@@ -22,7 +22,7 @@ async function shop() {
     const reply = await client.call<Record<string, { id: string }>>("POST", path, body);
     return Object.values(reply.body)[0]?.id ?? "";
   };
-  /** What each run's last step came to. */
+  /** Returns the detail of each run's last step. */
   const said = async (id: string) =>
     (await workflows.runs(id)).map(({ step_results }) => step_results.at(-1)?.detail).reverse();
   return {
@@ -49,7 +49,7 @@ async function shop() {
 const FORM: Actor = { kind: "guest", id: "f", name: "Contact us" };
 const number = (last: number) => `+1416555${String(last).padStart(4, "0")}`;
 
-test("strangers have a limit of their own, of which the shop is told once, and take no customer's place", async () => {
+test("messages to strangers have their own limit, warn the shop once, and delay no customer's message", async () => {
   const { on, client, workflows, post, said, comesBy, texts, mails } = await shop();
   await client.call("PUT", "/workflows/send-caps", { sms: 2 });
   const { id } = await workflows.on("contact.created", step("send_sms", { body: "Hi" }));
@@ -68,7 +68,7 @@ test("strangers have a limit of their own, of which the shop is told once, and t
     expect.stringContaining("Left out"),
   ]);
   await post("/contacts", { first_name: "Ada", phone: ADA });
-  // The shop's own programs sign what they post.
+  // The shop's own programs sign their webhooks.
   comesBy(
     { kind: "webhook", id: "w", name: "Till", isSigned: true },
     { first_name: "Bob", phone: BOB },
@@ -81,7 +81,7 @@ test("strangers have a limit of their own, of which the shop is told once, and t
   expect(texts()).toHaveLength(5);
 });
 
-test("nobody floods a customer by filling in a form in their name", async () => {
+test("nobody can flood a customer with texts by filling in a form in their name", async () => {
   const { client, workflows, post, texts } = await shop();
   await workflows.on("note.created", step("send_sms", { body: "Thanks" }));
   const contact_id = await post("/contacts", { first_name: "Ada", phone: ADA });
@@ -94,11 +94,11 @@ test("nobody floods a customer by filling in a form in their name", async () => 
   expect(texts()).toHaveLength(5);
 });
 
-test("who came in by a form is known once somebody at the shop has dealt with them", async () => {
+test("a contact from a form stops being a stranger when the user edits them", async () => {
   const { on, client, workflows, said, comesBy } = await shop();
   const { id } = await workflows.on("contact.updated", step("send_sms", { body: "Hi" }));
   comesBy(FORM, { first_name: "S", phone: ADA });
-  // However long ago that was.
+  // The contact stays a stranger, however long ago the form was sent.
   on.setTime(10 * DAY_MS);
   client.account.write((tx) =>
     tx.run("INSERT INTO sending_counts VALUES ('stranger text', ?, 300)", tx.now.slice(0, 10)),
@@ -127,19 +127,24 @@ const TO: [what: string, type: WorkflowStep["type"], config: StepConfig, said: s
     { to: "{{contact.cf.agent}}" },
     "nothing in {{contact.cf.agent}}",
   ],
-  ["what is no number", "send_sms", { to: "{{entity.title}}" }, "“Roof” is no phone number"],
+  [
+    "a text that isn't a number",
+    "send_sms",
+    { to: "{{entity.title}}" },
+    "“Roof” is no phone number",
+  ],
   [
     "a colleague's address",
     "send_email",
     { to: "{{contact.cf.agent}}", subject: "s" },
     "nothing in",
   ],
-  ["who has no address", "send_email", { subject: "s" }, "no email address"],
+  ["a contact without an address", "send_email", { subject: "s" }, "no email address"],
   ["a fixed number", "send_sms", { to: BOB }, "To (416) 555-0122"],
 ];
 
 test.each(TO)(
-  "to %s: a message reaches whom it is meant for, or nobody",
+  "a message to %s reaches the right person or nobody",
   async (...[, type, config, why]) => {
     const { workflows, post, said, texts } = await shop();
     const { id } = await workflows.on(
@@ -155,7 +160,7 @@ test.each(TO)(
   },
 );
 
-test("the user hears of each text that comes in, however many", async () => {
+test("the user gets a notice of each incoming text, however many there are", async () => {
   const { on, workflows, texts } = await shop();
   await workflows.on(
     "sms.received",
@@ -168,7 +173,7 @@ test("the user hears of each text that comes in, however many", async () => {
   expect(texts()).toHaveLength(7);
 });
 
-test("what belongs to a day goes on that day only, and all else within a week", async () => {
+test("a message about a day is sent on that day only, and others within a week", async () => {
   const { on, client, workflows, post, said, texts } = await shop();
   const today = await workflows.create({
     trigger_type: "scheduled",
@@ -201,7 +206,7 @@ test("what belongs to a day goes on that day only, and all else within a week", 
   expect(run?.step_results.map(({ status }) => status)).toEqual(["skipped", "ok"]);
 });
 
-mailTest("a letter is answered once, and only while it is new", async () => {
+mailTest("an email is answered once, and only while it is new", async () => {
   const { on, client, workflows } = await shop();
   const boxes = ["shop", "sales"].map((name) => mailServer?.mailbox(`${name}@letters.test`));
   for (const box of boxes) {
@@ -237,7 +242,7 @@ mailTest("a letter is answered once, and only while it is new", async () => {
   ]);
 });
 
-test("a guest reads the time of a meeting by the own clock, as the confirmation says it; a colleague by the shop's", async () => {
+test("a guest gets the time of a meeting in their own time zone, a colleague in the shop's", async () => {
   const { client, workflows, post, texts } = await shop();
   const body = "See you on {{entity.due_at}}";
   await workflows.on(
@@ -259,7 +264,7 @@ test("a guest reads the time of a meeting by the own clock, as the confirmation 
 });
 
 mailTest(
-  "a letter that waits for its hours leaves out who is gone or wants none by then",
+  "an email that waits for open hours isn't sent to contacts who were deleted or opted out meanwhile",
   async () => {
     const { on, client, workflows, post, said } = await shop();
     await client.call("POST", "/email-accounts", mailServer?.mailbox("hours@letters.test"));
@@ -289,54 +294,54 @@ mailTest(
   },
 );
 
+mailTest("messages wait for the next open hours if the program was closed", async () => {
+  const { on, client, workflows, post, texts } = await shop();
+  await client.call("POST", "/email-accounts", mailServer?.mailbox("closed@letters.test"));
+  const window = { days: [1, 2], start_hour: 14, end_hour: 15 };
+  await client.call("PUT", "/workflows/send-window", { window });
+  const words = { subject: "s", body: "Hi" };
+  await workflows.on("contact.created", step("send_email", words), step("send_sms", words));
+  await post("/contacts", { first_name: "Ada", email: "ada@far.test", phone: ADA });
+  await workflows.settle();
+  const sent = () => [
+    ...client.account.all("SELECT to_json FROM email_messages WHERE folder = 'sent'"),
+    ...texts(),
+  ];
+  on.setTime("2027-03-01T15:00:01Z");
+  await workflows.settle();
+  expect(sent()).toEqual([]);
+  on.setTime("2027-03-02T14:00:01Z");
+  await workflows.settle();
+  expect(sent()).toEqual([{ to_json: '[{"email":"ada@far.test"}]' }, `${ADA} Hi`]);
+});
+
 mailTest(
-  "what waits for its hours waits for the next ones where the program was closed",
+  "a message that waits for open hours doesn't go to the new contact of the deal",
   async () => {
-    const { on, client, workflows, post, texts } = await shop();
-    await client.call("POST", "/email-accounts", mailServer?.mailbox("closed@letters.test"));
-    const window = { days: [1, 2], start_hour: 14, end_hour: 15 };
+    const { on, client, workflows, post, said, texts } = await shop();
+    await client.call("POST", "/email-accounts", mailServer?.mailbox("deals@letters.test"));
+    const window = { days: [1], start_hour: 14, end_hour: 15 };
     await client.call("PUT", "/workflows/send-window", { window });
-    const words = { subject: "s", body: "Hi" };
-    await workflows.on("contact.created", step("send_email", words), step("send_sms", words));
-    await post("/contacts", { first_name: "Ada", email: "ada@far.test", phone: ADA });
-    await workflows.settle();
-    const sent = () => [
-      ...client.account.all("SELECT to_json FROM email_messages WHERE folder = 'sent'"),
-      ...texts(),
+    const words = { subject: "Hi {{contact.first_name}}", body: "Hi {{contact.first_name}}" };
+    const made = [
+      await workflows.on("deal.created", step("send_email", words)),
+      await workflows.on("deal.created", step("send_sms", words)),
     ];
-    on.setTime("2027-03-01T15:00:01Z");
+    const ada = await post("/contacts", { first_name: "Ada", email: "ada@far.test", phone: ADA });
+    const bo = await post("/contacts", { first_name: "Bo", email: "bo@far.test", phone: BOB });
+    const deal = await post("/deals", { title: "Roof", contact_id: ada });
     await workflows.settle();
-    expect(sent()).toEqual([]);
-    on.setTime("2027-03-02T14:00:01Z");
+    await client.call("PATCH", `/deals/${deal}`, { contact_id: bo });
+    on.setTime("2027-03-01T14:00:01Z");
     await workflows.settle();
-    expect(sent()).toEqual([{ to_json: '[{"email":"ada@far.test"}]' }, `${ADA} Hi`]);
+    const sent = client.account.all("SELECT id FROM email_messages WHERE folder = 'sent'");
+    expect([...sent, ...texts()]).toEqual([]);
+    for (const { id } of made)
+      expect(await said(id)).toEqual([expect.stringContaining("another contact")]);
   },
 );
 
-mailTest("what waits for its hours doesn't go to whoever has the deal by then", async () => {
-  const { on, client, workflows, post, said, texts } = await shop();
-  await client.call("POST", "/email-accounts", mailServer?.mailbox("deals@letters.test"));
-  const window = { days: [1], start_hour: 14, end_hour: 15 };
-  await client.call("PUT", "/workflows/send-window", { window });
-  const words = { subject: "Hi {{contact.first_name}}", body: "Hi {{contact.first_name}}" };
-  const made = [
-    await workflows.on("deal.created", step("send_email", words)),
-    await workflows.on("deal.created", step("send_sms", words)),
-  ];
-  const ada = await post("/contacts", { first_name: "Ada", email: "ada@far.test", phone: ADA });
-  const bo = await post("/contacts", { first_name: "Bo", email: "bo@far.test", phone: BOB });
-  const deal = await post("/deals", { title: "Roof", contact_id: ada });
-  await workflows.settle();
-  await client.call("PATCH", `/deals/${deal}`, { contact_id: bo });
-  on.setTime("2027-03-01T14:00:01Z");
-  await workflows.settle();
-  const sent = client.account.all("SELECT id FROM email_messages WHERE folder = 'sent'");
-  expect([...sent, ...texts()]).toEqual([]);
-  for (const { id } of made)
-    expect(await said(id)).toEqual([expect.stringContaining("another contact")]);
-});
-
-test("nobody sends texts to any number by giving it to a customer", async () => {
+test("nobody can send texts to any number by giving it to a customer", async () => {
   const { client, workflows, post, said } = await shop();
   client.account.write((tx) =>
     tx.run("INSERT INTO sending_counts VALUES ('stranger text', ?, 299)", tx.now.slice(0, 10)),
@@ -361,7 +366,7 @@ test("nobody sends texts to any number by giving it to a customer", async () => 
   ]);
 });
 
-test("who is merged while a message waits gets it once", async () => {
+test("a contact who is merged while a message waits gets the message once", async () => {
   const { on, client, workflows, post, said, texts } = await shop();
   await client.call("PUT", "/workflows/send-caps", { sms: 0 });
   const { id } = await workflows.on("contact.created", step("send_sms", { body: "Welcome" }));

@@ -1,4 +1,7 @@
-/** Steps that write to somebody. The messages wait for their hours, and go out like all others (`sending/gate.ts`). */
+/**
+ * Steps that send texts and emails. These wait for open hours, and pass the same checks as all messages
+ * (`sending/gate.ts`).
+ */
 import type { StepConfig } from "../../../domain/api/workflows.ts";
 import { escapeHtml, firstRecipientAddress } from "../../../domain/email-text.ts";
 import { fillLetter } from "../../../domain/letter/merge.ts";
@@ -17,50 +20,53 @@ import { mayAnswer } from "../../sending/gate.ts";
 import { forStranger } from "../../sending/strangers.ts";
 import { writeText } from "../../texts/composing.ts";
 import { textById } from "../../texts/texts.ts";
-import { goesBack, isByStranger } from "../causes.ts";
-import { TOO_LATE, untilFor } from "../late.ts";
+import { answersSender, isByStranger } from "../causes.ts";
+import { messageDeadline, TOO_LATE } from "../deadlines.ts";
 import type { Outcome } from "../runs.ts";
-import { aboutRun } from "../sent.ts";
+import { aboutRun } from "../sent-messages.ts";
 import {
-  type Act,
-  type Acting,
+  ANSWERED_ENOUGH,
   clockTime,
   done,
-  ENOUGH,
   fill,
   inWords,
+  type StepAction,
+  type StepContext,
   skipped,
-} from "./acting.ts";
-import { type Whom, whomFor } from "./whom.ts";
+} from "./context.ts";
+import { type Recipient, recipientFor } from "./recipient.ts";
 
-interface Writing extends Acting, Whom {
+interface MessageContext extends StepContext, Recipient {
   about: About;
-  /** What is filled in, in words for who gets it. */
+  /** Fills in placeholders, with dates and times in words for the recipient. */
   reading: TemplateOptions;
 }
 
-/** Who can't or shan't get a message is no fault of the workflow's. */
-const writing =
-  (channel: "text" | "email", write: (writing: Writing) => Outcome): Act =>
-  (acting) => {
-    const { run, values } = acting;
-    const whom = whomFor(acting, channel);
-    if (typeof whom === "string") return skipped(whom);
-    const isForStranger = isByStranger(acting.tx, run, whom.isGiven ? {} : values.contact);
-    const tx = isForStranger ? forStranger(acting.tx) : acting.tx;
-    const isAnswer = goesBack(tx, run, values.contact, whom.to);
-    const until = untilFor(tx, run, isAnswer);
+/**
+ * Creates a step that sends a message. If somebody can't or mustn't get it, the step is skipped, and the workflow
+ * hasn't failed.
+ */
+const messageStep =
+  (channel: "text" | "email", write: (writing: MessageContext) => Outcome): StepAction =>
+  (context) => {
+    const { run, values } = context;
+    const recipient = recipientFor(context, channel);
+    if (typeof recipient === "string") return skipped(recipient);
+    const isForStranger = isByStranger(context.tx, run, recipient.isGiven ? {} : values.contact);
+    const tx = isForStranger ? forStranger(context.tx) : context.tx;
+    const isAnswer = answersSender(tx, run, values.contact, recipient.to);
+    const until = messageDeadline(tx, run, isAnswer);
     if (until <= tx.now) return skipped(TOO_LATE);
-    if (isAnswer && !mayAnswer(tx, whom.to)) return skipped(ENOUGH);
+    if (isAnswer && !mayAnswer(tx, recipient.to)) return skipped(ANSWERED_ENOUGH);
     try {
-      const reading = inWords(tx, values, zoneOf(acting, whom));
+      const reading = inWords(tx, values, zoneOf(context, recipient));
       const words = (name: keyof StepConfig) =>
-        fill(`${acting.config[name] ?? ""}`, values, reading);
+        fill(`${context.config[name] ?? ""}`, values, reading);
       return write({
-        ...acting,
-        ...whom,
+        ...context,
+        ...recipient,
         tx,
-        about: aboutRun(acting, whom, until),
+        about: aboutRun(context, recipient, until),
         reading,
         words,
       });
@@ -72,13 +78,13 @@ const writing =
     }
   };
 
-/** Of who is expected at the appointment that the run is about. */
-const zoneOf = ({ tx, run }: Acting, { contact_id }: Whom): string | undefined =>
+/** Returns the recipient's time zone, if the run is about an appointment with them. */
+const zoneOf = ({ tx, run }: StepContext, { contact_id }: Recipient): string | undefined =>
   run.entity_type === "task" && run.entity_id && contact_id
     ? zoneOfGuest(tx, run.entity_id, contact_id)
     : undefined;
 
-export const sendText = writing("text", ({ tx, to, contact_id, about, words }) => {
+export const sendText = messageStep("text", ({ tx, to, contact_id, about, words }) => {
   const draft = check(textToSend, { to, body: words("body"), contact_id }, "INVALID_BODY");
   const message_id = writeText(tx, { ...draft, about }, tx.now);
   const message = textById(tx, message_id);
@@ -86,7 +92,7 @@ export const sendText = writing("text", ({ tx, to, contact_id, about, words }) =
     throw refuse("NO_PHONE_NUMBER", message.error_message ?? "This text can't be sent.");
   }
   return done(
-    `To ${formatPhone(message.to_number)}${later(tx, message.scheduled_send_at, about)}`,
+    `To ${formatPhone(message.to_number)}${sendTimeNote(tx, message.scheduled_send_at, about)}`,
     {
       message_id,
       segments: message.segments,
@@ -97,13 +103,13 @@ export const sendText = writing("text", ({ tx, to, contact_id, about, words }) =
   );
 });
 
-export const sendEmail = writing("email", (acting) => {
-  const { tx, config, values, to, contact_id, about } = acting;
-  const subject = acting.words("subject").replace(/\s+/g, " ");
-  const body_html = htmlOf(acting);
+export const sendEmail = messageStep("email", (context) => {
+  const { tx, config, values, to, contact_id, about } = context;
+  const subject = context.words("subject").replace(/\s+/g, " ");
+  const body_html = htmlOf(context);
   const given = {
-    to: to.split(/[,;]/).flatMap((one) => {
-      const email = firstRecipientAddress(one) ?? one.trim();
+    to: to.split(/[,;]/).flatMap((address) => {
+      const email = firstRecipientAddress(address) ?? address.trim();
       return email ? [{ email }] : [];
     }),
     subject,
@@ -119,7 +125,7 @@ export const sendEmail = writing("email", (acting) => {
      FROM email_messages WHERE id = ?`,
     message_id,
   );
-  return done(`To ${sent?.people ?? to}${later(tx, sent?.scheduled_send_at, about)}`, {
+  return done(`To ${sent?.people ?? to}${sendTimeNote(tx, sent?.scheduled_send_at, about)}`, {
     message_id,
     rfc_message_id: sent?.header_id,
     to,
@@ -128,15 +134,15 @@ export const sendEmail = writing("email", (acting) => {
   });
 });
 
-/** A text without any tag keeps its lines. */
-function htmlOf({ config, reading }: Writing): string {
+/** Converts plain text to HTML and keeps its line breaks. */
+function htmlOf({ config, reading }: MessageContext): string {
   const typed = htmlIn(config);
   const html = /<\w/.test(typed) ? typed : escapeHtml(typed).replace(/\r?\n/g, "<br>");
   return fillLetter(html, {}, reading);
 }
 
-/** Outside the hours of workflows, or above what they may send in a day. */
-function later(tx: Tx, dueAt: string | null | undefined, { until }: About): string {
+/** Says when the message will be sent, if it waits for open hours or free limits. */
+function sendTimeNote(tx: Tx, dueAt: string | null | undefined, { until }: About): string {
   if (!dueAt || dueAt <= tx.now) return "";
   const time = clockTime(tx, dueAt);
   return dueAt === until ? `, if your hours and limits allow it before ${time}` : `, at ${time}`;

@@ -1,4 +1,4 @@
-/** Steps that others carry out, while the run waits for their answer. Each is asked once at most. */
+/** Steps that need another server. The run waits for the reply. Once a request may have arrived, it isn't repeated. */
 import { callContact, contactFor } from "../../frontdesk/calls/outgoing.ts";
 import { SPENT, spentUntil } from "../../frontdesk/calls/spending.ts";
 import type { Work } from "../../ground/jobs/jobs.ts";
@@ -9,34 +9,34 @@ import { actingAs } from "../../ground/store/acting.ts";
 import { timeAfter } from "../../ground/store/times.ts";
 import { admit, mayAnswer } from "../../sending/gate.ts";
 import { forStranger } from "../../sending/strangers.ts";
-import { goesBack, isByStranger } from "../causes.ts";
-import { TOO_LATE, untilFor } from "../late.ts";
+import { answersSender, isByStranger } from "../causes.ts";
+import { messageDeadline, TOO_LATE } from "../deadlines.ts";
 import type { Outcome, Postponed } from "../runs.ts";
 import {
-  type Acting,
+  ANSWERED_ENOUGH,
   clockTime,
   contactOf,
   done,
-  ENOUGH,
   fill,
   NO_CONTACT,
+  type StepContext,
   skipped,
-} from "./acting.ts";
-import { outcomeOf, postLater, waitAfter } from "./posting.ts";
+} from "./context.ts";
+import { outcomeOf, postLater, retryDelay } from "./webhook-retries.ts";
 
-type Outside = Omit<Acting, "tx"> &
+type OutsideContext = Omit<StepContext, "tx"> &
   Pick<Work, "service" | "account" | "handOver" | "job"> & {
     by: Actor;
-    /** How often nobody was reached. */
+    /** How often the server couldn't be reached. */
     tries: number;
   };
 
-export type ActOutside = (outside: Outside) => Promise<Outcome | Postponed>;
+export type OutsideAction = (context: OutsideContext) => Promise<Outcome | Postponed>;
 
 const METHODS = ["POST", "PUT", "PATCH", "GET", "DELETE"];
 
-export const fireWebhook: ActOutside = async (outside) => {
-  const { service, handOver, by, run, config, values } = outside;
+export const fireWebhook: OutsideAction = async (context) => {
+  const { service, handOver, by, run, config, values } = context;
   const typed = config.url ?? "";
   const isWhole = /^\s*\{\{/.test(typed);
   const url = fill(typed, values, isWhole ? {} : { encode: encodeURIComponent });
@@ -54,14 +54,14 @@ export const fireWebhook: ActOutside = async (outside) => {
   try {
     return outcomeOf(wanted, await handOver(() => post(service, wanted)));
   } catch (error) {
-    const wait = waitAfter(error, outside.tries);
+    const wait = retryDelay(error, context.tries);
     if (wait === undefined) throw error;
-    return postponed(outside, wanted, wait, (error as Error).message);
+    return postponed(context, wanted, wait, (error as Error).message);
   }
 };
 
 function postponed(
-  { account, run, step, tries }: Outside,
+  { account, run, step, tries }: OutsideContext,
   wanted: Post,
   wait: number,
   reason: string,
@@ -71,27 +71,27 @@ function postponed(
   if (step.on_error !== "continue") return { until, why, tries: tries + 1 };
   const waiting = { run: run.id, step: step.id ?? "", wanted, tries: tries + 1 };
   const after = (tx: Tx) => postLater(tx, waiting, wait);
-  return { status: "failed", detail: null, error: why, after };
+  return { status: "failed", detail: null, error: why, followUp: after };
 }
 
-/** The step suggests the first, also on a deal: its contact is meant then. */
-const OWN = /^(\{\{\s*(entity|contact)\.id\s*\}\})?$/;
+/** The step suggests `{{entity.id}}`, also on a deal, where it means the deal's contact. */
+const CONTACT_PLACEHOLDER = /^(\{\{\s*(entity|contact)\.id\s*\}\})?$/;
 
-export const callByFrontdesk: ActOutside = async (outside) => {
-  const { service, account, handOver, config, text } = outside;
-  const isOwn = OWN.test((config.contact_id ?? "").trim());
-  // What asks for somebody else, and finds nobody, mustn't ring at the customer's.
-  const contact_id = isOwn ? contactOf(outside) : text("contact_id");
+export const callByFrontdesk: OutsideAction = async (context) => {
+  const { service, account, handOver, config, text } = context;
+  const isForContact = CONTACT_PLACEHOLDER.test((config.contact_id ?? "").trim());
+  // If the step names somebody else who isn't found, the customer must not be called instead.
+  const contact_id = isForContact ? contactOf(context) : text("contact_id");
   if (!contact_id) return skipped(NO_CONTACT);
   try {
     const { phone, name } = contactFor(account, contact_id);
-    const wait = account.write((tx) => whyNotNow(tx, outside, phone));
+    const wait = account.write((tx) => reasonToWait(tx, context, phone));
     if (wait) return wait;
     const playbook = text("playbook_key") || null;
     await handOver(() => callContact(service, account, { contact_id, playbook }));
     return done(`Calling ${name || phone}`);
   } catch (error) {
-    // Who can't or shan't be called is no fault of the workflow's.
+    // If somebody can't or mustn't be called, the workflow hasn't failed.
     const { code, message } = error as Refusal;
     const isLeftOut = ["NO_PHONE_ON_CONTACT", "CONTACT_OPTED_OUT", "RATE_LIMITED"].includes(code);
     if (error instanceof Refusal && isLeftOut) return skipped(message);
@@ -99,13 +99,13 @@ export const callByFrontdesk: ActOutside = async (outside) => {
   }
 };
 
-function whyNotNow(
+function reasonToWait(
   tx: Tx,
-  { by, job, run, values }: Outside,
+  { by, job, run, values }: OutsideContext,
   to: string,
 ): Outcome | Postponed | undefined {
-  const isAnswer = goesBack(tx, run, values.contact, to);
-  const last = untilFor(tx, run, isAnswer);
+  const isAnswer = answersSender(tx, run, values.contact, to);
+  const last = messageDeadline(tx, run, isAnswer);
   if (last <= tx.now) return skipped(TOO_LATE);
   const spent = spentUntil(tx, new Date(tx.now));
   if (spent && spent >= last) return skipped(SPENT);
@@ -115,10 +115,10 @@ function whyNotNow(
     sends_until: last,
   });
   if (spent) return waitUntil(spent, `${SPENT} `);
-  // Each call counts once, however often nobody could be reached to place it.
+  // Each call counts once, also if it is tried again because the server couldn't be reached.
   const isFirstTry = job.unreached_since === null;
   const isForStranger = isFirstTry && isByStranger(tx, run, values.contact);
-  // Whoever has just pressed "Run now" wants it now.
+  // Somebody who has just pressed "Run now" wants the call now.
   const isAwaited =
     run.triggered_by === "manual" && run.results.every(({ type }) => type !== "delay");
   const acting = actingAs(tx, by);
@@ -126,5 +126,5 @@ function whyNotNow(
   const until = admit(isForStranger ? forStranger(acting) : acting, call);
   if (until >= last) return skipped(TOO_LATE);
   if (until > tx.now) return waitUntil(until);
-  return isAnswer && isFirstTry && !mayAnswer(tx, to) ? skipped(ENOUGH) : undefined;
+  return isAnswer && isFirstTry && !mayAnswer(tx, to) ? skipped(ANSWERED_ENOUGH) : undefined;
 }

@@ -13,7 +13,7 @@ async function shop() {
   return { on, client, post, workflows: workflowsOf(client, on) };
 }
 
-test("about a deal, steps act on it and on its contact", async () => {
+test("in a run about a deal, steps change the deal and its contact", async () => {
   const { client, post, workflows } = await shop();
   const contact_id = await post("/contacts", { first_name: "Ada" });
   await post("/custom-fields", { entity_type: "deal", name: "Loan", type: "number" });
@@ -58,7 +58,7 @@ test("about a deal, steps act on it and on its contact", async () => {
 test.each([
   ["JPY", "¥2,000", "1200"],
   ["KWD", "2000.000", "1200.000"],
-])("in %s, deals have the value that steps give them and read", async (code, typed, amount) => {
+])("in %s, steps read and set the value of deals correctly", async (code, typed, amount) => {
   const { client, post, workflows } = await shop();
   await client.call("PATCH", "/invoice-settings", { default_currency: code });
   await workflows.on(
@@ -83,7 +83,7 @@ const FAILING: [type: WorkflowStep["type"], config: StepConfig, why: string][] =
   ["fire_webhook", { url: "nowhere" }, "whole address"],
 ];
 
-test("what can't be done says why, and nothing counts as sent", async () => {
+test("steps that can't be done say why, and no message counts as sent", async () => {
   vi.spyOn(console, "error").mockImplementation(() => {});
   const { client, post, workflows } = await shop();
   const made = await Promise.all(
@@ -100,7 +100,7 @@ test("what can't be done says why, and nothing counts as sent", async () => {
   expect(client.account.all(left)).toEqual([]);
 });
 
-test("without a contact, steps that need one are passed over", async () => {
+test("steps that need a contact are skipped if the run has none", async () => {
   const { client, workflows } = await shop();
   const { id } = await workflows.create({
     trigger_type: "manual",
@@ -116,7 +116,7 @@ test("without a contact, steps that need one are passed over", async () => {
   expect(run?.step_results.map(({ status }) => status)).toEqual(["skipped", "skipped", "skipped"]);
 });
 
-test("people read days and times in words, and programs as they are stored", async () => {
+test("texts for people have dates and times in words, texts for programs have them as stored", async () => {
   const { client, post, workflows } = await shop();
   await client.call("PATCH", "/me", { timezone: "America/Toronto" });
   const { posts, url } = await receiver();

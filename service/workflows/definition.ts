@@ -1,4 +1,6 @@
-/** What a workflow may hold. One that is switched on has all that its steps need; others may be half done. */
+/**
+ * Checks the definition of a workflow. An active one must have all that its steps need, a paused one may be incomplete.
+ */
 import { z } from "zod";
 import type {
   ScheduleConfig,
@@ -15,14 +17,14 @@ import { isZone } from "../../domain/zones.ts";
 import { check, line, name, text } from "../ground/http/read.ts";
 import { faulty, refuse } from "../ground/refusal.ts";
 import type { Db } from "../ground/store/sqlite.ts";
-import { ARMS } from "./place.ts";
+import { ARMS } from "./next-step.ts";
 
-const MOST_STEPS = 50;
-const DEEPEST = 3;
+const MAX_STEPS = 50;
+const MAX_DEPTH = 3;
 const TIME = /^([01]\d|2[0-3]):[0-5]\d$/;
 
-/** As people type it, whatever type a program gives it. */
-const words = z
+/** Text as people type it. Programs may send a number or a boolean instead. */
+const anyText = z
   .union([text(200_000), z.number().transform(String), z.boolean().transform(String)])
   .nullish();
 const time = z.string().regex(TIME, "is not a time such as 09:00").nullish();
@@ -59,7 +61,7 @@ export const schedule = z.object({
 });
 
 const flag = z.boolean().optional();
-/** All but these is text. */
+/** All other fields are text. */
 const config = z
   .object({
     due_in_days: z.number().min(0).max(3_650).nullish(),
@@ -70,7 +72,7 @@ const config = z
     condition,
     ...Object.fromEntries(ARMS.map((arm) => [arm, z.array(z.unknown()).nullish()])),
   })
-  .catchall(words);
+  .catchall(anyText);
 const step = z.object({
   id: text(100).optional(),
   type: z.enum(ACTION_TYPES),
@@ -95,14 +97,17 @@ export const changes = fields.partial().extend({
   before: z.looseObject({}).optional(),
 });
 
-/** As it is sent. Its steps are read by `checked`. */
-export type Given = z.output<typeof definition>;
-export type Changes = z.output<typeof changes>;
+/** The definition as it was sent. `checkDefinition` reads its steps. */
+export type WorkflowInput = z.output<typeof definition>;
+export type WorkflowChanges = z.output<typeof changes>;
 
-/** Its steps with an id each, or a refusal that says what is wrong with which. */
-export function checked(db: Db, fields: Given): WorkflowDefinition {
+/**
+ * Returns the definition, with an id for each step. Refuses it otherwise, with a message that names the step and what
+ * is wrong.
+ */
+export function checkDefinition(db: Db, fields: WorkflowInput): WorkflowDefinition {
   const { trigger_type: type, is_active } = fields;
-  const whole: WorkflowDefinition = {
+  const result: WorkflowDefinition = {
     name: fields.name,
     description: fields.description ?? null,
     is_active,
@@ -113,20 +118,21 @@ export function checked(db: Db, fields: Given): WorkflowDefinition {
     trigger_config: type === "scheduled" ? fields.trigger_config : null,
     steps: readSteps(fields.steps, { taken: new Set(), before: 0, depth: 0, is_active }),
   };
-  const { trigger_event: event, trigger_config: config } = whole;
+  const { trigger_event: event, trigger_config: config } = result;
   if (type === "scheduled") assertSchedule(config);
-  const isKnown = WORKFLOW_TRIGGER_EVENTS.some((name) => name === event);
-  if (type === "entity_event" && !isKnown) throw faulty("trigger_event", "is none that there is");
-  // Or an event of that name would start it.
-  const isPosted = db.get(
+  const isKnownEvent = WORKFLOW_TRIGGER_EVENTS.some((name) => name === event);
+  if (type === "entity_event" && !isKnownEvent)
+    throw faulty("trigger_event", "is none that there is");
+  // The id must belong to a webhook, because with the name of an event, that event would start the workflow.
+  const isWebhook = db.get(
     "SELECT 1 FROM inbound_webhooks WHERE id = ? AND deleted_at IS NULL",
     event,
   );
-  if (type === "inbound_webhook" && !isPosted) {
+  if (type === "inbound_webhook" && !isWebhook) {
     if (is_active) throw refuse("INVALID_BODY", "Pick the inbound webhook that starts it.");
-    whole.trigger_event = null;
+    result.trigger_event = null;
   }
-  return whole;
+  return result;
 }
 
 export function assertSchedule(config: ScheduleConfig | null | undefined): void {
@@ -134,30 +140,32 @@ export function assertSchedule(config: ScheduleConfig | null | undefined): void 
   if (fault) throw refuse("INVALID_BODY", `${fault}.`);
 }
 
-interface Place {
+interface StepsContext {
   taken: Set<string>;
-  /** How many steps a text can draw on before these. */
+  /** The number of steps before these. */
   before: number;
   depth: number;
   is_active: boolean;
 }
 
-function readSteps(steps: unknown[], place: Place): WorkflowStep[] {
-  if (place.depth > DEEPEST) throw refuse("INVALID_BODY", "Branches can be three deep at most.");
-  return steps.map((given, at) => {
-    const number = place.before + at;
+function readSteps(steps: unknown[], context: StepsContext): WorkflowStep[] {
+  if (context.depth > MAX_DEPTH)
+    throw refuse("INVALID_BODY", "Branches can be three deep at most.");
+  return steps.map((given, index) => {
+    const number = context.before + index;
     const read = check(step, given, "INVALID_BODY") as WorkflowStep;
-    const id = freeId(place.taken, read.id || stepNumberLabel(number));
-    if (place.taken.size > MOST_STEPS) {
-      throw refuse("INVALID_BODY", `A workflow can have ${MOST_STEPS} steps at most.`);
+    const id = freeId(context.taken, read.id || stepNumberLabel(number));
+    if (context.taken.size > MAX_STEPS) {
+      throw refuse("INVALID_BODY", `A workflow can have ${MAX_STEPS} steps at most.`);
     }
-    const fault = (place.is_active && missingIn(read)) || (place.depth > 0 && tooLong(read));
+    const fault =
+      (context.is_active && missingIn(read)) || (context.depth > 0 && longWaitFault(read));
     if (fault) {
       const { label } = actionOf(read.type);
       throw refuse("INVALID_BODY", `Step ${number + 1}, ${label}: ${fault}.`);
     }
     if (read.type !== "branch") return { ...read, id };
-    const inner = { ...place, before: number, depth: place.depth + 1 };
+    const inner = { ...context, before: number, depth: context.depth + 1 };
     const arms = ARMS.map((arm) => [arm, readSteps(read.config[arm] ?? [], inner)]);
     return { ...read, id, config: { ...read.config, ...Object.fromEntries(arms) } };
   });
@@ -170,7 +178,7 @@ function freeId(taken: Set<string>, wanted: string): string {
   return id;
 }
 
-function tooLong({ type, config }: WorkflowStep): string | undefined {
+function longWaitFault({ type, config }: WorkflowStep): string | undefined {
   const { delay_seconds: seconds, until_date: date, until_time: time } = config;
   if (type !== "delay" || !((seconds ?? 0) > LONGEST_INLINE_WAIT || date != null || time)) return;
   return "within a branch a wait takes 60 seconds at most. Put longer ones at the top level";

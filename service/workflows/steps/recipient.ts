@@ -1,34 +1,42 @@
-/** Whom a message of a workflow goes to. A note for a colleague must never end up with the customer whom it is about. */
+/**
+ * Finds the recipient of a workflow's message. A note for a colleague must never reach the customer whom it is about.
+ */
 import { isEmailAddress } from "../../../domain/email-text.ts";
 import { emailsIn } from "../../../domain/import/contacts.ts";
 import { smsPhoneOf } from "../../../domain/phone.ts";
 import { typedPhone } from "../../ground/settings/country.ts";
 import type { Channel } from "../../sending/suspended.ts";
-import { type Acting, contactOf, NO_CONTACT } from "./acting.ts";
+import { contactOf, NO_CONTACT, type StepContext } from "./context.ts";
 
-export interface Whom {
+export interface Recipient {
   to: string;
-  /** Null for somebody else than the contact whom the run is about. */
+  /** Null if the recipient isn't the run's contact. */
   contact_id: string | null;
-  /** The event or the post that started the run has given it, and so whoever caused that. */
+  /** The address comes from the event or webhook that started the run, so a stranger may have chosen it. */
   isGiven?: boolean;
 }
 
-/** Also on a deal, whose contact is meant then. */
-const OWN = {
+/** On a deal, `entity.phone` also means the contact's number. */
+const CONTACT_PLACEHOLDER = {
   text: /^\{\{\s*((entity|contact)\.)?phone(_e164|_secondary)?\s*\}\}$/,
   email: /^\{\{\s*((entity|contact)\.)?email\s*\}\}$/,
 };
 
-/** Answers why it goes to nobody, where that is so: that is no fault of the workflow's. */
-export function whomFor(acting: Acting, channel: Exclude<Channel, "call">): Whom | string {
-  const typed = (acting.config.to ?? "").trim();
-  const given = acting.text("to");
-  if (!typed || OWN[channel].test(typed)) return contactFor(acting, channel, given);
+/**
+ * Returns the recipient, or a sentence that says why there is none. That doesn't count as a failure of the workflow.
+ */
+export function recipientFor(
+  context: StepContext,
+  channel: Exclude<Channel, "call">,
+): Recipient | string {
+  const typed = (context.config.to ?? "").trim();
+  const given = context.text("to");
+  if (!typed || CONTACT_PLACEHOLDER[channel].test(typed))
+    return contactFor(context, channel, given);
   if (!given) return `Left out: there is nothing in ${typed} to send it to.`;
-  // What is written out in the step is the user's to mend.
+  // An address that is typed in the step is checked later, so that a mistake fails the run and the user fixes it.
   const isFilled = typed.includes("{{");
-  if (isFilled && channel === "text" && !typedPhone(acting.tx, given)) {
+  if (isFilled && channel === "text" && !typedPhone(context.tx, given)) {
     return `Left out: “${given.slice(0, 80)}” is no phone number.`;
   }
   if (isFilled && channel === "email" && !/@/.test(given)) {
@@ -39,9 +47,13 @@ export function whomFor(acting: Acting, channel: Exclude<Channel, "call">): Whom
   return { to: first, contact_id: null, isGiven: true };
 }
 
-function contactFor(acting: Acting, channel: "text" | "email", given: string): Whom | string {
-  const { tx, values } = acting;
-  const contact_id = contactOf(acting);
+function contactFor(
+  context: StepContext,
+  channel: "text" | "email",
+  given: string,
+): Recipient | string {
+  const { tx, values } = context;
+  const contact_id = contactOf(context);
   if (!contact_id && !given) return NO_CONTACT;
   if (channel === "text") {
     const to = typedPhone(tx, given || (smsPhoneOf(values.contact) ?? ""));

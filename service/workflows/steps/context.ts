@@ -1,4 +1,4 @@
-/** What a step is given to act with. */
+/** What steps get to work with, and how they fill in texts. */
 import type { StepConfig, WorkflowStep } from "../../../domain/api/workflows.ts";
 import { fillTemplateVariables, type TemplateOptions } from "../../../domain/placeholders.ts";
 import { wholeDaysOf } from "../../../domain/whole-days.ts";
@@ -11,22 +11,26 @@ import type { Db } from "../../ground/store/sqlite.ts";
 import type { Outcome, Run } from "../runs.ts";
 import { valuesOf } from "../values.ts";
 
-export interface Acting {
+export interface StepContext {
   tx: Tx;
   run: Run;
   step: WorkflowStep;
   config: StepConfig;
   values: RunValues;
-  /** The text of that name, filled in and trimmed; blank where there is none. */
+  /** Returns a field of the step with its placeholders filled in, trimmed. Blank if there is none. */
   text(name: keyof StepConfig): string;
-  /** The same for people to read. */
+  /** Like `text`, but with dates and times in words. */
   words(name: keyof StepConfig): string;
 }
 
-/** Acts, or refuses: nothing of it is kept then. */
-export type Act = (acting: Acting) => Outcome;
+/** Does the step. If it throws, nothing is saved. */
+export type StepAction = (acting: StepContext) => Outcome;
 
-export function actingFor(db: Account | Tx, run: Run, step: WorkflowStep): Omit<Acting, "tx"> {
+export function stepContext(
+  db: Account | Tx,
+  run: Run,
+  step: WorkflowStep,
+): Omit<StepContext, "tx"> {
   const { config } = step;
   const values = valuesOf(db, run);
   const text = (name: keyof StepConfig, options?: TemplateOptions) =>
@@ -34,18 +38,18 @@ export function actingFor(db: Account | Tx, run: Run, step: WorkflowStep): Omit<
   return { run, step, config, values, text, words: (name) => text(name, inWords(db, values)) };
 }
 
-const TIME = /^\d{4}-\d\d-\d\d(T[\d:.]+Z)?$/;
+const DATE_OR_TIME = /^\d{4}-\d\d-\d\d(T[\d:.]+Z)?$/;
 
 /**
- * People are told "Monday, March 8, 2027 at 3:00 PM" by the account's clock, where programs read 2027-03-08T20:00:00.000Z.
- * Guests are told by their own, which is named.
+ * Shows dates and times as "Monday, March 8, 2027 at 3:00 PM" instead of 2027-03-08T20:00:00.000Z. The time zone is the
+ * account's. For guests it is their own, and its name is added.
  */
 export function inWords(db: Db, values: RunValues, guestZone?: string): TemplateOptions {
   const { read = () => "" } = readingFrom(values);
   return {
     read(path) {
       const text = read(path);
-      if (!TIME.test(text) || Number.isNaN(Date.parse(text))) return text;
+      if (!DATE_OR_TIME.test(text) || Number.isNaN(Date.parse(text))) return text;
       const zone = text.includes("T") ? accountZone(db) : "UTC";
       if (wholeDaysOf({ due_at: text }, zone)) return dayInWords(text, zone);
       return guestZone ? timeWithZone(guestZone, text) : timeInWords(text, zone);
@@ -53,7 +57,7 @@ export function inWords(db: Db, values: RunValues, guestZone?: string): Template
   };
 }
 
-/** Starter workflows hold addresses that stand for the user's own. */
+/** Templates contain such addresses, which users must replace. */
 const PLACEHOLDER = /CHANGE-ME/;
 
 export function fill(text: string, values: RunValues, options: TemplateOptions = {}): string {
@@ -63,7 +67,7 @@ export function fill(text: string, values: RunValues, options: TemplateOptions =
   return fillTemplateVariables(text, {}, { ...readingFrom(values), ...options }).trim();
 }
 
-/** By the account's clock, for who looks through its runs: "2027-03-08 15:00". */
+/** Formats a time for the run history, in the account's time zone: "2027-03-08 15:00". */
 export function clockTime(db: Db, time: string): string {
   const shown = Temporal.Instant.from(time).toZonedDateTimeISO(accountZone(db));
   return `${shown.toPlainDate()} ${shown.toPlainTime().toString({ smallestUnit: "minute" })}`;
@@ -80,8 +84,8 @@ export const skipped = (detail: string): Outcome => ({ status: "skipped", detail
 
 export const NO_CONTACT = "This run is about no contact.";
 
-export const ENOUGH =
+export const ANSWERED_ENOUGH =
   "It has answered them often enough today. At the other end may be a program, or somebody who uses their name.";
 
-export const contactOf = ({ values }: Pick<Acting, "values">): string | null =>
+export const contactOf = ({ values }: Pick<StepContext, "values">): string | null =>
   (values.contact.id as string | undefined) ?? null;

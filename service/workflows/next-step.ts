@@ -1,21 +1,24 @@
-/** Where a run stands in the steps of its workflow, which may have been changed since. */
+/** Finds the next step of a run. The steps of its workflow may have changed since the last one. */
 import type { StepResult, WorkflowStep } from "../../domain/api/workflows.ts";
 
 export const ARMS = ["then", "else"] as const;
 type Arm = (typeof ARMS)[number];
 
-/** How it is noted that a run went into an arm of a branch. */
+/** Returns the `after_step` of a run that has entered an arm of a branch. */
 export const intoArm = ({ id }: WorkflowStep, arm: Arm): string => `${id}/${arm}`;
 
-interface Place {
+interface Progress {
   after_step: string | null;
   results: Pick<StepResult, "id" | "status">[];
 }
 
-/** What a run takes next. The steps may have changed places since, and it takes none twice. */
-export function nextFor(
+/**
+ * Returns the next step. Skips steps that are done already, because users may have reordered them. Returns null at the
+ * end, and undefined if the last step was deleted.
+ */
+export function nextStep(
   steps: WorkflowStep[],
-  { after_step, results }: Place,
+  { after_step, results }: Progress,
 ): WorkflowStep | null | undefined {
   const isDone = (step: WorkflowStep) =>
     results.some(({ id, status }) => id === step.id && status !== "paused");
@@ -24,15 +27,15 @@ export function nextFor(
   return next;
 }
 
-/** What comes after the step of that id; null at the end, undefined where the step is gone. */
+/** Returns the step after the one with this id; null at the end, undefined if there is no such step. */
 function stepAfter(
   steps: WorkflowStep[],
   id: string | null,
   outer: WorkflowStep | null = null,
 ): WorkflowStep | null | undefined {
   if (id === null) return steps[0] ?? outer;
-  for (const [at, step] of steps.entries()) {
-    const next = steps[at + 1] ?? outer;
+  for (const [index, step] of steps.entries()) {
+    const next = steps[index + 1] ?? outer;
     if (step.id === id) return next;
     for (const arm of ARMS) {
       const inner = step.config[arm] ?? [];

@@ -1,4 +1,4 @@
-/** Steps that other areas or other companies carry out. */
+/** Steps that use other areas or other companies. */
 
 import { expect, test } from "vitest";
 import type { SendCaps } from "../../../domain/api/workflows.ts";
@@ -9,10 +9,10 @@ import { ADA, callShop } from "../../phone/testing.ts";
 import { testService } from "../../testing.ts";
 import { receiver, step, workflowsOf } from "../testing.ts";
 
-test("the receptionist calls in the hours of workflows, by day where it rings, and at once who is asked for now", async () => {
+test("the receptionist calls in the hours of workflows and by day at the contact's place, but at once if the user runs the workflow", async () => {
   const { client, service: on, twilio } = await deskShop();
   const workflows = workflowsOf(client, on);
-  // It is Monday, 9 am, and 4 am in Toronto.
+  // The time is Monday, 9 am, and 4 am in Toronto.
   const window = { days: [1], start_hour: 10, end_hour: 14 };
   await client.call("PUT", "/workflows/send-window", { window });
   const { id } = await workflows.on("contact.created", step("ilvy_call"));
@@ -35,7 +35,7 @@ test("the receptionist calls in the hours of workflows, by day where it rings, a
   const ada = { entity_type: "contact", entity_id: contact?.id };
   await client.call("POST", `/workflows/${id}/run`, ada);
   expect(called()).toBe(2);
-  // What her calls may cost is spent for today.
+  // The budget for her calls is spent for today.
   await client.call("PUT", "/frontdesk-spending", {
     daily_spend_cap_cents: 0,
     monthly_spend_cap_cents: 100,
@@ -46,10 +46,10 @@ test("the receptionist calls in the hours of workflows, by day where it rings, a
   expect(run?.error).toContain("waits until 2027-03-09 00:00");
 });
 
-test("the receptionist calls nobody in the morning who has answered at night", async () => {
+test("the receptionist doesn't call contacts in the morning who have replied at night", async () => {
   const { client, service: on, twilio } = await deskShop();
   const workflows = workflowsOf(client, on);
-  // It is 4 am in Toronto.
+  // The time in Toronto is 4 am.
   const wait = step("delay", { delay_seconds: 86_400, stop_if: { reply: true } });
   const { id } = await workflows.on("contact.created", wait, step("ilvy_call"));
   for (const phone of [ADA, "+14165550122"]) {
@@ -66,7 +66,7 @@ test("the receptionist calls nobody in the morning who has answered at night", a
   expect([called.includes(ADA), called.includes("+14165550122")]).toEqual([false, true]);
 });
 
-test("the receptionist calls whom the step means, or nobody", async () => {
+test("the receptionist calls the person whom the step names, or nobody", async () => {
   const { client, service: on, twilio } = await deskShop();
   on.setTime("2027-03-01T16:00:00Z");
   const workflows = workflowsOf(client, on);
@@ -85,7 +85,7 @@ test("the receptionist calls whom the step means, or nobody", async () => {
   expect(twilio.calls.legs.filter(({ to }) => to === ADA)).toHaveLength(1);
 });
 
-test("a contact joins an ongoing campaign once, and none that stands still", async () => {
+test("a contact is added to an ongoing campaign once, and not to one that isn't sending", async () => {
   const { call, account, token, on, campaign } = await campaignAccount();
   const workflows = workflowsOf({ call, account, token }, on);
   const audience_filter = { all: [{ type: "tag", value: "Nobody yet" }] };
@@ -105,7 +105,7 @@ test("a contact joins an ongoing campaign once, and none that stands still", asy
   expect(account.get("SELECT count(*) AS count FROM campaign_recipients")).toEqual({ count: 1 });
 });
 
-test("later steps read what a webhook has answered, also where it refused", async () => {
+test("later steps can use the reply of a webhook, also if it failed", async () => {
   const on = testService();
   const client = await on.signUp();
   const workflows = workflowsOf(client, on);
@@ -124,7 +124,7 @@ test("later steps read what a webhook has answered, also where it refused", asyn
   expect(client.account.get("SELECT body FROM notes")).toEqual({ body: "500 thanks" });
 });
 
-test("texts that wait for hours or limits go as soon as these let them", async () => {
+test("texts that wait for open hours or free limits are sent as soon as these allow it", async () => {
   const { client, service: on, twilio, pass } = await callShop();
   const workflows = workflowsOf(client, on);
   await workflows.on("contact.created", step("send_sms", { body: "Hi {{first_name}}" }));
@@ -136,7 +136,7 @@ test("texts that wait for hours or limits go as soon as these let them", async (
   await workflows.settle();
   await pass(3 * DAY_MS);
   expect(sent()).toEqual([]);
-  // Thursday; the first one may go on Friday, and the other on the next.
+  // The day is Thursday. One text may be sent on Friday, and the other on the next Friday.
   const window = { days: [5], start_hour: 9, end_hour: 10 };
   await client.call("PUT", "/workflows/send-window", { window });
   const caps = await client.call<SendCaps>("PUT", "/workflows/send-caps", { sms: 1 });

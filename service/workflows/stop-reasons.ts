@@ -1,14 +1,18 @@
-/** Why a run ends at its wait. */
+/** Finds the reason to end a run at its wait. */
 import type { StopIf } from "../../domain/api/workflows.ts";
 import { shownContact } from "../contacts/contacts.ts";
 import type { Tx } from "../ground/store/account.ts";
 import { hasMeetingSince, hasWrittenSince } from "../sending/answers.ts";
 import type { Run } from "./runs.ts";
-import { contactOf } from "./steps/acting.ts";
+import { contactOf } from "./steps/context.ts";
 import { recordOf, valuesOf } from "./values.ts";
 
-/** What has happened since the run began, of what is to end it. */
-export function whyStop(db: Tx, run: Run, { reply, meeting, optout }: StopIf): string | undefined {
+/** Returns why the run should end, as a sentence, or undefined if nothing in `stop_if` has happened since it began. */
+export function stopReason(
+  db: Tx,
+  run: Run,
+  { reply, meeting, optout }: StopIf,
+): string | undefined {
   if (run.entity_id && !recordOf(db, run)) return "The record that it was about was deleted.";
   const id = contactOf({ values: valuesOf(db, run) });
   if (!id) return undefined;
