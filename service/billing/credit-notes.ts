@@ -154,7 +154,7 @@ function roundingTolerance(db: Db, { id, taxed }: StoredInvoice, taxes: Tax[]): 
   const byLine = charged.map(({ on, rate, tax }) =>
     Math.abs(tax - (percentOfMinor(on, rate ?? "") ?? tax)),
   );
-  const lineRounding = byLine.reduce((sum, one) => sum + one, 0);
+  const lineRounding = byLine.reduce((sum, rounding) => sum + rounding, 0);
   // Rounding changes each amount by half a unit at most.
   return lineRounding + Math.ceil((credited + charged.length) / 2);
 }

@@ -73,7 +73,7 @@ export function issuedFields(
   tx: Tx,
   series: Series,
   draft: DocumentFields,
-  shown: Partial<ShownDraft> = {},
+  seen: Partial<ShownDraft> = {},
 ) {
   const present = customerOf(tx, draft);
   const customer = present ? printedCustomer(present) : draft.customer;
@@ -83,7 +83,7 @@ export function issuedFields(
   const sums = present && reckon(draft, present.is_tax_exempt);
   const { total_minor } = sums ?? draft;
   const now = { updated_at: draft.updated_at, total_minor };
-  if (changesOf(now, shown)) {
+  if (changesOf(now, seen)) {
     const message =
       "Somebody else has changed this since. Look at what it says now, then issue it.";
     throw refuse("CHANGED", message);

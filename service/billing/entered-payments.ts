@@ -51,8 +51,8 @@ export async function enterPayment(
       const { currency, balance_minor: balance } = invoice;
       // Two people may enter the same payment from a bank statement.
       if (shownBalance !== undefined && shownBalance !== balance) {
-        const left = balance > 0 ? priced(invoice, moneyValue(balance, currency)) : "nothing";
-        const message = `Somebody else has recorded something here meanwhile, and ${left} is left to pay. Record again if this is another payment.`;
+        const remaining = balance > 0 ? priced(invoice, moneyValue(balance, currency)) : "nothing";
+        const message = `Somebody else has recorded something here meanwhile, and ${remaining} is left to pay. Record again if this is another payment.`;
         throw refuse("CHANGED", message, { present: { balance } });
       }
       const amount_minor = minorOf(amount, currency, "amount");

@@ -74,8 +74,8 @@ export function invoiceRoutes(app: App, service: Service): void {
 
   app.post("/invoices/:id/issue", async (c) => {
     const id = c.req.param("id");
-    const shown = await readBody(c, seenDraft.extend({ issue_date: date.optional() }));
-    c.var.account.write((tx) => issueInvoice(tx, id, shown));
+    const seen = await readBody(c, seenDraft.extend({ issue_date: date.optional() }));
+    c.var.account.write((tx) => issueInvoice(tx, id, seen));
     return c.json({ invoice: loadInvoice(c.var.account, id) } satisfies InvoiceReply);
   });
 

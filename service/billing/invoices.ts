@@ -94,12 +94,12 @@ const readInvoice = (tx: Tx, body: InvoiceBody): InvoiceDraft => ({
 export function issueInvoice(
   tx: Tx,
   id: string,
-  { issue_date, ...shown }: Partial<InvoiceIssueBody> = {},
+  { issue_date, ...seen }: Partial<InvoiceIssueBody> = {},
 ): void {
   const draft = invoiceById(tx, id);
   if (draft.status !== "draft") return;
   if (issue_date) assertNotAhead(tx, "issue_date", issue_date);
-  const issued = issuedFields(tx, "invoice", draft, shown);
+  const issued = issuedFields(tx, "invoice", draft, seen);
   const dates = issue_date && { issue_date, due_date: addDays(issue_date, daysToPay(draft)) };
   update(tx, "invoices", id, toColumns({ ...issued, ...dates, status: "issued" }));
   logInvoice(tx, id, "invoice_issued", "invoice.issued");

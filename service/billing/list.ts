@@ -119,8 +119,8 @@ function sumsOf(
     accountDay(account),
     ...args,
   );
-  const sum = (name: "count" | "open", some = parts) =>
-    some.reduce((total, part) => total + part[name], 0);
+  const sum = (name: "count" | "open", rows = parts) =>
+    rows.reduce((total, part) => total + part[name], 0);
   const countOf = (status: string) =>
     sum(
       "count",

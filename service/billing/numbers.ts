@@ -10,10 +10,10 @@ import { numbersSetBackAt } from "../ground/store/restored.ts";
 import type { Db } from "../ground/store/sqlite.ts";
 
 const SERIES = {
-  invoice: { prefix: "INV-", taken: "SELECT 1 FROM invoices WHERE number = ?" },
-  quote: { prefix: "QT-", taken: "SELECT 1 FROM quotes WHERE number = ?" },
-  credit_note: { prefix: "CN-", taken: "SELECT 1 FROM credit_notes WHERE number = ?" },
-  receipt: { prefix: "RC-", taken: "SELECT 1 FROM invoice_payments WHERE receipt_number = ?" },
+  invoice: { prefix: "INV-", isTaken: "SELECT 1 FROM invoices WHERE number = ?" },
+  quote: { prefix: "QT-", isTaken: "SELECT 1 FROM quotes WHERE number = ?" },
+  credit_note: { prefix: "CN-", isTaken: "SELECT 1 FROM credit_notes WHERE number = ?" },
+  receipt: { prefix: "RC-", isTaken: "SELECT 1 FROM invoice_payments WHERE receipt_number = ?" },
 };
 
 export type Series = keyof typeof SERIES;
@@ -30,11 +30,11 @@ export function numbering(db: Db, series: Series): InvoiceNumbering {
        WHERE name = ? AND deleted_at IS NULL`,
       series,
     ) ?? {};
-  const { prefix, taken } = SERIES[series];
+  const { prefix, isTaken } = SERIES[series];
   const is_unsure = updated_at < (numbersSetBackAt(db) ?? "");
   const next = { prefix, padding: PADDING, next_number: 1, ...stored, is_unsure };
   if (is_unsure && series !== "invoice") next.next_number += SKIPPED_NUMBERS;
-  while (db.get(taken, formatNumber(next))) next.next_number++;
+  while (db.get(isTaken, formatNumber(next))) next.next_number++;
   return next;
 }
 

@@ -56,7 +56,7 @@ export function recordPayment(tx: Tx, invoiceId: string, payment: NewPayment): P
   const invoice = settle(tx, invoiceId);
   if (row.method === "credit_note") return row;
 
-  const shown = toPayment(row);
+  const reply = toPayment(row);
   const metadata = {
     ...documentLogFields(invoice),
     amount: moneyValue(Math.abs(row.amount_minor), currency).display,
@@ -67,7 +67,7 @@ export function recordPayment(tx: Tx, invoiceId: string, payment: NewPayment): P
   else {
     const { number, customer, contact_id, company_id, balance_minor } = invoice;
     const payload = {
-      ...shown,
+      ...reply,
       invoice_id: invoiceId,
       invoice_number: number,
       customer_name: customer.name,

@@ -17,9 +17,10 @@ export function readDraft(tx: Tx, body: DocumentBody): BillingFields {
   checkLinks(tx, { contact_id, company_id });
   assertNotAhead(tx, "issue_date", body.issue_date);
   const rates = ratesOf(tx);
-  const own = ownCurrency(tx);
-  const exchange_rate = currency === own ? null : (body.exchange_rate ?? rates[currency] ?? null);
-  const prices = { own, rates: { ...rates, [currency]: exchange_rate ?? undefined } };
+  const accountCurrency = ownCurrency(tx);
+  const exchange_rate =
+    currency === accountCurrency ? null : (body.exchange_rate ?? rates[currency] ?? null);
+  const prices = { accountCurrency, rates: { ...rates, [currency]: exchange_rate ?? undefined } };
 
   return {
     contact_id,
@@ -39,7 +40,7 @@ export function readDraft(tx: Tx, body: DocumentBody): BillingFields {
 }
 
 interface Prices {
-  own: string;
+  accountCurrency: string;
   rates: Record<string, string | undefined>;
 }
 
@@ -67,7 +68,14 @@ function readLine(
 }
 
 /** Returns the item's own price in this currency, or converts its base price. */
-function priceOf(item: SavedItem, currency: string, { own, rates }: Prices): string | null {
+function priceOf(
+  item: SavedItem,
+  currency: string,
+  { accountCurrency, rates }: Prices,
+): string | null {
   const set = item.prices.find((price) => price.currency === currency);
-  return set?.unit_price ?? convertPrice(item.unit_price, item.base_currency, currency, own, rates);
+  return (
+    set?.unit_price ??
+    convertPrice(item.unit_price, item.base_currency, currency, accountCurrency, rates)
+  );
 }

@@ -51,7 +51,7 @@ function taxedParts(
   parts: { taxes: Tax[]; amount: number }[],
   rows: { id: string; minor: number }[],
 ): TaxedAmount[] {
-  const sum = (some: typeof parts) => some.reduce((total, { amount }) => total + amount, 0);
+  const sum = (list: typeof parts) => list.reduce((total, { amount }) => total + amount, 0);
   const charged = taxes.flatMap((tax) => {
     const row = rows.find(({ id }) => id === tax.id);
     const on = sum(parts.filter((part) => part.taxes.some(({ id }) => id === tax.id)));

@@ -24,7 +24,7 @@ const DOCUMENT = `
   company_id TEXT,
   status TEXT NOT NULL DEFAULT 'draft',
   number TEXT,
-  -- JSON, as are the columns with lists. A draft's are read anew whenever it is shown.
+  -- JSON, as are the columns with lists. A draft shows the present details instead.
   customer TEXT NOT NULL,
   business TEXT,
   currency TEXT NOT NULL,
@@ -39,10 +39,10 @@ const DOCUMENT = `
   subtotal_minor INTEGER NOT NULL,
   tax_minor INTEGER NOT NULL,
   total_minor INTEGER NOT NULL,
-  -- What each tax comes to, and on how much.
+  -- The amounts of each tax, as JSON.
   taxed TEXT NOT NULL,
   searchable_text TEXT NOT NULL,
-  -- Stands in its public address until the user revokes that.
+  -- Part of the public link, until the user revokes that.
   link_key TEXT,
   pdf_problem TEXT`;
 
@@ -55,7 +55,7 @@ export const billingSteps: Step[] = [
         "invoices",
         `${DOCUMENT},
          due_date TEXT NOT NULL,
-         -- Both follow from its payments and credit notes.
+         -- Both follow from payments and credit notes.
          paid_minor INTEGER NOT NULL DEFAULT 0,
          balance_minor INTEGER NOT NULL DEFAULT 0`,
       )}
@@ -122,7 +122,7 @@ export const billingSteps: Step[] = [
          amount_minor INTEGER NOT NULL,
          currency TEXT NOT NULL,
          reversed_at TEXT,
-         -- Its name at whoever took the money, so that it counts once however often that is told.
+         -- The payment's id at the provider, so that it counts once if it is reported twice.
          outside_id TEXT,
          receipt_number TEXT,
          receipt_error TEXT`,
@@ -146,7 +146,7 @@ export const billingSteps: Step[] = [
          base_currency TEXT NOT NULL,
          unit_price TEXT NOT NULL,
          default_tax_rate TEXT,
-         -- By currency, as JSON.
+         -- The prices in other currencies, as JSON.
          prices TEXT NOT NULL`,
       )}
 
@@ -174,7 +174,7 @@ export const billingSteps: Step[] = [
         "invoice_schedules",
         `invoice_id TEXT NOT NULL,
          frequency TEXT NOT NULL,
-         -- By its day a 31st stays the last of the month.
+         -- Keeps the day of the month: a schedule for the 31st has its date on February 28, but continues on the 31st.
          first_date TEXT NOT NULL,
          next_run_date TEXT,
          end_date TEXT,
@@ -213,16 +213,16 @@ export const billingSteps: Step[] = [
       // The last used number of each prefix, as JSON.
       db.run("ALTER TABLE document_numbers ADD COLUMN given TEXT NOT NULL DEFAULT '{}'");
       for (const [name, numbers] of Object.entries(NUMBERED)) {
-        const given: Record<string, number> = {};
+        const lastNumbers: Record<string, number> = {};
         for (const { number } of db.all<{ number: string }>(numbers)) {
           const [, prefix = "", digits] = /^(.*?)(\d{1,12})$/.exec(number) ?? [];
-          given[prefix] = Math.max(given[prefix] ?? 0, Number(digits) || 0);
+          lastNumbers[prefix] = Math.max(lastNumbers[prefix] ?? 0, Number(digits) || 0);
         }
         // If the documents are gone, as after a reset, all numbers below the next one count as used.
         db.run(
           `UPDATE document_numbers SET given = iif(?1 = '{}', json_object(prefix, next_number - 1), ?1)
            WHERE name = ?2`,
-          JSON.stringify(given),
+          JSON.stringify(lastNumbers),
           name,
         );
       }

@@ -39,8 +39,8 @@ export function sharingRoutes(app: App, service: Service): void {
 function linkRoutes(app: App, service: Service, path: string, kind: SharedKind): void {
   app.get(`${path}/:id/email-defaults`, (c) => {
     const own_sender = withoutMailServer(service) ? null : senderAddress(service);
-    const letter = emailTextFor(c.var.account, kind, c.req.param("id"), { isSeen: true });
-    return c.json({ ...letter, own_sender } satisfies EmailDefaults);
+    const text = emailTextFor(c.var.account, kind, c.req.param("id"), { isReviewed: true });
+    return c.json({ ...text, own_sender } satisfies EmailDefaults);
   });
 
   app.post(`${path}/:id/public-link`, (c) => {

@@ -10,6 +10,6 @@ export function shopOf(service: Service, account: Account | Tx): Shop {
   const id = "userId" in account ? account.userId : account.id;
   const { email: replyTo } = identityById(service.directory, id);
   const { name, logo, phone, email } = businessOf(account);
-  const shown = name || replyTo.replace(/@.*$/, "");
-  return { name: shown, replyTo, phone, email, logo: imageAddress(id, logo) };
+  const shopName = name || replyTo.replace(/@.*$/, "");
+  return { name: shopName, replyTo, phone, email, logo: imageAddress(id, logo) };
 }

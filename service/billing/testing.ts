@@ -35,12 +35,12 @@ export async function billingAccount(options?: Partial<ServiceOptions>) {
   const service = testService(options);
   const client = await service.signUp();
   const { call } = client;
-  const made = await call<{ contact: { id: string } }>("POST", "/contacts", {
+  const created = await call<{ contact: { id: string } }>("POST", "/contacts", {
     first_name: "Ada",
     last_name: "Tessier",
     email: "ada@tessier.test",
   });
-  const contact = made.body.contact.id;
+  const contact = created.body.contact.id;
   const document = {
     contact_id: contact,
     company_id: null,
@@ -79,8 +79,8 @@ export async function billingAccount(options?: Partial<ServiceOptions>) {
     quotePayload,
     draft,
     quoted: async (fields: Fields = {}): Promise<Quote> => {
-      const made = await call<QuoteReply>("POST", "/quotes", quotePayload(fields));
-      const { id } = made.body.quote;
+      const created = await call<QuoteReply>("POST", "/quotes", quotePayload(fields));
+      const { id } = created.body.quote;
       return (await call<QuoteReply>("POST", `/quotes/${id}/issue`)).body.quote;
     },
     quote: async (id: string) => (await call<QuoteReply>("GET", `/quotes/${id}`)).body.quote,

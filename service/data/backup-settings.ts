@@ -27,19 +27,19 @@ export const readSettings = (db: Pick<Db, "all">): BackupSettings | undefined =>
  * consent.
  */
 export function fillSettings(tx: Tx, fromBackup: BackupSettings): boolean {
-  const own = readSettings(tx);
+  const present = readSettings(tx);
   const { mobile_fallback_number, call_forwarding_enabled } = fromBackup;
   const { company_name } = fromBackup;
-  if (!own?.company_name && company_name) update(tx, "users", tx.userId, { company_name });
+  if (!present?.company_name && company_name) update(tx, "users", tx.userId, { company_name });
   const { sms_optout_append_enabled, sms_optout_append_mode, sms_optout_disclosure_text } =
     fromBackup;
-  if (!own?.sms_optout_append_enabled && !own?.sms_optout_disclosure_text) {
+  if (!present?.sms_optout_append_enabled && !present?.sms_optout_disclosure_text) {
     const line = { sms_optout_append_enabled, sms_optout_append_mode, sms_optout_disclosure_text };
     update(tx, "users", tx.userId, line);
   }
-  if (!own?.mobile_fallback_number) {
+  if (!present?.mobile_fallback_number) {
     update(tx, "users", tx.userId, { mobile_fallback_number, call_forwarding_enabled });
     answerAnew(tx);
   }
-  return fromBackup.call_recording_enabled === 1 && own?.call_recording_enabled !== 1;
+  return fromBackup.call_recording_enabled === 1 && present?.call_recording_enabled !== 1;
 }

@@ -36,14 +36,14 @@ export function removeDefaults(tx: Tx, backup: BackupContent): () => void {
   const [pipeline, ...others] = pipelines(tx);
   const mainPipeline = rowsInBackup("pipelines").find(({ is_default }) => is_default);
   const removed = Object.keys(IS_DEFAULT).flatMap((table) => {
-    const own = activeRows(tx, table);
-    const ids = new Set(own.map(({ id }) => id));
+    const present = activeRows(tx, table);
+    const ids = new Set(present.map(({ id }) => id));
     const namesInBackup = new Set(rowsInBackup(table).map(({ name }) => name));
     // If all names are in the backup too, the rows are matched by name instead.
-    if (namesInBackup.size === 0 || own.every(({ name }) => namesInBackup.has(name))) return [];
+    if (namesInBackup.size === 0 || present.every(({ name }) => namesInBackup.has(name))) return [];
     if (table === "deal_stages" && (typeof mainPipeline?.name !== "string" || others.length > 0))
       return [];
-    return IS_DEFAULT[table]?.(own.map(({ name }) => name)) && !isUsed(tx, table, ids)
+    return IS_DEFAULT[table]?.(present.map(({ name }) => name)) && !isUsed(tx, table, ids)
       ? [{ table, ids: [...ids] }]
       : [];
   });

@@ -15,7 +15,7 @@ const mail = { direction: "outbound", folder: "outbox-failed", received_at: "202
 const campaign = { name: "News", channel: "email", status: "paused" };
 const schedule = { invoice_id: "i", frequency: "monthly", first_date: "2027-03-01" };
 
-/** What former versions stored, and the code by which such a row is recognised now. */
+/** Rows as former versions stored them, with the code that each gets. */
 const FORMER: [table: string, row: Record<string, string>, code: string | null][] = [
   ["sms_messages", { ...text, error_message: MAYBE_SENT }, "MAYBE_SENT"],
   ["sms_messages", { ...text, error_message: "Unreachable destination" }, null],
@@ -34,7 +34,7 @@ async function update({ account }: Client, on: TestService) {
   on.restart();
 }
 
-/** The backup of a former version brings back what was deleted since. */
+/** Deletes the rows, and restores them from a backup of a former version. */
 async function bringBack(client: Client) {
   const data = await backupOf(client);
   const tables = Object.entries(data.tables ?? {}).map(([table, rows]) => [
@@ -52,7 +52,7 @@ async function bringBack(client: Client) {
 test.each([
   ["an update", update],
   ["a restored backup", bringBack],
-])("after %s from a former version the program knows what its sentences meant", async (_, pass) => {
+])("after %s from a former version, rows get codes for their sentences", async (_, pass) => {
   const on = testService();
   const client = await on.signUp();
   const { call } = client;

@@ -1,9 +1,9 @@
 /**
- * Gives the rows of older versions their codes. Those versions stored only a sentence, and decided by comparing it. The rows of
- * an account get their codes by a migration, those of an older backup when it is restored.
+ * Adds codes to the rows of older versions. These stored only a sentence, and compared it to decide what to do. A
+ * migration adds the codes to the rows of an account, and a restore to those of an older backup.
  *
- * Never change a sentence of this file, also when the program words it otherwise by now: such rows would no longer be
- * recognised, and a customer could get a message twice.
+ * Never change a sentence in this file, even if the program words it differently now. Such rows would no longer be
+ * recognized, and a customer could get a message twice.
  */
 import type { ProblemCode } from "../../domain/problems.ts";
 import type { Db } from "../ground/store/sqlite.ts";
@@ -12,7 +12,7 @@ interface Former {
   table: string;
   /** Where the sentence is stored. */
   column: string;
-  /** Narrows the search down. Mails to be sent have an index of their own. */
+  /** Narrows the search. Unsent emails have an index of their own. */
   among?: string;
   sentences: [ProblemCode, string][];
 }
@@ -99,7 +99,7 @@ export function replaceFormerSentences(db: Db): void {
   }
 }
 
-/** One sentence for each thing that a workflow, a campaign or a view asks for and that was deleted. */
+/** Older versions stored such a sentence for each deleted thing that a workflow, a campaign or a view asks for. */
 const MISSING =
   / ?The (tag|status|stage|pipeline|field|campaign) “(.*?)” that it asks for was deleted\./g;
 
@@ -112,7 +112,7 @@ const TABLES: Record<string, string> = {
   campaign: "campaigns",
 };
 
-/** Moves these sentences from the column `problem` to the column `missing`, which lists the things themselves. */
+/** Moves these sentences from the column `problem` to the column `missing`, as a list of the deleted things. */
 function listMissing(db: Db): void {
   for (const table of ["workflows", "campaigns", "saved_views"]) {
     const rows = db.all<{ id: string; problem: string }>(

@@ -108,9 +108,9 @@ function storeBackup(tx: Tx, tables: string[], backup: BackupContent, matched: s
 }
 
 /** Puts rows first that are unique by name, such as tags, so that the rows that point to them can be changed. */
-function uniqueFirst(tables: Tables, { tables: held, rows }: BackupContent): Iterable<BackupRow> {
+function uniqueFirst(tables: Tables, { tables: all, rows }: BackupContent): Iterable<BackupRow> {
   const first = tablesWhere(tables, ({ same }) => same !== undefined);
-  return rows([...first, ...held.filter((table) => !first.includes(table))]);
+  return rows([...first, ...all.filter((table) => !first.includes(table))]);
 }
 
 /** Updates what depends on the restored rows: codes of problems, search texts, planned messages, and deals without a stage. */

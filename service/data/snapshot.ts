@@ -77,10 +77,11 @@ function assertRoomForCopy(path: string): void {
 
 export const snapshotJobs: JobHandlers = {
   [DELETE_SNAPSHOT]: {
-    run({ account, payload: { passed, days: left = 0 } }) {
+    run({ account, payload: { passed, days: daysLeft = 0 } }) {
       const now = account.now();
       // Older versions stored how many days were left.
-      const before = passed ?? [0, DAYS_KEPT - 1 - left].map((days) => countedBefore(now, days));
+      const before =
+        passed ?? [0, DAYS_KEPT - 1 - daysLeft].map((days) => countedBefore(now, days));
       const days = withToday(before, now, {});
       if (passedSince(days, 0) < DAYS_KEPT) return (tx) => checkTomorrow(tx, days);
       rmSync(`${account.path}${SNAPSHOT_END}`, { force: true });

@@ -37,13 +37,13 @@ const cleanText = (text: string) => text.replace(CONTROL_CHARACTERS, " ").trim()
 /** Returns the valid answers. Refuses wrong answers, and missing ones that are required. */
 export function readAnswers(
   fields: SigningField[],
-  given: Answers,
+  answers: Answers,
   signing: SigningContext,
 ): Answers {
   const read = fields.flatMap((field): [string, Answer][] => {
     const answer = readAnswer(
       field,
-      Object.hasOwn(given, field.id) ? given[field.id] : "",
+      Object.hasOwn(answers, field.id) ? answers[field.id] : "",
       signing,
     );
     if (answer !== undefined) return [[field.id, answer]];
@@ -55,19 +55,19 @@ export function readAnswers(
 
 function readAnswer(
   field: SigningField,
-  given: Answer | undefined,
+  answer: Answer | undefined,
   { name, today }: SigningContext,
 ): Answer | undefined {
   const fail = (why: string) =>
     refuse("INVALID_BODY", `${quotedLabel(field)} ${why}.`, { field: field.id });
   const { type, options = [] } = field;
-  if (type === "checkbox") return given === true ? true : undefined;
+  if (type === "checkbox") return answer === true ? true : undefined;
   if (type === "date") return today;
-  if (typeof given === "object" && isSignature(field)) {
-    return given.strokes.some((line) => line.length >= 4) ? given : undefined;
+  if (typeof answer === "object" && isSignature(field)) {
+    return answer.strokes.some((line) => line.length >= 4) ? answer : undefined;
   }
-  if (typeof given !== "string") throw fail("can't be read");
-  const text = cleanText(given) || (type === "name" ? name : "");
+  if (typeof answer !== "string") throw fail("can't be read");
+  const text = cleanText(answer) || (type === "name" ? name : "");
   if (!text) return undefined;
   if (text.length > (type === "long_text" ? MAX_LONG_LENGTH : MAX_LENGTH))
     throw fail("is too long");

@@ -92,13 +92,13 @@ function needsReminder(db: Db, { id, email, notified_at }: SignerRow, now: strin
     return false;
   // The signer may have signed after the backup was made.
   if (notified_at < (restoredAt(db) ?? "")) return false;
-  const mails = db.get<{ reminders: number; waiting: number }>(
+  const emails = db.get<{ reminders: number; waiting: number }>(
     `SELECT count(*) FILTER (WHERE kind = 'reminder') AS reminders,
        count(*) FILTER (WHERE state = 'waiting') AS waiting
      FROM signing_mails WHERE signer_id = ? AND deleted_at IS NULL`,
     id,
   );
-  return mails?.waiting === 0 && mails.reminders < MAX_REMINDERS;
+  return emails?.waiting === 0 && emails.reminders < MAX_REMINDERS;
 }
 
 /** Whether the signer couldn't be invited before, and now has another address. */

@@ -63,10 +63,10 @@ export const onEmailSent = listen(
 
 /** Stores once that the email was sent or has failed. */
 function storeOutcome(tx: Tx, messageId: string, problem?: string): void {
-  const mail = tx.get<SigningEmail>(`${SELECT_WAITING} AND s.message_id = ?`, messageId);
-  if (!mail) return;
-  const { id, kind, request_id, signer_id, who } = mail;
-  if (mail.folder !== "sent") {
+  const email = tx.get<SigningEmail>(`${SELECT_WAITING} AND s.message_id = ?`, messageId);
+  if (!email) return;
+  const { id, kind, request_id, signer_id, who } = email;
+  if (email.folder !== "sent") {
     if (!problem) return;
     update(tx, "signing_mails", id, { state: "failed" });
     addEvent(tx, request_id, "email_failed", { signer_id, who, detail: problem });
@@ -113,17 +113,17 @@ export function cancelEmails(tx: Tx, column: "request_id" | "signer_id", id: str
      WHERE ${column} = ? AND state = 'waiting' AND deleted_at IS NULL`,
     id,
   );
-  const cancelled = waiting.map((mail) => {
-    storeOutcome(tx, mail.message_id);
-    if (!tx.get(`${SELECT_WAITING} AND s.id = ?`, mail.id)) return true;
+  const cancelled = waiting.map((email) => {
+    storeOutcome(tx, email.message_id);
+    if (!tx.get(`${SELECT_WAITING} AND s.id = ?`, email.id)) return true;
     try {
-      unqueue(tx, mail.message_id);
+      unqueue(tx, email.message_id);
     } catch (error) {
       if (error instanceof Refusal) return false;
       throw error;
     }
-    eraseMessages(tx, [mail.message_id]);
-    return update(tx, "signing_mails", mail.id, { state: "failed" });
+    eraseMessages(tx, [email.message_id]);
+    return update(tx, "signing_mails", email.id, { state: "failed" });
   });
   return cancelled.every(Boolean);
 }

@@ -76,8 +76,8 @@ export const prepareEmails = (
   signers: SignerRow[],
 ): Promise<{ signer: SignerRow; write: WriteEmail }[]> =>
   Promise.all(
-    signers.map(async (one) => {
-      const signer = withPresentEmail(account, one);
+    signers.map(async (stored) => {
+      const signer = withPresentEmail(account, stored);
       return { signer, write: await prepareEmail(service, account, kind, request, signer) };
     }),
   );

@@ -101,9 +101,9 @@ export function requestRoutes(app: App, service: Service): void {
     const id = c.req.param("id");
     const { signer_id } = await readBody(c, signer);
     const found = account.write((tx) => {
-      const one = signerById(tx, id, signer_id);
-      assertTurn(tx, one);
-      return one;
+      const pendingSigner = signerById(tx, id, signer_id);
+      assertTurn(tx, pendingSigner);
+      return pendingSigner;
     });
     const url = signingAddress(service, account.id, found);
     return c.json({ url, reach: reachOf(service) } satisfies PublicLink);

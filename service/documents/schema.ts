@@ -29,9 +29,9 @@ export const documentSteps: Step[] = [
          message TEXT,
          status TEXT NOT NULL DEFAULT 'sent',
          ordered INTEGER NOT NULL,
-         -- As it was sent, with what was filled in before. A template's own file serves its requests, too.
+         -- The PDF as sent, with the sender's answers. Requests may use the file of their template.
          file TEXT NOT NULL,
-         -- Of the files that it alone has.
+         -- The size of the files that only this request has.
          size_bytes INTEGER NOT NULL,
          original_sha256 TEXT NOT NULL,
          pages TEXT NOT NULL,
@@ -57,7 +57,7 @@ export const documentSteps: Step[] = [
         "signing_signers",
         `request_id TEXT NOT NULL,
          contact_id TEXT,
-         -- In which they sign, from 1.
+         -- The order in which they sign, from 1.
          position INTEGER NOT NULL,
          role TEXT NOT NULL,
          role_label TEXT NOT NULL,
@@ -65,14 +65,14 @@ export const documentSteps: Step[] = [
          name TEXT NOT NULL,
          email TEXT NOT NULL,
          status TEXT NOT NULL DEFAULT 'pending',
-         -- Stands in the address of their page.
+         -- Part of the link to the signer's page.
          link_key TEXT NOT NULL,
          notified_at TEXT,
          viewed_at TEXT,
          signed_at TEXT,
          declined_at TEXT,
          decline_reason TEXT,
-         -- By the ids of the fields.
+         -- By field id, as JSON.
          answers TEXT`,
       )}
       CREATE INDEX signing_signers_request ON signing_signers (request_id, position);

@@ -85,7 +85,7 @@ export async function sendForSigning(
   const emails = await Promise.all(
     signersToInvite.map((signer) => prepareEmail(service, account, "invitation", request, signer)),
   );
-  const { id, mails } = await writeUnlocked(account, (tx) =>
+  const { id, mails: messageIds } = await writeUnlocked(account, (tx) =>
     once(tx, requestKey || undefined, () => {
       assertRoom(tx, sent.size_bytes);
       insert(tx, "signing_requests", {
@@ -101,7 +101,7 @@ export async function sendForSigning(
       return { id: request.id, mails: emails.flatMap((write) => write(tx) ?? []) };
     }),
   );
-  await Promise.all(mails.map((mail) => waitForEmail(service, account, mail)));
+  await Promise.all(messageIds.map((messageId) => waitForEmail(service, account, messageId)));
   return id;
 }
 
@@ -136,11 +136,11 @@ async function printPrefilled(
 ) {
   const prefillFields = fields.filter(({ role }) => role === BEFORE_SENDING_ROLE);
   const today = accountDay(account);
-  const asked = prefillFields.map((field) => ({
+  const optionalFields = prefillFields.map((field) => ({
     ...field,
     required: field.required && field.type !== "checkbox",
   }));
-  const answers = readAnswers(asked, fillPlaceholders(account, prefill, signers[0]), {
+  const answers = readAnswers(optionalFields, fillPlaceholders(account, prefill, signers[0]), {
     name: "",
     today,
   });

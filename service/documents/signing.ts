@@ -45,11 +45,11 @@ export function assertNothingNew(tx: Tx, { id, request_id }: SignerKey, seen: nu
 }
 
 /** Signing the same twice changes nothing. Other answers than the first time are refused. */
-export function sign(tx: Tx, { request_id, id }: SignerKey, given: Answers, ip: string): void {
+export function sign(tx: Tx, { request_id, id }: SignerKey, newAnswers: Answers, ip: string): void {
   const signer = signerById(tx, request_id, id);
   const request = requestById(tx, request_id);
   const fields = request.fields.filter(({ role }) => role === signer.role);
-  const read = () => readAnswers(fields, given, { name: signer.name, today: accountDay(tx) });
+  const read = () => readAnswers(fields, newAnswers, { name: signer.name, today: accountDay(tx) });
   if (signer.status === "signed") {
     const isSameAnswer = (field: SigningField, [was, is]: Answers[]) =>
       field.type === "date" || isDeepStrictEqual(was?.[field.id], is?.[field.id]);

@@ -95,17 +95,17 @@ export function templateRoutes(app: App, service: Service): void {
     templateById(account, id);
     const { pdf, pages } = await readUploadedPdf(service, account, body.file);
     const file = await saveFile(account, pdf);
-    const { former, dropped } = await writeUnlocked(account, (tx) => {
+    const { formerFile, dropped } = await writeUnlocked(account, (tx) => {
       const before = templateById(tx, id);
-      const { fields, file: former } = before;
+      const { fields, file: formerFile } = before;
       countFileWithRequest(tx, before);
       assertRoom(tx, pdf.length - before.size_bytes);
       const kept = fields.filter(({ page }) => page < pages.length);
       const row = columns({ pages, fields: kept });
       update(tx, "signing_templates", id, { ...row, file, size_bytes: pdf.length });
-      return { former, dropped: fields.filter((field) => !kept.includes(field)) };
+      return { formerFile, dropped: fields.filter((field) => !kept.includes(field)) };
     });
-    dropFiles(account, [former]);
+    dropFiles(account, [formerFile]);
     const template = toTemplate(templateById(account, id));
     return c.json({
       template,

@@ -38,12 +38,12 @@ export async function signingAccount(options: Partial<ServiceOptions> = {}) {
   const halvery = testService(options);
   const user = await halvery.signUp("joinery@shop.test");
   const { call } = user;
-  const made = await call<{ contact: { id: string } }>("POST", "/contacts", {
+  const created = await call<{ contact: { id: string } }>("POST", "/contacts", {
     first_name: "Ada",
     last_name: "Tessier",
     email: "ada@tessier.test",
   });
-  const contact = made.body.contact.id;
+  const contact = created.body.contact.id;
   const file = { name: "Lease.pdf", b64: Buffer.from(await somePdf()).toString("base64") };
   const detail = async (id: string) =>
     (await call<SigningRequestReply>("GET", `/documents/requests/${id}`)).body;
@@ -59,7 +59,7 @@ export async function signingAccount(options: Partial<ServiceOptions> = {}) {
     detail,
     /** Adds one signature field for each role, unless `fields` are given. */
     async send(fields: Record<string, unknown> = {}, roles = [client]) {
-      const asked = roles.map(({ key }) => field({ id: `sign-${key}`, role: key }));
+      const signatureFields = roles.map(({ key }) => field({ id: `sign-${key}`, role: key }));
       const people = [
         { role: "client", contact_id: contact },
         { role: "signer2", name: "Ben Okafor", email: "ben@okafor.test" },
@@ -68,7 +68,7 @@ export async function signingAccount(options: Partial<ServiceOptions> = {}) {
       const body = {
         file,
         roles,
-        fields: asked,
+        fields: signatureFields,
         ordered: false,
         message: null,
         signers,

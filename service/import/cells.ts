@@ -20,10 +20,10 @@ interface ReadRow {
 }
 
 /** Returns the keys of the fields, own and custom ones, in which the day comes before the month. */
-export const dayFirstColumns = (rows: ReadRow[], usual = false): Set<string> =>
+export const dayFirstColumns = (rows: ReadRow[], isDayFirst = false): Set<string> =>
   dayFirstKeys(
-    rows.flatMap(({ custom_fields = {}, ...own }) => [own, custom_fields]),
-    usual,
+    rows.flatMap(({ custom_fields = {}, ...cells }) => [cells, custom_fields]),
+    isDayFirst,
   );
 
 /** Reads the cells of a record's own fields. */

@@ -145,11 +145,11 @@ export function importContacts(
 }
 
 /** Without a name, the contact is called by the first part of the email address, or by the number. */
-function createImported(tx: Tx, { email, name }: Person, given: ContactFields): string {
-  const phone = given.phone ?? given.phone_secondary ?? "";
+function createImported(tx: Tx, { email, name }: Person, values: ContactFields): string {
+  const phone = values.phone ?? values.phone_secondary ?? "";
   const placeholder = email?.replace(/@.*/, "") ?? formatPhone(typedPhone(tx, phone) || phone);
-  const first_name = name ? given.first_name : placeholder;
-  return createContact(tx, { ...withoutEmpty(given), first_name }).id;
+  const first_name = name ? values.first_name : placeholder;
+  return createContact(tx, { ...withoutEmpty(values), first_name }).id;
 }
 
 /**

@@ -24,12 +24,12 @@ interface MergeOptions {
 }
 
 /** Filled cells replace the contact's values, but notes are added. */
-export function mergeRow(tx: Tx, id: string, given: ContactFields, how: MergeOptions): Renamed {
-  const { custom_fields = {}, status_id, phone, phone_secondary, notes, ...details } = given;
+export function mergeRow(tx: Tx, id: string, values: ContactFields, how: MergeOptions): Renamed {
+  const { custom_fields = {}, status_id, phone, phone_secondary, notes, ...details } = values;
   const before = contactById(tx, id);
   const changes = Object.entries(withoutEmpty(details)).filter(([name, value]) => {
     const former = before[name as keyof typeof details];
-    if (name === "first_name" && isPlaceholderName(given.email, value)) return !fullName(before);
+    if (name === "first_name" && isPlaceholderName(values.email, value)) return !fullName(before);
     const isInitial = /^(first|last)_name$/.test(name) && isInitialOf(`${value}`, `${former}`);
     return !former || !(how.onlyFills || isInitial);
   });
@@ -58,17 +58,17 @@ const PHONES = ["phone", "phone_secondary"] as const;
 function assignPhones(
   tx: Tx,
   { phone, phone_secondary }: Phones,
-  given: Phones,
+  newPhones: Phones,
   how: MergeOptions["phones"],
 ): Phones & { leftOver: string[] } {
   const keyOf = (number: string) => phoneKey(typedPhone(tx, number)) || number;
   const all: Phones = { phone, phone_secondary };
   const isNew = (number: string | null | undefined): number is string =>
     Boolean(number) && !PHONES.some((name) => all[name] && keyOf(all[name]) === keyOf(`${number}`));
-  const numbers = PHONES.map((name) => given[name]);
+  const numbers = PHONES.map((name) => newPhones[name]);
   // Another list may have the second number as the only one.
   if (how === "replaced" && (numbers.some(isNew) || numbers.every(Boolean))) {
-    return { ...withoutEmpty(given), leftOver: [] };
+    return { ...withoutEmpty(newPhones), leftOver: [] };
   }
   const fields: Phones = {};
   const leftOver: string[] = [];

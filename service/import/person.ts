@@ -32,7 +32,7 @@ export function findPerson(db: Db, persons: Person[], isFamily = false): string 
       firstMatch(candidates.slice(0, 1), isMember) ??
       firstMatch(
         candidates,
-        (one) => one.name && one.phones.length > 0 && findByNumber(db, one, true),
+        (person) => person.name && person.phones.length > 0 && findByNumber(db, person, true),
       ) ??
       (isFamily || family.length > 1 ? undefined : family[0]?.id)
     );
@@ -122,8 +122,8 @@ function findAllByName(db: Db, name: string, condition = "true", ...args: string
     .filter(hasFullName(name));
 }
 
-const hasFullName = (name: string) => (other: ContactName) =>
-  foldText(other.first_name, other.last_name) === name;
+const hasFullName = (name: string) => (contact: ContactName) =>
+  foldText(contact.first_name, contact.last_name) === name;
 
 /** Also compares the name, if the file has one. */
 function findByNumber(db: Db, { name, phones }: Person, hasNoEmail = false): string | undefined {

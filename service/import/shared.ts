@@ -70,18 +70,18 @@ export function missingValues(
   recordId: string,
   values: Record<string, string | null>,
 ): Record<string, string | null> {
-  const held = db.all<{ field_key: string }>(
+  const stored = db.all<{ field_key: string }>(
     `SELECT f.field_key FROM custom_field_values v JOIN custom_fields f ON f.id = v.custom_field_id
      WHERE v.entity_id = ? AND v.deleted_at IS NULL AND v.value IS NOT NULL`,
     recordId,
   );
-  const keys = new Set(held.map((field) => field.field_key));
+  const keys = new Set(stored.map((field) => field.field_key));
   return Object.fromEntries(Object.entries(values).filter(([key]) => !keys.has(key)));
 }
 
 /** Leaves out empty cells, because these don't change anything. */
-export function withoutEmpty<Fields extends object>(given: Fields): Partial<Fields> {
-  return Object.fromEntries(Object.entries(given).filter(([, value]) => value)) as Partial<Fields>;
+export function withoutEmpty<Fields extends object>(fields: Fields): Partial<Fields> {
+  return Object.fromEntries(Object.entries(fields).filter(([, value]) => value)) as Partial<Fields>;
 }
 
 interface WithNotes {
@@ -92,9 +92,13 @@ interface WithNotes {
 export function appendNotes<Patch extends WithNotes>(before: WithNotes, patch: Patch): Patch {
   if (!before.notes || !patch.notes) return patch;
   const lines = (text: string) => `\n${text.replace(/\r\n?/g, "\n")}\n`;
-  const [former, added] = [lines(before.notes), lines(patch.notes)];
+  const [present, added] = [lines(before.notes), lines(patch.notes)];
   const all = `${before.notes}\n${patch.notes}`;
-  const notes = former.includes(added) ? before.notes : added.includes(former) ? patch.notes : all;
+  const notes = present.includes(added)
+    ? before.notes
+    : added.includes(present)
+      ? patch.notes
+      : all;
   return { ...patch, notes };
 }
 
@@ -158,10 +162,10 @@ export function tagWriter(tx: Tx, owner: TagOwner) {
         records.set(name, ids);
       }
     },
-    apply(made: Set<string>) {
+    apply(createdIds: Set<string>) {
       for (const [name, ids] of records) {
         const { id } = findOrCreateTag(tx, name);
-        linkTag(tx, owner, ids, id, "applied", { source: "import", newIds: made });
+        linkTag(tx, owner, ids, id, "applied", { source: "import", newIds: createdIds });
       }
     },
   };

@@ -42,8 +42,8 @@ export function storeCheckout(
 ): boolean {
   const row = tx.get<CheckoutRow>("SELECT * FROM card_checkouts WHERE id = ?", id);
   if (!row || row.state === "paid" || (row.state === "over" && state !== "paid")) return false;
-  const known = { session: session || row.session, url, state, intent, back_at: null };
-  update(tx, "card_checkouts", id, known);
+  const changes = { session: session || row.session, url, state, intent, back_at: null };
+  update(tx, "card_checkouts", id, changes);
   if (state === "paid" && documentExists(tx, row)) recordCardPayment(tx, row, session, time);
   return true;
 }

@@ -32,9 +32,9 @@ export async function openPaymentPage(
   for (let times = 0; times < 3; times++) {
     await endOutdatedPages(service, account, on, accepted_by_name);
     const row = account.write((tx) => findOrCreateCheckout(tx, on, accepted_by_name));
-    const known = row.session ? await cards.checkout(row.session) : null;
+    const existing = row.session ? await cards.checkout(row.session) : null;
     const checkout =
-      known ??
+      existing ??
       (await cards.openCheckout({
         id: row.id,
         account: account.id,
@@ -70,15 +70,16 @@ function findOrCreateCheckout(
 ): CheckoutRow {
   const amount_minor = payableByCard(tx, on);
   if (!amount_minor) throw refuse("CONFLICT", "Nothing can be paid by card here at the moment.");
-  const [known] = openCheckoutsOf(tx, on);
+  const [existing] = openCheckoutsOf(tx, on);
   const [, { currency }] = amountDue(tx, on);
   const isSame =
-    known?.amount_minor === amount_minor && known.accepted_by_name === accepted_by_name;
-  if (known && !isSame) {
+    existing?.amount_minor === amount_minor && existing.accepted_by_name === accepted_by_name;
+  if (existing && !isSame) {
     throw refuse("CONFLICT", "Somebody else is paying just now. Try again in a minute.");
   }
   const id =
-    known?.id ?? insert(tx, "card_checkouts", { ...on, amount_minor, currency, accepted_by_name });
+    existing?.id ??
+    insert(tx, "card_checkouts", { ...on, amount_minor, currency, accepted_by_name });
   checkStripeSoon(tx);
   return tx.get<CheckoutRow>("SELECT * FROM card_checkouts WHERE id = ?", id) as CheckoutRow;
 }

@@ -88,16 +88,16 @@ function replaceManualRefunds(tx: Tx, paid: PaymentRow, minor: number, since = "
     paid.id,
     since,
   );
-  let left = minor;
+  let remaining = minor;
   for (const { id, amount_minor, invoice_id, quote_id, currency, ...entry } of byHand) {
-    if (left <= 0) return;
+    if (remaining <= 0) return;
     update(tx, "invoice_payments", id, { reversed_at: tx.now });
-    const rest = -amount_minor - left;
+    const rest = -amount_minor - remaining;
     const { method, reference, received_at, created_at } = entry;
     const refunded_id = paid.id;
     const kept = { method, reference, received_at, created_at, refunded_id, amount_minor: -rest };
     if (rest > 0) addEntry(tx, { invoice_id, quote_id, currency }, kept);
-    left = -rest;
+    remaining = -rest;
   }
 }
 

@@ -117,12 +117,12 @@ function checkRefund(
     payment_id,
   );
   if (isPending) throw refuse("CONFLICT", "A refund of this payment is under way already.");
-  const left = refundable(tx, payment);
-  if (left <= 0) throw refuse("CONFLICT", "All of this payment was given back already.");
-  const amount_minor = amount === undefined ? left : minorOf(amount, currency, "amount");
+  const remaining = refundable(tx, payment);
+  if (remaining <= 0) throw refuse("CONFLICT", "All of this payment was given back already.");
+  const amount_minor = amount === undefined ? remaining : minorOf(amount, currency, "amount");
   if (amount_minor <= 0) throw faulty("amount", "is not above 0");
-  if (amount_minor > left) {
-    const { display } = moneyValue(left, currency);
+  if (amount_minor > remaining) {
+    const { display } = moneyValue(remaining, currency);
     throw refuse("CONFLICT", `Only ${currency} ${display} of this payment is left to give back.`);
   }
   return [payment, amount_minor];
@@ -140,8 +140,8 @@ export async function sendRefund(service: Service, account: Account, id: string)
     const { intent } = await cards.checkout(payment.reference ?? "");
     if (!intent) throw refuse("STRIPE_REFUSED", "Stripe doesn't know this payment.");
     // Stripe recognizes ids for a day. Older refunds are found in its list.
-    const known = (await cards.refundsOf(intent)).find(({ ours }) => ours === id);
-    const refund = known ?? (await cards.refund(id, intent, amount ?? 0));
+    const existing = (await cards.refundsOf(intent)).find(({ ours }) => ours === id);
+    const refund = existing ?? (await cards.refund(id, intent, amount ?? 0));
     await writeUnlocked(account, (tx) => storeRefund(tx, payment, refund));
   } catch (error) {
     if (error instanceof Refusal && error.code === "STRIPE_REFUSED") {

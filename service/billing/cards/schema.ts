@@ -15,10 +15,10 @@ export const cardSteps: Step[] = [
          charges_enabled INTEGER NOT NULL,
          livemode INTEGER NOT NULL,
          secret_key BLOB NOT NULL,
-         -- Where Stripe can reach the service: what it signs its messages with.
+         -- The id of the webhook, if Stripe can reach the service, and the secret with which Stripe signs.
          webhook TEXT,
          webhook_secret BLOB,
-         -- Up to when its events were asked for, in seconds.
+         -- The time of the last event that was fetched, in seconds.
          heard_until INTEGER NOT NULL`,
       )}
 
@@ -29,12 +29,12 @@ export const cardSteps: Step[] = [
          quote_id TEXT,
          amount_minor INTEGER NOT NULL,
          currency TEXT NOT NULL,
-         -- Who accepts the quote by paying its deposit.
+         -- The name of the person who accepts the quote by paying its deposit.
          accepted_by_name TEXT,
          state TEXT NOT NULL DEFAULT 'open',
          session TEXT,
          url TEXT,
-         -- Names the payment at Stripe, which refunds go by.
+         -- The payment's id at Stripe, which refunds need.
          intent TEXT`,
       )}
       CREATE INDEX card_checkouts_state ON card_checkouts (state);

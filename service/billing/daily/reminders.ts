@@ -55,9 +55,9 @@ export async function sendReminders(
   );
   const zone = accountZone(account);
   const due = await lookThrough(openInvoices, ({ sent_at, ...invoice }) => {
-    const known = { ...invoice, sent_on: dateKeyInZone(Date.parse(sent_at), zone) };
-    const step = stepDue(reminders, known, today);
-    const isSent = step !== undefined && mayHaveGoneOut(account, addDays(countsFrom(known), step));
+    const dated = { ...invoice, sent_on: dateKeyInZone(Date.parse(sent_at), zone) };
+    const step = stepDue(reminders, dated, today);
+    const isSent = step !== undefined && mayHaveGoneOut(account, addDays(countsFrom(dated), step));
     return { id: invoice.id, step: isSent ? undefined : step };
   });
   for (const { id, step } of due) {

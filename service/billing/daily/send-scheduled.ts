@@ -26,8 +26,8 @@ export const sendJob: JobHandler<SendPayload> = {
     try {
       const brought = { document: "invoice", id, kind: "document" } as const;
       const about = { table: "invoices", id };
-      const letter = { brought, about, ...emailTextFor(account, "invoice", id) };
-      const { write } = await prepareEmail(service, account, letter);
+      const email = { brought, about, ...emailTextFor(account, "invoice", id) };
+      const { write } = await prepareEmail(service, account, email);
       // If the service ends before this job does, the job runs again, and must not send the email twice.
       account.write((tx) =>
         once(tx, `send invoice ${id}`, () => ({ id: write(actingAs(tx, by)) })),

@@ -21,9 +21,9 @@ const MAX_LINES = 100;
 export async function emailBody({ message, paper, link }: EmailContent) {
   const { kind, number, lines, sums, remarks, shop } = paper;
   const title = [kind, number].filter(Boolean).join(" ");
-  const shown = lines.slice(0, MAX_LINES);
-  const left = lines.length - shown.length;
-  const more = left > 0 ? `and ${left} more` : "";
+  const shownLines = lines.slice(0, MAX_LINES);
+  const hiddenCount = lines.length - shownLines.length;
+  const more = hiddenCount > 0 ? `and ${hiddenCount} more` : "";
   const notes = remarks.map(({ title, text }) => (title ? `${title}\n${text}` : text));
   const footer = asSentence(`A reply to this email reaches ${shop.name}`);
 
@@ -31,7 +31,9 @@ export async function emailBody({ message, paper, link }: EmailContent) {
     message,
     ...(link ? [`${link.label}:\n${link.url}`] : []),
     title,
-    [...shown.map(({ name, amount }) => `${name}: ${amount}`), more].filter(Boolean).join("\n"),
+    [...shownLines.map(({ name, amount }) => `${name}: ${amount}`), more]
+      .filter(Boolean)
+      .join("\n"),
     sums.map(({ label, amount }) => `${label}: ${amount}`).join("\n"),
     ...notes,
     footer,
@@ -45,7 +47,7 @@ export async function emailBody({ message, paper, link }: EmailContent) {
     ${link && html`<p style="margin:24px 0"><a href="${link.url}" style="${BUTTON}">${link.label}</a></p>`}
     <table role="presentation" cellspacing="0" cellpadding="0" style="width:100%;border-collapse:collapse;font-size:14px;color:${INK}">
       <tr><td colspan="2" style="${cell(`${LINE};font-weight:600;font-size:16px`)}">${title}</td></tr>
-      ${shown.map((line) => {
+      ${shownLines.map((line) => {
         const { name, about, discount, amount } = line;
         const small = [timesOf(line), about, discount].filter(Boolean);
         return html`<tr>

@@ -85,16 +85,16 @@ export const onEmailSent = listen(["email.sent"], (tx, { payload }) => markSent(
  * being sent at this moment, or was sent after `since`.
  */
 export function cancelReminders(tx: Tx, invoiceId: string, since: string): boolean {
-  const mails = emailsOf(tx, "invoice", invoiceId, "reminder");
-  return mails.every(({ sent_at }) => !sent_at || sent_at < since) && cancelEmails(tx, mails);
+  const emails = emailsOf(tx, "invoice", invoiceId, "reminder");
+  return emails.every(({ sent_at }) => !sent_at || sent_at < since) && cancelEmails(tx, emails);
 }
 
 /** Cancels automatic emails that still wait, because the user sends the document by hand. */
 export function cancelAutomaticEmails(tx: Tx, document: DocumentKind, id: string): void {
-  const mails = emailsOf(tx, document, id, "document");
+  const emails = emailsOf(tx, document, id, "document");
   cancelEmails(
     tx,
-    mails.filter(({ by }) => by !== null),
+    emails.filter(({ by }) => by !== null),
   );
 }
 
@@ -116,8 +116,8 @@ const emailsOf = (db: Db, document: DocumentKind, id: string, kind: EmailedDocum
   );
 
 /** Returns false if one of them is being sent at this moment. */
-function cancelEmails(tx: Tx, mails: DocumentEmail[]): boolean {
-  for (const { id, message_id } of mails.filter(({ folder }) => folder === "scheduled")) {
+function cancelEmails(tx: Tx, emails: DocumentEmail[]): boolean {
+  for (const { id, message_id } of emails.filter(({ folder }) => folder === "scheduled")) {
     try {
       unqueue(tx, message_id);
     } catch (error) {

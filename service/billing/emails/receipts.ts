@@ -27,8 +27,8 @@ export async function sendReceipt(
   paymentId: string,
 ): Promise<Receipt> {
   try {
-    const { receipt_number, mail } = await writeReceipt(service, account, paymentId);
-    await sent(service, account, mail);
+    const { receipt_number, messageId } = await writeReceipt(service, account, paymentId);
+    await sent(service, account, messageId);
     return { receipt_number, receipt_error: null };
   } catch (error) {
     if (!(error instanceof Refusal)) throw error;
@@ -67,7 +67,7 @@ async function writeReceipt(
   account: Account,
   paymentId: string,
   by?: Actor,
-): Promise<{ receipt_number: string; mail: string }> {
+): Promise<{ receipt_number: string; messageId: string }> {
   const payment = account.write((tx) => {
     const { receipt_number } = paymentById(tx, paymentId);
     if (!receipt_number) {
@@ -80,7 +80,7 @@ async function writeReceipt(
   const invoice = loadInvoice(account, invoice_id);
   const paper = receiptPaper(account, payment, invoice_id);
   const amount = paper.sums[0]?.amount ?? "";
-  const left =
+  const balanceText =
     invoice.balance.minor > 0
       ? `${priced(invoice, invoice.balance)} is still open.`
       : "Nothing is left to pay.";
@@ -88,12 +88,12 @@ async function writeReceipt(
     brought: { document: "invoice", id: invoice_id, kind: "receipt" },
     about: { table: "invoice_payments", id: paymentId },
     subject: `Receipt ${receipt_number} from ${invoice.business.name}`,
-    message: `Hi ${invoice.customer_name},\n\nThank you for your payment of ${amount} on invoice ${invoice.number}. ${left}\n\nThanks,\n${invoice.business.name}`,
+    message: `Hi ${invoice.customer_name},\n\nThank you for your payment of ${amount} on invoice ${invoice.number}. ${balanceText}\n\nThanks,\n${invoice.business.name}`,
     paper: { paper, pdf: await pdfOf(service, account, paper, invoiceById(account, invoice_id)) },
   });
   // A repeated request gets the same email.
-  const mail = account.write((tx) =>
+  const email = account.write((tx) =>
     once(tx, `receipt ${paymentId}`, () => ({ id: write(actingAs(tx, by)) })),
   );
-  return { receipt_number, mail: mail.id };
+  return { receipt_number, messageId: email.id };
 }

@@ -14,7 +14,7 @@ export const mailSteps: Step[] = [
          invoice_id TEXT,
          quote_id TEXT,
          credit_note_id TEXT,
-         -- Who wrote it, where that was no user, as JSON.
+         -- The actor who wrote the email, as JSON. Null for the user.
          by TEXT,
          state TEXT NOT NULL DEFAULT 'waiting'`,
       )}

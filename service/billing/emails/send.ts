@@ -58,7 +58,7 @@ export async function sendDocument(
     from,
     attach_pdf,
   });
-  const mail = await writeUnlocked(account, (tx) => {
+  const email = await writeUnlocked(account, (tx) => {
     assertSendable(tx, document, id);
     return once(tx, request_id && `send ${request_id}`, () => {
       cancelAutomaticEmails(tx, document, id);
@@ -66,9 +66,9 @@ export async function sendDocument(
       return { id: write(tx) };
     });
   });
-  await sent(service, account, mail.id);
-  account.write((tx) => markSent(tx, mail.id));
-  const refused = refusedRecipients(account, mail.id)?.send_error ?? null;
+  await sent(service, account, email.id);
+  account.write((tx) => markSent(tx, email.id));
+  const refused = refusedRecipients(account, email.id)?.send_error ?? null;
   return { pdf_problem: [problem, refused].filter(Boolean).join(" ") || null };
 }
 
@@ -108,9 +108,9 @@ export async function prepareEmail(
 ): Promise<{ problem: string | null; write: (tx: Tx) => string }> {
   const { document, id } = brought;
   const paper = other.paper?.paper ?? paperOf(account, document, id);
-  const made =
+  const result =
     other.paper?.pdf ?? (attach_pdf && (await documentPdf(service, account, document, id)));
-  const { pdf, problem = null } = made || {};
+  const { pdf, problem = null } = result || {};
   const file = { filename: pdfName(paper), content_type: "application/pdf" };
   const files = pdf ? [await keepFile(account, { ...file, content: pdf })] : [];
   const url =
@@ -126,12 +126,12 @@ export async function prepareEmail(
       const billed = billedDocument(tx, document, id);
       const recipients = to ?? billingAddresses(tx, document, billed);
       const { contact_id } = billed;
-      const mail = { to: recipients, subject, body, files, from, contact_id, about };
+      const email = { to: recipients, subject, body, files, from, contact_id, about };
       assertFewHosted(service, tx, from ?? {}, {
         table: "document_mails",
         most: MOST_HOSTED.billing,
       });
-      const messageId = writeToCustomer(service, tx, mail);
+      const messageId = writeToCustomer(service, tx, email);
       linkEmail(tx, messageId, brought);
       return messageId;
     },

@@ -50,7 +50,7 @@ export function emailTextFor(
   db: Account | Tx,
   kind: DocumentKind,
   id: string,
-  { isSeen: isReviewed = false } = {},
+  { isReviewed = false } = {},
 ): { subject: string; message: string } {
   const { subject, message, ...values } = templateFor(db, kind, id, isReviewed);
   return {
@@ -64,7 +64,7 @@ function templateFor(
   db: Account | Tx,
   kind: DocumentKind,
   id: string,
-  isSeen: boolean,
+  isReviewed: boolean,
 ): Values & { subject: string; message: string } {
   const commonValues = ({
     customer_name,
@@ -83,8 +83,8 @@ function templateFor(
       const settled = paidTemplate(receivedFor(db, id) > 0 ? "paid" : "settled");
       return {
         ...commonValues(invoice),
-        subject: (isSeen && email_subject) || settled.subject,
-        message: (isSeen && email_message) || settled.message,
+        subject: (isReviewed && email_subject) || settled.subject,
+        message: (isReviewed && email_message) || settled.message,
         amount: priced(invoice, invoice.total),
         due: null,
       };

@@ -30,8 +30,8 @@ export function invoiceCounter(account: Account, id: string, address: string): C
   }
   if (row.balance_minor <= 0) {
     const isPaid = receivedFor(account, id) > 0;
-    const told = isPaid ? "This invoice is paid. Thank you." : "Nothing is owed on this invoice.";
-    return { content: settled("good", told) };
+    const text = isPaid ? "This invoice is paid. Thank you." : "Nothing is owed on this invoice.";
+    return { content: settled("good", text) };
   }
   if (isBeingChecked(account, { invoice_id: id })) return { content: BEING_CHECKED };
   if (payableByCard(account, { invoice_id: id }) === 0) {

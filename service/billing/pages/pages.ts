@@ -54,15 +54,15 @@ export function serveDocumentPages(app: Hono, service: Service): void {
     ["/i/:token", "invoice"],
     ["/q/:token", "quote"],
   ];
-  for (const [place, kind] of KINDS) {
+  for (const [route, kind] of KINDS) {
     const open = (c: Context): OpenedDocument | undefined => {
       // Ignores other characters, which may have been copied along with the address.
       const token = c.req.param("token")?.replace(/[^\w-]/g, "") ?? "";
       const found = openDocumentLink(service, kind, token);
-      return found && { ...found, kind, path: `/${place[1]}/${token}` };
+      return found && { ...found, kind, path: `/${route[1]}/${token}` };
     };
 
-    app.get(place, async (c) => {
+    app.get(route, async (c) => {
       const opened = open(c);
       if (!opened) return notHere();
       const { back, paid } = c.req.query();
@@ -73,7 +73,7 @@ export function serveDocumentPages(app: Hono, service: Service): void {
       return showDocument(opened);
     });
 
-    app.get(`${place}/pdf`, async (c) => {
+    app.get(`${route}/pdf`, async (c) => {
       const opened = open(c);
       if (!opened) return notHere();
       countTry(service, `pdf:${callerOf(c)}`, MAX_PDFS);
@@ -88,13 +88,13 @@ export function serveDocumentPages(app: Hono, service: Service): void {
       schema: Form,
       run: (opened: OpenedDocument, form: z.output<Form>) => Promise<string>,
     ) =>
-      app.post(`${place}/${what}`, async (c) => {
-        const begun = open(c);
-        if (!begun) return notHere();
+      app.post(`${route}/${what}`, async (c) => {
+        const openedBefore = open(c);
+        if (!openedBefore) return notHere();
         try {
           countTry(service, `press:${callerOf(c)}`, MAX_REQUESTS);
           const form = await readForm(c, schema);
-          await unlocked(begun.account);
+          await unlocked(openedBefore.account);
           // The link may have been revoked while a slow request came in.
           const opened = open(c);
           if (!opened) return notHere();
@@ -102,7 +102,7 @@ export function serveDocumentPages(app: Hono, service: Service): void {
           return next === opened.path ? c.redirect(next, 303) : leadTo(next, ON_TO_PAYMENT);
         } catch (error) {
           if (!(error instanceof Refusal)) throw error;
-          return showDocument(begun, problemText(begun, error));
+          return showDocument(openedBefore, problemText(openedBefore, error));
         }
       });
 

@@ -97,14 +97,14 @@ export function issueQuote(
   tx: Tx,
   id: string,
   cardProblem: (db: Db, minor: number, currency: string) => string | null,
-  shown?: Partial<ShownDraft>,
+  seen?: Partial<ShownDraft>,
 ): void {
   const draft = quoteById(tx, id);
   if (draft.status !== "draft") return;
   if (draft.valid_until < accountDay(tx)) {
     throw refuse("CONFLICT", "Its last day has passed. Choose a later one under “Valid until”.");
   }
-  const issued = issuedFields(tx, "quote", draft, shown);
+  const issued = issuedFields(tx, "quote", draft, seen);
   const deposit = depositOf({ ...draft, ...issued });
   const problem = deposit > 0 && cardProblem(tx, deposit, draft.currency);
   if (problem) throw refuse("CONFLICT", problem);

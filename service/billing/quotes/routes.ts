@@ -50,8 +50,8 @@ export function quoteRoutes(app: App): void {
 
   app.post("/quotes/:id/issue", async (c) => {
     const id = c.req.param("id");
-    const shown = await readBody(c, seenDraft);
-    c.var.account.write((tx) => issueQuote(tx, id, cardProblem, shown));
+    const seen = await readBody(c, seenDraft);
+    c.var.account.write((tx) => issueQuote(tx, id, cardProblem, seen));
     return c.json(replyOf(c.var.account, id));
   });
 

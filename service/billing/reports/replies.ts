@@ -122,7 +122,7 @@ function agingReport(account: Account): AgingReport {
 
 function revenueReport(account: Account, period: Period): RevenueReport {
   const months = receivedMoney(account, period);
-  const shown = (rows: Received[], currency: string) => {
+  const format = (rows: Received[], currency: string) => {
     const received = sum(rows.map((row) => row.received));
     const refunded = sum(rows.map((row) => row.refunded));
     return formatAmounts({ received, refunded, net: received - refunded }, currency);
@@ -131,11 +131,11 @@ function revenueReport(account: Account, period: Period): RevenueReport {
     kind: "revenue",
     months: months.map((row) => {
       const { month, currency, payments } = row;
-      return { month, currency, payments, display: shown([row], currency) };
+      return { month, currency, payments, display: format([row], currency) };
     }),
     totals: byCurrency(months).map(([currency, rows]) => ({
       currency,
-      display: shown(rows, currency),
+      display: format(rows, currency),
     })),
   };
 }

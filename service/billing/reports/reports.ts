@@ -62,8 +62,8 @@ export const owedByCustomer = (account: Account, currency: string, limit: number
   findDebtors(account, currency, limit).map((debtor) => {
     const present = customerOf(account, debtor);
     // Deleted customers have no page to link to.
-    const gone = present ? {} : { contact_id: null, company_id: null };
-    return { ...debtor, ...gone, customer: present?.name || debtor.customer };
+    const links = present ? {} : { contact_id: null, company_id: null };
+    return { ...debtor, ...links, customer: present?.name || debtor.customer };
   });
 
 const findDebtors = (account: Account, currency: string, limit: number) =>

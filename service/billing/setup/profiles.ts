@@ -54,8 +54,8 @@ export function createProfile(
     throw refuse("INVALID_BODY", "Say whose billing details these are.");
   }
   checkLinks(tx, { contact_id, company_id });
-  const known = profileOf(tx, { contact_id, company_id });
-  if (known) return updateProfile(tx, known.id, { ...body, before });
+  const existing = profileOf(tx, { contact_id, company_id });
+  if (existing) return updateProfile(tx, existing.id, { ...body, before });
   const id = insert(tx, "billing_profiles", {
     contact_id,
     company_id,
@@ -103,9 +103,9 @@ export function updateProfile(
   const before = profileById(tx, id);
   const next = withOthersChanges(before, body);
   const { contact_id: _contact, company_id: _company, tax_exempt, ...fields } = next;
-  const given = Object.entries(fields).filter(([, value]) => value !== undefined);
+  const changes = Object.entries(fields).filter(([, value]) => value !== undefined);
   const is_tax_exempt = Number(tax_exempt ?? before.tax_exempt);
-  update(tx, "billing_profiles", id, { ...Object.fromEntries(given), is_tax_exempt });
+  update(tx, "billing_profiles", id, { ...Object.fromEntries(changes), is_tax_exempt });
   reckonDrafts(tx, before);
   return profileById(tx, id);
 }

@@ -26,14 +26,14 @@ export const ratesOf = (db: Db): Rates =>
  */
 export function saveRates(tx: Tx, typed: Record<string, string>, isOtherBase: boolean): void {
   const before = new Map(exchangeRates(tx).map((row) => [row.currency, row]));
-  const own = ownCurrency(tx);
-  const rows = Object.entries(typed).filter(([currency]) => currency !== own);
+  const accountCurrency = ownCurrency(tx);
+  const rows = Object.entries(typed).filter(([currency]) => currency !== accountCurrency);
   tx.run("DELETE FROM exchange_rates");
   for (const [currency, rate] of rows) {
-    const known = before.get(currency);
-    const isStale = isOtherBase && rate === known?.rate;
+    const former = before.get(currency);
+    const isStale = isOtherBase && rate === former?.rate;
     const is_manual = rate !== "" && !isStale;
-    const automatic = isOtherBase || known?.is_manual ? "" : (known?.rate ?? "");
+    const automatic = isOtherBase || former?.is_manual ? "" : (former?.rate ?? "");
     insert(tx, "exchange_rates", {
       currency,
       rate: is_manual ? rate : automatic,
@@ -59,11 +59,11 @@ export async function refreshRates(
   { onlyMissing = false } = {},
 ): Promise<void> {
   const base = ownCurrency(account);
-  const wanted = exchangeRates(account)
+  const currencies = exchangeRates(account)
     .filter(({ rate, is_manual }) => !is_manual && (rate === "" || !onlyMissing))
     .map(({ currency }) => currency);
-  if (wanted.length === 0) return;
-  const latest = await latestRates(env, base, wanted);
+  if (currencies.length === 0) return;
+  const latest = await latestRates(env, base, currencies);
   account.write((tx) => {
     // The account's currency may have changed meanwhile.
     if (ownCurrency(tx) !== base) return;

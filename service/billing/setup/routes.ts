@@ -179,8 +179,8 @@ function choiceRoutes(app: App): void {
   });
 
   app.get("/invoice-settings/reminders", (c) => {
-    const { since: _, ...shown } = remindersOf(c.var.account);
-    return c.json(shown satisfies PaymentReminderSettings);
+    const { since: _, ...reply } = remindersOf(c.var.account);
+    return c.json(reply satisfies PaymentReminderSettings);
   });
   app.put("/invoice-settings/reminders", async (c) => {
     const changes = await readBody(c, reminderPatch);

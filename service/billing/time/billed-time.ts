@@ -23,12 +23,12 @@ export function linkBilledTime(
   lines: Pick<Line, "time_entry_id">[],
 ): void {
   const ids = lines.flatMap(({ time_entry_id }) => time_entry_id ?? []);
-  const wanted = JSON.stringify(ids);
+  const idsJson = JSON.stringify(ids);
   tx.run(
     `UPDATE time_entries SET invoice_id = NULL
      WHERE invoice_id = ? AND id NOT IN (SELECT value FROM json_each(?))`,
     invoiceId,
-    wanted,
+    idsJson,
   );
   const linked = tx.run(
     `UPDATE time_entries AS e SET invoice_id = i.id FROM invoices i
@@ -36,7 +36,7 @@ export function linkBilledTime(
        AND coalesce(e.invoice_id, i.id) = i.id AND e.duration_sec IS NOT NULL
        AND e.deleted_at IS NULL AND ${IS_BILLABLE}`,
     invoiceId,
-    wanted,
+    idsJson,
   );
   if (linked < ids.length) throw refuseTime(tx, ids, invoiceId);
 }
@@ -87,7 +87,7 @@ export function timeLines(db: Db, ids: string[], currency: string): TimeLine[] {
   );
   if (rows.length < ids.length) throw refuseTime(db, ids);
   const { default_rate, rounding_minutes, rounding_mode } = timeBillingOf(db);
-  const usual = currency === ownCurrency(db) ? default_rate : null;
+  const defaultRate = currency === ownCurrency(db) ? default_rate : null;
   const day = new Intl.DateTimeFormat("en", { dateStyle: "medium", timeZone: accountZone(db) });
 
   return rows.map((row) => {
@@ -98,14 +98,18 @@ export function timeLines(db: Db, ids: string[], currency: string): TimeLine[] {
       formatDurationShort(seconds),
       deal_title,
     ];
-    const own = row.currency === currency ? rate_minor : null;
+    const ownRate = row.currency === currency ? rate_minor : null;
     return {
       time_entry_id: row.id,
       name: row.description?.trim() || "Time",
       description: about.filter(Boolean).join(" · "),
       quantity: formatHoursDecimal(seconds),
       unit_price:
-        own === null ? (rate_minor === null ? usual : null) : fromMinorPreview(own, currency),
+        ownRate === null
+          ? rate_minor === null
+            ? defaultRate
+            : null
+          : fromMinorPreview(ownRate, currency),
     };
   });
 }

@@ -66,6 +66,6 @@ function unbillTime(tx: Tx, id: string): void {
   const { invoice_id } = entryById(tx, id);
   if (!invoice_id) return;
   const invoice = invoiceById(tx, invoice_id);
-  const left = invoice.lines.filter(({ time_entry_id }) => time_entry_id !== id);
-  changeLines(tx, invoice, left);
+  const lines = invoice.lines.filter(({ time_entry_id }) => time_entry_id !== id);
+  changeLines(tx, invoice, lines);
 }

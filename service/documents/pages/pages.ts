@@ -123,10 +123,10 @@ export function serveSigningPages(app: Hono, service: Service): void {
     run: (tx: Tx, signer: SignerRow, body: z.output<Body>, ip: string) => void,
   ) =>
     app.post(`/s/:token/${what}`, async (c) => {
-      const begun = openLinkOrFail(service, c);
+      const openedBefore = openLinkOrFail(service, c);
       countTry(service, `press:${callerOf(c)}`, MAX_REQUESTS);
       const body = await readBody(c, schema, ANSWERS_BODY);
-      await unlocked(begun.account);
+      await unlocked(openedBefore.account);
       // The link may have been replaced while a slow request came in.
       const { account, signer } = openLinkOrFail(service, c);
       account.write((tx) => run(tx, signer, body, networkOf(c)));
@@ -178,8 +178,8 @@ function showDocument(
 ) {
   const { pages, fields, title } = request;
   const shop = shopOf(service, account);
-  const unsignedRoles = signers.flatMap((one) =>
-    one === signer || one.status === "signed" ? [] : [one.role],
+  const unsignedRoles = signers.flatMap((other) =>
+    other === signer || other.status === "signed" ? [] : [other.role],
   );
   const signing = {
     color: SIGNER_COLORS[(signer.position - 1) % SIGNER_COLORS.length],

@@ -229,10 +229,10 @@ async function send(what, body, button, doing) {
       deleteAnswers();
       return location.reload();
     }
-    const told = await reply.json();
-    showProblem(told.message);
-    if (told.filled !== undefined) reloadPictures(told.filled);
-    const wrong = fields.find(({ id }) => id === told.field);
+    const refusal = await reply.json();
+    showProblem(refusal.message);
+    if (refusal.filled !== undefined) reloadPictures(refusal.filled);
+    const wrong = fields.find(({ id }) => id === refusal.field);
     if (wrong) buttons.get(wrong).scrollIntoView({ block: "center" });
   } catch {
     showProblem("That didn't get through. Check your connection and press the button again.");

@@ -29,14 +29,14 @@ export function separatePages({ catalog, context }: PDFDocument): void {
   catalog.Pages().traverse((node) => node instanceof PDFPageLeaf && pages.push(node));
   const seen = new Set<PDFPageLeaf>();
   for (const [at, page] of pages.entries()) {
-    const own = seen.has(page) ? page.clone() : page;
-    if (own !== page) {
+    const copy = seen.has(page) ? page.clone() : page;
+    if (copy !== page) {
       catalog.removeLeafNode(at);
-      own.setParent(catalog.insertLeafNode(context.register(own), at));
+      copy.setParent(catalog.insertLeafNode(context.register(copy), at));
     }
     seen.add(page);
-    const contents = own.Contents();
-    if (contents instanceof PDFArray) own.set(PDFName.Contents, contents.clone());
+    const contents = copy.Contents();
+    if (contents instanceof PDFArray) copy.set(PDFName.Contents, contents.clone());
   }
 }
 
@@ -59,11 +59,11 @@ export function isolateContent(document: PDFDocument, page: PDFPage): void {
 }
 
 /** Draws a form at its place, without affecting later drawing. */
-export const drawForm = (place: Matrix, form: PDFName): PDFOperator[] => [
+export const drawForm = (matrix: Matrix, form: PDFName): PDFOperator[] => [
   PDFOperator.of(Op.PushGraphicsState),
   PDFOperator.of(
     Op.ConcatTransformationMatrix,
-    place.map((number) => PDFNumber.of(number)),
+    matrix.map((number) => PDFNumber.of(number)),
   ),
   PDFOperator.of(Op.DrawObject, [form]),
   PDFOperator.of(Op.PopGraphicsState),
@@ -84,8 +84,10 @@ const STRINGS = /\((?:\\.|[^\\()]|\((?:\\.|[^\\()])*\))*\)|<[0-9a-f\s]*>/gis;
 /** An image in the content may look unbalanced. Then the page is only wrapped without need. */
 function isBalanced(content: string): boolean {
   let depth = 0;
-  for (const [letter] of content.replace(STRINGS, " ").matchAll(/(?<![^\s\])>])q(?![^\s[(</])/gi)) {
-    depth += letter === "q" ? 1 : -1;
+  for (const [operator] of content
+    .replace(STRINGS, " ")
+    .matchAll(/(?<![^\s\])>])q(?![^\s[(</])/gi)) {
+    depth += operator === "q" ? 1 : -1;
     if (depth < 0) return false;
   }
   return depth === 0;

@@ -22,8 +22,8 @@ interface Drawing {
 }
 
 export async function drawPage({ pdf, page, marks }: Drawing): Promise<Uint8Array> {
-  const shown = marks.length > 0 ? await stampPdf({ pdf, marks }) : pdf;
-  return withPdf(shown, async (document) => {
+  const stamped = marks.length > 0 ? await stampPdf({ pdf, marks }) : pdf;
+  return withPdf(stamped, async (document) => {
     const pdfPage = await document.getPage(page + 1);
     const { width, height } = pdfPage.getViewport({ scale: 1 });
     const scale = Math.min(

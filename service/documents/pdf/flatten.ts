@@ -78,7 +78,7 @@ export function flatten(page: PDFPage, texts: Texts): FilledBox[] {
       drawMarkup(page, note);
       continue;
     }
-    operators.push(...drawForm(drawn.place, page.node.newXObject("Note", drawn.form)));
+    operators.push(...drawForm(drawn.matrix, page.node.newXObject("Note", drawn.form)));
   }
   page.node.delete(name("Annots"));
   if (operators.length > 0) page.pushOperators(...operators);
@@ -121,7 +121,7 @@ function freeTextOf(note: PDFDict): string | undefined {
   return isOnPage && isText ? words.decodeText() : undefined;
 }
 
-function appearanceOf(note: PDFDict): { form: PDFRef; place: Matrix } | undefined {
+function appearanceOf(note: PDFDict): { form: PDFRef; matrix: Matrix } | undefined {
   const appearances = note.lookup(name("AP"));
   if (!(appearances instanceof PDFDict)) return undefined;
   let form = appearances.get(name("N"));
@@ -137,8 +137,8 @@ function appearanceOf(note: PDFDict): { form: PDFRef; place: Matrix } | undefine
   if (!box || !target) return undefined;
   stream.dict.set(name("Subtype"), name("Form"));
   const matrix = numbersOf(stream.dict.lookup(name("Matrix")), 6) ?? [1, 0, 0, 1, 0, 0];
-  const place = placementOf(box, matrix as Matrix, target);
-  return place && { form, place };
+  const placement = placementOf(box, matrix as Matrix, target);
+  return placement && { form, matrix: placement };
 }
 
 /** Returns the matrix that moves the appearance, transformed by its own matrix, into the note's rectangle. */

@@ -40,11 +40,11 @@ function hasHiddenLayer(all: PDFDict): boolean {
     const list = of.lookup(name(key));
     return list instanceof PDFArray ? list.asArray() : [];
   };
-  const shown = new Set(listed(defaults, "ON"));
+  const shownLayers = new Set(listed(defaults, "ON"));
   const isOff = wordAt(defaults, "BaseState") === "OFF";
   return (
     listed(defaults, "OFF").length > 0 ||
-    (isOff && listed(all, "OCGs").some((layer) => !shown.has(layer)))
+    (isOff && listed(all, "OCGs").some((layer) => !shownLayers.has(layer)))
   );
 }
 
@@ -54,9 +54,9 @@ function isAlwaysShown(dict: PDFDict): boolean {
   const usage = dict.lookup(name("Usage"));
   if (usage instanceof PDFDict) {
     if (READER_CONDITIONS.some((condition) => usage.has(name(condition)))) return false;
-    for (const place of USAGES) {
-      const state = usage.lookup(name(place));
-      if (state instanceof PDFDict && wordAt(state, `${place}State`) === "OFF") return false;
+    for (const usageName of USAGES) {
+      const state = usage.lookup(name(usageName));
+      if (state instanceof PDFDict && wordAt(state, `${usageName}State`) === "OFF") return false;
     }
   }
   // A condition that may show the layer only while others are hidden.

@@ -12,9 +12,10 @@ export interface PageGeometry extends PdfPageSize {
 
 export function pageGeometry(page: PDFPage): PageGeometry {
   const { x, y, width, height } = page.getCropBox();
-  const given = page.node.lookup(PDFName.of("UserUnit"));
+  const unitEntry = page.node.lookup(PDFName.of("UserUnit"));
   // Other programs ignore an invalid unit.
-  const unit = given instanceof PDFNumber && given.asNumber() > 0 ? given.asNumber() : 1;
+  const unit =
+    unitEntry instanceof PDFNumber && unitEntry.asNumber() > 0 ? unitEntry.asNumber() : 1;
   const turn = page.getRotation().angle;
   const s = 1 / unit;
   const toContent = {

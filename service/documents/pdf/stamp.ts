@@ -39,21 +39,23 @@ export async function stampPdf({ pdf, marks, certificate }: StampInput): Promise
 export async function addMarks(document: PDFDocument, marks: Mark[]): Promise<void> {
   const pages = [...Map.groupBy(marks, ({ page }) => page)].map(([at, pageMarks]) => {
     const page = document.getPage(at);
-    return { page, held: pageMarks, shown: pageGeometry(page) };
+    return { page, pageMarks, geometry: pageGeometry(page) };
   });
   if (pages.length === 0) return;
-  const sheets = pages.map(({ held, shown: { width, height } }) => ({
+  const sheets = pages.map(({ pageMarks, geometry: { width, height } }) => ({
     width,
     height,
-    marks: held,
+    marks: pageMarks,
   }));
   const overlays = await document.embedPdf(
     typeset(MARKS_TEMPLATE, { sheets }),
     pages.map((_, at) => at),
   );
-  for (const [at, { page, shown }] of pages.entries()) {
+  for (const [at, { page, geometry }] of pages.entries()) {
     const overlay = overlays[at];
     if (!overlay) throw new Error("A page has lost its marks.");
-    page.pushOperators(...drawForm(shown.toContent, page.node.newXObject("Signed", overlay.ref)));
+    page.pushOperators(
+      ...drawForm(geometry.toContent, page.node.newXObject("Signed", overlay.ref)),
+    );
   }
 }
