@@ -34,8 +34,8 @@ test("an update leaves the files of a program that is still open, and deletes th
      console.error("It is open.");
      setInterval(() => {}, 1_000);`,
   );
-  for (const name of ["built.ts", "install.mjs"]) {
-    copyFileSync(join(import.meta.dirname, name), join(root, "scripts", name));
+  for (const name of ["scripts/built.ts", "scripts/install.mjs", "domain/durations.ts"]) {
+    copyFileSync(join(import.meta.dirname, "..", name), join(root, name));
   }
   const folders = () =>
     readdirSync(join(root, "dist")).filter((name) => name.startsWith("production-"));
