@@ -26,12 +26,12 @@ interface ActivityFeedProps {
 
 export function ActivityFeed({ load, onPickEmail }: ActivityFeedProps) {
   const [hidesSignIns, setHidesSignIns] = useState(false);
-  const events = load.state === "there" ? load.value.events : [];
+  const events = load.state === "loaded" ? load.value.events : [];
   const shown = events.filter(({ kind }) => !hidesSignIns || kind !== "login");
   return (
     <Card
       title="Recent activity"
-      note={load.state === "there" ? `last ${events.length}` : undefined}
+      note={load.state === "loaded" ? `last ${events.length}` : undefined}
       action={
         <>
           <Checkbox label="Hide sign-ins" checked={hidesSignIns} onChange={setHidesSignIns} />
@@ -45,7 +45,7 @@ export function ActivityFeed({ load, onPickEmail }: ActivityFeedProps) {
           The activity didn’t load ({load.error}).
         </FailureLine>
       )}
-      {load.state === "there" && shown.length === 0 && (
+      {load.state === "loaded" && shown.length === 0 && (
         <p className="border-line border-t px-4 py-6 text-center text-muted">
           Sign-ups, sign-ins and failures land here as they happen.
         </p>

@@ -57,7 +57,7 @@ export function AdminConsole() {
           <OverviewTiles load={overview} />
           <Users
             users={users}
-            counts={overview.state === "there" ? overview.value : undefined}
+            counts={overview.state === "loaded" ? overview.value : undefined}
             onChanged={reload}
           />
           <ActivityFeed

@@ -49,7 +49,7 @@ interface ViewProps<T> {
 }
 
 function View<T>({ title, note, load, children }: ViewProps<T>) {
-  const isReading = load.state === "loading" || (load.state === "there" && load.refreshing);
+  const isReading = load.state === "loading" || (load.state === "loaded" && load.refreshing);
   const error = load.state === "loading" ? undefined : load.error;
   return (
     <Card
@@ -67,7 +67,7 @@ function View<T>({ title, note, load, children }: ViewProps<T>) {
           {error}
         </FailureLine>
       )}
-      {load.state === "there" && !error && children(load.value)}
+      {load.state === "loaded" && !error && children(load.value)}
     </Card>
   );
 }

@@ -5,5 +5,5 @@ import { useLoad } from "../ui/use-load.ts";
 /** Who can open the links to invoices and quotes. Until it is known, nobody is warned. */
 export function useReach(): Reach {
   const site = useLoad(apiClient.documents.site, []);
-  return site.state === "there" ? site.value.reach : "everybody";
+  return site.state === "loaded" ? site.value.reach : "everybody";
 }

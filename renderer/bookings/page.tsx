@@ -30,13 +30,13 @@ export function BookingsPage() {
   const load = useLoad(() => accepted(apiClient.meetingTypes.list()), []);
   // With the first type on offer, the user gets a part of the address.
   const session = useLoad(() => bridge.auth.getActiveSession(), []);
-  const slug = (session.state === "there" && session.value?.user.slug) || "";
+  const slug = (session.state === "loaded" && session.value?.user.slug) || "";
   const [dialog, setDialog] = useState<OpenDialog>();
   const close = () => setDialog(undefined);
-  const { site, items: types } = load.state === "there" ? load.value : { items: [] };
+  const { site, items: types } = load.state === "loaded" ? load.value : { items: [] };
 
   const change = (id: string, edit: (type: MeetingType) => MeetingType[]) => {
-    if (load.state !== "there") return;
+    if (load.state !== "loaded") return;
     load.change(({ items, ...reply }) => ({
       ...reply,
       items: items.flatMap((type) => (type.id === id ? edit(type) : [type])),
@@ -91,7 +91,7 @@ export function BookingsPage() {
 
       <div className="mt-5 mb-3 flex flex-wrap items-center gap-2">
         <h2 className="mr-auto text-lead">
-          {load.state === "there" ? countOf(types.length, "meeting type") : "Meeting types"}
+          {load.state === "loaded" ? countOf(types.length, "meeting type") : "Meeting types"}
         </h2>
         <SecondaryButton
           icon={FileUp}
@@ -115,7 +115,7 @@ export function BookingsPage() {
 
       {load.state === "loading" && <p className="text-muted">Loading…</p>}
       {load.state === "failed" && <PageAwaited load={load} />}
-      {load.state === "there" && types.length === 0 && (
+      {load.state === "loaded" && types.length === 0 && (
         <EmptyState
           icon={CalendarCheck}
           variant="plain"

@@ -20,7 +20,7 @@ export function BookingSender({ site, onChanged }: BookingSenderProps) {
   const [saving, setSaving] = useState(false);
 
   async function choose(sender: string) {
-    if (load.state !== "there") return;
+    if (load.state !== "loaded") return;
     const { sender: before } = load.value;
     const show = (chosen: string) => load.change((value) => ({ ...value, sender: chosen }));
     show(sender);
@@ -33,7 +33,7 @@ export function BookingSender({ site, onChanged }: BookingSenderProps) {
     onChanged();
   }
 
-  const sender = load.state === "there" ? load.value.sender : "auto";
+  const sender = load.state === "loaded" ? load.value.sender : "auto";
   const isHalvery = sender === "auto" || sender === "halvery";
   return (
     <SetupRow
@@ -50,7 +50,7 @@ export function BookingSender({ site, onChanged }: BookingSenderProps) {
     >
       {load.state === "loading" && <p className="text-muted">Loading…</p>}
       {load.state === "failed" && <p className="text-danger">{load.error}</p>}
-      {load.state === "there" && (
+      {load.state === "loaded" && (
         <span className="min-w-60 flex-1">
           <SelectInput
             aria-label="Booking emails come from"

@@ -20,7 +20,7 @@ export function ZoomConnection() {
   const load = useLoad(() => apiClient.zoom.status(), []);
   const [isOpen, setOpen] = useState(false);
   const [busy, setBusy] = useState<"test" | "remove" | null>(null);
-  const status = load.state === "there" ? load.value : null;
+  const status = load.state === "loaded" ? load.value : null;
   if (load.state === "loading") return null;
   const isConnected = status?.connected ?? false;
 

@@ -40,16 +40,16 @@ export function useCalendar({ from, to }: Period) {
   );
 
   const google = useLoad(() => googleEvents(span), [span.from, span.to], { keep: true });
-  const events = google.state === "there" && !google.error ? google.value : NO_EVENTS;
+  const events = google.state === "loaded" && !google.error ? google.value : NO_EVENTS;
   const externalByDate = useMemo(() => groupEventsByDay(events, period), [events, period]);
 
   return {
-    count: load.state === "there" ? count : "",
+    count: load.state === "loaded" ? count : "",
     tasksByDate,
     externalByDate,
     reschedule,
-    loading: load.state === "loading" || (load.state === "there" && load.refreshing),
-    failed: load.state === "failed" || (load.state === "there" && load.error) ? ["tasks"] : failed,
+    loading: load.state === "loading" || (load.state === "loaded" && load.refreshing),
+    failed: load.state === "failed" || (load.state === "loaded" && load.error) ? ["tasks"] : failed,
     reload: load.reload,
   };
 }

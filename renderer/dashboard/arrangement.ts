@@ -40,9 +40,9 @@ export function useArrangement() {
   const load = useLoad(storedArrangement.next, []);
   const [draft, setDraft] = useState<DashboardLayout | null>(null);
   const [busy, setBusy] = useState(false);
-  const stored: Stored = load.state === "there" ? load.value : { layout: null };
+  const stored: Stored = load.state === "loaded" ? load.value : { layout: null };
   const shown = shownLayout(stored.layout);
-  const keep = (now: Stored) => load.state === "there" && load.change(() => now);
+  const keep = (now: Stored) => load.state === "loaded" && load.change(() => now);
 
   /** Changes to the default, which shows when the account's own can't be read, must never replace that one. */
   async function edit() {

@@ -72,11 +72,11 @@ export function HomeDashboard() {
     // Somebody else may have ticked it off or deleted it since.
     const replace = (tasks: ShownTask[]) =>
       tasks.flatMap((one) => (one.id === task.id ? (toggled ?? []) : one));
-    if (load.state === "there") load.change((data) => ({ ...data, tasks: replace(data.tasks) }));
+    if (load.state === "loaded") load.change((data) => ({ ...data, tasks: replace(data.tasks) }));
     void useAppStore.getState().refreshBadges();
   }
 
-  const data = load.state === "there" ? load.value : NO_DATA;
+  const data = load.state === "loaded" ? load.value : NO_DATA;
   const figures = useMemo(() => figuresOf(data, now), [data, now]);
   const home: Home = { ...figures, pass, loading: load.state === "loading", toggleTaskDone };
 

@@ -32,7 +32,7 @@ export function RecordFilesPanel({ record }: RecordPartProps) {
   const work = useFileWork({ kind, id }, load.reload);
   const picker = useRef<HTMLInputElement>(null);
   const drop = useFileDrop((files) => void work.add(files));
-  const reply = load.state === "there" ? load.value : null;
+  const reply = load.state === "loaded" ? load.value : null;
 
   return (
     <section

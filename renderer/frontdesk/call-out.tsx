@@ -31,7 +31,7 @@ export function CallOutDialog({ onCalled, onClose }: CallOutDialogProps) {
   const [isCalling, setCalling] = useState(false);
   const [problem, setProblem] = useState<string | null>(null);
   const { missing, playbooks } =
-    load.state === "there" ? load.value : { missing: [], playbooks: [] };
+    load.state === "loaded" ? load.value : { missing: [], playbooks: [] };
 
   async function call() {
     if (!contact) return;
@@ -54,7 +54,7 @@ export function CallOutDialog({ onCalled, onClose }: CallOutDialogProps) {
       about={["She knows your brief and what you know about the contact"]}
       submit="Call"
       submitting="Calling…"
-      canSubmit={contact !== null && load.state === "there" && missing.length === 0}
+      canSubmit={contact !== null && load.state === "loaded" && missing.length === 0}
       isSaving={isCalling}
       problem={problem ?? (load.state === "failed" ? load.error : null)}
       onClose={onClose}

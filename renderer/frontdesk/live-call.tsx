@@ -27,7 +27,7 @@ export function LiveCall({ call, onEnded }: LiveCallProps) {
   const { call_sid: sid, contact_id, contact_name, started_at } = call;
   const said = useLoad(async () => (await apiClient.aiCalls.liveTranscript(sid)).turns, [sid]);
   usePoll(said.reload, POLL_MS);
-  const turns = said.state === "there" ? said.value : [];
+  const turns = said.state === "loaded" ? said.value : [];
   const seconds = useSecondsSince(parseTimestamp(started_at));
   const [isEnding, setEnding] = useState(false);
   const name = nameOf(call);
@@ -74,7 +74,7 @@ export function LiveCall({ call, onEnded }: LiveCallProps) {
           <Transcript turns={turns} />
         ) : (
           <p className="text-muted">
-            {said.state === "there" ? "The words show here as they are spoken." : "Connecting…"}
+            {said.state === "loaded" ? "The words show here as they are spoken." : "Connecting…"}
           </p>
         )}
       </div>

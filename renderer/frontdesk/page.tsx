@@ -36,7 +36,7 @@ export function FrontdeskPage() {
   const navigate = useNavigate();
   usePoll(load.reload, POLL_MS);
   useStopOnLeaving();
-  if (load.state !== "there") return <PageAwaited load={load} />;
+  if (load.state !== "loaded") return <PageAwaited load={load} />;
   const { active, recent, totals, settings } = load.value;
   const configure = () => navigate("/settings/frontdesk");
   const isLive = active.length > 0;

@@ -159,7 +159,7 @@ function Loads() {
       <output>
         {tag.state === "loading" && "Loading…"}
         {tag.state === "failed" && tag.error}
-        {tag.state === "there" && tag.value.name}
+        {tag.state === "loaded" && tag.value.name}
       </output>
       <Button onClick={tag.reload}>Load again</Button>
     </Row>

@@ -8,7 +8,7 @@ import { useLoad } from "../ui/use-load.ts";
 
 export function WhatsNewPage() {
   const contact = useLoad(() => apiClient.bug.contact(), []);
-  const site = contact.state === "there" ? contact.value.site : null;
+  const site = contact.state === "loaded" ? contact.value.site : null;
   return (
     <>
       <PageHeader title="What's New" sub="Recent updates and improvements to Halvery." />

@@ -33,7 +33,7 @@ const whyKept = ({ name, count }: KeptRecords): string =>
 
 export function RecentImports({ onUndone }: { onUndone?: () => void }) {
   const recent = useLoad(() => apiClient.import.batches(), []);
-  if (recent.state !== "there" || recent.value.length === 0) return null;
+  if (recent.state !== "loaded" || recent.value.length === 0) return null;
   return (
     <section className="w-full">
       <h3 className="mb-2 font-semibold">Recent imports and changes</h3>

@@ -29,13 +29,13 @@ export function useSender(ownSender: string | null | undefined, purpose: keyof t
   const load = useLoad(() => loadSenders(own, MOST_HOSTED[purpose]), [own], { keep: true });
   const [chosen, setChosen] = useState<string | null>(null);
   const { options, isPartial } =
-    load.state === "there" ? load.value : { options: [], isPartial: false };
+    load.state === "loaded" ? load.value : { options: [], isPartial: false };
   const sender = options.find(({ key }) => key === chosen) ?? options[0];
   const sendFields: Pick<SendBody, "send_via" | "from_email"> = sender
     ? { send_via: sender.via, ...(sender.via !== "halvery" && { from_email: sender.email }) }
     : {};
   return {
-    isReady: ownSender !== undefined && load.state === "there",
+    isReady: ownSender !== undefined && load.state === "loaded",
     options,
     isPartial,
     reload: load.reload,

@@ -47,8 +47,8 @@ export function RecordPicker<Found extends PickedRecord>(props: RecordPickerProp
     [sought],
     { keep: true },
   );
-  const records = found.state === "there" ? found.value.records : [];
-  const isWaiting = found.state !== "there" || found.value.by !== name;
+  const records = found.state === "loaded" ? found.value.records : [];
+  const isWaiting = found.state !== "loaded" || found.value.by !== name;
   const same = records.filter((record) => foldText(record.name) === foldText(name));
   const isNew = onAdd !== undefined && name !== "" && !isWaiting && same.length === 0;
   /** The field gives way to what was chosen, and the focus goes on; it comes back with the focus. */

@@ -78,7 +78,7 @@ function TagChoice({ chosen, onPick, name, onType }: TagChoiceProps) {
   const [color, setColor] = useState(DEFAULT_TAG_COLOR);
   const [creating, setCreating] = useState(false);
   const others =
-    tags.state === "there"
+    tags.state === "loaded"
       ? tags.value.filter((tag) => !chosen.some(({ id }) => id === tag.id))
       : [];
 
@@ -98,7 +98,7 @@ function TagChoice({ chosen, onPick, name, onType }: TagChoiceProps) {
 
   return (
     <>
-      {tags.state === "there" && others.length === 0 && (
+      {tags.state === "loaded" && others.length === 0 && (
         <p className="px-2 py-1.5 text-muted">No more tags to add.</p>
       )}
       <div className="max-h-50 overflow-y-auto">

@@ -72,7 +72,11 @@ function useKnownTags(allTags: readonly Tag[]) {
   const account = useLoad(() => apiClient.tags.list(), []);
   const [created, setCreated] = useState<Tag[]>([]);
   const byId = new Map<string, Tag>();
-  for (const tag of [...allTags, ...(account.state === "there" ? account.value : []), ...created]) {
+  for (const tag of [
+    ...allTags,
+    ...(account.state === "loaded" ? account.value : []),
+    ...created,
+  ]) {
     if (!byId.has(tag.id)) byId.set(tag.id, tag);
   }
   return {

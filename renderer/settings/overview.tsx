@@ -27,7 +27,7 @@ const STATES: Record<
 export function SettingsOverview() {
   const isAdmin = useAppStore((state) => state.isAdmin);
   const load = useLoad(() => apiClient.dashboard.setupChecklist(), []);
-  const capabilities = load.state === "there" ? load.value.capabilities : undefined;
+  const capabilities = load.state === "loaded" ? load.value.capabilities : undefined;
   return (
     <>
       <PageHeader title="Settings" sub="Everything that shapes how Halvery works for you." />

@@ -48,7 +48,7 @@ export function useSettingsData<Data>(read: () => Promise<Data>): SettingsData<D
     try {
       const reply = await (now ? showing(now, () => inTurn(work)) : work());
       const item = Object(reply);
-      if (load.state === "there" && item.id) load.change((shown) => withItem(shown, item));
+      if (load.state === "loaded" && item.id) load.change((shown) => withItem(shown, item));
       const words = typeof done === "function" ? done(reply) : done;
       if (words && deletes) tellDeleted(words, deletes, load.reload);
       else if (words) toast(words);

@@ -58,7 +58,7 @@ function TaskOf({ id }: { id: string }) {
   useReturn(load.reload);
   const [busy, setBusy] = useState(false);
   const [editing, setEditing] = useState(false);
-  const found = load.state === "there" ? load.value : null;
+  const found = load.state === "loaded" ? load.value : null;
   if (!found)
     return <RecordAbsent load={load} noun="task" list={{ to: "/tasks", name: "calendar" }} />;
   const { task, linked } = found;
@@ -70,7 +70,7 @@ function TaskOf({ id }: { id: string }) {
     try {
       const saved = await write();
       // The rule of its series comes with the page alone.
-      if (saved && load.state === "there") {
+      if (saved && load.state === "loaded") {
         load.change((now) => now && { ...now, task: { ...saved, rule: now.task.rule } });
       } else if (!saved) load.reload();
       void useAppStore.getState().refreshBadges();

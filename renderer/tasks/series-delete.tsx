@@ -41,7 +41,7 @@ export function RecurringDeleteDialog(props: RecurringDeleteDialogProps) {
     async () => (googleTaskId ? googleLinkInfo(googleTaskId, true) : { show: false }),
     [googleTaskId],
   );
-  const google: ConfirmOffer = link.state === "there" ? link.value : { show: false };
+  const google: ConfirmOffer = link.state === "loaded" ? link.value : { show: false };
   const others = count - recurringCount;
   const bodies = bodiesFor(count > 1, Boolean(firstDate));
 

@@ -45,8 +45,8 @@ export function TextsPage() {
   /** What another tab brought up. */
   const [movedTo, setMovedTo] = useState<string | null>(null);
   const refreshBadges = useAppStore((state) => state.refreshBadges);
-  const all = threads.state === "there" ? threads.value : [];
-  const pending = scheduled.state === "there" ? scheduled.value : [];
+  const all = threads.state === "loaded" ? threads.value : [];
+  const pending = scheduled.state === "loaded" ? scheduled.value : [];
   const shown = threadsIn(all, tab, useDeferredValue(search));
   const { selected, isAskedFor, select } = useSelectedThread(all, () =>
     setTab((now) => (now === "scheduled" ? "all" : now)),
@@ -99,7 +99,7 @@ export function TextsPage() {
       onCompose={() => setDialog("compose")}
     />
   );
-  if (threads.state === "there" && all.length === 0 && pending.length === 0) {
+  if (threads.state === "loaded" && all.length === 0 && pending.length === 0) {
     return (
       <ListPage>
         <SetupBar needs={["sms"]} />
@@ -161,7 +161,7 @@ export function TextsPage() {
         {tab === "scheduled" && <ScheduledHint count={pending.length} />}
         {tab !== "scheduled" && !selected && (
           <p className="flex flex-1 items-center justify-center text-muted max-md:hidden">
-            {threads.state === "there" ? "Pick a conversation on the left." : ""}
+            {threads.state === "loaded" ? "Pick a conversation on the left." : ""}
           </p>
         )}
         {tab !== "scheduled" && selected && (

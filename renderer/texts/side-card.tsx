@@ -31,7 +31,7 @@ export function ContactSideCard({ contactId }: { contactId: string }) {
   const load = useLoad(() => apiClient.contacts.get(contactId), []);
   useCreateSubject({ initialContactId: contactId });
   useEffect(() => listCache.onInvalidate("contacts", load.reload), [load.reload]);
-  const contact = load.state === "there" ? load.value : null;
+  const contact = load.state === "loaded" ? load.value : null;
   return (
     <aside
       aria-label="About this contact"
@@ -134,10 +134,10 @@ function Appointments({ contactId }: { contactId: string }) {
   const failure =
     load.state === "failed"
       ? "Couldn't load appointments."
-      : load.state === "there" && load.value.isPartial
+      : load.state === "loaded" && load.value.isPartial
         ? "Couldn't load repeating appointments, so a sooner one may be missing."
         : null;
-  const known = load.state === "there" ? load.value : null;
+  const known = load.state === "loaded" ? load.value : null;
   const pending = load.state === "loading" ? "…" : "Couldn't load";
   return (
     <Card title="Appointments" icon={Calendar} tile="amber">
@@ -172,8 +172,8 @@ function when(appointment: Appointment | undefined, none: string): ReactNode {
 
 function Billing({ contactId }: { contactId: string }) {
   const load = useLoad(() => apiClient.invoices.list({ contact_id: contactId, limit: 1 }), []);
-  const owed = load.state === "there" ? currencyTotals(load.value.outstanding) : [];
-  const nothing = { loading: "…", failed: "Couldn't load", there: "Nothing owed" }[load.state];
+  const owed = load.state === "loaded" ? currencyTotals(load.value.outstanding) : [];
+  const nothing = { loading: "…", failed: "Couldn't load", loaded: "Nothing owed" }[load.state];
   return (
     <Card title="Billing" icon={Receipt} tile="brick">
       <Facts>
@@ -193,10 +193,10 @@ function Billing({ contactId }: { contactId: string }) {
 
 function Texting({ contactId, hasLeft }: { contactId: string; hasLeft: boolean }) {
   const load = useLoad(() => apiClient.contacts.consent.get(contactId), []);
-  const consent = load.state === "there" ? load.value.sms : undefined;
+  const consent = load.state === "loaded" ? load.value.sms : undefined;
   const agreed = consent
     ? `Agreed ${formatDateText(consent.given_at)}${consent.source === "form" ? ", on a form" : ""}`
-    : { loading: "…", failed: "Couldn't load", there: "Not recorded" }[load.state];
+    : { loading: "…", failed: "Couldn't load", loaded: "Not recorded" }[load.state];
   return (
     <Card title="Texting" icon={MessageCircle} tile="green">
       <Facts>

@@ -35,7 +35,7 @@ export function TimePage() {
   const version = useTimerStore((state) => state.version);
   const load = useLoad(() => loadPeriod(period), [period, version], { keep: true });
   useReturn(load.reload);
-  const data = load.state === "there" && load.value.period === period ? load.value : null;
+  const data = load.state === "loaded" && load.value.period === period ? load.value : null;
   const error = load.state === "loading" ? undefined : load.error;
 
   return (

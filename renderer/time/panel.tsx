@@ -32,13 +32,13 @@ function PanelOf({ record, onChanged }: RecordPartProps) {
   useReturn(load.reload);
   const [isLogging, setLogging] = useState(false);
   useOnTimeChange(onChanged);
-  const entries = load.state === "there" ? load.value.entries : [];
+  const entries = load.state === "loaded" ? load.value.entries : [];
 
   return (
     <div>
       <div className="mb-4 flex flex-wrap items-center gap-2">
         <span className="mr-auto flex flex-wrap gap-2">
-          {load.state === "there" && <Sums entries={entries} />}
+          {load.state === "loaded" && <Sums entries={entries} />}
         </span>
         <span className="flex flex-wrap gap-2">
           <TimerButton record={record} />
@@ -51,7 +51,7 @@ function PanelOf({ record, onChanged }: RecordPartProps) {
         <LoadFailureBanner failed={["time"]} onRetry={load.reload} className="mb-4" />
       )}
       {load.state === "loading" && <p className="text-muted">Loading…</p>}
-      {load.state === "there" && (
+      {load.state === "loaded" && (
         <TimeEntryList
           entries={entries}
           showTarget={record.kind === "company"}

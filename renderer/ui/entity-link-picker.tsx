@@ -40,9 +40,9 @@ export function EntityLinkPicker(props: EntityLinkPickerProps) {
   const isLinked = (entity: LinkedEntity) =>
     value.some(({ kind, id }) => kind === entity.kind && id === entity.id);
   const results =
-    found.state === "there" ? found.value.filter((entity) => !isLinked(entity)).slice(0, 10) : [];
+    found.state === "loaded" ? found.value.filter((entity) => !isLinked(entity)).slice(0, 10) : [];
   const isFound =
-    found.state === "there" && !found.refreshing && !found.error && sought === text.trim();
+    found.state === "loaded" && !found.refreshing && !found.error && sought === text.trim();
 
   function pick(entity: LinkedEntity) {
     const picked = [...(entity.brings ?? []), entity];

@@ -14,7 +14,7 @@ export function useAhead<T>(load: Load<T>) {
   const [ahead, setAhead] = useState<readonly Edit<T>[]>([]);
   const latest = useRef(load);
   latest.current = load;
-  const stored = load.state === "there" ? load.value : null;
+  const stored = load.state === "loaded" ? load.value : null;
   return {
     /** Null until it is there. */
     value: useMemo(
@@ -26,7 +26,7 @@ export function useAhead<T>(load: Load<T>) {
       setAhead((all) => [...all, edit]);
       try {
         const reply = await work();
-        if (latest.current.state === "there") latest.current.change(edit);
+        if (latest.current.state === "loaded") latest.current.change(edit);
         return reply;
       } finally {
         setAhead((all) => all.filter((one) => one !== edit));

@@ -15,7 +15,7 @@ export type Load<T> = { reload: () => void } & (
   | { state: "loading" }
   | { state: "failed"; error: string }
   | {
-      state: "there";
+      state: "loaded";
       value: T;
       /** A newer answer is on its way. */
       refreshing: boolean;
@@ -38,7 +38,7 @@ interface LoadOptions<T> {
 type Outcome<T> =
   | { state: "loading" }
   | { state: "failed"; error: string }
-  | { state: "there"; value: T; refreshing: boolean; error?: string };
+  | { state: "loaded"; value: T; refreshing: boolean; error?: string };
 
 export function useLoad<T>(
   load: (unneeded: AbortSignal) => Promise<T>,
@@ -46,7 +46,7 @@ export function useLoad<T>(
   { keep = false, last, join }: LoadOptions<T> = {},
 ): Load<T> {
   const [outcome, setOutcome] = useState<Outcome<T>>(() =>
-    last?.value ? { state: "there", value: last.value, refreshing: true } : { state: "loading" },
+    last?.value ? { state: "loaded", value: last.value, refreshing: true } : { state: "loading" },
   );
   const latest = useRef({ load, join });
   latest.current = { load, join };
@@ -61,7 +61,7 @@ export function useLoad<T>(
     };
     settle((old) => {
       if (old.state === "loading") return old;
-      return old.state === "there" && keepValue
+      return old.state === "loaded" && keepValue
         ? { ...old, refreshing: true }
         : { state: "loading" };
     });
@@ -70,13 +70,13 @@ export function useLoad<T>(
       const fresh = await load(signal);
       if (last && !signal.aborted) last.value = fresh;
       settle((old) => {
-        const value = join && old.state === "there" ? join(fresh, old.value) : fresh;
-        return { state: "there", value, refreshing: false };
+        const value = join && old.state === "loaded" ? join(fresh, old.value) : fresh;
+        return { state: "loaded", value, refreshing: false };
       });
     } catch (failure) {
       const error = cleanErrorMessage(failure);
       settle((old) =>
-        old.state === "there" ? { ...old, refreshing: false, error } : { state: "failed", error },
+        old.state === "loaded" ? { ...old, refreshing: false, error } : { state: "failed", error },
       );
     }
   }, []);
@@ -96,9 +96,9 @@ export function useLoad<T>(
   const change = useCallback(
     (edit: (value: T) => T) => {
       if (last?.value !== undefined) last.value = edit(last.value);
-      setOutcome((old) => (old.state === "there" ? { ...old, value: edit(old.value) } : old));
+      setOutcome((old) => (old.state === "loaded" ? { ...old, value: edit(old.value) } : old));
     },
     [last],
   );
-  return outcome.state === "there" ? { ...outcome, reload, change } : { ...outcome, reload };
+  return outcome.state === "loaded" ? { ...outcome, reload, change } : { ...outcome, reload };
 }

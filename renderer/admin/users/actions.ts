@@ -37,7 +37,7 @@ export function useUserActions(load: Load<AdminUserRow[]>, onChanged: () => void
         await apiClient.admin.suspendComms(id, wantsSms, wantsVoice);
         // Both are told each time, so the next change must not start from a list that is older than this one.
         const [sms_suspended, voice_suspended] = [wantsSms ? 1 : 0, wantsVoice ? 1 : 0] as const;
-        if (load.state === "there") {
+        if (load.state === "loaded") {
           load.change((users) =>
             users.map((one) => (one.id === id ? { ...one, sms_suspended, voice_suspended } : one)),
           );

@@ -76,7 +76,9 @@ export function Users({ users, counts, onChanged }: UsersProps) {
         </FailureLine>
       )}
       {load.state === "loading" && <ListLoading rows={5} />}
-      {load.state === "there" && <UserList rows={load.value} users={users} onChanged={onChanged} />}
+      {load.state === "loaded" && (
+        <UserList rows={load.value} users={users} onChanged={onChanged} />
+      )}
     </section>
   );
 }

@@ -20,9 +20,9 @@ export function PlanStep(wizard: WizardState) {
       await apiClient.onboarding.demoDataSeed().catch(() => {});
     });
   const wantsToText =
-    steps.state === "there" &&
+    steps.state === "loaded" &&
     steps.value.some(({ key, optional }) => key === "twilio" && !optional);
-  const nothingToDo = steps.state === "there" && steps.value.length === 0;
+  const nothingToDo = steps.state === "loaded" && steps.value.length === 0;
 
   return (
     <WizardPage

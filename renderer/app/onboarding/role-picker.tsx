@@ -14,7 +14,7 @@ interface RolePickerProps {
 
 export function RolePicker({ value, onChange }: RolePickerProps) {
   const suggested = useLoad(() => apiClient.onboarding.roleSuggestions(), []);
-  const trades = suggested.state === "there" ? suggested.value.suggestions : [];
+  const trades = suggested.state === "loaded" ? suggested.value.suggestions : [];
   const preview = usePreview(value.trim());
   const label = (
     <>

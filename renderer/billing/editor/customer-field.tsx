@@ -27,7 +27,7 @@ export function CustomerField({ editor }: { editor: EditorState }) {
     { keep: true },
   );
   const isWaiting =
-    found.state === "loading" || (found.state === "there" && found.value.by !== wanted);
+    found.state === "loading" || (found.state === "loaded" && found.value.by !== wanted);
 
   function choose(record: BilledRecord | null) {
     void chooseCustomer(record);
@@ -50,7 +50,7 @@ export function CustomerField({ editor }: { editor: EditorState }) {
             if (customer) void chooseCustomer(null);
             setTyped(text);
           }}
-          find={() => (found.state === "there" ? found.value.customers : [])}
+          find={() => (found.state === "loaded" ? found.value.customers : [])}
           isWaiting={isWaiting}
           none={
             isWaiting

@@ -26,7 +26,7 @@ function EditorPage({ kind }: { kind: DocumentKind }) {
   const capabilities = useSetupCapabilities();
 
   if (!id && capabilities?.invoicing === false) return <DetailsFirst kind={kind} />;
-  const found = setup.state === "there" && setup.value;
+  const found = setup.state === "loaded" && setup.value;
   if (!found) return <DocumentAbsent noun={kind} load={setup} />;
   const { draft, failed } = found;
   if (draft && draft.status !== "draft") return <Navigate replace to={`/${kind}s/${draft.id}`} />;

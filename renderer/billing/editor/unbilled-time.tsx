@@ -49,7 +49,7 @@ export function UnbilledTimeDialog(props: UnbilledTimeDialogProps) {
     setChosen(new Set(sure.map(({ id }) => id)));
     return offered;
   }, [customer.id]);
-  const entries = load.state === "there" ? load.value : [];
+  const entries = load.state === "loaded" ? load.value : [];
   const taken = entries.filter(({ id }) => chosen.has(id));
   const unpriced = taken.filter((entry) => !isOwn(entry) || !entry.rate).length;
   const seconds = taken.reduce((sum, { duration_sec }) => sum + duration_sec, 0);
@@ -116,7 +116,7 @@ export function UnbilledTimeDialog(props: UnbilledTimeDialogProps) {
           Couldn't load unbilled time: {load.error}
         </p>
       )}
-      {load.state === "there" && entries.length === 0 && (
+      {load.state === "loaded" && entries.length === 0 && (
         <p className="text-second">
           No unbilled time for this customer. Time logged against them, or against one of their
           deals, shows up here once it is stopped and marked billable.
@@ -139,7 +139,7 @@ export function UnbilledTimeDialog(props: UnbilledTimeDialogProps) {
           ))}
         </ul>
       )}
-      {load.state === "there" && entries.length + exclude.length >= MOST && (
+      {load.state === "loaded" && entries.length + exclude.length >= MOST && (
         <p className="mt-3 text-second text-small">
           These are the latest {MOST}. Add the others once these are saved.
         </p>

@@ -160,7 +160,7 @@ function useLatestRate({ base, rates }: Setup, currency: string): string | null 
     async () => (isMissing ? apiClient.invoiceSettings.latestRate(currency) : null),
     [currency, isMissing],
   );
-  return load.state === "there" ? load.value : null;
+  return load.state === "loaded" ? load.value : null;
 }
 
 /** How the customer is billed. Whoever is chosen here brings their currency and terms along. */
@@ -182,5 +182,5 @@ function useProfile(
     },
     [customer?.kind, customer?.id],
   );
-  return profile.state === "there" ? profile.value : null;
+  return profile.state === "loaded" ? profile.value : null;
 }

@@ -50,7 +50,7 @@ export function useDocuments<
   );
   useReturn(load.reload);
 
-  const value = load.state === "there" ? load.value : null;
+  const value = load.state === "loaded" ? load.value : null;
   // While a tab is on its way, nothing of the former one may show.
   const isThere = typed ? value !== null : value?.of.tab === tab && value.of.found === "";
   const isExact = isThere && value?.of.found === typed;

@@ -49,7 +49,7 @@ function InvoiceOf({ id }: { id: string }) {
   const actions = useActions(load.reload);
   const share = useShare("invoices", id);
   const [isSending, setSending] = useState(false);
-  const parts = load.state === "there" ? load.value : null;
+  const parts = load.state === "loaded" ? load.value : null;
   if (!parts) return <DocumentAbsent noun="invoice" load={load} />;
 
   const { invoice, ledger, repeat } = parts;
@@ -90,7 +90,7 @@ function InvoiceOf({ id }: { id: string }) {
           )
         }
         bands={share.bar}
-        problem={actions.problem ?? (load.state === "there" ? (load.error ?? null) : null)}
+        problem={actions.problem ?? (load.state === "loaded" ? (load.error ?? null) : null)}
         paper={invoicePaper(invoice, settled)}
         addressed="Bill to"
         side={<InvoiceSide parts={parts} actions={actions} reload={load.reload} />}

@@ -33,7 +33,7 @@ function QuoteOf({ id }: { id: string }) {
   const actions = useActions(load.reload);
   const share = useShare("quotes", id);
   const [isSending, setSending] = useState(false);
-  const quote = load.state === "there" ? load.value : null;
+  const quote = load.state === "loaded" ? load.value : null;
   if (!quote) return <DocumentAbsent noun="quote" load={load} />;
 
   const { status, effective_status, valid_until } = quote;
@@ -73,7 +73,7 @@ function QuoteOf({ id }: { id: string }) {
           )
         }
         bands={isOpen && share.bar}
-        problem={actions.problem ?? (load.state === "there" ? (load.error ?? null) : null)}
+        problem={actions.problem ?? (load.state === "loaded" ? (load.error ?? null) : null)}
         paper={quotePaper(quote)}
         addressed="Prepared for"
         isLate={effective_status === "expired"}

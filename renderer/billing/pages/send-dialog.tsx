@@ -27,7 +27,11 @@ export function SendDialog({ noun, document, onClose, onSent }: SendDialogProps)
   const operations = apiClient[`${noun}s`];
   const usual = useLoad(() => operations.emailDefaults(id), []);
   const from = useSender(
-    usual.state === "loading" ? undefined : usual.state === "there" ? usual.value.own_sender : null,
+    usual.state === "loading"
+      ? undefined
+      : usual.state === "loaded"
+        ? usual.value.own_sender
+        : null,
     "billing",
   );
   const [to, setTo] = useState("");
@@ -40,7 +44,7 @@ export function SendDialog({ noun, document, onClose, onSent }: SendDialogProps)
   const seen = useRef(document.sent_at);
 
   const { sender, isReady } = from;
-  const standard = usual.state === "there" ? usual.value : { subject: "", message: "" };
+  const standard = usual.state === "loaded" ? usual.value : { subject: "", message: "" };
   const { subject = standard.subject, message = standard.message } = words;
 
   async function send(event: FormEvent) {

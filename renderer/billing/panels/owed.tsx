@@ -15,7 +15,7 @@ const WORDS = {
 export function OwedFigure({ record }: RecordPartProps) {
   const { label, nothing } = WORDS[record.kind === "company" ? "company" : "contact"];
   const load = useLoad(() => owedBy(record), [record], { keep: true });
-  if (load.state !== "there") {
+  if (load.state !== "loaded") {
     return <FigureTile label={label} value={load.state === "loading" ? "…" : "Unknown"} />;
   }
   const { outstanding, overdue_by_currency, status_totals } = load.value;

@@ -41,7 +41,7 @@ export function BillingReportsPage() {
     { keep: true },
   );
   useReturn(load.reload);
-  const report = load.state === "there" && load.value.kind === kind ? load.value : null;
+  const report = load.state === "loaded" && load.value.kind === kind ? load.value : null;
   const error = load.state === "loading" ? undefined : load.error;
 
   return (

@@ -32,7 +32,7 @@ export function BusinessDetailsSettings() {
           Your business details didn't load: {load.error}
         </FailureLine>
       )}
-      {load.state === "there" && <Details {...load.value} />}
+      {load.state === "loaded" && <Details {...load.value} />}
     </>
   );
 }

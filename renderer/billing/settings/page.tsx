@@ -61,7 +61,7 @@ export function InvoicingSettings() {
           Your invoicing setup didn't load: {load.error}
         </FailureLine>
       )}
-      {load.state === "there" && <Tabs stored={load.value} />}
+      {load.state === "loaded" && <Tabs stored={load.value} />}
     </>
   );
 }

@@ -17,7 +17,7 @@ import { useReach } from "../use-reach.ts";
 export function PaymentReminders() {
   const reach = useReach();
   const load = useLoad(() => apiClient.invoiceSettings.remindersGet(), []);
-  const known = load.state === "there" ? load.value : null;
+  const known = load.state === "loaded" ? load.value : null;
   const change = useChange({ ...known, days_before: known?.before });
   if (load.state === "loading") return null;
   if (load.state === "failed") {

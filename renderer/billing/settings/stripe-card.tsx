@@ -20,7 +20,7 @@ export function StripeCard({ reach }: { reach: Reach }) {
   const [isOpening, setOpening] = useState(false);
   const { reload } = load;
   useArrivals(reload);
-  const status = load.state === "there" ? load.value : null;
+  const status = load.state === "loaded" ? load.value : null;
 
   async function connect() {
     setOpening(true);

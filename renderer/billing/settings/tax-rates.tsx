@@ -26,7 +26,7 @@ export function TaxRates() {
           Couldn't load your tax rates: {load.error.replace(/\.$/, "")}. Nothing has been changed.
         </FailureLine>
       )}
-      {load.state === "there" && <Rates stored={load.value} />}
+      {load.state === "loaded" && <Rates stored={load.value} />}
     </SettingsSection>
   );
 }

@@ -39,7 +39,7 @@ export function TimeBillingSection({ currency }: { currency: string }) {
           This didn't load ({load.error}), so it can't be changed right now.
         </FailureLine>
       )}
-      {load.state === "there" && <Fields currency={currency} stored={load.value} />}
+      {load.state === "loaded" && <Fields currency={currency} stored={load.value} />}
     </SettingsSection>
   );
 }

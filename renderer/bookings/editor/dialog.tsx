@@ -211,7 +211,7 @@ function LocationFields({ values, set }: PartProps) {
 /** Left out where the account has no statuses, or they can't be read. */
 function StatusField({ values, set }: PartProps) {
   const load = useLoad(() => apiClient.contactStatuses.list(), []);
-  const statuses = load.state === "there" ? load.value.statuses : [];
+  const statuses = load.state === "loaded" ? load.value.statuses : [];
   if (statuses.length === 0) return null;
   const usual = statuses.find(({ is_default }) => is_default);
   return (

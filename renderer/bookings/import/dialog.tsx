@@ -38,10 +38,11 @@ export function CalendlyImportDialog({ onClose, onImported }: CalendlyImportDial
     { keep: true },
   );
   const isPreviewing =
-    file !== undefined && (load.state === "loading" || (load.state === "there" && load.refreshing));
+    file !== undefined &&
+    (load.state === "loading" || (load.state === "loaded" && load.refreshing));
   const refusal = isPreviewing || load.state === "loading" ? undefined : load.error;
   const preview =
-    load.state === "there" && !refusal && load.value?.file === file ? load.value : undefined;
+    load.state === "loaded" && !refusal && load.value?.file === file ? load.value : undefined;
   const error = failed || refusal;
   const isBusy = busy !== null || isPreviewing;
 

@@ -83,7 +83,7 @@ export function AgendaSummary({ tasks, now }: { tasks: readonly ShownTask[]; now
       <Fact label="Next appointment">
         {next ? `${next.title} · ${agendaMoment(next, now)}` : "Nothing booked"}
       </Fact>
-      {elsewhere.state === "there" &&
+      {elsewhere.state === "loaded" &&
         elsewhere.value.map((calendar) => (
           <Fact key={calendar.name} label={calendar.name}>
             <OutsideState {...calendar} now={now} />

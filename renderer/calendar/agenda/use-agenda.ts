@@ -39,11 +39,11 @@ export function useAgenda(chip: AgendaChip, now: Date) {
     counts: counted,
     loading: load.state === "loading",
     /** What is done is still on its way. */
-    lacksDone: loaded.onlyOpen && !onlyOpen && load.state === "there" && !load.error,
-    failed: load.state === "failed" || (load.state === "there" && load.error) ? ["tasks"] : failed,
+    lacksDone: loaded.onlyOpen && !onlyOpen && load.state === "loaded" && !load.error,
+    failed: load.state === "failed" || (load.state === "loaded" && load.error) ? ["tasks"] : failed,
     reload: load.reload,
     change(id: string, fields: Partial<ShownTask>) {
-      if (load.state === "there") load.change(changed(id, fields));
+      if (load.state === "loaded") load.change(changed(id, fields));
     },
     /** Shows a change while it is stored. */
     showing: <Reply>(id: string, fields: Partial<ShownTask>, work: () => Promise<Reply>) =>

@@ -56,7 +56,7 @@ export function BookMeetingDialog({ open, ...props }: BookMeetingDialogProps) {
 function OpenDialog(props: Omit<BookMeetingDialogProps, "open">) {
   const { meetingTypeId, initialContactId, onClose, onSaved } = props;
   const load = useLoad(() => loadChoices(initialContactId), []);
-  const { types, contact, sendsMail } = load.state === "there" ? load.value : NOTHING_YET;
+  const { types, contact, sendsMail } = load.state === "loaded" ? load.value : NOTHING_YET;
   const active = types.filter((type) => type.is_active !== 0);
   const given = meetingTypeId
     ? types.find(({ id }) => id === meetingTypeId)
@@ -109,12 +109,12 @@ function OpenDialog(props: Omit<BookMeetingDialogProps, "open">) {
     setBooking(false);
   }
 
-  if (load.state !== "there" || (!given && active.length === 0)) {
+  if (load.state !== "loaded" || (!given && active.length === 0)) {
     return (
       <Modal open onClose={onClose} icon={CalendarCheck} title="Book a meeting">
         {load.state === "loading" && <p className="text-muted">Loading…</p>}
         {load.state === "failed" && <p className="text-danger">{load.error}</p>}
-        {load.state === "there" && <NoTypes onLeave={onClose} />}
+        {load.state === "loaded" && <NoTypes onLeave={onClose} />}
       </Modal>
     );
   }

@@ -16,14 +16,14 @@ export function CalendarFeedCard() {
   const load = useLoad(() => apiClient.calendarFeed.get(), []);
   const google = useLoad(() => apiClient.googleCalendar.status(), []);
   const [busy, setBusy] = useState(false);
-  if (load.state !== "there") return null;
+  if (load.state !== "loaded") return null;
   const { url, reach } = load.value;
 
   async function change(run: () => Promise<CalendarFeedReply>, success?: string) {
     setBusy(true);
     try {
       const reply = await run();
-      load.state === "there" && load.change(() => reply);
+      load.state === "loaded" && load.change(() => reply);
       if (success) toast.success(success);
     } catch (failure) {
       toast.error(cleanErrorMessage(failure, "Could not change the link"));
@@ -83,7 +83,7 @@ export function CalendarFeedCard() {
           </div>
           <p className="text-muted">
             In Outlook: Add calendar → Subscribe from web (or From internet), and paste the link.
-            {google.state === "there" &&
+            {google.state === "loaded" &&
               google.value.configured &&
               " In Google Calendar you don't need this; connect it above instead."}
           </p>

@@ -145,5 +145,5 @@ function useBusiness(): LetterBusiness | undefined {
       address: oneLineAddress(settings.business_address),
     };
   }, []);
-  return load.state === "there" ? load.value : undefined;
+  return load.state === "loaded" ? load.value : undefined;
 }

@@ -33,7 +33,7 @@ export function CampaignPage() {
 
 function Stored({ id }: { id: string }) {
   const load = useLoad(() => orAbsent(apiClient.campaigns.get(id)), []);
-  if (load.state === "there" && load.value) return <Editor stored={load.value.campaign} />;
+  if (load.state === "loaded" && load.value) return <Editor stored={load.value.campaign} />;
   return (
     <div className="px-(--content-inset) py-4">
       <BackLink to="/campaigns" label="Campaigns" />
@@ -50,7 +50,7 @@ function Editor({ stored }: { stored: Campaign }) {
   const [showsContent, setShowsContent] = useState(false);
   const [filter, setFilter] = useState<RecipientKey>("all");
   const sender = useLoad(currentSender, []);
-  const known = sender.state === "there" ? sender.value : null;
+  const known = sender.state === "loaded" ? sender.value : null;
   const goesByMail = channelOf({ ...campaign, ...draft }) !== "sms" && campaign.status !== "sent";
   const isNarrow = useMedia("(width < 1080px)");
 
@@ -149,7 +149,7 @@ function LetterBuilder({ message: { place, channel }, usual }: LetterBuilderProp
   const { campaign, draft, edit, editable } = useEditor();
   const load = useLoad(() => apiClient.resend.domains(), []);
   const { domains, stale } =
-    load.state === "there" ? load.value : { domains: [], stale: load.state === "failed" };
+    load.state === "loaded" ? load.value : { domains: [], stale: load.state === "failed" };
   return (
     <EmailBuilder
       key={`${place.step} ${place.variant}`}

@@ -31,7 +31,7 @@ export function PartColumn({ sender, onFigure }: PartsProps) {
 
 export function PartButtons({ sender, onFigure }: PartsProps) {
   const reach = useReach();
-  const count = reach.state === "there" ? reach.value.count.toLocaleString() : "";
+  const count = reach.state === "loaded" ? reach.value.count.toLocaleString() : "";
   return (
     <>
       <PartButton label="Audience" note={count}>

@@ -71,9 +71,9 @@ export function FormsListPage() {
   const navigate = useNavigate();
   const load = useLoad(async () => (await apiClient.forms.list()).forms, []);
   useReturn(load.reload);
-  const rows = load.state === "there" ? load.value : [];
+  const rows = load.state === "loaded" ? load.value : [];
   const [chosen, choose] = useState<boolean | null>(null);
-  const isStarting = chosen ?? (load.state === "there" && rows.length === 0);
+  const isStarting = chosen ?? (load.state === "loaded" && rows.length === 0);
   return (
     <ListPage>
       <CampaignsHeader

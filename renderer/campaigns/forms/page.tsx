@@ -9,7 +9,7 @@ export function FormEditorPage() {
   const { id = "" } = useParams();
   const load = useLoad(() => orAbsent(apiClient.forms.submissions(id)), [id]);
   const statuses = useLoad(async () => (await apiClient.contactStatuses.list()).statuses, []);
-  const found = load.state === "there" && load.value;
+  const found = load.state === "loaded" && load.value;
   if (!found) {
     return (
       <RecordAbsent load={load} noun="form" list={{ to: "/campaigns/forms", name: "forms" }} />
@@ -20,7 +20,7 @@ export function FormEditorPage() {
       key={id}
       stored={found.form}
       submissions={found.submissions}
-      statuses={statuses.state === "there" ? statuses.value : []}
+      statuses={statuses.state === "loaded" ? statuses.value : []}
     />
   );
 }

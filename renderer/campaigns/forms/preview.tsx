@@ -18,7 +18,7 @@ export function FormPreviewFrame({ id, draft }: FormPreviewFrameProps) {
   });
   const frame = useRef<HTMLIFrameElement>(null);
   const [isReady, setReady] = useState(false);
-  const html = load.state === "there" ? load.value.html : "";
+  const html = load.state === "loaded" ? load.value.html : "";
   useEffect(() => {
     const page = frame.current?.contentDocument;
     // The page itself stays, and with it how far it was scrolled.

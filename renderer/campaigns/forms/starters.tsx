@@ -35,7 +35,7 @@ export function Starters() {
     <section aria-label="Start from" className="shrink-0 px-(--content-inset) pt-4 pb-2">
       <h2 className="mb-2 font-semibold">Start from</h2>
       <div className="grid grid-cols-[repeat(auto-fill,minmax(260px,1fr))] gap-3">
-        {load.state === "there" &&
+        {load.state === "loaded" &&
           load.value.map(({ id, name, description }) => (
             <button
               key={id}

@@ -23,7 +23,7 @@ export function useCampaigns(query: CampaignQuery) {
     return (now) =>
       now === shown ? { ...next, key, campaigns: joined(now.campaigns, next.campaigns) } : now;
   });
-  const value = load.state === "there" ? load.value : null;
+  const value = load.state === "loaded" ? load.value : null;
   return {
     rows: value?.campaigns ?? [],
     /** Undefined until they are there. */

@@ -20,8 +20,8 @@ export function StatsPart({ campaign, polls, onChoose }: StatsPartProps) {
     [campaign.id, polls, campaign.status],
     { keep: true },
   );
-  const counts = load.state === "there" ? load.value.analytics : null;
-  const variants = load.state === "there" ? load.value.variants : [];
+  const counts = load.state === "loaded" ? load.value.analytics : null;
+  const variants = load.state === "loaded" ? load.value.variants : [];
   return (
     <SideCard title="Stats" rows>
       {!counts && <p className="pb-3 text-muted">Loading…</p>}

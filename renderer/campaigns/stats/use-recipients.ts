@@ -26,7 +26,7 @@ export function useRecipients(id: string, filter: RecipientKey, polls: number) {
       return { ...shown, total: fresh.total, recipients };
     },
   });
-  const value = load.state === "there" && load.value.filter === filter ? load.value : null;
+  const value = load.state === "loaded" && load.value.filter === filter ? load.value : null;
   const { loadMore } = useMore(load, async ({ next_offset }) => {
     const next = await page(next_offset ?? 0);
     return (now) =>

@@ -24,7 +24,7 @@ export function ContactMultiPicker({ value, onChange, companyId, id }: ContactMu
   const [open, setOpen] = useState(false);
   const sought = useLater(text.trim());
   const found = useLoad(async () => (sought ? findContacts(sought) : []), [sought], { keep: true });
-  const contacts = found.state === "there" ? found.value : [];
+  const contacts = found.state === "loaded" ? found.value : [];
   /** Somebody was found by what is typed; it only stays for the next of that name. */
   const [isUsed, setUsed] = useState(false);
   const { input, isHeld } = useHeldForm(isUsed ? "" : text.trim(), () => setOpen(true));
@@ -71,7 +71,7 @@ export function ContactMultiPicker({ value, onChange, companyId, id }: ContactMu
         }
       >
         {isHeld && <HeldNote found={contacts.length > 0} />}
-        {!isHeld && found.state === "there" && contacts.length === 0 && (
+        {!isHeld && found.state === "loaded" && contacts.length === 0 && (
           <p className="px-2 py-1.5 text-muted">No matching contacts.</p>
         )}
         {contacts.map((person) => (

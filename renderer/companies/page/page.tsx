@@ -41,11 +41,11 @@ function CompanyOf({ id }: { id: string }) {
     const next = await peopleOf(id, people.length);
     return (now) => ({ ...now, people: joined(now.people, next) });
   });
-  const data = load.state === "there" ? load.value : null;
+  const data = load.state === "loaded" ? load.value : null;
   const company = data?.company ?? null;
   const record: PageRecord | null = company && { kind: "company", company };
   const parts = useJoinedParts(record, data, load.reload);
-  const change = load.state === "there" ? load.change : () => {};
+  const change = load.state === "loaded" ? load.change : () => {};
   const [tab, setTab] = useKeptState("tab", () => "people");
   const [filter, setFilter] = useState<TimelineFilterId>("all");
   const [dialog, setDialog] = useState<"edit" | "person" | null>(null);

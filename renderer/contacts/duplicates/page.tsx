@@ -17,7 +17,7 @@ const DUPLICATES_INTRO =
 
 export function DuplicatesPage() {
   const groups = useLoad(() => apiClient.contacts.duplicateGroups(), []);
-  const { drawn, end } = useDrawn(groups.state === "there" ? groups.value : [], AT_ONCE);
+  const { drawn, end } = useDrawn(groups.state === "loaded" ? groups.value : [], AT_ONCE);
   return (
     <div className="flex max-w-200 flex-col gap-5 px-(--content-inset) pt-4 pb-5">
       <div className="flex flex-col gap-2">
@@ -38,7 +38,7 @@ export function DuplicatesPage() {
           onAction={groups.reload}
         />
       )}
-      {groups.state === "there" && groups.value.length === 0 && (
+      {groups.state === "loaded" && groups.value.length === 0 && (
         <EmptyState
           icon={UsersRound}
           variant="plain"
@@ -51,7 +51,7 @@ export function DuplicatesPage() {
           key={`${group.on} ${group.match}`}
           group={group}
           onMerged={(ids) => {
-            if (groups.state !== "there") return;
+            if (groups.state !== "loaded") return;
             groups.change((all) => dropMergedContacts(all, ids));
             // Of thousands, the service tells the first ones.
             if (drawn.length === 1) groups.reload();

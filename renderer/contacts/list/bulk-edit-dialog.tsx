@@ -48,7 +48,7 @@ export function BulkEditContactsDialog(props: BulkEditContactsDialogProps) {
   const custom = customFields.find(({ field_key }) => field_key === customKeyOf(field));
   const type = custom?.field_type ?? (field in BLANKS ? "select" : "text");
   const choices = useLoad(() => choicesFor(field, custom), [field]);
-  const options = choices.state === "there" ? choices.value : [];
+  const options = choices.state === "loaded" ? choices.value : [];
 
   const typed = given ?? (field === "status" ? (options[0]?.id ?? "") : "");
   const read = custom ? customFieldValueIn(typed, custom.field_type) : typed;

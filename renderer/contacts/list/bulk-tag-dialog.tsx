@@ -30,14 +30,14 @@ export function BulkTagDialog(props: BulkTagDialogProps) {
   const adds = mode === "add";
   const verb = adds ? "Add" : "Remove";
   const people = countOf(contactIds.length, "contact");
-  const allTags = tags.state === "there" ? tags.value : [];
+  const allTags = tags.state === "loaded" ? tags.value : [];
 
   function create(event: FormEvent) {
     event.preventDefault();
     if (values.name.trim() && !isApplying) void add(make);
   }
   async function make({ name }: typeof values): Promise<boolean> {
-    if (tags.state !== "there") return false;
+    if (tags.state !== "loaded") return false;
     try {
       const tag = await apiClient.tags.create({ name: name.trim(), color: NEW_TAG_COLORS[0] });
       tags.change((list) => (list.some(({ id }) => id === tag.id) ? list : [...list, tag]));
@@ -96,7 +96,7 @@ export function BulkTagDialog(props: BulkTagDialogProps) {
       <h3 className="mb-2 font-medium text-second text-small">
         {adds ? "Add to" : "Remove from"} {people}
       </h3>
-      {tags.state === "there" && allTags.length === 0 && (
+      {tags.state === "loaded" && allTags.length === 0 && (
         <p className="py-2 text-second">No tags yet.</p>
       )}
       <ul className="-mx-2 max-h-70 overflow-y-auto">

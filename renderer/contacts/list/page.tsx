@@ -64,7 +64,7 @@ export function ContactsPage() {
     async () => (isNarrowed || mayEnd ? apiClient.contacts.count() : null),
     [isNarrowed, mayEnd],
   );
-  const total = all.state === "there" ? all.value : null;
+  const total = all.state === "loaded" ? all.value : null;
   const others = mayEnd && !isNarrowed ? Math.max(0, (total ?? 0) - list.rows.length) : 0;
   // Whatever changes contacts can have made a tag on the way.
   useEffect(
@@ -150,7 +150,7 @@ export function ContactsPage() {
               onSave={view.save}
               onDeleted={view.reload}
             />
-            {tags.state === "there" && tags.value.length > 0 && (
+            {tags.state === "loaded" && tags.value.length > 0 && (
               <>
                 <ChipDivider />
                 <ContactTagChips

@@ -33,7 +33,7 @@ export function ConsentPanel({ contact }: { contact: Contact }) {
       confirmLabel: "Remove",
       force: true,
     });
-    if (!asked || consent.state !== "there") return;
+    if (!asked || consent.state !== "loaded") return;
     try {
       const map = await apiClient.contacts.consent.clear(id, channel);
       consent.change(() => map);
@@ -46,7 +46,7 @@ export function ConsentPanel({ contact }: { contact: Contact }) {
     <SideCard rows title="Consent">
       {Object.entries(CONSENT_CHANNELS).map(([name, label]) => {
         const channel = name as ConsentChannel;
-        const record = consent.state === "there" ? consent.value[channel] : undefined;
+        const record = consent.state === "loaded" ? consent.value[channel] : undefined;
         const isOut = unsubscribed_channels.includes(channel);
         return (
           <FieldRow key={channel} label={label}>
@@ -83,7 +83,7 @@ export function ConsentPanel({ contact }: { contact: Contact }) {
           onSave={async (wording, given_at) => {
             const body = { channel: recording, wording, given_at };
             const map = await apiClient.contacts.consent.set(id, body);
-            if (consent.state === "there") consent.change(() => map);
+            if (consent.state === "loaded") consent.change(() => map);
           }}
         />
       )}

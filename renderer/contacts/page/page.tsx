@@ -25,13 +25,13 @@ export function ContactDetailPage() {
 function ContactOf({ id }: { id: string }) {
   const load = useLoad(() => loadContactPage(id), [id], { join: withEarlier });
   const earlier = useHistory({ contact_id: id }, load);
-  const data = load.state === "there" ? load.value : null;
+  const data = load.state === "loaded" ? load.value : null;
   const contact = data?.contact ?? null;
   const record: PageRecord | null = contact && { kind: "contact", contact };
   const joined = useJoinedParts(record, data, load.reload);
   const [editing, setEditing] = useState(false);
   const [tab, setTab] = useKeptState("tab", () => "timeline");
-  const change = load.state === "there" ? load.change : () => {};
+  const change = load.state === "loaded" ? load.change : () => {};
   const tabs = useContactTabs({
     data,
     earlier,

@@ -19,7 +19,7 @@ export function StatusPicker({ contact, onChanged }: StatusPickerProps) {
   const load = useLoad(() => apiClient.contactStatuses.list(), []);
   const [saving, setSaving] = useState(false);
   const { status } = contact;
-  const statuses = load.state === "there" ? load.value.statuses : [];
+  const statuses = load.state === "loaded" ? load.value.statuses : [];
   if (statuses.length === 0 && !status) return null;
 
   async function choose(status_id: string | null) {

@@ -13,7 +13,7 @@ export function CampaignsCard({ home }: CardProps) {
   const load = useLoad(() => apiClient.campaigns.list({ limit: SHOWN }), [home.pass], {
     keep: true,
   });
-  const rows = load.state === "there" ? load.value.campaigns : null;
+  const rows = load.state === "loaded" ? load.value.campaigns : null;
   return (
     <WidgetCard
       title="Campaigns"

@@ -10,12 +10,12 @@ import type { CardProps } from "./home.ts";
 
 export function ContactsByStatusWidget({ home }: CardProps) {
   const statuses = useLoad(apiClient.contactStatuses.list, [home.pass], { keep: true });
-  const groups = statuses.state === "there" ? groupsOf(statuses.value) : [];
+  const groups = statuses.state === "loaded" ? groupsOf(statuses.value) : [];
   const total = groups.reduce((sum, { count }) => sum + count, 0);
   return (
     <WidgetCard
       title="Contacts by status"
-      note={statuses.state === "there" ? total.toLocaleString() : undefined}
+      note={statuses.state === "loaded" ? total.toLocaleString() : undefined}
       icon={UsersRound}
       tile="blue"
       seeAll={{ to: "/settings/contactStatuses", label: "Edit statuses" }}
@@ -29,7 +29,7 @@ export function ContactsByStatusWidget({ home }: CardProps) {
           </Button>
         </div>
       )}
-      {statuses.state === "there" && total === 0 && (
+      {statuses.state === "loaded" && total === 0 && (
         <WidgetEmpty
           icon={UsersRound}
           title="No contacts yet."

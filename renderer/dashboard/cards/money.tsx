@@ -112,7 +112,7 @@ export function RecentlyPaidCard({ home }: CardProps) {
       {load.state === "failed" && (
         <FailureLine onRetry={load.reload}>Couldn’t load invoices.</FailureLine>
       )}
-      {load.state === "there" && (
+      {load.state === "loaded" && (
         <ul>
           {load.value.map((invoice) => (
             <InvoiceRow key={invoice.id} invoice={invoice} minor={invoice.total.minor}>
@@ -123,7 +123,7 @@ export function RecentlyPaidCard({ home }: CardProps) {
           ))}
         </ul>
       )}
-      {load.state === "there" && load.value.length === 0 && (
+      {load.state === "loaded" && load.value.length === 0 && (
         <WidgetEmpty
           icon={Receipt}
           title="Nothing settled in the last 30 days."

@@ -28,7 +28,7 @@ export function TwilioBalanceWidget({ home }: CardProps) {
       loading={balance.state === "loading"}
     >
       {balance.state === "failed" && <WidgetMessage>Couldn’t reach Twilio.</WidgetMessage>}
-      {balance.state === "there" && <Credit {...balance.value} />}
+      {balance.state === "loaded" && <Credit {...balance.value} />}
     </WidgetCard>
   );
 }

@@ -36,7 +36,7 @@ function ShownButton({ onHide }: { onHide: () => void }) {
   const [open, setOpen] = useState(false);
   // Where a drop-down would leave no room, the list is a sheet at the foot of the window.
   const isNarrow = useMedia("(width < 640px)");
-  const steps = load.state === "there" ? load.value : [];
+  const steps = load.state === "loaded" ? load.value : [];
   const done = steps.filter(isSettled).length;
   const left = steps.length - done;
 
@@ -47,7 +47,7 @@ function ShownButton({ onHide }: { onHide: () => void }) {
     setOpen(true);
   }, [left]);
 
-  if (load.state !== "there" || steps.length === 0) return null;
+  if (load.state !== "loaded" || steps.length === 0) return null;
   const button = (
     <SecondaryButton>
       <ProgressRing done={done} total={steps.length} />

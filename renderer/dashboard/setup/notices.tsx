@@ -52,7 +52,7 @@ export function useSetupCapabilities(): SetupCapabilities | null {
   if (checklist.state === "failed") {
     return { sms: true, email: true, invoicing: true, calendar: true };
   }
-  return checklist.state === "there" ? (checklist.value.capabilities ?? null) : null;
+  return checklist.state === "loaded" ? (checklist.value.capabilities ?? null) : null;
 }
 
 interface SetupNoticeProps {

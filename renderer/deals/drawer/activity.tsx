@@ -27,10 +27,10 @@ export function DealActivity({ id, state }: DealActivityProps) {
       <SectionLabel>Activity</SectionLabel>
       {load.state === "loading" && <p className="text-muted">Loading…</p>}
       {load.state === "failed" && <p className="text-danger">{load.error}</p>}
-      {load.state === "there" && load.value.length === 0 && (
+      {load.state === "loaded" && load.value.length === 0 && (
         <p className="text-muted">No activity recorded.</p>
       )}
-      {load.state === "there" && (
+      {load.state === "loaded" && (
         <ol className="relative before:absolute before:inset-y-3 before:left-3 before:border-line before:border-l">
           {load.value.slice(0, most).map((entry) => {
             const { icon: Icon, color } = activityIcon(entry);
@@ -50,7 +50,7 @@ export function DealActivity({ id, state }: DealActivityProps) {
           })}
         </ol>
       )}
-      {load.state === "there" && load.value.length > most && most < MOST && (
+      {load.state === "loaded" && load.value.length > most && most < MOST && (
         <button
           type="button"
           onClick={() => setMost(MOST)}

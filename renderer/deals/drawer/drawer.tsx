@@ -127,8 +127,8 @@ interface DealHistoryProps {
 function DealHistory({ id, state, onChange }: DealHistoryProps) {
   const load = useLoad(() => apiClient.notes.list({ dealId: id }), [id]);
   useReturn(load.reload);
-  const notes = useNotes(load.state === "there" ? load.value : [], { deal_id: id }, (change) => {
-    if (load.state === "there") load.change(change);
+  const notes = useNotes(load.state === "loaded" ? load.value : [], { deal_id: id }, (change) => {
+    if (load.state === "loaded") load.change(change);
     onChange();
   });
   return (

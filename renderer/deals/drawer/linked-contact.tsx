@@ -11,7 +11,7 @@ import { useReturn } from "../../ui/use-return.ts";
 export function LinkedContact({ id }: { id: string }) {
   const load = useLoad(() => apiClient.contacts.get(id), [id]);
   useReturn(load.reload);
-  const contact = load.state === "there" ? load.value : null;
+  const contact = load.state === "loaded" ? load.value : null;
   if (!contact) return null;
   const { first_name, last_name, company_name, email } = contact;
   return (

@@ -41,7 +41,7 @@ export function DocumentsPage() {
     const soon = requestIdleCallback(prepareToOpen);
     return () => cancelIdleCallback(soon);
   }, [isThere]);
-  const templateRows = templates.state === "there" ? templates.value : [];
+  const templateRows = templates.state === "loaded" ? templates.value : [];
   const counts: Partial<Record<Tab, number>> = {
     waiting: requests.waiting,
     templates: templateRows.length || undefined,

@@ -27,7 +27,7 @@ export function useRequests(status: SigningStatus | null) {
     waiting.reload();
     load.reload();
   });
-  const answer = load.state === "there" ? load.value : null;
+  const answer = load.state === "loaded" ? load.value : null;
 
   const more = useMore(load, async (shown) => {
     const next = await ask({ ...filter, limit: PAGE, offset: shown.requests.length });
@@ -46,6 +46,6 @@ export function useRequests(status: SigningStatus | null) {
     error: load.state === "loading" ? null : (load.error ?? null),
     reload: load.reload,
     ...more,
-    waiting: (waiting.state === "there" && waiting.value.total) || undefined,
+    waiting: (waiting.state === "loaded" && waiting.value.total) || undefined,
   };
 }

@@ -37,7 +37,7 @@ function RequestOf({ id }: { id: string }) {
   useLayoutEffect(prepareToOpen, []);
   const load = useLoad(() => orAbsent(apiClient.documents.requests.get(id)), []);
   const actions = useActions(load.reload);
-  const reply = load.state === "there" ? load.value : null;
+  const reply = load.state === "loaded" ? load.value : null;
   const isSigned = reply?.request.has_signed_file ?? false;
   const pdf = useLoad(
     async () => reply && apiClient.documents.requests.pdf(id, isSigned ? "signed" : "file"),
@@ -59,7 +59,7 @@ function RequestOf({ id }: { id: string }) {
     );
   }
   const { request } = reply;
-  const problem = actions.problem ?? (load.state === "there" ? load.error : null);
+  const problem = actions.problem ?? (load.state === "loaded" ? load.error : null);
   return (
     <div data-fills-sheet className="flex h-full min-h-0 flex-col">
       <PaperHead
@@ -96,7 +96,7 @@ function RequestOf({ id }: { id: string }) {
               {pdf.error}
             </p>
           ) : (
-            <PdfPages data={pdf.state === "there" ? pdf.value : null} sizes={request.pages} />
+            <PdfPages data={pdf.state === "loaded" ? pdf.value : null} sizes={request.pages} />
           )}
         </Desk>
       </div>

@@ -23,7 +23,7 @@ export function SendForSigningPage() {
   const template = query.get("template") ?? "";
   const contact = query.get("contact");
   const setup = useLoad(() => loadSetup(contact), [contact]);
-  if (setup.state !== "there") return <PageAwaited load={setup} />;
+  if (setup.state !== "loaded") return <PageAwaited load={setup} />;
   const name = ["document-send", template, contact].filter(Boolean).join(" ");
   return <SendForm key={name} name={name} setup={setup.value} templateId={template} />;
 }

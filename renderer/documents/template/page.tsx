@@ -20,7 +20,7 @@ function Stored({ id }: { id: string }) {
     const [template, file] = await Promise.all([orAbsent(get(id)), orAbsent(pdf(id))]);
     return template && file && { template, pdf: file };
   }, []);
-  if (load.state === "there" && load.value) return <TemplateEditor stored={load.value} />;
+  if (load.state === "loaded" && load.value) return <TemplateEditor stored={load.value} />;
   return (
     <div className="px-(--content-inset) py-4">
       <BackLink {...TEMPLATES} />

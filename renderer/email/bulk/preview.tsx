@@ -16,7 +16,7 @@ interface PreviewProps {
 export function Preview({ firstId, text }: PreviewProps) {
   const my_name = useAppStore((state) => state.displayName);
   const load = useLoad(async () => (firstId ? apiClient.contacts.get(firstId) : null), [firstId]);
-  const first = load.state === "there" ? load.value : null;
+  const first = load.state === "loaded" ? load.value : null;
   const letter =
     first &&
     renderMessageTemplate(text, templateContactOf(first), {

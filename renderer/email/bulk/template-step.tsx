@@ -22,7 +22,7 @@ interface TemplateStepProps {
 
 export function TemplateStep({ template, onTemplate, fresh, onFresh }: TemplateStepProps) {
   const load = useLoad(() => apiClient.emailTemplates.list(), []);
-  const templates = load.state === "there" ? load.value : [];
+  const templates = load.state === "loaded" ? load.value : [];
   return (
     <>
       <TemplateChoices

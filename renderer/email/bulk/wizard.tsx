@@ -57,9 +57,9 @@ export function BulkEmailWizard({ open, onClose, onSent, contactIds = [] }: Bulk
   const isWritten = template !== null || [subject, body].every((text) => text.trim() !== "");
 
   const connected = useLoad(() => apiClient.email.isConfigured().catch(() => false), []);
-  const isConnected = connected.state === "there" ? connected.value : null;
+  const isConnected = connected.state === "loaded" ? connected.value : null;
   const found = useLoad(loadSenders, []);
-  const senders = found.state === "there" ? found.value : [];
+  const senders = found.state === "loaded" ? found.value : [];
   const sender = picked ?? senders[0];
   const isRunning = sending?.state === "running";
 
@@ -153,7 +153,7 @@ export function BulkEmailWizard({ open, onClose, onSent, contactIds = [] }: Bulk
           />
           <p className="mt-3 text-muted text-small">
             Skips contacts with no email address.
-            {audience.kind === "selected" && recipients.load.state === "there" && skipped > 0
+            {audience.kind === "selected" && recipients.load.state === "loaded" && skipped > 0
               ? ` ${skipped} in your selection will be skipped.`
               : null}
           </p>

@@ -36,8 +36,8 @@ export function EmailRecipientInput(props: EmailRecipientInputProps) {
     [sought, isOpen],
     { keep: true },
   );
-  const offered = found.state === "there" ? found.value.contacts.slice(0, MOST_OFFERED) : [];
-  const isFound = found.state === "there" && !found.refreshing && found.value.by === token;
+  const offered = found.state === "loaded" ? found.value.contacts.slice(0, MOST_OFFERED) : [];
+  const isFound = found.state === "loaded" && !found.refreshing && found.value.by === token;
   const [marked, setMarked] = useState({ among: offered.length, at: 0 });
   const at = marked.among === offered.length ? marked.at : 0;
   const mark = (place: number) => setMarked({ among: offered.length, at: place });

@@ -16,7 +16,7 @@ interface TemplateButtonProps {
 export function TemplateButton({ onChoose }: TemplateButtonProps) {
   const [isOpen, setOpen] = useState(false);
   const load = useLoad(() => apiClient.emailTemplates.list(), []);
-  if (load.state !== "there" || load.value.length === 0) return null;
+  if (load.state !== "loaded" || load.value.length === 0) return null;
   return (
     <Popover
       open={isOpen}

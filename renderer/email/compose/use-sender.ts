@@ -30,7 +30,7 @@ export function useSender(hints: Hints) {
     return { senders, first };
   }, [accountId, contactId, address, fromEmail]);
   const { senders, first } =
-    load.state === "there" ? load.value : { senders: [], first: undefined };
+    load.state === "loaded" ? load.value : { senders: [], first: undefined };
   return {
     senders,
     sender: picked ?? first,

@@ -20,7 +20,7 @@ export function useMailboxes(): Mailboxes {
   const load = useLoad(() => apiClient.email.mailboxes(), []);
   usePoll(load.reload, REFRESH_MS);
   const [chosen, setChosen] = useState(readChosen);
-  const all = load.state === "there" ? load.value : [];
+  const all = load.state === "loaded" ? load.value : [];
   function choose(id: string) {
     setChosen(id);
     try {

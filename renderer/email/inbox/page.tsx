@@ -60,7 +60,7 @@ export function InboxPage() {
   const writing = useWriting({
     own: [
       ...mailboxes.all.map(({ email }) => email),
-      ...(aliases.state === "there" ? aliases.value : []).map((alias) => alias.email_address),
+      ...(aliases.state === "loaded" ? aliases.value : []).map((alias) => alias.email_address),
     ],
     onSent: reloadAll,
     onMissing: threads.reload,
@@ -80,7 +80,7 @@ export function InboxPage() {
     close();
   }
 
-  if (configured.state === "there" && !configured.value) {
+  if (configured.state === "loaded" && !configured.value) {
     return (
       <NotConnected
         onConnected={() => {
@@ -101,7 +101,7 @@ export function InboxPage() {
               <InboxHeading
                 inbox={inbox}
                 view={view}
-                shown={threads.state === "there" ? shown : null}
+                shown={threads.state === "loaded" ? shown : null}
                 onCheck={check}
                 onBulk={writing.startBulk}
                 onNew={() => writing.startNew(mailboxes.chosen)}

@@ -16,7 +16,7 @@ interface Loaded extends ThreadsReply {
 }
 
 export interface Threads {
-  state: "loading" | "failed" | "there";
+  state: "loading" | "failed" | "loaded";
   error?: string;
   all: EmailThread[];
   change: (edit: (threads: EmailThread[]) => EmailThread[]) => void;
@@ -42,8 +42,8 @@ export function useThreads(search: string, account: string): Threads {
     [key],
     { keep: true, join: refreshed },
   );
-  const loaded = load.state === "there" ? load.value : null;
-  const change = (edit: (loaded: Loaded) => Loaded) => load.state === "there" && load.change(edit);
+  const loaded = load.state === "loaded" ? load.value : null;
+  const change = (edit: (loaded: Loaded) => Loaded) => load.state === "loaded" && load.change(edit);
 
   async function loadOlder(before: string) {
     setLoadingOlder(true);
@@ -69,11 +69,15 @@ export function useThreads(search: string, account: string): Threads {
   // What was found for the letters before stays for a moment, so that the list doesn't blink while one types.
   const isOverdue = useLater(key) === key;
   const isCurrent = loaded?.key === key;
-  const isLoading = load.state === "loading" || (load.state === "there" && load.refreshing);
+  const isLoading = load.state === "loading" || (load.state === "loaded" && load.refreshing);
   const before = loaded?.next_before;
   return {
     state:
-      isCurrent || (loaded && isLoading && !isOverdue) ? "there" : isLoading ? "loading" : "failed",
+      isCurrent || (loaded && isLoading && !isOverdue)
+        ? "loaded"
+        : isLoading
+          ? "loading"
+          : "failed",
     error: load.state === "loading" ? undefined : load.error,
     all: loaded?.threads ?? [],
     change: (edit) =>

@@ -22,7 +22,7 @@ export function EmailMessageBody({ message }: { message: Letter }) {
   const [imagesAllowed, setImagesAllowed] = useState(
     () => direction !== "inbound" || isImageSenderAllowed(sender),
   );
-  const html = body.state === "there" ? body.value.body_html : null;
+  const html = body.state === "loaded" ? body.value.body_html : null;
   const letter = useMemo(() => {
     const { html: text, pictures } = takePictures(html ?? "");
     const sanitized = text && sanitizeEmailHtml(text);

@@ -28,7 +28,7 @@ interface MailboxesProps {
 export function Mailboxes({ mailboxes, state, reload }: MailboxesProps) {
   const microsoft = useLoad(() => apiClient.email.microsoftStatus(), []);
   const [form, setForm] = useState<Form | null>(null);
-  const hasMicrosoft = microsoft.state === "there" && microsoft.value.configured;
+  const hasMicrosoft = microsoft.state === "loaded" && microsoft.value.configured;
   const count = mailboxes?.length ?? 0;
 
   function changed() {

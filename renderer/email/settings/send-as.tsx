@@ -23,7 +23,7 @@ export function SendAsAddresses({ accountId, accountEmail }: SendAsAddressesProp
   const list = useLoad(() => apiClient.email.sendAsList(accountId), [accountId]);
   const { values: typed, set, add, isAdding } = useAdding(BLANK);
   const show = (addresses: SendAsAddress[]) => {
-    if (list.state === "there") list.change(() => addresses);
+    if (list.state === "loaded") list.change(() => addresses);
     else list.reload();
   };
 
@@ -70,12 +70,12 @@ export function SendAsAddresses({ accountId, accountEmail }: SendAsAddressesProp
       <div className="my-3">
         {list.state === "loading" && <p className="text-muted">Loading…</p>}
         {list.state === "failed" && <FailureLine onRetry={list.reload}>{list.error}</FailureLine>}
-        {list.state === "there" && list.value.length === 0 && (
+        {list.state === "loaded" && list.value.length === 0 && (
           <p className="text-muted">
             No send-as addresses yet. Add one below to choose it as the "From" when composing.
           </p>
         )}
-        {list.state === "there" && list.value.length > 0 && (
+        {list.state === "loaded" && list.value.length > 0 && (
           <ul>
             {list.value.map((alias) => (
               <li

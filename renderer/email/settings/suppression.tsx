@@ -29,7 +29,7 @@ export function EmailSuppressionSettings() {
   const list = useLoad(async () => (await apiClient.emailSuppressions.list()).suppressions, []);
   const [isImported, setImported] = useState(false);
   const [query, setQuery] = useState("");
-  const all = list.state === "there" ? list.value : [];
+  const all = list.state === "loaded" ? list.value : [];
   const error = list.state === "loading" ? undefined : list.error;
   const shown = all.filter((one) => matchesSearch([one.email, one.contact_name], query));
 
@@ -71,7 +71,7 @@ export function EmailSuppressionSettings() {
           count={
             list.state === "loading"
               ? "Loading…"
-              : list.state === "there" && countOf(all.length, "address", "addresses")
+              : list.state === "loaded" && countOf(all.length, "address", "addresses")
           }
         >
           <Checkbox

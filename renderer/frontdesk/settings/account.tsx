@@ -20,7 +20,7 @@ export function AgentAccountCard() {
   const [key, setKey] = useState("");
   const [problem, setProblem] = useState<string | null>(null);
   const [isBusy, setBusy] = useState(false);
-  if (load.state !== "there") return null;
+  if (load.state !== "loaded") return null;
   const { connected, problem: fault } = load.value;
 
   async function connect() {
@@ -28,7 +28,7 @@ export function AgentAccountCard() {
     setProblem(null);
     try {
       const account = await apiClient.frontdesk.connectAccount(key.trim());
-      load.state === "there" && load.change(() => account);
+      load.state === "loaded" && load.change(() => account);
       setKey("");
       toast.success("ElevenLabs connected.");
       tellFrontdeskChanged();
@@ -47,7 +47,7 @@ export function AgentAccountCard() {
     if (!sure) return;
     try {
       const account = await apiClient.frontdesk.disconnectAccount();
-      load.state === "there" && load.change(() => account);
+      load.state === "loaded" && load.change(() => account);
       tellFrontdeskChanged();
     } catch (failure) {
       toast.error(cleanErrorMessage(failure, "Could not disconnect."));

@@ -17,7 +17,7 @@ import { useFrontdeskChanged } from "./changed.ts";
 export function FrontdeskBriefEditor() {
   const load = useLoad(() => apiClient.frontdesk.briefGet(), []);
   useFrontdeskChanged(load.reload);
-  const reply = load.state === "there" ? load.value : null;
+  const reply = load.state === "loaded" ? load.value : null;
   const isNew = reply?.brief === null;
   return (
     <SettingsSection
@@ -33,7 +33,7 @@ export function FrontdeskBriefEditor() {
           action={<SecondaryButton onClick={load.reload}>Try again</SecondaryButton>}
         />
       )}
-      {load.state === "there" && (
+      {load.state === "loaded" && (
         <Editor reply={load.value} onSaved={(next) => load.change(() => next)} />
       )}
     </SettingsSection>

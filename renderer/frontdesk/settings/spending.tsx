@@ -17,7 +17,7 @@ import { tellFrontdeskChanged } from "./changed.ts";
 
 export function SpendingCard() {
   const load = useLoad(() => apiClient.frontdesk.spending(), []);
-  if (load.state !== "there") return null;
+  if (load.state !== "loaded") return null;
   return (
     <SettingsSection
       title="What Ilvy may cost"

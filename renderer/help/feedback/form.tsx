@@ -26,10 +26,10 @@ export function FeedbackForm(props: FeedbackFormProps) {
   const contact = useLoad(() => apiClient.bug.contact(), []);
   if (contact.state === "loading") return null;
   // A form that can send nothing would only cost somebody their words.
-  return contact.state === "there" && contact.value.takesReports ? (
+  return contact.state === "loaded" && contact.value.takesReports ? (
     <Fields {...props} contact={contact.value} />
   ) : (
-    <OtherWays email={contact.state === "there" ? contact.value.email : null} />
+    <OtherWays email={contact.state === "loaded" ? contact.value.email : null} />
   );
 }
 

@@ -15,7 +15,7 @@ export function OtherWays({ email }: { email: string | null }) {
       </p>
     );
   }
-  const { app_version, platform } = system.state === "there" ? system.value : {};
+  const { app_version, platform } = system.state === "loaded" ? system.value : {};
   const about = app_version ? `\n\nHalvery ${app_version}, ${platform}` : "";
   const address = `mailto:${email}?subject=Halvery&body=${encodeURIComponent(about)}`;
   return (

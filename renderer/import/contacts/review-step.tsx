@@ -27,7 +27,7 @@ interface AccountChoices {
 export function ReviewStep({ run, account }: ReviewStepProps) {
   const { check, count, failure, isImporting, choices, setChoices } = run;
   const total = run.file?.preview.total ?? 0;
-  const answer = check.state === "there" ? check.value : null;
+  const answer = check.state === "loaded" ? check.value : null;
   const isNothing = answer !== null && count === 0;
   const change = (changed: Partial<typeof choices>) => setChoices({ ...choices, ...changed });
   return (

@@ -95,7 +95,7 @@ export function useContactImport(customTargets: CustomImportTarget[], onComplete
     return apiClient.import.dryRun(file.source, toImportMapping(mapping), file.sheet);
   }, [isChecking, file, mapping]);
 
-  const checked = check.state === "there" ? check.value : null;
+  const checked = check.state === "loaded" ? check.value : null;
 
   async function commit({ source, preview, sheet }: OpenFile) {
     const about = { kind: "contacts", fileName: fileNameOf(source), rows: preview.total } as const;

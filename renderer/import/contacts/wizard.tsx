@@ -46,10 +46,10 @@ function OpenWizard({ onClose, onCompleted }: Omit<ImportContactsWizardProps, "o
   }, []);
   const statuses = useLoad(() => apiClient.contactStatuses.list(), []);
   const tags = useLoad(() => apiClient.tags.list(), []);
-  const customTargets = fields.state === "there" ? fields.value : NO_TARGETS;
+  const customTargets = fields.state === "loaded" ? fields.value : NO_TARGETS;
   const account = {
-    statuses: statuses.state === "there" ? statuses.value.statuses : [],
-    tagNames: tags.state === "there" ? tags.value.map(({ name }) => name) : [],
+    statuses: statuses.state === "loaded" ? statuses.value.statuses : [],
+    tagNames: tags.state === "loaded" ? tags.value.map(({ name }) => name) : [],
   };
   const run = useContactImport(customTargets, onCompleted);
   const choice = useFileChoice(run);

@@ -101,7 +101,7 @@ interface OpenFileProps {
 
 function OpenFile({ entity, file, run }: OpenFileProps) {
   const { preview, isImporting } = run;
-  const plan = preview.state === "there" ? preview.value : null;
+  const plan = preview.state === "loaded" ? preview.value : null;
   // Deals that are there already stay as they are.
   const changes = (plan?.create ?? 0) + (entity === "companies" ? (plan?.update ?? 0) : 0);
   return (
@@ -142,7 +142,7 @@ const FIELDS_OF = { companies: "company", deals: "deal" } as const;
 
 function ColumnTable({ entity, file, run }: OpenFileProps) {
   const fields = useLoad(() => apiClient.customFields.list(FIELDS_OF[entity]), [entity]);
-  const custom = fields.state === "there" ? fields.value.map(customColumn) : [];
+  const custom = fields.state === "loaded" ? fields.value.map(customColumn) : [];
   const columns = [...ENTITY_IMPORT_COLUMNS[entity], ...custom];
   return (
     <div className="hv-more-aside w-full rounded-lg border border-line">

@@ -46,7 +46,7 @@ export function useCalls(filter: CallFilter): Calls {
       },
     },
   );
-  const page = load.state === "there" ? load.value : null;
+  const page = load.state === "loaded" ? load.value : null;
   const { reload } = load;
   useCallsChanged(reload);
   // The service learns by itself of calls, and later of what was said in them.
@@ -62,11 +62,11 @@ export function useCalls(filter: CallFilter): Calls {
   }
 
   const change = (edit: (calls: CallRecord[]) => CallRecord[]) =>
-    load.state === "there" && load.change((now) => ({ ...now, calls: edit(now.calls) }));
+    load.state === "loaded" && load.change((now) => ({ ...now, calls: edit(now.calls) }));
 
   const isLoadingMore = useRef(false);
   async function loadMore() {
-    if (!page?.has_more || load.state !== "there" || isLoadingMore.current) return;
+    if (!page?.has_more || load.state !== "loaded" || isLoadingMore.current) return;
     isLoadingMore.current = true;
     try {
       const offset = page.calls.length;

@@ -9,10 +9,10 @@ import { useLoad } from "../../ui/use-load.ts";
 
 export function DefaultDrop({ drops }: { drops: readonly VoicemailDrop[] }) {
   const stored = useLoad(() => apiClient.voice.getIlvyDefaultVoicemailDrop(), []);
-  if (stored.state !== "there") return null;
+  if (stored.state !== "loaded") return null;
 
   async function choose(id: string | null) {
-    if (stored.state !== "there") return;
+    if (stored.state !== "loaded") return;
     stored.change(() => id);
     try {
       await apiClient.voice.setIlvyDefaultVoicemailDrop(id);

@@ -51,7 +51,7 @@ function Connected({ call }: { call: ActiveCall }) {
   const [open, setOpen] = useState<Part | null>(null);
   const [isBusy, setBusy] = useState(false);
   const drops = useLoad(listDrops, []);
-  const playable = drops.state === "there" ? drops.value : [];
+  const playable = drops.state === "loaded" ? drops.value : [];
   const toggle = (part: Part) => setOpen((now) => (now === part ? null : part));
 
   async function run(work: () => Promise<void>, done: string | null, failed: string) {

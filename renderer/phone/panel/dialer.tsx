@@ -97,7 +97,7 @@ function DialPad() {
   const [takesFirst, setTakesFirst] = useState(false);
   const [isPlacing, setPlacing] = useState(false);
   const numbers = useLoad(() => apiClient.twilio.numbers.list(), []);
-  const own = numbers.state === "there" ? numbers.value : [];
+  const own = numbers.state === "loaded" ? numbers.value : [];
   const [chosen, setChosen] = useState<string | null>(null);
   const from = chosen ? own.find(({ id }) => id === chosen) : usualCaller(own);
   useEffect(clearPrefill, []);

@@ -31,7 +31,7 @@ export function ContactMatches({ text, takesFirst, onPick }: MatchesProps) {
     [wanted],
     { keep: true },
   );
-  const { by, contacts } = found.state === "there" ? found.value : { by: null, contacts: [] };
+  const { by, contacts } = found.state === "loaded" ? found.value : { by: null, contacts: [] };
   const reachable = contacts.flatMap((contact) => {
     const number = smsPhoneOf(contact);
     return number ? { contact, number, name: contactFullName(contact) } : [];
@@ -70,10 +70,10 @@ export function ContactMatches({ text, takesFirst, onPick }: MatchesProps) {
 
 export function RecentCalls({ onPick }: PickingProps) {
   const recent = useLoad(() => apiClient.voice.recentCalls(MOST), []);
-  const calls = recent.state === "there" ? recent.value : [];
-  const title = { loading: "Loading…", failed: "No calls yet.", there: "Recent" }[recent.state];
+  const calls = recent.state === "loaded" ? recent.value : [];
+  const title = { loading: "Loading…", failed: "No calls yet.", loaded: "Recent" }[recent.state];
   return (
-    <Rows title={recent.state === "there" && calls.length === 0 ? "No calls yet." : title}>
+    <Rows title={recent.state === "loaded" && calls.length === 0 ? "No calls yet." : title}>
       {calls.map((call) => {
         const number = otherNumber(call);
         const { icon: Icon, colour } = callIcon(call);

@@ -43,8 +43,8 @@ export function BuyNumberDialog({ onClose, onPurchased }: BuyNumberDialogProps) 
   /** What was last looked for; nothing once the filters are others. */
   const [asked, setAsked] = useState<Filters | null>(null);
   const found = useLoad(async () => asked && searchFor(asked), [asked], { keep: true });
-  const offers = found.state === "there" ? found.value : null;
-  const isLoading = found.state === "there" ? found.refreshing : found.state === "loading";
+  const offers = found.state === "loaded" ? found.value : null;
+  const isLoading = found.state === "loaded" ? found.refreshing : found.state === "loading";
   const isSearching = asked !== null && isLoading;
   const [buying, setBuying] = useState<string | null>(null);
   const [refusal, setRefusal] = useState<string | null>(null);

@@ -16,7 +16,7 @@ import { useLoad } from "../../ui/use-load.ts";
 
 export function MissedCallTextSettings() {
   const load = useLoad(() => apiClient.missedCallText.get(), []);
-  if (load.state !== "there") return null;
+  if (load.state !== "loaded") return null;
   return (
     <SettingsSection title="Missed-call text-back">
       <Editor initial={load.value} />

@@ -31,7 +31,7 @@ export function PhoneNumbersSettings() {
   } = useSettingsData(() => apiClient.twilio.numbers.list());
   const account = useLoad(() => apiClient.twilio.balance(true), []);
   const [adding, setAdding] = useState<Adding | null>(null);
-  const balance = account.state === "there" ? account.value : null;
+  const balance = account.state === "loaded" ? account.value : null;
   const isKnown = numbers !== null && account.state !== "loading";
   const isRefused = balance?.reason === "auth_rejected";
   const hasNumbers = (numbers ?? []).length > 0;

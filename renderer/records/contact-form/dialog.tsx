@@ -35,7 +35,7 @@ function LinkedDialog({ initialCompanyId, ...props }: OpenProps) {
     [],
   );
   if (company.state === "loading") return null;
-  const { id = "", name = "" } = (company.state === "there" && company.value) || {};
+  const { id = "", name = "" } = (company.state === "loaded" && company.value) || {};
   return <OpenDialog {...props} company={id ? { id, name } : undefined} />;
 }
 

@@ -152,7 +152,7 @@ const lastStatuses = lastOfSession<ContactStatusesReply>();
 /** Nothing to choose where the account has no statuses. */
 function StatusField({ text }: { text: TextProps }) {
   const load = useLoad(() => apiClient.contactStatuses.list(), [], { last: lastStatuses });
-  const statuses = load.state === "there" ? load.value.statuses : [];
+  const statuses = load.state === "loaded" ? load.value.statuses : [];
   if (statuses.length === 0) return null;
   const usual = statuses.find(({ is_default }) => is_default);
   return (

@@ -27,7 +27,7 @@ interface CustomFieldsPanelProps {
 
 export function CustomFieldsPanel({ entity, record, onSaved, plain }: CustomFieldsPanelProps) {
   const fields = useLoad(() => apiClient.customFields.list(entity), [entity]);
-  if (fields.state !== "there" || fields.value.length === 0) return null;
+  if (fields.state !== "loaded" || fields.value.length === 0) return null;
   const rows = fields.value.map((field) => (
     <CustomFieldValueRow
       key={`${record.id} ${field.id}`}

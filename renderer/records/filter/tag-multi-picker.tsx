@@ -18,7 +18,7 @@ export function TagMultiPicker({ value, onChange }: TagMultiPickerProps) {
   const [text, setText] = useState("");
   const [open, setOpen] = useState(false);
   const load = useLoad(() => apiClient.tags.list(), []);
-  const tags = load.state === "there" ? load.value : [];
+  const tags = load.state === "loaded" ? load.value : [];
   const suggestions = tags
     .filter(({ name }) => !value.includes(name) && matchesSearch([name], text))
     .slice(0, 20);

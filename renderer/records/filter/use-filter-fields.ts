@@ -26,8 +26,8 @@ export function useFilterFields(
     [entity],
   );
   const choices = useLoad(() => choicesFor(entity), [entity]);
-  const customFields = custom.state === "there" ? custom.value : NONE;
-  const loaded = choices.state === "there" ? choices.value : NO_OPTIONS;
+  const customFields = custom.state === "loaded" ? custom.value : NONE;
+  const loaded = choices.state === "loaded" ? choices.value : NO_OPTIONS;
   const fields = useMemo(
     () => filterFieldsFor(entity, customFields, { ...loaded, ...extraOptions }),
     [entity, customFields, loaded, extraOptions],

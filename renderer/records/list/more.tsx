@@ -26,7 +26,7 @@ export function useMore<Value>(
 ): More {
   const [isLoadingMore, setLoadingMore] = useState(false);
   async function loadMore() {
-    if (load.state !== "there" || isLoadingMore) return;
+    if (load.state !== "loaded" || isLoadingMore) return;
     setLoadingMore(true);
     try {
       load.change(await ask(load.value));

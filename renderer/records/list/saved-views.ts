@@ -16,7 +16,7 @@ export function useSavedViews(entity: string): { views: ListedView[]; reload: ()
       void useAppStore.getState().refreshSavedViews();
     }
   }, [entity]);
-  return { views: load.state === "there" ? load.value : NONE, reload: load.reload };
+  return { views: load.state === "loaded" ? load.value : NONE, reload: load.reload };
 }
 
 /** What any list may keep in a view; whatever isn't of its type counts as not there. */

@@ -23,7 +23,7 @@ export const fieldToken = ({ field_key }: CustomField): string => `{{cf.${field_
 /** The contacts' own fields; none while they load or when they can't be had. */
 export function useContactFields(): readonly CustomField[] {
   const fields = useLoad(() => apiClient.customFields.list("contact"), []);
-  return fields.state === "there" ? fields.value : [];
+  return fields.state === "loaded" ? fields.value : [];
 }
 
 /** What fills a message to this contact; `known` when the contact can't be read. */

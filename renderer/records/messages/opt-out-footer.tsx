@@ -13,7 +13,7 @@ const OPTOUT_HINT_DISMISSED_KEY = "hv_sms_optout_hint_dismissed_v1";
 export function OptOutFooterIndicator() {
   const session = useLoad(() => bridge.auth.getActiveSession(), []);
   const [isDismissed, setDismissed] = useState(() => readLocalFlag(OPTOUT_HINT_DISMISSED_KEY));
-  if (session.state !== "there") return null;
+  if (session.state !== "loaded") return null;
   const { enabled, mode, text } = optOutFooterOf(session.value?.user);
   if (enabled) {
     const to = mode === "every" ? "to every message" : "to your first message in a thread";

@@ -20,5 +20,5 @@ export const smsBlockReason = ({ configured, isKnown }: SmsSendStatus): string |
 /** Null while they load; none when they can't be had. */
 export function usePhoneNumbers() {
   const numbers = useLoad(() => apiClient.twilio.numbers.list().catch(() => []), []);
-  return numbers.state === "there" ? numbers.value : null;
+  return numbers.state === "loaded" ? numbers.value : null;
 }

@@ -37,7 +37,7 @@ export function useJoinedParts(
   return {
     tabs: parts.tabs.map(({ Panel, Action, ...tab }) => ({
       ...tab,
-      count: counts.state === "there" ? counts.value.get(tab.id) : undefined,
+      count: counts.state === "loaded" ? counts.value.get(tab.id) : undefined,
       panel: draw(Panel),
       action: draw(Action),
     })),

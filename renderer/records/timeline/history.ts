@@ -46,7 +46,7 @@ export function useHistory<Value extends Past>(about: About, load: Load<Value>):
   useFreshActivity(about, load);
   /** The very first entry and call, once they are known. */
   const [first, setFirst] = useState<{ activity?: string; calls?: string }>({});
-  const { activity, calls = [] } = load.state === "there" ? load.value : NOTHING;
+  const { activity, calls = [] } = load.state === "loaded" ? load.value : NOTHING;
   const hasMore = {
     activity: activity.length >= AT_FIRST.activity && activity.at(-1)?.id !== first.activity,
     calls: calls.length >= AT_FIRST.calls && calls.at(-1)?.id !== first.calls,
@@ -91,7 +91,7 @@ function useFreshActivity<Value extends Past>(about: About, load: Load<Value>): 
       // When it can't be read, what was there stays.
       const activity = await latestActivity(latest.current.about).catch(() => null);
       const { load } = latest.current;
-      if (activity && load.state === "there") {
+      if (activity && load.state === "loaded") {
         load.change((now) => withEarlier({ ...now, activity }, now));
       }
     }

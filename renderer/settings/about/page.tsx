@@ -13,7 +13,7 @@ import { useNow } from "../../ui/use-now.ts";
 export function AboutSettings() {
   const info = useLoad(() => apiClient.db.appInfo(), []);
   const update = useLoad(() => apiClient.version.check(), []);
-  const newer = update.state === "there" && update.value.hasUpdate ? update.value : null;
+  const newer = update.state === "loaded" && update.value.hasUpdate ? update.value : null;
   return (
     <>
       <PageHeader title="About" sub="What runs on this computer." />
@@ -22,7 +22,7 @@ export function AboutSettings() {
           <div>
             <BrandWordmark height={28} />
             <p className="wrap-anywhere mt-2 font-mono text-second">
-              {programLine(info.state === "there" ? info.value : null)}
+              {programLine(info.state === "loaded" ? info.value : null)}
             </p>
           </div>
           {newer ? (

@@ -11,7 +11,7 @@ export function useCalendarLink() {
   const navigate = useNavigate();
   const feed = useLoad(() => apiClient.calendarFeed.get(), []);
   return {
-    isThere: feed.state === "there" && feed.value.url !== null,
+    isThere: feed.state === "loaded" && feed.value.url !== null,
     /** To be called once the others are signed out, who could else look it up. */
     async renew() {
       const action = { label: "Show it", onClick: () => navigate("/settings/googleCalendar") };

@@ -73,7 +73,7 @@ function LoginEmailForm({ email, mfaOn, onCancel, onAsked }: LoginEmailFormProps
   const [isCodeAsked, setCodeAsked] = useState(false);
   const session = useLoad(() => bridge.auth.getActiveSession(), []);
   /** Nobody has to prove an address to their own computer. */
-  const changesAtOnce = session.state === "there" && session.value?.ownComputer === true;
+  const changesAtOnce = session.state === "loaded" && session.value?.ownComputer === true;
   const needsCode = mfaOn || isCodeAsked;
   const new_email = address.trim();
 

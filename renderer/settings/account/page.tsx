@@ -29,7 +29,7 @@ export function AccountSettings() {
           No active session. {load.error}
         </FailureLine>
       )}
-      {load.state === "there" && (
+      {load.state === "loaded" && (
         <AccountPanel
           user={load.value}
           onChanged={(fields) => load.change((user) => ({ ...user, ...fields }))}

@@ -29,7 +29,7 @@ export function SignedInSessions({ onSignOutHere, changes }: SignedInSessionsPro
   /** The id of a session, or all others. */
   const [pending, setPending] = useState<string | null>(null);
   const [note, setNote] = useState<string | null>(null);
-  const sessions = list.state === "there" ? list.value.sessions : [];
+  const sessions = list.state === "loaded" ? list.value.sessions : [];
   const others = sessions.filter(({ current }) => !current).length;
 
   async function end<Reply extends object>(
@@ -82,10 +82,10 @@ export function SignedInSessions({ onSignOutHere, changes }: SignedInSessionsPro
       sub="Every browser and app signed in to this account. Sign out one you don't recognise, or no longer use. Whoever knows your password can sign in again until you change it."
     >
       {list.state === "loading" && <p className="text-muted">Loading…</p>}
-      {(list.state === "failed" || (list.state === "there" && list.error)) && (
+      {(list.state === "failed" || (list.state === "loaded" && list.error)) && (
         <FailureLine onRetry={list.reload}>{list.error}</FailureLine>
       )}
-      {list.state === "there" && !list.error && (
+      {list.state === "loaded" && !list.error && (
         <Card className="divide-y divide-line">
           {sessions.map((session) => (
             <SessionRow

@@ -81,7 +81,7 @@ interface TwoFactorQrImageProps {
 function TwoFactorQrImage({ otpauthUri, size = 192 }: TwoFactorQrImageProps) {
   const picture = useLoad(() => drawQrCode(otpauthUri, size), [otpauthUri, size]);
   const square = { width: size, height: size };
-  if (picture.state === "there") {
+  if (picture.state === "loaded") {
     return (
       <img
         src={picture.value}

@@ -31,11 +31,11 @@ export function BackupExportSettings() {
     <>
       <PageHeader
         title="Backup & Export"
-        sub={placeText(figures.state === "there" ? figures.value : null)}
+        sub={placeText(figures.state === "loaded" ? figures.value : null)}
       />
       <div className="mt-4">
         <SettingRow label="In your account" hint="What your Halvery account holds right now.">
-          <span>{figuresText(figures.state === "there" ? figures.value : null)}</span>
+          <span>{figuresText(figures.state === "loaded" ? figures.value : null)}</span>
         </SettingRow>
         <SettingRow label="Import contacts" hint="From CSV or Excel.">
           <Button onClick={() => setImporting(true)}>Import file</Button>

@@ -39,8 +39,8 @@ export function RecentlyDeletedSettings() {
     // A new object loads the same page again.
     [page],
   );
-  const rows = list.state === "there" ? list.value.items : [];
-  const total = list.state === "there" ? deletedTotal(list.value, offset) : 0;
+  const rows = list.state === "loaded" ? list.value.items : [];
+  const total = list.state === "loaded" ? deletedTotal(list.value, offset) : 0;
 
   /** A selection belongs to what is on the screen. */
   function show(next: Page) {
@@ -90,7 +90,7 @@ export function RecentlyDeletedSettings() {
           Could not load what was deleted: {list.error}
         </FailureLine>
       )}
-      {list.state === "there" && rows.length === 0 && (
+      {list.state === "loaded" && rows.length === 0 && (
         <Card className="px-6 py-10 text-center text-second">Nothing deleted here.</Card>
       )}
       {rows.length > 0 && (

@@ -5,6 +5,6 @@ import { useLoad } from "../../ui/use-load.ts";
 
 export function Consequences({ kind, ids: [id = ""], next }: Deleting) {
   const told = useLoad(() => consequencesOf({ kind, ids: [id], next }), [kind, id, next]);
-  if (told.state !== "there" || told.value.length === 0) return null;
+  if (told.state !== "loaded" || told.value.length === 0) return null;
   return <p className="w-full whitespace-pre-line text-second">{told.value.join("\n")}</p>;
 }

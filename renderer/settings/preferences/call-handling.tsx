@@ -51,11 +51,11 @@ interface CallHandlingProps {
 
 export function CallHandlingSection({ onTyped }: CallHandlingProps) {
   const load = useLoad(readCallHandling, []);
-  if (load.state !== "there") return null;
+  if (load.state !== "loaded") return null;
   const { stored, failed } = load.value;
 
   async function save(change: Partial<CallHandling>, store: () => Promise<unknown>, done?: string) {
-    if (load.state !== "there") return false;
+    if (load.state !== "loaded") return false;
     load.change((now) => ({ ...now, stored: { ...now.stored, ...change } }));
     try {
       await store();

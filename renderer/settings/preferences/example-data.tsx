@@ -12,7 +12,7 @@ import { useLoad } from "../../ui/use-load.ts";
 export function ExampleDataCard() {
   const examples = useLoad(apiClient.onboarding.demoDataStatus, []);
   const [removing, setRemoving] = useState(false);
-  const count = examples.state === "there" ? examples.value.seeded : 0;
+  const count = examples.state === "loaded" ? examples.value.seeded : 0;
   if (count === 0) return null;
 
   async function remove() {

@@ -41,7 +41,7 @@ export function PreferencesSettings() {
           {load.error}
         </FailureLine>
       )}
-      {load.state === "there" && <PreferencesForm initial={load.value} />}
+      {load.state === "loaded" && <PreferencesForm initial={load.value} />}
     </>
   );
 }

@@ -53,7 +53,7 @@ type Links = Pick<TaskValues, "contact" | "company">;
 /** Shows once it is known whom the links given mean. */
 function LinkedDialog(props: OpenProps) {
   const links = useLoad(() => loadLinks(props), []);
-  return links.state === "there" && <OpenDialog {...props} links={links.value} />;
+  return links.state === "loaded" && <OpenDialog {...props} links={links.value} />;
 }
 
 async function loadLinks(props: OpenProps): Promise<Links> {

@@ -16,7 +16,7 @@ const HINT =
 
 export function ReminderField({ value, onChange }: ReminderFieldProps) {
   const load = useLoad(() => apiClient.meetingTypes.list(), []);
-  const sendsNone = load.state === "there" && load.value.ok && !load.value.site.sends_mail;
+  const sendsNone = load.state === "loaded" && load.value.ok && !load.value.site.sends_mail;
   return (
     <FormField
       label="Reminders"

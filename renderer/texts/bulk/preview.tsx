@@ -24,7 +24,7 @@ export function Preview({ ids, message, name }: PreviewProps) {
     () => Promise.all(first.map((id) => apiClient.contacts.get(id))),
     [first.join()],
   );
-  const contacts = load.state === "there" ? load.value.filter((one) => one !== null) : [];
+  const contacts = load.state === "loaded" ? load.value.filter((one) => one !== null) : [];
   return (
     <>
       <h3 className="mb-2 text-lead">

@@ -24,7 +24,7 @@ interface TemplateStepProps {
 export function TemplateStep(props: TemplateStepProps) {
   const { audience, template, onTemplate, fresh, onFresh } = props;
   const load = useLoad(() => apiClient.sms.templates.list(), []);
-  const templates = load.state === "there" ? load.value : [];
+  const templates = load.state === "loaded" ? load.value : [];
   const area = useRef<HTMLTextAreaElement>(null);
 
   if (template) {

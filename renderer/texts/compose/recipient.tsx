@@ -29,7 +29,7 @@ async function findByPhone(text: string): Promise<PickedRecord[]> {
 }
 
 export function Recipient({ id, found, onChange }: RecipientProps) {
-  const contact = found.state === "there" ? found.value : null;
+  const contact = found.state === "loaded" ? found.value : null;
   return (
     <>
       <RecordPicker

@@ -36,7 +36,7 @@ export function useNewText(initialContactId?: string) {
     if (!contact) setDraft((now) => ({ ...now, to: null }));
     return contact || null;
   }, [to]);
-  const recipient = found.state === "there" ? found.value : null;
+  const recipient = found.state === "loaded" ? found.value : null;
 
   function change(changes: Partial<Draft>) {
     const next = { ...draft, ...changes };

@@ -74,7 +74,7 @@ function WriteBox({ thread, version, ownId, autoFocus, onSent }: WriteBoxProps) 
     [contactId, version],
     { keep: true },
   );
-  const reader = contact.state === "there" ? contact.value : null;
+  const reader = contact.state === "loaded" ? contact.value : null;
   const preferredId = reader?.preferred_twilio_number_id ?? ownId;
   const pictures = useSmsPictures(phone, fromId ?? preferredId);
   const drop = usePictureDrop(pictures);

@@ -16,15 +16,15 @@ const NOTHING = { texts: [], hasEarlier: false };
 
 export function Messages({ load, onEarlier, onSendNow }: MessagesProps) {
   const frame = useRef<HTMLDivElement>(null);
-  const { texts, hasEarlier } = load.state === "there" ? load.value : NOTHING;
+  const { texts, hasEarlier } = load.state === "loaded" ? load.value : NOTHING;
   const newest = texts.at(-1)?.id;
 
   useEffect(() => {
     if (newest) frame.current?.scrollTo({ top: 0, behavior: "smooth" });
   }, [newest]);
 
-  if (load.state !== "there" || texts.length === 0) {
-    const words = { loading: "Loading…", failed: "", there: "No messages yet." }[load.state];
+  if (load.state !== "loaded" || texts.length === 0) {
+    const words = { loading: "Loading…", failed: "", loaded: "No messages yet." }[load.state];
     return (
       <div className="flex flex-1 items-center justify-center text-muted">
         {load.state === "failed" ? (

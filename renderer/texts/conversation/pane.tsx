@@ -50,8 +50,8 @@ export function ConversationPane(props: ConversationPaneProps) {
     [version, last_arrival, most],
     { keep: true },
   );
-  const texts = load.state === "there" ? load.value.texts : [];
-  const isShown = load.state === "there" && !load.refreshing;
+  const texts = load.state === "loaded" ? load.value.texts : [];
+  const isShown = load.state === "loaded" && !load.refreshing;
   const isUnderWay = texts.some(({ status }) => ON_ITS_WAY.includes(status ?? ""));
   usePoll(() => isUnderWay && load.reload(), SOON_MS);
   const [isTouched, setTouched] = useState(false);

@@ -19,8 +19,8 @@ export function Stopped({ contact, phone, children }: StoppedProps) {
   if (list.state === "loading") return <div className="h-25" />;
   const isThis = (number: string) => phoneKey(number) === phoneKey(phone);
   const entry =
-    list.state === "there" && list.value.find(({ phone_number }) => isThis(phone_number));
-  if (list.state === "there" && !entry) return children;
+    list.state === "loaded" && list.value.find(({ phone_number }) => isThis(phone_number));
+  if (list.state === "loaded" && !entry) return children;
   const name = contact.first_name || "This contact";
   return (
     <p className="flex items-center gap-3 rounded-md bg-quiet px-4 py-3 text-second">

@@ -36,7 +36,7 @@ export function SmsComplianceSettings() {
           The opt-out language didn’t load ({session.error}).
         </FailureLine>
       )}
-      {session.state === "there" && <OptOutFooter stored={optOutFooterOf(session.value?.user)} />}
+      {session.state === "loaded" && <OptOutFooter stored={optOutFooterOf(session.value?.user)} />}
       <DoNotTextList />
     </>
   );

@@ -15,7 +15,7 @@ import { useLoad } from "../../ui/use-load.ts";
 
 export function DoNotTextList() {
   const list = useLoad(async () => (await apiClient.smsOptOuts.list()).optouts, []);
-  const optouts = list.state === "there" ? list.value : [];
+  const optouts = list.state === "loaded" ? list.value : [];
 
   async function remove({ phone_number }: SmsOptOut) {
     const phone = formatPhone(phone_number);

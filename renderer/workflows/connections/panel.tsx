@@ -76,13 +76,13 @@ export function WebhooksPanel<
           </FailureLine>
         </FormNotice>
       )}
-      {load.state === "there" && load.value.length === 0 && (
+      {load.state === "loaded" && load.value.length === 0 && (
         <div className="rounded-lg border border-edge border-dashed px-4 py-6 text-center">
           <p className="font-semibold">{none.title}</p>
           <p className="text-second">{none.hint}</p>
         </div>
       )}
-      {load.state === "there" && load.value.length > 0 && (
+      {load.state === "loaded" && load.value.length > 0 && (
         <FoldList label={label}>
           {load.value.map((webhook) =>
             row({

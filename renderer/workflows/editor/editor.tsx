@@ -162,8 +162,8 @@ export function WorkflowEditor({ name, start, stored }: WorkflowEditorProps) {
 function useSurroundingsLoad(showsMissing: boolean) {
   const fields = useLoad(() => apiClient.customFields.list("contact"), []);
   const tags = useLoad(async () => (await apiClient.tags.list()).map(({ name }) => name), []);
-  const ownFields = fields.state === "there" ? fields.value : NONE;
-  const tagNames = tags.state === "there" ? tags.value : NONE;
+  const ownFields = fields.state === "loaded" ? fields.value : NONE;
+  const tagNames = tags.state === "loaded" ? tags.value : NONE;
   return useMemo(
     () => ({ ownFields, tags: tagNames, showsMissing }),
     [ownFields, tagNames, showsMissing],

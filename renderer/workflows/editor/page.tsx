@@ -10,7 +10,7 @@ import { WorkflowEditor } from "./editor.tsx";
 export function WorkflowPage() {
   const { id = "" } = useParams();
   const load = useLoad(() => orAbsent(apiClient.workflows.get(id)), [id]);
-  const workflow = load.state === "there" && load.value;
+  const workflow = load.state === "loaded" && load.value;
   if (!workflow) {
     return (
       <RecordAbsent load={load} noun="workflow" list={{ to: "/workflows", name: "workflows" }} />
@@ -29,7 +29,7 @@ export function NewWorkflowPage() {
     async () => (copied ? copyOf(await apiClient.workflows.get(copied)) : templateDraft(template)),
     [copied, template],
   );
-  if (load.state !== "there") return <PageAwaited load={load} />;
+  if (load.state !== "loaded") return <PageAwaited load={load} />;
   return (
     <WorkflowEditor
       key={`${copied} ${template}`}

@@ -22,7 +22,7 @@ const AT_ONCE = 20;
 export function WorkflowsPage() {
   const navigate = useNavigate();
   const load = useLoad(() => apiClient.workflows.list(), []);
-  const { drawn, end } = useDrawn(load.state === "there" ? load.value : [], AT_ONCE);
+  const { drawn, end } = useDrawn(load.state === "loaded" ? load.value : [], AT_ONCE);
   useReturn(load.reload);
   const [isChoosing, setChoosing] = useState(false);
   const [open, setOpen] = useState<string | null>(null);
@@ -46,7 +46,7 @@ export function WorkflowsPage() {
         <WorkflowQuietHoursPanel />
         <WorkflowDailyLimitsPanel />
       </div>
-      {load.state !== "there" ? (
+      {load.state !== "loaded" ? (
         <PageAwaited load={load} />
       ) : load.value.length === 0 ? (
         <EmptyState

@@ -17,7 +17,7 @@ interface ChoiceSelectProps {
   load:
     | { state: "loading" }
     | { state: "failed"; error: string }
-    | { state: "there"; value: readonly Choice[] };
+    | { state: "loaded"; value: readonly Choice[] };
   value: string | null | undefined;
   /** How the chosen one was called when it was chosen. */
   name?: string | null;
@@ -30,9 +30,10 @@ interface ChoiceSelectProps {
 /** What is chosen stays in sight while the others load, and when it is no longer there. */
 export function ChoiceSelect(props: ChoiceSelectProps) {
   const { label, load, value, name, none, hint, onPick } = props;
-  const choices = load.state === "there" ? load.value : [];
+  const choices = load.state === "loaded" ? load.value : [];
   const isListed = choices.some(({ id }) => id === value);
-  const former = load.state === "there" ? `${name || "Chosen before"} (no longer available)` : name;
+  const former =
+    load.state === "loaded" ? `${name || "Chosen before"} (no longer available)` : name;
   return (
     <FormField
       label={label}
@@ -68,8 +69,8 @@ export function OngoingCampaignPicker({ config, onConfig }: PickerProps) {
       .filter(({ status }) => status !== "sent" && status !== "archived")
       .map(({ id, name, status }) => ({ id, name, status, label: `${name} · ${status}` }));
   }, []);
-  const chosen = load.state === "there" && load.value.find(({ id }) => id === config.campaign_id);
-  const isEmpty = load.state === "there" && load.value.length === 0;
+  const chosen = load.state === "loaded" && load.value.find(({ id }) => id === config.campaign_id);
+  const isEmpty = load.state === "loaded" && load.value.length === 0;
   return (
     <ChoiceSelect
       label="Ongoing campaign"
@@ -130,7 +131,7 @@ export function ContactStatusPicker({ config, onConfig }: PickerProps) {
   return (
     <ChoiceSelect
       label="Status"
-      load={load.state === "there" ? { ...load, value: [...load.value, NO_STATUS] } : load}
+      load={load.state === "loaded" ? { ...load, value: [...load.value, NO_STATUS] } : load}
       value={config.status}
       name={config.status_name}
       none="Pick a status…"

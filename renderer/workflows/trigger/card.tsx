@@ -111,8 +111,8 @@ function Details({ draft, onChange }: TriggerCardProps) {
 
 function InboundLink({ id }: { id: string }) {
   const load = useLoad(() => apiClient.inboundWebhooks.list(), []);
-  const link = load.state === "there" && load.value.find((one) => one.id === id);
-  if (load.state === "there" && !link) {
+  const link = load.state === "loaded" && load.value.find((one) => one.id === id);
+  if (load.state === "loaded" && !link) {
     return (
       <p className="text-danger">
         The inbound webhook is gone, so nothing starts this workflow. Click Change above and pick

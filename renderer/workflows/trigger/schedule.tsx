@@ -121,7 +121,7 @@ function NextRuns({ config }: { config: ScheduleConfig }) {
   );
   const missing = validateScheduleConfig(config);
   const isCurrent =
-    asked === JSON.stringify(config) && fires.state === "there" && !fires.refreshing;
+    asked === JSON.stringify(config) && fires.state === "loaded" && !fires.refreshing;
   const error = fires.state === "loading" ? null : fires.error;
   if (error) return <p className="text-danger text-small">{error}</p>;
   if (missing) return <p className="text-muted text-small">{missing}</p>;

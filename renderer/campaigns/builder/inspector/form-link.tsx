@@ -8,7 +8,7 @@ import { asText, useBlockForm } from "./form.ts";
 export function FormLink() {
   const { props, patch } = useBlockForm();
   const load = useLoad(async () => (await apiClient.forms.list()).forms, []);
-  if (load.state !== "there" || load.value.length === 0) return null;
+  if (load.state !== "loaded" || load.value.length === 0) return null;
   const chosen = load.value.find(({ url }) => url === asText(props.url));
   return (
     <>

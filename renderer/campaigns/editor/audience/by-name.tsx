@@ -52,7 +52,7 @@ function PickContacts({ onClose }: { onClose: () => void }) {
   const query = useLater(text.trim());
   const load = useLoad(() => apiClient.contacts.pick(query), [query], { keep: true });
   const ids = new Set(picked.map(({ id }) => id));
-  const found = load.state === "there" ? load.value.filter(({ id }) => !ids.has(id)) : null;
+  const found = load.state === "loaded" ? load.value.filter(({ id }) => !ids.has(id)) : null;
 
   async function add() {
     setAdding(true);

@@ -13,7 +13,7 @@ interface PickerProps {
 /** By name, as audiences hold them. */
 export function TagChips({ picked, onToggle }: PickerProps) {
   const load = useLoad(() => apiClient.tags.list().catch(() => []), []);
-  const tags = load.state === "there" ? load.value : null;
+  const tags = load.state === "loaded" ? load.value : null;
   if (!tags) return <p className="text-muted">Loading tags…</p>;
   // A template's tag may not be there yet, and a deleted one is still asked for.
   const unknown = picked.filter((name) => tags.every((tag) => tag.name !== name));
@@ -56,7 +56,7 @@ export function useStatuses(): readonly ContactStatusRecord[] | null {
       ),
     [],
   );
-  return load.state === "there" ? load.value : null;
+  return load.state === "loaded" ? load.value : null;
 }
 
 interface StatusChipPickerProps extends PickerProps {

@@ -101,7 +101,7 @@ export function StepTiming(props: StepTimingProps) {
 
 function ReplyDetectionNote() {
   const load = useLoad(() => apiClient.email.accounts(), []);
-  if (load.state !== "there") return null;
+  if (load.state !== "loaded") return null;
   const isRead = load.value.some(({ has_smtp_password }) => has_smtp_password);
   return isRead ? (
     <p className="my-1 ml-6 max-w-90 text-second text-small">

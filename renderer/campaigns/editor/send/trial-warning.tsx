@@ -4,7 +4,7 @@ import { useLoad } from "../../../ui/use-load.ts";
 
 export function TrialWarning() {
   const load = useLoad(() => apiClient.twilio.accountInfo(), []);
-  if (load.state !== "there" || load.value.type !== "Trial") return null;
+  if (load.state !== "loaded" || load.value.type !== "Trial") return null;
   return (
     <div className="flex flex-col gap-1 rounded-md border border-danger-edge bg-danger/6 px-3 py-2 text-small">
       <p className="font-semibold text-danger">Your Twilio account is in Trial mode.</p>

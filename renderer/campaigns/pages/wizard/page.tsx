@@ -125,7 +125,7 @@ function Reach({ wanted, channel }: { wanted: Wanted; channel: CampaignChannel }
     () => apiClient.campaigns.previewAudience(JSON.parse(filter), channel),
     [filter, channel],
   );
-  if (load.state !== "there") return null;
+  if (load.state !== "loaded") return null;
   const { count } = load.value;
   if (count === 0) return "This reaches nobody — nothing would send.";
   const address = channel === "email" ? "an email address" : "a phone number";

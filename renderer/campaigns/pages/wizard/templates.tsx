@@ -30,7 +30,7 @@ const CARD =
 
 export function Templates({ load, isNewsletter, onChoose }: TemplatesProps) {
   const [channel, setChannel] = useState<CampaignChannel | null>(null);
-  const all = load.state === "there" ? load.value : null;
+  const all = load.state === "loaded" ? load.value : null;
   const shown = all?.filter((template) => !channel || template.channel === channel);
   return (
     <>

@@ -10,7 +10,7 @@ interface DomainsRowProps {
 }
 
 export function DomainsRow({ domains, usual }: DomainsRowProps) {
-  const isThere = domains.state === "there";
+  const isThere = domains.state === "loaded";
   const known = isThere ? domains.value.domains : [];
   const isBusy = domains.state === "loading" || (isThere && domains.refreshing);
   return (

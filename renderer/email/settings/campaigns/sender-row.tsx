@@ -26,7 +26,7 @@ export function SenderRow({ status, domains, onChanged }: SenderRowProps) {
       {isOpen ? (
         <SenderForm
           status={status}
-          domains={domains.state === "there" ? domains.value : { domains: [], stale: false }}
+          domains={domains.state === "loaded" ? domains.value : { domains: [], stale: false }}
           onClose={() => setOpen(false)}
           onSaved={() => {
             setOpen(false);

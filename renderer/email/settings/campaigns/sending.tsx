@@ -46,7 +46,7 @@ export function CampaignSending({ status, state, reload }: CampaignSendingProps)
           </>
         }
       >
-        <DailyLimits domains={domains.state === "there" ? domains.value.domains : []} />
+        <DailyLimits domains={domains.state === "loaded" ? domains.value.domains : []} />
       </SettingsSection>
       <p className="mt-8 text-second">
         Addresses that campaigns never email are kept under{" "}

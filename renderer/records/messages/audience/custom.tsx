@@ -30,7 +30,7 @@ export function AudienceTagPicker(props: AudienceTagPickerProps) {
   const reach = useLoad(() => apiClient.contacts.tagReach(requires), [requires]);
   const [query, setQuery] = useState("");
   const tags = useLoad(() => apiClient.tags.list(), []);
-  const matching = (tags.state === "there" ? tags.value : []).filter(({ name }) =>
+  const matching = (tags.state === "loaded" ? tags.value : []).filter(({ name }) =>
     matchesSearch([name], query),
   );
   return (
@@ -46,7 +46,7 @@ export function AudienceTagPicker(props: AudienceTagPickerProps) {
         isChosen={({ id }) => tagIds.includes(id)}
         onToggle={({ id }) => onChange(toggled(tagIds, id))}
         nameOf={({ name }) => name}
-        noteOf={({ id }) => (reach.state === "there" ? (reach.value[id] ?? 0) : null)}
+        noteOf={({ id }) => (reach.state === "loaded" ? (reach.value[id] ?? 0) : null)}
         empty="No tags match."
       />
       <p className="mt-2 text-muted text-small">
@@ -102,7 +102,7 @@ interface ManualContactPickerProps {
 export function ManualContactPicker(props: ManualContactPickerProps) {
   const { requires, contactIds, onChange } = props;
   const contacts = useLoad(() => apiClient.contacts.pickerList(), []);
-  const all = contacts.state === "there" ? contacts.value : NOBODY;
+  const all = contacts.state === "loaded" ? contacts.value : NOBODY;
   const reachable = useMemo(
     () => all.filter((one) => Boolean(requires === "phone" ? smsPhoneOf(one) : one.email)),
     [all, requires],

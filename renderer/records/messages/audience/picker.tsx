@@ -27,7 +27,7 @@ const CUSTOM = ["tags", "filter", "manual"];
 export function AudiencePicker(props: AudiencePickerProps) {
   const { requires, selectedIds = [], audience, onChange, recipients } = props;
   const load = useLoad(() => apiClient.contacts.audienceReach(requires), [requires]);
-  const reach = load.state === "there" ? load.value : null;
+  const reach = load.state === "loaded" ? load.value : null;
   const selected: Audience = { kind: "selected", contactIds: selectedIds };
   const reached = useRecipients(requires, selected).load;
   const loads = [load, recipients.load, reached];
@@ -49,7 +49,7 @@ export function AudiencePicker(props: AudiencePickerProps) {
         <AudienceOption
           name="Selected contacts"
           description="From your selection in the list"
-          count={reached.state === "there" ? reached.value.length : undefined}
+          count={reached.state === "loaded" ? reached.value.length : undefined}
           isChosen={audience.kind === "selected"}
           onChoose={() => onChange(selected)}
         />

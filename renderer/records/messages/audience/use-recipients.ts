@@ -16,5 +16,5 @@ export function useRecipients(channel: Channel, audience: Audience): Recipients 
   // It may name 50,000 people: too many to be compared whenever something is drawn.
   const key = useMemo(() => JSON.stringify(audience), Object.values(audience));
   const load = useLoad(() => apiClient.contacts.audience(channel, audience), [channel, key]);
-  return { load, ids: load.state === "there" ? load.value : NOBODY };
+  return { load, ids: load.state === "loaded" ? load.value : NOBODY };
 }

@@ -16,19 +16,19 @@ import { Secret, SecretDialog } from "../secret.tsx";
 
 export function McpKeys() {
   const load = useLoad(() => apiClient.mcpKeys.list(), []);
-  const keys = load.state === "there" ? load.value : [];
+  const keys = load.state === "loaded" ? load.value : [];
   const active = keys.filter((key) => !key.revoked_at);
   const revoked = keys.filter((key) => key.revoked_at);
   return (
     <SettingsSection
       title="Your keys"
-      note={load.state === "there" && `${active.length} active`}
+      note={load.state === "loaded" && `${active.length} active`}
       sub="Most clients (Claude, ChatGPT, Cursor) create their own keys automatically via OAuth. Generate a key manually only for static-bearer-token clients (curl scripts, MCP Inspector)."
     >
       <NewKey onCreated={load.reload} />
       {load.state === "loading" && <p className="text-muted">Loading…</p>}
       {load.state === "failed" && <FailureLine onRetry={load.reload}>{load.error}</FailureLine>}
-      {load.state === "there" && active.length === 0 && (
+      {load.state === "loaded" && active.length === 0 && (
         <p className="rounded-lg border border-edge border-dashed px-4 py-6 text-center text-second">
           No keys yet. Connect Claude or ChatGPT above (OAuth flow), or generate a manual key.
         </p>

@@ -28,7 +28,7 @@ export function AiIntegrationsSettings() {
             The connection URL didn’t load ({endpoint.error}).
           </FailureLine>
         )}
-        {endpoint.state === "there" && <Connecting endpoint={endpoint.value} />}
+        {endpoint.state === "loaded" && <Connecting endpoint={endpoint.value} />}
         <McpKeys />
       </div>
     </>

@@ -39,7 +39,7 @@ export function InboundWebhooksPanel() {
   const [made, setMade] = useState<Made | null>(null);
   return (
     <div className="flex flex-col gap-6">
-      {endpoint.state === "there" && (
+      {endpoint.state === "loaded" && (
         <ReachNote reach={endpoint.value.reach} what="Inbound links work" />
       )}
       <WebhooksPanel
