@@ -25,7 +25,7 @@ import { settings } from "./ground/settings/index.ts";
 import { storeSteps, storeTables } from "./ground/store/schema.ts";
 import { imports } from "./import/index.ts";
 import { onboarding } from "./onboarding/index.ts";
-import { takeInCall } from "./phone/calls/test-call.ts";
+import { receiveTestCall } from "./phone/calls/test-call.ts";
 import { phone } from "./phone/index.ts";
 import { tags } from "./tags/index.ts";
 import { tasks } from "./tasks/index.ts";
@@ -64,5 +64,5 @@ export const areas: Area[] = [
   purging,
   deletions,
   admin,
-  testDoor({ text: receiveTestText, email: takeInEmail, call: takeInCall }),
+  testDoor({ text: receiveTestText, email: takeInEmail, call: receiveTestCall }),
 ];

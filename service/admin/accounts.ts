@@ -8,7 +8,7 @@ import { sendOwnMail, withoutMailServer } from "../ground/mail/mail.ts";
 import { refuse } from "../ground/refusal.ts";
 import type { Service } from "../ground/service.ts";
 import { userOf } from "../ground/settings/profile.ts";
-import { answerAnew } from "../phone/answering/renewal.ts";
+import { updateAnsweringSoon } from "../phone/answering/scheduling.ts";
 import { type Channel, isSuspended, suspend } from "../sending/suspended.ts";
 import { noteFiguresNow } from "./figures.ts";
 
@@ -33,7 +33,7 @@ export function suspendSending(
   account.write((tx) => {
     suspend(tx, channels);
     // Calls begin at Twilio, which has to know.
-    answerAnew(tx);
+    updateAnsweringSoon(tx);
   });
   noteFiguresNow(service, account);
   const states = [

@@ -2,7 +2,7 @@
 import { z } from "zod";
 import { type Tx, update } from "../ground/store/account.ts";
 import type { Db } from "../ground/store/sqlite.ts";
-import { answerAnew } from "../phone/answering/renewal.ts";
+import { updateAnsweringSoon } from "../phone/answering/scheduling.ts";
 
 const flag = z.int().min(0).max(1).nullable();
 const line = z.string().max(100).nullable();
@@ -39,7 +39,7 @@ export function fillSettings(tx: Tx, fromBackup: BackupSettings): boolean {
   }
   if (!present?.mobile_fallback_number) {
     update(tx, "users", tx.userId, { mobile_fallback_number, call_forwarding_enabled });
-    answerAnew(tx);
+    updateAnsweringSoon(tx);
   }
   return fromBackup.call_recording_enabled === 1 && present?.call_recording_enabled !== 1;
 }

@@ -13,7 +13,7 @@ import { spentUntil } from "./calls/spending.ts";
 import { answeringHours } from "./modes.ts";
 
 /**
- * Nothing while she can't answer. Asked every minute, and at once after `answerAnew(tx)` (`phone/answering/renewal.ts`), it
+ * Nothing while she can't answer. Asked every minute, and at once after `updateAnsweringSoon(tx)` (`phone/answering/scheduling.ts`), it
  * goes to the function in the user's Twilio account, which answers the calls.
  */
 export function receptionistRules(

@@ -2,7 +2,7 @@
 import type { JobHandler } from "../ground/jobs/jobs.ts";
 import { isGone } from "../ground/providers/elevenlabs.ts";
 import { Refusal, refuse } from "../ground/refusal.ts";
-import { scheduleNext } from "../phone/answering/renewal.ts";
+import { scheduleNext } from "../phone/answering/scheduling.ts";
 import { numbersOf } from "../phone/numbers.ts";
 import { keyOf, noteAnswer, storedAgent } from "./agent/account.ts";
 import { assertCanTalk, keepAgent } from "./agent/keeping.ts";

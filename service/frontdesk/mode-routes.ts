@@ -5,7 +5,7 @@ import { readBody } from "../ground/http/read.ts";
 import { changing } from "../ground/records/changes.ts";
 import { refuse } from "../ground/refusal.ts";
 import type { Service } from "../ground/service.ts";
-import { applyNow, whyWaiting } from "../phone/answering/waiting.ts";
+import { applyNow, whyWaiting } from "../phone/answering/apply-now.ts";
 import { modeChanges, saveModes, shownSettings } from "./modes.ts";
 
 const DAYS = ["Sunday", "Monday", "Tuesday", "Wednesday", "Thursday", "Friday", "Saturday"];

@@ -7,7 +7,7 @@ import { accountZone } from "../ground/settings/zone.ts";
 import type { Tx } from "../ground/store/account.ts";
 import type { Db } from "../ground/store/sqlite.ts";
 import { type AnsweringHours, modeAt } from "../phone/answering/function.ts";
-import { answerAnew } from "../phone/answering/renewal.ts";
+import { updateAnsweringSoon } from "../phone/answering/scheduling.ts";
 import { numbersOf } from "../phone/numbers.ts";
 import { storedAgent } from "./agent/account.ts";
 import { isAnswering, missingFor, notReady } from "./agent/readiness.ts";
@@ -36,7 +36,7 @@ export function saveModes(
   const next = withOthersChanges({ hours }, { hours: patch.hours, before });
   storeOrForget(tx, HOURS, next.hours);
   storeOrForget(tx, OVERRIDE, patch.override);
-  answerAnew(tx);
+  updateAnsweringSoon(tx);
 }
 
 function storeOrForget(tx: Tx, key: string, value: object | null | undefined): void {

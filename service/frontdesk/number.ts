@@ -13,11 +13,11 @@ import type { Service } from "../ground/service.ts";
 import { knownCountry } from "../ground/settings/country.ts";
 import { type Account, update } from "../ground/store/account.ts";
 import type { Db } from "../ground/store/sqlite.ts";
-import { answerAnew } from "../phone/answering/renewal.ts";
+import { updateAnsweringSoon } from "../phone/answering/scheduling.ts";
 import { connectedTwilio, isGone, twilioFor } from "../phone/connection.ts";
 import { lineOf } from "../phone/lines.ts";
 import { buy } from "../phone/number-routes.ts";
-import { letGo, numbersOf } from "../phone/numbers.ts";
+import { disconnectNumbers, numbersOf } from "../phone/numbers.ts";
 import { isOn } from "./agent/readiness.ts";
 
 const country = z.enum(["US", "CA"]);
@@ -68,7 +68,7 @@ export function frontdeskNumberRoutes(app: App, service: Service): void {
         frontdesk_managed: 1,
         ilvy_answers_inbound: isOn(tx) ? 1 : 0,
       });
-      answerAnew(tx);
+      updateAnsweringSoon(tx);
     });
     return c.json(replyFor(service, account));
   });
@@ -84,7 +84,7 @@ export function frontdeskNumberRoutes(app: App, service: Service): void {
           if (!isGone(error)) throw error;
         });
     }
-    if (number) await letGo(service, account, [number]);
+    if (number) await disconnectNumbers(service, account, [number]);
     return c.json(replyFor(service, account));
   });
 }

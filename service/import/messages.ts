@@ -4,7 +4,7 @@ import { findContact } from "../contacts/contacts.ts";
 import { contactWith, letGoOfMails } from "../email/partner.ts";
 import type { TakenBack } from "../ground/records/batches.ts";
 import type { Tx } from "../ground/store/account.ts";
-import { letGoOfCalls } from "../phone/calls/adopting.ts";
+import { unlinkCalls } from "../phone/calls/link-contacts.ts";
 import { contactsByPhone, unlinkTexts } from "../texts/texts.ts";
 
 const PHONES = ["phone", "phone_secondary"] as const;
@@ -26,7 +26,7 @@ export function unlinkMessages(
     emails.add(contact.email);
   }
   unlinkTexts(tx, deletedIds);
-  letGoOfCalls(tx, deletedIds);
+  unlinkCalls(tx, deletedIds);
   letGoOfMails(tx, deletedIds);
 
   for (const { of, id, was } of changed) {
@@ -38,7 +38,7 @@ export function unlinkMessages(
         .filter((value) => !names.some((name) => contact[name] === value));
     for (const phone of wrongValues(PHONES)) {
       unlinkTexts(tx, [id], phone);
-      letGoOfCalls(tx, [id], phone);
+      unlinkCalls(tx, [id], phone);
       phones.add(phone);
     }
     for (const email of wrongValues(["email"])) {

@@ -1,4 +1,4 @@
-/** Connecting the user's Twilio account, and what it says of itself. */
+/** The endpoints of the user's Twilio account: connecting it, its name and its balance. */
 import { z } from "zod";
 import type {
   ConnectedAccount,
@@ -24,8 +24,8 @@ import type { Service } from "../ground/service.ts";
 import type { Account } from "../ground/store/account.ts";
 import { writeUnlocked } from "../ground/store/unlocked.ts";
 import { connectedTwilio, mainAccount, storeConnection } from "./connection.ts";
-import { clearAway, disconnect } from "./disconnecting.ts";
-import { letGo, lookAgain, numbersOf, otherOwner, takeNumber } from "./numbers.ts";
+import { cleanUpTwilio, disconnect } from "./disconnect.ts";
+import { connectNumber, disconnectNumbers, numbersOf, otherOwner, syncSoon } from "./numbers.ts";
 
 const login = z.object({
   account_sid: text(100)
@@ -35,8 +35,8 @@ const login = z.object({
 });
 const selection = login.extend({ selected_sids: z.array(text(100)).max(1_000).default([]) });
 
-/** How long a balance is good for who doesn't ask for a fresh one. */
-const BALANCE_LASTS = 5 * 60_000;
+/** Balances are kept this long, unless somebody asks for a fresh one. */
+const BALANCE_VALID_MS = 5 * 60_000;
 
 export function accountRoutes(app: App, service: Service): void {
   const balances = new Map<string, TwilioBalance>();
@@ -44,12 +44,14 @@ export function accountRoutes(app: App, service: Service): void {
   app.post("/twilio-numbers/preview-import", async (c) => {
     const { account_sid, auth_token } = await readBody(c, login);
     const twilio = twilioOf(service.env, { accountSid: account_sid, authToken: auth_token });
-    const { main, under, numbers } = await inventory(twilio);
+    const { main, subaccounts, numbers } = await inventory(twilio);
     const known = new Set(numbersOf(c.var.account).map(({ phone_number }) => phone_number));
-    const names = new Map([main, ...under].map(({ sid, friendly_name }) => [sid, friendly_name]));
+    const names = new Map(
+      [main, ...subaccounts].map(({ sid, friendly_name }) => [sid, friendly_name]),
+    );
     return c.json({
       account_friendly_name: main.friendly_name,
-      subaccounts_found: under.length,
+      subaccounts_found: subaccounts.length,
       numbers: numbers.map(({ sid, phone_number, friendly_name, account_sid }) => {
         const other = otherOwner(service, c.var.account, phone_number);
         return {
@@ -101,9 +103,9 @@ export function accountRoutes(app: App, service: Service): void {
   app.get("/twilio-balance", async (c) => {
     const { fresh } = readQuery(c, z.object({ fresh: flag }));
     const { account } = c.var;
-    const known = balances.get(account.id);
-    const age = service.now().getTime() - Date.parse(known?.fetched_at ?? "");
-    if (known && !fresh && age >= 0 && age < BALANCE_LASTS) return c.json(known);
+    const cached = balances.get(account.id);
+    const age = service.now().getTime() - Date.parse(cached?.fetched_at ?? "");
+    if (cached && !fresh && age >= 0 && age < BALANCE_VALID_MS) return c.json(cached);
     const balance = await balanceOf(service, account);
     if (balance.available) balances.set(account.id, balance);
     else balances.delete(account.id);
@@ -113,17 +115,17 @@ export function accountRoutes(app: App, service: Service): void {
 
 interface Inventory {
   main: TwilioAccount;
-  under: TwilioAccount[];
+  subaccounts: TwilioAccount[];
   numbers: OwnedNumber[];
 }
 
-/** All numbers of an account and of those under it. */
+/** Returns the account, its subaccounts, and the numbers of all. */
 async function inventory(twilio: Twilio): Promise<Inventory> {
   const main = await twilio.account();
-  const under = await twilio.subaccounts();
+  const subaccounts = await twilio.subaccounts();
   const numbers: OwnedNumber[] = [];
-  for (const { sid } of [main, ...under]) numbers.push(...(await twilio.numbers(sid)));
-  return { main, under, numbers };
+  for (const { sid } of [main, ...subaccounts]) numbers.push(...(await twilio.numbers(sid)));
+  return { main, subaccounts, numbers };
 }
 
 async function connect(
@@ -133,40 +135,40 @@ async function connect(
   sids: string[],
 ): Promise<ConnectedAccount> {
   const twilio = twilioOf(service.env, login);
-  const { main, under, numbers } = await inventory(twilio);
+  const { main, subaccounts, numbers } = await inventory(twilio);
   const former = mainAccount(account)?.account_sid;
-  const left = former && former !== main.sid ? await clearAway(service, account) : null;
+  const left = former && former !== main.sid ? await cleanUpTwilio(service, account) : null;
   await writeUnlocked(account, (tx) => {
-    storeConnection(tx, service, login, main, under);
+    storeConnection(tx, service, login, main, subaccounts);
     schedule(tx, { kind: "texts.ask", key: "account", dueAt: tx.now });
   });
-  // A number that has left the account, or was on another one, can neither send nor get texts any more.
+  // Disconnects numbers that aren't on this Twilio account, because they can't send or get texts any more.
   const known = numbersOf(account);
   const isThere = ({ phone_number: own }: TwilioNumber) =>
     numbers.some(({ phone_number }) => phone_number === own);
-  await letGo(
+  await disconnectNumbers(
     service,
     account,
     known.filter((number) => !isThere(number)),
   );
-  // Those that came with a backup are in without being chosen.
+  // Numbers from a restored backup are connected without being chosen.
   const isKnown = ({ phone_number: own }: OwnedNumber) =>
     known.some(({ phone_number }) => phone_number === own) && !otherOwner(service, account, own);
   const chosen = numbers.filter(({ sid }) => sids.includes(sid));
-  for (const owned of numbers.filter((one) => chosen.includes(one) || isKnown(one))) {
-    // Twilio calls a number by its digits until somebody names it.
+  for (const owned of numbers.filter((number) => chosen.includes(number) || isKnown(number))) {
+    // Until somebody names a number, Twilio uses its digits as the name.
     const { friendly_name: name, phone_number } = owned;
     const label = phoneKey(name) === phoneKey(phone_number) ? null : name || null;
-    await takeNumber(service, account, twilio, owned, label);
+    await connectNumber(service, account, twilio, owned, label);
   }
-  account.write((tx) => lookAgain(tx));
+  account.write((tx) => syncSoon(tx));
   return { friendly_name: main.friendly_name, numbers_imported: chosen.length, left };
 }
 
 async function balanceOf(service: Service, account: Account): Promise<TwilioBalance> {
   try {
     const twilio = connectedTwilio(service, account);
-    // After a restore the numbers are there, and the login that they need isn't.
+    // After a restore there are numbers, but no login for them.
     if (!twilio) {
       return numbersOf(account).length > 0
         ? { available: false, reason: "auth_rejected", is_login_missing: true }

@@ -1,4 +1,4 @@
-/** The user's own Twilio account: its login lies sealed, and goes nowhere but to Twilio. */
+/** The user's own Twilio account. Its login is stored encrypted, and sent to nobody but Twilio. */
 import {
   type Twilio,
   type TwilioAccount,
@@ -15,11 +15,11 @@ interface StoredAccount {
   friendly_name: string | null;
   type: string | null;
   auth_token: Uint8Array;
-  /** Why nothing can be asked of Twilio, in words for the user. */
+  /** Why Twilio refuses requests, as a message for the user. */
   problem: string | null;
 }
 
-/** Null while none is connected. */
+/** Returns null if no account is connected. */
 export function connectedTwilio(service: Service, account: Account): Twilio | null {
   const main = mainAccount(account);
   return main ? twilioOf(service.env, loginOf(service, account, main)) : null;
@@ -34,7 +34,7 @@ export function twilioFor(service: Service, account: Account): Twilio {
   );
 }
 
-/** For what goes on without it, also when the saved login can't be read any more. */
+/** For code that works without Twilio. Returns null also if the saved login can't be read any more. */
 export function twilioIfAny(service: Service, account: Account): Twilio | null {
   try {
     return connectedTwilio(service, account);
@@ -43,14 +43,14 @@ export function twilioIfAny(service: Service, account: Account): Twilio | null {
   }
 }
 
-/** Only the user can change these: nothing is taken from the account, or all of it, until they do. */
-const LASTING = ["TWILIO_LOGIN_REFUSED", "KEY_LOST", "INSUFFICIENT_CREDIT"];
+/** Only the user can fix the cause of these errors. Until then, Twilio refuses some or all requests. */
+const ACCOUNT_PROBLEMS = ["TWILIO_LOGIN_REFUSED", "KEY_LOST", "INSUFFICIENT_CREDIT"];
 
 export const isLoginRefused = (error: unknown): boolean =>
-  error instanceof Refusal && LASTING.includes(error.code);
+  error instanceof Refusal && ACCOUNT_PROBLEMS.includes(error.code);
 
-/** Whoever has asked Twilio says how it went, so that the user hears of a login that is refused. */
-export function noteAnswer(account: Account, failure?: unknown): void {
+/** Call this after each use of Twilio, so that the user is told of a refused login. */
+export function storeLoginProblem(account: Account, failure?: unknown): void {
   if (failure && !isLoginRefused(failure)) return;
   const problem = failure ? (failure as Refusal).message : null;
   const main = mainAccount(account);
@@ -60,13 +60,13 @@ export function noteAnswer(account: Account, failure?: unknown): void {
   );
 }
 
-/** For jobs: Twilio would refuse all others, too. They wait until it takes one again. */
+/** Returns an error that makes a job wait until Twilio accepts requests again, together with all other jobs. */
 export function awaitLogin(account: Account, failure: Refusal): Refusal {
-  noteAnswer(account, failure);
+  storeLoginProblem(account, failure);
   return refuse(failure.code, failure.message, { unreached: "Twilio" });
 }
 
-/** What was asked for is no longer at Twilio. */
+/** Returns whether something no longer exists at Twilio. */
 export const isGone = (error: unknown): boolean =>
   error instanceof Refusal && (error.details as { twilio_code?: number }).twilio_code === 20404;
 
@@ -74,7 +74,7 @@ export function mainAccount(db: Db): StoredAccount | undefined {
   return db.get("SELECT * FROM twilio_accounts WHERE is_main = 1");
 }
 
-/** The secret with which Twilio signs for the account or one under it; null for any other. */
+/** Returns the secret with which Twilio signs requests for this account or subaccount, or null for any other. */
 export function signingToken(service: Service, account: Account, accountSid: string) {
   const stored = account.get<StoredAccount>(
     "SELECT * FROM twilio_accounts WHERE account_sid = ?",
@@ -83,13 +83,13 @@ export function signingToken(service: Service, account: Account, accountSid: str
   return stored ? loginOf(service, account, stored).authToken : null;
 }
 
-/** Takes the place of whatever was connected before. */
+/** Replaces the account that was connected before. */
 export function storeConnection(
   tx: Tx,
   { secrets }: Service,
   login: TwilioLogin,
   main: TwilioAccount,
-  under: TwilioAccount[],
+  subaccounts: TwilioAccount[],
 ): void {
   tx.run("DELETE FROM twilio_accounts");
   const add = ({ sid, friendly_name, type }: TwilioAccount, token: string, is_main: number) =>
@@ -101,7 +101,7 @@ export function storeConnection(
       is_main,
     });
   add(main, login.authToken, 1);
-  for (const one of under) if (one.auth_token) add(one, one.auth_token, 0);
+  for (const account of subaccounts) if (account.auth_token) add(account, account.auth_token, 0);
 }
 
 function loginOf(

@@ -1,38 +1,38 @@
 /**
  * The user's Twilio account, phone numbers and calls.
  *
- * Calls are answered by a function in the user's Twilio account, so also while this service sleeps (`answering/`):
- * `function.ts` runs there, by rules that follow from the settings. What became of them is asked of Twilio. Each ended
- * call, whoever took it, is stored by `keepCall` (`calls/calls.ts`). The window calls by Twilio's own client:
- * `renderer/phone/softphone/` keeps it registered and holds the one call that goes on, and pages open the dialer by
- * `openDialerWith` (`renderer/stores/phone.ts`). Recordings, wherever they stand, are played by
- * `renderer/records/calls/player.ts`, one at a time.
+ * A function in the user's Twilio account answers calls, so that this works while the service is off:
+ * `answering/function.ts` runs there, with rules made from the settings. The service fetches ended calls from Twilio,
+ * and stores each by `storeCall` (`calls/calls.ts`). The window calls with Twilio's own client:
+ * `renderer/phone/softphone/` keeps it registered and holds the current call, and pages open the dialer by
+ * `openDialerWith` (`renderer/stores/phone.ts`). `renderer/records/calls/player.ts` plays all recordings, one at a
+ * time.
  *
- * Others change things at Twilio, too. What should be there is compared with what is (`looking.ts`), and where a number
- * went before we had it is remembered (`lines.ts`).
+ * Others change things at Twilio too. So `sync-twilio.ts` compares what should exist there with what does, and `lines.ts`
+ * remembers the former addresses of each number.
  */
 import type { Area } from "../ground/area.ts";
 import { accountRoutes } from "./account-routes.ts";
-import { answering } from "./answering/hosting.ts";
+import { updateAnsweringJob } from "./answering/hosting.ts";
 import { answeringRoutes } from "./answering/routes.ts";
-import { takingCalls } from "./answering/routing.ts";
-import { adoptingCalls } from "./calls/adopting.ts";
-import { asking, callEndedRoutes } from "./calls/asking.ts";
-import { following } from "./calls/following.ts";
-import { answeringMissed, missedTextRoutes } from "./calls/missed-text.ts";
-import { fetching, forgetting, writingDown } from "./calls/recordings.ts";
+import { routeCallsJob } from "./answering/routing.ts";
+import { callEndedRoutes, fetchCallsJob } from "./calls/fetch-calls.ts";
+import { followCallJob } from "./calls/follow-call.ts";
+import { onContactSaved } from "./calls/link-contacts.ts";
+import { missedTextRoutes, onCallCompleted } from "./calls/missed-text.ts";
+import { deleteRecordingJob, fetchRecordingJob, transcribeJob } from "./calls/recordings.ts";
 import { callRoutes } from "./calls/routes.ts";
 import { callSettingsRoutes } from "./calls/settings.ts";
-import { leavingTwilio } from "./disconnecting.ts";
+import { twilioCleanup } from "./disconnect.ts";
 import { dropRoutes } from "./drops/routes.ts";
 import { greetingRoutes, publicGreetingRoutes } from "./greetings/routes.ts";
 import { partyRoutes } from "./live/parties.ts";
-import { placingRoutes } from "./live/placing.ts";
-import { looking } from "./looking.ts";
+import { placingRoutes } from "./live/prepare-call.ts";
 import { numberRoutes } from "./number-routes.ts";
 import { phoneSteps, phoneTables } from "./schema.ts";
 import { soundRoutes } from "./sounds/links.ts";
-import { fetchingSpoken } from "./sounds/spoken.ts";
+import { fetchSpokenJob } from "./sounds/record-by-phone.ts";
+import { syncJob } from "./sync-twilio.ts";
 
 export const phone: Area = {
   steps: phoneSteps,
@@ -54,17 +54,17 @@ export const phone: Area = {
     soundRoutes(app, service);
     callEndedRoutes(app, service);
   },
-  leave: leavingTwilio,
+  leave: twilioCleanup,
   jobs: {
-    "phone.greeting": fetchingSpoken,
-    "phone.answer": answering,
-    "phone.take": takingCalls,
-    "phone.look": looking,
-    "phone.ask": asking,
-    "phone.recording": fetching,
-    "phone.transcript": writingDown,
-    "phone.forget": forgetting,
-    "phone.follow": following,
+    "phone.greeting": fetchSpokenJob,
+    "phone.answer": updateAnsweringJob,
+    "phone.take": routeCallsJob,
+    "phone.look": syncJob,
+    "phone.ask": fetchCallsJob,
+    "phone.recording": fetchRecordingJob,
+    "phone.transcript": transcribeJob,
+    "phone.forget": deleteRecordingJob,
+    "phone.follow": followCallJob,
   },
-  listeners: { "phone.missed": answeringMissed, "phone.adopt": adoptingCalls },
+  listeners: { "phone.missed": onCallCompleted, "phone.adopt": onContactSaved },
 };

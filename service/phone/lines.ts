@@ -1,6 +1,7 @@
 /**
- * Where Twilio sends what comes to the user's numbers. What stood there before is remembered, and put back once a number is
- * let go. What somebody else has set since, such as another computer with Halvery, is theirs and stays.
+ * The addresses to which Twilio sends the texts and calls of the user's numbers. The former addresses are stored, and
+ * restored when a number is disconnected. An address that somebody else has set since, such as another computer with
+ * Halvery, stays.
  */
 import { publicAddress } from "../ground/http/public-address.ts";
 import type { OwnedNumber, Twilio } from "../ground/providers/twilio.ts";
@@ -13,13 +14,13 @@ export interface Line {
   phone_number: string;
   sid: string;
   account_sid: string;
-  /** Where its texts went before, as JSON; null while Twilio doesn't hand them to us. */
+  /** The former address for texts, as JSON. Null while Twilio doesn't send texts here. */
   former: string | null;
   /** The same for its calls. */
   former_voice: string | null;
-  /** Where we had its calls go. */
+  /** The address for calls that Halvery has set. */
   voice_address: string | null;
-  /** When new texts to it were last asked for. */
+  /** When texts to this number were last fetched. */
   asked_at: string | null;
   created_at: string;
 }
@@ -28,8 +29,8 @@ export function lineOf(db: Db, phoneNumber: string): Line | undefined {
   return db.get("SELECT * FROM twilio_lines WHERE phone_number = ?", phoneNumber);
 }
 
-/** By its present account and id: at Twilio, a number can move between an account and those under it. */
-export function keepLine(tx: Tx, { phone_number, sid, account_sid }: OwnedNumber): void {
+/** Stores the present account and id, because a number can move between an account and its subaccounts. */
+export function storeLine(tx: Tx, { phone_number, sid, account_sid }: OwnedNumber): void {
   const line = lineOf(tx, phone_number);
   if (!line) insert(tx, "twilio_lines", { phone_number, sid, account_sid });
   else if (line.sid !== sid || line.account_sid !== account_sid) {
@@ -37,18 +38,18 @@ export function keepLine(tx: Tx, { phone_number, sid, account_sid }: OwnedNumber
   }
 }
 
-/** Undefined when it is on none of the user's accounts. */
+/** Returns undefined if the number is on none of the user's accounts. */
 export async function findOwned(
   twilio: Twilio,
   phoneNumber: string,
-  lastPlace?: string,
+  lastAccountSid?: string,
 ): Promise<OwnedNumber | undefined> {
   const [own] = await twilio.numbers(undefined, phoneNumber);
   if (own) return own;
-  const under = (await twilio.subaccounts()).map(({ sid }) => sid);
-  // Where it was last comes first.
-  under.sort((one, other) => Number(other === lastPlace) - Number(one === lastPlace));
-  for (const sid of under) {
+  const subaccounts = (await twilio.subaccounts()).map(({ sid }) => sid);
+  // Looks first where the number was last.
+  subaccounts.sort((a, b) => Number(b === lastAccountSid) - Number(a === lastAccountSid));
+  for (const sid of subaccounts) {
     const [found] = await twilio.numbers(sid, phoneNumber);
     if (found) return found;
   }
@@ -60,12 +61,12 @@ export const incomingPath = (accountId: string) => `/twilio/${accountId}/texts`;
 export const textsComeHere = ({ id }: Account, { sms_url, sms_application_sid }: OwnedNumber) =>
   sms_url.endsWith(incomingPath(id)) && !sms_application_sid;
 
-/** An application or a trunk would go before the address. */
+/** Twilio would prefer an application or a trunk to the address. */
 export const callsComeHere = (line: Line | undefined, owned: OwnedNumber): boolean =>
   owned.voice_url === line?.voice_address && !owned.voice_application_sid && !owned.trunk_sid;
 
-/** Where strangers reach the service, Twilio hands texts over at once. Elsewhere they are asked for. */
-export async function pointHere(
+/** With a public address, Twilio sends texts to the service at once. Otherwise they are fetched. */
+export async function routeTextsHere(
   service: Service,
   account: Account,
   twilio: Twilio,
@@ -77,7 +78,7 @@ export async function pointHere(
   const { sms_url, sms_method, sms_application_sid: application } = owned;
   const isOurs = textsComeHere(account, owned);
   if (isOurs && sms_url === address && lineOf(account, owned.phone_number)?.former) return;
-  // An application has to leave, and to come back.
+  // An application has to be removed here, and restored later.
   const former = JSON.stringify({
     SmsUrl: sms_url,
     SmsMethod: sms_method || "POST",
@@ -97,8 +98,8 @@ export async function pointHere(
   );
 }
 
-/** What comes to it goes where it went before. */
-export async function giveBack(
+/** Restores the former addresses of a number. */
+export async function restoreAddresses(
   account: Account,
   twilio: Twilio,
   line: Line,
@@ -113,13 +114,15 @@ export async function giveBack(
   if (Object.keys(former).length > 0) await twilio.configure(owned, former);
 }
 
-const LET_GO = `phone_number NOT IN (SELECT phone_number FROM twilio_numbers WHERE deleted_at IS NULL)`;
+const IS_DISCONNECTED = `phone_number NOT IN (SELECT phone_number FROM twilio_numbers WHERE deleted_at IS NULL)`;
 
-/** Of numbers that were let go, whatever kept it from being done before. */
-export async function giveBackLetGo(account: Account, twilio: Twilio): Promise<void> {
-  for (const line of account.all<Line>(`SELECT * FROM twilio_lines WHERE ${LET_GO}`)) {
-    await giveBack(account, twilio, line);
-    // It may have been brought in again meanwhile.
-    account.write((tx) => tx.run(`DELETE FROM twilio_lines WHERE id = ? AND ${LET_GO}`, line.id));
+/** Restores the addresses of disconnected numbers, also if that has failed before. */
+export async function restoreDisconnected(account: Account, twilio: Twilio): Promise<void> {
+  for (const line of account.all<Line>(`SELECT * FROM twilio_lines WHERE ${IS_DISCONNECTED}`)) {
+    await restoreAddresses(account, twilio, line);
+    // The number may have been connected again meanwhile.
+    account.write((tx) =>
+      tx.run(`DELETE FROM twilio_lines WHERE id = ? AND ${IS_DISCONNECTED}`, line.id),
+    );
   }
 }

@@ -1,4 +1,4 @@
-/** The user's numbers: adding one, buying one, letting one go. */
+/** The endpoints of phone numbers: connecting, buying and disconnecting them. */
 import { z } from "zod";
 import type {
   BoughtNumber,
@@ -19,10 +19,10 @@ import { Refusal, refuse } from "../ground/refusal.ts";
 import type { Service } from "../ground/service.ts";
 import { type Account, update } from "../ground/store/account.ts";
 import { writeUnlocked } from "../ground/store/unlocked.ts";
-import { answerAnew } from "./answering/renewal.ts";
+import { updateAnsweringSoon } from "./answering/scheduling.ts";
 import { twilioFor } from "./connection.ts";
 import { findOwned } from "./lines.ts";
-import { letGo, numberById, numbersOf, takeNumber } from "./numbers.ts";
+import { connectNumber, disconnectNumbers, numberById, numbersOf } from "./numbers.ts";
 
 const phone = z.string().regex(/^\+\d{8,15}$/, "is not written like +14155551234");
 const country = z.enum(["US", "CA"]).default("US");
@@ -56,7 +56,7 @@ export function numberRoutes(app: App, service: Service): void {
         "This number isn't on your Twilio account. Buy it there first, or check the digits.",
       );
     }
-    const number = await takeNumber(service, account, twilio, owned, fields.label);
+    const number = await connectNumber(service, account, twilio, owned, fields.label);
     return c.json({ number } satisfies NumberReply, 201);
   });
 
@@ -68,7 +68,7 @@ export function numberRoutes(app: App, service: Service): void {
       ...(area_code && { AreaCode: area_code }),
       ...(contains && { Contains: contains }),
     });
-    // A number can be had without its price being known.
+    // Numbers can be bought even if their price is unknown.
     const monthly_price = await twilio.monthlyPrice(country, type).catch(() => undefined);
     return c.json({
       country,
@@ -104,7 +104,7 @@ export function numberRoutes(app: App, service: Service): void {
   app.post("/twilio-numbers/:id/release", async (c) => {
     const { account } = c.var;
     const number = numberById(account, c.req.param("id"));
-    await letGo(service, account, [number]);
+    await disconnectNumbers(service, account, [number]);
     return c.json({ ok: true, released: false } satisfies ReleasedNumber);
   });
 
@@ -123,7 +123,7 @@ export function numberRoutes(app: App, service: Service): void {
       if (is_default) tx.run("UPDATE twilio_numbers SET is_default = 0");
       update(tx, "twilio_numbers", bought.id, { label, position, is_default });
     });
-    await letGo(service, account, [old]);
+    await disconnectNumbers(service, account, [old]);
     return c.json(
       {
         ok: true,
@@ -135,14 +135,15 @@ export function numberRoutes(app: App, service: Service): void {
     );
   });
 
-  // Texts and calls are paid at Twilio; nothing is paid here in advance.
+  // The user pays Twilio for texts and calls, so there is no balance here.
   app.get("/billing/balance", (c) =>
     c.json({ balance_cents: null, billing_status: "byo" } satisfies CreditBalance),
   );
 }
 
 /**
- * A number that texts and rings. Sent once: a purchase spends money. Where its fate is open, the account's numbers tell.
+ * Buys a number for texts and calls. Never repeats a purchase: if nobody knows whether it succeeded, the account's
+ * numbers show it.
  */
 export async function buy(
   service: Service,
@@ -158,11 +159,11 @@ export async function buy(
     owned = await findOwned(twilio, phoneNumber).catch(() => undefined);
     if (!owned) throw error;
   }
-  const { id } = await takeNumber(service, account, twilio, owned);
+  const { id } = await connectNumber(service, account, twilio, owned);
   return writeUnlocked(account, (tx) => {
     update(tx, "twilio_numbers", id, { voice_enabled: 1 });
-    answerAnew(tx);
-    // It is paid for, so its calls come here as soon as Twilio lets them.
+    updateAnsweringSoon(tx);
+    // The number is paid for, so a job tries this until Twilio allows it.
     schedule(tx, { kind: "phone.take", key: id, dueAt: tx.now, payload: { id } });
     return numberById(tx, id);
   });

@@ -1,4 +1,4 @@
-/** The user's phone numbers: which there are, how one comes in, and how it is let go. */
+/** The user's phone numbers, and how they are connected and disconnected. */
 import type { TwilioNumber } from "../../domain/api/phone.ts";
 import { columnList, columnsOf } from "../../domain/rows/sql.ts";
 import { schedule } from "../ground/jobs/jobs.ts";
@@ -8,9 +8,9 @@ import type { Service } from "../ground/service.ts";
 import { type Account, deletionStamp, insert, type Tx, update } from "../ground/store/account.ts";
 import type { Db } from "../ground/store/sqlite.ts";
 import { writeUnlocked } from "../ground/store/unlocked.ts";
-import { answerAnew } from "./answering/renewal.ts";
+import { updateAnsweringSoon } from "./answering/scheduling.ts";
 import { connectedTwilio } from "./connection.ts";
-import { giveBackLetGo, keepLine, pointHere } from "./lines.ts";
+import { restoreDisconnected, routeTextsHere, storeLine } from "./lines.ts";
 
 export const NO_NUMBER = "No phone number yet. Add one in Settings → Phone numbers.";
 
@@ -47,14 +47,14 @@ export function numberById(db: Db, id: string): TwilioNumber {
   return found;
 }
 
-/** The first of the wishes that is still there, else the default number, else the first; undefined when there is none. */
+/** Returns the first wished number that still exists, otherwise the default number, otherwise the first one. */
 export function senderFor(db: Db, ...wishes: (string | null | undefined)[]) {
   const numbers = numbersOf(db);
   const wished = wishes.map((id) => numbers.find((number) => number.id === id)).find(Boolean);
   return wished ?? numbers.find(({ is_default }) => is_default) ?? numbers[0];
 }
 
-/** Another account of this service that uses the number. */
+/** Returns another account of this service that uses the number. */
 export function otherOwner({ directory }: Service, { id }: Account, phoneNumber: string) {
   return directory.get<{ email: string }>(
     `SELECT i.email FROM phone_numbers p JOIN identities i ON i.id = p.user_id
@@ -64,8 +64,8 @@ export function otherOwner({ directory }: Service, { id }: Account, phoneNumber:
   );
 }
 
-/** Brings a number of the user's Twilio account in, or answers the one that is there already. */
-export async function takeNumber(
+/** Connects a number of the user's Twilio account. If it is connected already, returns it. */
+export async function connectNumber(
   service: Service,
   account: Account,
   twilio: Twilio,
@@ -83,10 +83,10 @@ export async function takeNumber(
     throw refuse("CONFLICT", `${phone_number} is in use by another Halvery account.`);
   }
   const number = await writeUnlocked(account, (tx) => {
-    keepLine(tx, owned);
-    answerAnew(tx);
+    storeLine(tx, owned);
+    updateAnsweringSoon(tx);
     const known = numbersOf(tx);
-    const same = known.find((one) => one.phone_number === phone_number);
+    const same = known.find((number) => number.phone_number === phone_number);
     if (same) return same;
     const id = insert(tx, "twilio_numbers", {
       phone_number,
@@ -101,18 +101,18 @@ export async function takeNumber(
     number.id,
     phone_number,
   );
-  // The number is in all the same: until this succeeds, its texts are asked for.
-  await pointHere(service, account, twilio, owned).catch((error) =>
+  // The number is connected all the same. Until this succeeds, its texts are fetched.
+  await routeTextsHere(service, account, twilio, owned).catch((error) =>
     console.warn(`[phone] ${phone_number} doesn't point here yet:`, error.message),
   );
   return number;
 }
 
 /**
- * Lets go of numbers. They stay in the user's Twilio account, and what is sent to them goes where it went before: at once, or
- * as soon as Twilio lets us (`looking.ts`).
+ * Disconnects numbers. They stay in the user's Twilio account, and get their former addresses back, at once or as soon
+ * as Twilio can be reached (`sync-twilio.ts`).
  */
-export async function letGo(
+export async function disconnectNumbers(
   service: Service,
   account: Account,
   numbers: Pick<TwilioNumber, "id" | "phone_number">[],
@@ -122,7 +122,7 @@ export async function letGo(
     for (const { id } of numbers) {
       update(tx, "twilio_numbers", id, { deleted_at, is_default: 0, voice_default: 0 });
     }
-    keepDefault(tx);
+    ensureDefault(tx);
   });
   for (const { phone_number } of numbers) {
     service.directory.run(
@@ -133,20 +133,20 @@ export async function letGo(
   }
   try {
     const twilio = connectedTwilio(service, account);
-    if (twilio) await giveBackLetGo(account, twilio);
+    if (twilio) await restoreDisconnected(account, twilio);
   } catch (error) {
     console.warn("[phone] A number still points here:", (error as Error).message);
-    account.write((tx) => lookAgain(tx, A_MOMENT));
+    account.write((tx) => syncSoon(tx, RETRY_MS));
   }
 }
 
-const A_MOMENT = 60_000;
+const RETRY_MS = 60_000;
 
-/** Compares soon what should be at Twilio with what is there (`looking.ts`). */
-export const lookAgain = (tx: Tx, dueAt: number | string = tx.now): void =>
+/** Soon compares what should exist at Twilio with what does (`sync-twilio.ts`). */
+export const syncSoon = (tx: Tx, dueAt: number | string = tx.now): void =>
   schedule(tx, { kind: "phone.look", key: "account", dueAt });
 
-function keepDefault(tx: Tx): void {
+function ensureDefault(tx: Tx): void {
   const [first, ...others] = numbersOf(tx);
   if (!first || [first, ...others].some(({ is_default }) => is_default)) return;
   update(tx, "twilio_numbers", first.id, { is_default: 1 });

@@ -10,7 +10,7 @@ import { suspend } from "../sending/suspended.ts";
 import { writeBeside } from "../testing.ts";
 import { ADA, callShop, OWN } from "./testing.ts";
 
-test("a number's calls are answered at Twilio by the present settings, and go back where they went", async () => {
+test("Twilio answers calls by the present settings, and sends them to their former address later", async () => {
   const { client, twilio, number, switched, pass } = await callShop();
   expect(switched.body).toEqual({ webhookResult: { ok: true } });
   const route = () => twilio.numbers.get(OWN)?.voice_url;
@@ -18,7 +18,7 @@ test("a number's calls are answered at Twilio by the present settings, and go ba
   const rung = { From: ADA, To: OWN, step: "rung", DialCallStatus: "no-answer" };
   expect(await twilio.calls.answer(rung)).toContain("Please leave a message");
 
-  // Longer than one variable takes.
+  // The greeting is longer than one variable can be.
   const voicemail_greeting_text = "Grüß Gott! ".repeat(45);
   await client.call("PATCH", `/twilio-numbers/${number}`, { voicemail_greeting_text });
   await pass(0);
@@ -37,7 +37,7 @@ test("a number's calls are answered at Twilio by the present settings, and go ba
   expect(await twilio.calls.answer(rung)).toContain("<Number>+14165550122</Number>");
   const round = { mobile_fallback_number: OWN };
   expect((await client.call("PATCH", "/call-settings", round)).status).toBe(409);
-  // Whoever runs the service tells nobody of it.
+  // A suspension by the operator applies without a change of the settings.
   client.account.write((tx) => suspend(tx, ["call"]));
   await pass(MINUTE_MS);
   expect(await twilio.calls.answer(rung)).toContain("<Record");
@@ -49,7 +49,7 @@ test("a number's calls are answered at Twilio by the present settings, and go ba
   expect(route()).toBe("https://old.test/voice");
 });
 
-test("many numbers with long greetings are more than variables hold, and each is answered by its own", async () => {
+test("many numbers have their own long greetings, though variables can't hold all of them", async () => {
   const { client, twilio, pass } = await callShop();
   const numbers = Array.from({ length: 9 }, (_, n) => `+1416555020${n}`);
   for (const phone_number of numbers) {
@@ -66,7 +66,7 @@ test("many numbers with long greetings are more than variables hold, and each is
   }
 });
 
-test("a number that is bought while an import is under way is in", async () => {
+test("a number that is bought during an import is connected", async () => {
   const { client, twilio } = await callShop();
   const { numbers } = twilio;
   const add = numbers.set.bind(numbers);
@@ -79,7 +79,7 @@ test("a number that is bought while an import is under way is in", async () => {
   expect([status, body.number]).toMatchObject([201, { phone_number, voice_enabled: 1 }]);
 });
 
-test("the app gets a token of its own account, once a number takes calls", async () => {
+test("the app gets a token for its own account once a number takes calls", async () => {
   const { client, service, twilio, number } = await callShop();
   const { token, identity } = (await client.call("POST", "/voice/token")).body as Record<
     string,
@@ -91,7 +91,7 @@ test("the app gets a token of its own account, once a number takes calls", async
   expect(protectedHeader).toMatchObject({ alg: "HS256", cty: "twilio-fpa;v=1" });
   expect(payload).toMatchObject({ sub: twilio.login.account_sid, grants: { identity } });
 
-  // The user tidies up their keys at Twilio.
+  // The user deletes the key at Twilio.
   const { account_sid: sid, auth_token } = twilio.login;
   await fetch(`${twilio.env.TWILIO_URL}/2010-04-01/Accounts/${sid}/Keys/${payload.iss}.json`, {
     method: "DELETE",
@@ -122,7 +122,7 @@ test("the app gets a token of its own account, once a number takes calls", async
   expect(number).not.toBe("");
 });
 
-test("the log tells how each call ended, once, and knows who it was with", async () => {
+test("the log shows once how each call ended, and with whom it was", async () => {
   const { client, app, call, leg, pass, calls } = await callShop();
   await client.call("POST", "/contacts", { first_name: "Ada", phone: ADA });
   const step = async () => pass(MINUTE_MS);
@@ -142,7 +142,7 @@ test("the log tells how each call ended, once, and knows who it was with", async
     direction: "outbound-dial",
   } as const;
   leg({ ...party, status: "busy" });
-  // Somebody who was on hold comes back, and a call that still goes on.
+  // The log doesn't show somebody who comes back from hold, or a call that isn't over.
   leg({ from: app, to: "hold:CA1" });
   call({ status: "in-progress" }, { status: "in-progress" });
   await step();
@@ -150,7 +150,7 @@ test("the log tells how each call ended, once, and knows who it was with", async
 
   const { calls: found, ...totals } = await calls();
   expect(
-    found.map((one) => [one.direction, one.status, one.answered_by, one.duration_seconds]),
+    found.map((call) => [call.direction, call.status, call.answered_by, call.duration_seconds]),
   ).toEqual([
     ["outbound", "busy", null, 0],
     ["inbound", "completed", "mobile", 30],
@@ -160,13 +160,13 @@ test("the log tells how each call ended, once, and knows who it was with", async
   ]);
   expect(new Set(found.map(({ contact_name }) => contact_name))).toEqual(new Set(["Ada"]));
   expect(totals).toMatchObject({ total: 5, missed_total: 1, has_more: false });
-  const told = client.account.all("SELECT action FROM activity WHERE entity_type = 'call'");
-  expect(told).toHaveLength(5);
+  const entries = client.account.all("SELECT action FROM activity WHERE entity_type = 'call'");
+  expect(entries).toHaveLength(5);
   const news = await client.call("GET", "/notifications/since?calls=2027-03-01T09:00:00Z");
   expect(news.body).toMatchObject({ calls: [{ from: "Ada", left_message: 0 }] });
 });
 
-test("a voicemail plays without Twilio, by its link for a day, and is deleted there too", async () => {
+test("a voicemail plays without Twilio, by a link for a day, and is deleted there too", async () => {
   const { client, service, twilio, call, pass, calls } = await callShop();
   const { sid } = call({ from: "+266696687", duration: "40" });
   twilio.calls.recordings.push({ sid: "RE1", call_sid: sid, status: "processing", duration: "5" });
@@ -192,7 +192,7 @@ test("a voicemail plays without Twilio, by its link for a day, and is deleted th
   expect((await calls()).total).toBe(0);
 });
 
-test("a deleted call takes nothing but its recording along, whatever a backup calls that", async () => {
+test("deleting a call deletes nothing but its recording, whatever address a backup contains", async () => {
   const { client, twilio, pass, calls } = await callShop();
   const { sid } = twilio.numbers.get(OWN) ?? {};
   const call = {
@@ -214,7 +214,7 @@ test("a deleted call takes nothing but its recording along, whatever a backup ca
   expect(twilio.numbers.has(OWN)).toBe(true);
 });
 
-test("who calls in vain gets one text in twelve hours, soon or not at all", async () => {
+test("after a missed call, a caller gets one text in twelve hours, soon or not at all", async () => {
   const { client, service, twilio, call, pass } = await callShop();
   await client.call("PUT", "/missed-call-text", {
     enabled: true,
@@ -232,7 +232,7 @@ test("who calls in vain gets one text in twelve hours, soon or not at all", asyn
   call();
   await pass(MINUTE_MS);
   expect(twilio.texts).toHaveLength(1);
-  // The computer slept.
+  // The computer was asleep.
   service.setTime(13 * 60 * MINUTE_MS);
   call({ from: "+14165550155" });
   await pass(20 * MINUTE_MS);
@@ -243,12 +243,12 @@ test("who calls in vain gets one text in twelve hours, soon or not at all", asyn
   call({ from: "+14165550188" }, { status: "busy" });
   await pass(MINUTE_MS);
   expect(twilio.texts).toHaveLength(3);
-  // Who calls hundreds of times shows anybody's numbers.
+  // After hundreds of calls, the numbers that they show may be anybody's.
   client.account.write((tx) => tx.run("UPDATE sending_counts SET count = 300"));
   call({ from: "+14165550166" });
   await pass(MINUTE_MS);
   expect(twilio.texts).toHaveLength(3);
-  // Customers get theirs all the same.
+  // Customers still get a text.
   await client.call("POST", "/contacts", { first_name: "Ben", phone: "+14165550177" });
   call({ from: "+14165550177" });
   await pass(MINUTE_MS);
@@ -260,7 +260,7 @@ test("who calls in vain gets one text in twelve hours, soon or not at all", asyn
   expect(twilio.texts).toHaveLength(4);
 });
 
-test("nobody is told that their call was missed who is or was talked with", async () => {
+test("callers get no text if somebody is talking or has talked with them", async () => {
   const { client, twilio, app, call, leg, pass } = await callShop();
   await client.call("PUT", "/missed-call-text", { enabled: true });
   const [back, again, other] = ["+14165550122", "+14165550133", "+14165550144"];
@@ -275,7 +275,7 @@ test("nobody is told that their call was missed who is or was talked with", asyn
   expect(twilio.texts.map(({ to }) => to)).toEqual([other]);
 });
 
-test("of those who share a number, a call is with the one who was called", async () => {
+test("if several contacts share a number, the call is with the one who was called", async () => {
   const { client, app, leg, pass, calls } = await callShop();
   const add = async (first_name: string) => {
     const made = await client.call("POST", "/contacts", { first_name, phone: ADA });
@@ -290,7 +290,7 @@ test("of those who share a number, a call is with the one who was called", async
   expect((await calls()).calls).toMatchObject([{ contact_id: ben }]);
 });
 
-test("the other party waits, is connected elsewhere or hears a message, in one's own calls only", async () => {
+test("the other party of one's own call can be put on hold, transferred, or hear a message", async () => {
   const { client, twilio, app, leg, pass } = await callShop();
   const { body: made } = await client.call<{ voicemail_drop: VoicemailDrop }>(
     "POST",
@@ -319,7 +319,7 @@ test("the other party waits, is connected elsewhere or hears a message, in one's
   expect(state.body).toEqual({ waiting: true });
   const held = async () => (await client.call("GET", "/voice/calls/hold")).body.held;
   expect(await held()).toMatchObject([{ hold_id: party.sid, phone_number: ADA }]);
-  // Called back, they can be handed on.
+  // Back from hold, the party can be transferred.
   const back = leg({ from: app, to: `hold:${hold.hold_id}`, status: "in-progress" });
   expect(await held()).toEqual([]);
   const { transfer_id } = await ask("/voice/calls/transfer", {
@@ -345,7 +345,7 @@ test("the other party waits, is connected elsewhere or hears a message, in one's
   expect(status).toBe(404);
 });
 
-test("where strangers reach the service, Twilio tells of a call at once, and nobody else can", async () => {
+test("with a public address, Twilio reports ended calls at once, and nobody else can", async () => {
   const publicUrl = "https://crm.shop.test";
   const { client, service, twilio, call, pass, calls } = await callShop({ publicUrl });
   call();

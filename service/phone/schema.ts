@@ -1,6 +1,6 @@
 import { recordTable, type Step } from "../ground/store/steps.ts";
 import { outlives, type Tables } from "../ground/store/tables.ts";
-import { answerAnew } from "./answering/renewal.ts";
+import { updateAnsweringSoon } from "./answering/scheduling.ts";
 
 export const phoneSteps: Step[] = [
   {
@@ -42,7 +42,7 @@ export const phoneSteps: Step[] = [
     name: "phone:2",
     landed: "2026-12-31T12:43",
     run: `
-      -- The user's Twilio account, and those under it that hold numbers in use. Tokens are sealed.
+      -- The user's Twilio account, and its subaccounts. Tokens are encrypted.
       ${recordTable(
         "twilio_accounts",
         `account_sid TEXT NOT NULL,
@@ -51,7 +51,7 @@ export const phoneSteps: Step[] = [
          auth_token BLOB NOT NULL,
          is_main INTEGER NOT NULL DEFAULT 0`,
       )}
-      -- Where each number is at Twilio, and where its texts went before, as JSON.
+      -- The account of each number at Twilio, and its former address for texts, as JSON.
       ${recordTable(
         "twilio_lines",
         `phone_number TEXT NOT NULL UNIQUE,
@@ -68,7 +68,7 @@ export const phoneSteps: Step[] = [
     name: "phone:3",
     landed: "2026-12-31T23:25",
     run: `
-      -- The provider's id of the other party's side, by which a call is known, and the last ten digits of their number.
+      -- The provider's id of the other party's leg, and the last ten digits of their number.
       ALTER TABLE calls ADD COLUMN call_sid TEXT;
       ALTER TABLE calls ADD COLUMN phone_key TEXT;
       ALTER TABLE calls ADD COLUMN answered_by TEXT;
@@ -76,9 +76,9 @@ export const phoneSteps: Step[] = [
       CREATE UNIQUE INDEX calls_sid ON calls (call_sid);
       CREATE INDEX calls_phone ON calls (phone_key);
       CREATE INDEX calls_recording ON calls (recording_file);
-      -- Where its calls went before, as JSON; null while they don't come to us.
+      -- The former address for calls, as JSON. Null while calls don't come here.
       ALTER TABLE twilio_lines ADD COLUMN former_voice TEXT;
-      -- What answers calls in the user's Twilio account, and what was put there: sounds and variables, as JSON.
+      -- The function that answers calls in the user's Twilio account, with its sounds and variables as JSON.
       ${recordTable(
         "twilio_functions",
         `account_sid TEXT NOT NULL,
@@ -93,7 +93,7 @@ export const phoneSteps: Step[] = [
          key_sid TEXT,
          key_secret BLOB`,
       )}
-      -- Who was texted after a missed call, so that it happens once in a while.
+      -- Callers who got a text after a missed call. The next one waits some hours.
       ${recordTable("missed_call_texts", "phone_key TEXT NOT NULL")}
       ${recordTable(
         "voicemail_drops",
@@ -109,29 +109,29 @@ export const phoneSteps: Step[] = [
   {
     name: "phone:4",
     landed: "2026-12-31T23:28",
-    // When calls were last asked for.
+    // When calls were last fetched.
     run: "ALTER TABLE twilio_functions ADD COLUMN asked_at TEXT",
   },
   {
     name: "phone:5",
     landed: "2026-12-31T23:34",
-    // Where Twilio tells that a call has ended.
+    // The address to which Twilio reports ended calls.
     run: "ALTER TABLE twilio_functions ADD COLUMN home TEXT",
   },
   {
     name: "phone:6",
     landed: "2027-01-01T02:46",
-    // Of numbers whose calls Twilio didn't let come here yet.
+    // These jobs route the calls of numbers for which Twilio has refused that so far.
     run: "UPDATE OR REPLACE jobs SET kind = 'phone.take' WHERE kind = 'frontdesk.number'",
   },
   {
     name: "phone:looking",
     landed: "2027-01-01T09:54",
     run: `
-      -- What is wrong at Twilio that only the user can mend, in words.
+      -- A problem at Twilio that only the user can fix, as a message.
       ALTER TABLE twilio_accounts ADD COLUMN problem TEXT;
       ALTER TABLE twilio_numbers ADD COLUMN problem TEXT;
-      -- Where we had its calls go.
+      -- The address for calls that Halvery has set.
       ALTER TABLE twilio_lines ADD COLUMN voice_address TEXT;
       UPDATE twilio_lines SET voice_address = (SELECT 'https://' || domain || '/calls' FROM twilio_functions)
         WHERE former_voice IS NOT NULL;
@@ -152,7 +152,7 @@ export const phoneSteps: Step[] = [
   {
     name: "phone:listed",
     landed: "2027-01-01T11:29",
-    // All that lists and counts of them ask for.
+    // Contains all columns that lists and counts of calls need.
     run: `CREATE INDEX calls_listed ON calls (started_at, id, direction, status, voicemail_read_at)
       WHERE deleted_at IS NULL`,
   },
@@ -206,6 +206,6 @@ export const phoneTables: Tables = {
     purged: true,
     links: {},
     files: { audio_file: "free" },
-    undone: answerAnew,
+    undone: updateAnsweringSoon,
   },
 };

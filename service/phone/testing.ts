@@ -1,4 +1,4 @@
-/** A shop whose first number takes calls, with its Twilio account. */
+/** A shop with a Twilio account, whose first number takes calls. */
 import { vi } from "vitest";
 import type { CallsPage } from "../../domain/api/phone/calls.ts";
 import type { NumbersReply } from "../../domain/api/phone.ts";
@@ -53,7 +53,7 @@ export async function callShop({ publicUrl = "", env = {}, ownComputer = true } 
     switched,
     app,
     leg,
-    /** Somebody calls, and one of those who are rung may answer. */
+    /** Somebody calls, and the app rings. `rung` says whether somebody answers. */
     call(fields: Partial<FakeLeg> = {}, rung: Partial<FakeLeg> = { status: "no-answer" }) {
       const caller = leg(fields);
       leg({
@@ -68,7 +68,7 @@ export async function callShop({ publicUrl = "", env = {}, ownComputer = true } 
     async pass(time: number) {
       service.setTime(time);
       await service.service.tick();
-      // For what follows from the calls that were found.
+      // Runs the jobs that follow from new calls.
       await service.service.tick();
     },
     calls: async (query = "") => (await client.call<CallsPage>("GET", `/calls${query}`)).body,

@@ -17,10 +17,10 @@ import type { Service } from "../ground/service.ts";
 import type { Account, Tx } from "../ground/store/account.ts";
 import { tellingOf } from "../ground/store/restored.ts";
 import { askedSince } from "../ground/store/times.ts";
-import { connectedTwilio, isLoginRefused, noteAnswer } from "../phone/connection.ts";
+import { connectedTwilio, isLoginRefused, storeLoginProblem } from "../phone/connection.ts";
 import { incomingPath, type Line, lineOf } from "../phone/lines.ts";
 import { numbersOf } from "../phone/numbers.ts";
-import { fromTwilio, nothingToSay } from "../phone/webhooks.ts";
+import { emptyResponse, readTwilioRequest } from "../phone/twilio-requests.ts";
 import { noteAsked } from "../sending/heard.ts";
 import { applyKeyword } from "./opt-outs.ts";
 import { TEMPORARY_ERRORS, updateStatus } from "./outcome.ts";
@@ -150,10 +150,10 @@ export const fetchTextsJob: JobHandler = {
     let dueAt = publicAddress(service) ? SLOW_POLL_MS : POLL_MS;
     try {
       await fetchTexts(service, account);
-      noteAnswer(account);
+      storeLoginProblem(account);
       noteAsked(account, job, true);
     } catch (error) {
-      noteAnswer(account, error);
+      storeLoginProblem(account, error);
       noteAsked(account, job, false);
       console.debug("[texts] New texts could not be asked for:", (error as Error).message);
       // Automatic texts wait for the next try, so it comes soon. A login that Twilio refuses isn't tried every minute.
@@ -169,18 +169,18 @@ export const fetchTextsJob: JobHandler = {
 /** Twilio calls these routes. */
 export function webhookRoutes(app: Hono, service: Service): void {
   app.post(incomingPath(":account"), async (c) => {
-    const { account, form } = await fromTwilio(c, service);
+    const { account, form } = await readTwilioRequest(c, service);
     const { MessageSid: sid = "", From: from = "", To: to = "", Body: body = "" } = form;
     const media = Array.from({ length: Math.min(Number(form.NumMedia) || 0, 10) }, (_, n) => ({
       content_type: form[`MediaContentType${n}`] ?? "",
       address: form[`MediaUrl${n}`] ?? "",
     }));
     account.write((tx) => receiveText(tx, { sid, from, to, body, media }));
-    return nothingToSay();
+    return emptyResponse();
   });
 
   app.post("/twilio/:account/states", async (c) => {
-    const { account, form } = await fromTwilio(c, service);
+    const { account, form } = await readTwilioRequest(c, service);
     const { MessageSid: sid = "", MessageStatus: status = "", ErrorCode: error_code } = form;
     account.write((tx) => {
       const text = tx.get<{ id: string }>(
@@ -189,6 +189,6 @@ export function webhookRoutes(app: Hono, service: Service): void {
       );
       if (text) updateStatus(tx, text.id, { status, error_code, error_message: null });
     });
-    return nothingToSay();
+    return emptyResponse();
   });
 }

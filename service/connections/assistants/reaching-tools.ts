@@ -8,7 +8,7 @@ import { remind, textLink } from "../../documents/reminding.ts";
 import { listRequests, requestDetails, requestFilter } from "../../documents/request-replies.ts";
 import { requestBody, sendForSigning } from "../../documents/sending.ts";
 import { listTemplates } from "../../documents/templates.ts";
-import { dropByCall, leaveDrop } from "../../phone/drops/leaving.ts";
+import { dropByCall, leaveDrop } from "../../phone/drops/leave-drop.ts";
 import { storedDrops } from "../../phone/drops/sounds.ts";
 import { readingTool, sendingTool, type Tool, tool, type Work } from "./tool.ts";
 

@@ -5,7 +5,7 @@ import { Refusal, refuse } from "../../ground/refusal.ts";
 import type { Service } from "../../ground/service.ts";
 import { type Account, type Tx, update } from "../../ground/store/account.ts";
 import type { Db } from "../../ground/store/sqlite.ts";
-import { answerAnew } from "../../phone/answering/renewal.ts";
+import { updateAnsweringSoon } from "../../phone/answering/scheduling.ts";
 
 export interface StoredAgent {
   id: string;
@@ -62,7 +62,7 @@ export function noteAnswer(account: Account, failure?: unknown): void {
   if (!agent || problem === undefined || agent.problem === problem) return;
   account.write((tx) => {
     update(tx, "agent_accounts", agent.id, { problem });
-    answerAnew(tx);
+    updateAnsweringSoon(tx);
   });
 }
 

@@ -10,7 +10,7 @@ import { accountZone } from "../../ground/settings/zone.ts";
 import { type Account, insert, update } from "../../ground/store/account.ts";
 import type { Db } from "../../ground/store/sqlite.ts";
 import { writeUnlocked } from "../../ground/store/unlocked.ts";
-import { answerAnew } from "../../phone/answering/renewal.ts";
+import { updateAnsweringSoon } from "../../phone/answering/scheduling.ts";
 import { numbersOf } from "../../phone/numbers.ts";
 import { savedBrief } from "../brief/brief.ts";
 import { briefTemplate } from "../brief/template.ts";
@@ -155,7 +155,7 @@ async function bringBack(service: Service, account: Account): Promise<void> {
   const agent_id = await findOrAdd(agentsOf(elevenLabsFor(service, account)), account, setup);
   await writeUnlocked(account, (tx) => {
     tx.run("UPDATE agent_accounts SET agent_id = ?, told = ?", agent_id, inShort(setup));
-    answerAnew(tx);
+    updateAnsweringSoon(tx);
   });
 }
 

@@ -6,7 +6,7 @@ import { readBody, text } from "../../ground/http/read.ts";
 import { changing, withOthersChanges } from "../../ground/records/changes.ts";
 import type { Service } from "../../ground/service.ts";
 import type { Db } from "../../ground/store/sqlite.ts";
-import { answerAnew } from "../../phone/answering/renewal.ts";
+import { updateAnsweringSoon } from "../../phone/answering/scheduling.ts";
 import { briefSchema, saveBrief, savedBrief } from "../brief/brief.ts";
 import { briefTemplate } from "../brief/template.ts";
 import { urgentHint } from "../calls/urgent.ts";
@@ -24,7 +24,7 @@ export function agentRoutes(app: App, service: Service): void {
     const { key } = await readBody(c, login);
     const { account } = c.var;
     await connectAgent(service, account, key);
-    account.write(answerAnew);
+    account.write(updateAnsweringSoon);
     // The account may have no credit: the reply says it then.
     await assertCanTalk(service, account).catch((error) =>
       console.debug("[frontdesk] ElevenLabs:", error.message),
@@ -35,7 +35,7 @@ export function agentRoutes(app: App, service: Service): void {
   app.delete("/frontdesk-account", async (c) => {
     const { account } = c.var;
     await removeAgent(service, account);
-    account.write(answerAnew);
+    account.write(updateAnsweringSoon);
     return c.json(accountReply(account));
   });
 
@@ -51,7 +51,7 @@ export function agentRoutes(app: App, service: Service): void {
       const config = savedConfig(tx);
       if (config && !config.enabled) saveConfig(tx, { ...config, enabled: true });
       tellAgent(tx);
-      answerAnew(tx);
+      updateAnsweringSoon(tx);
     });
     return c.json(briefReply(service, account));
   });

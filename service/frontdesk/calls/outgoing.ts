@@ -17,13 +17,13 @@ import { timeAfter } from "../../ground/store/times.ts";
 import { writeUnlocked } from "../../ground/store/unlocked.ts";
 import { isMachine } from "../../phone/answering/function.ts";
 import { addressOf, type Hosted, hostedFor } from "../../phone/answering/hosted.ts";
-import { keepAnswering } from "../../phone/answering/hosting.ts";
+import { updateAnswering } from "../../phone/answering/hosting.ts";
 import { soundPath } from "../../phone/answering/rules.ts";
-import { followCall } from "../../phone/calls/following.ts";
+import { rememberCalledContact } from "../../phone/calls/called-contacts.ts";
+import { followCall } from "../../phone/calls/follow-call.ts";
 import { callSettings } from "../../phone/calls/settings.ts";
-import { noteWhom } from "../../phone/calls/whom.ts";
 import { twilioFor, twilioIfAny } from "../../phone/connection.ts";
-import { callerNumber, reachable } from "../../phone/live/placing.ts";
+import { callableNumber, callerNumber } from "../../phone/live/prepare-call.ts";
 import { storedAgent, tellAgent } from "../agent/account.ts";
 import { assertCanTalk } from "../agent/keeping.ts";
 import type { CallVariables } from "../agent/prompt.ts";
@@ -81,13 +81,13 @@ export async function callContact(
   }
   const contact = contactFor(account, contact_id);
   const { to, from } = account.write((tx) => ({
-    to: reachable(tx, contact.phone),
+    to: callableNumber(tx, contact.phone),
     from: callerNumber(tx).phone_number,
   }));
   account.write((tx) =>
     tx.run("UPDATE agent_accounts SET calls_until = ?", timeAfter(tx.now, PICKED_UP_WITHIN)),
   );
-  await keepAnswering(service, account);
+  await updateAnswering(service, account);
   const hosted = hostedFor(account) as Hosted;
   const about = new URLSearchParams({
     step: "spoken-for",
@@ -106,7 +106,7 @@ export async function callContact(
       status: "in_progress",
       playbook_key: playbook,
     });
-    noteWhom(tx, to, contact_id);
+    rememberCalledContact(tx, to, contact_id);
     followCall(tx, { call_sid, answered_by: "receptionist" });
   });
   return call_sid;

@@ -9,7 +9,7 @@ import { accountZone } from "../../ground/settings/zone.ts";
 import type { Db } from "../../ground/store/sqlite.ts";
 import { timeAfter } from "../../ground/store/times.ts";
 import type { TimeLeft } from "../../phone/answering/function.ts";
-import { answerAnew } from "../../phone/answering/renewal.ts";
+import { updateAnsweringSoon } from "../../phone/answering/scheduling.ts";
 import { cents, configSchema, saveConfig, savedConfig } from "../scripts/stored.ts";
 
 const caps = z.object({ daily_spend_cap_cents: cents, monthly_spend_cap_cents: cents });
@@ -23,7 +23,7 @@ export function spendingRoutes(app: App): void {
     account.write((tx) => {
       const config = savedConfig(tx) ?? { ...configSchema.parse({}), enabled: true };
       saveConfig(tx, { ...config, ...withOthersChanges(capsOf(tx), wanted) });
-      answerAnew(tx);
+      updateAnsweringSoon(tx);
     });
     return c.json(spendingOf(account, account.now()));
   });

@@ -7,7 +7,7 @@ import { changing, withOthersChanges } from "../../ground/records/changes.ts";
 import { refuse } from "../../ground/refusal.ts";
 import { insert, softDelete, type Tx, update } from "../../ground/store/account.ts";
 import type { Db } from "../../ground/store/sqlite.ts";
-import { answerAnew } from "../../phone/answering/renewal.ts";
+import { updateAnsweringSoon } from "../../phone/answering/scheduling.ts";
 import { numbersOf } from "../../phone/numbers.ts";
 import { storedAgent, tellAgent } from "../agent/account.ts";
 import { isOn } from "../agent/readiness.ts";
@@ -34,7 +34,7 @@ export function scriptRoutes(app: App): void {
     account.write((tx) => {
       saveConfig(tx, config);
       tellAgent(tx);
-      answerAnew(tx);
+      updateAnsweringSoon(tx);
     });
     return c.json({ config: configOf(account) });
   });

@@ -1,4 +1,4 @@
-/** The function itself, and what lies beside it: sounds that it plays, who is who, and rules that are too long for variables. */
+/** Uploads the function to Twilio, with its files: sounds, known people, and rules that are too long for variables. */
 import { knownPeople, peopleOfToday, whatIsPressing } from "../../frontdesk/people.ts";
 import { readFile } from "../../ground/files/store.ts";
 import type { Twilio } from "../../ground/providers/twilio.ts";
@@ -11,38 +11,38 @@ import {
 import type { Account } from "../../ground/store/account.ts";
 import type { Db } from "../../ground/store/sqlite.ts";
 import { holdMusic, soundType } from "../sounds/formats.ts";
-import { type Hosted, hostedFor, inShort } from "./hosted.ts";
+import { type Hosted, hashOf, hostedFor } from "./hosted.ts";
 import { type Rules, soundPath } from "./rules.ts";
 import { functionSource } from "./source.ts";
 
 const HOLD_MUSIC = "hold";
 const PEOPLE = "/people.json";
 
-/** Deploys them where one has changed. */
-export async function renewFiles(
+/** Deploys the files if one has changed. */
+export async function updateFiles(
   account: Account,
   twilio: Twilio,
   rules: Rules,
-  isLookedFor: boolean,
+  isThorough: boolean,
 ): Promise<void> {
   const hosted = hostedFor(account) as Hosted;
   const { service_sid: service, environment_sid: place } = hosted;
   const before: Record<string, string> = JSON.parse(hosted.sounds);
-  const people = peopleFile(account, Object.keys(before), isLookedFor);
+  const people = peopleFile(account, Object.keys(before), isThorough);
   const wanted: Record<string, () => HostedFile | Promise<HostedFile>> = {
     [HOLD_MUSIC]: () => soundFile("/hold.wav", holdMusic()),
     ...(people && {
       [people]: () => privateFile(PEOPLE, JSON.stringify(knownPeople(account, account.now()))),
     }),
     ...(rules.file !== "{}" && {
-      [`rules-${inShort(rules.file)}`]: () => privateFile("/rules.json", rules.file),
+      [`rules-${hashOf(rules.file)}`]: () => privateFile("/rules.json", rules.file),
     }),
   };
   for (const file of soundFiles(account)) {
     wanted[file] = async () => soundFile(soundPath(file), await readFile(account, file));
   }
   const source = functionSource();
-  const code = inShort(source);
+  const code = hashOf(source);
   const names = Object.keys(wanted);
   const isSame = hosted.code === code && names.length === Object.keys(before).length;
   if (isSame && names.every((name) => before[name])) return;
@@ -74,20 +74,23 @@ export async function renewFiles(
     ),
   );
   if (people) return;
-  // Nothing reads it any more. Twilio deletes by itself what has been unused for a week.
+  // The file is no longer used. Twilio deletes unused files after a week.
   await removeFile(twilio, service, "Assets", PEOPLE).catch((error) =>
     console.debug("[phone] The list of people is still at Twilio:", error.message),
   );
 }
 
-/** Each change of what she knows deploys the function anew, so those of a quarter of an hour go together. */
-function peopleFile(account: Account, there: string[], isLookedFor: boolean): string | undefined {
+/**
+ * Returns the name of the file with known people. Each new version deploys the function again, so changes are collected
+ * for 15 minutes.
+ */
+function peopleFile(account: Account, uploaded: string[], isThorough: boolean): string | undefined {
   const today = peopleOfToday(account);
-  const known = today && there.find((name) => name.startsWith(today));
-  return known && !isLookedFor ? known : today && today + inShort(whatIsPressing(account));
+  const current = today && uploaded.find((name) => name.startsWith(today));
+  return current && !isThorough ? current : today && today + hashOf(whatIsPressing(account));
 }
 
-/** Greetings, and what is left on voicemails. */
+/** Returns the sounds of greetings and voicemail drops. */
 function soundFiles(db: Db): string[] {
   const files = db.all<{ file: string }>(
     `SELECT greeting_file AS file FROM twilio_numbers WHERE greeting_file IS NOT NULL AND deleted_at IS NULL

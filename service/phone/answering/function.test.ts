@@ -68,13 +68,13 @@ test.each([
   ],
   ["doesn't call itself", {}, { From: "client:u1", To: OWN, from: OWN }, "your own number"],
   [
-    "calls nobody where nothing is named",
+    "calls nobody without a number",
     {},
     { From: "client:u1", To: "", from: OWN },
     "no phone number",
   ],
   [
-    "brings back who was on hold",
+    "brings back somebody from hold",
     {},
     { From: "client:u1", To: "hold:CA7", from: "" },
     "<Queue>CA7</Queue>",
@@ -146,7 +146,7 @@ test("the receptionist takes calls when it is her turn, and a message is taken w
 
 test.each<[string, string, Partial<AnsweringHours>]>([
   ["ilvy", "2027-03-01T14:00:00Z", {}],
-  // Nine o'clock in Toronto has only just come.
+  // It is nine o'clock in Toronto.
   ["ring_then_ilvy", "2027-03-01T14:00:00Z", { hours: { 1: [["09:00", "17:00"]] } }],
   ["ilvy", "2027-03-01T13:59:00Z", { hours: { 1: [["09:00", "17:00"]] } }],
   ["ilvy", "2027-03-01T22:00:00Z", { hours: { 1: [["09:00", "17:00"]] } }],

@@ -1,28 +1,30 @@
 /**
- * Answers the user's calls at Twilio, also while no computer of theirs is on. It is put into their account there as it
- * stands here (`source.ts`), so it imports nothing. What it goes by stands in variables beside it (`rules.ts`), which hold
- * for the next call.
+ * Answers calls at Twilio, also while the user's computer is off. `source.ts` uploads this file as it is, so it must
+ * not import anything. Its rules are in variables (`rules.ts`), which apply from the next call on.
  */
 
-/** Those of the whole account, in the variable ACCOUNT. */
+/** The rules of the whole account, in the variable ACCOUNT. */
 export interface AccountRules {
-  /** The name under which the app is called. */
+  /** The app's name at Twilio. */
   client: string;
-  /** Where calls go that the app doesn't take. */
+  /** The number that rings if the app doesn't take the call. */
   mobile?: string;
   record?: boolean;
-  /** Nobody may be called. */
+  /** The account may call nobody. */
   suspended?: boolean;
 }
 
-/** Those of one number, in the variable N and its digits or under this name in the file /rules.json. All of the user's numbers have one. */
+/**
+ * The rules of one number, in a variable such as N14165550100, or under that name in the file /rules.json. Each of the
+ * user's numbers has them.
+ */
 export interface NumberRules {
   takesCalls?: boolean;
   receptionist?: boolean;
-  /** It is her own number: the app doesn't ring, but the cell may. */
+  /** The number belongs to the receptionist. The app doesn't ring, but the cell phone may. */
   isHers?: boolean;
   cell?: string;
-  /** What is said before the beep, or the path of a sound. */
+  /** The text before the beep. A recorded greeting has its path in `sound`. */
   greeting?: string;
   sound?: string;
 }
@@ -34,121 +36,131 @@ export interface ReceptionistRules extends AnsweringHours {
   url: string;
   key: string;
   agent: string;
-  /** What she is told of this account, beside the caller's number. */
+  /** What the receptionist knows of this account, besides the caller's number. */
   variables?: Record<string, string>;
-  /** She takes no calls until then. */
+  /** The receptionist takes no calls until then. */
   offUntil?: string;
-  /** Whether a caller's number says who they are, also where no carrier vouches for it. */
+  /** Trusts a caller's number even if no carrier has verified it. */
   trustsNumbers?: boolean;
 }
 
-/** By the last ten digits of their numbers, in the file /people.json: names, and what else is known of them. */
+/** Names and details of people by the last ten digits of their numbers, in the file /people.json. */
 export type KnownPeople = Record<string, [name: string, details: string]>;
 
 /** For how many seconds the receptionist may still talk, in the variable TIME_LEFT. */
 export interface TimeLeft {
-  /** The talks from then on are still to be taken off. */
+  /** Conversations since then are not subtracted yet. */
   since: string;
-  /** The day, such as "2027-03-01", for which `today` and `month` were worked out. */
+  /** The day for which `today` and `month` were calculated, such as "2027-03-01". */
   day: string;
   today: number;
   month: number;
-  /** What she may talk on each later day, and in each later month. */
+  /** The seconds for each later day, and for each later month. */
   daily: number;
   monthly: number;
 }
 
 export interface AnsweringHours {
-  /** What the user chose until a time, or until they choose otherwise. */
+  /** The mode that the user has chosen until a time, or for good. */
   override?: { mode: AnsweringMode; until: string | null } | null;
-  /** By weekday from "0", Sunday: ranges such as ["09:00", "17:00"], or ["18:00", "02:00"], in which the user answers first. Else she takes all. */
+  /**
+   * The hours in which the user answers first, by weekday from "0" (Sunday), such as ["09:00", "17:00"] or ["18:00",
+   * "02:00"]. At other times, or without hours, the receptionist takes all calls.
+   */
   hours?: Record<string, [start: string, end: string][]> | null;
   zone: string;
 }
 
 export type Variables = Record<string, string | undefined>;
-/** What Twilio tells of a call, with what stands in the address. */
-export type Told = Record<string, string | undefined>;
+/** What Twilio sends about a call, with the query of the address. */
+export type CallEvent = Record<string, string | undefined>;
 
 const PATH = "/calls";
-const RINGS = 30;
-const MOBILE_RINGS = 25;
+const RING_SECONDS = 30;
+const MOBILE_RING_SECONDS = 25;
 /** Before the receptionist takes the call. */
-const RINGS_BEFORE_HER = 25;
-const LONGEST_MESSAGE = 180;
-export const LONGEST_HOLD = 30 * 60;
-/** For somebody whom the agent has called, when she can't talk after all. */
+const RING_SECONDS_BEFORE_RECEPTIONIST = 25;
+const MAX_MESSAGE_SECONDS = 180;
+export const MAX_HOLD_SECONDS = 30 * 60;
+/** For people whom the receptionist has called, if she can't talk after all. */
 const EXCUSE = "I'm sorry, but I can't go on with this call. Goodbye.";
 const DEFAULT_GREETING =
   "Sorry, we couldn't reach the recipient. Please leave a message after the tone.";
 
-/** Answers what Twilio is to do with the call (TwiML). */
-export async function answer(variables: Variables, told: Told, now: Date): Promise<string> {
+/** Returns instructions for Twilio (TwiML). */
+export async function answer(variables: Variables, event: CallEvent, now: Date): Promise<string> {
   const account = rulesIn<AccountRules>(variables, "ACCOUNT");
   if (!account) return say("This number isn't set up yet.");
-  const number = rulesOf(variables, told.To);
-  const ends = told.DialCallStatus === "completed" || told.DialCallStatus === "answered";
-  switch (told.step) {
+  const number = rulesOf(variables, event.To);
+  const ends = event.DialCallStatus === "completed" || event.DialCallStatus === "answered";
+  switch (event.step) {
     case "waiting":
-      return Number(told.QueueTime) < LONGEST_HOLD ? tag("Play", "/hold.wav") : "<Leave/>";
+      return Number(event.QueueTime) < MAX_HOLD_SECONDS ? tag("Play", "/hold.wav") : "<Leave/>";
     case "waited":
-      if (told.QueueResult !== "leave") return "<Hangup/>";
+      if (event.QueueResult !== "leave") return "<Hangup/>";
       return say("Sorry to have kept you waiting. Please call us again.");
     case "placed":
-      return told.DialCallStatus === "busy" ? '<Reject reason="busy"/>' : "<Hangup/>";
+      return event.DialCallStatus === "busy" ? '<Reject reason="busy"/>' : "<Hangup/>";
     case "transferred":
       return ends ? "<Hangup/>" : say("Nobody can take your call now. Please call again later.");
     case "left":
       return "<Hangup/>";
     case "spoken-for":
-      return spokenFor(variables, told);
+      return answerForReceptionist(variables, event);
     case "rung":
       if (ends) return "<Hangup/>";
       if (account.mobile && !account.suspended) {
-        return dial(tag("Number", account.mobile), account, "forwarded", MOBILE_RINGS);
+        return dial(tag("Number", account.mobile), account, "forwarded", MOBILE_RING_SECONDS);
       }
-      return unanswered(variables, told, number, now);
+      return unanswered(variables, event, number, now);
     case "forwarded":
-      return ends ? "<Hangup/>" : unanswered(variables, told, number, now);
+      return ends ? "<Hangup/>" : unanswered(variables, event, number, now);
   }
-  if (told.From === `client:${account.client}`) return placed(variables, told, account);
+  if (event.From === `client:${account.client}`) return callFromApp(variables, event, account);
   if (!number?.takesCalls) return say("This number takes no calls.");
   const receptionist = receptionistFor(variables, number, now);
   const mode = receptionist && modeAt(receptionist, now);
   if (receptionist && mode === "ilvy") {
-    const handedOver = await takenBy(receptionist, variables, told, now);
+    const handedOver = await tryReceptionist(receptionist, variables, event, now);
     if (handedOver) return handedOver;
   }
   if (number.isHers) {
-    // A cell that has rung already, and forwards what isn't taken, would send the call round and round.
-    const rings = number.cell && number.cell !== told.ForwardedFrom && !account.suspended;
-    if (!rings) return unanswered(variables, told, number, now);
-    return dial(tag("Number", number.cell ?? ""), account, "forwarded", RINGS_BEFORE_HER);
+    // A cell phone that forwards its calls to this number must not ring again, or the call would never end.
+    const rings = number.cell && number.cell !== event.ForwardedFrom && !account.suspended;
+    if (!rings) return unanswered(variables, event, number, now);
+    return dial(
+      tag("Number", number.cell ?? ""),
+      account,
+      "forwarded",
+      RING_SECONDS_BEFORE_RECEPTIONIST,
+    );
   }
   const app = tag("Client", account.client);
-  if (mode !== "ring_then_ilvy") return dial(app, account, "rung", RINGS);
+  if (mode !== "ring_then_ilvy") return dial(app, account, "rung", RING_SECONDS);
   const mobile = account.mobile && !account.suspended ? tag("Number", account.mobile) : "";
-  return dial(app + mobile, account, "forwarded", RINGS_BEFORE_HER);
+  return dial(app + mobile, account, "forwarded", RING_SECONDS_BEFORE_RECEPTIONIST);
 }
 
-/** By what Twilio has heard: "human", "machine_end_beep", "fax", "unknown", or nothing where they hung up before. */
+/**
+ * Takes what Twilio has heard: "human", "machine_end_beep", "fax", "unknown", or nothing if the person hung up before.
+ */
 export const isMachine = (answeredBy = ""): boolean => /^(machine|fax)/.test(answeredBy);
 
-/** The agent calls somebody: a machine gets the user's message, if there is one. */
-async function spokenFor(variables: Variables, told: Told): Promise<string> {
-  if (isMachine(told.AnsweredBy)) {
-    return told.sound ? tag("Play", told.sound) : "<Hangup/>";
+/** For calls by the receptionist. An answering machine gets the user's message, if there is one. */
+async function answerForReceptionist(variables: Variables, event: CallEvent): Promise<string> {
+  if (isMachine(event.AnsweredBy)) {
+    return event.sound ? tag("Play", event.sound) : "<Hangup/>";
   }
   const receptionist = rulesIn<ReceptionistRules>(variables, "RECEPTIONIST");
-  const handedOver = receptionist && (await handOver(receptionist, told, "outbound"));
-  return handedOver || say(`${told.greeting ?? ""} ${EXCUSE}`.trim());
+  const handedOver = receptionist && (await handOver(receptionist, event, "outbound"));
+  return handedOver || say(`${event.greeting ?? ""} ${EXCUSE}`.trim());
 }
 
 /** A call from the app. */
-function placed(variables: Variables, told: Told, account: AccountRules): string {
-  const to = told.To || told.to || "";
+function callFromApp(variables: Variables, event: CallEvent, account: AccountRules): string {
+  const to = event.To || event.to || "";
   if (to.startsWith("hold:")) return `<Dial>${tag("Queue", to.slice(5))}</Dial>`;
-  const from = told.from ?? "";
+  const from = event.from ?? "";
   if (account.suspended) return say("This account can't place calls at the moment.");
   if (!/^\+\d{8,15}$/.test(to)) return say("This is no phone number.");
   if (rulesOf(variables, to)) return say("This is your own number.");
@@ -158,19 +170,19 @@ function placed(variables: Variables, told: Told, account: AccountRules): string
 
 async function unanswered(
   variables: Variables,
-  told: Told,
+  event: CallEvent,
   number: NumberRules | undefined,
   now: Date,
 ): Promise<string> {
   const receptionist = receptionistFor(variables, number, now);
   if (receptionist && modeAt(receptionist, now) !== "ring_then_voicemail") {
-    const handedOver = await takenBy(receptionist, variables, told, now);
+    const handedOver = await tryReceptionist(receptionist, variables, event, now);
     if (handedOver) return handedOver;
   }
   const greeting = number?.sound
     ? tag("Play", number.sound)
     : tag("Say", number?.greeting || DEFAULT_GREETING);
-  return `${greeting}<Record maxLength="${LONGEST_MESSAGE}" playBeep="true" action="${PATH}?step=left"/>`;
+  return `${greeting}<Record maxLength="${MAX_MESSAGE_SECONDS}" playBeep="true" action="${PATH}?step=left"/>`;
 }
 
 export function modeAt({ override, hours, zone }: AnsweringHours, now: Date): AnsweringMode {
@@ -188,7 +200,7 @@ export function modeAt({ override, hours, zone }: AnsweringHours, now: Date): An
   const part = (type: string) => parts.find((one) => one.type === type)?.value ?? "";
   const day = ["Sun", "Mon", "Tue", "Wed", "Thu", "Fri", "Sat"].indexOf(part("weekday"));
   const time = `${part("hour")}:${part("minute")}`;
-  // What ends before it begins ends the next day, as a bar does.
+  // Hours that end before they begin end on the next day, as those of a bar do.
   const isOpen =
     hours[day]?.some(([start, end]) => start <= time && (time < end || end <= start)) ||
     hours[(day + 6) % 7]?.some(([start, end]) => end <= start && time < end);
@@ -202,28 +214,29 @@ function receptionistFor(variables: Variables, number: NumberRules | undefined, 
   return isOff ? undefined : rules;
 }
 
-/** Returns nothing when she can't take the call, which then goes its way without her. */
-async function takenBy(
+/** Returns undefined if the receptionist can't take the call, which then continues without her. */
+async function tryReceptionist(
   receptionist: ReceptionistRules,
   variables: Variables,
-  told: Told,
+  event: CallEvent,
   now: Date,
 ): Promise<string | undefined> {
   const left = rulesIn<TimeLeft>(variables, "TIME_LEFT");
-  if (left && (await isUsedUp(left, receptionist, now))) return undefined;
-  return handOver(receptionist, told, "inbound");
+  if (left && (await isTimeUsedUp(left, receptionist, now))) return undefined;
+  return handOver(receptionist, event, "inbound");
 }
 
 /**
- * The user's computer may be off, and this function keeps nothing from call to call. So it asks ElevenLabs how long she has
- * talked since. Without an answer she takes the call: a customer is waiting.
+ * Returns whether the receptionist may talk no more today or this month. The user's computer may be off, and this
+ * function can't store anything, so it asks ElevenLabs how long she has talked. If that fails she takes the call,
+ * because a customer is waiting.
  */
-async function isUsedUp(
+async function isTimeUsedUp(
   left: TimeLeft,
   { url, key, agent, zone }: ReceptionistRules,
   now: Date,
 ): Promise<boolean> {
-  // Swedes write days as 2027-03-01.
+  // The Swedish date format is 2027-03-01.
   const calendar = new Intl.DateTimeFormat("sv", { timeZone: zone });
   const today = calendar.format(now);
   const month = today.slice(0, 7);
@@ -239,7 +252,7 @@ async function isUsedUp(
     for (;;) {
       const address = `${url}/v1/convai/conversations?${query}`;
       const reply = await fetch(address, { headers: { "xi-api-key": key }, signal });
-      const { conversations, has_more, next_cursor } = (await reply.json()) as TalksPage;
+      const { conversations, has_more, next_cursor } = (await reply.json()) as ConversationsPage;
       for (const { start_time_unix_secs, call_duration_secs } of conversations) {
         const day = calendar.format(new Date(start_time_unix_secs * 1_000));
         if (day === today) ofToday -= call_duration_secs;
@@ -254,7 +267,7 @@ async function isUsedUp(
   }
 }
 
-interface TalksPage {
+interface ConversationsPage {
   conversations: { start_time_unix_secs: number; call_duration_secs: number }[];
   has_more: boolean;
   next_cursor?: string | null;
@@ -262,28 +275,28 @@ interface TalksPage {
 
 async function handOver(
   receptionist: ReceptionistRules,
-  told: Told,
+  event: CallEvent,
   direction: "inbound" | "outbound",
 ): Promise<string | undefined> {
   const { url, key, agent, variables } = receptionist;
   try {
-    // What a call of hers is about comes along in its address.
-    const { greeting, task, person } = { ...variables, ...callerOf(receptionist, told), ...told };
+    // If she calls somebody, the address contains what the call is about.
+    const { greeting, task, person } = { ...variables, ...callerOf(receptionist, event), ...event };
     const reply = await fetch(`${url}/v1/convai/twilio/register-call`, {
       method: "POST",
       headers: { "content-type": "application/json", "xi-api-key": key },
       body: JSON.stringify({
         agent_id: agent,
-        from_number: told.From,
-        to_number: told.To,
+        from_number: event.From,
+        to_number: event.To,
         direction,
         conversation_initiation_client_data: {
           dynamic_variables: {
             greeting,
             task,
             person,
-            number: direction === "inbound" ? told.From : told.To,
-            call_sid: told.CallSid,
+            number: direction === "inbound" ? event.From : event.To,
+            call_sid: event.CallSid,
           },
         },
       }),
@@ -296,19 +309,19 @@ async function handOver(
   }
 }
 
-/** What Twilio gives functions, for the files that lie beside them. */
+/** Twilio gives this to functions, for reading their files. */
 declare const Runtime: { getAssets(): Record<string, { open(): string } | undefined> };
 
-function inFile<Content extends object>(path: string): Partial<Content> {
+function readAsset<Content extends object>(path: string): Partial<Content> {
   const file = Runtime.getAssets()[path]?.open();
   return file ? JSON.parse(file) : {};
 }
 
 function callerOf(
   { trustsNumbers }: ReceptionistRules,
-  { From = "", StirVerstat }: Told,
+  { From = "", StirVerstat }: CallEvent,
 ): Record<string, string> {
-  const people = inFile<KnownPeople>("/people.json");
+  const people = readAsset<KnownPeople>("/people.json");
   const [name, details] = people[From.replace(/\D/g, "").slice(-10)] ?? [];
   if (!name) return {};
   const isSure = trustsNumbers || StirVerstat === "TN-Validation-Passed-A";
@@ -343,10 +356,10 @@ function escaped(text: string): string {
 
 export const numberVariable = (phoneNumber: string) => `N${phoneNumber.replace(/\D/g, "")}`;
 
-/** Variables hold only so much, so those of further numbers stand in a file. */
+/** Variables have a limited size, so the rules of further numbers are in a file. */
 function rulesOf(variables: Variables, phoneNumber = ""): NumberRules | undefined {
   const name = numberVariable(phoneNumber);
-  return rulesIn(variables, name) ?? inFile<Record<string, NumberRules>>("/rules.json")[name];
+  return rulesIn(variables, name) ?? readAsset<Record<string, NumberRules>>("/rules.json")[name];
 }
 
 /** Twilio takes 450 bytes a variable, so longer rules go on in NAME_1, NAME_2… */

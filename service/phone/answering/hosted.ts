@@ -1,4 +1,4 @@
-/** What of ours is in the user's Twilio account, as far as it is remembered here. */
+/** Remembers what Halvery has created in the user's Twilio account. */
 import { createHash } from "node:crypto";
 import type { Twilio } from "../../ground/providers/twilio.ts";
 import type { Account } from "../../ground/store/account.ts";
@@ -12,22 +12,22 @@ export interface Hosted {
   environment_sid: string;
   domain: string;
   function_version: string | null;
-  /** What was uploaded, in short. */
+  /** The hash of the uploaded code. */
   code: string | null;
-  /** JSON: versions by file, with those that only the function reads. */
+  /** JSON: the versions of uploaded files by name, also of those that only the function reads. */
   sounds: string;
-  /** JSON: what was set last, in short, by name. */
+  /** JSON: the hashes of the variables by name. */
   variables: string;
   application_sid: string | null;
   key_sid: string | null;
   key_secret: Uint8Array | null;
   asked_at: string | null;
-  /** Where Twilio tells that a call has ended; null while it doesn't. */
+  /** The address to which Twilio reports ended calls. Null while it doesn't. */
   home: string | null;
   created_at: string;
 }
 
-/** Nothing while no number takes calls. */
+/** Returns undefined while no number takes calls. */
 export function hostedFor(db: Db): Hosted | undefined {
   return db.get("SELECT * FROM twilio_functions");
 }
@@ -38,19 +38,22 @@ export const addressOf = (twilio: Twilio, { domain }: Hosted, path: string) =>
 export const forgetHosted = (account: Account) =>
   account.write((tx) => tx.run("DELETE FROM twilio_functions"));
 
-/** By which what is there is known to the user, and to other computers with Halvery. */
-const NAMED = "halvery-calls-";
-export const serviceName = (account: Account) => NAMED + clientName(account).slice(-12);
-export const isOfHalvery = (address: string): boolean => address.includes(`//${NAMED}`);
+/** The user and other computers with Halvery recognize the service at Twilio by this beginning. */
+const NAME_START = "halvery-calls-";
+export const serviceName = (account: Account) => NAME_START + clientName(account).slice(-12);
+export const isOfHalvery = (address: string): boolean => address.includes(`//${NAME_START}`);
 
-/** By which it is known whether something is still as it was put there. */
-export const inShort = (text: string) =>
+/** Shows whether something has changed since it was uploaded. */
+export const hashOf = (text: string) =>
   createHash("sha256").update(text).digest("hex").slice(0, 16);
 
-/** Whether the function goes by these. How long the receptionist may talk doesn't count: it changes with each of her calls. */
+/**
+ * Returns whether the function has these rules. Ignores the receptionist's remaining time, which changes with each of
+ * her calls.
+ */
 export function isUpToDate({ variables }: Hosted, wanted: Rules): boolean {
   const set: Record<string, string> = JSON.parse(variables);
   const names = new Set([...Object.keys(set), ...Object.keys(wanted.variables)]);
   names.delete("TIME_LEFT");
-  return [...names].every((name) => set[name] === inShort(wanted.variables[name] ?? ""));
+  return [...names].every((name) => set[name] === hashOf(wanted.variables[name] ?? ""));
 }

@@ -1,6 +1,6 @@
 /**
- * Puts the function into the user's Twilio account, with the sounds that it plays and the rules that it goes by, and keeps
- * it up to date there. Nothing is asked of Twilio while nothing has changed.
+ * Puts the function into the user's Twilio account, with its sounds and rules, and keeps it up to date. While nothing
+ * changes, this sends no requests to Twilio.
  */
 import { replaceAgent } from "../../frontdesk/agent/keeping.ts";
 import { receptionistRules } from "../../frontdesk/answering.ts";
@@ -18,37 +18,30 @@ import {
 import type { Service } from "../../ground/service.ts";
 import { type Account, insert } from "../../ground/store/account.ts";
 import { isGone, isLoginRefused, twilioFor, twilioIfAny } from "../connection.ts";
-import { renewFiles } from "./files.ts";
-import {
-  forgetHosted,
-  type Hosted,
-  hostedFor,
-  inShort,
-  isUpToDate,
-  serviceName,
-} from "./hosted.ts";
+import { updateFiles } from "./files.ts";
+import { forgetHosted, type Hosted, hashOf, hostedFor, isUpToDate, serviceName } from "./hosted.ts";
 import { addLogin, loginRemovals } from "./login.ts";
-import { ANSWER, scheduleNext } from "./renewal.ts";
 import { type Rules, rulesFor } from "./rules.ts";
+import { ANSWERING_JOB, scheduleNext } from "./scheduling.ts";
 
-/** Makes sure that calls can be answered, and asks the user to connect an account where there is none. */
+/** Makes sure that calls can be answered. Throws if no Twilio account is connected. */
 export async function setUpAnswering(service: Service, account: Account): Promise<Hosted> {
   const twilio = twilioFor(service, account);
   return inTurn(twilio, () => bringUpToDate(service, account, twilio));
 }
 
-/** The accounts for which the last try to bring the function up to date has failed. */
+/** The accounts for which the last update of the function has failed. */
 const failed = new Set<string>();
 export const hasFailed = ({ id }: Account): boolean => failed.has(id);
 
 /**
- * The same for what is there, after changes of settings, greetings and the like. What it remembers as being there is only
- * looked for when it is told to: somebody may have tidied up at Twilio.
+ * Updates an existing function after changes of settings, greetings and the like. With `isThorough`, also checks
+ * whether everything still exists at Twilio, because somebody may have deleted it.
  */
-export async function keepAnswering(
+export async function updateAnswering(
   service: Service,
   account: Account,
-  { isLookedFor = false } = {},
+  { isThorough = false } = {},
 ): Promise<void> {
   const twilio = hostedFor(account) && twilioIfAny(service, account);
   if (!twilio) return;
@@ -56,7 +49,7 @@ export async function keepAnswering(
     await inTurn(twilio, async () => {
       // The user may have disconnected meanwhile.
       if (hostedFor(account)?.account_sid !== twilio.login.accountSid) return;
-      await bringUpToDate(service, account, twilio, isLookedFor);
+      await bringUpToDate(service, account, twilio, isThorough);
     });
     failed.delete(account.id);
   } catch (error) {
@@ -69,16 +62,16 @@ async function bringUpToDate(
   service: Service,
   account: Account,
   twilio: Twilio,
-  isLookedFor = false,
+  isThorough = false,
 ): Promise<Hosted> {
   const bring = async (isLost = false) => {
     const known = hostedFor(account);
     const isHere = known?.account_sid === twilio.login.accountSid;
-    if (!isHere || isLost) await findPlace(account, twilio, isHere ? known : undefined);
-    else if (isLookedFor) await forgetMissing(account, twilio, known);
+    if (!isHere || isLost) await findHosting(account, twilio, isHere ? known : undefined);
+    else if (isThorough) await forgetMissing(account, twilio, known);
     const rules = rulesFor(service, account);
-    await renewFiles(account, twilio, rules, isLookedFor);
-    await renewVariables(account, twilio, rules);
+    await updateFiles(account, twilio, rules, isThorough);
+    await updateVariables(account, twilio, rules);
     const hosted = hostedFor(account) as Hosted;
     if (!hosted.key_secret) await addLogin(service, account, twilio, hosted);
     return hostedFor(account) as Hosted;
@@ -89,13 +82,13 @@ async function bringUpToDate(
   });
 }
 
-/** What isn't there any more is to be put there again. */
+/** Forgets what no longer exists at Twilio, so that it is created again. */
 async function forgetMissing(
   account: Account,
   twilio: Twilio,
   { service_sid, environment_sid, variables }: Hosted,
 ): Promise<void> {
-  const place = await placeOf(twilio, service_sid, PLACE);
+  const place = await placeOf(twilio, service_sid, ENVIRONMENT);
   const there = await variableNames(twilio, { service: service_sid, place: environment_sid });
   const set = Object.entries(JSON.parse(variables)).filter(([name]) => there.includes(name));
   account.write((tx) => {
@@ -105,26 +98,26 @@ async function forgetMissing(
   });
 }
 
-const OFTEN = 60_000;
+const INTERVAL_MS = 60_000;
 
-/** Asked again every minute: caps, hours and suspensions begin and end without anybody's doing. */
-export const answering: JobHandler = {
+/** Runs every minute, because spending caps, hours and suspensions begin and end by themselves. */
+export const updateAnsweringJob: JobHandler = {
   async run({ service, account }) {
     try {
-      await keepAnswering(service, account);
+      await updateAnswering(service, account);
     } catch (error) {
       if (isLoginRefused(error)) await silenceReceptionist(service, account);
       throw error;
     }
     return (tx) => {
-      if (hostedFor(tx)) scheduleNext(tx, ANSWER, OFTEN);
+      if (hostedFor(tx)) scheduleNext(tx, ANSWERING_JOB, INTERVAL_MS);
     };
   },
 };
 
 /**
- * Once she is switched off, or has spent enough. The function can't be told, and would go on handing calls to her at the
- * user's cost.
+ * For a receptionist who is switched off or has spent enough, while Twilio refuses the login. The function can't be
+ * updated then, and would go on handing calls to her at the user's cost.
  */
 async function silenceReceptionist(service: Service, account: Account): Promise<void> {
   const hosted = hostedFor(account);
@@ -133,12 +126,12 @@ async function silenceReceptionist(service: Service, account: Account): Promise<
   const knowsIt = hosted && isUpToDate(hosted, rulesFor(service, account));
   if (!set.RECEPTIONIST || (hers && (!hers.offUntil || knowsIt))) return;
   if (!(await replaceAgent(service, account))) return;
-  // What lies there is still to be taken away.
+  // The variable still exists at Twilio. Keep its name, so that a later update deletes it.
   const variables = JSON.stringify({ ...set, RECEPTIONIST: "" });
   account.write((tx) => tx.run("UPDATE twilio_functions SET variables = ?", variables));
 }
 
-/** Takes all of it out of the user's Twilio account, or fails. */
+/** Deletes everything from the user's Twilio account, or throws. */
 export const removeAnswering = (account: Account, twilio: Twilio): Promise<void> =>
   inTurn(twilio, async () => {
     const hosted = hostedFor(account);
@@ -155,20 +148,24 @@ export const removeAnswering = (account: Account, twilio: Twilio): Promise<void>
     forgetHosted(account);
   });
 
-const PLACE = "calls";
+const ENVIRONMENT = "calls";
 
 /**
- * Its service there is found again where the account has come from another computer. Of what was there before only the login
- * can be left; calls that came meanwhile are still to be asked for.
+ * Finds or creates the service at Twilio. It exists already if the account comes from another computer. Deletes the
+ * former login, and keeps the time since which calls have to be fetched.
  */
-async function findPlace(account: Account, twilio: Twilio, former?: Hosted): Promise<void> {
+async function findHosting(account: Account, twilio: Twilio, former?: Hosted): Promise<void> {
   if (former) await Promise.allSettled(loginRemovals(twilio, former));
   const name = serviceName(account);
   const services = await hostingServices(twilio);
   const service_sid =
     services.find(({ unique_name }) => unique_name === name)?.sid ??
     (await addService(twilio, name, "Who answers calls"));
-  const { sid: environment_sid, domain_name: domain } = await placeOf(twilio, service_sid, PLACE);
+  const { sid: environment_sid, domain_name: domain } = await placeOf(
+    twilio,
+    service_sid,
+    ENVIRONMENT,
+  );
   const { accountSid: account_sid } = twilio.login;
   account.write((tx) => {
     tx.run("DELETE FROM twilio_functions");
@@ -179,7 +176,7 @@ async function findPlace(account: Account, twilio: Twilio, former?: Hosted): Pro
   });
 }
 
-async function renewVariables(account: Account, twilio: Twilio, rules: Rules): Promise<void> {
+async function updateVariables(account: Account, twilio: Twilio, rules: Rules): Promise<void> {
   const hosted = hostedFor(account) as Hosted;
   const place = { service: hosted.service_sid, place: hosted.environment_sid };
   const set: Record<string, string> = JSON.parse(hosted.variables);
@@ -187,9 +184,9 @@ async function renewVariables(account: Account, twilio: Twilio, rules: Rules): P
   const remember = () =>
     account.write((tx) => tx.run("UPDATE twilio_functions SET variables = ?", JSON.stringify(set)));
   for (const [name, value] of Object.entries(wanted)) {
-    if (set[name] === inShort(value)) continue;
+    if (set[name] === hashOf(value)) continue;
     await setVariable(twilio, place, name, value);
-    set[name] = inShort(value);
+    set[name] = hashOf(value);
     remember();
   }
   for (const name of Object.keys(set).filter((name) => !(name in wanted))) {

@@ -1,4 +1,7 @@
-/** The app's own login at Twilio: a key that signs its tokens, and where its calls ask what to do. */
+/**
+ * The app's login at Twilio: a key that signs its tokens, and an application that tells its calls where to ask for
+ * instructions.
+ */
 import type { Twilio } from "../../ground/providers/twilio.ts";
 import { callsOf } from "../../ground/providers/twilio-calls.ts";
 import { inTurn } from "../../ground/providers/twilio-hosting.ts";
@@ -15,7 +18,7 @@ export async function addLogin(
   hosted: Hosted,
 ): Promise<void> {
   const calls = callsOf(twilio);
-  // Each is written down at once: where the other fails, there would be one more with every try.
+  // Stores each at once. Otherwise every failed try would leave another one at Twilio.
   if (!hosted.application_sid) {
     const { sid } = await calls.addApplication(addressOf(twilio, hosted, "/calls"));
     await writeUnlocked(account, (tx) =>
@@ -32,7 +35,7 @@ export async function addLogin(
   );
 }
 
-/** Whoever tidies up their keys at Twilio would else silence the phone for good. */
+/** Creates the login again if the user has deleted it at Twilio. Otherwise the phone would stay silent for good. */
 export async function keepLogin(service: Service, account: Account, twilio: Twilio): Promise<void> {
   if (!(await isLoginGone(account, twilio))) return;
   await inTurn(twilio, async () => {

@@ -1,4 +1,4 @@
-/** Which numbers take calls, and which one calls go out from. */
+/** The endpoints for which numbers take calls, and which one outgoing calls show. */
 import { z } from "zod";
 import type { RoutedNumber, VoiceSwitched } from "../../../domain/api/phone/calls.ts";
 import type { App } from "../../ground/area.ts";
@@ -8,11 +8,11 @@ import type { Service } from "../../ground/service.ts";
 import { update } from "../../ground/store/account.ts";
 import { twilioFor } from "../connection.ts";
 import { lineOf } from "../lines.ts";
-import { lookAgain, numberById, numbersOf } from "../numbers.ts";
-import { answerAnew } from "./renewal.ts";
-import { giveCallsBack, takeCalls } from "./routing.ts";
+import { numberById, numbersOf, syncSoon } from "../numbers.ts";
+import { restoreCallAddress, routeCallsHere } from "./routing.ts";
+import { updateAnsweringSoon } from "./scheduling.ts";
 
-const SOON = 60_000;
+const RETRY_MS = 60_000;
 
 export function answeringRoutes(app: App, service: Service): void {
   app.post("/voice/numbers/:id", async (c) => {
@@ -20,24 +20,26 @@ export function answeringRoutes(app: App, service: Service): void {
     const { account } = c.var;
     const { id, phone_number } = numberById(account, c.req.param("id"));
     account.write((tx) => {
-      // Who calls back is to reach somebody, so the first one that takes calls is the one that they go out from.
+      // Makes the first number that takes calls the one for outgoing calls, so that people who call back reach
+      // somebody.
       const isFirst = !numbersOf(tx).some(({ voice_default }) => voice_default);
       const on = { voice_enabled: 1, ...(isFirst && { voice_default: 1 }) };
       const off = { voice_enabled: 0, voice_default: 0 };
       update(tx, "twilio_numbers", id, enabled ? on : off);
-      answerAnew(tx);
+      updateAnsweringSoon(tx);
     });
     try {
-      if (enabled) await takeCalls(service, account, id);
+      if (enabled) await routeCallsHere(service, account, id);
       else {
         const line = lineOf(account, phone_number);
-        if (line?.former_voice) await giveCallsBack(account, twilioFor(service, account), line);
+        if (line?.former_voice)
+          await restoreCallAddress(account, twilioFor(service, account), line);
         return c.json({} satisfies VoiceSwitched);
       }
     } catch (error) {
       if (!(error instanceof Refusal)) throw error;
       console.warn(`[phone] Calls to ${phone_number}:`, error.message);
-      account.write((tx) => lookAgain(tx, SOON));
+      account.write((tx) => syncSoon(tx, RETRY_MS));
       return c.json({ webhookError: error.message } satisfies VoiceSwitched);
     }
     return c.json({ webhookResult: { ok: true } } satisfies VoiceSwitched);
@@ -58,7 +60,7 @@ export function answeringRoutes(app: App, service: Service): void {
 
   app.post("/voice/configure-number", async (c) => {
     const { twilio_number_id: id } = await readBody(c, z.object({ twilio_number_id: text(100) }));
-    await takeCalls(service, c.var.account, id);
+    await routeCallsHere(service, c.var.account, id);
     return c.json({ ok: true } satisfies RoutedNumber);
   });
 }

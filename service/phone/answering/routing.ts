@@ -1,4 +1,4 @@
-/** Numbers whose calls come to us, and where they went before. */
+/** Makes Twilio send a number's calls to the function, or to their former address again. */
 import { publicAddress } from "../../ground/http/public-address.ts";
 import { type JobHandler, schedule } from "../../ground/jobs/jobs.ts";
 import type { OwnedNumber, Twilio } from "../../ground/providers/twilio.ts";
@@ -7,20 +7,31 @@ import { refuse } from "../../ground/refusal.ts";
 import type { Service } from "../../ground/service.ts";
 import { type Account, update } from "../../ground/store/account.ts";
 import { twilioFor } from "../connection.ts";
-import { callsComeHere, findOwned, giveBack, keepLine, type Line, lineOf } from "../lines.ts";
+import {
+  callsComeHere,
+  findOwned,
+  type Line,
+  lineOf,
+  restoreAddresses,
+  storeLine,
+} from "../lines.ts";
 import { numberById, numbersOf } from "../numbers.ts";
 import { addressOf, hostedFor, isOfHalvery } from "./hosted.ts";
 import { setUpAnswering } from "./hosting.ts";
 
 export const endedPath = (accountId: string) => `/twilio/${accountId}/calls`;
 
-/** Has Twilio ask the function what to do with calls to the number. */
-export async function takeCalls(service: Service, account: Account, id: string): Promise<void> {
+/** Makes Twilio ask the function what to do with calls to the number. */
+export async function routeCallsHere(
+  service: Service,
+  account: Account,
+  id: string,
+): Promise<void> {
   const { phone_number } = numberById(account, id);
   const twilio = twilioFor(service, account);
   const owned = await findOwned(twilio, phone_number, lineOf(account, phone_number)?.account_sid);
   if (!owned) throw refuse("NOT_FOUND", "This number is no longer on your Twilio account.");
-  account.write((tx) => keepLine(tx, owned));
+  account.write((tx) => storeLine(tx, owned));
   if (owned.account_sid !== twilio.login.accountSid) {
     throw refuse(
       "TWILIO_REFUSED",
@@ -32,7 +43,7 @@ export async function takeCalls(service: Service, account: Account, id: string):
   await twilio.configure(owned, {
     VoiceUrl: address,
     VoiceMethod: "POST",
-    // Each of these would go before the address.
+    // Twilio would prefer each of these to the address.
     ...(owned.voice_application_sid && { VoiceApplicationSid: "" }),
     ...(owned.trunk_sid && { TrunkSid: "" }),
   });
@@ -47,21 +58,21 @@ export async function takeCalls(service: Service, account: Account, id: string):
       tx.now,
       phone_number,
     );
-    // Its calls are to be told of, too.
+    // Twilio has to report the ended calls of this number too.
     tx.run("UPDATE twilio_functions SET home = NULL");
     schedule(tx, { kind: "phone.ask", key: "account", dueAt: tx.now });
   });
 }
 
-export const takingCalls: JobHandler<{ id: string }> = {
+export const routeCallsJob: JobHandler<{ id: string }> = {
   async run({ service, account, payload: { id } }) {
-    const number = numbersOf(account).find((one) => one.id === id);
-    if (number?.voice_enabled) await takeCalls(service, account, id);
+    const number = numbersOf(account).find((number) => number.id === id);
+    if (number?.voice_enabled) await routeCallsHere(service, account, id);
   },
 };
 
-/** Where strangers reach the service, Twilio is to say when a call has ended. */
-export async function hearOfCalls(service: Service, account: Account): Promise<void> {
+/** With a public address, makes Twilio report ended calls. */
+export async function reportEndedCalls(service: Service, account: Account): Promise<void> {
   const base = publicAddress(service);
   const home = base && base + endedPath(account.id);
   const hosted = hostedFor(account);
@@ -78,7 +89,7 @@ export async function hearOfCalls(service: Service, account: Account): Promise<v
 }
 
 const routeOf = (owned: OwnedNumber) => ({
-  // What another computer with Halvery answered is gone when the user leaves that one, too.
+  // Another computer with Halvery may be disconnected too, and then its address no longer works.
   VoiceUrl: isOfHalvery(owned.voice_url) ? "" : owned.voice_url,
   VoiceMethod: owned.voice_method || "POST",
   StatusCallback: owned.status_callback,
@@ -87,9 +98,13 @@ const routeOf = (owned: OwnedNumber) => ({
   ...(owned.trunk_sid && { TrunkSid: owned.trunk_sid }),
 });
 
-/** Its calls go where they went before. */
-export async function giveCallsBack(account: Account, twilio: Twilio, line: Line): Promise<void> {
-  await giveBack(account, twilio, line, "calls");
+/** Sends the number's calls to their former address. */
+export async function restoreCallAddress(
+  account: Account,
+  twilio: Twilio,
+  line: Line,
+): Promise<void> {
+  await restoreAddresses(account, twilio, line, "calls");
   account.write((tx) =>
     update(tx, "twilio_lines", line.id, { former_voice: null, voice_address: null }),
   );

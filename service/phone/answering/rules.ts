@@ -1,4 +1,4 @@
-/** What the function at Twilio goes by, as it follows from the account's settings. */
+/** Makes the rules for the function at Twilio from the account's settings. */
 import type { CallSettings } from "../../../domain/api/phone/calls.ts";
 import { receptionistRules } from "../../frontdesk/answering.ts";
 import { fallbackPhone } from "../../frontdesk/brief/brief.ts";
@@ -10,15 +10,17 @@ import { callSettings } from "../calls/settings.ts";
 import { numbersOf } from "../numbers.ts";
 import { type AccountRules, type NumberRules, numberVariable } from "./function.ts";
 
-/** The name under which the user's app is called. */
+/** The app's name at Twilio. */
 export const clientName = ({ id }: Pick<Account, "id">) => `u${id.replaceAll("-", "")}`;
 
 export const soundPath = (file: string) => `/sounds/${file}`;
 
 export interface Rules {
-  /** They hold at once. */
+  /** Changes of variables apply at once. */
   variables: Record<string, string>;
-  /** JSON: by the same names, what is too much for the variables. It is deployed with the sounds. */
+  /**
+   * JSON with the rules of numbers that don't fit into variables, by the same names. It is deployed with the sounds.
+   */
   file: string;
 }
 
@@ -29,11 +31,11 @@ export function rulesFor(service: Service, account: Account): Rules {
   const soundOf = new Map(greetings.map((row) => [row.phone_number, row.greeting_file]));
   const receptionist = receptionistRules(service, account);
   const variables = {
-    ...pieces("ACCOUNT", accountRules(account, callSettings(account))),
+    ...splitRules("ACCOUNT", accountRules(account, callSettings(account))),
     ...(receptionist && {
-      ...pieces("RECEPTIONIST", receptionist),
-      // Apart from the others, since it changes with each call.
-      ...pieces("TIME_LEFT", timeLeft(account, account.now())),
+      ...splitRules("RECEPTIONIST", receptionist),
+      // Has its own variable, because it changes with each call.
+      ...splitRules("TIME_LEFT", timeLeft(account, account.now())),
     }),
   };
   const inFile: Record<string, NumberRules> = {};
@@ -47,8 +49,8 @@ export function rulesFor(service: Service, account: Account): Rules {
       greeting: number.voicemail_greeting_text ?? undefined,
       sound: sound ? soundPath(sound) : undefined,
     };
-    const more = pieces(name, rules);
-    if (sizeOf({ ...variables, ...more }) > MOST_IN_ALL) inFile[name] = rules;
+    const more = splitRules(name, rules);
+    if (sizeOf({ ...variables, ...more }) > MAX_TOTAL_BYTES) inFile[name] = rules;
     else Object.assign(variables, more);
   }
   return { variables, file: JSON.stringify(inFile) };
@@ -61,18 +63,18 @@ const accountRules = (account: Account, settings: CallSettings): AccountRules =>
   suspended: isSuspended(account, "call") || undefined,
 });
 
-const MOST_BYTES = 450;
-/** With what it adds itself, Twilio runs no function that has more than 3 KB of them. */
-const MOST_IN_ALL = 2_300;
+const MAX_BYTES = 450;
+/** Twilio runs no function with more than 3 KB of variables, and adds some itself. */
+const MAX_TOTAL_BYTES = 2_300;
 
 const sizeOf = (variables: object) => Buffer.byteLength(JSON.stringify(variables));
 
-/** As the function puts them together again. */
-function pieces(name: string, rules: object): Record<string, string> {
-  const found = [""];
+/** Splits rules into variables of the allowed size. The function joins them again. */
+function splitRules(name: string, rules: object): Record<string, string> {
+  const parts = [""];
   for (const sign of JSON.stringify(rules)) {
-    if (Buffer.byteLength(found.at(-1) + sign) > MOST_BYTES) found.push("");
-    found[found.length - 1] += sign;
+    if (Buffer.byteLength(parts.at(-1) + sign) > MAX_BYTES) parts.push("");
+    parts[parts.length - 1] += sign;
   }
-  return Object.fromEntries(found.map((piece, n) => [n === 0 ? name : `${name}_${n}`, piece]));
+  return Object.fromEntries(parts.map((piece, n) => [n === 0 ? name : `${name}_${n}`, piece]));
 }

@@ -1,4 +1,4 @@
-/** The function as Twilio runs it: plain JavaScript with a handler. */
+/** Turns `function.ts` into the JavaScript that Twilio runs, with a handler. */
 import { readFileSync } from "node:fs";
 import { stripTypeScriptTypes } from "node:module";
 import { join } from "node:path";
@@ -21,7 +21,7 @@ export function functionSource(): string {
   return source;
 }
 
-/** Node itself runs TypeScript this way, but warns whoever asks it to. */
+/** Node runs TypeScript by this function itself, but warns everybody else who uses it. */
 function withoutTypes(code: string): string {
   const { emitWarning } = process;
   process.emitWarning = () => {};

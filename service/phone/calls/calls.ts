@@ -1,4 +1,4 @@
-/** Stored calls: the one way in which they are added, and told to activity log, workflows and webhooks. */
+/** Stores calls, and records them in the activity log and as events. */
 import type { AnsweredBy, CallRecord, CallStatus } from "../../../domain/api/phone/calls.ts";
 import { phoneKey } from "../../../domain/phone.ts";
 import { contactName } from "../../../domain/rows/sql.ts";
@@ -11,11 +11,11 @@ import { tellingOf } from "../../ground/store/restored.ts";
 import type { Db } from "../../ground/store/sqlite.ts";
 import { contactByPhone } from "../../texts/texts.ts";
 import { soundAddress, tomorrow } from "../sounds/links.ts";
-import { whomCalled } from "./whom.ts";
+import { findCalledContact } from "./called-contacts.ts";
 
 /** A call that is over, whoever took it. */
 export interface EndedCall {
-  /** The provider's id of the other party's side. Each is stored once. */
+  /** The provider's id of the other party's leg. Each call is stored only once. */
   call_sid: string;
   direction: "inbound" | "outbound";
   status: CallStatus;
@@ -24,7 +24,9 @@ export interface EndedCall {
   started_at: string;
   duration_seconds: number;
   answered_by?: AnsweredBy | null;
-  /** Where it isn't the one who has the number; null where nobody knows who of several it was. */
+  /**
+   * Set this if the contact isn't simply the one with the number. Null means that nobody knows which of several it was.
+   */
   contact_id?: string | null;
 }
 
@@ -35,7 +37,7 @@ const COLUMNS = `
   c.direction, c.status, c.from_number, c.to_number, c.started_at, c.duration_seconds, c.voicemail_read_at,
   c.transcription_status, c.transcription_text, c.answered_by, c.call_sid, c.created_at, c.updated_at, c.recording_file`;
 
-/** As lists show them. The condition speaks of `c` for the call and `p` for its contact. */
+/** Returns calls as lists show them. In the condition, `c` is the call and `p` its contact. */
 export function callsWhere(
   service: Service,
   db: Db,
@@ -60,20 +62,20 @@ function callById(service: Service, db: Db, id: string): CallRecord {
   return call;
 }
 
-export const isKnown = (db: Db, callSid: string) =>
+export const isStored = (db: Db, callSid: string) =>
   db.get("SELECT id FROM calls WHERE call_sid = ?", callSid) !== undefined;
 
-/** Answers its id; nothing when it is stored already, or was deleted since. */
-export function keepCall(service: Service, tx: Tx, ended: EndedCall): string | undefined {
-  if (isKnown(tx, ended.call_sid)) return undefined;
+/** Returns the id, or undefined if the call is stored already or was deleted. */
+export function storeCall(service: Service, tx: Tx, ended: EndedCall): string | undefined {
+  if (isStored(tx, ended.call_sid)) return undefined;
   const isInbound = ended.direction === "inbound";
-  const other = isInbound ? ended.from_number : ended.to_number;
-  const whom = isInbound ? undefined : whomCalled(tx, other, ended.started_at);
+  const partner = isInbound ? ended.from_number : ended.to_number;
+  const calledId = isInbound ? undefined : findCalledContact(tx, partner, ended.started_at);
   const contact_id =
     ended.contact_id !== undefined
       ? ended.contact_id
-      : (whom ?? contactByPhone(tx, other)?.id ?? null);
-  const id = insert(tx, "calls", { ...ended, contact_id, phone_key: phoneKey(other) });
+      : (calledId ?? contactByPhone(tx, partner)?.id ?? null);
+  const id = insert(tx, "calls", { ...ended, contact_id, phone_key: phoneKey(partner) });
   const wasTaken = ended.status === "completed";
   if (contact_id && wasTaken) noteContacted(tx, contact_id, ended.started_at);
   change(tellingOf(tx, ended.started_at), {
@@ -92,19 +94,19 @@ export function keepCall(service: Service, tx: Tx, ended: EndedCall): string | u
   return id;
 }
 
-export interface KeptSound {
+export interface RecordedSound {
   file: string;
-  /** Whether it is to be written down. */
+  /** Whether the sound will be transcribed. */
   isPending: boolean;
 }
 
-/** What was recorded in a call, or left by the caller, is there to be played. */
-export function keepRecording(service: Service, tx: Tx, id: string, sound: KeptSound): void {
+/** Adds the recording of a call, or the caller's message, to the stored call. */
+export function storeRecording(service: Service, tx: Tx, id: string, sound: RecordedSound): void {
   const isThere = update(tx, "calls", id, {
     recording_file: sound.file,
     transcription_status: sound.isPending ? "pending" : null,
   });
-  // It was deleted meanwhile.
+  // The call was deleted meanwhile.
   if (!isThere) throw refuse("NOT_FOUND", "This call is no longer there.");
   const call = callById(service, tx, id);
   if (call.status !== "voicemail") return;

@@ -1,4 +1,4 @@
-/** The text that a caller gets whom nobody answered: within minutes or not at all, and once in a while. */
+/** The text for callers whom nobody answered. It is sent within minutes or not at all, and not after every call. */
 
 import { z } from "zod";
 import type { MissedCallText } from "../../../domain/api/phone/calls.ts";
@@ -26,22 +26,22 @@ import { numbersOf } from "../numbers.ts";
 import { isReached } from "./reached.ts";
 
 const KEY = "missed_call_text";
-const LONGEST = 320;
-const DEFAULT =
+const MAX_LENGTH = 320;
+const DEFAULT_MESSAGE =
   "Hi, this is {{business_name}}. Sorry we missed your call. How can we help? Just reply to this text.";
-const LATEST = 15 * 60_000;
-const ONCE_IN = 12 * HOUR_MS;
+const MAX_DELAY_MS = 15 * 60_000;
+const INTERVAL_MS = 12 * HOUR_MS;
 
 const settings = z.object({ enabled: z.boolean(), message: z.string().nullable() });
 const changes = z.object({
   enabled: z.boolean().optional(),
-  message: text(LONGEST)
+  message: text(MAX_LENGTH)
     .refine((typed) => typed.trim(), "is missing")
     .nullish(),
 });
 
 export function missedTextRoutes(app: App): void {
-  app.get("/missed-call-text", (c) => c.json(shown(c.var.account)));
+  app.get("/missed-call-text", (c) => c.json(toMissedCallText(c.var.account)));
 
   app.put("/missed-call-text", async (c) => {
     const body = await readBody(c, changing(changes));
@@ -54,22 +54,22 @@ export function missedTextRoutes(app: App): void {
         message: message === undefined ? before.message : message,
       });
     });
-    return c.json(shown(account));
+    return c.json(toMissedCallText(account));
   });
 }
 
 const settingsOf = (db: Db) => readStored(db, KEY, settings) ?? { enabled: false, message: null };
-const shown = (db: Db): MissedCallText => ({
+const toMissedCallText = (db: Db): MissedCallText => ({
   ...settingsOf(db),
-  default_message: DEFAULT,
-  max_length: LONGEST,
+  default_message: DEFAULT_MESSAGE,
+  max_length: MAX_LENGTH,
 });
 
-export const answeringMissed = listenAsync(
+export const onCallCompleted = listenAsync(
   ["call.completed"],
   async ({ payload: call }, { service, account }) => {
     const ended = Date.parse(call.started_at) + call.duration_seconds * 1_000;
-    if (account.now().getTime() - ended > LATEST) return;
+    if (account.now().getTime() - ended > MAX_DELAY_MS) return;
     if (await isReached(service, account, call)) return;
     try {
       const id = account.write((tx) => writeOnce(tx, call.from_number ?? "", call.to_number));
@@ -82,17 +82,17 @@ export const answeringMissed = listenAsync(
   {
     wants: ({ payload: call }, db) =>
       call.direction === "inbound" &&
-      // Whoever declines has somebody at the counter.
+      // A user who declines a call may be busy with a customer.
       ["missed", "rejected", "voicemail"].includes(call.status) &&
       call.from_number &&
       settingsOf(db).enabled,
   },
 );
 
-/** Refuses where a stranger would cost too much: anybody can call and show somebody else's number. */
+/** Throws if strangers have cost too much today, because anyone can call with somebody else's number. */
 function writeOnce(tx: Tx, to: string, called: string | null): string | undefined {
   const phone_key = phoneKey(to);
-  const since = timeAfter(tx.now, -ONCE_IN);
+  const since = timeAfter(tx.now, -INTERVAL_MS);
   const wasTexted = tx.get(
     "SELECT id FROM missed_call_texts WHERE phone_key = ? AND created_at > ?",
     phone_key,
@@ -105,7 +105,7 @@ function writeOnce(tx: Tx, to: string, called: string | null): string | undefine
   tx.run("DELETE FROM missed_call_texts WHERE created_at <= ?", since);
   insert(tx, "missed_call_texts", { phone_key });
   const name = businessOf(tx).name || "us";
-  const body = (settingsOf(tx).message ?? DEFAULT)
+  const body = (settingsOf(tx).message ?? DEFAULT_MESSAGE)
     .replaceAll("{{business_name}}.", () => asSentence(name))
     .replaceAll("{{business_name}}", () => name);
   const from_number_id = numbersOf(tx).find(({ phone_number }) => phone_number === called)?.id;

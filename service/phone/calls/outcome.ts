@@ -1,4 +1,4 @@
-/** What the legs at Twilio come to: calls as people count them. */
+/** Builds calls from their legs at Twilio. Each phone or app that takes part in a call has a leg. */
 import type { AnsweredBy, CallStatus } from "../../../domain/api/phone/calls.ts";
 import { isHiddenCaller } from "../../../domain/phone.ts";
 import type { CallRecording, Leg } from "../../ground/providers/twilio-calls.ts";
@@ -10,30 +10,30 @@ export interface FoundCall extends EndedCall {
   recorded: string[];
 }
 
-export interface Found {
+export interface CallsAtTwilio {
   legs: Leg[];
   recordings: CallRecording[];
   /** The app's name at Twilio, as `client:…`. */
   app: string;
-  /** The user's numbers whose calls come to us. */
+  /** The user's numbers whose calls Halvery answers. */
   numbers: ReadonlySet<string>;
 }
 
-/** Those that are over, the oldest first. */
-export function endedCalls({ legs, recordings, app, numbers }: Found): FoundCall[] {
+/** Returns the calls that are over, the oldest first. */
+export function endedCalls({ legs, recordings, app, numbers }: CallsAtTwilio): FoundCall[] {
   const calledBy = Map.groupBy([...legs].reverse(), (leg) => leg.parent_call_sid);
   return (calledBy.get("") ?? []).flatMap((leg) => {
     const parties = calledBy.get(leg.sid) ?? [];
-    if (leg.from === app) return parties.filter(isOver).map((party) => placed(leg, party));
+    if (leg.from === app) return parties.filter(isOver).map((party) => outgoingCall(leg, party));
     const isOurs = leg.direction === "inbound" && numbers.has(leg.to);
     if (!isOurs || !isOver(leg) || !parties.every(isOver)) return [];
     const message = recordings.find(({ callSid }) => callSid === leg.sid);
     const wasTalking = legs.some((other) => overlaps(other, leg) && isOfApp(other, app));
-    return [received(leg, parties, app, message, wasTalking)];
+    return [incomingCall(leg, parties, app, message, wasTalking)];
   });
 }
 
-function received(
+function incomingCall(
   leg: Leg,
   parties: Leg[],
   app: string,
@@ -62,15 +62,15 @@ function received(
   };
 }
 
-const placed = (leg: Leg, party: Leg): FoundCall => ({
-  ...outgoing(party),
+const outgoingCall = (leg: Leg, party: Leg): FoundCall => ({
+  ...callFromParty(party),
   answered_by: party.status === "completed" ? "user" : null,
   ended_at: endOf(party),
   recorded: [leg.sid, party.sid],
 });
 
-/** By the side of whom was called. */
-export const outgoing = (party: Leg): EndedCall => ({
+/** Builds the call from the leg of the person who was called. */
+export const callFromParty = (party: Leg): EndedCall => ({
   call_sid: party.sid,
   direction: "outbound",
   status: party.status as CallStatus,
@@ -86,12 +86,12 @@ export const isOver = ({ status }: Leg) =>
 const isOfApp = ({ from, to, status }: Leg, app: string) =>
   (from === app || to === app) && ["completed", "in-progress"].includes(status);
 
-/** Whether somebody was on one leg when the other began. */
-function overlaps(one: Leg, other: Leg): boolean {
-  const began = Date.parse(timeOf(one));
+/** Returns whether the first leg was still going on when the other one began. */
+function overlaps(leg: Leg, other: Leg): boolean {
+  const began = Date.parse(timeOf(leg));
   const time = Date.parse(timeOf(other));
-  const length = one.status === "in-progress" ? Number.POSITIVE_INFINITY : Number(one.duration);
-  return one.parent_call_sid !== other.sid && began <= time && time < began + length * 1_000;
+  const length = leg.status === "in-progress" ? Number.POSITIVE_INFINITY : Number(leg.duration);
+  return leg.parent_call_sid !== other.sid && began <= time && time < began + length * 1_000;
 }
 
 const endOf = (leg: Leg): number => Date.parse(timeOf(leg)) + (Number(leg.duration) || 0) * 1_000;

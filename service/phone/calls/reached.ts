@@ -5,9 +5,12 @@ import { callsOf } from "../../ground/providers/twilio-calls.ts";
 import type { Service } from "../../ground/service.ts";
 import type { Account } from "../../ground/store/account.ts";
 import { connectedTwilio } from "../connection.ts";
-import { askForCalls } from "./asking.ts";
+import { fetchCalls } from "./fetch-calls.ts";
 
-/** Whether somebody talks with a caller whom nobody had answered, or did in the same minute or since. */
+/**
+ * Returns whether somebody is talking with the caller of a missed call, or has talked with them since the minute before
+ * it.
+ */
 export async function isReached(
   service: Service,
   account: Account,
@@ -18,14 +21,14 @@ export async function isReached(
   const calls = callsOf(twilio);
   const now = [calls.goingOn({ From: from_number }), calls.goingOn({ To: from_number })];
   if ((await Promise.all(now)).some((legs) => legs.length > 0)) return true;
-  // A talk that has just ended may not be in the log yet.
-  await askForCalls(service, account);
-  const talk = account.get<{ started_at: string; duration_seconds: number }>(
+  // A call that has just ended may not be stored yet.
+  await fetchCalls(service, account);
+  const lastCall = account.get<{ started_at: string; duration_seconds: number }>(
     `SELECT started_at, duration_seconds FROM calls WHERE phone_key = ? AND status = 'completed'
      ORDER BY started_at DESC LIMIT 1`,
     phoneKey(from_number),
   );
-  if (!talk) return false;
-  const ended = Date.parse(talk.started_at) + talk.duration_seconds * 1_000;
+  if (!lastCall) return false;
+  const ended = Date.parse(lastCall.started_at) + lastCall.duration_seconds * 1_000;
   return ended > Date.parse(started_at) - MINUTE_MS;
 }

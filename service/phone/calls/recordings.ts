@@ -1,4 +1,7 @@
-/** What was recorded in a call, or left by the caller: fetched once, kept here, and written down if the user wants it. */
+/**
+ * Recordings of calls, and messages that callers leave. They are downloaded once, and transcribed if the user wants
+ * that.
+ */
 
 import { connectedElevenLabs } from "../../frontdesk/agent/account.ts";
 import { readFile, storeFile } from "../../ground/files/store.ts";
@@ -8,23 +11,23 @@ import { Refusal } from "../../ground/refusal.ts";
 import { type Tx, update } from "../../ground/store/account.ts";
 import type { Db } from "../../ground/store/sqlite.ts";
 import { twilioIfAny } from "../connection.ts";
-import { keepRecording } from "./calls.ts";
+import { storeRecording } from "./calls.ts";
 import { callSettings } from "./settings.ts";
 
-const A_WHILE = 20_000;
+const INTERVAL_MS = 20_000;
 /** Twilio may need some minutes for a long call. */
-const MOST_LOOKS = 30;
-const MOST_TRIES = 5;
+const MAX_LOOKS = 30;
+const MAX_TRIES = 5;
 
-interface Wanted {
+interface RecordingPayload {
   id: string;
-  /** The legs that it may belong to. */
+  /** The legs to which the recording may belong. */
   recorded: string[];
   looks?: number;
 }
 
-/** Looks for what was recorded in a stored call. */
-export function fetchRecording(tx: Tx, payload: Wanted): void {
+/** Schedules the download of a call's recording, if it is wanted. */
+export function scheduleRecording(tx: Tx, payload: RecordingPayload): void {
   const { status } = storedCall(tx, payload.id) ?? {};
   const isWanted =
     status === "voicemail" || (status === "completed" && callSettings(tx).call_recording_enabled);
@@ -32,12 +35,12 @@ export function fetchRecording(tx: Tx, payload: Wanted): void {
   schedule(tx, {
     kind: "phone.recording",
     key: payload.id,
-    dueAt: payload.looks ? A_WHILE : tx.now,
+    dueAt: payload.looks ? INTERVAL_MS : tx.now,
     payload,
   });
 }
 
-export const fetching: JobHandler<Wanted> = {
+export const fetchRecordingJob: JobHandler<RecordingPayload> = {
   async run({ service, account, payload }) {
     const { id, recorded, looks = 0 } = payload;
     const twilio = twilioIfAny(service, account);
@@ -48,25 +51,25 @@ export const fetching: JobHandler<Wanted> = {
       const found = await calls.recordings(leg);
       const done = found.find(({ status }) => status === "completed");
       if (!done) continue;
-      // It was deleted before its recording was there.
+      // The call was deleted before its recording was ready.
       if (!call) return calls.forget(done.path);
       const sound = await calls.sound(done);
       await storeFile(account, sound, (tx, file) => {
         const isPending =
           connectedElevenLabs(service, account) !== undefined && wantsTranscript(tx, call.status);
         update(tx, "calls", id, { recording_url: done.path });
-        keepRecording(service, tx, id, { file, isPending });
+        storeRecording(service, tx, id, { file, isPending });
         if (isPending)
           schedule(tx, { kind: "phone.transcript", key: id, dueAt: tx.now, payload: { id } });
       });
       return;
     }
-    if (looks < MOST_LOOKS) return (tx) => fetchRecording(tx, { ...payload, looks: looks + 1 });
+    if (looks < MAX_LOOKS) return (tx) => scheduleRecording(tx, { ...payload, looks: looks + 1 });
   },
 };
 
-/** A call that was deleted leaves nothing at Twilio either, however long it can't be reached. */
-export const forgetting: JobHandler<{ path: string }> = {
+/** Deletes the recording of a deleted call at Twilio, as soon as Twilio can be reached. */
+export const deleteRecordingJob: JobHandler<{ path: string }> = {
   async run({ service, account, payload: { path } }) {
     const twilio = twilioIfAny(service, account);
     try {
@@ -78,7 +81,7 @@ export const forgetting: JobHandler<{ path: string }> = {
   },
 };
 
-export const writingDown: JobHandler<{ id: string }> = {
+export const transcribeJob: JobHandler<{ id: string }> = {
   async run({ service, account, payload: { id }, job }) {
     const elevenLabs = connectedElevenLabs(service, account);
     const file = storedCall(account, id)?.recording_file;
@@ -90,7 +93,7 @@ export const writingDown: JobHandler<{ id: string }> = {
         update(tx, "calls", id, { transcription_status, transcription_text: text || null });
       };
     } catch (error) {
-      if (!(error instanceof Refusal) || job.tries < MOST_TRIES) throw error;
+      if (!(error instanceof Refusal) || job.tries < MAX_TRIES) throw error;
       return (tx) => update(tx, "calls", id, { transcription_status: "failed" });
     }
   },

@@ -1,4 +1,4 @@
-/** The call log: pages of it, one call, its recording, and what the user does with it. */
+/** The endpoints of the call log. */
 import { z } from "zod";
 import type { CallsPage } from "../../../domain/api/phone/calls.ts";
 import { dialledAtHome, searchedDigits } from "../../../domain/phone.ts";
@@ -14,15 +14,15 @@ import type { Service } from "../../ground/service.ts";
 import { type Account, softDelete, update } from "../../ground/store/account.ts";
 import type { Db } from "../../ground/store/sqlite.ts";
 import { soundReply } from "../sounds/files.ts";
-import { askForCalls } from "./asking.ts";
 import { callsWhere } from "./calls.ts";
+import { fetchCalls } from "./fetch-calls.ts";
 
-const within = (least: number, most: number, otherwise: number) =>
+const within = (min: number, max: number, defaultValue: number) =>
   z.coerce
     .number()
     .int()
-    .default(otherwise)
-    .transform((value) => Math.min(most, Math.max(least, value)));
+    .default(defaultValue)
+    .transform((value) => Math.min(max, Math.max(min, value)));
 
 const query = z.object({
   limit: within(1, 200, 50),
@@ -41,7 +41,7 @@ export function callRoutes(app: App, service: Service): void {
   );
 
   app.post("/calls/refresh", async (c) => {
-    const { taken } = await askForCalls(service, c.var.account);
+    const { taken } = await fetchCalls(service, c.var.account);
     return c.json({ changed: taken });
   });
 
@@ -79,30 +79,30 @@ function pageOf(service: Service, db: Db, asked: z.output<typeof query>): CallsP
   if (contactId) conditions.push(["c.contact_id = ?", contactId]);
   if (from) conditions.push(["c.started_at >= ?", new Date(from).toISOString()]);
   if (to) conditions.push(["c.started_at < ?", new Date(to).toISOString()]);
-  if (search) conditions.push(searched(search));
+  if (search) conditions.push(searchCondition(search));
   const base = ["1", ...conditions.map(([condition]) => condition)].join(" AND ");
   const args = conditions.flatMap(([, ...values]) => values);
   const wanted = `(${missed ? MISSED : "1"}) AND (${voicemail ? VOICEMAIL : "1"})`;
 
-  // A search looks through all calls, and through all contacts for their names: once, for the page and its totals. Without
-  // one, an index has both.
-  const { places, ...totals } = db.get<Totals & { places: string }>(
+  // A search reads all calls, and the names of all contacts. So it runs once for the page and its totals. Without a
+  // search, an index has both.
+  const { rowids, ...totals } = db.get<Totals & { rowids: string }>(
     `WITH found AS ${search ? "" : "NOT"} MATERIALIZED (
-       SELECT c.rowid AS place, c.id, c.started_at, c.direction, c.status, c.voicemail_read_at
+       SELECT c.rowid AS row_id, c.id, c.started_at, c.direction, c.status, c.voicemail_read_at
        FROM calls c WHERE c.deleted_at IS NULL AND ${base})
      SELECT count(*) FILTER (WHERE ${wanted}) AS total,
        count(*) FILTER (WHERE ${MISSED}) AS missed_total,
        count(*) FILTER (WHERE ${VOICEMAIL}) AS voicemail_total,
        count(*) FILTER (WHERE ${VOICEMAIL} AND c.voicemail_read_at IS NULL) AS unread_voicemail_total,
-       (SELECT json_group_array(place) FROM (
-          SELECT c.place FROM found c WHERE ${wanted} ORDER BY ${NEWEST} LIMIT ? OFFSET ?)) AS places
+       (SELECT json_group_array(row_id) FROM (
+          SELECT c.row_id FROM found c WHERE ${wanted} ORDER BY ${NEWEST} LIMIT ? OFFSET ?)) AS rowids
      FROM found c`,
     ...args,
     limit,
     offset,
-  ) as Totals & { places: string };
+  ) as Totals & { rowids: string };
   const page = `c.rowid IN (SELECT value FROM json_each(?)) ORDER BY ${NEWEST}`;
-  const calls = callsWhere(service, db, page, places);
+  const calls = callsWhere(service, db, page, rowids);
   return { calls, ...totals, has_more: offset + calls.length < totals.total };
 }
 
@@ -110,7 +110,7 @@ type Totals = Omit<CallsPage, "calls" | "has_more">;
 
 const NEWEST = "c.started_at DESC, c.id DESC";
 
-function searched(typed: string): [condition: string, ...args: string[]] {
+function searchCondition(typed: string): [condition: string, ...args: string[]] {
   const digits = searchedDigits(typed);
   const isNumber = digits.length > 2 && !/\p{L}/u.test(typed);
   if (isNumber) {
@@ -121,17 +121,17 @@ function searched(typed: string): [condition: string, ...args: string[]] {
     return [sql, digits, home, digits, home];
   }
   const text = foldText(typed);
-  return [SAID_OR_BY, text, text];
+  return [NAME_OR_TRANSCRIPT, text, text];
 }
 
-const SAID_OR_BY = `(
+const NAME_OR_TRANSCRIPT = `(
   c.contact_id IN (${CONTACTS_NAMED})
   OR c.transcription_text IS NOT NULL AND instr(folded(c.transcription_text), ?))`;
 
 interface Files {
   call_sid: string | null;
   recording_file: string | null;
-  /** At Twilio. */
+  /** Its address at Twilio. */
   recording_url: string | null;
 }
 
@@ -144,10 +144,13 @@ function filesOf(db: Db, id: string): Files {
   return files;
 }
 
-/** With what was said, here and at the providers. The row stays as a mark, so that the call doesn't come back. */
+/**
+ * Also deletes the recording and the transcript, here and at the providers. The row stays, so that the call isn't
+ * fetched again.
+ */
 function deleteCall(account: Account, id: string): void {
   const { call_sid, recording_file, recording_url } = filesOf(account, id);
-  const hers = account.write((tx) => {
+  const receptionistFile = account.write((tx) => {
     const nothing = { recording_file: null, recording_url: null, transcription_text: null };
     update(tx, "calls", id, nothing);
     softDelete(tx, "calls", id);
@@ -157,5 +160,5 @@ function deleteCall(account: Account, id: string): void {
     }
     return call_sid && forgetHerCall(tx, call_sid);
   });
-  dropFiles(account, [recording_file, hers]);
+  dropFiles(account, [recording_file, receptionistFile]);
 }

@@ -1,4 +1,4 @@
-/** What the user decided for all calls. */
+/** The user's settings for all calls. */
 import { z } from "zod";
 import type { CallSettings } from "../../../domain/api/phone/calls.ts";
 import type { App } from "../../ground/area.ts";
@@ -8,7 +8,7 @@ import { faulty, refuse } from "../../ground/refusal.ts";
 import { typedPhone } from "../../ground/settings/country.ts";
 import { update } from "../../ground/store/account.ts";
 import type { Db } from "../../ground/store/sqlite.ts";
-import { answerAnew } from "../answering/renewal.ts";
+import { updateAnsweringSoon } from "../answering/scheduling.ts";
 import { numbersOf } from "../numbers.ts";
 
 const flag = z.boolean().transform(Number).optional();
@@ -41,13 +41,13 @@ export function callSettingsRoutes(app: App): void {
       const fields = typed === undefined ? patch : { ...patch, ...forwarded };
       keepOthersChanges(callSettings(tx), fields, before);
       update(tx, "users", tx.userId, { ...fields });
-      answerAnew(tx);
+      updateAnsweringSoon(tx);
     });
     return c.json(callSettings(account));
   });
 }
 
-/** Voicemails alone are written down unless the user doesn't want it. */
+/** By default, only voicemails are transcribed. */
 export function callSettings(db: Db): CallSettings {
   const row = db.get<Record<keyof CallSettings, string | number | null>>(
     `SELECT mobile_fallback_number, call_forwarding_enabled, voicemail_transcription_enabled,

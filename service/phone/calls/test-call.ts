@@ -3,7 +3,7 @@ import { z } from "zod";
 import { check } from "../../ground/http/read.ts";
 import { refuse } from "../../ground/refusal.ts";
 import type { Service } from "../../ground/service.ts";
-import { keepCall } from "./calls.ts";
+import { storeCall } from "./calls.ts";
 
 const testCall = z.object({
   from: z.string(),
@@ -12,8 +12,8 @@ const testCall = z.object({
   duration_seconds: z.number().default(0),
 });
 
-/** A call that has just ended, for `http/test-door.ts`. */
-export function takeInCall(service: Service, request: Record<string, unknown>): object {
+/** Stores a call that has just ended, for `http/test-door.ts`. */
+export function receiveTestCall(service: Service, request: Record<string, unknown>): object {
   const { from, to, ...ended } = check(testCall, request, "INVALID_BODY");
   const owner = service.directory.get<{ id: string }>(
     "SELECT user_id AS id FROM phone_numbers WHERE phone_number = ?",
@@ -21,7 +21,7 @@ export function takeInCall(service: Service, request: Record<string, unknown>): 
   );
   if (!owner) throw refuse("NOT_FOUND", `Nobody has the number ${to}.`);
   const id = service.account(owner.id).write((tx) =>
-    keepCall(service, tx, {
+    storeCall(service, tx, {
       ...ended,
       call_sid: `CA${randomUUID().replaceAll("-", "")}`,
       direction: "inbound",

@@ -1,4 +1,4 @@
-/** Messages that the user leaves on voicemails: spoken by phone, uploaded, or read by the AI voice. */
+/** The endpoints of voicemail drops: messages that the user records by phone, uploads, or has read by the AI voice. */
 import { z } from "zod";
 import type { VoicemailDrop } from "../../../domain/api/phone/calls.ts";
 import { connectedElevenLabs } from "../../frontdesk/agent/account.ts";
@@ -9,27 +9,29 @@ import { changing, withOthersChanges } from "../../ground/records/changes.ts";
 import { refuse } from "../../ground/refusal.ts";
 import type { Service } from "../../ground/service.ts";
 import { type Account, insert, softDelete, update } from "../../ground/store/account.ts";
-import { answerAnew } from "../answering/renewal.ts";
-import { callerNumber } from "../live/placing.ts";
+import { updateAnsweringSoon } from "../answering/scheduling.ts";
+import { callerNumber } from "../live/prepare-call.ts";
 import { soundField } from "../sounds/files.ts";
 import { soundAddress } from "../sounds/links.ts";
-import { callToRecord } from "../sounds/spoken.ts";
-import { leavingRoutes } from "./leaving.ts";
-import { keepDropSound, type StoredDrop, storedDrop, storedDrops } from "./sounds.ts";
+import { callToRecord } from "../sounds/record-by-phone.ts";
+import { leaveDropRoutes } from "./leave-drop.ts";
+import { type StoredDrop, storeDropSound, storedDrop, storedDrops } from "./sounds.ts";
 
-const LARGEST = 6 * 1024 * 1024;
+const MAX_BYTES = 6 * 1024 * 1024;
 
 const named = z.object({ name: name(100) });
-const upload = z.object({ audio_b64: soundField(LARGEST) });
+const upload = z.object({ audio_b64: soundField(MAX_BYTES) });
 
 export function dropRoutes(app: App, service: Service): void {
   const show = (account: Account, id: string): { voicemail_drop: VoicemailDrop } => ({
-    voicemail_drop: shown(service, account, storedDrop(account, id)),
+    voicemail_drop: toVoicemailDrop(service, account, storedDrop(account, id)),
   });
 
   app.get("/voicemail-drops", (c) => {
     const drops = storedDrops(c.var.account);
-    return c.json({ voicemail_drops: drops.map((drop) => shown(service, c.var.account, drop)) });
+    return c.json({
+      voicemail_drops: drops.map((drop) => toVoicemailDrop(service, c.var.account, drop)),
+    });
   });
 
   app.post("/voicemail-drops", async (c) => {
@@ -38,7 +40,7 @@ export function dropRoutes(app: App, service: Service): void {
     return c.json(show(c.var.account, id), 201);
   });
 
-  leavingRoutes(app, service);
+  leaveDropRoutes(app, service);
 
   app.patch("/voicemail-drops/:id", async (c) => {
     const body = await readBody(c, changing(named));
@@ -54,7 +56,7 @@ export function dropRoutes(app: App, service: Service): void {
     const { account } = c.var;
     account.write((tx) => {
       softDelete(tx, "voicemail_drops", id);
-      answerAnew(tx);
+      updateAnsweringSoon(tx);
     });
     return c.json({ ok: true });
   });
@@ -69,10 +71,10 @@ export function dropRoutes(app: App, service: Service): void {
   });
 
   app.post("/voicemail-drops/:id/upload", async (c) => {
-    const { audio_b64 } = await readBody(c, upload, bodyLimit(LARGEST));
+    const { audio_b64 } = await readBody(c, upload, bodyLimit(MAX_BYTES));
     const id = c.req.param("id");
     const source = { source: "upload", script_text: null } as const;
-    await keepDropSound(c.var.account, id, audio_b64, source);
+    await storeDropSound(c.var.account, id, audio_b64, source);
     return c.json(show(c.var.account, id));
   });
 
@@ -88,13 +90,13 @@ export function dropRoutes(app: App, service: Service): void {
       );
     }
     const sound = await elevenLabs.speak(script_text);
-    await keepDropSound(account, id, sound, { source: "ilvy_tts", script_text });
-    // It is paid at ElevenLabs.
+    await storeDropSound(account, id, sound, { source: "ilvy_tts", script_text });
+    // The user pays ElevenLabs for it.
     return c.json({ ...show(account, id), cost_cents: 0 });
   });
 }
 
-function shown(service: Service, account: Account, drop: StoredDrop): VoicemailDrop {
+function toVoicemailDrop(service: Service, account: Account, drop: StoredDrop): VoicemailDrop {
   const { audio_file: file } = drop;
   return {
     id: drop.id,

@@ -3,7 +3,7 @@ import { dropFiles, storeFile } from "../../ground/files/store.ts";
 import { refuse } from "../../ground/refusal.ts";
 import { type Account, update } from "../../ground/store/account.ts";
 import type { Db } from "../../ground/store/sqlite.ts";
-import { answerAnew } from "../answering/renewal.ts";
+import { updateAnsweringSoon } from "../answering/scheduling.ts";
 import { readSound } from "../sounds/formats.ts";
 
 export type StoredDrop = Omit<VoicemailDrop, "audio_url"> & { audio_file: string | null };
@@ -20,8 +20,8 @@ export function storedDrop(db: Db, id: string): StoredDrop {
   return drop;
 }
 
-/** In the place of what the drop said before. */
-export async function keepDropSound(
+/** Replaces the former sound of the drop. */
+export async function storeDropSound(
   account: Account,
   id: string,
   content: Uint8Array,
@@ -32,7 +32,7 @@ export async function keepDropSound(
     storedDrop(tx, id);
     const duration_ms = readSound(content)?.durationMs ?? null;
     update(tx, "voicemail_drops", id, { audio_file, duration_ms, ...from });
-    answerAnew(tx);
+    updateAnsweringSoon(tx);
   });
   dropFiles(account, [former]);
 }

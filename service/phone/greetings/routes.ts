@@ -1,4 +1,6 @@
-/** What callers hear before they leave a message: a text that is read out, or a recording. */
+/**
+ * The endpoints of greetings. Callers hear one before they leave a message: a text that is read out, or a recording.
+ */
 import type { Hono } from "hono";
 import { z } from "zod";
 import type { NumberReply } from "../../../domain/api/phone.ts";
@@ -12,21 +14,21 @@ import { refuse } from "../../ground/refusal.ts";
 import type { Service } from "../../ground/service.ts";
 import { update } from "../../ground/store/account.ts";
 import { opened } from "../../ground/store/opened.ts";
-import { answerAnew } from "../answering/renewal.ts";
-import { applyNow } from "../answering/waiting.ts";
+import { applyNow } from "../answering/apply-now.ts";
+import { updateAnsweringSoon } from "../answering/scheduling.ts";
 import { numberById } from "../numbers.ts";
 import { soundField, soundReply } from "../sounds/files.ts";
-import { callToRecord } from "../sounds/spoken.ts";
-import { greetingFile, keepGreeting } from "./sounds.ts";
+import { callToRecord } from "../sounds/record-by-phone.ts";
+import { greetingFile, storeGreeting } from "./sounds.ts";
 
-const LARGEST = 1024 * 1024;
+const MAX_BYTES = 1024 * 1024;
 
 const changes = z.object({
   label: line(200),
   voicemail_greeting_text: prose(500),
   ilvy_answers_inbound: z.boolean().transform(Number).optional(),
 });
-const upload = z.object({ audio_b64: soundField(LARGEST), mime_type: unused });
+const upload = z.object({ audio_b64: soundField(MAX_BYTES), mime_type: unused });
 
 export function greetingRoutes(app: App, service: Service): void {
   app.patch("/twilio-numbers/:id", async (c) => {
@@ -36,7 +38,7 @@ export function greetingRoutes(app: App, service: Service): void {
       const patch = withOthersChanges(numberById(tx, id), body);
       if (patch.ilvy_answers_inbound) assertReady(tx);
       update(tx, "twilio_numbers", id, patch);
-      answerAnew(tx);
+      updateAnsweringSoon(tx);
       return numberById(tx, id);
     });
     const isSwitched = body.ilvy_answers_inbound !== undefined;
@@ -45,8 +47,8 @@ export function greetingRoutes(app: App, service: Service): void {
   });
 
   app.post("/twilio-numbers/:id/voicemail-greeting-audio", async (c) => {
-    const { audio_b64 } = await readBody(c, upload, bodyLimit(LARGEST));
-    await keepGreeting(service, c.var.account, c.req.param("id"), audio_b64);
+    const { audio_b64 } = await readBody(c, upload, bodyLimit(MAX_BYTES));
+    await storeGreeting(service, c.var.account, c.req.param("id"), audio_b64);
     return c.json({ number: numberById(c.var.account, c.req.param("id")) } satisfies NumberReply);
   });
 
@@ -56,7 +58,7 @@ export function greetingRoutes(app: App, service: Service): void {
     const former = greetingFile(account, id);
     account.write((tx) => {
       update(tx, "twilio_numbers", id, { voicemail_greeting_url: null, greeting_file: null });
-      answerAnew(tx);
+      updateAnsweringSoon(tx);
     });
     dropFiles(account, [former]);
     return c.json({ ok: true });
@@ -70,7 +72,7 @@ export function greetingRoutes(app: App, service: Service): void {
   });
 }
 
-/** Whoever calls the number hears it, too. */
+/** Needs no sign-in, because every caller hears the greeting. */
 export function publicGreetingRoutes(app: Hono, service: Service): void {
   app.get("/voicemail-greeting/:file", async (c) => {
     const id = c.req.param("file").replace(/\.mp3$/, "");

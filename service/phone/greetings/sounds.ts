@@ -2,11 +2,11 @@ import { dropFiles, storeFile } from "../../ground/files/store.ts";
 import type { Service } from "../../ground/service.ts";
 import { type Account, update } from "../../ground/store/account.ts";
 import type { Db } from "../../ground/store/sqlite.ts";
-import { answerAnew } from "../answering/renewal.ts";
+import { updateAnsweringSoon } from "../answering/scheduling.ts";
 import { numberById } from "../numbers.ts";
 
-/** The address changes with each recording, so that a player doesn't repeat the one before. */
-export async function keepGreeting(
+/** Each recording gets a new address, so that players don't repeat the former one. */
+export async function storeGreeting(
   service: Service,
   account: Account,
   id: string,
@@ -17,7 +17,7 @@ export async function keepGreeting(
     numberById(tx, id);
     const voicemail_greeting_url = `${service.publicUrl}/voicemail-greeting/${id}.mp3?v=${file}`;
     update(tx, "twilio_numbers", id, { voicemail_greeting_url, greeting_file: file });
-    answerAnew(tx);
+    updateAnsweringSoon(tx);
   });
   dropFiles(account, [former]);
 }

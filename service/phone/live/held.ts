@@ -1,23 +1,23 @@
-/** Who waits on hold. It is written down before they do, so that a window that is loaded anew finds them again. */
+/** Remembers who is on hold. This is stored before the hold begins, so that a reloaded window finds them. */
 import type { HeldParty } from "../../../domain/api/phone/calls.ts";
 import type { Twilio } from "../../ground/providers/twilio.ts";
 import { callsOf } from "../../ground/providers/twilio-calls.ts";
 import { type Account, insert, type Tx } from "../../ground/store/account.ts";
 import { timeAfter } from "../../ground/store/times.ts";
-import { LONGEST_HOLD } from "../answering/function.ts";
+import { MAX_HOLD_SECONDS } from "../answering/function.ts";
 import { clientName } from "../answering/rules.ts";
 
-export function noteHeld(tx: Tx, call_sid: string, phone_number: string): void {
-  forgetHeld(tx, call_sid);
+export function storeHeld(tx: Tx, call_sid: string, phone_number: string): void {
+  deleteHeld(tx, call_sid);
   insert(tx, "held_calls", { call_sid, phone_number });
 }
 
-export const forgetHeld = (tx: Tx, callSid: string): number =>
+export const deleteHeld = (tx: Tx, callSid: string): number =>
   tx.run("DELETE FROM held_calls WHERE call_sid = ?", callSid);
 
-/** The first to wait leads. */
+/** Returns the people on hold, those who have waited longest first. */
 export async function heldParties(account: Account, twilio: Twilio): Promise<HeldParty[]> {
-  const since = timeAfter(account.now().toISOString(), -LONGEST_HOLD * 1_000);
+  const since = timeAfter(account.now().toISOString(), -MAX_HOLD_SECONDS * 1_000);
   account.write((tx) => tx.run("DELETE FROM held_calls WHERE created_at < ?", since));
   const noted = account.all<{ call_sid: string; phone_number: string; created_at: string }>(
     "SELECT call_sid, phone_number, created_at FROM held_calls ORDER BY created_at",
@@ -29,9 +29,9 @@ export async function heldParties(account: Account, twilio: Twilio): Promise<Hel
   for (const { call_sid, phone_number, created_at } of noted) {
     const isThere = (await calls.leg(call_sid)).status === "in-progress";
     const isBack = talking.some(({ to }) => to === `hold:${call_sid}`);
-    if (!isThere || isBack) account.write((tx) => forgetHeld(tx, call_sid));
+    if (!isThere || isBack) account.write((tx) => deleteHeld(tx, call_sid));
     else {
-      const own = { hold_id: call_sid, max_hold_seconds: LONGEST_HOLD };
+      const own = { hold_id: call_sid, max_hold_seconds: MAX_HOLD_SECONDS };
       found.push({ ...own, phone_number, since: created_at });
     }
   }

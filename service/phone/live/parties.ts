@@ -1,4 +1,4 @@
-/** What happens to the other party of a call that goes on: it waits, is connected elsewhere, or comes back. */
+/** Puts the other party of a call on hold, brings it back, or transfers it. */
 import { z } from "zod";
 import type { Hold, TransferState } from "../../../domain/api/phone/calls.ts";
 import type { App } from "../../ground/area.ts";
@@ -9,14 +9,14 @@ import { Refusal, refuse } from "../../ground/refusal.ts";
 import type { Service } from "../../ground/service.ts";
 import type { Account } from "../../ground/store/account.ts";
 import { writeUnlocked } from "../../ground/store/unlocked.ts";
-import { LONGEST_HOLD } from "../answering/function.ts";
+import { MAX_HOLD_SECONDS } from "../answering/function.ts";
 import { addressOf, type Hosted, hostedFor } from "../answering/hosted.ts";
 import { clientName } from "../answering/rules.ts";
 import { isOver } from "../calls/outcome.ts";
 import { connectedTwilio, twilioFor } from "../connection.ts";
 import { numbersOf } from "../numbers.ts";
-import { forgetHeld, heldParties, noteHeld } from "./held.ts";
-import { reachable } from "./placing.ts";
+import { deleteHeld, heldParties, storeHeld } from "./held.ts";
+import { callableNumber } from "./prepare-call.ts";
 
 export const callSid = text(100).regex(/^CA[0-9a-f]{32}$/i, "is no call");
 
@@ -26,15 +26,15 @@ export function partyRoutes(app: App, service: Service): void {
     const { account } = c.var;
     const { twilio, party, own, address } = await otherParty(service, account, call_sid);
     await writeUnlocked(account, (tx) =>
-      noteHeld(tx, party.sid, party.from === own ? party.to : party.from),
+      storeHeld(tx, party.sid, party.from === own ? party.to : party.from),
     );
     const [waitUrl, action] = ["waiting", "waited"].map((step) => address(`/calls?step=${step}`));
-    // It waits under its own name.
+    // The queue has the id of the party's leg as its name.
     await callsOf(twilio).redirect(
       party.sid,
       `<Response><Enqueue waitUrl="${waitUrl}" action="${action}">${party.sid}</Enqueue></Response>`,
     );
-    return c.json({ hold_id: party.sid, max_hold_seconds: LONGEST_HOLD } satisfies Hold);
+    return c.json({ hold_id: party.sid, max_hold_seconds: MAX_HOLD_SECONDS } satisfies Hold);
   });
 
   app.get("/voice/calls/hold", async (c) => {
@@ -55,11 +55,11 @@ export function partyRoutes(app: App, service: Service): void {
   app.post("/voice/calls/transfer", async (c) => {
     const wanted = await readBody(c, z.object({ call_sid: callSid, to: text(100) }));
     const { account } = c.var;
-    const to = account.write((tx) => reachable(tx, wanted.to));
+    const to = account.write((tx) => callableNumber(tx, wanted.to));
     const { twilio, party, own, address } = await otherParty(service, account, wanted.call_sid);
     if (isOn(party, to)) throw refuse("CONFLICT", "This is the number that you are talking with.");
     const action = address("/calls?step=transferred");
-    await writeUnlocked(account, (tx) => forgetHeld(tx, party.sid));
+    await writeUnlocked(account, (tx) => deleteHeld(tx, party.sid));
     await callsOf(twilio).redirect(
       party.sid,
       `<Response><Dial callerId="${own}" action="${action}"><Number>${to}</Number></Dial></Response>`,
@@ -84,11 +84,11 @@ interface OtherParty {
   party: Leg;
   /** The user's number in this call. */
   own: string;
-  /** Of what lies beside the function. */
+  /** Returns the address of a path at the function. */
   address(path: string): string;
 }
 
-/** By the id that the app knows its own side by. */
+/** Finds the other party of a call by the id of the app's own leg. */
 export async function otherParty(
   service: Service,
   account: Account,
@@ -111,7 +111,7 @@ export async function otherParty(
 
 async function partyOf(twilio: Twilio, leg: Leg): Promise<Leg | undefined> {
   if (leg.parent_call_sid) return legOf(twilio, leg.parent_call_sid);
-  // They were called back from a hold.
+  // The party has come back from hold.
   const held = /^hold:(CA\w+)$/.exec(leg.to)?.[1];
   if (held) return legOf(twilio, held);
   const called = await callsOf(twilio).calledBy(leg.sid);

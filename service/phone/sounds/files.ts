@@ -1,13 +1,13 @@
-/** Sounds that come in, and those that a page plays. */
+/** Sounds in requests and replies. */
 import type { z } from "zod";
 import { fileContent } from "../../ground/files/content.ts";
 import { readFile } from "../../ground/files/store.ts";
 import type { Account } from "../../ground/store/account.ts";
 import { readSound, soundType } from "./formats.ts";
 
-/** A field of a request that holds what Twilio can play. */
-export const soundField = (most: number): z.ZodType<Buffer> =>
-  fileContent(most).refine(readSound, "can't be played to callers: use an MP3 or WAV file");
+/** A field of a request with a sound that Twilio can play. */
+export const soundField = (maxBytes: number): z.ZodType<Buffer> =>
+  fileContent(maxBytes).refine(readSound, "can't be played to callers: use an MP3 or WAV file");
 
 export async function soundReply(account: Account, file: string): Promise<Response> {
   const sound = await readFile(account, file);

@@ -5,7 +5,7 @@ export interface Sound {
   durationMs: number;
 }
 
-/** What the bytes say, whatever somebody calls them; nothing for what is no such sound. */
+/** Reads the type from the content, whatever the file is called. Returns undefined for other files. */
 export function readSound(content: Uint8Array): Sound | undefined {
   const bytes = Buffer.from(content.buffer, content.byteOffset, content.byteLength);
   if (bytes.toString("latin1", 0, 4) === "RIFF" && bytes.toString("latin1", 8, 12) === "WAVE") {
@@ -27,25 +27,25 @@ const BITRATES = [
 ] as const;
 const RATES = [44_100, 48_000, 32_000];
 
-/** Adds up its frames, since their size may change on the way. */
+/** Adds up the frames, because their size may vary. */
 function lengthOfMp3(bytes: Buffer): number {
-  let at = 0;
+  let position = 0;
   if (bytes.toString("latin1", 0, 3) === "ID3" && bytes.length > 10) {
-    // Seven bits a byte.
-    at = 10 + bytes.subarray(6, 10).reduce((sum, byte) => sum * 128 + (byte & 127), 0);
+    // Seven bits of each byte count.
+    position = 10 + bytes.subarray(6, 10).reduce((sum, byte) => sum * 128 + (byte & 127), 0);
   }
   let seconds = 0;
-  while (at + 4 <= bytes.length) {
-    const [first = 0, second = 0, third = 0] = bytes.subarray(at, at + 3);
+  while (position + 4 <= bytes.length) {
+    const [first = 0, second = 0, third = 0] = bytes.subarray(position, position + 3);
     const version = (second >> 3) & 3;
     const isFirst = version === 3;
     const bitrate = BITRATES[isFirst ? 1 : 0][third >> 4] ?? 0;
     const rate = (RATES[(third >> 2) & 3] ?? 0) / (isFirst ? 1 : version === 2 ? 2 : 4);
     const isFrame = first === 0xff && second >> 5 === 7 && ((second >> 1) & 3) === 1;
-    // Whatever stands behind the last frame is no sound.
+    // Anything after the last frame isn't sound.
     if (!isFrame || !bitrate || !rate) break;
     const samples = isFirst ? 1_152 : 576;
-    at += Math.floor((samples / 8) * ((bitrate * 1_000) / rate)) + ((third >> 1) & 1);
+    position += Math.floor((samples / 8) * ((bitrate * 1_000) / rate)) + ((third >> 1) & 1);
     seconds += samples / rate;
   }
   return Math.round(seconds * 1_000);
@@ -55,18 +55,18 @@ const RATE = 8_000;
 /** Four chords of four notes each, in half steps from A. */
 const NOTES = [3, 7, 10, 15, 0, 3, 7, 12, -4, 0, 3, 8, -2, 2, 5, 10];
 
-/** Soft notes that go round, for who waits on hold. */
+/** Returns soft notes in an endless loop, for people on hold. */
 export function holdMusic(): Buffer {
-  const each = RATE * 0.9;
-  const samples = new Int16Array(NOTES.length * each);
+  const noteLength = RATE * 0.9;
+  const samples = new Int16Array(NOTES.length * noteLength);
   NOTES.forEach((note, n) => {
     const pitch = (2 * Math.PI * 220 * 2 ** (note / 12)) / RATE;
-    // Each rings on into the next ones, the last into the first.
-    for (let i = 0; i < 3 * each; i++) {
-      const loudness = 3_500 * Math.min(1, i / 160) * Math.exp(-i / each);
-      const at = (n * each + i) % samples.length;
-      samples[at] =
-        (samples[at] ?? 0) + loudness * (Math.sin(pitch * i) + Math.sin(2 * pitch * i) / 4);
+    // Each note goes on during the next ones, the last one during the first.
+    for (let i = 0; i < 3 * noteLength; i++) {
+      const loudness = 3_500 * Math.min(1, i / 160) * Math.exp(-i / noteLength);
+      const index = (n * noteLength + i) % samples.length;
+      samples[index] =
+        (samples[index] ?? 0) + loudness * (Math.sin(pitch * i) + Math.sin(2 * pitch * i) / 4);
     }
   });
   return wav(Buffer.from(samples.buffer));

@@ -1,4 +1,6 @@
-/** Addresses at which a browser or a player fetches one sound without a sign-in, for ever or for a day or two. */
+/**
+ * Signed addresses from which a browser or player can load one sound without signing in, for good or for a day or two.
+ */
 
 import { createHmac, timingSafeEqual } from "node:crypto";
 import type { Hono } from "hono";
@@ -9,18 +11,18 @@ import type { Service } from "../../ground/service.ts";
 import type { Account } from "../../ground/store/account.ts";
 import { soundReply } from "./files.ts";
 
-/** The same all day, so that a list that is loaded again doesn't seem to have changed. */
+/** Stays the same all day, so that a reloaded list doesn't seem to have changed. */
 export const tomorrow = (now: Date) => Math.floor(now.getTime() / DAY_MS) + 2;
 
-/** `lastDay` counts from 1970; 0 stands for ever. */
+/** `lastDay` is counted in days since 1970; 0 means for good. */
 export function soundAddress(
   service: Service,
   { id }: Pick<Account, "id">,
   file: string,
   lastDay = 0,
 ): string {
-  const what = `${id}.${file}.${lastDay}`;
-  return `${service.publicUrl}/sounds/${what}.${proofOf(service, what)}`;
+  const signed = `${id}.${file}.${lastDay}`;
+  return `${service.publicUrl}/sounds/${signed}.${proofOf(service, signed)}`;
 }
 
 export function soundRoutes(app: Hono, service: Service): void {
@@ -37,5 +39,5 @@ export function soundRoutes(app: Hono, service: Service): void {
   });
 }
 
-const proofOf = ({ secrets }: Service, what: string) =>
-  createHmac("sha256", secrets.key("sounds")).update(what).digest("base64url");
+const proofOf = ({ secrets }: Service, signed: string) =>
+  createHmac("sha256", secrets.key("sounds")).update(signed).digest("base64url");

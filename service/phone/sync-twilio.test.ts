@@ -4,7 +4,7 @@ import { MINUTE_MS } from "../../domain/durations.ts";
 import { deskShop } from "../frontdesk/testing.ts";
 import { insert } from "../ground/store/account.ts";
 import type { Client } from "../testing.ts";
-import { lookAgain } from "./numbers.ts";
+import { syncSoon } from "./numbers.ts";
 import { ADA, callShop, OWN } from "./testing.ts";
 
 const OLD = "https://old.test/voice";
@@ -14,7 +14,7 @@ const numberOf = async ({ call }: Client) => {
   return numbers.find(({ phone_number }) => phone_number === OWN);
 };
 
-test("calls that are switched off while Twilio is away go back by themselves", async () => {
+test("if calls are switched off while Twilio is away, they later go to their former address", async () => {
   const { client, twilio, number, pass } = await callShop();
   twilio.state = "away";
   const { body } = await client.call("POST", `/voice/numbers/${number}`, { enabled: false });
@@ -24,7 +24,7 @@ test("calls that are switched off while Twilio is away go back by themselves", a
   expect(twilio.numbers.get(OWN)?.voice_url).toBe(OLD);
 });
 
-test("a number that is let go while Twilio is away goes back once it is there again", async () => {
+test("a number that is disconnected while Twilio is away gets its former addresses back later", async () => {
   const { client, twilio, number, pass } = await callShop();
   twilio.state = "away";
   expect((await client.call("POST", `/twilio-numbers/${number}/release`)).status).toBe(200);
@@ -35,7 +35,7 @@ test("a number that is let go while Twilio is away goes back once it is there ag
   expect(twilio.numbers.get(OWN)?.voice_url).toBe(OLD);
 });
 
-test("what somebody has deleted at Twilio is put there again, and what they have changed is told", async () => {
+test("what somebody deletes at Twilio is created again, and the user is told of a changed address", async () => {
   const { client, twilio, pass, number, call, calls } = await callShop();
   const { account_sid: sid, auth_token } = twilio.login;
   const headers = { authorization: `Basic ${btoa(`${sid}:${auth_token}`)}` };
@@ -59,12 +59,12 @@ test("what somebody has deleted at Twilio is put there again, and what they have
   expect((await numberOf(client))?.problem).toContain("answered elsewhere");
   await client.call("POST", "/voice/configure-number", { twilio_number_id: number });
   expect((await numberOf(client))?.problem).toBeNull();
-  // From now on that is where its calls went before.
+  // The changed address is now the former one.
   await client.call("POST", "/twilio-numbers/disconnect");
   expect(twilio.numbers.get(OWN)?.voice_url).toBe(other);
 });
 
-test("a new computer with the same numbers takes them when its user says so, and the old one lets them be", async () => {
+test("a new computer takes over the calls when its user says so, and the old one accepts that", async () => {
   const { service, client: old, twilio, pass } = await callShop();
   const next = await service.signUp();
   // As after a restore.
@@ -103,7 +103,7 @@ test("a number that was moved to the main account sends from there", async () =>
   expect(twilio.texts).toHaveLength(1);
 });
 
-test("nobody leaves Twilio with the receptionist still answering there", async () => {
+test("Twilio can't be disconnected while the receptionist goes on answering there", async () => {
   const { client, twilio, elevenLabs, pass, ring } = await deskShop();
   const disconnect = () => client.call<ConnectedAccount>("POST", "/twilio-numbers/disconnect");
   twilio.state = "away";
@@ -119,11 +119,11 @@ test("nobody leaves Twilio with the receptionist still answering there", async (
   expect((await ring()).instructions).not.toContain("<Connect>");
   await pass(MINUTE_MS);
   expect((await ring()).instructions).not.toContain("<Connect>");
-  // She is there for the next account.
+  // The new agent is for the next Twilio account.
   expect(elevenLabs.agents.size).toBe(1);
 });
 
-test("what came in right before the user left is there", async () => {
+test("texts and calls from right before the disconnection are stored", async () => {
   const { client, twilio, call, calls } = await callShop();
   call();
   twilio.receive(ADA, "Are you there?");
@@ -132,11 +132,11 @@ test("what came in right before the user left is there", async () => {
   expect(client.account.all("SELECT body FROM sms_messages")).toEqual([{ body: "Are you there?" }]);
 });
 
-test("while Twilio is being left nothing is put there again, and whoever quits halfway finds it mended", async () => {
+test("nothing is created at Twilio during a disconnection, and an interrupted one is repaired", async () => {
   const { client, twilio } = await callShop();
   const due = () =>
     client.account.get<{ due_at: string }>("SELECT due_at FROM jobs WHERE kind = 'phone.look'");
-  client.account.write((tx) => lookAgain(tx, 1_000));
+  client.account.write((tx) => syncSoon(tx, 1_000));
   let atLast: string | undefined;
   Object.defineProperty(twilio, "state", {
     get() {
@@ -149,7 +149,7 @@ test("while Twilio is being left nothing is put there again, and whoever quits h
   expect(due()).toBeUndefined();
 });
 
-test("she takes no calls once she is off, also where Twilio refuses the login", async () => {
+test("the receptionist takes no calls once she is off, even if Twilio refuses the login", async () => {
   const { client, twilio, number, elevenLabs, ring, pass } = await deskShop();
   const answers = async () => (await ring()).instructions.includes("<Connect>");
   const spend = (daily_spend_cap_cents: number) =>
@@ -172,7 +172,7 @@ test("she takes no calls once she is off, also where Twilio refuses the login", 
     expect(await answers()).toBe(false);
     await pass(15 * MINUTE_MS);
     expect(
-      elevenLabs.requests.filter((one) => one.startsWith("DELETE /v1/convai/agents")),
+      elevenLabs.requests.filter((request) => request.startsWith("DELETE /v1/convai/agents")),
     ).toHaveLength(1);
     twilio.state = "there";
     await on();

@@ -1,6 +1,6 @@
 /**
- * At Twilio a call has a number, which a family or a switchboard may share. Whom the user calls there is noted before it
- * rings, for the log.
+ * A family or a switchboard may share a number, and Twilio doesn't know whom the user calls there. So the contact is
+ * stored before the call begins.
  */
 import { DAY_MS } from "../../../domain/durations.ts";
 import { phoneKey } from "../../../domain/phone.ts";
@@ -8,22 +8,22 @@ import { insert, type Tx } from "../../ground/store/account.ts";
 import type { Db } from "../../ground/store/sqlite.ts";
 import { timeAfter } from "../../ground/store/times.ts";
 
-/** Their clock and ours differ a little. */
-const MARGIN = 5 * 60_000;
+/** Twilio's clock may differ a little from the service's. */
+const MARGIN_MS = 5 * 60_000;
 
-/** Null where they only typed the number. */
-export function noteWhom(tx: Tx, to: string, contact_id: string | null): void {
+/** The contact is null if the user only typed the number. */
+export function rememberCalledContact(tx: Tx, to: string, contact_id: string | null): void {
   tx.run("DELETE FROM called_people WHERE created_at < ?", timeAfter(tx.now, -DAY_MS));
   insert(tx, "called_people", { phone_key: phoneKey(to), contact_id });
 }
 
-export function whomCalled(db: Db, number: string | null, at: string): string | undefined {
+export function findCalledContact(db: Db, number: string | null, at: string): string | undefined {
   const called = db.get<{ contact_id: string | null }>(
     `SELECT contact_id FROM called_people WHERE phone_key = ?1 AND created_at BETWEEN ?2 AND ?3 AND deleted_at IS NULL
      ORDER BY abs(julianday(created_at) - julianday(?4)) LIMIT 1`,
     phoneKey(number),
-    timeAfter(at, -MARGIN),
-    timeAfter(at, MARGIN),
+    timeAfter(at, -MARGIN_MS),
+    timeAfter(at, MARGIN_MS),
     at,
   );
   return called?.contact_id ?? undefined;

@@ -1,6 +1,6 @@
 /**
- * Asks Twilio for the calls since the last time, whoever answered them: this service may have slept meanwhile. Where
- * strangers reach it, Twilio tells when one has ended, and it is asked at once.
+ * Fetches new calls from Twilio, whoever answered them, because the service may have been off. With a public address,
+ * Twilio reports when a call has ended, and calls are fetched at once.
  */
 
 import { setImmediate } from "node:timers/promises";
@@ -15,35 +15,35 @@ import type { Service } from "../../ground/service.ts";
 import type { Account } from "../../ground/store/account.ts";
 import { askedSince } from "../../ground/store/times.ts";
 import { hostedFor } from "../answering/hosted.ts";
-import { endedPath, hearOfCalls } from "../answering/routing.ts";
+import { endedPath, reportEndedCalls } from "../answering/routing.ts";
 import { clientName } from "../answering/rules.ts";
 import { twilioIfAny } from "../connection.ts";
-import { fromTwilio, nothingToSay } from "../webhooks.ts";
-import { isKnown, keepCall } from "./calls.ts";
+import { emptyResponse, readTwilioRequest } from "../twilio-requests.ts";
+import { isStored, storeCall } from "./calls.ts";
 import { endedCalls, type FoundCall } from "./outcome.ts";
-import { fetchRecording } from "./recordings.ts";
+import { scheduleRecording } from "./recordings.ts";
 
-const OFTEN = 60_000;
-const NOW_AND_THEN = 15 * 60_000;
-/** Longer than calls last: they are listed by their beginning. */
-const MARGIN = 12 * HOUR_MS;
+const POLL_MS = 60_000;
+const SLOW_POLL_MS = 15 * 60_000;
+/** Longer than any call, because Twilio lists calls by their start. */
+const MARGIN_MS = 12 * HOUR_MS;
 
-/** How long a call isn't logged because nobody knows whether the receptionist took it. */
-const WAITS_FOR_HER = 3 * 60_000;
+/** A call waits this long until ElevenLabs says whether the receptionist took it. */
+const RECEPTIONIST_WAIT_MS = 3 * 60_000;
 
-interface Asked {
-  /** How many are new. */
+interface FetchedCalls {
+  /** The number of new calls. */
   taken: number;
-  /** Ended, and to be asked for again. */
+  /** The number of ended calls that have to be fetched again. */
   open: number;
 }
 
-export async function askForCalls(service: Service, account: Account): Promise<Asked> {
+export async function fetchCalls(service: Service, account: Account): Promise<FetchedCalls> {
   const hosted = hostedFor(account);
   const twilio = hosted && twilioIfAny(service, account);
   if (!twilio || hosted.account_sid !== twilio.login.accountSid) return { taken: 0, open: 0 };
   const now = account.now();
-  const since = new Date(askedSince(hosted.asked_at, hosted.created_at, now) - MARGIN);
+  const since = new Date(askedSince(hosted.asked_at, hosted.created_at, now) - MARGIN_MS);
   const calls = callsOf(twilio);
   const legs = await calls.since(since);
   const lines = account.all<{ phone_number: string }>(
@@ -54,56 +54,67 @@ export async function askForCalls(service: Service, account: Account): Promise<A
     app: `client:${clientName(account)}`,
     numbers: new Set(lines.map(({ phone_number }) => phone_number)),
   };
-  // What came before belongs to whatever answered it then. Twilio counts in seconds.
+  // Another program answered earlier calls. Twilio's times are whole seconds.
   const isNew = (call: FoundCall) =>
     Date.parse(call.started_at) >= Date.parse(hosted.created_at) - 1_000 &&
-    !isKnown(account, call.call_sid);
-  // Recordings are asked for only when there is something to learn.
+    !isStored(account, call.call_sid);
+  // Recordings are fetched only if there are new calls.
   const isAnyNew = endedCalls({ ...found, recordings: [] }).some(isNew);
   const recordings = isAnyNew ? await calls.recordings(since) : [];
   const ended = endedCalls({ ...found, recordings }).filter(isNew);
   let taken = 0;
   for (const call of ended) {
-    if (await take(service, account, call)) taken++;
-    // There may be hundreds after a holiday.
+    if (await storeFoundCall(service, account, call)) taken++;
+    // Lets other requests in between, because there may be hundreds of calls after a holiday.
     await setImmediate();
   }
   account.write((tx) => tx.run("UPDATE twilio_functions SET asked_at = ?", now.toISOString()));
   return { taken, open: ended.length - taken };
 }
 
-/** Answers whether it is in the log now. */
-async function take(service: Service, account: Account, found: FoundCall): Promise<boolean> {
+/** Returns whether the call is stored now. */
+async function storeFoundCall(
+  service: Service,
+  account: Account,
+  found: FoundCall,
+): Promise<boolean> {
   const { recorded, ended_at, ...call } = found;
   const isUntaken = call.direction === "inbound" && ["missed", "rejected"].includes(call.status);
-  const withHer = isUntaken ? await callWithHer(service, account, call.call_sid) : undefined;
-  const isOpen = withHer === "unknown" || withHer?.settled_at === null;
-  if (isOpen && account.now().getTime() - ended_at < WAITS_FOR_HER) return false;
-  if (typeof withHer === "object") {
-    const { settled_at, contact_id } = withHer;
+  const receptionistCall = isUntaken
+    ? await callWithHer(service, account, call.call_sid)
+    : undefined;
+  const isPending = receptionistCall === "unknown" || receptionistCall?.settled_at === null;
+  if (isPending && account.now().getTime() - ended_at < RECEPTIONIST_WAIT_MS) return false;
+  if (typeof receptionistCall === "object") {
+    const { settled_at, contact_id } = receptionistCall;
     const whole = Math.round((ended_at - Date.parse(call.started_at)) / 1_000);
-    const duration_seconds = settled_at ? withHer.duration_seconds : whole;
-    const hers = { status: "completed", answered_by: "receptionist", duration_seconds, contact_id };
-    Object.assign(call, hers);
+    const duration_seconds = settled_at ? receptionistCall.duration_seconds : whole;
+    const fields = {
+      status: "completed",
+      answered_by: "receptionist",
+      duration_seconds,
+      contact_id,
+    };
+    Object.assign(call, fields);
   }
   account.write((tx) => {
-    const id = keepCall(service, tx, call);
-    if (id) fetchRecording(tx, { id, recorded });
+    const id = storeCall(service, tx, call);
+    if (id) scheduleRecording(tx, { id, recorded });
   });
   return true;
 }
 
-export const asking: JobHandler = {
+export const fetchCallsJob: JobHandler = {
   async run({ service, account }) {
-    let dueAt = publicAddress(service) ? NOW_AND_THEN : OFTEN;
+    let dueAt = publicAddress(service) ? SLOW_POLL_MS : POLL_MS;
     try {
-      const { open } = await askForCalls(service, account);
-      if (open > 0) dueAt = OFTEN;
-      await hearOfCalls(service, account);
+      const { open } = await fetchCalls(service, account);
+      if (open > 0) dueAt = POLL_MS;
+      await reportEndedCalls(service, account);
     } catch (error) {
       console.debug("[phone] Calls could not be asked for:", (error as Error).message);
       const isOffline = error instanceof Refusal && error.code === "TWILIO_UNREACHABLE";
-      if (!isOffline) dueAt = NOW_AND_THEN;
+      if (!isOffline) dueAt = SLOW_POLL_MS;
     }
     return (tx) => {
       if (hostedFor(tx)) schedule(tx, { kind: "phone.ask", key: "account", dueAt });
@@ -113,8 +124,8 @@ export const asking: JobHandler = {
 
 export function callEndedRoutes(app: Hono, service: Service): void {
   app.post(endedPath(":account"), async (c) => {
-    const { account } = await fromTwilio(c, service);
+    const { account } = await readTwilioRequest(c, service);
     account.write((tx) => schedule(tx, { kind: "phone.ask", key: "account", dueAt: 2_000 }));
-    return nothingToSay();
+    return emptyResponse();
   });
 }

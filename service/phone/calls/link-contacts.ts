@@ -4,10 +4,10 @@ import { listen } from "../../ground/jobs/events.ts";
 import type { Tx } from "../../ground/store/account.ts";
 import { contactByPhone } from "../../texts/texts.ts";
 
-const STRANGER = "phone_key IN (?, ?) AND contact_id IS NULL";
+const WITHOUT_CONTACT = "phone_key IN (?, ?) AND contact_id IS NULL";
 
-/** Who called before they were a contact has these calls in their history. */
-export const adoptingCalls = listen(
+/** Gives a contact the calls that were made with its number before. */
+export const onContactSaved = listen(
   ["contact.created", "contact.updated", "contact.restored", "contact.imported"],
   (tx, { entity_id: id, payload: contact }) => {
     const [first = "", second = ""] = [contact.phone, contact.phone_secondary]
@@ -16,13 +16,13 @@ export const adoptingCalls = listen(
     if (!first) return;
     tx.run(
       `UPDATE activity SET metadata = json_patch(metadata, ?)
-       WHERE entity_type = 'call' AND entity_id IN (SELECT id FROM calls WHERE ${STRANGER})`,
+       WHERE entity_type = 'call' AND entity_id IN (SELECT id FROM calls WHERE ${WITHOUT_CONTACT})`,
       JSON.stringify(partnerDetails(tx, id)),
       first,
       second || first,
     );
     tx.run(
-      `UPDATE calls SET contact_id = ?, updated_at = ? WHERE ${STRANGER}`,
+      `UPDATE calls SET contact_id = ?, updated_at = ? WHERE ${WITHOUT_CONTACT}`,
       id,
       tx.now,
       first,
@@ -32,15 +32,15 @@ export const adoptingCalls = listen(
   {
     wants: ({ payload: { phone, phone_secondary } }, db) =>
       db.get(
-        `SELECT 1 FROM calls WHERE ${STRANGER} AND phone_key <> '' LIMIT 1`,
+        `SELECT 1 FROM calls WHERE ${WITHOUT_CONTACT} AND phone_key <> '' LIMIT 1`,
         phoneKey(phone),
         phoneKey(phone_secondary),
       ),
   },
 );
 
-/** As texts are let go (`unlinkTexts`). */
-export function letGoOfCalls(tx: Tx, contactIds: string[], phone?: string): void {
+/** The same as `unlinkTexts`, for calls. */
+export function unlinkCalls(tx: Tx, contactIds: string[], phone?: string): void {
   const theirs = `contact_id IN (SELECT value FROM json_each(?1))
     AND phone_key IS coalesce(?2, phone_key)`;
   const whose = [JSON.stringify(contactIds), phone && phoneKey(phone)];
@@ -50,7 +50,7 @@ export function letGoOfCalls(tx: Tx, contactIds: string[], phone?: string): void
     ...whose,
     JSON.stringify(partnerDetails(tx, null)),
   );
-  // What was called a moment ago isn't among the calls yet.
+  // A call from a moment ago may not be stored yet.
   for (const table of ["calls", "called_people"]) {
     tx.run(`UPDATE ${table} SET contact_id = NULL WHERE ${theirs}`, ...whose);
   }

@@ -1,4 +1,4 @@
-/** Sounds that users speak on their phone: they are called, and what they said is fetched. */
+/** Lets users record a sound by phone: calls them, and downloads what they have said. */
 import { type JobHandler, schedule } from "../../ground/jobs/jobs.ts";
 import { callsOf } from "../../ground/providers/twilio-calls.ts";
 import { faulty } from "../../ground/refusal.ts";
@@ -8,33 +8,33 @@ import type { Account } from "../../ground/store/account.ts";
 import { writeUnlocked } from "../../ground/store/unlocked.ts";
 import { admit } from "../../sending/gate.ts";
 import { twilioFor, twilioIfAny } from "../connection.ts";
-import { keepDropSound } from "../drops/sounds.ts";
-import { keepGreeting } from "../greetings/sounds.ts";
+import { storeDropSound } from "../drops/sounds.ts";
+import { storeGreeting } from "../greetings/sounds.ts";
 import { lineOf } from "../lines.ts";
 
-const EVERY = 10_000;
-const MOST_LOOKS = 60;
+const INTERVAL_MS = 10_000;
+const MAX_LOOKS = 60;
 
-interface Wanted {
-  /** Of the number or the voicemail drop. */
+interface SpokenSound {
+  /** The id of the number or the voicemail drop. */
   id: string;
-  /** A greeting, without it. */
+  /** Without it, the sound is a greeting. */
   isDrop?: boolean;
 }
 
-interface Ordered extends Wanted {
+interface SpokenPayload extends SpokenSound {
   call_sid: string;
   account_sid: string;
   looks: number;
 }
 
-/** Answers the id of the call. */
+/** Returns the id of the call. */
 export async function callToRecord(
   service: Service,
   account: Account,
   from: string,
   phone: string,
-  wanted: Wanted,
+  wanted: SpokenSound,
 ): Promise<string> {
   const to = typedPhone(account, phone);
   if (!to) throw faulty("phone", "is no number that can be read");
@@ -50,28 +50,30 @@ export async function callToRecord(
       <Record maxLength="60" finishOnKey="#" playBeep="true"/>
     </Response>`,
   );
-  await writeUnlocked(account, (tx) => lookFor(tx, { ...wanted, call_sid, account_sid, looks: 0 }));
+  await writeUnlocked(account, (tx) =>
+    checkLater(tx, { ...wanted, call_sid, account_sid, looks: 0 }),
+  );
   return call_sid;
 }
 
-const lookFor = (tx: Parameters<typeof schedule>[0], payload: Ordered) =>
-  schedule(tx, { kind: "phone.greeting", key: payload.id, dueAt: EVERY, payload });
+const checkLater = (tx: Parameters<typeof schedule>[0], payload: SpokenPayload) =>
+  schedule(tx, { kind: "phone.greeting", key: payload.id, dueAt: INTERVAL_MS, payload });
 
-/** Looks whether the user has spoken, for as long as they may take. */
-export const fetchingSpoken: JobHandler<Ordered> = {
+/** Checks whether the user has spoken, for as long as that may take. */
+export const fetchSpokenJob: JobHandler<SpokenPayload> = {
   async run({ service, account, payload }) {
     const { id, isDrop, call_sid, account_sid, looks } = payload;
     const twilio = twilioIfAny(service, account);
-    if (!twilio || looks >= MOST_LOOKS) return;
+    if (!twilio || looks >= MAX_LOOKS) return;
     const calls = callsOf(twilio, account_sid);
     const recordings = await calls.recordings(call_sid);
-    // Whoever hangs up at once has said nothing.
+    // The recording is empty if the user has hung up at once.
     const spoken = recordings.find(({ status, seconds }) => status === "completed" && seconds > 0);
-    if (!spoken) return (tx) => lookFor(tx, { ...payload, looks: looks + 1 });
+    if (!spoken) return (tx) => checkLater(tx, { ...payload, looks: looks + 1 });
     const sound = await calls.sound(spoken);
-    if (isDrop) await keepDropSound(account, id, sound, { source: "phone", script_text: null });
-    else await keepGreeting(service, account, id, sound);
-    // It would ask again else. Most have hung up by now.
+    if (isDrop) await storeDropSound(account, id, sound, { source: "phone", script_text: null });
+    else await storeGreeting(service, account, id, sound);
+    // Otherwise the call would ask for another recording. Most users have hung up by now.
     await calls.end(call_sid).catch(() => {});
   },
 };

@@ -1,15 +1,15 @@
 import { schedule } from "../../ground/jobs/jobs.ts";
 import type { Tx } from "../../ground/store/account.ts";
 
-export const ANSWER = "phone.answer";
+export const ANSWERING_JOB = "phone.answer";
 
-/** After a change of what decides who answers. Without it, the change holds within a minute. */
-export function answerAnew(tx: Tx): void {
+/** Call this after changing who answers. Otherwise the change takes up to a minute. */
+export function updateAnsweringSoon(tx: Tx): void {
   if (!tx.get("SELECT id FROM twilio_functions")) return;
-  schedule(tx, { kind: ANSWER, key: "account", dueAt: tx.now });
+  schedule(tx, { kind: ANSWERING_JOB, key: "account", dueAt: tx.now });
 }
 
-/** The next round of what is done every so often, unless it is wanted sooner since this one began. */
+/** Schedules the next run of a repeated job, unless an earlier one was scheduled while this one ran. */
 export function scheduleNext(tx: Tx, kind: string, wait: number, payload = {}): void {
   if (tx.get("SELECT id FROM jobs WHERE kind = ?", kind)) return;
   schedule(tx, { kind, key: "account", dueAt: wait, payload });

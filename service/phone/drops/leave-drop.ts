@@ -1,4 +1,4 @@
-/** Leaving a voicemail drop: in the call that goes on, or by a call of its own. */
+/** Leaves a voicemail drop, in the current call or by a new one. */
 import { z } from "zod";
 import type { App } from "../../ground/area.ts";
 import { readBody, text } from "../../ground/http/read.ts";
@@ -9,24 +9,24 @@ import type { Account } from "../../ground/store/account.ts";
 import { writeUnlocked } from "../../ground/store/unlocked.ts";
 import { addressOf, hostedFor } from "../answering/hosted.ts";
 import { soundPath } from "../answering/rules.ts";
-import { followCall } from "../calls/following.ts";
+import { followCall } from "../calls/follow-call.ts";
 import { twilioFor } from "../connection.ts";
-import { forgetHeld } from "../live/held.ts";
+import { deleteHeld } from "../live/held.ts";
 import { callSid, otherParty } from "../live/parties.ts";
-import { callerNumber, reachable } from "../live/placing.ts";
+import { callableNumber, callerNumber } from "../live/prepare-call.ts";
 import { storedDrop } from "./sounds.ts";
 
 const drop_id = text(100);
 export const dropByCall = z.object({ drop_id, to: text(100), from: text(100).nullish() });
 const inCall = z.object({ drop_id, parent_call_sid: callSid });
 
-export function leavingRoutes(app: App, service: Service): void {
+export function leaveDropRoutes(app: App, service: Service): void {
   app.post("/voicemail-drops/drop-inflight", async (c) => {
     const { drop_id, parent_call_sid } = await readBody(c, inCall);
     const { account } = c.var;
-    const instructions = playing(service, account, drop_id);
+    const instructions = playInstructions(service, account, drop_id);
     const { twilio, party } = await otherParty(service, account, parent_call_sid);
-    await writeUnlocked(account, (tx) => forgetHeld(tx, party.sid));
+    await writeUnlocked(account, (tx) => deleteHeld(tx, party.sid));
     await callsOf(twilio).redirect(party.sid, instructions);
     return c.json({ child_sid: party.sid, drop_id }, 201);
   });
@@ -37,15 +37,15 @@ export function leavingRoutes(app: App, service: Service): void {
   });
 }
 
-/** Calls them, and speaks after the beep of their voicemail. */
+/** Calls a number, and plays the drop after the beep of its voicemail. */
 export async function leaveDrop(
   service: Service,
   account: Account,
   { drop_id, ...wanted }: z.output<typeof dropByCall>,
 ) {
-  const instructions = playing(service, account, drop_id);
+  const instructions = playInstructions(service, account, drop_id);
   const { to, from } = account.write((tx) => ({
-    to: reachable(tx, wanted.to),
+    to: callableNumber(tx, wanted.to),
     from: callerNumber(tx, wanted.from).phone_number,
   }));
   const calls = callsOf(twilioFor(service, account));
@@ -54,8 +54,8 @@ export async function leaveDrop(
   return { call_sid, to, from, drop_id };
 }
 
-/** Has Twilio play it, and hang up. */
-function playing(service: Service, account: Account, id: string): string {
+/** Returns instructions for Twilio to play the drop and hang up. */
+function playInstructions(service: Service, account: Account, id: string): string {
   const twilio = twilioFor(service, account);
   const file = storedDrop(account, id).audio_file;
   if (!file) throw refuse("CONFLICT", "Nothing is recorded for this voicemail drop yet.");

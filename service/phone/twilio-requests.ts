@@ -11,8 +11,8 @@ import { signingToken } from "./connection.ts";
 
 const fields = z.record(z.string(), z.string());
 
-/** A request of Twilio's, by its signature, for the account that its address names. */
-export async function fromTwilio(c: Context, service: Service) {
+/** Reads a request from Twilio, for the account in its address. Refuses requests without Twilio's signature. */
+export async function readTwilioRequest(c: Context, service: Service) {
   const form = await readForm(c, fields);
   const account = accountNamed(service, c.req.param("account") ?? "");
   const token = account && signingToken(service, account, form.AccountSid ?? "");
@@ -25,5 +25,5 @@ export async function fromTwilio(c: Context, service: Service) {
   return { account, form };
 }
 
-export const nothingToSay = () =>
+export const emptyResponse = () =>
   new Response("<Response/>", { headers: { "content-type": "text/xml" } });

@@ -1,4 +1,4 @@
-/** What the app needs for calls: a token by which Twilio knows it, and numbers that can be called. */
+/** What the app needs for calls: a token for Twilio, and numbers that may be called. */
 
 import { SignJWT } from "jose";
 import { z } from "zod";
@@ -16,12 +16,12 @@ import { admit } from "../../sending/gate.ts";
 import { hostedFor } from "../answering/hosted.ts";
 import { keepLogin } from "../answering/login.ts";
 import { clientName } from "../answering/rules.ts";
-import { noteWhom } from "../calls/whom.ts";
+import { rememberCalledContact } from "../calls/called-contacts.ts";
 import { mainAccount, twilioFor } from "../connection.ts";
 import { lineOf } from "../lines.ts";
 import { NO_NUMBER, numbersOf } from "../numbers.ts";
 
-const LASTS = 3_600;
+const TOKEN_SECONDS = 3_600;
 
 const planned = z.object({
   to: text(100),
@@ -39,15 +39,15 @@ export function placingRoutes(app: App, service: Service): void {
   app.post("/voice/prepare", async (c) => {
     const { to, from, contact_id = null } = await readBody(c, planned);
     const call = c.var.account.write((tx) => {
-      const numbers = { to: reachable(tx, to), from: callerNumber(tx, from).phone_number };
-      noteWhom(tx, numbers.to, contact_id);
+      const numbers = { to: callableNumber(tx, to), from: callerNumber(tx, from).phone_number };
+      rememberCalledContact(tx, numbers.to, contact_id);
       return numbers;
     });
     return c.json(call satisfies PreparedCall);
   });
 }
 
-/** As Twilio's voice client wants it. */
+/** Returns a token for Twilio's voice client. */
 async function tokenFor(service: Service, account: Account): Promise<string> {
   const twilio = twilioFor(service, account);
   await keepLogin(service, account, twilio);
@@ -73,12 +73,12 @@ async function tokenFor(service: Service, account: Account): Promise<string> {
     .setIssuer(hosted.key_sid ?? "")
     .setSubject(login.accountSid)
     .setIssuedAt(now)
-    .setExpirationTime(now + LASTS)
+    .setExpirationTime(now + TOKEN_SECONDS)
     .sign(Buffer.from(service.secrets.open(hosted.key_secret, account.id)));
 }
 
-/** The number in its stored form, if the account may call it. */
-export function reachable(tx: Tx, typed: string): string {
+/** Returns the number in its stored form. Throws if the account may not call it. */
+export function callableNumber(tx: Tx, typed: string): string {
   const to = typedPhone(tx, typed);
   if (!to) throw refuse("INVALID_BODY", "This is no phone number that can be called. Check it.");
   if (numbersOf(tx).some(({ phone_number }) => phone_number === to)) {
@@ -88,7 +88,7 @@ export function reachable(tx: Tx, typed: string): string {
   return to;
 }
 
-/** The number that calls go out from: the wished one, or the usual one. */
+/** Returns the number from which to call: the wished one, or the usual one. */
 export function callerNumber(db: Db, wished?: string | null): TwilioNumber {
   const numbers = numbersOf(db);
   const main = mainAccount(db)?.account_sid;

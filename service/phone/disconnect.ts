@@ -1,7 +1,7 @@
 /**
- * Leaving the user's Twilio account: its numbers go where they went before, and what was put there is taken away. While
- * Twilio can't be reached nobody leaves, since the receptionist would go on answering, at the user's cost and with nobody to
- * stop her. Where it refuses the saved login, only the user can tidy up there.
+ * Disconnects the user's Twilio account: restores the former addresses of its numbers, and deletes what Halvery has
+ * created there. Fails while Twilio can't be reached, because the receptionist would go on answering at the user's
+ * cost. If Twilio refuses the saved login, only the user can tidy up there.
  */
 import { formatPhone } from "../../domain/phone.ts";
 import { leavingElevenLabs, replaceAgent } from "../frontdesk/agent/keeping.ts";
@@ -13,49 +13,50 @@ import type { Account } from "../ground/store/account.ts";
 import { fetchTexts } from "../texts/receiving.ts";
 import { forgetHosted, hostedFor, serviceName } from "./answering/hosted.ts";
 import { removeAnswering } from "./answering/hosting.ts";
-import { askForCalls } from "./calls/asking.ts";
+import { fetchCalls } from "./calls/fetch-calls.ts";
 import { isLoginRefused, mainAccount, twilioFor } from "./connection.ts";
-import { giveBack, type Line } from "./lines.ts";
-import { lookUnderWay } from "./looking.ts";
-import { letGo, lookAgain, numbersOf } from "./numbers.ts";
+import { type Line, restoreAddresses } from "./lines.ts";
+import { disconnectNumbers, numbersOf, syncSoon } from "./numbers.ts";
+import { waitForSync } from "./sync-twilio.ts";
 
-const LATER = 15 * 60_000;
+const RETRY_MS = 15 * 60_000;
 
-/** Answers what the user has to delete at Twilio by hand; null where nothing is left. */
+/** Returns what the user has to delete at Twilio by hand, or null. */
 export async function disconnect(service: Service, account: Account): Promise<string | null> {
-  // What has just come in would else never be heard of.
-  await Promise.allSettled([fetchTexts(service, account), askForCalls(service, account)]);
+  // Otherwise texts and calls that have just come in would be lost.
+  await Promise.allSettled([fetchTexts(service, account), fetchCalls(service, account)]);
   let left: string | null;
   try {
-    left = await clearAway(service, account);
+    left = await cleanUpTwilio(service, account);
   } catch (error) {
-    account.write((tx) => lookAgain(tx));
+    account.write((tx) => syncSoon(tx));
     throw error;
   }
   account.write((tx) => {
     tx.run("DELETE FROM twilio_accounts");
     for (const kind of ["texts.ask", "phone.look"]) unschedule(tx, kind, "account");
   });
-  await letGo(service, account, numbersOf(account));
+  await disconnectNumbers(service, account, numbersOf(account));
   return left;
 }
 
-/** The same without letting go of the login and the numbers. */
-export async function clearAway(service: Service, account: Account): Promise<string | null> {
+/** Does the same, but keeps the login and the numbers. */
+export async function cleanUpTwilio(service: Service, account: Account): Promise<string | null> {
   if (!mainAccount(account)) return null;
-  // A look would put things there again. Should the program end halfway, the next one mends that.
-  account.write((tx) => lookAgain(tx, LATER));
-  await lookUnderWay(account);
+  // Postpones the next comparison, because it would create things there again. If the program ends halfway, it repairs
+  // them.
+  account.write((tx) => syncSoon(tx, RETRY_MS));
+  await waitForSync(account);
   const lines = account.all<Line>("SELECT * FROM twilio_lines");
   let left: string | null = null;
   try {
     const twilio = twilioFor(service, account);
-    for (const line of lines) await giveBack(account, twilio, line);
+    for (const line of lines) await restoreAddresses(account, twilio, line);
     await removeAnswering(account, twilio);
   } catch (error) {
-    if (!isLoginRefused(error)) throw unreached(error);
-    left = leftThere(account, lines);
-    // The function there has calls answered by the agent that it knows.
+    if (!isLoginRefused(error)) throw explainUnreachable(error);
+    left = leftoverSteps(account, lines);
+    // The function at Twilio goes on handing calls to the agent that it knows.
     const isSilent = !hostedFor(account) || (await replaceAgent(service, account));
     if (!isSilent) left = `${left} ${leavingElevenLabs.byHand(account)}`;
     forgetHosted(account);
@@ -64,7 +65,7 @@ export async function clearAway(service: Service, account: Account): Promise<str
   return left;
 }
 
-function unreached(error: unknown): unknown {
+function explainUnreachable(error: unknown): unknown {
   const isOpen =
     error instanceof Refusal && ["TWILIO_UNREACHABLE", "MAYBE_SENT"].includes(error.code);
   if (!isOpen) return error;
@@ -74,18 +75,18 @@ function unreached(error: unknown): unknown {
   );
 }
 
-export const leavingTwilio: Leave = {
-  run: clearAway,
+export const twilioCleanup: Leave = {
+  run: cleanUpTwilio,
   needs: ["twilio_accounts", "twilio_functions", "twilio_lines"],
-  byHand: (account) => stepsThere(account, account.all<Line>("SELECT * FROM twilio_lines")) ?? "",
+  byHand: (account) => manualSteps(account, account.all<Line>("SELECT * FROM twilio_lines")) ?? "",
 };
 
-function leftThere(account: Account, lines: Line[]): string | null {
-  const steps = stepsThere(account, lines);
+function leftoverSteps(account: Account, lines: Line[]): string | null {
+  const steps = manualSteps(account, lines);
   return steps && `Twilio refuses the saved login, so only you can tidy up there. ${steps}`;
 }
 
-function stepsThere(account: Account, lines: Line[]): string | null {
+function manualSteps(account: Account, lines: Line[]): string | null {
   const numbers = lines
     .filter(({ former, former_voice }) => former ?? former_voice)
     .map(({ phone_number }) => formatPhone(phone_number));
