@@ -82,7 +82,7 @@ export function issueCreditNote(tx: Tx, invoiceId: string, body: CreditNoteBody)
   return id;
 }
 
-/** Keeps the number taken, and raises the invoice's balance again. */
+/** The number stays taken, and the invoice's balance goes up again. */
 export function voidCreditNote(tx: Tx, id: string): void {
   const { voided_at, invoice_id } = creditNoteById(tx, id);
   if (voided_at) return;

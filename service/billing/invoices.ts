@@ -144,7 +144,7 @@ export function settle(tx: Tx, id: string): StoredInvoice {
   const before = invoiceById(tx, id);
   const after = updateBalanceSilently(tx, before);
   const { status, paid_minor: paid } = after;
-  // Workflows may thank for a payment, which would be wrong if the invoice was only written off.
+  // A workflow may thank the customer for paying, which would be wrong if the invoice was only written off.
   const isWrittenOff = paid > 0 && receivedFor(tx, id) <= 0;
   if (status === "paid" && before.status !== "paid" && !isWrittenOff) {
     const payload = loadInvoice(tx, id);

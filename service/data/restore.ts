@@ -46,7 +46,7 @@ export function replaceWithBackup(tx: Tx, tables: string[], backup: BackupConten
     throw refuse("INVALID_BODY", `This backup is damaged. Nothing was changed. ${what}`);
   }
   days.finish();
-  // The backup may be from before the user chose the currency of its amounts.
+  // The backup may be from before the currency of its amounts was stored.
   if (settled_currency) storeGuessedCurrency(tx, settled_currency);
   noteRestored(tx);
   refetchSince(tx, backup.madeAt);

@@ -25,6 +25,6 @@ export const dataSteps: Step[] = [
       DELETE FROM done_requests WHERE id LIKE '/% done';
     `,
   },
-  // Each area has got the columns for it right before.
+  // The migrations of the areas have just added the columns for the codes.
   { name: "data:problem-codes", landed: "2027-01-01T19:31", run: replaceFormerSentences },
 ];

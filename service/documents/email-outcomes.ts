@@ -26,7 +26,7 @@ interface SigningEmail {
 
 const SELECT_WAITING = `
   SELECT s.id, s.kind, s.request_id, s.signer_id, p.name AS who, m.folder, s.created_at AS at,
-    -- A job keeps the error with its name.
+    -- Jobs store errors with their name in front.
     coalesce(m.send_error, replace(j.last_error, 'Error: ', '')) AS problem
   FROM signing_mails s
   JOIN signing_signers p ON p.id = s.signer_id

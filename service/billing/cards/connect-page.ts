@@ -18,7 +18,7 @@ import { ownerOf } from "./connection.ts";
 const PATH = "/stripe/connect/:token";
 const LINK_VALID_MS = 30 * 60_000;
 const MAX_TRIES = 20;
-/** In 15 minutes. */
+/** How many links an account can start in 15 minutes. */
 const MAX_LINKS = 50;
 
 /** Links that were started in Halvery, by token. They are kept in memory, so after a restart the user starts again. */

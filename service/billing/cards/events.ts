@@ -50,7 +50,7 @@ async function handleEvent(
   if (intent) await syncRefunds(service, account, intent);
 }
 
-/** Checks the payment of a customer who returns from Stripe. Its events also say when the payment was made. */
+/** Checks the payment of a customer who returns from Stripe. Stripe's events also say when the payment was made. */
 export async function checkReturn(
   service: Service,
   account: Account,
@@ -68,7 +68,7 @@ function checkoutOf(account: Account, { session, page }: CardEvent): CheckoutRow
   return find() ?? (isRecalled() ? find() : undefined);
 }
 
-/** Returns false if Stripe couldn't say everything. */
+/** Fetches all news from Stripe. Returns false if a part is missing. */
 export async function syncStripe(service: Service, account: Account): Promise<boolean> {
   if (!stripeOf(account)) return true;
   const steps = [

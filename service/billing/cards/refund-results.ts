@@ -53,7 +53,7 @@ export function storeRefund(tx: Tx, { id }: PaymentRow, refund: CardRefund): voi
   }
   if (tx.get("SELECT 1 FROM invoice_payments WHERE outside_id = ?", refund.id)) return;
   const minor = fromStripeAmount(refund.amount, currency, currencyDigits(currency));
-  // A refund requested here was never entered by hand, too, unless it was abandoned for that.
+  // A refund that was requested here can't be one that was entered by hand, unless it was abandoned for that.
   const wasAbandoned = request?.state === "refused";
   if (!refund.ours || wasAbandoned) replaceManualRefunds(tx, paid, minor, request?.created_at);
   recordRefund(tx, paid, {
@@ -101,7 +101,7 @@ function replaceManualRefunds(tx: Tx, paid: PaymentRow, minor: number, since = "
   }
 }
 
-/** Called when the customer's bank has sent the refund back. */
+/** The customer's bank has sent the refund back, so it no longer counts. */
 function reverseFailedRefund(tx: Tx, refundId: string): void {
   const entry = tx.get<PaymentRow>(
     "SELECT * FROM invoice_payments WHERE outside_id = ? AND reversed_at IS NULL",

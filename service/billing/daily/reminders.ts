@@ -28,8 +28,8 @@ interface OpenInvoice {
 }
 
 /**
- * `isSure` is false if Stripe can't say who has paid. Then customers aren't reminded who came back from Stripe after
- * paying, or may be paying right now. Stripe ends a page after a day.
+ * `isSure` is false if Stripe can't say who has paid. Customers who came back from Stripe after paying, or may be
+ * paying right now, then get no reminder. Stripe ends a page after a day.
  */
 export async function sendReminders(
   service: Service,

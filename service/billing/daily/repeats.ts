@@ -102,7 +102,7 @@ export async function repeatInvoices(account: Account): Promise<void> {
       while (account.write((tx) => runSchedule(tx, id, waitedForNumber)));
     } catch (error) {
       if (!(error instanceof Refusal)) throw error;
-      // Each morning tries again.
+      // The schedule is tried again each morning.
       const { message: last_error, details } = error;
       const { problem_code = null } = details as Partial<ScheduleRow>;
       account.write((tx) => update(tx, "invoice_schedules", id, { last_error, problem_code }));

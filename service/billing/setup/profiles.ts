@@ -74,8 +74,7 @@ const FIELD_LABELS = {
 } as const;
 
 /**
- * Called when two contacts are merged. Fills blanks with the other's details. Returns those that don't fit, as lines of
- * text.
+ * Merges the details of two contacts: the other's details fill blanks. Returns those that don't fit, as lines of text.
  */
 export function mergeProfiles(tx: Tx, keptId: string, otherId: string): string[] {
   const kept = profileOf(tx, { contact_id: keptId });
