@@ -165,8 +165,8 @@ test("the activity log and events name the invoice's customer", async () => {
     { action: "payment_recorded", ...about },
     { action: "invoice_voided", ...about },
   ]);
-  const told = account.all("SELECT name FROM events WHERE entity_id = ? ORDER BY rowid", id);
-  expect(told.map(({ name }) => name)).toEqual([
+  const events = account.all("SELECT name FROM events WHERE entity_id = ? ORDER BY rowid", id);
+  expect(events.map(({ name }) => name)).toEqual([
     "invoice.issued",
     "invoice.paid",
     "payment.recorded",

@@ -21,16 +21,16 @@ test("a credit note for the rest closes an invoice exactly, after any payments, 
       name: `Tax ${i}`,
       rate: pick(TAXES),
     }));
-    const some = () => taxes.flatMap(({ id }) => (upTo(5) > 0 ? [id] : []));
+    const someTaxIds = () => taxes.flatMap(({ id }) => (upTo(5) > 0 ? [id] : []));
     const lines = Array.from({ length: 1 + upTo(12) }, () =>
       line({
         unit_price: price(),
         quantity: pick(["1", "3", "0.333333", "1.75"]),
         discount_percent: pick([null, null, "2.5", "10"]),
-        tax_ids: some(),
+        tax_ids: someTaxIds(),
       }),
     );
-    const charges = upTo(3) ? [] : [{ label: "Delivery", amount: price(), tax_ids: some() }];
+    const charges = upTo(3) ? [] : [{ label: "Delivery", amount: price(), tax_ids: someTaxIds() }];
     const currency = { 0: "JPY", 2: "EUR", 3: "KWD" }[digits] as string;
     const body = payload({ contact_id: contact, currency, taxes, lines, charges });
     const id = createInvoice(tx, invoiceBody.parse(body));
@@ -71,7 +71,7 @@ test("a credit note for the rest closes an invoice exactly, after any payments, 
     }
   }
 
-  const left: string[] = [];
+  const unpaid: string[] = [];
   for (let batch = 0; batch < 20; batch++) {
     account.write((tx) => {
       for (let n = 0; n < 100; n++) {
@@ -84,11 +84,11 @@ test("a credit note for the rest closes an invoice exactly, after any payments, 
         const net = isWhole ? total_minor - tax_minor : balance_minor / (1 + rates / 100);
         credit(tx, id, Math.round(net));
         const after = invoiceById(tx, id);
-        if (after.balance_minor > 0) left.push(`${JSON.stringify(after)}`);
+        if (after.balance_minor > 0) unpaid.push(`${JSON.stringify(after)}`);
       }
     });
   }
-  expect(left).toEqual([]);
+  expect(unpaid).toEqual([]);
   const wrong = account.all(
     `SELECT n.id FROM credit_notes n, json_each(n.taxed) t GROUP BY n.id
      HAVING min(t.value ->> 'tax') < 0 OR n.total_minor < sum(t.value ->> 'tax')`,

@@ -73,8 +73,10 @@ test("merging a newer backup adds payments, time entries and tax exemptions to e
 test("invoices move to the merged customer, and stay after the customer is purged", async () => {
   const { service, call, contact, issued, invoice } = await billingAccount();
   const { id, customer_name } = await issued();
-  const made = await call<{ contact: { id: string } }>("POST", "/contacts", { first_name: "Bo" });
-  const kept = made.body.contact.id;
+  const created = await call<{ contact: { id: string } }>("POST", "/contacts", {
+    first_name: "Bo",
+  });
+  const kept = created.body.contact.id;
   await call("POST", "/contacts/merge", { keep_id: kept, merge_ids: [contact] });
   const { body } = await call<InvoicesReply>("GET", `/invoices?contact_id=${kept}`);
   expect(body.invoices.map((invoice: Invoice) => invoice.id)).toEqual([id]);
@@ -88,8 +90,10 @@ test.each([
   ["the other", false],
 ])("a draft has the taxes of its customer after a merge that keeps %s", async (_name, isKept) => {
   const { call, contact, draft, invoice } = await billingAccount();
-  const made = await call<{ contact: { id: string } }>("POST", "/contacts", { first_name: "Bo" });
-  const exempt = made.body.contact.id;
+  const created = await call<{ contact: { id: string } }>("POST", "/contacts", {
+    first_name: "Bo",
+  });
+  const exempt = created.body.contact.id;
   const taxes = [{ id: "t1", name: "GST", rate: "5" }];
   const { id } = await draft({ taxes, lines: [line({ tax_ids: ["t1"] })] });
   await call("POST", "/billing-profiles", { contact_id: exempt, tax_exempt: true });
@@ -97,6 +101,6 @@ test.each([
   await call("POST", "/contacts/merge", { keep_id, merge_ids: [other] });
   const { total, updated_at } = await invoice(id);
   expect(total.minor).toBe(10_000);
-  const shown = { updated_at, total_minor: total.minor };
-  expect((await call("POST", `/invoices/${id}/issue`, shown)).status).toBe(200);
+  const seen = { updated_at, total_minor: total.minor };
+  expect((await call("POST", `/invoices/${id}/issue`, seen)).status).toBe(200);
 });

@@ -22,8 +22,8 @@ test.each([
 
     const check = async (status: string, paid: number, overpaid = 0) => {
       const owed = status === "void" ? 0 : Math.max(0, total - paid);
-      const shown = await invoice(id);
-      expect(shown).toMatchObject({
+      const reply = await invoice(id);
+      expect(reply).toMatchObject({
         status,
         amount_paid: { minor: paid },
         balance: { minor: owed },
@@ -33,7 +33,7 @@ test.each([
       expect(counted.reduce((sum, { amount }) => sum + amount.minor, 0)).toBe(paid);
       expect(rest.overpaid?.minor ?? 0).toBe(overpaid);
       const { invoices, outstanding, status_totals } = await list();
-      expect(invoices.find((invoice) => invoice.id === id)).toEqual(shown);
+      expect(invoices.find((invoice) => invoice.id === id)).toEqual(reply);
       const others = (await invoice(other)).balance.minor;
       expect(outstanding).toEqual({ [currency]: owed + others });
       expect(status_totals.outstanding).toBe(owed > 0 ? 2 : 1);
@@ -102,16 +102,16 @@ test("a credit note takes the invoice's taxes along, and never more than is owed
 
 test("writing an invoice off is no payment, and starts no workflow", async () => {
   const { account, issued, invoice, credit, pay, link, page } = await billingAccount();
-  const shown = async (id: string) => (await page(await link("invoices", id))).text;
+  const pageText = async (id: string) => (await page(await link("invoices", id))).text;
   const [off, paid] = [await issued(), await issued()];
   await credit(off.id, "100");
   await pay(paid.id, "60");
   await credit(paid.id, "40");
   expect((await invoice(off.id)).status).toBe("paid");
-  expect(await shown(off.id)).toContain("Nothing is owed on this invoice.");
-  expect(await shown(paid.id)).toContain("This invoice is paid. Thank you.");
-  const told = account.all("SELECT entity_id AS id FROM events WHERE name = 'invoice.paid'");
-  expect(told).toEqual([{ id: paid.id }]);
+  expect(await pageText(off.id)).toContain("Nothing is owed on this invoice.");
+  expect(await pageText(paid.id)).toContain("This invoice is paid. Thank you.");
+  const events = account.all("SELECT entity_id AS id FROM events WHERE name = 'invoice.paid'");
+  expect(events).toEqual([{ id: paid.id }]);
 });
 
 test.each(["0", "-5", "1.234,5", "abc", ""])("the payment %j is refused", async (amount) => {

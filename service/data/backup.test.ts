@@ -206,8 +206,8 @@ test("a proof from before a long upload is still valid after it", async () => {
   const proofOf = async ({ call }: Client) =>
     (await call<{ proof: string }>("POST", "/me/proof", { password })).body.proof;
   const [proof, foreign] = [await proofOf(client), await proofOf(other)];
-  const replace = async (shown: string) =>
-    (await restore(client, { data, mode: "replace", proof: shown })).status;
+  const replace = async (proof: string) =>
+    (await restore(client, { data, mode: "replace", proof })).status;
   tests.setTime(HOUR_MS);
   expect([await replace(proof), await replace(foreign), await replace(client.token)]).toEqual([
     200, 401, 401,

@@ -202,9 +202,9 @@ test("workflows and campaigns of a merged backup use the account's own statuses 
   const audience_filter = { all: [{ type: "status", op: "is", value: [status] }] };
   await client.call("POST", "/campaigns", { name: "News", audience_filter });
   await restore(other, { data: await backupOf(client), mode: "merge" });
-  const asked = other.account.get(
+  const stored = other.account.get(
     `SELECT json_array(w.steps ->> '$[0].config.status', w.steps ->> '$[1].config.stage_id') AS steps,
        audience_filter ->> '$.all[0].value[0]' AS audience FROM workflows w, campaigns`,
   );
-  expect(asked).toEqual({ steps: JSON.stringify(here), audience: here[0] });
+  expect(stored).toEqual({ steps: JSON.stringify(here), audience: here[0] });
 });

@@ -72,10 +72,10 @@ test("signers are invited in order, each once, and all get the signed copy", asy
   expect((await guest(`${first}/signed`)).headers.get("content-disposition")).toContain(
     '"Lease (signed).pdf"',
   );
-  const told = account.all(
+  const activity = account.all(
     "SELECT action FROM activity WHERE entity_type = 'document' ORDER BY rowid",
   );
-  expect(told.map(({ action }) => action)).toEqual([
+  expect(activity.map(({ action }) => action)).toEqual([
     "document_sent",
     ...Array(3).fill("document_signed"),
     "document_completed",
@@ -114,21 +114,21 @@ test("two signatures at the same moment, just before a crash, make one signed co
 test("a link shows only the signer's own fields, and nothing after the document is closed", async () => {
   const { halvery, account, call, send, detail, links, guest } = await signingAccount();
   const name = '<script>alert("1")</script>';
-  const asked = [
+  const fields = [
     field({ id: "sign-client", label: name }),
     field({ id: "sign-signer2", role: "signer2" }),
     field({ id: "secret", role: "signer2", type: "text", label: "Your salary" }),
   ];
   const open = async () => {
-    const { id } = await send({ fields: asked, title: "Contract" }, [client, second]);
+    const { id } = await send({ fields, title: "Contract" }, [client, second]);
     return { id, paths: await links(id) };
   };
   const { id, paths } = await open();
   const [ada = "", ben = ""] = paths;
-  const shown = await guest(ada);
-  expect(shown.headers.get("content-security-policy")).toContain("frame-ancestors 'none'");
-  expect(shown.text).not.toContain("<script>alert");
-  expect(shown.text).not.toContain("Your salary");
+  const reply = await guest(ada);
+  expect(reply.headers.get("content-security-policy")).toContain("frame-ancestors 'none'");
+  expect(reply.text).not.toContain("<script>alert");
+  expect(reply.text).not.toContain("Your salary");
   expect((await guest(ben)).text).toContain("Your salary");
   expect((await guest(`${ada}/pages/0`)).headers.get("content-type")).toBe("image/jpeg");
   expect((await guest(`${ada}/sign`, { answers: {} })).text).toContain("first");
@@ -273,8 +273,8 @@ test("a wrong address can be corrected after others have signed, and the former 
   const [ada = "", former = ""] = await links(id);
   await guest(`${ada}/sign`, SIGNED);
   const url = `http://localhost${former}/sign`;
-  const begun = slowRequest(url, "application/json", JSON.stringify(SIGNED));
-  const signing = halvery.service.fetch(begun.request);
+  const slow = slowRequest(url, "application/json", JSON.stringify(SIGNED));
+  const signing = halvery.service.fetch(slow.request);
   const [contact, typed] = (await detail(id)).signers;
   const remind = (signer_id?: string, email = "ben@home.test") =>
     call("POST", `/documents/requests/${id}/remind`, { signer_id, email });
@@ -283,7 +283,7 @@ test("a wrong address can be corrected after others have signed, and the former 
   expect((await remind(typed?.id)).status).toBe(201);
   expect((await subjects()).at(-1)).toEqual(["ben@home.test", "Reminder: please sign Lease"]);
   expect((await guest(former)).status).toBe(404);
-  begun.end();
+  slow.end();
   const late = await signing;
   expect(late.status).toBe(404);
   expect(await late.json()).toMatchObject({ message: expect.stringContaining("was taken back") });
@@ -307,8 +307,8 @@ test("documents that are restored in another account are completed there, and ex
   await restore(other, { data, mode: "merge" });
   await halvery.service.tick();
   await halvery.passDays(61);
-  const there = await other.call<SigningRequestsReply>("GET", "/documents/requests");
-  expect(there.body.requests.map(({ title, status }) => [title, status])).toEqual([
+  const reply = await other.call<SigningRequestsReply>("GET", "/documents/requests");
+  expect(reply.body.requests.map(({ title, status }) => [title, status])).toEqual([
     ["Signed", "completed"],
     ["Open", "voided"],
   ]);
@@ -352,14 +352,14 @@ test("a template keeps its fields with a new PDF, and documents that were sent b
     field({ id: "b", page: 1, label: "Allergies", type: "text" }),
     field({ id: "c", type: "text", role: "_before_sending", label: "Which job" }),
   ];
-  const made = await call<SigningTemplateReply>("POST", "/documents/templates", {
+  const created = await call<SigningTemplateReply>("POST", "/documents/templates", {
     name: "Consent",
     message: null,
     file: await upload([0, 90]),
     roles: [client],
     fields,
   });
-  const { id, pages } = made.body.template;
+  const { id, pages } = created.body.template;
   expect(pages).toEqual([
     { width: 450, height: 700 },
     { width: 700, height: 450 },
@@ -492,8 +492,8 @@ test("without the chosen mailbox, another one sends the invitation, or the owner
     await halvery.service.tick();
     const invited = (await subjects()).slice(1);
     expect(invited).toEqual(hasOther ? [["ben@okafor.test", "Please sign Lease"]] : []);
-    const asked = account.all("SELECT title FROM tasks");
-    expect(asked).toEqual(hasOther ? [] : [{ title: "Ask Ben Okafor to sign “Lease”" }]);
+    const tasks = account.all("SELECT title FROM tasks");
+    expect(tasks).toEqual(hasOther ? [] : [{ title: "Ask Ben Okafor to sign “Lease”" }]);
   }
 });
 

@@ -49,14 +49,14 @@ test("undoing an import keeps later edits and earlier messages", async () => {
     body: "Hi",
   };
   account.write((tx) => insert(tx, "sms_messages", { ...text, created_at: "2027-02-01" }));
-  const given = {
+  const body = {
     rows,
     custom_name: "Spring",
     extra_tags: ["Fair"],
     batch_id,
     batch: { last: true },
   };
-  expect((await call("POST", "/import/contacts", given)).body).toMatchObject({
+  expect((await call("POST", "/import/contacts", body)).body).toMatchObject({
     created: 601,
     updated: 2,
   });
@@ -100,8 +100,8 @@ test("undoing an import keeps a contact that was there before, also if it was me
     email: `${name}@x.test`,
     address,
   }));
-  const given = { rows, custom_name: "Spring", batch_id, batch: { last: true } };
-  await call("POST", "/import/contacts", given);
+  const body = { rows, custom_name: "Spring", batch_id, batch: { last: true } };
+  await call("POST", "/import/contacts", body);
   const idOf = (name: string) =>
     account.get<{ id: string }>("SELECT id FROM contacts WHERE first_name = ?", name)?.id;
   await call("POST", "/contacts/merge", { keep_id: idOf(fresh), merge_ids: [jean] });
@@ -123,17 +123,17 @@ test("imported contacts are complete when they are restored after an undo", asyn
   await call("POST", "/custom-fields", { entity_type: "contact", name: "Size", type: "text" });
   await call("POST", "/tags", { name: "Fair" });
   const address = { street: "1 Main St", city: "Bath" };
-  const one = { tags: ["Fair"], custom_fields: { size: "L" }, address };
+  const fields = { tags: ["Fair"], custom_fields: { size: "L" }, address };
   // More rows than are undone at once.
-  const rows = Array.from({ length: 300 }, (_, at) => ({ ...one, first_name: `Ada ${at}` }));
-  const given = { rows, custom_name: "Spring", batch_id, batch: { last: true } };
-  await call("POST", "/import/contacts", given);
+  const rows = Array.from({ length: 300 }, (_, at) => ({ ...fields, first_name: `Ada ${at}` }));
+  const body = { rows, custom_name: "Spring", batch_id, batch: { last: true } };
+  await call("POST", "/import/contacts", body);
   for (let more = true; more; ) {
     more = (await call<UndoneReply>("POST", `/batches/${batch_id}/undo`)).body.more;
   }
-  const gone = account.all<{ id: string; deleted_at: string }>("SELECT * FROM contacts");
-  await call("POST", "/contacts/restore", { deleted_at: gone[0]?.deleted_at });
-  for (const { id } of [gone[0], gone[299]] as typeof gone) {
+  const deleted = account.all<{ id: string; deleted_at: string }>("SELECT * FROM contacts");
+  await call("POST", "/contacts/restore", { deleted_at: deleted[0]?.deleted_at });
+  for (const { id } of [deleted[0], deleted[299]] as typeof deleted) {
     const { contact } = (await call<{ contact: object }>("GET", `/contacts/${id}`)).body;
     expect(contact).toMatchObject({
       tags: [{ name: "Fair" }],
@@ -148,8 +148,8 @@ test("imported contacts are complete when they are restored after an undo", asyn
 test("contacts that were deleted before an import is undone can be restored by themselves", async () => {
   const { call, account } = await testService().signUp();
   const rows = Array.from({ length: 400 }, (_, at) => ({ first_name: `${at}` }));
-  const given = { rows, custom_name: "Spring", batch_id, batch: { last: true } };
-  await call("POST", "/import/contacts", given);
+  const body = { rows, custom_name: "Spring", batch_id, batch: { last: true } };
+  await call("POST", "/import/contacts", body);
   const last = account.all<{ id: string }>("SELECT id FROM contacts ORDER BY rowid DESC LIMIT 250");
   const ids = last.map(({ id }) => id);
   const { deleted_at } = (await call<DeletionReply>("DELETE", "/contacts", { ids })).body;

@@ -272,20 +272,20 @@ test("a quote is accepted by paying its deposit, which counts on the invoice mad
     [1, 2].map(() => call<{ invoice_id: string }>("POST", `/quotes/${id}/convert`)),
   );
   expect(ids[0]?.body).toEqual(ids[1]?.body);
-  const made = await call<InvoiceReply>("GET", `/invoices/${ids[0]?.body.invoice_id}`);
-  expect(made.body.invoice).toMatchObject({ status: "draft", balance: { minor: 7500 } });
+  const draft = await call<InvoiceReply>("GET", `/invoices/${ids[0]?.body.invoice_id}`);
+  expect(draft.body.invoice).toMatchObject({ status: "draft", balance: { minor: 7500 } });
   service.setTime(60_000);
   await service.service.tick();
   expect((await quote(id)).deposit_paid.minor).toBe(2500);
 
   // A refund of the deposit also counts on the next invoice made from the quote.
-  const [deposit] = (await ledger(made.body.invoice.id)).payments;
+  const [deposit] = (await ledger(draft.body.invoice.id)).payments;
   await call("POST", `/invoice-payments/${deposit?.id}/refund`, { amount: "10", request_id: "a" });
   expect(await quote(id)).toMatchObject({
     deposit_paid: { minor: 1500 },
     deposit_refunded: { minor: 1000 },
   });
-  await call("DELETE", `/invoices/${made.body.invoice.id}`);
+  await call("DELETE", `/invoices/${draft.body.invoice.id}`);
   const convert = async () =>
     (await call<{ invoice_id: string }>("POST", `/quotes/${id}/convert`)).body.invoice_id;
   const next = await convert();
@@ -334,23 +334,23 @@ test("a customer who has paid a deposit in time isn't told that the quote has ex
 test("declining a quote ends the payment page on which somebody else would accept it", async () => {
   const env: Record<string, string> = {};
   const { quoted, quote, link, page, stripe } = await cardShop(undefined, env);
-  const begun = async () => {
+  const openCheckout = async () => {
     const { id } = await quoted({ deposit_percent: "25" });
     const path = await link("quotes", id);
     await page(`${path}/accept`, { name: "Ada" });
     return { id, decline: () => page(`${path}/decline`, { reason: "" }) };
   };
-  const open = await begun();
+  const open = await openCheckout();
   await open.decline();
   expect((await quote(open.id)).status).toBe("declined");
   expect(() => stripe.pay()).toThrow("over");
 
-  const paid = await begun();
+  const paid = await openCheckout();
   stripe.pay();
   expect((await paid.decline()).text).toContain("This quote was accepted already.");
   expect(await quote(paid.id)).toMatchObject({ status: "accepted", accepted_by_name: "Ada" });
 
-  const cutOff = await begun();
+  const cutOff = await openCheckout();
   env.STRIPE_API_URL = "http://127.0.0.1:1";
   await cutOff.decline();
   expect((await quote(cutOff.id)).status).toBe("declined");
@@ -554,9 +554,9 @@ test("refunds at Stripe and by hand add up in any order, even if replies are los
       expect((await call("POST", `/invoice-payments/${payment}/refund`, body)).status).toBe(200);
     };
     const steps: string[] = [];
-    let left = 30_000;
-    for (let step = 0; step < 6 && left > 1; step++) {
-      const minor = 1 + upTo(left / 2);
+    let remaining = 30_000;
+    for (let step = 0; step < 6 && remaining > 1; step++) {
+      const minor = 1 + upTo(remaining / 2);
       const what = pick([...often, ...often, "unanswered", "given up"]);
       steps.push(`${what} ${minor}`);
       const isAway = what === "by hand while away" || what === "given up";
@@ -570,10 +570,10 @@ test("refunds at Stripe and by hand add up in any order, even if replies are los
       stripe.loseAnswersTo();
       if (isAway) await connect();
       await listen();
-      left -= minor;
-      expect([(await invoice(id)).amount_paid.minor, steps]).toEqual([left, steps]);
+      remaining -= minor;
+      expect([(await invoice(id)).amount_paid.minor, steps]).toEqual([remaining, steps]);
     }
-    expect((await ledger(id)).payments.at(-1)?.left?.minor).toBe(left);
+    expect((await ledger(id)).payments.at(-1)?.left?.minor).toBe(remaining);
   }
 });
 

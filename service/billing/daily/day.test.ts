@@ -120,8 +120,8 @@ test("a schedule issues and emails its invoices, and says why if it can't", asyn
       attachments: [{ filename: "Invoice INV-0002.pdf" }],
     },
   ]);
-  const [made] = (await list()).invoices;
-  expect(await invoice(made?.id ?? "")).toMatchObject({
+  const [copy] = (await list()).invoices;
+  expect(await invoice(copy?.id ?? "")).toMatchObject({
     number: "INV-0002",
     status: "issued",
     sent_at: expect.any(String),
@@ -130,8 +130,8 @@ test("a schedule issues and emails its invoices, and says why if it can't", asyn
   delete env.HALVERY_SMTP_URL;
   service.setTime("2027-04-01T10:00:00Z");
   await service.service.tick();
-  const { body: told } = await call<InvoiceScheduleReply>("GET", `/invoices/${id}/recurring`);
-  expect(told.schedule?.last_error).toContain("INV-0003 was issued, but not sent:");
+  const { body: reply } = await call<InvoiceScheduleReply>("GET", `/invoices/${id}/recurring`);
+  expect(reply.schedule?.last_error).toContain("INV-0003 was issued, but not sent:");
   const task = { title: "Send invoice INV-0003 to Ada Tessier" };
   expect(account.all("SELECT title FROM tasks")).toEqual([task]);
 
@@ -170,8 +170,8 @@ test("an automatic email that still waits is replaced if the user sends the invo
     await service.service.tick();
   }
   env.HALVERY_SMTP_URL = url;
-  const [made] = (await list()).invoices;
-  const { status } = await call("POST", `/invoices/${made?.id}/send`, { sent_at: null });
+  const [copy] = (await list()).invoices;
+  const { status } = await call("POST", `/invoices/${copy?.id}/send`, { sent_at: null });
   expect(status).toBe(201);
   await service.passDays(2);
   expect(await mails()).toHaveLength(1);
@@ -305,14 +305,14 @@ test("emails that have waited aren't sent for void invoices and reversed payment
   const payment = (await pay(id, "100")).body.payment.id;
   account.write((tx) => sendReceiptLater(tx, payment));
   await service.service.tick();
-  const made = (await list()).invoices.find(({ number }) => number === "INV-0002");
-  await call("DELETE", `/invoices/${made?.id}`);
+  const copy = (await list()).invoices.find(({ number }) => number === "INV-0002");
+  await call("DELETE", `/invoices/${copy?.id}`);
   await call("DELETE", `/invoice-payments/${payment}`);
   env.HALVERY_SMTP_URL = url;
   await service.passDays(2);
   expect(await mails()).toEqual([]);
-  const told = account.all("SELECT send_error FROM email_messages ORDER BY send_error");
-  expect(told).toEqual([
+  const errors = account.all("SELECT send_error FROM email_messages ORDER BY send_error");
+  expect(errors).toEqual([
     { send_error: "Left out: this invoice is void." },
     { send_error: "Left out: this payment was reversed." },
   ]);
@@ -322,8 +322,10 @@ test("reminders and repeated invoices of a company without an email address go w
   const { url, mails } = await mailSink();
   const env = { HALVERY_SMTP_URL: url, HALVERY_MAIL_FROM: "post@hub.test" };
   const { service, call, issued } = await billingAccount({ env });
-  const made = await call<{ company: { id: string } }>("POST", "/companies", { name: "Harbour" });
-  const { id } = await issued({ contact_id: null, company_id: made.body.company.id });
+  const company = await call<{ company: { id: string } }>("POST", "/companies", {
+    name: "Harbour",
+  });
+  const { id } = await issued({ contact_id: null, company_id: company.body.company.id });
   await call("PUT", "/invoice-settings/reminders", { enabled: true, days: [3], before: [] });
   expect((await call("POST", `/invoices/${id}/send`)).status).toBe(409);
   await call("POST", `/invoices/${id}/send`, { to: "accounts@harbour.test" });
@@ -342,7 +344,7 @@ test("reminders and repeated invoices of a company without an email address go w
     subject: expect.stringContaining("Invoice INV-0002"),
     to: [{ address: "accounts@harbour.test" }],
   });
-  await call("DELETE", `/companies/${made.body.company.id}`);
+  await call("DELETE", `/companies/${company.body.company.id}`);
   expect((await call("POST", `/invoices/${id}/send`)).status).toBe(409);
 });
 
@@ -379,16 +381,16 @@ test("after a restore, repeating invoices wait until the next number is confirme
   const { id } = await issued();
   const repeats = schedule({ next_run_date: "2027-03-02", auto_send: true });
   await call("PUT", `/invoices/${id}/recurring`, repeats);
-  const asked = async () =>
+  const stopped = async () =>
     (await call<DashboardFigures>("GET", "/dashboard-figures?zone=UTC")).body.stopped;
-  expect(await asked()).toEqual([]);
+  expect(await stopped()).toEqual([]);
   service.setTime(1_000);
   account.write(noteNumbersSetBack);
   await service.passDays(1);
-  expect(await asked()).toMatchObject([{ why: expect.stringContaining("1 repeating invoice") }]);
+  expect(await stopped()).toMatchObject([{ why: expect.stringContaining("1 repeating invoice") }]);
   // Longer than the limit after which invoices are only drafts.
   await service.passDays(62);
-  expect(await asked()).toMatchObject([
+  expect(await stopped()).toMatchObject([
     {
       why: expect.stringContaining("3 repeating invoices wait"),
       section: "invoicing?tab=numbering",
@@ -402,7 +404,7 @@ test("after a restore, repeating invoices wait until the next number is confirme
     "INV-0008",
     "INV-0009",
   ]);
-  expect(await asked()).toEqual([]);
+  expect(await stopped()).toEqual([]);
 });
 
 test("a restored customer gets no invoices for the time in which they were deleted, and no reminders then", async () => {
@@ -422,10 +424,10 @@ test("a restored customer gets no invoices for the time in which they were delet
   ]);
   await call("DELETE", `/contacts/${contact}`);
   await service.passDays(20);
-  const said = account.get<{ metadata: string }>(
+  const entry = account.get<{ metadata: string }>(
     "SELECT metadata FROM activity WHERE action = 'reminder_failed'",
   );
-  expect(said?.metadata).toContain("was deleted, so nothing is sent");
+  expect(entry?.metadata).toContain("was deleted, so nothing is sent");
   await call("POST", "/contacts/restore", { ids: [contact] });
   await service.passDays(1);
   const { invoices } = await list();

@@ -8,10 +8,10 @@ test("a link shows its document until it is revoked, and nothing else", async ()
   const { id } = await issued({ notes: "<script>alert(1)</script>" });
   const path = await link("invoices", id);
   expect(await link("invoices", id)).toBe(path);
-  const shown = await page(path);
-  expect(shown.text).toContain("Invoice INV-0001");
-  expect(shown.text).toContain("&lt;script&gt;alert(1)");
-  expect(shown.headers.get("content-security-policy")).toContain("frame-ancestors 'none'");
+  const reply = await page(path);
+  expect(reply.text).toContain("Invoice INV-0001");
+  expect(reply.text).toContain("&lt;script&gt;alert(1)");
+  expect(reply.headers.get("content-security-policy")).toContain("frame-ancestors 'none'");
   expect((await page(`${path}/pdf`)).text).toMatch(/^%PDF/);
 
   const token = path.slice(3);
@@ -80,10 +80,10 @@ test("a quote is accepted once, with a name, until the end of its last day in th
   expect(await quote(no.id)).toMatchObject({ status: "declined", declined_reason: "Too dear" });
   expect((await page(`${noPath}/accept`, { name: "Ada" })).status).toBe(409);
 
-  const told = account.all<{ name: string }>(
+  const events = account.all<{ name: string }>(
     "SELECT name FROM events WHERE name LIKE 'quote.%' ORDER BY rowid",
   );
-  expect(told.slice(3).map(({ name }) => name)).toEqual(["quote.accepted", "quote.declined"]);
+  expect(events.slice(3).map(({ name }) => name)).toEqual(["quote.accepted", "quote.declined"]);
 
   service.setTime("2027-03-11T04:30:00Z");
   expect((await quote(late.id)).effective_status).toBe("open");

@@ -9,7 +9,7 @@ test("the reports agree exactly with the invoices", async () => {
   const { service, account, call, issued, draft, pay, credit, list } = await billingAccount();
   const taxes = [{ id: "t1", name: "GST", rate: "5" }];
   const lines = [line({ tax_ids: ["t1"] }), line({ unit_price: "50" })];
-  const [late, yen, gone] = [
+  const [late, yen, voided] = [
     await issued({ taxes, lines }),
     await issued({ currency: "JPY", lines: [line({ unit_price: "5000" })] }),
     await issued({ taxes, lines }),
@@ -25,7 +25,7 @@ test("the reports agree exactly with the invoices", async () => {
     const refund = { method: "refund", outside_id: "re_1", amount_minor: -1000 } as const;
     recordPayment(tx, late.id, { ...refund, refunded_id: id });
   });
-  await call("DELETE", `/invoices/${gone.id}`);
+  await call("DELETE", `/invoices/${voided.id}`);
 
   await call("PATCH", `/contacts/${late.contact_id}`, { last_name: "Byron" });
   service.setTime("2027-04-20T09:00:00Z");
@@ -41,8 +41,8 @@ test("the reports agree exactly with the invoices", async () => {
   expect(aging.invoices[0]).toMatchObject({ days_late: 36, customer: "Ada Tessier" });
   expect(aging.customers[0]).toMatchObject({ customer: "Ada Byron", contact_id: late.contact_id });
   await call("DELETE", `/contacts/${late.contact_id}`);
-  const left = await report<AgingReport>("aging");
-  expect(left.customers[0]).toMatchObject({ customer: "Ada Tessier", contact_id: null });
+  const afterDeletion = await report<AgingReport>("aging");
+  expect(afterDeletion.customers[0]).toMatchObject({ customer: "Ada Tessier", contact_id: null });
 
   const revenue = await report<RevenueReport>("revenue?from=2027-03-01&to=nonsense");
   expect(revenue.months).toEqual([

@@ -8,18 +8,27 @@ import { billingAccount, line } from "../testing.ts";
 
 /** Replies like the published list of rates. */
 async function rateList(rates: Record<string, number>) {
-  const asked: string[] = [];
+  const requests: string[] = [];
   const server = createServer((request, response) => {
     const query = new URL(request.url ?? "", "http://list").searchParams;
     const [base, quotes] = [query.get("base"), query.get("quotes")?.split(",") ?? []];
-    asked.push(`${base}: ${quotes}`);
-    const known = quotes.filter((quote) => quote in rates);
-    const list = known.map((quote) => ({ date: "2027-03-01", base, quote, rate: rates[quote] }));
+    requests.push(`${base}: ${quotes}`);
+    const supported = quotes.filter((quote) => quote in rates);
+    const list = supported.map((quote) => ({
+      date: "2027-03-01",
+      base,
+      quote,
+      rate: rates[quote],
+    }));
     response.setHeader("content-type", "application/json").end(JSON.stringify(list));
   });
   await new Promise<void>((listening) => server.listen(0, "127.0.0.1", listening));
   onTestFinished(() => void server.close());
-  return { asked, rates, url: `http://127.0.0.1:${(server.address() as AddressInfo).port}` };
+  return {
+    asked: requests,
+    rates,
+    url: `http://127.0.0.1:${(server.address() as AddressInfo).port}`,
+  };
 }
 
 async function setUp(rates: Record<string, number> = {}) {
@@ -103,8 +112,8 @@ test("rates come from the published list, but typed ones stay", async () => {
 
   // A currency that is billed only now and then.
   list.rates.GBP = 0.78;
-  const asked = ["GBP", "BSD"].map((code) => call("GET", `/invoice-settings/rates/${code}`));
-  expect((await Promise.all(asked)).map((reply) => reply.body.rate)).toEqual(["0.78", null]);
+  const replies = ["GBP", "BSD"].map((code) => call("GET", `/invoice-settings/rates/${code}`));
+  expect((await Promise.all(replies)).map((reply) => reply.body.rate)).toEqual(["0.78", null]);
 
   // One price is converted from the item's own, and for the other there is no rate.
   const item = { name: "Chair", description: null, base_currency: "USD", unit_price: "8.35" };
@@ -159,9 +168,9 @@ test("a logo is public, and stays on documents that were issued with it", async 
   const { id } = await issued();
   await change({ logo_url: second.body.url });
   expect((await invoice(id)).business.logo_url).toBe(first.body.url);
-  const shown = await service.service.fetch(new Request(`http://service${first.body.url}`));
-  expect(shown.headers.get("content-type")).toBe("image/png");
-  expect(Buffer.from(await shown.arrayBuffer()).toString("latin1")).toBe("\x89PNG\r\n\x1a\n1");
+  const reply = await service.service.fetch(new Request(`http://service${first.body.url}`));
+  expect(reply.headers.get("content-type")).toBe("image/png");
+  expect(Buffer.from(await reply.arrayBuffer()).toString("latin1")).toBe("\x89PNG\r\n\x1a\n1");
   // A backup may be forged.
   account.write((tx) => tx.run("UPDATE shop_images SET content_type = 'text/html'"));
   const page = await service.service.fetch(new Request(`http://service${first.body.url}`));

@@ -12,10 +12,10 @@ async function worked(currency = "USD") {
   };
   const entries = async (query = "") =>
     (await call<{ entries: TimeEntry[] }>("GET", `/time-entries?${query}`)).body.entries;
-  const linesOf = async (...some: TimeEntry[]) =>
+  const linesOf = async (...entries: TimeEntry[]) =>
     (
       await call<{ lines: TimeLine[] }>("POST", "/time-entries/lines", {
-        entry_ids: some.map(({ id }) => id),
+        entry_ids: entries.map(({ id }) => id),
         currency,
       })
     ).body.lines;
@@ -25,7 +25,7 @@ async function worked(currency = "USD") {
 test("time entries stay on a draft until it is deleted, and on an issued invoice for good", async () => {
   const { call, payload, log, entries, linesOf, invoice } = await worked();
   const [one, two] = [await log("1:30"), await log("45m")];
-  const lines = (await linesOf(one, two)).map((made) => line({ ...made }));
+  const lines = (await linesOf(one, two)).map((timeLine) => line({ ...timeLine }));
   const create = async () =>
     (await call<{ invoice: Invoice }>("POST", "/invoices", payload({ lines }))).body.invoice;
   const draft = await create();
@@ -66,7 +66,7 @@ test("time entries stay on a draft until it is deleted, and on an issued invoice
 
 test("time entries are billed to their own customer, and only once if the invoice repeats", async () => {
   const { service, call, payload, log, linesOf, issued, list } = await worked();
-  const hours = (await linesOf(await log("1:30"))).map((made) => line({ ...made }));
+  const hours = (await linesOf(await log("1:30"))).map((timeLine) => line({ ...timeLine }));
   const other = await call<{ contact: { id: string } }>("POST", "/contacts", { first_name: "Eve" });
   const wrong = await call(
     "POST",
@@ -87,7 +87,7 @@ test("time entries are billed to their own customer, and only once if the invoic
   const totals = (await list()).invoices.map(({ total }) => total.display).sort();
   expect(totals).toEqual(["100.00", "220.00"]);
   const only = await issued({
-    lines: (await linesOf(await log("2h"))).map((made) => line({ ...made })),
+    lines: (await linesOf(await log("2h"))).map((timeLine) => line({ ...timeLine })),
   });
   expect((await call("PUT", `/invoices/${only.id}/recurring`, monthly)).status).toBe(409);
 });
@@ -95,7 +95,7 @@ test("time entries are billed to their own customer, and only once if the invoic
 test("a time entry has the same amount in its list and on the invoice", async () => {
   const { log, linesOf, draft } = await worked();
   const entry = await log("1.001944h", "90");
-  const lines = (await linesOf(entry)).map((made) => line({ ...made }));
+  const lines = (await linesOf(entry)).map((timeLine) => line({ ...timeLine }));
   expect(entry.amount).toBe("90.17");
   expect((await draft({ lines })).total.display).toBe("90.17");
 });
@@ -111,6 +111,6 @@ test.each([
     rounding_minutes,
     rounding_mode,
   });
-  const [made] = await linesOf(await log("1:07", null));
-  expect(made).toMatchObject({ quantity: hours, unit_price: "90", name: "Sanding" });
+  const [timeLine] = await linesOf(await log("1:07", null));
+  expect(timeLine).toMatchObject({ quantity: hours, unit_price: "90", name: "Sanding" });
 });

@@ -111,9 +111,9 @@ test("form values become part of the page, and scripts are removed", async () =>
   field.setText("Filled");
   field.addToPage(page, { x: 50, y: 50, width: 100, height: 20 });
   // Some programs don't draw the values themselves.
-  const left = document.getForm().createTextField("left");
-  left.addToPage(page, { x: 50, y: 90, width: 100, height: 20 });
-  left.acroField.dict.set(PDFName.of("V"), PDFHexString.fromText("Łukasz"));
+  const undrawn = document.getForm().createTextField("left");
+  undrawn.addToPage(page, { x: 50, y: 90, width: 100, height: 20 });
+  undrawn.acroField.dict.set(PDFName.of("V"), PDFHexString.fromText("Łukasz"));
   document.getForm().acroForm.dict.set(PDFName.of("NeedAppearances"), PDFBool.True);
   document.addJavaScript("act", "app.alert(1)");
   const { pdf } = await readPdf(await document.save());
