@@ -1,4 +1,4 @@
-/** A file that is neither picture nor video. */
+/** A file that is neither a picture nor a video. */
 import { Download, File, Pencil, Trash2 } from "lucide-react";
 import { useState } from "react";
 import type { RecordFile } from "../../domain/api/files.ts";

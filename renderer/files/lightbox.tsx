@@ -1,4 +1,4 @@
-/** Pictures and videos over the whole window, one after the other. */
+/** Shows pictures and videos one by one over the whole window. */
 import { ChevronLeft, ChevronRight, Download, Pencil, Trash2, UserRound, X } from "lucide-react";
 import { Dialog } from "radix-ui";
 import { type KeyboardEvent, useRef, useState } from "react";
@@ -32,7 +32,7 @@ export function FileLightbox(props: FileLightboxProps) {
   const go = (step: number) => onIndex((index + step + files.length) % files.length);
 
   function onKeyDown({ key, target }: KeyboardEvent) {
-    // A video's player and a field keep their arrows.
+    // The video player and the caption field use the arrow keys themselves.
     if (file?.is_video || target instanceof HTMLInputElement) return;
     if (key === "ArrowRight") go(1);
     if (key === "ArrowLeft") go(-1);
@@ -52,12 +52,12 @@ export function FileLightbox(props: FileLightboxProps) {
           className="layer-modal fixed inset-0 flex animate-fade flex-col bg-black/92 text-ink outline-none"
         >
           <Dialog.Title className="sr-only">{stripExtension(file.name)}</Dialog.Title>
-          {/* While a caption is written, nothing else can be done with the file. */}
+          {/* While the user edits the caption, nothing else can be done with the file. */}
           <header className="flex h-14 shrink-0 items-center gap-1 px-4 has-[form]:[&>button:not(:last-child)]:hidden">
             <Caption
               key={file.id}
               file={file}
-              place={`${index + 1} of ${files.length}`}
+              position={`${index + 1} of ${files.length}`}
               work={work}
             />
             {onUseAsPhoto && file.is_picture && (
@@ -84,13 +84,13 @@ export function FileLightbox(props: FileLightboxProps) {
 
 interface CaptionProps {
   file: RecordFile;
-  place: string;
+  position: string;
   work: FileWork;
 }
 
-function Caption({ file, place, work }: CaptionProps) {
+function Caption({ file, position, work }: CaptionProps) {
   const name = stripExtension(file.name);
-  /** A picture keeps its extension, whatever it is called. */
+  /** The extension of a picture or video stays when its caption changes. */
   const extension = file.name.slice(name.length);
   const [typed, setTyped] = useState<string | null>(null);
   if (typed !== null) {
@@ -128,7 +128,7 @@ function Caption({ file, place, work }: CaptionProps) {
         <Pencil size={12} className="text-second" />
       </span>
       <span className="block text-second text-small">
-        {place} · {formatDateText(file.created_at)} · {formatByteSize(file.size_bytes)}
+        {position} · {formatDateText(file.created_at)} · {formatByteSize(file.size_bytes)}
       </span>
     </button>
   );
@@ -201,7 +201,7 @@ function Stage({ file, work, onClose }: StageProps) {
           autoPlay
           playsInline
           onError={() => setCannotPlay(true)}
-          // Of pictures that it can't read, the browser would play the sound alone.
+          // The browser would play only the sound if it can't read the pictures.
           onLoadedMetadata={({ currentTarget }) => setCannotPlay(currentTarget.videoWidth === 0)}
           onTimeUpdate={({ currentTarget }) => capture(currentTarget)}
           className="max-h-full max-w-full"

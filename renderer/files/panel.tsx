@@ -1,4 +1,4 @@
-/** The files of a contact, a company or a deal: pictures and videos as tiles, the others as rows. */
+/** The files of a contact, a company or a deal. Pictures and videos are tiles, other files are rows. */
 import { Plus } from "lucide-react";
 import { useRef, useState } from "react";
 import type { RecordFile } from "../../domain/api/files.ts";
@@ -39,7 +39,7 @@ export function RecordFilesPanel({ record }: RecordPartProps) {
       aria-label="Files"
       {...drop.props}
       className={classes(
-        // A file dropped below it would begin an import.
+        // The panel takes the full height, because a file dropped below it would start an import.
         "min-h-full rounded-md",
         drop.isOver && "bg-accent-soft outline-1 outline-accent outline-dashed",
       )}
@@ -85,23 +85,23 @@ interface FilesProps {
 
 function Files({ files, record, work }: FilesProps) {
   const [openId, setOpenId] = useState<string | null>(null);
-  const seen = files.filter((file) => file.is_picture || file.is_video);
-  const open = seen.findIndex(({ id }) => id === openId);
+  const media = files.filter((file) => file.is_picture || file.is_video);
+  const openIndex = media.findIndex(({ id }) => id === openId);
   if (files.length === 0) {
     return <PanelEmpty>No files yet. Add one, or drop it here.</PanelEmpty>;
   }
   const contactId = record.kind === "contact" ? record.contact.id : null;
   return (
     <>
-      {seen.length > 0 && (
+      {media.length > 0 && (
         <ul className="grid grid-cols-3 gap-2 lg:grid-cols-4">
-          {seen.map((file) => (
+          {media.map((file) => (
             <li key={file.id}>
               <RecordFileTile
                 key={work.madeThumbs.has(file.id) ? "made" : "as sent"}
                 file={file}
                 onOpen={() => setOpenId(file.id)}
-                onNoThumb={work.lacksThumb}
+                onNoThumb={work.noteMissingThumb}
               />
             </li>
           ))}
@@ -109,16 +109,16 @@ function Files({ files, record, work }: FilesProps) {
       )}
       <ul className="mt-2">
         {files
-          .filter((file) => !seen.includes(file))
+          .filter((file) => !media.includes(file))
           .map((file) => (
             <FileRow key={file.id} file={file} work={work} />
           ))}
       </ul>
-      {open >= 0 && (
+      {openIndex >= 0 && (
         <FileLightbox
-          files={seen}
-          index={open}
-          onIndex={(index) => setOpenId(seen[index]?.id ?? null)}
+          files={media}
+          index={openIndex}
+          onIndex={(index) => setOpenId(media[index]?.id ?? null)}
           onClose={() => setOpenId(null)}
           work={work}
           onUseAsPhoto={

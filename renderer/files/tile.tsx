@@ -1,4 +1,4 @@
-/** A picture or video as a square that opens it. */
+/** Shows a picture or video as a square. A click opens it. */
 import { Image, Play } from "lucide-react";
 import { useEffect } from "react";
 import type { RecordFile } from "../../domain/api/files.ts";
@@ -10,7 +10,7 @@ import { useRecordFileUrl } from "./use-file-url.ts";
 interface RecordFileTileProps {
   file: RecordFile;
   onOpen: () => void;
-  /** Nobody has made its small picture yet. */
+  /** Called if the file has no thumbnail yet. */
   onNoThumb: (id: string) => void;
 }
 

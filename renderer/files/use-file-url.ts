@@ -1,4 +1,4 @@
-/** The address from which a file's picture or video shows. */
+/** Loads a picture or video of a record, and returns a URL that shows it. */
 import { useEffect, useState } from "react";
 import type { RecordFile } from "../../domain/api/files.ts";
 import { apiClient } from "../api/client.ts";
@@ -12,29 +12,29 @@ interface FileUrl {
 
 const NOTHING: FileUrl = { url: null, failed: false };
 
-/** Asked for once `wanted`; the memory of a video is given back when it no longer shows. */
+/** Loads once `wanted` is true. Frees the memory of a video when it is no longer shown. */
 export function useRecordFileUrl(file: RecordFile, kind: Kind, wanted = true): FileUrl {
   const { id, content_type } = file;
   const [state, setState] = useState(NOTHING);
   useEffect(() => {
     if (!wanted) return;
-    let current = true;
-    let own: string | null = null;
+    let isCurrent = true;
+    let videoUrl: string | null = null;
     async function load(): Promise<string> {
       if (kind !== "video") return apiClient.recordFiles.image(id, kind);
       const bytes = await apiClient.recordFiles.bytes(id);
-      own = URL.createObjectURL(new Blob([new Uint8Array(bytes)], { type: content_type }));
-      if (!current) URL.revokeObjectURL(own);
-      return own;
+      videoUrl = URL.createObjectURL(new Blob([new Uint8Array(bytes)], { type: content_type }));
+      if (!isCurrent) URL.revokeObjectURL(videoUrl);
+      return videoUrl;
     }
     setState(NOTHING);
     load().then(
-      (url) => current && setState({ url, failed: false }),
-      () => current && setState({ url: null, failed: true }),
+      (url) => isCurrent && setState({ url, failed: false }),
+      () => isCurrent && setState({ url: null, failed: true }),
     );
     return () => {
-      current = false;
-      if (own) URL.revokeObjectURL(own);
+      isCurrent = false;
+      if (videoUrl) URL.revokeObjectURL(videoUrl);
     };
   }, [id, content_type, kind, wanted]);
   return state;

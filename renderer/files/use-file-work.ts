@@ -1,4 +1,4 @@
-/** Adding, renaming, saving and deleting the files of one record. */
+/** Adds, renames, saves and deletes the files of one record. */
 import { useState } from "react";
 import { toast } from "sonner";
 import type { FileOwner, RecordFile } from "../../domain/api/files.ts";
@@ -10,13 +10,13 @@ import { prepareAttachment, readFileAsDataUrl } from "../ui/media.ts";
 import { formatByteSize } from "../ui/sizes.ts";
 
 const MAX_RECORD_FILE_BYTES = 20 * 1024 * 1024;
-/** From here on sending takes long enough to be told of. */
-const LARGE = 8 * 1024 * 1024;
+/** Uploads from this size on take so long that a message shows it. */
+const LARGE_BYTES = 8 * 1024 * 1024;
 
 export type FileWork = ReturnType<typeof useFileWork>;
 
 export function useFileWork(owner: { kind: FileOwner; id: string }, reload: () => void) {
-  /** What is being added; null while nothing is. */
+  /** The message while files are added, otherwise null. */
   const [progress, setProgress] = useState<string | null>(null);
   const [busyId, setBusyId] = useState<string | null>(null);
   const [withoutThumb, setWithoutThumb] = useState<ReadonlySet<string>>(new Set());
@@ -27,7 +27,7 @@ export function useFileWork(owner: { kind: FileOwner; id: string }, reload: () =
     const prepared = await prepareAttachment(file);
     const { blob, name, contentType, thumbDataUrl, pictureNotShown } = prepared;
     if (blob.size > MAX_RECORD_FILE_BYTES) throw new Error(`${file.name} is over 20 MB.`);
-    if (blob.size > LARGE) setProgress(`Sending ${formatByteSize(blob.size)}…`);
+    if (blob.size > LARGE_BYTES) setProgress(`Sending ${formatByteSize(blob.size)}…`);
     await apiClient.recordFiles.add({
       entity_type: owner.kind,
       entity_id: owner.id,
@@ -46,7 +46,7 @@ export function useFileWork(owner: { kind: FileOwner; id: string }, reload: () =
     }
   }
 
-  async function busy(id: string, work: () => Promise<void>, failed: string): Promise<void> {
+  async function runBusy(id: string, work: () => Promise<void>, failed: string): Promise<void> {
     setBusyId(id);
     try {
       await work();
@@ -72,14 +72,14 @@ export function useFileWork(owner: { kind: FileOwner; id: string }, reload: () =
       reload();
     },
     save: ({ id, name }: RecordFile) =>
-      busy(
+      runBusy(
         id,
         async () => {
           if (await apiClient.recordFiles.save(id, name)) toast.success("Saved");
         },
         "Could not save the file",
       ),
-    /** Answers whether it has the name now. */
+    /** Returns whether the file has the typed name now. */
     async rename({ id, name: before }: RecordFile, typed: string): Promise<boolean> {
       const name = typed.trim();
       if (!name || name === before) return true;
@@ -103,7 +103,7 @@ export function useFileWork(owner: { kind: FileOwner; id: string }, reload: () =
         danger: true,
       };
       if (!(await confirm(question))) return;
-      await busy(
+      await runBusy(
         id,
         async () => {
           await apiClient.recordFiles.remove(id);
@@ -112,8 +112,8 @@ export function useFileWork(owner: { kind: FileOwner; id: string }, reload: () =
         "Could not delete it",
       );
     },
-    /** Videos whose first picture is still to be made, while somebody watches them. */
-    lacksThumb: (id: string) => setWithoutThumb((ids) => new Set(ids).add(id)),
+    /** Videos without a thumbnail get one while somebody watches them. */
+    noteMissingThumb: (id: string) => setWithoutThumb((ids) => new Set(ids).add(id)),
     wantsThumb: (id: string) => withoutThumb.has(id) && !madeThumbs.has(id),
     async makeThumb(id: string, picture: string) {
       await apiClient.recordFiles.setThumb(id, picture);

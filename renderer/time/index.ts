@@ -1,2 +1,2 @@
-/** What the pages of records show of time. */
+/** The parts of this area that record pages show. */
 export { countTimeEntries, RecordTimePanel } from "./panel.tsx";

@@ -1,4 +1,4 @@
-/** Whom time is for: records as the dialog links them, and as the pages of records have them. */
+/** Converts between the records that a time entry is linked to, those in the dialog, and the record of a page. */
 import type { Company } from "../../domain/api/companies.ts";
 import type { Deal } from "../../domain/api/deals.ts";
 import type { TimeEntry, TimeEntryFilter } from "../../domain/api/time.ts";
@@ -7,7 +7,7 @@ import { findContacts, type PickedContact, pickedContact } from "../records/pick
 import type { PageRecord } from "../stores/record-parts.ts";
 import { LINK_ENTITY_KINDS, type LinkedEntity } from "../ui/entity-link-picker.tsx";
 
-/** The most specific one says whose time is meant. */
+/** Time is shown for the most specific of these records. */
 export type TimerTarget = Pick<TimeEntry, "contact_id" | "company_id" | "deal_id">;
 
 export const targetOf = (links: readonly LinkedEntity[]): TimerTarget => {
@@ -15,7 +15,7 @@ export const targetOf = (links: readonly LinkedEntity[]): TimerTarget => {
   return { contact_id: idOf("contact"), company_id: idOf("company"), deal_id: idOf("deal") };
 };
 
-/** The record of a page, whose time is shown there. */
+/** Returns the record of a page, with the records that it brings along. */
 export function linkOf(record: PageRecord): LinkedEntity {
   if (record.kind === "contact") return contactLink(pickedContact(record.contact));
   return record.kind === "company" ? companyLink(record.company) : dealLink(record.deal);
@@ -69,7 +69,7 @@ const dealLink = (deal: Deal): LinkedEntity => ({
   ]),
 });
 
-/** A few of each kind, so that none hides the others. */
+/** Returns a few records of each kind, so that none hides the others. */
 export async function findLinks(text: string): Promise<LinkedEntity[]> {
   const [contacts, companies, deals] = await Promise.all([
     findContacts(text),

@@ -1,4 +1,4 @@
-/** Worked time by day; each entry opens to be changed. */
+/** Lists time entries by day. A click opens an entry in the dialog. */
 import { differenceInCalendarDays, format, isSameYear } from "date-fns";
 import { TriangleAlert } from "lucide-react";
 import { type ReactNode, useState } from "react";
@@ -23,7 +23,7 @@ import { TimeEntryDialog } from "./dialog/dialog.tsx";
 
 interface TimeEntryListProps {
   entries: readonly TimeEntry[];
-  /** Whom each was for. */
+  /** Shows the customer of each entry. */
   showTarget?: boolean;
   empty?: ReactNode;
 }
@@ -38,10 +38,10 @@ export function TimeEntryList(props: TimeEntryListProps) {
   const days = Map.groupBy(entries, (entry) => dayLabel(entry.started_at));
   return (
     <>
-      {[...days].map(([day, all]) => {
-        const some = all.filter((entry) => isDrawn.has(entry));
-        if (some.length === 0) return null;
-        const seconds = all.reduce((sum, entry) => sum + entry.duration_sec, 0);
+      {[...days].map(([day, dayEntries]) => {
+        const drawnEntries = dayEntries.filter((entry) => isDrawn.has(entry));
+        if (drawnEntries.length === 0) return null;
+        const seconds = dayEntries.reduce((sum, entry) => sum + entry.duration_sec, 0);
         return (
           <section key={day} aria-label={day} className="not-first:mt-4.5">
             <header className="mb-2 flex px-3 font-medium text-second text-small">
@@ -49,7 +49,7 @@ export function TimeEntryList(props: TimeEntryListProps) {
               <span>{formatDurationShort(seconds)}</span>
             </header>
             <ul className="rounded-lg border border-line">
-              {some.map((entry) => (
+              {drawnEntries.map((entry) => (
                 <Entry
                   key={entry.id}
                   entry={entry}

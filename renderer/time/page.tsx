@@ -1,4 +1,4 @@
-/** Where the hours went: the sums of a period, its entries, and whom they were for. */
+/** Shows the time of a period: totals, entries and customers. */
 import { Clock, Hourglass, Play, Plus, Receipt } from "lucide-react";
 import { useState } from "react";
 import type { TimeEntry, TimeSummary } from "../../domain/api/time.ts";
@@ -98,7 +98,7 @@ export function TimePage() {
           <div className="min-w-0 flex-1 max-lg:w-full">
             <TimeEntryList
               key={period}
-              entries={data.entries.filter(billing.holds)}
+              entries={data.entries.filter(billing.matches)}
               empty={<NoTime />}
             />
           </div>
@@ -114,22 +114,22 @@ export function TimePage() {
   );
 }
 
-interface Billing {
+interface BillingFilter {
   label: string;
-  holds: (entry: TimeEntry) => boolean;
+  matches: (entry: TimeEntry) => boolean;
 }
 
-const ALL: Billing = { label: "All", holds: () => true };
-const UNBILLED: Billing = { label: "Unbilled", holds: isUnbilled };
-const BILLED: Billing = { label: "Billed", holds: isBilled };
+const ALL: BillingFilter = { label: "All", matches: () => true };
+const UNBILLED: BillingFilter = { label: "Unbilled", matches: isUnbilled };
+const BILLED: BillingFilter = { label: "Billed", matches: isBilled };
 
-/** Keeps the figures on one height. */
+/** Keeps all tiles at the same height. */
 const BLANK = "\u00a0";
 
 function Totals({ totals }: { totals?: TimeSummary["totals"] }) {
   const { total_sec = 0, billable_sec = 0, unbilled_sec = 0, unbilled_amount = [] } = totals ?? {};
   const value = (seconds: number) => (totals ? formatDurationShort(seconds) : "–");
-  // Time without a rate waits as well, but has no amount.
+  // Time without a rate also waits, but has no amount.
   const waiting = unbilled_sec > 0 ? moneyText(unbilled_amount) : "Nothing waiting to invoice";
   const tiles = [
     { icon: Clock, tile: "brick", label: "Total", value: value(total_sec) },

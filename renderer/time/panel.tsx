@@ -1,4 +1,4 @@
-/** The time of a contact, a company or a deal: what it adds up to, the timer, and the entries. */
+/** The time of a contact, a company or a deal: totals, timer and entries. */
 import { Play, Plus, Square } from "lucide-react";
 import { useEffect, useRef, useState } from "react";
 import type { TimeEntry } from "../../domain/api/time.ts";
@@ -21,11 +21,11 @@ export const countTimeEntries = async (record: PageRecord): Promise<number> =>
 
 export function RecordTimePanel({ record, onChanged }: RecordPartProps) {
   const link = linkOf(record);
-  // Another record has other time: none of the former one may show.
-  return <PanelOf key={link.id} record={record} onChanged={onChanged} />;
+  // The key starts afresh for another record, so that it never shows entries of the former one.
+  return <TimePanel key={link.id} record={record} onChanged={onChanged} />;
 }
 
-function PanelOf({ record, onChanged }: RecordPartProps) {
+function TimePanel({ record, onChanged }: RecordPartProps) {
   const link = linkOf(record);
   const version = useTimerStore((state) => state.version);
   const load = useLoad(() => timeEntries.list(filterOf(record)), [version], { keep: true });
@@ -85,13 +85,13 @@ function useOnTimeChange(call: () => void): void {
 }
 
 function Sums({ entries }: { entries: readonly TimeEntry[] }) {
-  const secondsOf = (some: readonly TimeEntry[]) =>
-    formatDurationShort(some.reduce((sum, { duration_sec }) => sum + duration_sec, 0));
+  const durationOf = (group: readonly TimeEntry[]) =>
+    formatDurationShort(group.reduce((sum, { duration_sec }) => sum + duration_sec, 0));
   const unbilled = entries.filter(isUnbilled);
   return (
     <>
-      <TimeStatChip label="Total" value={secondsOf(entries.filter(({ running }) => !running))} />
-      <TimeStatChip label="Unbilled" value={secondsOf(unbilled)} note={moneyOf(unbilled)} />
+      <TimeStatChip label="Total" value={durationOf(entries.filter(({ running }) => !running))} />
+      <TimeStatChip label="Unbilled" value={durationOf(unbilled)} note={moneyOf(unbilled)} />
     </>
   );
 }
@@ -117,7 +117,7 @@ const TimeStatChip = (props: { label: string; value: string; note?: string }) =>
   </span>
 );
 
-/** The one timer of the account runs for this record, or can be started for it. */
+/** The account has only one timer. It runs for this record, or can be started for it. */
 function TimerButton({ record }: { record: PageRecord }) {
   const { running, busy, start, stop } = useTimerStore();
   const { id } = linkOf(record);

@@ -10,7 +10,7 @@ export const TIME_PERIOD_TABS = [
 
 export type TimePeriod = (typeof TIME_PERIOD_TABS)[number]["key"];
 
-/** Local midnights; the end is the start of the next period. Weeks begin on Monday. */
+/** Returns local midnights. `end` is the start of the next period. Weeks begin on Monday. */
 export function timePeriodRange(period: TimePeriod, now = new Date()): { start: Date; end: Date } {
   if (period === "week" || period === "last-week") {
     const monday = startOfWeek(now, { weekStartsOn: 1 });

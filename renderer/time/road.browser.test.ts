@@ -30,7 +30,7 @@ test("a timer outlives the program, and a deal's hours are those of its contact 
   await page.getByText(/^Logged \d+m on Staircase\.$/).waitFor();
   await expect.poll(() => timer.count()).toBe(0);
 
-  // By keyboard alone.
+  // Use only the keyboard.
   await page.getByRole("button", { name: "Log time" }).press("Enter");
   const dialog = page.getByRole("dialog");
   await dialog.getByLabel("What did you work on?").waitFor();

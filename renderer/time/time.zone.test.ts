@@ -29,7 +29,7 @@ test("only what was changed about the time is sent, so that nothing is rounded",
   });
 });
 
-test("an earlier day without a start began at nine, and today's is left to the service", () => {
+test("an earlier day without a start begins at nine, and the service sets the start of today's entries", () => {
   const now = new Date("2027-03-02T15:00");
   const today = { ...newTimeValues([], now), length: "45m" };
   expect(timesOf(today, null, now)).toEqual({ duration: "45m" });
@@ -37,11 +37,11 @@ test("an earlier day without a start began at nine, and today's is left to the s
   expect(earlier.started_at).toBe(local("2027-03-01T09:00"));
 });
 
-test("a blank rate means none for an entry that is there, and is left out for a new one", () => {
+test("an empty rate means none for an existing entry, and is left out for a new one", () => {
   const blank = { ...timeValuesOf(entry), rate: " " };
   expect(workOf(blank, entry)).toMatchObject({ contact_id: "ada", company_id: null, rate: null });
   expect(workOf(blank)).not.toHaveProperty("rate");
-  // What a colleague changes of it meanwhile stays.
+  // Fields that only a colleague has changed are not sent.
   expect(workOf(blank, entry, { billable: true })).toEqual({ billable: true });
   const billed: TimeEntry = { ...entry, invoice_id: "i", invoice_status: "draft" };
   expect(workOf(timeValuesOf(billed), billed)).not.toHaveProperty("rate");
@@ -61,7 +61,7 @@ test.each<[TimePeriod, string, string, string]>([
   });
 });
 
-test("a day is called by its local date", () => {
+test("the label of a day follows the local date", () => {
   const now = new Date("2027-01-02T00:30");
   const labels = ["2027-01-02T00:01", "2027-01-01T23:30", "2026-12-31T12:00"];
   expect(labels.map((time) => dayLabel(local(time), now))).toEqual([

@@ -48,7 +48,7 @@ export function RunningTimerBar() {
         disabled={busy}
         onClick={async () => {
           const stopped = await stop();
-          if (stopped) tellLogged(stopped);
+          if (stopped) showLogged(stopped);
         }}
       />
       {running.away && <AwayQuestion away={running.away} />}
@@ -56,7 +56,7 @@ export function RunningTimerBar() {
   );
 }
 
-/** Where the sidebar has only its symbols, it stands beside them. */
+/** In a narrow window, where the sidebar shows only icons, the question appears beside it. */
 function AwayQuestion({ away }: { away: NonNullable<TimeEntry["away"]> }) {
   const { busy, answerAway } = useTimerStore();
   return (
@@ -81,10 +81,10 @@ function AwayQuestion({ away }: { away: NonNullable<TimeEntry["away"]> }) {
 
 const timeOf = (time: string) => dateInWords(time, { hour: "numeric", minute: "2-digit" });
 
-function tellLogged(entry: TimeEntry): void {
+function showLogged(entry: TimeEntry): void {
   const isLinked = entry.contact_name || entry.company_name || entry.deal_title;
-  const whom = isLinked ? ` on ${timeEntryCustomerLabel(entry)}` : "";
-  toast.success(`Logged ${formatDurationShort(entry.duration_sec)}${whom}.`, {
+  const target = isLinked ? ` on ${timeEntryCustomerLabel(entry)}` : "";
+  toast.success(`Logged ${formatDurationShort(entry.duration_sec)}${target}.`, {
     description: entry.duration_sec > LONG_TIME_ENTRY_SECONDS && LONG_TIME_ENTRY_WARNING,
   });
 }

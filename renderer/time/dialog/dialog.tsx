@@ -1,4 +1,4 @@
-/** The one dialog in which time is logged or changed, and a timer started. Lists of time follow by themselves. */
+/** Logs time, changes an entry or starts a timer. All lists of entries load again after a save. */
 import { Clock } from "lucide-react";
 import { useState } from "react";
 import { toast } from "sonner";
@@ -28,9 +28,9 @@ import {
 interface TimeEntryDialogProps {
   open: boolean;
   onClose: () => void;
-  /** The one to change; without it, there will be a new one. */
+  /** The entry to change. Without it, a new one is created. */
   entry?: TimeEntry;
-  /** What a new one is linked to. */
+  /** The records that a new entry is linked to. */
   defaults?: readonly LinkedEntity[];
   initialMode?: TimeDialogMode;
 }
@@ -49,7 +49,7 @@ function OpenDialog(props: Omit<TimeEntryDialogProps, "open">) {
   const { entry, defaults, initialMode = "log", onClose } = props;
   const [mode, setMode] = useState(initialMode);
   const [start] = useState(() => (entry ? timeValuesOf(entry) : newTimeValues(defaults)));
-  // What was begun for one customer doesn't come back at another's page.
+  // The name holds the linked records, so that unsaved text about one customer doesn't appear on the page of another.
   const about = entry ? [entry] : (defaults ?? []);
   const form = useForm<TimeValues, TimeValues>({
     name: ["time", ...about.map(({ id }) => id)].join(" "),
@@ -57,8 +57,8 @@ function OpenDialog(props: Omit<TimeEntryDialogProps, "open">) {
     origin: start,
   });
   const { values, changed, origin } = form;
-  const [began] = useState(() => ({ ...entry, duration: String(entry?.duration_sec) }));
-  const change = useChange(began, ({ description, rate }) => description ?? rate);
+  const [stored] = useState(() => ({ ...entry, duration: String(entry?.duration_sec) }));
+  const change = useChange(stored, ({ description, rate }) => description ?? rate);
   const [busy, setBusy] = useState(false);
   const [error, setError] = useState("");
   const isTimed = entry ? entry.running : mode === "timer";
@@ -75,7 +75,7 @@ function OpenDialog(props: Omit<TimeEntryDialogProps, "open">) {
     onClose();
   }
 
-  /** Keeps the dialog open with what went wrong. */
+  /** Keeps the dialog open and shows the error if `work` fails. */
   async function attempt(work: () => Promise<void>, failed: string) {
     if (busy) return;
     setError("");
@@ -92,7 +92,7 @@ function OpenDialog(props: Omit<TimeEntryDialogProps, "open">) {
   async function save() {
     const work = workOf(values, entry, entry && changed);
     if (isTimed && !entry) {
-      // It says by itself why it can't.
+      // `start` shows by itself why it failed.
       if (await timer.start(work)) done();
       return;
     }

@@ -1,4 +1,4 @@
-/** The fields about worked time. */
+/** The fields of a time entry. */
 import type { TimeEntry } from "../../../domain/api/time.ts";
 import { SegmentedControl, ToggleRow } from "../../ui/choice.tsx";
 import { DateField } from "../../ui/date-time-field.tsx";
@@ -12,11 +12,11 @@ interface TimeFieldsProps {
   values: TimeValues;
   set: (change: Partial<TimeValues>) => void;
   entry?: TimeEntry;
-  /** A timer says when and how long. */
+  /** A timer sets the date and duration by itself. */
   isTimed: boolean;
-  /** On an invoice. */
+  /** Whether the time is on an invoice. */
   isLocked: boolean;
-  /** For a new entry. */
+  /** Only for a new entry. */
   mode?: { value: TimeDialogMode; onChange: (mode: TimeDialogMode) => void };
 }
 

@@ -1,4 +1,4 @@
-/** What somebody fills in about worked time, and what of it is sent. */
+/** The values of the time dialog, and the fields that are sent. */
 import type { TimeEntry, TimeEntryFields } from "../../../domain/api/time.ts";
 import { formatLocalDate, formatLocalTime, isBilled } from "../../ui/durations.ts";
 import type { LinkedEntity } from "../../ui/entity-link-picker.tsx";
@@ -9,7 +9,7 @@ export type TimeDialogMode = "log" | "timer";
 export interface TimeValues {
   links: LinkedEntity[];
   description: string;
-  /** As date and time inputs have them. */
+  /** In the format of date and time inputs. */
   date: string;
   startedAt: string;
   length: string;
@@ -42,13 +42,16 @@ export function timeValuesOf(entry: TimeEntry): TimeValues {
   };
 }
 
-/** "1:30", to the minute. */
+/** "1:30", rounded to the minute. */
 function lengthText(seconds: number): string {
   const minutes = Math.round(seconds / 60);
   return `${Math.floor(minutes / 60)}:${String(minutes % 60).padStart(2, "0")}`;
 }
 
-/** Whom and what the time was for: all that a timer needs. Of an entry that is there, only what was changed. */
+/**
+ * Returns the customer, the description and the billing, which is all that a timer needs. For an existing entry,
+ * returns only what was changed.
+ */
 export function workOf(
   values: TimeValues,
   entry?: TimeEntry,
@@ -60,12 +63,15 @@ export function workOf(
     ...("links" in changed && targetOf(values.links)),
     ...("description" in changed && { description: values.description.trim() || null }),
     ...("billable" in changed && { billable: values.billable }),
-    // Blank means none for an entry that is there, and the usual rate for a new one.
+    // An empty rate means none for an existing entry, and the usual rate for a new one.
     ...("rate" in changed && (rate || entry) && !isLocked && { rate: rate || null }),
   };
 }
 
-/** The rest, of which only what was changed is sent: a length is shown to the minute, but kept to the second. */
+/**
+ * Returns the duration and the start if they were changed. Otherwise the seconds would be lost, because the dialog
+ * shows only minutes.
+ */
 export function timesOf(
   values: TimeValues,
   before: TimeValues | null,
