@@ -1,4 +1,4 @@
-/** What was sent to a contact for signing. */
+/** Lists the documents that were sent to a contact for signing. */
 import { FileText, Send } from "lucide-react";
 import { useNavigate } from "react-router";
 import type { SigningRequest } from "../../domain/api/documents.ts";
@@ -14,16 +14,16 @@ import { SigningPill } from "./status.tsx";
 
 const contactOf = (record: PageRecord) => (record.kind === "contact" ? record.contact.id : "");
 
-const PAGE = 50;
+const PAGE_SIZE = 50;
 
-const sentTo = (record: PageRecord, limit = PAGE, offset = 0) =>
+const documentsSentTo = (record: PageRecord, limit = PAGE_SIZE, offset = 0) =>
   apiClient.documents.requests.list({ contact_id: contactOf(record), limit, offset });
 
 export const countDocuments = async (record: PageRecord): Promise<number> =>
-  (await sentTo(record, 0)).total;
+  (await documentsSentTo(record, 0)).total;
 
 export function DocumentsPanel({ record }: RecordPartProps) {
-  const load = useLoad(() => sentTo(record), [record], {
+  const load = useLoad(() => documentsSentTo(record), [record], {
     keep: true,
     join: (fresh, shown) => ({
       ...fresh,
@@ -31,7 +31,7 @@ export function DocumentsPanel({ record }: RecordPartProps) {
     }),
   });
   const more = useMore(load, async ({ requests }) => {
-    const next = await sentTo(record, PAGE, requests.length);
+    const next = await documentsSentTo(record, PAGE_SIZE, requests.length);
     return (now) => ({ ...next, requests: joined(now.requests, next.requests) });
   });
   if (load.state === "failed") {

@@ -18,11 +18,11 @@ const CROP = { x: 40, y: 60, width: 500, height: 640 };
 const SQUARE = { x: 150, y: 400, size: 30 };
 const TURNS = [0, 90, 180, 270];
 
-/** Pale grey, in the format of many scanners. What reads it has to be let through by the window's policy. */
+/** A pale grey picture in the format of many scanners. The window's security policy has to allow its decoder. */
 const SCANNED =
   "/0//UQApAAAAAAAIAAAACAAAAAAAAAAAAAAACAAAAAgAAAAAAAAAAAABDwEB/1IADAAAAAEAAwQEAAH/XAANQICIiJCIiJCIiJD/ZAAlAAFDcmVhdGVkIGJ5IE9wZW5KUEVHIHZlcnNpb24gMi41LjD/kAAKAAAAAAAYAAH/k8/8MAwEFxeAgID/2Q==";
 
-/** Each page is turned otherwise, and has a pale square to be ticked. */
+/** Each page is rotated by another angle, and shows a pale square to tick. */
 async function formToTick(): Promise<Buffer> {
   const document = await PDFDocument.create();
   const scanned = Buffer.from(SCANNED, "base64");
@@ -44,8 +44,8 @@ async function formToTick(): Promise<Buffer> {
   return Buffer.from(await document.save());
 }
 
-/** Where the square's middle is seen, in points from the top left corner. */
-function seenAt(turn: number): [x: number, y: number] {
+/** Returns where the middle of the square is seen, in points from the top left corner. */
+function visibleMiddle(turn: number): [x: number, y: number] {
   const right = SQUARE.x + SQUARE.size / 2 - CROP.x;
   const up = SQUARE.y + SQUARE.size / 2 - CROP.y;
   const [left, down] = [CROP.width - right, CROP.height - up];
@@ -55,7 +55,7 @@ function seenAt(turn: number): [x: number, y: number] {
   ];
 }
 
-/** The middle of what is as dark as `least` to `most`, in points. */
+/** Returns the middle of all pixels with a brightness from `least` to `most`, in points. */
 async function middleOf(page: Page, at: number, least: number, most: number) {
   const canvas = page.locator(`[data-page="${at}"] canvas`);
   await canvas.scrollIntoViewIfNeeded();
@@ -90,13 +90,13 @@ interface Canvas {
 const distance = (a: readonly number[], b: readonly number[]) =>
   Math.hypot((a[0] ?? 0) - (b[0] ?? 0), (a[1] ?? 0) - (b[1] ?? 0));
 
-test("what is placed on turned and cropped pages is printed where it was drawn", async () => {
+test("fields on rotated and cropped pages are printed where the user has placed them", async () => {
   const page = await signedUpPage();
   page.setDefaultTimeout(8_000);
   await goTo(page, "/documents/templates/new");
   const choose = (name: string, buffer: Buffer) =>
     page.locator("input[type=file]").setInputFiles({ name, mimeType: "application/pdf", buffer });
-  // What can't be signed is refused before anything is placed on it.
+  // A PDF that can't be signed is refused before the user places fields on it.
   const locked = await PDFDocument.create();
   locked.addPage();
   locked.encrypt({ userPassword: "", ownerPassword: "5678" });
@@ -114,7 +114,7 @@ test("what is placed on turned and cropped pages is printed where it was drawn",
   };
   for (const [at, turn] of TURNS.entries()) {
     const square = await middleOf(page, at, 190, 220);
-    expect(distance(square, seenAt(turn))).toBeLessThan(1);
+    expect(distance(square, visibleMiddle(turn))).toBeLessThan(1);
     await place("Checkbox", at, square);
     await page.getByLabel("Filled in by").selectOption("Me, before sending");
   }
@@ -132,11 +132,11 @@ test("what is placed on turned and cropped pages is printed where it was drawn",
   await page.getByRole("heading", { name: "Consent form" }).waitFor();
   for (const [at, turn] of TURNS.entries()) {
     const tick = await middleOf(page, at, 0, 120);
-    expect(distance(tick, seenAt(turn))).toBeLessThan(1);
+    expect(distance(tick, visibleMiddle(turn))).toBeLessThan(1);
   }
 });
 
-test("a template outlives a crash, meets a colleague's changes, and names what a shorter file has no page for", async () => {
+test("an unsaved template survives a crash, keeps a colleague's changes, and lists the fields that a shorter file drops", async () => {
   const dataDir = newDataDir();
   const first = startProgram(dataDir);
   let page = await signedUpPage(first);
@@ -151,7 +151,7 @@ test("a template outlives a crash, meets a colleague's changes, and names what a
   const route = `/documents/templates/${id}`;
   await goTo(page, route);
 
-  // By keys alone.
+  // Use only the keyboard.
   await page.getByRole("button", { name: "Signature", exact: true }).press("Enter");
   const box = page.getByRole("button", { name: "Signature, Client, page 1" });
   const before = await box.boundingBox();

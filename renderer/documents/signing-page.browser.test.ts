@@ -2,16 +2,16 @@ import { expect, test } from "vitest";
 import { client, field, me, signingAccount, somePdf } from "../../service/documents/testing.ts";
 import { guestWindow } from "../testing/guests.ts";
 
-/** The second one as soon as the signed copy is made. */
+/** The second text appears as soon as the signed copy is made. */
 const SIGNED = /You have signed|Everybody has signed/;
 const PHONE = { viewport: { width: 390, height: 800 }, isMobile: true, hasTouch: true };
 
-test("on a phone a signer is led from field to field, draws a signature, and is done", async () => {
+test("on a phone, a signer goes from field to field, draws a signature, and signs", async () => {
   const { halvery, account, send, links } = await signingAccount();
   const { id } = await send({
     fields: [
       field({ id: "name", type: "name", y: 0.1 }),
-      // As a spreadsheet's cells are pasted.
+      // Cells of a spreadsheet are pasted with tabs.
       field({ id: "wood", type: "choice", label: "Timber", options: ["Ash", "Oak\t40"], y: 0.3 }),
       field({ id: "note", type: "long_text", label: "Anything else", y: 0.4, required: false }),
       field({ id: "sign", y: 0.6 }),
@@ -27,7 +27,7 @@ test("on a phone a signer is led from field to field, draws a signature, and is 
   await press("Next");
   await page.getByRole("combobox").selectOption({ index: 2 });
   await press("Done");
-  // A phone may load the page anew while its owner looks something up.
+  // A phone may reload the page after its owner has looked at something else.
   await page.reload();
   await page.getByText("2 fields left").waitFor();
   await press("Next");
@@ -53,7 +53,7 @@ test("on a phone a signer is led from field to field, draws a signature, and is 
   });
 });
 
-test("what the client fills in while the owner's page is open is seen before it is countersigned", async () => {
+test("before countersigning, the owner sees what the client has filled in meanwhile", async () => {
   const { halvery, send, links, guest, detail } = await signingAccount();
   const price = field({ id: "price", type: "text", label: "Price", y: 0.4 });
   const fields = [field({ id: "sign" }), price, field({ id: "own", role: "me", y: 0.8 })];
@@ -82,7 +82,7 @@ test("what the client fills in while the owner's page is open is seen before it 
   await page.getByText(SIGNED).waitFor();
 });
 
-test("who still reads when the document is closed is told so", async () => {
+test("a signer who is still reading is told when the document is cancelled", async () => {
   const { halvery, call, send, links } = await signingAccount();
   const b64 = Buffer.from(await somePdf(Array(8).fill(0))).toString("base64");
   const { id } = await send({ file: { name: "Lease.pdf", b64 } });
@@ -95,7 +95,7 @@ test("who still reads when the document is closed is told so", async () => {
   await page.getByText("This document is no longer open.").waitFor();
 });
 
-test("what a signer has written stays on the device until it is signed, and nobody signs a page unseen", async () => {
+test("answers stay on the device until they are signed, and nobody signs a page that hasn't loaded", async () => {
   const { halvery, account, send, links } = await signingAccount();
   const { id } = await send({
     fields: [
@@ -107,7 +107,7 @@ test("what a signer has written stays on the device until it is signed, and nobo
   const [path] = await links(id);
   let page = await guestWindow(halvery.service);
   let press = (name: string) => page.getByRole("button", { name, exact: true }).click();
-  // The line is gone while the page opens.
+  // The connection fails while the page opens.
   await page.route("**/pages/0", (route) => route.abort(), { times: 2 });
   await page.goto(`https://sign.test${path}`);
   await page.getByText("Page 1 didn't come.").waitFor();
@@ -119,13 +119,13 @@ test("what a signer has written stays on the device until it is signed, and nobo
   await press("Note");
   await page.getByRole("textbox", { name: "Note" }).fill("Left door");
   await press("Cancel");
-  // A signature that is merely proposed is none yet.
+  // A proposed signature doesn't count until it is confirmed.
   await press("Signature");
   await press("Note");
   await page.getByRole("textbox", { name: "Note" }).fill("Right door");
   await page.reload();
   await page.getByText("1 field left").waitFor();
-  // The link in the mail opens another window.
+  // The link in the email opens another window.
   page = await page.context().newPage();
   press = (name) => page.getByRole("button", { name, exact: true }).click();
   await page.goto(`https://sign.test${path}`);
@@ -135,7 +135,7 @@ test("what a signer has written stays on the device until it is signed, and nobo
   await press("Next");
   await page.getByText("By pressing Sign you sign this as Ada Tessier.").waitFor();
 
-  // It was signed, and the answer was lost: what is changed since isn't in it.
+  // The service signs, but its reply is lost. So the change after it isn't part of the signature.
   await page.route(
     "**/sign",
     async (route) => {

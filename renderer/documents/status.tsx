@@ -1,4 +1,4 @@
-/** How a document stands, as a pill. */
+/** Shows the status of a document. */
 import type { SigningStatus } from "../../domain/api/documents.ts";
 import { StatusPill, type Tone } from "../ui/pill.tsx";
 

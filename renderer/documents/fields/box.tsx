@@ -1,4 +1,4 @@
-/** One field as it lies on its page, to be moved and sized by pointer or keys. */
+/** A field on its page. Users move and resize it with the pointer or the keyboard. */
 import { type CSSProperties, type KeyboardEvent, type PointerEvent, useRef, useState } from "react";
 import type { SigningField } from "../../../domain/api/documents.ts";
 import { SIGNING_FIELDS } from "../../../domain/signing.ts";
@@ -8,35 +8,34 @@ import { type Box, movedBy, sizedBy } from "./marks.ts";
 interface FieldBoxProps {
   field: SigningField;
   colour: string;
-  /** Who fills it in. */
+  /** The name of the person who fills it in. */
   who: string;
   isSelected: boolean;
-  /** It was placed just now, so the keys are its own. */
+  /** True right after the field was placed, so that the arrow keys move it at once. */
   takesFocus: boolean;
   onSelect: () => void;
   onChange: (box: Box) => void;
   onDelete: () => void;
 }
 
-/** In pixels. */
-const STEP = 2;
+const STEP_PX = 2;
 
 const ARROWS: Record<string, readonly [right: number, down: number] | undefined> = {
-  ArrowLeft: [-STEP, 0],
-  ArrowRight: [STEP, 0],
-  ArrowUp: [0, -STEP],
-  ArrowDown: [0, STEP],
+  ArrowLeft: [-STEP_PX, 0],
+  ArrowRight: [STEP_PX, 0],
+  ArrowUp: [0, -STEP_PX],
+  ArrowDown: [0, STEP_PX],
 };
 
 export function FieldBox(props: FieldBoxProps) {
   const { field, colour, who, isSelected, takesFocus, onSelect, onChange, onDelete } = props;
   const { label } = SIGNING_FIELDS[field.type];
   const drag = useRef<{ x: number; y: number; changed: typeof movedBy } | null>(null);
-  /** While it is dragged, nothing else is drawn anew. */
+  /** Set during a drag, so that only this box is drawn again. */
   const [dragged, setDragged] = useState<Box | null>(null);
   const { x, y, w, h } = dragged ?? field;
 
-  function begin(event: PointerEvent<HTMLElement>) {
+  function startDrag(event: PointerEvent<HTMLElement>) {
     if (event.button !== 0) return;
     const isHandle = (event.target as Element).hasAttribute("data-handle");
     event.currentTarget.setPointerCapture(event.pointerId);
@@ -47,14 +46,14 @@ export function FieldBox(props: FieldBoxProps) {
     };
     onSelect();
   }
-  function follow({ currentTarget, clientX, clientY }: PointerEvent<HTMLElement>) {
+  function continueDrag({ currentTarget, clientX, clientY }: PointerEvent<HTMLElement>) {
     if (!drag.current) return;
     const page = pageOf(currentTarget);
     const right = (clientX - drag.current.x) / page.width;
     const down = (clientY - drag.current.y) / page.height;
     setDragged(drag.current.changed(field, right, down));
   }
-  function end(isDone: boolean) {
+  function endDrag(isDone: boolean) {
     drag.current = null;
     if (isDone && dragged) onChange(dragged);
     setDragged(null);
@@ -81,10 +80,10 @@ export function FieldBox(props: FieldBoxProps) {
       aria-pressed={isSelected}
       onFocus={onSelect}
       onKeyDown={onKeyDown}
-      onPointerDown={begin}
-      onPointerMove={follow}
-      onPointerUp={() => end(true)}
-      onPointerCancel={() => end(false)}
+      onPointerDown={startDrag}
+      onPointerMove={continueDrag}
+      onPointerUp={() => endDrag(true)}
+      onPointerCancel={() => endDrag(false)}
       style={
         {
           left: `${x * 100}%`,

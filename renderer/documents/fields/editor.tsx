@@ -1,6 +1,6 @@
 /**
- * Places fields for signers on the pages of a PDF. The pages scroll with whatever stands above them, inside the nearest
- * `FieldDesk`; the column beside them stays.
+ * Places fields for signers on the pages of a PDF. The pages scroll together with everything above them in the nearest
+ * `FieldDesk`. The column beside them stays in place.
  */
 import { type ReactNode, useRef, useState } from "react";
 import type { PdfPageSize, SigningField } from "../../../domain/api/documents.ts";
@@ -12,15 +12,15 @@ import { FieldProperties } from "./properties.tsx";
 import { Signers } from "./signers.tsx";
 import { FieldTools } from "./tools.tsx";
 
-/** Scrolls, and tells what lies in it how high it is. */
+/** Scrolls its content, which can use its height as `cqh`. */
 export const FieldDesk = ({ children }: { children: ReactNode }) => (
   <div className="min-h-0 flex-1 overflow-y-auto [container-type:size]">{children}</div>
 );
 
 interface SigningFieldEditorProps {
-  /** Null while it is on its way. */
+  /** Null while the file loads. */
   pdf: Uint8Array | null;
-  /** Their sizes, where they are known beforehand. */
+  /** The sizes of the pages, if they are known before the PDF is opened. */
   pages?: readonly PdfPageSize[];
   marks: Marks;
   onChange: (marks: Marks) => void;
@@ -37,16 +37,16 @@ export function SigningFieldEditor({
   const active = roles.find(({ key }) => key === chosen)?.key ?? roles[0]?.key ?? "client";
   const [armed, arm] = useState<SigningFieldType | null>(null);
   const [selected, select] = useState<string | null>(null);
-  const placed = useRef<string | null>(null);
+  const placedId = useRef<string | null>(null);
   const pages = useRef<HTMLDivElement>(null);
-  const shown = fields.find(({ id }) => id === selected);
+  const selectedField = fields.find(({ id }) => id === selected);
 
   const setFields = (next: SigningField[]) => onChange({ roles, fields: next });
   const change = (id: string, change: Partial<SigningField>) =>
     setFields(fields.map((field) => (field.id === id ? { ...field, ...change } : field)));
   function place(type: SigningFieldType, spot: Spot) {
     const field = newField(type, active, spot);
-    placed.current = field.id;
+    placedId.current = field.id;
     setFields([...fields, field]);
     select(field.id);
     arm(null);
@@ -54,12 +54,12 @@ export function SigningFieldEditor({
   function remove(id: string) {
     setFields(fields.filter((field) => field.id !== id));
     select(null);
-    // What had the focus is gone. From here the Tab key leads to the other fields.
+    // The focused field is gone. From here, the Tab key leads to the other fields.
     pages.current?.focus({ preventScroll: true });
   }
 
   return (
-    // biome-ignore lint/a11y/noStaticElementInteractions: it takes the key from whatever is inside
+    // biome-ignore lint/a11y/noStaticElementInteractions: it only handles Escape for the elements inside
     <div
       onKeyDown={({ key }) => {
         if (key !== "Escape") return;
@@ -77,12 +77,12 @@ export function SigningFieldEditor({
             onArm={arm}
             onPlace={(type) => place(type, middleInSight(pages.current))}
           />
-          {shown && (
+          {selectedField && (
             <FieldProperties
-              field={shown}
+              field={selectedField}
               roles={roles}
-              onChange={(changes) => change(shown.id, changes)}
-              onDelete={() => remove(shown.id)}
+              onChange={(changes) => change(selectedField.id, changes)}
+              onDelete={() => remove(selectedField.id)}
             />
           )}
         </div>
@@ -106,9 +106,9 @@ export function SigningFieldEditor({
                   colour={signerColour(roles, field.role)}
                   who={signerName(roles, field.role)}
                   isSelected={field.id === selected}
-                  takesFocus={field.id === placed.current}
+                  takesFocus={field.id === placedId.current}
                   onSelect={() => {
-                    placed.current = null;
+                    placedId.current = null;
                     select(field.id);
                   }}
                   onChange={(box) => change(field.id, box)}
@@ -122,7 +122,7 @@ export function SigningFieldEditor({
   );
 }
 
-/** Where whoever has no pointer looks. */
+/** Returns the middle of the visible part, for users who place fields with the keyboard. */
 function middleInSight(pages: HTMLElement | null): Spot {
   const middle = innerHeight / 2;
   for (const page of pages?.querySelectorAll("[data-page]") ?? []) {

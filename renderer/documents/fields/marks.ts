@@ -1,4 +1,4 @@
-/** Who signs a document and what is asked of them, and every change to it. Boxes always lie inside their page. */
+/** The signers of a document and the fields that they fill in. Every change keeps the boxes inside their page. */
 import type { SignerRole, SigningField, SigningTemplate } from "../../../domain/api/documents.ts";
 import {
   BEFORE_SENDING_ROLE,
@@ -8,18 +8,17 @@ import {
 } from "../../../domain/signing.ts";
 import type { Spot } from "../pdf/pages.tsx";
 
-/** They change together: a field is always somebody's. */
+/** Roles and fields change together, because each field belongs to a role. */
 export type Marks = Pick<SigningTemplate, "roles" | "fields">;
 export type Box = Pick<SigningField, "x" | "y" | "w" | "h">;
 
 const CLIENT: SignerRole = { key: "client", label: "Client", order: 1 };
 export const NO_MARKS: Marks = { roles: [CLIENT], fields: [] };
 
-const LEAST = { w: 0.015, h: 0.012 };
-const within = (value: number, least: number, most: number) =>
-  Math.max(least, Math.min(value, most));
+const MIN_SIZE = { w: 0.015, h: 0.012 };
+const clamp = (value: number, min: number, max: number) => Math.max(min, Math.min(value, max));
 
-/** Its middle is where the user pressed. */
+/** Centres the box on the clicked point. */
 export function placedAt({ x, y }: Omit<Spot, "page">, type: SigningFieldType): Box {
   const { w, h } = SIGNING_FIELDS[type];
   return movedBy({ x: x - w / 2, y: y - h / 2, w, h }, 0, 0);
@@ -27,14 +26,14 @@ export function placedAt({ x, y }: Omit<Spot, "page">, type: SigningFieldType): 
 
 export const movedBy = (box: Box, right: number, down: number): Box => ({
   ...box,
-  x: within(box.x + right, 0, 1 - box.w),
-  y: within(box.y + down, 0, 1 - box.h),
+  x: clamp(box.x + right, 0, 1 - box.w),
+  y: clamp(box.y + down, 0, 1 - box.h),
 });
 
 export const sizedBy = (box: Box, right: number, down: number): Box => ({
   ...box,
-  w: within(box.w + right, LEAST.w, 1 - box.x),
-  h: within(box.h + down, LEAST.h, 1 - box.y),
+  w: clamp(box.w + right, MIN_SIZE.w, 1 - box.x),
+  h: clamp(box.h + down, MIN_SIZE.h, 1 - box.y),
 });
 
 export const newField = (
@@ -51,8 +50,8 @@ export const newField = (
   label: null,
 });
 
-let made = 0;
-const newKey = () => `${Date.now().toString(36)}${(made++).toString(36)}`;
+let keyCount = 0;
+const newKey = () => `${Date.now().toString(36)}${(keyCount++).toString(36)}`;
 
 /** The sender signs last. */
 function renumbered(roles: SignerRole[]): SignerRole[] {
@@ -74,13 +73,13 @@ export const withSender = ({ roles, fields }: Marks): Marks => ({
   fields,
 });
 
-/** With all that was asked of them. */
+/** Also removes the fields of the role. */
 export const withoutRole = ({ roles, fields }: Marks, key: string): Marks => ({
   roles: renumbered(roles.filter((role) => role.key !== key)),
   fields: fields.filter(({ role }) => role !== key),
 });
 
-/** A shorter file has no place for some of the fields. */
+/** Removes fields from pages that a shorter file no longer has. */
 export const onPages = ({ roles, fields }: Marks, pages: readonly unknown[]): Marks => ({
   roles,
   fields: fields.filter(({ page }) => page < pages.length),
@@ -93,11 +92,11 @@ const GREY = "#78716c";
 
 export function signerColour(roles: readonly SignerRole[], key: string): string {
   if (key === BEFORE_SENDING_ROLE) return GREY;
-  const place = roles.findIndex((role) => role.key === key);
-  return SIGNER_COLORS[Math.max(0, place) % SIGNER_COLORS.length] ?? GREY;
+  const index = roles.findIndex((role) => role.key === key);
+  return SIGNER_COLORS[Math.max(0, index) % SIGNER_COLORS.length] ?? GREY;
 }
 
-/** As sentences name them. */
+/** Returns the signer's name as it is used within a sentence. */
 export function signerName(roles: readonly SignerRole[], key: string): string {
   if (key === BEFORE_SENDING_ROLE) return "you, before sending";
   return roles.find((role) => role.key === key)?.label || "signer";

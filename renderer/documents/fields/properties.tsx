@@ -1,4 +1,4 @@
-/** What the chosen field asks, and of whom. */
+/** Edits the selected field: what it asks, and who fills it in. */
 import { useId, useState } from "react";
 import type { SignerRole, SigningField } from "../../../domain/api/documents.ts";
 import { BEFORE_SENDING_ROLE, SIGNING_FIELDS, signingFieldKind } from "../../../domain/signing.ts";
@@ -77,11 +77,11 @@ export function FieldProperties({ field, roles, onChange, onDelete }: FieldPrope
   );
 }
 
-const MOST_CHOICES = 30;
-const LONGEST_CHOICE = 80;
+const MAX_CHOICES = 30;
+const MAX_CHOICE_LENGTH = 80;
 
 function Choices({ field, onChange }: Pick<FieldPropertiesProps, "field" | "onChange">) {
-  /** An empty line is the beginning of the next choice. */
+  /** Also holds empty lines, because the user may be starting the next choice. */
   const [text, setText] = useState(field.options?.join("\n") ?? "");
   return (
     <FormField label="The choices, one per line">
@@ -90,10 +90,10 @@ function Choices({ field, onChange }: Pick<FieldPropertiesProps, "field" | "onCh
         value={text}
         placeholder={"e.g.\nCash\nCard\nCheque"}
         onChange={({ target }) => {
-          const lines = target.value.split("\n").slice(0, MOST_CHOICES);
-          const cut = lines.map((line) => line.slice(0, LONGEST_CHOICE));
-          setText(cut.join("\n"));
-          onChange({ options: [...new Set(cut.map((line) => line.trim()).filter(Boolean))] });
+          const lines = target.value.split("\n").slice(0, MAX_CHOICES);
+          const shortened = lines.map((line) => line.slice(0, MAX_CHOICE_LENGTH));
+          setText(shortened.join("\n"));
+          onChange({ options: [...new Set(shortened.map((line) => line.trim()).filter(Boolean))] });
         }}
       />
     </FormField>

@@ -1,4 +1,4 @@
-/** Who signs. The chosen one fills in what is placed next. */
+/** Lists the signers. New fields belong to the active one. */
 import { Plus, X } from "lucide-react";
 import type { SignerRole } from "../../../domain/api/documents.ts";
 import { classes } from "../../ui/classes.ts";
@@ -16,7 +16,10 @@ export function Signers({ marks, active, onActivate, onChange }: SignersProps) {
   const { roles, fields } = marks;
 
   const rename = (role: SignerRole, label: string) =>
-    onChange({ fields, roles: roles.map((one) => (one === role ? { ...one, label } : one)) });
+    onChange({
+      fields,
+      roles: roles.map((existing) => (existing === role ? { ...existing, label } : existing)),
+    });
   function remove({ key }: SignerRole) {
     const left = withoutRole(marks, key);
     onChange(left);

@@ -1,4 +1,4 @@
-/** The kinds of field, each a button that places one. */
+/** Buttons for all types of fields. Each places a field. */
 import {
   CalendarClock,
   CalendarDays,
@@ -29,10 +29,10 @@ const TYPES = Object.keys(ICONS) as SigningFieldType[];
 
 interface FieldToolsProps {
   who: string;
-  /** The one that the next press on a page places. */
+  /** The type that the next click on a page places. */
   armed: SigningFieldType | null;
   onArm: (type: SigningFieldType | null) => void;
-  /** Without a pointer there is no press. */
+  /** Places a field at once, for users without a pointer. */
   onPlace: (type: SigningFieldType) => void;
 }
 

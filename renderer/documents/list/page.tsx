@@ -1,4 +1,4 @@
-/** All documents that were sent for signing, and the templates that they come from. */
+/** Lists the documents that were sent for signing, and the templates. */
 import { FileSignature, FileText, Plus, Send } from "lucide-react";
 import { type ReactNode, useEffect } from "react";
 import { Link, useNavigate, useSearchParams } from "react-router";
@@ -35,12 +35,12 @@ export function DocumentsPage() {
   const tab = (asked in TABS ? asked : "waiting") as Tab;
   const requests = useRequests(STATUSES[tab] ?? null);
   const templates = useLoad(() => apiClient.documents.templates.list(), []);
-  const isThere = !requests.loading && templates.state !== "loading";
+  const isLoaded = !requests.loading && templates.state !== "loading";
   useEffect(() => {
-    if (!isThere) return;
+    if (!isLoaded) return;
     const soon = requestIdleCallback(prepareToOpen);
     return () => cancelIdleCallback(soon);
-  }, [isThere]);
+  }, [isLoaded]);
   const templateRows = templates.state === "loaded" ? templates.value : [];
   const counts: Partial<Record<Tab, number>> = {
     waiting: requests.waiting,
@@ -133,7 +133,7 @@ interface ListProps<Row extends { id: string }> {
   noun: string;
   list: { rows: readonly Row[]; loading: boolean; error: string | null; reload: () => void };
   nameOf: (row: Row) => string;
-  /** Where a row leads, before its id. */
+  /** The address of a row's page, without its id. */
   to: string;
   columns: readonly TableColumn<Row>[];
   more?: ReactNode;

@@ -1,4 +1,4 @@
-/** The documents that were sent, a page at a time, and how many of them wait. */
+/** Loads the sent documents page by page, and counts those that still wait for signatures. */
 import type { SigningStatus } from "../../../domain/api/documents.ts";
 import { apiClient } from "../../api/client.ts";
 import { useKeptRef } from "../../records/list/kept-state.ts";
@@ -6,31 +6,35 @@ import { joined, renewed, useMore } from "../../records/list/more.tsx";
 import { useLoad } from "../../ui/use-load.ts";
 import { useReturn } from "../../ui/use-return.ts";
 
-const PAGE = 50;
-/** The service tells no more at once. */
-const MOST = 200;
+const PAGE_SIZE = 50;
+/** The service returns no more documents at once. */
+const MAX_LIMIT = 200;
 
-/** `status` is null for all of them. */
+/** If `status` is null, loads all documents. */
 export function useRequests(status: SigningStatus | null) {
-  const ask = apiClient.documents.requests.list;
+  const list = apiClient.documents.requests.list;
   const filter = status ? { status } : {};
-  /** Whoever comes back to the list finds as much of it as before. */
-  const loaded = useKeptRef("loaded", PAGE);
-  const waiting = useLoad(() => ask({ status: "sent", limit: 0 }), []);
-  const load = useLoad(() => ask({ ...filter, limit: Math.min(loaded.current, MOST) }), [status], {
-    join(fresh, shown) {
-      const requests = renewed(fresh.requests, shown.requests, fresh.has_more);
-      return { ...fresh, requests, has_more: requests.length < fresh.total };
+  /** When the user comes back to the page, the list is as long as before. */
+  const loaded = useKeptRef("loaded", PAGE_SIZE);
+  const waiting = useLoad(() => list({ status: "sent", limit: 0 }), []);
+  const load = useLoad(
+    () => list({ ...filter, limit: Math.min(loaded.current, MAX_LIMIT) }),
+    [status],
+    {
+      join(fresh, shown) {
+        const requests = renewed(fresh.requests, shown.requests, fresh.has_more);
+        return { ...fresh, requests, has_more: requests.length < fresh.total };
+      },
     },
-  });
+  );
   useReturn(() => {
     waiting.reload();
     load.reload();
   });
-  const answer = load.state === "loaded" ? load.value : null;
+  const reply = load.state === "loaded" ? load.value : null;
 
   const more = useMore(load, async (shown) => {
-    const next = await ask({ ...filter, limit: PAGE, offset: shown.requests.length });
+    const next = await list({ ...filter, limit: PAGE_SIZE, offset: shown.requests.length });
     return (now) => {
       if (now !== shown) return now;
       const requests = joined(now.requests, next.requests);
@@ -40,8 +44,8 @@ export function useRequests(status: SigningStatus | null) {
   });
 
   return {
-    rows: answer?.requests ?? [],
-    hasMore: answer?.has_more ?? false,
+    rows: reply?.requests ?? [],
+    hasMore: reply?.has_more ?? false,
     loading: load.state === "loading",
     error: load.state === "loading" ? null : (load.error ?? null),
     reload: load.reload,

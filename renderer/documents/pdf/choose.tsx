@@ -1,4 +1,4 @@
-/** A PDF from the user's disk, dropped or chosen. */
+/** Lets the user choose a PDF in a file dialog, or drop it. */
 import { Upload } from "lucide-react";
 import type { ComponentProps, ReactNode } from "react";
 import { toast } from "sonner";
@@ -13,8 +13,10 @@ export interface ChosenPdf {
   data: Uint8Array<ArrayBuffer>;
 }
 
-/** By its type or its name: computers differ in what they take one for. The service looks into it. */
-async function take(file: File | undefined, onChoose: (pdf: ChosenPdf) => void): Promise<void> {
+/**
+ * Accepts a PDF by its type or its name, because some computers don't know the type. The service checks the content.
+ */
+async function readPdf(file: File | undefined, onChoose: (pdf: ChosenPdf) => void): Promise<void> {
   if (!file) return;
   const isPdf = file.type === "application/pdf" || /\.pdf$/i.test(file.name);
   if (!isPdf) return void toast.error(`${file.name} isn't a PDF. Save it as a PDF first.`);
@@ -31,7 +33,7 @@ interface PdfPickerProps extends Omit<ComponentProps<"label">, "onChange"> {
   disabled?: boolean;
 }
 
-/** Whatever it holds opens the chooser. */
+/** A click on its children opens the file dialog. */
 export const PdfPicker = (props: PdfPickerProps) => {
   const { onChoose, disabled, className, children, ...label } = props;
   return (
@@ -48,8 +50,8 @@ export const PdfPicker = (props: PdfPickerProps) => {
         accept="application/pdf,.pdf"
         disabled={disabled}
         onChange={({ target }) => {
-          void take(target.files?.[0], onChoose);
-          // The same file can be chosen again.
+          void readPdf(target.files?.[0], onChoose);
+          // Without this, the same file couldn't be chosen again.
           target.value = "";
         }}
         className="sr-only"
@@ -62,13 +64,13 @@ export const PdfPicker = (props: PdfPickerProps) => {
 interface PdfDropZoneProps {
   title: string;
   hint: ReactNode;
-  /** The one that was chosen is looked at. */
+  /** True while the service checks the chosen PDF. */
   isChecking: boolean;
   onChoose: (pdf: ChosenPdf) => void;
 }
 
 export function PdfDropZone({ title, hint, isChecking, onChoose }: PdfDropZoneProps) {
-  const { isOver, props } = useFileDrop(([file]) => void take(file, onChoose));
+  const { isOver, props } = useFileDrop(([file]) => void readPdf(file, onChoose));
   return (
     <PdfPicker
       {...props}
@@ -85,7 +87,7 @@ export function PdfDropZone({ title, hint, isChecking, onChoose }: PdfDropZonePr
 
 export const nameWithoutPdf = (name: string): string => name.replace(/\.pdf$/i, "");
 
-export const uploaded = ({ name, data }: ChosenPdf): UploadedPdf => ({
+export const toUpload = ({ name, data }: ChosenPdf): UploadedPdf => ({
   name,
   b64: data.toBase64(),
 });

@@ -1,4 +1,7 @@
-/** Opens a PDF for drawing. It is a stranger's file: what reads it runs beside the page, and is ended when it hangs. */
+/**
+ * Opens a PDF for drawing. A worker reads the file, and is ended if it hangs, because the file may come from a
+ * stranger.
+ */
 import type { PDFDocumentProxy } from "pdfjs-dist";
 import workerAddress from "pdfjs-dist/legacy/build/pdf.worker.min.mjs?url";
 import type { PdfPageSize } from "../../../domain/api/documents.ts";
@@ -7,49 +10,51 @@ import { turns } from "../../ui/turns.ts";
 import { packagedFiles } from "./packaged-files.ts";
 
 export interface OpenPdf {
-  /** As they are seen, turned and cropped. */
+  /** The sizes as shown, so after rotating and cropping. */
   pages: readonly PdfPageSize[];
-  /** So many pixels wide. What is no longer needed stops being drawn. */
+  /** `width` is in pixels. Abort `unneeded` to stop drawing. */
   draw: (page: number, width: number, unneeded: AbortSignal) => Promise<HTMLCanvasElement>;
 }
 
-const PATIENCE = 30_000;
-const AT_ONCE = 50;
-/** What a browser still draws, and a computer holds a few of. */
-const MOST_PIXELS = 16_000_000;
-const LONGEST_SIDE = 16_000;
-/** Larger ones are left out: unpacked, some would take more memory than there is. */
-const MOST_IN_PICTURE = 150_000_000;
+const TIMEOUT_MS = 30_000;
+const BATCH_SIZE = 50;
+/** Browsers can still draw pages of this size, and the memory holds a few of them. */
+const MAX_PIXELS = 16_000_000;
+const MAX_SIDE_PX = 16_000;
+/** Larger pictures are left out, because some would need more memory than there is. */
+const MAX_PICTURE_PIXELS = 150_000_000;
 
 const loadReader = () => import("pdfjs-dist/legacy/build/pdf.mjs");
 const startWorker = () => new Worker(workerAddress, { type: "module" });
-let ready: Worker | undefined;
+let readyWorker: Worker | undefined;
 
-/** To start takes as long as to draw a few pages, so it begins before there is a PDF. */
+/** Starts the worker before a PDF is opened, because that takes as long as drawing a few pages. */
 export function prepareToOpen(): void {
-  ready ??= startWorker();
-  // Fails again, and is told, once a PDF is opened.
+  readyWorker ??= startWorker();
+  // Opening a PDF tries this again, and shows the error.
   loadReader().catch(() => {});
 }
 
 export function openPdf(data: Uint8Array): { opened: Promise<OpenPdf>; close: () => void } {
-  const worker = ready ?? startWorker();
-  ready = undefined;
+  const worker = readyWorker ?? startWorker();
+  readyWorker = undefined;
   const life = new AbortController();
   const ended = new Promise<never>((_, reject) =>
     life.signal.addEventListener("abort", () => reject(life.signal.reason)),
   );
-  // Nobody may be waiting by then.
+  // Prevents an unhandled rejection if nothing waits for it.
   ended.catch(() => {});
   function close() {
-    // Its own way to close waits for an answer of the worker, which may never come.
+    // The library's own `destroy` waits for an answer of the worker, which may never come.
     worker.terminate();
     life.abort(new Error("This PDF takes too long to read."));
   }
 
-  /** What hangs takes the whole document along: the worker does one thing after the other. */
-  async function inTime<T>(work: Promise<T>): Promise<T> {
-    const timer = setTimeout(close, PATIENCE);
+  /**
+   * Closes the whole document after a timeout. The worker runs one task after the other, so all others would wait, too.
+   */
+  async function withTimeout<T>(work: Promise<T>): Promise<T> {
+    const timer = setTimeout(close, TIMEOUT_MS);
     try {
       return await Promise.race([work, ended]);
     } finally {
@@ -60,13 +65,13 @@ export function openPdf(data: Uint8Array): { opened: Promise<OpenPdf>; close: ()
   async function open(): Promise<OpenPdf> {
     const { getDocument, PDFWorker } = await loadReader();
     const document = await getDocument({
-      // It is taken away from whoever hands it over.
+      // The worker takes over the memory of this array, so it gets a copy.
       data: data.slice(),
       worker: PDFWorker.create({ port: worker }),
       isEvalSupported: false,
       useWorkerFetch: false,
       BinaryDataFactory: packagedFiles,
-      maxImageSize: MOST_IN_PICTURE,
+      maxImageSize: MAX_PICTURE_PIXELS,
       verbosity: 0,
     }).promise;
     if (document.numPages > MAX_PDF_PAGES) {
@@ -76,11 +81,11 @@ export function openPdf(data: Uint8Array): { opened: Promise<OpenPdf>; close: ()
     }
     const pages: PdfPageSize[] = [];
     while (pages.length < document.numPages) {
-      const next = Math.min(AT_ONCE, document.numPages - pages.length);
+      const next = Math.min(BATCH_SIZE, document.numPages - pages.length);
       const numbers = Array.from({ length: next }, (_, at) => pages.length + at + 1);
       pages.push(...(await Promise.all(numbers.map((number) => sizeOf(document, number)))));
     }
-    // Whoever has opened one soon opens the next.
+    // The user may soon open another PDF.
     requestIdleCallback(prepareToOpen);
     const inTurn = turns();
     return {
@@ -89,12 +94,12 @@ export function openPdf(data: Uint8Array): { opened: Promise<OpenPdf>; close: ()
         const stop = AbortSignal.any([life.signal, unneeded]);
         return inTurn(async () => {
           stop.throwIfAborted();
-          return inTime(drawPage(document, page, width, stop));
+          return withTimeout(drawPage(document, page, width, stop));
         });
       },
     };
   }
-  return { opened: inTime(open()), close };
+  return { opened: withTimeout(open()), close };
 }
 
 async function sizeOf(document: PDFDocumentProxy, number: number): Promise<PdfPageSize> {
@@ -104,17 +109,17 @@ async function sizeOf(document: PDFDocumentProxy, number: number): Promise<PdfPa
 
 async function drawPage(
   document: PDFDocumentProxy,
-  at: number,
-  wanted: number,
+  index: number,
+  wantedWidth: number,
   stop: AbortSignal,
 ): Promise<HTMLCanvasElement> {
-  const page = await document.getPage(at + 1);
+  const page = await document.getPage(index + 1);
   stop.throwIfAborted();
   const { width, height } = page.getViewport({ scale: 1 });
   const scale = Math.min(
-    wanted / width,
-    Math.sqrt(MOST_PIXELS / (width * height)),
-    LONGEST_SIDE / Math.max(width, height),
+    wantedWidth / width,
+    Math.sqrt(MAX_PIXELS / (width * height)),
+    MAX_SIDE_PX / Math.max(width, height),
   );
   const canvas = globalThis.document.createElement("canvas");
   canvas.width = Math.max(1, Math.floor(width * scale));
@@ -131,8 +136,8 @@ async function drawPage(
   return canvas;
 }
 
-/** In words for whoever chose the file. */
-export function whyNotShown(failure: unknown): string {
+/** Explains to the user why the file can't be shown. */
+export function pdfErrorText(failure: unknown): string {
   const { name, message } = Object(failure) as Partial<Error>;
   if (name === "PasswordException") {
     return "This PDF is protected with a password. Save a copy without one, and choose that.";

@@ -1,4 +1,7 @@
-/** What a PDF may take for granted: the usual typefaces, how Asian letters are numbered, readers of scanned pictures. */
+/**
+ * Files that a PDF may need but doesn't contain: standard fonts, character maps for Asian languages, and decoders for
+ * scanned pictures.
+ */
 const addresses = Object.entries(
   import.meta.glob<string>(
     [
@@ -11,14 +14,14 @@ const addresses = Object.entries(
 );
 const byName = new Map(addresses.map(([path, address]) => [path.split("/").at(-1), address]));
 
-/** The reader of PDFs makes one with `new` for each document. */
+/** pdf.js calls this with `new` for each document. */
 export function packagedFiles() {
   return {
     async fetch({ filename }: { filename: string }): Promise<Uint8Array> {
       const address = byName.get(filename);
-      const answer = address ? await fetch(address) : null;
-      if (!answer?.ok) throw new Error(`${filename} is missing.`);
-      return new Uint8Array(await answer.arrayBuffer());
+      const response = address ? await fetch(address) : null;
+      if (!response?.ok) throw new Error(`${filename} is missing.`);
+      return new Uint8Array(await response.arrayBuffer());
     },
   };
 }

@@ -1,4 +1,4 @@
-/** All pages of a PDF, one under the other, as wide as their column. Only those near to what is in sight are drawn. */
+/** Shows all pages of a PDF below each other, as wide as their column. Only pages near the visible part are drawn. */
 import {
   type MouseEvent,
   type ReactNode,
@@ -11,9 +11,9 @@ import {
 import type { PdfPageSize } from "../../../domain/api/documents.ts";
 import { classes } from "../../ui/classes.ts";
 import { useNearness } from "../../ui/use-nearness.ts";
-import { type OpenPdf, openPdf, whyNotShown } from "./open.ts";
+import { type OpenPdf, openPdf, pdfErrorText } from "./open.ts";
 
-/** Fractions of a page, from its top left corner. */
+/** `x` and `y` are fractions of the page, from its top left corner. */
 export interface Spot {
   page: number;
   x: number;
@@ -21,13 +21,16 @@ export interface Spot {
 }
 
 interface PdfPagesProps {
-  /** Null while it is on its way. */
+  /** Null while the file loads. */
   data: Uint8Array | null;
-  /** Where they are known beforehand, the pages stand at their places until they are drawn. */
+  /**
+   * The sizes of the pages, if they are known before the PDF is opened. They keep the layout still until the pages are
+   * drawn.
+   */
   sizes?: readonly PdfPageSize[];
-  /** What lies over a page. */
+  /** Returns what is shown on top of a page. */
   overlay?: (page: number) => ReactNode;
-  /** A press beside all that lies there. */
+  /** Called for a click on a page, but not on its overlay. */
   onPress?: (spot: Spot) => void;
 }
 
@@ -50,8 +53,8 @@ export function PdfPages({ data, sizes = [], overlay, onPress }: PdfPagesProps) 
         <PdfPage
           key={at}
           pdf={pdf}
-          at={at}
-          of={pages.length}
+          index={at}
+          pageCount={pages.length}
           size={size}
           width={width}
           onPress={onPress}
@@ -71,7 +74,7 @@ function usePdf(data: Uint8Array | null): { pdf: OpenPdf | null; problem: string
     const { opened, close } = openPdf(data);
     opened.then(
       (pdf) => isWanted && setShown({ of: data, pdf }),
-      (failure) => isWanted && setShown({ of: data, problem: whyNotShown(failure) }),
+      (failure) => isWanted && setShown({ of: data, problem: pdfErrorText(failure) }),
     );
     return () => {
       isWanted = false;
@@ -83,43 +86,43 @@ function usePdf(data: Uint8Array | null): { pdf: OpenPdf | null; problem: string
 }
 
 interface PdfPageProps {
-  /** Null while it is being opened. */
+  /** Null while the file is opened. */
   pdf: OpenPdf | null;
-  at: number;
-  of: number;
+  index: number;
+  pageCount: number;
   size: PdfPageSize;
-  /** In pixels of the window. */
+  /** In CSS pixels. */
   width: number;
   onPress: PdfPagesProps["onPress"];
   children: ReactNode;
 }
 
-const NEAR = 1_200;
-const SHARPEST = 2;
+const NEAR_PX = 1_200;
+const MAX_PIXEL_RATIO = 2;
 
-function PdfPage({ pdf, at, of, size, width, onPress, children }: PdfPageProps) {
-  const { ref, isNear } = useNearness<HTMLDivElement>({ within: NEAR, leaves: true });
+function PdfPage({ pdf, index, pageCount, size, width, onPress, children }: PdfPageProps) {
+  const { ref, isNear } = useNearness<HTMLDivElement>({ within: NEAR_PX, leaves: true });
   const picture = useRef<HTMLDivElement>(null);
   const [problem, setProblem] = useState<string | null>(null);
 
   useEffect(() => {
     if (!pdf || !isNear || width === 0) return;
     const unneeded = new AbortController();
-    const pixels = width * Math.min(devicePixelRatio, SHARPEST);
-    pdf.draw(at, pixels, unneeded.signal).then(
+    const pixels = width * Math.min(devicePixelRatio, MAX_PIXEL_RATIO);
+    pdf.draw(index, pixels, unneeded.signal).then(
       (canvas) => {
         if (unneeded.signal.aborted) return;
         canvas.className = "size-full";
-        // Until now the former one stood there, stretched.
+        // Until now the former picture was shown, stretched to the new width.
         picture.current?.replaceChildren(canvas);
         setProblem(null);
       },
       (failure) => {
-        if (!unneeded.signal.aborted) setProblem(whyNotShown(failure));
+        if (!unneeded.signal.aborted) setProblem(pdfErrorText(failure));
       },
     );
     return () => unneeded.abort();
-  }, [pdf, at, width, isNear]);
+  }, [pdf, index, width, isNear]);
   useEffect(() => {
     // A hundred drawn pages would take more than a gigabyte.
     if (!isNear) picture.current?.replaceChildren();
@@ -127,14 +130,14 @@ function PdfPage({ pdf, at, of, size, width, onPress, children }: PdfPageProps) 
 
   function press({ currentTarget, clientX, clientY }: MouseEvent) {
     const { left, top, width, height } = currentTarget.getBoundingClientRect();
-    onPress?.({ page: at, x: (clientX - left) / width, y: (clientY - top) / height });
+    onPress?.({ page: index, x: (clientX - left) / width, y: (clientY - top) / height });
   }
 
   return (
     <div ref={ref} className="relative">
       <div
-        data-page={at}
-        // Paper is white, also at night.
+        data-page={index}
+        // Paper is white, also in the dark theme.
         data-theme="light"
         style={{ aspectRatio: `${size.width} / ${size.height}` }}
         className="@container relative w-full bg-white text-ink outline outline-edge"
@@ -152,7 +155,7 @@ function PdfPage({ pdf, at, of, size, width, onPress, children }: PdfPageProps) 
         {children}
       </div>
       <p className="absolute top-full right-0 pt-1 text-muted text-small">
-        Page {at + 1} of {of}
+        Page {index + 1} of {pageCount}
       </p>
     </div>
   );

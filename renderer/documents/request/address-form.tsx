@@ -1,4 +1,6 @@
-/** Puts right where a signer is reached who was typed in by hand. A contact's own page has their address. */
+/**
+ * Corrects the email address of a signer who isn't a contact. The address of a contact is edited on the contact's page.
+ */
 import { useState } from "react";
 import type { RequestSigner } from "../../../domain/api/documents.ts";
 import { apiClient } from "../../api/client.ts";

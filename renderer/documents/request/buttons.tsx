@@ -1,4 +1,4 @@
-/** What can be done with a document as a whole. */
+/** The buttons for the whole document. */
 import { Ban, BellRing, FileBadge, FileCheck, FileText, Trash2 } from "lucide-react";
 import { useNavigate } from "react-router";
 import type { SigningRequest } from "../../../domain/api/documents.ts";
@@ -12,7 +12,7 @@ import { showUndoToast } from "../../ui/toast.tsx";
 interface RequestButtonsProps {
   request: SigningRequest & { has_signed_file: boolean };
   actions: Actions;
-  /** Whether links open where the signers are. */
+  /** Whether signers elsewhere can open their links. */
   isReached: boolean;
 }
 

@@ -1,4 +1,4 @@
-/** What has happened to a document, and the fingerprints by which its files can be told from any other. */
+/** Shows what has happened to a document, and the checksums that identify its files. */
 import type { SigningRequestReply } from "../../../domain/api/documents.ts";
 import { SideCard } from "../../ui/card.tsx";
 import { dateAndTime } from "./dates.ts";

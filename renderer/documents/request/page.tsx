@@ -1,4 +1,4 @@
-/** One document that was sent for signing: the paper, who has signed it, and what has happened to it. */
+/** Shows a document that was sent for signing: its pages, its signers and its history. */
 import { useLayoutEffect } from "react";
 import { useParams } from "react-router";
 import type { SigningRequestReply } from "../../../domain/api/documents.ts";
@@ -24,16 +24,16 @@ import { History } from "./history.tsx";
 import { Signers } from "./signers.tsx";
 
 const DOCUMENTS = { to: "/documents", label: "Documents" };
-/** The signed copy follows the last signature by some seconds. */
-const COPY_MS = 3_000;
-const SIGNERS_MS = 30_000;
+/** The signed copy is made some seconds after the last signature. */
+const COPY_POLL_MS = 3_000;
+const SIGNERS_POLL_MS = 30_000;
 
 export function SigningRequestPage() {
   const { id = "" } = useParams();
-  return <RequestOf key={id} id={id} />;
+  return <RequestDetails key={id} id={id} />;
 }
 
-function RequestOf({ id }: { id: string }) {
+function RequestDetails({ id }: { id: string }) {
   useLayoutEffect(prepareToOpen, []);
   const load = useLoad(() => orAbsent(apiClient.documents.requests.get(id)), []);
   const actions = useActions(load.reload);
@@ -47,7 +47,7 @@ function RequestOf({ id }: { id: string }) {
   const isSealing = reply?.request.status === "completed" && !isSigned;
   usePoll(
     () => (isSealing || reply?.request.status === "sent") && load.reload(),
-    isSealing ? COPY_MS : SIGNERS_MS,
+    isSealing ? COPY_POLL_MS : SIGNERS_POLL_MS,
   );
   useReturn(load.reload);
   if (!reply) {
@@ -106,7 +106,7 @@ function RequestOf({ id }: { id: string }) {
 
 function factsOf({ status, sent_at, expires_at }: SigningRequestReply["request"]): string {
   const sent = sent_at ? `Sent ${dateAndTime(sent_at)}` : "Not sent to anybody yet";
-  // It is the midnight that ends the last day.
+  // `expires_at` is the midnight that ends the last day.
   const lastDay = new Date(Date.parse(expires_at) - 1).toISOString();
   return status === "sent" ? `${sent} · can be signed until ${formatDateText(lastDay)}` : sent;
 }

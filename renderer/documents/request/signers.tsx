@@ -1,4 +1,4 @@
-/** The people who sign, where each of them stands, and their links. */
+/** Shows the signers, how far each of them is, and their links. */
 import { Check, Clock, X } from "lucide-react";
 import { useState } from "react";
 import { Link } from "react-router";
@@ -19,7 +19,7 @@ const MARKS = {
   pending: [Clock, "bg-warning/10 text-warning"],
 } as const;
 
-/** How the link came to a signer. */
+/** How the signer got the link. */
 const REACHED: Record<string, string> = { sent: "emailed", reminded: "emailed", texted: "texted" };
 
 interface SignersProps {
@@ -97,7 +97,7 @@ interface LinkActionsProps {
   requestId: string;
   signer: RequestSigner;
   actions: Actions;
-  /** Whether the link opens where the signer is. */
+  /** Whether signers elsewhere can open their links. */
   isReached: boolean;
 }
 
@@ -105,7 +105,7 @@ function LinkActions({ requestId, signer, actions, isReached }: LinkActionsProps
   const { id, name, contact_id } = signer;
   const { link, text, remind } = apiClient.documents.requests;
   const isBusy = actions.running !== null;
-  const [isWrong, setWrong] = useState(false);
+  const [isEditingAddress, setEditingAddress] = useState(false);
 
   async function copy() {
     const { url } = await link(requestId, id);
@@ -114,13 +114,13 @@ function LinkActions({ requestId, signer, actions, isReached }: LinkActionsProps
     } else throw new Error("Could not copy the link.");
   }
 
-  if (isWrong) {
+  if (isEditingAddress) {
     return (
       <AddressForm
         requestId={requestId}
         signer={signer}
         actions={actions}
-        onClose={() => setWrong(false)}
+        onClose={() => setEditingAddress(false)}
       />
     );
   }
@@ -148,7 +148,7 @@ function LinkActions({ requestId, signer, actions, isReached }: LinkActionsProps
         </CardAction>
       )}
       {isReached && !contact_id && (
-        <CardAction disabled={isBusy} onClick={() => setWrong(true)}>
+        <CardAction disabled={isBusy} onClick={() => setEditingAddress(true)}>
           Change address
         </CardAction>
       )}

@@ -1,4 +1,4 @@
-/** What is sent, under which words, and from where. */
+/** Chooses the document, its title and message, and the sender. */
 import { FileText } from "lucide-react";
 import { FromField } from "../../records/from-field.tsx";
 import { buttonClass } from "../../ui/button.tsx";
@@ -81,12 +81,14 @@ function OneOff({ state }: { state: SendState }) {
       </div>
     );
   }
-  const isLost = values.marks.fields.length > 0;
+  const hasLostFile = values.marks.fields.length > 0;
   return (
     <PdfDropZone
-      title={isLost ? "Choose the same PDF again" : "Upload the PDF to sign"}
+      title={hasLostFile ? "Choose the same PDF again" : "Upload the PDF to sign"}
       hint={
-        isLost ? "What you placed on it is still here." : "Drop it here, or click to choose a file."
+        hasLostFile
+          ? "What you placed on it is still here."
+          : "Drop it here, or click to choose a file."
       }
       isChecking={isChecking}
       onChoose={chooseFile}

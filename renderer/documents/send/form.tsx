@@ -15,10 +15,10 @@ import { type SendState, useSend } from "./use-send.ts";
 import { fieldsBefore, NO_CHOICE, signerRoles } from "./values.ts";
 
 interface SendFormProps {
-  /** Under which what was typed is kept. */
+  /** The name under which unsaved values are kept. */
   name: string;
   setup: SendSetup;
-  /** Empty where none is chosen yet. */
+  /** Empty if no template is chosen yet. */
   templateId: string;
 }
 

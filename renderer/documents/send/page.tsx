@@ -1,4 +1,4 @@
-/** Sends a template, or a PDF for this once, to the people who sign it. */
+/** Sends a template or an uploaded PDF for signing. */
 import { useSearchParams } from "react-router";
 import { apiClient } from "../../api/client.ts";
 import { PageAwaited } from "../../records/page-states.tsx";

@@ -1,4 +1,4 @@
-/** Who signs in one role: a contact, or somebody typed in by hand. */
+/** Chooses who signs in one role: a contact, or a person whose name and email are typed by hand. */
 import { findContacts } from "../../records/picks.ts";
 import { RecordPicker } from "../../records/record-picker.tsx";
 import { TextInput } from "../../ui/input.tsx";

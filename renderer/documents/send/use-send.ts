@@ -1,4 +1,4 @@
-/** A document on its way out: what was filled in so far, and its sending. */
+/** Holds what was filled in on the Send page, and sends the document. */
 import { useState } from "react";
 import { useNavigate } from "react-router";
 import { toast } from "sonner";
@@ -8,14 +8,19 @@ import { useForm } from "../../records/form/use-form.ts";
 import { useSender } from "../../records/from-field.tsx";
 import { cleanErrorMessage } from "../../ui/error-text.ts";
 import { hasSignature, type Marks, NO_MARKS, onPages } from "../fields/marks.ts";
-import { type ChosenPdf, nameWithoutPdf, uploaded } from "../pdf/choose.tsx";
+import { type ChosenPdf, nameWithoutPdf, toUpload } from "../pdf/choose.tsx";
 import type { SendSetup } from "./page.tsx";
-import { NO_CHOICE, type SendValues, type SignerChoice, signerRoles, wordsOf } from "./values.ts";
+import {
+  NO_CHOICE,
+  requestFields,
+  type SendValues,
+  type SignerChoice,
+  signerRoles,
+} from "./values.ts";
 
 const NOBODY: Marks = { roles: [], fields: [] };
 
-/** What a template brings along. */
-const from = (template: SigningTemplate | undefined) => ({
+const templateValues = (template: SigningTemplate | undefined) => ({
   templateId: template?.id ?? "",
   title: template?.name ?? "",
   message: template?.message ?? "",
@@ -28,7 +33,7 @@ export function useSend(name: string, { templates, site, contact }: SendSetup, t
   const form = useForm<SendValues, null>({
     name,
     start: {
-      ...from(byId(templateId)),
+      ...templateValues(byId(templateId)),
       isOneOff: templates.length === 0,
       marks: NO_MARKS,
       ordered: true,
@@ -48,7 +53,7 @@ export function useSend(name: string, { templates, site, contact }: SendSetup, t
   const template = byId(values.templateId);
   const marks = values.isOneOff ? values.marks : (template ?? NOBODY);
   const [first] = signerRoles(marks);
-  /** Whom the page was opened for signs first, unless the user says otherwise. */
+  /** The contact for whom the page was opened signs first, unless the user chooses somebody else. */
   const signers: SendValues["signers"] =
     contact && first && !values.signers[first.key]
       ? { ...values.signers, [first.key]: { ...NO_CHOICE, contact } }
@@ -58,20 +63,20 @@ export function useSend(name: string, { templates, site, contact }: SendSetup, t
     if (isSending) return;
     setProblem(null);
     try {
-      const words = wordsOf({ ...values, signers }, marks);
-      const body = { ...words, ...sender.sendFields };
+      const common = requestFields({ ...values, signers }, marks);
+      const body = { ...common, ...sender.sendFields };
       setSending(true);
       const { roles, fields } = marks;
       const request = await apiClient.documents.requests.send(
         values.isOneOff && file
-          ? { ...body, file: uploaded(file), roles, fields }
+          ? { ...body, file: toUpload(file), roles, fields }
           : { ...body, template_id: values.templateId },
       );
       form.finish();
       if (site.reach !== "everybody") {
         toast.success("Ready to sign. Open each signer's link from here.");
       } else if (request.sent_at) toast.success("Sent for signing.");
-      // Otherwise its page says why nobody was reached.
+      // If no email could be sent, the page of the document says why.
       navigate(`/documents/${request.id}`, { replace: true });
     } catch (failure) {
       setProblem(cleanErrorMessage(failure, "Could not send."));
@@ -91,7 +96,7 @@ export function useSend(name: string, { templates, site, contact }: SendSetup, t
     isChecking,
     isSending,
     problem,
-    /** Whether there is something to sign. */
+    /** Whether a document is chosen. */
     isChosen: values.isOneOff ? file !== null : template !== undefined,
     maySend: values.isOneOff ? file !== null && hasSignature(marks) : template !== undefined,
     send,
@@ -99,13 +104,13 @@ export function useSend(name: string, { templates, site, contact }: SendSetup, t
       set(() => ({
         signers: { ...signers, [role]: { ...(signers[role] ?? NO_CHOICE), ...change } },
       })),
-    chooseTemplate: (id: string) => set({ ...from(byId(id)), prefill: {} }),
-    /** What can't be signed is refused before anything is placed on it. */
+    chooseTemplate: (id: string) => set({ ...templateValues(byId(id)), prefill: {} }),
+    /** Checks the PDF first, so that nobody places fields on one that can't be signed. */
     async chooseFile(chosen: ChosenPdf) {
       setChecking(true);
       setProblem(null);
       try {
-        const { pages } = await apiClient.documents.check(uploaded(chosen));
+        const { pages } = await apiClient.documents.check(toUpload(chosen));
         setFile(chosen);
         set((now) => ({
           title: now.title.trim() ? now.title : nameWithoutPdf(chosen.name),

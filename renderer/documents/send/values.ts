@@ -1,4 +1,4 @@
-/** What somebody fills in to send a document, and what is sent of it. */
+/** The values of the Send page, and the request that is made from them. */
 import type {
   SignerBody,
   SignerRole,
@@ -12,7 +12,7 @@ import type { Marks } from "../fields/marks.ts";
 
 export interface SignerChoice {
   contact: PickedRecord | null;
-  /** Typed in by hand; both stay while one switches. */
+  /** Whether name and email are typed by hand. The contact is kept, too, in case the user switches back. */
   isManual: boolean;
   name: string;
   email: string;
@@ -22,26 +22,26 @@ export const NO_CHOICE: SignerChoice = { contact: null, isManual: false, name: "
 
 export interface SendValues {
   templateId: string;
-  /** Instead of a template: a PDF for this once, and what is placed on it. */
+  /** Whether a PDF is uploaded instead of using a template. `marks` are its signers and fields. */
   isOneOff: boolean;
   marks: Marks;
   title: string;
   message: string;
   ordered: boolean;
-  /** By their roles. */
+  /** By role. */
   signers: Record<string, SignerChoice>;
-  /** By the ids of the fields that are filled in before sending. */
+  /** What the sender fills in, by the ids of the fields. */
   prefill: Record<string, string | boolean>;
 }
 
-/** Those that somebody has to be named for. */
+/** Returns the roles for which the user has to choose a person. */
 export const signerRoles = ({ roles }: Marks): SignerRole[] =>
   roles.filter(({ is_sender }) => !is_sender);
 
 export const fieldsBefore = ({ fields }: Marks): SigningField[] =>
   fields.filter(({ role }) => role === BEFORE_SENDING_ROLE);
 
-/** Fails in words where somebody is missing. */
+/** Throws an error for the user if nobody is chosen. */
 function signerBody({ key, label }: SignerRole, choice: SignerChoice): SignerBody {
   if (!choice.isManual) {
     if (!choice.contact) throw new Error(`Choose who signs as ${label}.`);
@@ -52,9 +52,12 @@ function signerBody({ key, label }: SignerRole, choice: SignerChoice): SignerBod
   return { role: key, name: choice.name.trim() || email, email };
 }
 
-type Words = Pick<SigningRequestBody, "title" | "message" | "ordered" | "signers" | "prefill">;
+type RequestFields = Pick<
+  SigningRequestBody,
+  "title" | "message" | "ordered" | "signers" | "prefill"
+>;
 
-export function wordsOf(values: SendValues, marks: Marks): Words {
+export function requestFields(values: SendValues, marks: Marks): RequestFields {
   const title = values.title.trim();
   return {
     ...(title && { title }),

@@ -1,4 +1,4 @@
-/** The page of a template: a form that is sent again and again. */
+/** The page of a template, which can be sent again and again. */
 import { useLayoutEffect } from "react";
 import { useParams } from "react-router";
 import { apiClient } from "../../api/client.ts";
@@ -10,10 +10,14 @@ import { TEMPLATES, TemplateEditor } from "./editor.tsx";
 
 export function TemplatePage() {
   const { id = "new" } = useParams();
-  return id === "new" ? <TemplateEditor key={id} stored={null} /> : <Stored key={id} id={id} />;
+  return id === "new" ? (
+    <TemplateEditor key={id} stored={null} />
+  ) : (
+    <ExistingTemplate key={id} id={id} />
+  );
 }
 
-function Stored({ id }: { id: string }) {
+function ExistingTemplate({ id }: { id: string }) {
   useLayoutEffect(prepareToOpen, []);
   const load = useLoad(async () => {
     const { get, pdf } = apiClient.documents.templates;

@@ -1,4 +1,4 @@
-/** A template while somebody works on it, and what happens when it is saved. */
+/** Holds a template while the user edits it, and saves it. */
 import { useState } from "react";
 import { useNavigate } from "react-router";
 import { toast } from "sonner";
@@ -11,7 +11,7 @@ import { useTheirs } from "../../records/form/use-theirs.ts";
 import { countOf } from "../../ui/counts.ts";
 import { cleanErrorMessage } from "../../ui/error-text.ts";
 import { hasSignature, type Marks, NO_MARKS, onPages, signerName } from "../fields/marks.ts";
-import { type ChosenPdf, nameWithoutPdf, uploaded } from "../pdf/choose.tsx";
+import { type ChosenPdf, nameWithoutPdf, toUpload } from "../pdf/choose.tsx";
 
 export interface TemplateValues {
   name: string;
@@ -32,7 +32,7 @@ export interface StoredTemplate {
 
 export type TemplateState = ReturnType<typeof useTemplate>;
 
-/** Null for a new one. */
+/** `stored` is null for a new template. */
 export function useTemplate(stored: StoredTemplate | null) {
   const id = stored?.template.id;
   const form = useForm<TemplateValues, string | null>({
@@ -43,14 +43,14 @@ export function useTemplate(stored: StoredTemplate | null) {
   const { values, set } = form;
   const navigate = useNavigate();
   const [pdf, setPdf] = useState<Uint8Array | null>(stored?.pdf ?? null);
-  /** Of a new template; it goes along with the first save. */
+  /** The PDF of a new template, which the first save uploads. */
   const [file, setFile] = useState<ChosenPdf | null>(null);
   const [isSaving, setSaving] = useState(false);
   const [problem, setProblem] = useState<string | null>(null);
   const { theirs, joinTheirs, takeTheirs, forgetTheirs } = useTheirs(form);
-  /** In words, the fields that the last new file had no page for. */
+  /** Descriptions of the fields that were dropped because the new file has fewer pages. */
   const [dropped, setDropped] = useState<string[]>([]);
-  const nameDropped = (fields: SigningField[]) =>
+  const showDropped = (fields: SigningField[]) =>
     setDropped(fields.map((field) => nameOf(field, values.marks)));
 
   const body = (name: string) => ({
@@ -64,8 +64,8 @@ export function useTemplate(stored: StoredTemplate | null) {
       updated_at: form.origin ?? "",
     });
 
-  /** With what was typed since `sent`. */
-  function goOnFrom(template: SigningTemplate, sent = values): TemplateValues {
+  /** Continues from the stored template, but keeps what was typed since `sent`. */
+  function continueFrom(template: SigningTemplate, sent = values): TemplateValues {
     const saved = valuesOf(template);
     form.rebase(saved, sent);
     form.setOrigin(template.updated_at);
@@ -73,14 +73,14 @@ export function useTemplate(stored: StoredTemplate | null) {
     return saved;
   }
 
-  async function join(template: SigningTemplate) {
+  async function mergeTheirs(template: SigningTemplate) {
     joinTheirs(valuesOf(template), template.updated_at);
     if ("marks" in form.changed) set({ marks: onPages(values.marks, template.pages) });
-    // It may be another file by now.
+    // A colleague may have replaced the file, too.
     setPdf(await apiClient.documents.templates.pdf(template.id));
   }
 
-  async function working(work: () => Promise<void>, failed: string) {
+  async function runSaving(work: () => Promise<void>, failed: string) {
     setSaving(true);
     setProblem(null);
     setDropped([]);
@@ -89,7 +89,7 @@ export function useTemplate(stored: StoredTemplate | null) {
     } catch (failure) {
       setProblem(cleanErrorMessage(failure, failed));
       const present = changedMeanwhile<SigningTemplate>(failure);
-      if (present) await join(present).catch(() => {});
+      if (present) await mergeTheirs(present).catch(() => {});
     }
     setSaving(false);
   }
@@ -102,13 +102,13 @@ export function useTemplate(stored: StoredTemplate | null) {
         'Add at least one signature field — pick "Signature" and click where it goes.',
       );
     }
-    await working(async () => {
+    await runSaving(async () => {
       if (id) {
-        goOnFrom(await update(id, name));
+        continueFrom(await update(id, name));
       } else if (file) {
         const made = await apiClient.documents.templates.create({
           ...body(name),
-          file: uploaded(file),
+          file: toUpload(file),
         });
         form.finish();
         navigate(`/documents/templates/${made.id}`, { replace: true });
@@ -122,9 +122,9 @@ export function useTemplate(stored: StoredTemplate | null) {
     values,
     set,
     pdf,
-    /** As far as they are known before it is opened. */
+    /** The sizes of the stored pages, known before the PDF is opened. */
     pages: pdf === stored?.pdf ? stored?.template.pages : undefined,
-    /** What was typed and placed is there again, but not the file that it belongs to. */
+    /** True after a restart, which restores the values, but not the file that they belong to. */
     lostFile: !id && !file && form.isDirty,
     isSaving,
     problem,
@@ -132,31 +132,31 @@ export function useTemplate(stored: StoredTemplate | null) {
     dropped,
     save,
     takeTheirs,
-    /** For a new template. What can't be signed is refused before anything is placed on it. */
+    /** Only for new templates. Checks the PDF first, so that nobody places fields on one that can't be signed. */
     choose: (chosen: ChosenPdf) =>
-      working(async () => {
-        const { pages } = await apiClient.documents.check(uploaded(chosen));
+      runSaving(async () => {
+        const { pages } = await apiClient.documents.check(toUpload(chosen));
         setFile(chosen);
         setPdf(chosen.data);
         set((now) => ({
           name: now.name.trim() ? now.name : nameWithoutPdf(chosen.name),
           marks: onPages(now.marks, pages),
         }));
-        nameDropped(values.marks.fields.filter(({ page }) => !pages[page]));
+        showDropped(values.marks.fields.filter(({ page }) => !pages[page]));
       }, "Could not read the PDF."),
     replace: (chosen: ChosenPdf) =>
-      working(async () => {
+      runSaving(async () => {
         if (!id) return;
-        const saved = goOnFrom(await update(id, values.name.trim() || "Template"));
-        const reply = await apiClient.documents.templates.replaceFile(id, uploaded(chosen));
-        goOnFrom(reply.template, saved);
+        const saved = continueFrom(await update(id, values.name.trim() || "Template"));
+        const reply = await apiClient.documents.templates.replaceFile(id, toUpload(chosen));
+        continueFrom(reply.template, saved);
         setPdf(chosen.data);
-        nameDropped(reply.dropped);
+        showDropped(reply.dropped);
         toast.success(replacedWords(reply.dropped_fields));
       }, "Could not replace the PDF."),
     async remove() {
       if (!id) return;
-      await working(async () => {
+      await runSaving(async () => {
         await apiClient.documents.templates.remove(id);
         form.finish();
         navigate("/documents?tab=templates");
