@@ -7,7 +7,7 @@ import type { CampaignReply } from "../domain/api/campaigns/campaigns.ts";
 import type { DashboardFigures } from "../domain/api/dashboard.ts";
 import type { WorkflowSummary } from "../domain/api/workflows.ts";
 import { line } from "./billing/testing.ts";
-import { letter } from "./campaigns/testing.ts";
+import { email } from "./campaigns/testing.ts";
 import { inMailbox, mailServer, mailTest, rawMail } from "./email/testing.ts";
 import { cable } from "./ground/providers/cable-testing.ts";
 import { resendStandIn } from "./ground/providers/resend-testing.ts";
@@ -92,7 +92,7 @@ mailTest(
         audience_filter: { any: [{ type: "tag", op: "has", value: tag }] },
         steps: steps.map(([words, days]) => ({
           delay_seconds: days * 86_400,
-          content_json: channel === "sms" ? { body: words } : letter(words, `<p>${words}</p>`),
+          content_json: channel === "sms" ? { body: words } : email(words, `<p>${words}</p>`),
           exit_on: { reply: true },
         })),
       });

@@ -3,7 +3,7 @@ import { statSync } from "node:fs";
 import { basename } from "node:path";
 import type { AccountHealth, AdminUserRow } from "../../domain/api/admin.ts";
 import { listInvoices } from "../billing/list.ts";
-import { domainNamed, resendAccount } from "../campaigns/resend/connection.ts";
+import { findDomain, resendAccount } from "../campaigns/resend/connection.ts";
 import { daysAgo } from "../ground/identity/happenings.ts";
 import type { Service } from "../ground/service.ts";
 import type { Account } from "../ground/store/account.ts";
@@ -113,7 +113,7 @@ const mailboxesOf = (db: Db) =>
 
 function resendOf(db: Db): AccountHealth["resend"] {
   const own = resendAccount(db);
-  const domain = own && domainNamed(own.domains, own.from_email);
+  const domain = own && findDomain(own.domains, own.from_email);
   return {
     connected: own !== undefined,
     domain: domain?.name ?? null,

@@ -1,4 +1,4 @@
-/** Campaigns as their lists show them, without their messages. */
+/** Lists campaigns without their messages. */
 import type {
   CampaignQuery,
   CampaignRow,

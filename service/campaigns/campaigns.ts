@@ -1,4 +1,4 @@
-/** Stored campaigns: reading, making and changing them. What sends them stands in `sending/`. */
+/** Reads, creates and changes campaigns. The folder `sending/` sends them. */
 import { randomUUID } from "node:crypto";
 import type { AudienceFilter } from "../../domain/api/campaigns/audience.ts";
 import type {
@@ -15,29 +15,29 @@ import { insert, softDelete, type Tx, update } from "../ground/store/account.ts"
 import type { Db } from "../ground/store/sqlite.ts";
 import { totalsOf } from "./totals.ts";
 
-type Json = "content" | "steps" | "ab_test_config" | "audience_filter" | "sending_window";
-type Counted = "totals" | "goes_on_at";
+type JsonColumn = "content" | "steps" | "ab_test_config" | "audience_filter" | "sending_window";
+type CountedField = "totals" | "goes_on_at";
 
-/** What screens don't see. */
-interface Hidden {
+/** Fields that screens don't get. */
+interface InternalFields {
   enrolled_at: string | null;
   is_tracked: 0 | 1;
-  /** Since when nobody takes its messages (`sending/standing.ts`). */
+  /** Set while the provider accepts no messages: since when (`sending/provider-outage.ts`). */
   stands_since: string | null;
-  /** When its message was last changed since it was planned. */
+  /** When its message was last changed after it was scheduled. */
   written_at: string | null;
-  /** It was stopped, or has come to its end: only what is tried again still goes. */
+  /** 1 if the campaign was stopped or has finished. Then only failed messages can be sent again. */
   is_over: 0 | 1;
-  /** The user has resumed the campaign after it stood still for half a day. */
+  /** 1 if the user has resumed the campaign after it stood still for half a day. */
   is_confirmed: 0 | 1;
-  /** Only while it is paused. */
+  /** Set only while the campaign is paused. */
   problem_code: Extract<ProblemCode, "TOO_LATE" | "STOOD_STILL"> | null;
 }
 
-/** For `update`, when it is planned or begins: nothing keeps it from that any more. */
+/** Pass this to `update` when a campaign is scheduled or started, because its problems are solved then. */
 export const NO_PROBLEM = { problem: null, problem_code: null, missing: null };
 
-interface Stored extends Omit<Campaign, Json | Counted>, Hidden {
+interface CampaignRow extends Omit<Campaign, JsonColumn | CountedField>, InternalFields {
   missing: string | null;
   audience_before: string | null;
   content: string;
@@ -49,14 +49,14 @@ interface Stored extends Omit<Campaign, Json | Counted>, Hidden {
   known_steps: string | null;
 }
 
-export interface SentCampaign extends Omit<Campaign, Counted>, Hidden {
-  /** The ids of those with which it last went on. */
+export interface SentCampaign extends Omit<Campaign, CountedField>, InternalFields {
+  /** The ids of the steps when the campaign last continued. */
   known_steps: string[] | null;
-  /** By which its recipients were chosen, until they have followed a change (`audience/following.ts`). */
+  /** The former audience, until the recipients have been updated after a change (`audience/audience-change.ts`). */
   audience_before: AudienceFilter | null;
 }
 
-/** Nobody joins one that is over, also while one of its messages is tried again. */
+/** A finished campaign adds nobody, also while one of its messages is sent again. */
 export const ENROLMENT_MODE = "iif(is_over, 'once', enrolment_mode) AS enrolment_mode";
 
 const COLUMNS = `id, name, channel, status, send_mode, ${ENROLMENT_MODE}, content, steps, ab_test_config,
@@ -64,17 +64,17 @@ const COLUMNS = `id, name, channel, status, send_mode, ${ENROLMENT_MODE}, conten
   stands_since, written_at, is_over, is_confirmed, audience_before, problem_code, missing`;
 
 export function findCampaign(db: Db, id: string): SentCampaign | undefined {
-  const found = db.get<Stored & { user_id: string }>(
+  const stored = db.get<CampaignRow & { user_id: string }>(
     `SELECT user_id, ${COLUMNS} FROM campaigns WHERE id = ? AND deleted_at IS NULL`,
     id,
   );
-  if (!found) return undefined;
-  const { user_id, missing, ...row } = found;
+  if (!stored) return undefined;
+  const { user_id, missing, ...row } = stored;
   const read = (json: string | null) =>
-    json && JSON.parse(json.replace(PICTURE, `/images/${user_id}/`));
+    json && JSON.parse(json.replace(PICTURE_ACCOUNT, `/images/${user_id}/`));
   return {
     ...row,
-    problem: problemOf(found),
+    problem: problemOf(stored),
     content: read(row.content),
     steps: read(row.steps),
     ab_test_config: read(row.ab_test_config),
@@ -85,8 +85,8 @@ export function findCampaign(db: Db, id: string): SentCampaign | undefined {
   };
 }
 
-/** Finds the account in the addresses of pictures. A campaign that came with a backup names its former account there. */
-const PICTURE = /(?<=")\/images\/[\w-]+\/(?=[\w-]+\\*")/g;
+/** Finds the account id in the addresses of pictures. In a campaign from a backup this is the former account. */
+const PICTURE_ACCOUNT = /(?<=")\/images\/[\w-]+\/(?=[\w-]+\\*")/g;
 
 export function campaignById(db: Db, id: string): SentCampaign {
   const campaign = findCampaign(db, id);
@@ -94,7 +94,7 @@ export function campaignById(db: Db, id: string): SentCampaign {
   return campaign;
 }
 
-export function shownCampaign(db: Db, id: string): Campaign {
+export function loadCampaign(db: Db, id: string): Campaign {
   const { enrolled_at, is_tracked, known_steps, stands_since, written_at, is_over, ...shown } =
     campaignById(db, id);
   const { audience_before, is_confirmed, problem_code, ...campaign } = shown;
@@ -102,7 +102,7 @@ export function shownCampaign(db: Db, id: string): Campaign {
   return { ...campaign, totals: totalsOf(db, id), goes_on_at };
 }
 
-/** Not before it is looked at, nor before somebody's next message is due. */
+/** Returns when the next message is due, but not before the next run of the job. */
 const nextMessageAt = (db: Db, id: string): string | null =>
   db.get<{ at: string | null }>(
     `SELECT max(j.due_at, (SELECT min(due_at) FROM campaign_recipients WHERE campaign_id = ?1 AND due_at IS NOT NULL)) AS at
@@ -118,7 +118,7 @@ export function createCampaign(tx: Tx, body: CampaignBody): string {
 export function updateCampaign(
   tx: Tx,
   id: string,
-  { before: began, ...body }: CampaignChanges,
+  { before: formerValues, ...body }: CampaignChanges,
 ): void {
   const campaign = campaignById(tx, id);
   const { status } = campaign;
@@ -130,25 +130,25 @@ export function updateCampaign(
         : "This campaign has gone out and can't be changed any more. Duplicate it instead.",
     );
   }
-  keepOthersChanges(campaign, body, began);
+  keepOthersChanges(campaign, body, formerValues);
   if (body.name) carryName(tx, "campaigns", id, body.name);
-  // Versions are given out with the audience.
-  const isForOthers = body.audience_filter !== undefined || body.channel !== undefined;
+  // The versions of a test are assigned when recipients are added.
+  const hasNewAudience = body.audience_filter !== undefined || body.channel !== undefined;
   update(tx, "campaigns", id, {
     ...columnsOf(body),
-    // Changed since it stopped, the campaign goes on only when its user says so.
+    // After this change, the campaign continues only if the user resumes it.
     stopped_in: null,
     ...(body.audience_filter && { missing: null }),
-    ...(status === "scheduled" && isMessage(body) && { written_at: tx.now }),
+    ...(status === "scheduled" && changesMessage(body) && { written_at: tx.now }),
     ...(status !== "draft" &&
-      isForOthers && {
+      hasNewAudience && {
         enrolled_at: null,
         audience_before: JSON.stringify(campaign.audience_filter ?? {}),
       }),
   });
 }
 
-const isMessage = ({ content, steps, ab_test_config }: CampaignBody): boolean =>
+const changesMessage = ({ content, steps, ab_test_config }: CampaignBody): boolean =>
   [content, steps, ab_test_config].some((part) => part !== undefined);
 
 export function deleteCampaign(tx: Tx, id: string): void {
@@ -156,7 +156,10 @@ export function deleteCampaign(tx: Tx, id: string): void {
   if (!softDelete(tx, "campaigns", id)) campaignById(tx, id);
 }
 
-/** Of one that goes on, or did until it was stopped, it takes over the rules, and not whom a workflow has led into it. */
+/**
+ * Copies a campaign. For an ongoing one, only the rules of the audience are copied, not the contacts that workflows
+ * have added.
+ */
 export function duplicateCampaign(tx: Tx, id: string, changes: CampaignBody = {}): string {
   const { name, channel, send_mode, content, steps, ...more } = campaignById(tx, id);
   const { enrolment_mode } = tx.get(

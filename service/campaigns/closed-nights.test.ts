@@ -1,24 +1,27 @@
-/** A shop whose computer is off each night and over two weekends, while customers and other programs go on. */
+/**
+ * A simulation of a shop whose computer is off each night and over two weekends, while customers and other programs go
+ * on.
+ */
 
 import { expect, test, vi } from "vitest";
 import { DAY_MS, MINUTE_MS } from "../../domain/durations.ts";
 import { insert } from "../ground/store/account.ts";
 import { receiver, step, workflowsOf } from "../workflows/testing.ts";
-import { fetchTextsOnTime, letter, textingAccount } from "./testing.ts";
+import { email, fetchTextsOnTime, textingAccount } from "./testing.ts";
 
 const PEOPLE = 24;
 /** From nine to five in Toronto, in UTC. */
 const OPENS = 14;
 const CLOSES = 22;
 
-test("nobody is asked again for what they have answered, and nothing that came in is missing", async () => {
+test("nobody is asked again after a reply, and no incoming text is lost", async () => {
   vi.spyOn(console, "error").mockImplementation(() => {});
   const numberOf = (n: number) => `+1416555${1_000 + n}`;
   const shop = await textingAccount(
     Object.fromEntries(Array.from({ length: PEOPLE }, (_, n) => [`P${n}`, numberOf(n)])),
   );
   const { twilio, on, call } = shop;
-  // A Monday.
+  // This is a Monday.
   const start = Date.parse("2027-03-01T14:00:00Z");
   on.setTime("2027-03-01T14:00:00Z");
   shop.account.write((tx) => {
@@ -26,7 +29,7 @@ test("nobody is asked again for what they have answered, and nothing that came i
     tx.run("UPDATE contacts SET email = lower(first_name) || '@x.example'");
   });
 
-  // What asks for an answer ends with a question mark.
+  // Messages that ask for a reply end with a question mark.
   const text = (body: string, days = 0, exit_on = {}) => ({
     channel: "sms",
     delay_seconds: days * 86_400,
@@ -36,7 +39,7 @@ test("nobody is asked again for what they have answered, and nothing that came i
   const mail = (subject: string, days = 0, exit_on = {}) => ({
     channel: "email",
     delay_seconds: days * 86_400,
-    content_json: letter(subject, `<p>${subject}</p>`),
+    content_json: email(subject, `<p>${subject}</p>`),
     exit_on,
   });
   const unanswered = { reply: true };
@@ -67,7 +70,7 @@ test("nobody is asked again for what they have answered, and nothing that came i
   await workflows.on("tag.applied", wait(1), step("create_task", { title: "Thank them" }));
   await workflows.on("deal.won", say("Thank you"));
 
-  // Two other programs: one is told of texts, the other one brings people.
+  // Two other programs: one gets a webhook for each text, the other one creates contacts.
   const told = await receiver();
   await call("POST", "/webhooks", { name: "Told", url: told.url, events: ["sms.received"] });
   const link = await call<{ url: string }>("POST", "/inbound-webhooks", {
@@ -84,7 +87,7 @@ test("nobody is asked again for what they have answered, and nothing that came i
     expect((await on.service.fetch(request, "203.0.113.9")).status).toBe(200);
   }
 
-  /** When each wrote, the first time. */
+  /** The time of each customer's first text. */
   const answers = new Map<string, number>();
   let written = 0;
   let chance = 7;
@@ -95,7 +98,7 @@ test("nobody is asked again for what they have answered, and nothing that came i
   for (let at = start; at < start + 17 * DAY_MS; at += 30 * MINUTE_MS) {
     const now = new Date(at);
     on.setTime(now.toISOString());
-    // At any hour, somebody writes who hasn't yet, and somebody asks for the shop elsewhere.
+    // At any hour, a customer may write for the first time, or another program may get a new lead.
     const isOver = at > start + 15 * DAY_MS;
     if (random(20) === 0 && !isOver) {
       const known = twilio.texts.filter(({ direction }) => direction !== "inbound");
@@ -110,11 +113,11 @@ test("nobody is asked again for what they have answered, and nothing that came i
       now.getUTCDay() % 6 !== 0 && now.getUTCHours() >= OPENS && now.getUTCHours() < CLOSES;
     if (!isOpen) continue;
     if (now.getUTCHours() > OPENS) {
-      // The program has been running, and has fetched the texts of the last half hour.
+      // The program has been running, so it has fetched the texts of the last half hour.
       fetchTextsOnTime(shop.account);
       await call("POST", "/sms-messages/poll-inbound");
     }
-    // A program that reached nobody tries again.
+    // The other program repeats its requests until the shop's computer is on.
     for (; leads.length > 0 && leads[0] !== undefined; leads.shift()) await bring(leads[0]);
     for (let second = 0; second < 4; second++) {
       on.setTime(1_000);

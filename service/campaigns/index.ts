@@ -1,29 +1,30 @@
 /**
- * Campaigns by e-mail and text, the Resend account that their mail goes out through, and lead forms.
+ * Campaigns by email and text, the Resend account that sends their emails, and lead forms.
  *
- * Campaigns go out a few each second (`sending/job.ts`), so that a pause means something. A batch is stored word for
- * word before Resend gets it, and asked again under the same key after whatever cut it off. What has to be right before
- * anything is sent stands in `ready.ts`. Each recipient's history tells what they got and did, the log of the account
- * only that the campaign went out (`TOLD`, `domain/activity.ts`).
+ * A campaign sends a few messages each second (`sending/job.ts`), so that a pause stops most of them. Each batch of
+ * emails is stored exactly as Resend gets it. If the connection breaks, it is sent again with the same key, and Resend
+ * delivers it only once. `sending/ready.ts` checks a campaign before anything is sent. The history of each recipient
+ * shows what they got and did. The log of the account only shows that the campaign was sent (`TOLD`,
+ * `domain/activity.ts`).
  *
- * Letters (`domain/letter/`) are trees of blocks. The canvas, the preview and the mail that goes out draw them by the
- * same code (`html/`), and `fillLetter` fills them in for one recipient.
+ * The design of an email (`domain/letter/`) is a tree of blocks. The editor, the preview and the sent email use the
+ * same code to draw it (`html/`), and `fillLetter` fills it in for one recipient.
  */
 import type { Area } from "../ground/area.ts";
 import { serveForms } from "./forms/public.ts";
 import { formRoutes } from "./forms/routes.ts";
 import { formSteps, formTables } from "./forms/schema.ts";
-import { hearingMails, hearingTexts } from "./outcomes/answers.ts";
-import { askingJob } from "./outcomes/asked.ts";
-import { serveMailEvents } from "./outcomes/told.ts";
+import { pollResendJob } from "./outcomes/poll-resend.ts";
+import { onEmailReceived, onTextReceived } from "./outcomes/replies.ts";
+import { serveResendWebhook } from "./outcomes/resend-webhook.ts";
 import { capRoutes } from "./resend/caps.ts";
-import { leavingResend } from "./resend/connection.ts";
+import { resendCleanup } from "./resend/connection.ts";
 import { resendRoutes } from "./resend/routes.ts";
 import { campaignRoutes } from "./routes.ts";
 import { campaignSteps, campaignTables } from "./schema.ts";
 import { startJob } from "./sending/control.ts";
 import { sendJob } from "./sending/job.ts";
-import { followingTexts } from "./sending/texts.ts";
+import { onTextChanged } from "./sending/texts.ts";
 import { serveUnsubscribing } from "./unsubscribing/page.ts";
 
 export const campaigns: Area = {
@@ -32,16 +33,16 @@ export const campaigns: Area = {
   jobs: {
     "campaigns.start": startJob,
     "campaigns.send": sendJob,
-    "campaigns.outcomes": askingJob,
+    "campaigns.outcomes": pollResendJob,
   },
   listeners: {
-    "campaigns.texts": followingTexts,
-    "campaigns.mail-answers": hearingMails,
-    "campaigns.text-answers": hearingTexts,
+    "campaigns.texts": onTextChanged,
+    "campaigns.mail-answers": onEmailReceived,
+    "campaigns.text-answers": onTextReceived,
   },
-  leave: leavingResend,
+  leave: resendCleanup,
   publicRoutes(app, service) {
-    serveMailEvents(app, service);
+    serveResendWebhook(app, service);
     serveUnsubscribing(app, service);
     serveForms(app, service);
   },

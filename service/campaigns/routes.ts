@@ -1,4 +1,4 @@
-/** What the editor and the lists of campaigns ask for. */
+/** The requests of the campaign editor and the lists of campaigns. */
 import { z } from "zod";
 import type { RecipientsAdded } from "../../domain/api/campaigns/audience.ts";
 import type {
@@ -10,30 +10,30 @@ import { count, idList, name, readBody, readQuery, text } from "../ground/http/r
 import { refuse } from "../ground/refusal.ts";
 import type { Service } from "../ground/service.ts";
 import type { Tx } from "../ground/store/account.ts";
-import { followAudience } from "./audience/following.ts";
-import { addByName } from "./audience/named.ts";
+import { addContacts } from "./audience/add-contacts.ts";
+import { applyAudienceChange } from "./audience/audience-change.ts";
 import { previewAudience } from "./audience/reach.ts";
 import { listRecipients, RECIPIENT_FILTERS } from "./audience/recipient-list.ts";
-import { audience, campaignBody, campaignChanges } from "./body.ts";
 import { listCampaigns } from "./campaign-list.ts";
 import {
   campaignById,
   createCampaign,
   deleteCampaign,
   duplicateCampaign,
-  shownCampaign,
+  loadCampaign,
   updateCampaign,
 } from "./campaigns.ts";
-import { pause, plan, resume, sendNow, stop } from "./sending/control.ts";
-import { retry } from "./sending/retrying.ts";
+import { audience, campaignBody, campaignChanges } from "./request-schemas.ts";
+import { pause, resume, scheduleCampaign, sendNow, stop } from "./sending/control.ts";
+import { retry } from "./sending/retry.ts";
 import { sendTest } from "./sending/test-message.ts";
 import { templatesFor } from "./templates/templates.ts";
-import { analyticsOf, keepCounted } from "./totals.ts";
+import { analyticsOf, storeMissingTotals } from "./totals.ts";
 
 const channel = z.enum(["email", "sms"]);
 const kind = z.enum(["campaign", "newsletter"]);
 
-/** The version that the user sees. */
+/** The time of the version that the user sees. */
 const seen = z.object({ updated_at: text(40).optional() });
 
 const listQuery = z.object({
@@ -58,7 +58,7 @@ export function campaignRoutes(app: App, service: Service): void {
   app.get("/campaigns", async (c) => {
     const query = readQuery(c, listQuery) as Parameters<typeof listCampaigns>[1];
     const { account } = c.var;
-    await keepCounted(account);
+    await storeMissingTotals(account);
     return c.json(listCampaigns(account, query));
   });
 
@@ -78,22 +78,22 @@ export function campaignRoutes(app: App, service: Service): void {
     const body = await readBody(c, campaignBody);
     const { account } = c.var;
     const id = account.write((tx) => createCampaign(tx, body));
-    return c.json({ campaign: shownCampaign(account, id) } satisfies CampaignReply, 201);
+    return c.json({ campaign: loadCampaign(account, id) } satisfies CampaignReply, 201);
   });
 
   app.get("/campaigns/:id", (c) =>
-    c.json({ campaign: shownCampaign(c.var.account, c.req.param("id")) } satisfies CampaignReply),
+    c.json({ campaign: loadCampaign(c.var.account, c.req.param("id")) } satisfies CampaignReply),
   );
 
   app.patch("/campaigns/:id", async (c) => {
     const body = await readBody(c, campaignChanges);
     const { account } = c.var;
     const id = c.req.param("id");
-    // That of an earlier change may have been cut off.
-    await followAudience(account, id);
+    // An earlier change of the audience may have been interrupted.
+    await applyAudienceChange(account, id);
     account.write((tx) => updateCampaign(tx, id, body));
-    await followAudience(account, id);
-    return c.json({ campaign: shownCampaign(account, id) } satisfies CampaignReply);
+    await applyAudienceChange(account, id);
+    return c.json({ campaign: loadCampaign(account, id) } satisfies CampaignReply);
   });
 
   app.delete("/campaigns/:id", (c) => {
@@ -109,12 +109,12 @@ export function campaignRoutes(app: App, service: Service): void {
         ? forNonOpeners(tx, c.req.param("id"))
         : duplicateCampaign(tx, c.req.param("id"), changes),
     );
-    return c.json({ campaign: shownCampaign(account, id) } satisfies CampaignReply, 201);
+    return c.json({ campaign: loadCampaign(account, id) } satisfies CampaignReply, 201);
   });
 
   app.post("/campaigns/:id/recipients", async (c) => {
     const { contact_ids } = await readBody(c, z.object({ contact_ids: idList }));
-    const reply = c.var.account.write((tx) => addByName(tx, c.req.param("id"), contact_ids));
+    const reply = c.var.account.write((tx) => addContacts(tx, c.req.param("id"), contact_ids));
     return c.json(reply satisfies RecipientsAdded);
   });
 
@@ -146,7 +146,7 @@ export function campaignRoutes(app: App, service: Service): void {
     const seconds = z.number().int().positive().max(99_999_999_999);
     const body = await readBody(c, seen.extend({ scheduled_at: seconds }));
     const time = new Date(body.scheduled_at * 1_000).toISOString();
-    await plan(service, c.var.account, c.req.param("id"), time, body.updated_at);
+    await scheduleCampaign(service, c.var.account, c.req.param("id"), time, body.updated_at);
     return c.json({ ok: true });
   });
 
@@ -183,7 +183,7 @@ function forNonOpeners(tx: Tx, id: string): string {
   }
   return duplicateCampaign(tx, id, {
     name: `${original} (to non-openers)`.slice(0, 200),
-    // Who joins the original later has only just got it.
+    // Recipients who are added to the original later have only just got it.
     enrolment_mode: "once",
     audience_filter: { all: [{ type: "campaign", op: "not_opened", value: id }] },
   });

@@ -1,4 +1,4 @@
-/** The tables of campaigns and of what their mail goes out through. Those of forms stand beside the forms. */
+/** The tables of campaigns and of the Resend account. `forms/schema.ts` has those of forms. */
 import { z } from "zod";
 import { listOfMissing } from "../ground/records/naming.ts";
 import { tellCount } from "../ground/records/told.ts";
@@ -6,15 +6,15 @@ import { recordTable, type Step } from "../ground/store/steps.ts";
 import { goesWith, outlives, type Tables } from "../ground/store/tables.ts";
 import { jsonOf, oneOf } from "../ground/store/values.ts";
 import { audienceNames } from "./audience/names.ts";
-import { textAgain } from "./sending/standing.ts";
-import { listUnsubscribed } from "./unsubscribing/listed.ts";
+import { recheckText } from "./sending/provider-outage.ts";
+import { addToOptOutLists } from "./unsubscribing/migrate-opt-outs.ts";
 
 export const campaignSteps: Step[] = [
   {
     name: "campaigns:1",
     landed: "2026-12-31T23:28",
     run: `
-      -- JSON where it is called content, steps, test, audience or window.
+      -- content, steps, ab_test_config, audience_filter, sending_window and totals are JSON.
       ${recordTable(
         "campaigns",
         `name TEXT NOT NULL,
@@ -30,29 +30,29 @@ export const campaignSteps: Step[] = [
          sending_window TEXT,
          scheduled_at TEXT,
          send_started_at TEXT,
-         -- When its audience was last worked out to the end.
+         -- When all contacts of the audience were last added.
          enrolled_at TEXT,
-         -- Opens of its mails are told.
+         -- 1 if Resend tracks who opens its emails.
          is_tracked INTEGER NOT NULL DEFAULT 0,
          problem TEXT,
-         -- Of its recipients, until one of them changes.
+         -- The counts of its recipients, until one of them changes.
          totals TEXT`,
       )}
       CREATE INDEX campaigns_listed ON campaigns (updated_at, kind, status, channel) WHERE deleted_at IS NULL;
 
-      -- One a contact. What waits has a due_at.
+      -- One row for each contact. If a message waits for them, the row has a due_at.
       ALTER TABLE campaign_recipients ADD COLUMN campaign_id TEXT;
       ALTER TABLE campaign_recipients ADD COLUMN contact_id TEXT;
-      -- The address or the end of the number, so that two contacts who share it get one message.
+      -- The email address or the end of the phone number, so that two contacts who share it get one message.
       ALTER TABLE campaign_recipients ADD COLUMN address TEXT;
       ALTER TABLE campaign_recipients ADD COLUMN status TEXT NOT NULL DEFAULT 'queued';
       ALTER TABLE campaign_recipients ADD COLUMN variant_id TEXT;
       ALTER TABLE campaign_recipients ADD COLUMN step_index INTEGER NOT NULL DEFAULT 0;
-      -- The steps that they have got or that were left out, and when the last of them was.
+      -- The steps that they got or that were skipped, and the time of the last one.
       ALTER TABLE campaign_recipients ADD COLUMN done TEXT NOT NULL DEFAULT '[]';
       ALTER TABLE campaign_recipients ADD COLUMN last_at TEXT;
       ALTER TABLE campaign_recipients ADD COLUMN due_at TEXT;
-      -- In which status the contact was when they joined.
+      -- The status that the contact had when they were added.
       ALTER TABLE campaign_recipients ADD COLUMN joined_in TEXT;
       ${["sent", "delivered", "opened", "clicked", "bounced", "unsubscribed", "failed", "replied"]
         .map((what) => `ALTER TABLE campaign_recipients ADD COLUMN ${what}_at TEXT;`)
@@ -65,20 +65,20 @@ export const campaignSteps: Step[] = [
       CREATE INDEX campaign_recipients_due ON campaign_recipients (campaign_id, due_at) WHERE due_at IS NOT NULL;
       CREATE INDEX campaign_recipients_of ON campaign_recipients (contact_id);
 
-      -- What went out to whom, one a step.
+      -- The messages that were sent, one for each recipient and step.
       ${recordTable(
         "campaign_messages",
         `recipient_id TEXT NOT NULL,
          campaign_id TEXT NOT NULL,
          step_id TEXT NOT NULL,
          channel TEXT NOT NULL,
-         -- From which it was sent.
+         -- The domain that it was sent from.
          domain TEXT,
          subject TEXT,
-         -- Its name at who sent it.
+         -- Its id at the provider.
          outside_id TEXT,
          text_id TEXT,
-         -- Null for a text that nobody has taken yet.
+         -- Null for a text that Twilio hasn't accepted yet.
          sent_at TEXT`,
       )}
       CREATE UNIQUE INDEX campaign_messages_step ON campaign_messages (recipient_id, step_id);
@@ -87,7 +87,8 @@ export const campaignSteps: Step[] = [
       CREATE INDEX campaign_messages_sent ON campaign_messages (channel, sent_at, domain);
       CREATE INDEX campaign_messages_campaign ON campaign_messages (campaign_id, sent_at);
 
-      -- Mails on their way to Resend, just as they are handed over: asked again in the same words, it sends them once.
+      -- Emails on their way to Resend, exactly as it gets them. If the same batch is sent again, Resend delivers it
+      -- only once.
       CREATE TABLE campaign_batches (
         id TEXT PRIMARY KEY,
         campaign_id TEXT NOT NULL,
@@ -97,13 +98,13 @@ export const campaignSteps: Step[] = [
       );
       CREATE INDEX campaign_batches_campaign ON campaign_batches (campaign_id);
 
-      -- At most one: the account's own at Resend.
+      -- At most one row: the connected Resend account.
       ${recordTable(
         "resend_accounts",
         `from_email TEXT NOT NULL,
          from_name TEXT,
          api_key BLOB NOT NULL,
-         -- As they were when Resend was last asked.
+         -- As Resend last reported them.
          domains TEXT NOT NULL DEFAULT '[]',
          webhook TEXT,
          webhook_secret BLOB,
@@ -115,13 +116,13 @@ export const campaignSteps: Step[] = [
     name: "campaigns:2",
     landed: "2027-01-01T00:06",
     run: `
-      -- Of this mail alone: later steps of a series ask for it.
+      -- For this email alone, because later steps of a series depend on it.
       ALTER TABLE campaign_messages ADD COLUMN opened_at TEXT;
       ALTER TABLE campaign_messages ADD COLUMN clicked_at TEXT;
-      -- What Resend told of it last.
+      -- The last event that Resend reported.
       ALTER TABLE campaign_messages ADD COLUMN last_event TEXT;
 
-      -- For the log of the whole account (domain/activity.ts), which passes over thousands of lines of campaigns.
+      -- For the log of the whole account (domain/activity.ts), which skips thousands of entries of campaigns.
       CREATE INDEX activity_told ON activity (user_id, occurred_at)
         WHERE action NOT IN ('campaign_sent', 'campaign_opened', 'campaign_clicked', 'campaign_bounced', 'campaign_unsubscribed');
     `,
@@ -129,27 +130,28 @@ export const campaignSteps: Step[] = [
   {
     name: "campaigns:forgotten-addresses",
     landed: "2027-01-01T10:09",
-    // Their contacts are gone for good.
+    // Their contacts were deleted for good.
     run: "UPDATE campaign_recipients SET address = NULL WHERE contact_id IS NULL",
   },
   {
     name: "campaigns:series",
     landed: "2027-01-01T10:47",
     run: `
-      -- After a merge somebody stands in a campaign twice: each letter that has gone out still leads to its own row.
+      -- After a merge, a contact may be in a campaign twice, because the links in each sent email belong to its own
+      -- row.
       DROP INDEX campaign_recipients_contact;
       CREATE INDEX campaign_recipients_contact ON campaign_recipients (campaign_id, contact_id);
-      -- From then on nothing more goes to them, whatever becomes of its steps.
+      -- After this time they get nothing more, even if the steps change.
       ALTER TABLE campaign_recipients ADD COLUMN ended_at TEXT;
       UPDATE campaign_recipients SET ended_at = updated_at
         WHERE status IN ('failed', 'bounced', 'unsubscribed', 'cancelled') AND due_at IS NULL;
-      -- It counts as done, unless it is tried again.
+      -- This step counts as done, unless it is tried again.
       ALTER TABLE campaign_recipients ADD COLUMN failed_step TEXT;
       UPDATE campaign_recipients SET failed_step = (
           SELECT step_id FROM campaign_messages m WHERE m.recipient_id = campaign_recipients.id
             AND last_event = 'failed' ORDER BY sent_at DESC LIMIT 1)
         WHERE status = 'failed';
-      -- The steps with which it last went on: newer ones among them are for those who join.
+      -- The steps when the campaign last continued. Steps that were added since are only for new recipients.
       ALTER TABLE campaigns ADD COLUMN known_steps TEXT;
       UPDATE campaigns SET known_steps = (SELECT json_group_array(value ->> '$.id') FROM json_each(steps))
         WHERE send_started_at IS NOT NULL;
@@ -159,13 +161,13 @@ export const campaignSteps: Step[] = [
     name: "campaigns:standing",
     landed: "2027-01-01T10:51",
     run: `
-      -- Since when nothing has gone out, as who sends it wouldn't take it.
+      -- Set while the provider accepts no messages: since when.
       ALTER TABLE campaigns ADD COLUMN stands_since TEXT;
-      -- When its message was last changed since it was planned.
+      -- When its message was last changed after it was scheduled.
       ALTER TABLE campaigns ADD COLUMN written_at TEXT;
-      -- From which its mails come: they count for the day's limits before they have gone.
+      -- The sender's domain, because these emails count for its daily limit before they are sent.
       ALTER TABLE campaign_batches ADD COLUMN domain TEXT;
-      -- The address of the service that Resend tells what becomes of mails.
+      -- The address of the service to which Resend reports events.
       ALTER TABLE resend_accounts ADD COLUMN webhook_base TEXT;
     `,
   },
@@ -173,7 +175,7 @@ export const campaignSteps: Step[] = [
     name: "campaigns:over",
     landed: "2027-01-01T11:10",
     run: `
-      -- It was stopped, or has come to its end: only what is tried again still goes.
+      -- 1 if the campaign was stopped or has finished. Then only failed messages can be sent again.
       ALTER TABLE campaigns ADD COLUMN is_over INTEGER NOT NULL DEFAULT 0;
       UPDATE campaigns SET is_over = 1 WHERE status = 'sent';
     `,
@@ -181,31 +183,32 @@ export const campaignSteps: Step[] = [
   {
     name: "campaigns:unsubscribed",
     landed: "2027-01-01T11:12",
-    run: listUnsubscribed,
+    run: addToOptOutLists,
   },
   {
     name: "campaigns:audience-before",
     landed: "2027-01-01T13:15",
-    // By which its recipients were chosen, until they have followed a change.
+    // The former audience, until the recipients have been updated after a change.
     run: "ALTER TABLE campaigns ADD COLUMN audience_before TEXT",
   },
   {
     name: "campaigns:confirmed",
     landed: "2027-01-01T18:55",
-    // The user has resumed the campaign after it stood still for half a day, so it waits no second day for answers.
+    // 1 if the user has resumed the campaign after it stood still for half a day, so that it waits no second day for
+    // replies.
     run: "ALTER TABLE campaigns ADD COLUMN is_confirmed INTEGER NOT NULL DEFAULT 0",
   },
   {
     name: "campaigns:stopped-in",
     landed: "2027-01-01T18:59",
-    // The status that it had when something that it asks for was deleted, and gets again once that is back.
+    // The status before something that the campaign uses was deleted. It gets this status again when that is restored.
     run: "ALTER TABLE campaigns ADD COLUMN stopped_in TEXT",
   },
   {
     name: "campaigns:problem-codes",
     landed: "2027-01-01T19:30",
     run: `
-      -- The tags and the like that its audience asks for and were deleted, as JSON (records/naming.ts).
+      -- The deleted tags and so on that its audience uses, as JSON (records/naming.ts).
       ALTER TABLE campaigns ADD COLUMN missing TEXT;
       ALTER TABLE campaigns ADD COLUMN problem_code TEXT;
       ALTER TABLE campaign_recipients ADD COLUMN problem_code TEXT;
@@ -240,13 +243,13 @@ export const campaignTables: Tables = {
       totals: object("counts"),
     },
   },
-  // Who got what stays known when the campaign is deleted, or an older backup is put back: nobody gets it twice.
+  // These rows survive when the campaign is deleted or an older backup is restored, so that nobody gets it twice.
   campaign_recipients: {
     ...RECORDS,
     backup: "added",
     links: {
       campaign_id: outlives("campaigns"),
-      // Only the lists of who wants nothing more keep an address.
+      // Addresses of deleted contacts are only kept in the opt-out lists.
       contact_id: outlives("contacts", { says: ["address"] }),
       joined_in: outlives("contact_statuses"),
     },
@@ -256,7 +259,7 @@ export const campaignTables: Tables = {
         `SELECT count(*) AS n FROM campaign_recipients WHERE ${ofThese} AND due_at IS NOT NULL`,
       ["1 person gets no further messages of it.", "# people get no further messages of it."],
     ),
-    messages: { again: textAgain },
+    messages: { again: recheckText },
     values: { done: jsonOf(z.array(z.string()), "a list of steps") },
   },
   campaign_messages: {

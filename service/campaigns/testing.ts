@@ -1,4 +1,4 @@
-/** An account that can send campaigns: with a business, a Resend account and contacts. */
+/** Creates accounts that can send campaigns, with a business, a Resend account and contacts. */
 import type { CampaignReply } from "../../domain/api/campaigns/campaigns.ts";
 import { changeSettings } from "../billing/settings.ts";
 import { createContact } from "../contacts/contacts.ts";
@@ -31,7 +31,7 @@ export async function campaignAccount(options: Partial<ServiceOptions> = {}) {
   async function campaign(fields: object = {}): Promise<string> {
     const { body } = await client.call<CampaignReply>("POST", "/campaigns", {
       name: "News",
-      content: letter("Hello {{first_name}}", "<p>Hi {{contact.first_name}}</p>"),
+      content: email("Hello {{first_name}}", "<p>Hi {{contact.first_name}}</p>"),
       audience_filter: { all: [{ type: "all_contacts" }] },
       ...fields,
     });
@@ -53,7 +53,7 @@ export async function campaignAccount(options: Partial<ServiceOptions> = {}) {
       });
     },
     campaign,
-    /** One that is being sent. */
+    /** Creates a campaign and starts sending it. */
     async sending(fields?: object): Promise<string> {
       const id = await campaign(fields);
       const { status, body } = await client.call("POST", `/campaigns/${id}/send-now`);
@@ -62,7 +62,7 @@ export async function campaignAccount(options: Partial<ServiceOptions> = {}) {
     },
     read: async (id: string) =>
       (await client.call<CampaignReply>("GET", `/campaigns/${id}`)).body.campaign,
-    /** Lives through so many seconds, with the jobs of each. */
+    /** Lets time pass in steps of a second, and runs the jobs of each. */
     async pass(seconds: number, step = 1_000) {
       for (let second = 0; second < seconds; second++) {
         on.setTime(step);
@@ -72,7 +72,7 @@ export async function campaignAccount(options: Partial<ServiceOptions> = {}) {
   };
 }
 
-/** The same with Twilio, and people who have nothing but a number. */
+/** Also connects Twilio, and creates contacts who have only a phone number. */
 export async function textingAccount(numbers: Record<string, string>) {
   let now = () => new Date();
   const twilio = await fakeTwilio(() => now());
@@ -89,8 +89,8 @@ export async function textingAccount(numbers: Record<string, string>) {
 }
 
 /**
- * Call this after the clock has jumped while the program was running. Otherwise new texts seem overdue: campaigns then wait for
- * them for two seconds of real time, and on a busy machine for some minutes more (`hasHeard`).
+ * Call this after the clock has jumped while the program was running. Otherwise new texts seem overdue, and campaigns
+ * wait for them for two seconds of real time, or for some minutes on a busy machine (`hasHeard`).
  */
 export function fetchTextsOnTime(account: Account): void {
   account.write((tx) =>
@@ -98,7 +98,7 @@ export function fetchTextsOnTime(account: Account): void {
   );
 }
 
-export const letter = (subject: string, html: string) => ({
+export const email = (subject: string, html: string) => ({
   subject,
   blocks: [{ type: "text", props: { html } }],
 });

@@ -1,4 +1,4 @@
-/** How many of a campaign's recipients got it, opened it, and so on. */
+/** Counts how many recipients of a campaign got it, opened it, and so on. */
 import type { CampaignTotals } from "../../domain/api/campaigns/campaigns.ts";
 import type { CampaignAnalytics, CampaignCounts } from "../../domain/api/campaigns/recipients.ts";
 import type { Account, Tx } from "../ground/store/account.ts";
@@ -12,7 +12,7 @@ interface Counted extends CampaignCounts {
 
 const count = (what: string) => `count(${what}_at)`;
 
-/** What was delivered isn't counted as sent a second time: screens add the two. */
+/** Delivered messages aren't counted as sent, because screens add the two. */
 function countsOf(db: Db, id: string): Counted {
   return db.get<Counted>(
     `SELECT count(*) AS recipients, count(iif(delivered_at IS NULL, sent_at, NULL)) AS sent,
@@ -44,20 +44,23 @@ export function analyticsOf(db: Db, id: string): CampaignAnalytics {
   return { analytics, variants };
 }
 
-/** Lists of many campaigns show what was counted last. Who changes a recipient says so here. */
-export const countAnew = (tx: Tx, id: string): void => {
+/**
+ * Call this after each change of a recipient. Lists show the stored counts, so these are deleted here and counted again
+ * later.
+ */
+export const resetTotals = (tx: Tx, id: string): void => {
   tx.run("UPDATE campaigns SET totals = NULL WHERE id = ? AND totals IS NOT NULL", id);
 };
 
-/** After a backup was put back, these are all that there have ever been. */
-export async function keepCounted(account: Account): Promise<void> {
-  const rest = account.all<{ id: string }>(
+/** Counts and stores the missing totals, so that lists are fast. After a restore, all totals are missing. */
+export async function storeMissingTotals(account: Account): Promise<void> {
+  const uncounted = account.all<{ id: string }>(
     "SELECT id FROM campaigns WHERE totals IS NULL AND status <> 'sending' AND deleted_at IS NULL",
   );
-  const count = (tx: Tx, [one]: typeof rest) => {
-    const totals = one && JSON.stringify(totalsOf(tx, one.id));
-    tx.run("UPDATE campaigns SET totals = ? WHERE id = ?", totals, one?.id);
+  const count = (tx: Tx, [campaign]: typeof uncounted) => {
+    const totals = campaign && JSON.stringify(totalsOf(tx, campaign.id));
+    tx.run("UPDATE campaigns SET totals = ? WHERE id = ?", totals, campaign?.id);
   };
-  // Each may have gone to 50,000.
-  await inParts(account, rest, count, 1);
+  // One at a time, because each campaign may have 50,000 recipients.
+  await inParts(account, uncounted, count, 1);
 }

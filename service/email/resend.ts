@@ -1,7 +1,7 @@
 /** One mail to a customer through the user's Resend account, in place of a mail server. */
 import { readFile } from "node:fs/promises";
 import type { SendMailOptions } from "nodemailer";
-import { domainNamed, domainOf, openResend } from "../campaigns/resend/connection.ts";
+import { domainOf, findDomain, openResend } from "../campaigns/resend/connection.ts";
 import { fromLine } from "../campaigns/resend/from-line.ts";
 import type { ResendMail } from "../ground/providers/resend.ts";
 import { Refusal, refuse } from "../ground/refusal.ts";
@@ -41,7 +41,7 @@ export async function sendByResend(
   const resend = openResend(service, account);
   // When it can't be reached at all, the mail surely hasn't left.
   const domains = await resend.domains();
-  if (!domainNamed(domains, address)?.verified) {
+  if (!findDomain(domains, address)?.verified) {
     throw refuse("RESEND_REFUSED", `${domainOf(address)} isn't verified at Resend yet.`);
   }
   await handToResend(resend, ready, id);

@@ -1,4 +1,4 @@
-/** Takes people into a campaign: each once, however often its audience is worked out. */
+/** Adds contacts to a campaign, each only once, even if its audience is read several times. */
 import { randomUUIDv7 } from "node:crypto";
 import { setImmediate } from "node:timers/promises";
 import type { AudienceFilter } from "../../../domain/api/campaigns/audience.ts";
@@ -7,62 +7,64 @@ import { inParts } from "../../ground/store/parts.ts";
 import type { Db } from "../../ground/store/sqlite.ts";
 import { findCampaign, type SentCampaign } from "../campaigns.ts";
 import { firstChannel, variantsOf } from "../sending/steps.ts";
-import { countAnew } from "../totals.ts";
-import { reached, spans } from "./reach.ts";
+import { resetTotals } from "../totals.ts";
+import { contactSpans, reachableContacts } from "./reach.ts";
 
-interface Newcomer {
+interface NewRecipient {
   id: string;
   address: string;
 }
 
-const FRESH = 5 * 60_000;
+const READ_AGAIN_AFTER_MS = 5 * 60_000;
 
-/** Of one that goes on, the audience is read again every few minutes. */
+/** Returns whether the audience must be read. For an ongoing campaign this happens every few minutes. */
 export function needsEnrolling(
   { enrolled_at, enrolment_mode, is_over }: SentCampaign,
   now: number,
 ): boolean {
   if (is_over) return false;
   if (!enrolled_at) return true;
-  // `enrolled_at` lies in the future if it was written while the clock was ahead.
-  return enrolment_mode === "ongoing" && Math.abs(now - Date.parse(enrolled_at)) >= FRESH;
+  // `enrolled_at` is in the future if it was written while the clock was ahead.
+  return (
+    enrolment_mode === "ongoing" && Math.abs(now - Date.parse(enrolled_at)) >= READ_AGAIN_AFTER_MS
+  );
 }
 
-/** Answers whether all are in: where the campaign is stopped or changed meanwhile, nobody else is taken in. */
+/** Adds the whole audience. Stops if the campaign is paused or changed meanwhile, and then returns false. */
 export async function enrol(account: Account, campaign: SentCampaign): Promise<boolean> {
   const { id, updated_at } = campaign;
-  const isAsItWas = (db: Db) => {
+  const isUnchanged = (db: Db) => {
     const present = findCampaign(db, id);
     return present?.status === "sending" && present.updated_at === updated_at;
   };
-  for (const among of spans(account)) {
-    const people = newcomers(account, campaign, campaign.audience_filter ?? {}, among);
-    await inParts(account, people, (tx, some) => {
-      if (isAsItWas(tx)) takeIn(tx, campaign, some);
+  for (const among of contactSpans(account)) {
+    const people = findNewRecipients(account, campaign, campaign.audience_filter ?? {}, among);
+    await inParts(account, people, (tx, chunk) => {
+      if (isUnchanged(tx)) addRecipients(tx, campaign, chunk);
     });
     await setImmediate();
   }
   return account.write(
-    (tx) => isAsItWas(tx) && update(tx, "campaigns", id, { enrolled_at: tx.now }),
+    (tx) => isUnchanged(tx) && update(tx, "campaigns", id, { enrolled_at: tx.now }),
   );
 }
 
-/** Nobody else joins with them: of one that goes out once, the audience is settled. */
-export function enrolNamed(tx: Tx, campaign: SentCampaign, include_contacts: string[]): void {
-  takeIn(tx, campaign, newcomers(tx, campaign, { include_contacts }));
+/** Adds only these contacts. The rest of the audience isn't read again. */
+export function enrolContacts(tx: Tx, campaign: SentCampaign, include_contacts: string[]): void {
+  addRecipients(tx, campaign, findNewRecipients(tx, campaign, { include_contacts }));
 }
 
-function newcomers(
+function findNewRecipients(
   db: Db,
   campaign: SentCampaign,
   filter: AudienceFilter,
   among?: string,
-): Newcomer[] {
+): NewRecipient[] {
   const { id } = campaign;
-  const { sql, values } = reached(db, filter, firstChannel(campaign), among);
+  const { sql, values } = reachableContacts(db, filter, firstChannel(campaign), among);
   const isNew = (known: string) =>
     `NOT EXISTS (SELECT 1 FROM campaign_recipients WHERE campaign_id = ? AND ${known})`;
-  return db.all<Newcomer>(
+  return db.all<NewRecipient>(
     `SELECT min(id) AS id, address FROM (${sql}) one
      WHERE ${isNew("contact_id = one.id")} AND ${isNew("address = one.address")}
      GROUP BY address ORDER BY id`,
@@ -72,7 +74,7 @@ function newcomers(
   );
 }
 
-function takeIn(tx: Tx, campaign: SentCampaign, people: Newcomer[]): void {
+function addRecipients(tx: Tx, campaign: SentCampaign, people: NewRecipient[]): void {
   const { id } = campaign;
   const variants = variantsOf(campaign);
   let { count } = tx.get<{ count: number }>(
@@ -94,5 +96,5 @@ function takeIn(tx: Tx, campaign: SentCampaign, people: Newcomer[]): void {
       variant?.id,
     );
   }
-  countAnew(tx, id);
+  resetTotals(tx, id);
 }

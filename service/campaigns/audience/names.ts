@@ -1,4 +1,7 @@
-/** How audiences call tags by their names, and statuses, campaigns and people by their ids. */
+/**
+ * Finds the tags, statuses, campaigns and contacts that audiences use, for when one is renamed or deleted. Tags are
+ * stored by name, the others by id.
+ */
 import type { AudienceFilter, AudienceRule } from "../../../domain/api/campaigns/audience.ts";
 import type { Mention, Names } from "../../ground/records/naming.ts";
 import { refuse } from "../../ground/refusal.ts";
@@ -6,25 +9,27 @@ import { update } from "../../ground/store/account.ts";
 import type { Db } from "../../ground/store/sqlite.ts";
 import { sendSoon, startAt } from "../sending/queue.ts";
 
-const RULES: Partial<Record<AudienceRule["type"], { table: string; by: "id" | "name" }>> = {
+const RULE_TARGETS: Partial<Record<AudienceRule["type"], { table: string; by: "id" | "name" }>> = {
   tag: { table: "tags", by: "name" },
   status: { table: "contact_statuses", by: "id" },
   campaign: { table: "campaigns", by: "id" },
 };
 
-const keepsOut = (rule: AudienceRule): boolean =>
+const excludes = (rule: AudienceRule): boolean =>
   "op" in rule && (rule.op === "has_not" || rule.op === "is_not");
 
-const namesIn = (rule: AudienceRule): unknown[] => ("value" in rule ? [rule.value].flat() : []);
+const valuesIn = (rule: AudienceRule): unknown[] => ("value" in rule ? [rule.value].flat() : []);
 
-/** Refuses an audience that leaves people out by something that is gone: it would let them in. */
-export function assertNamed(db: Db, { all = [], any = [] }: AudienceFilter): void {
+/**
+ * Refuses an audience that excludes people by something that was deleted, because these people would get the campaign.
+ */
+export function assertExclusionsExist(db: Db, { all = [], any = [] }: AudienceFilter): void {
   for (const rule of [...all, ...any]) {
-    const named = RULES[rule.type];
-    if (!named || !keepsOut(rule)) continue;
-    const { table, by } = named;
+    const target = RULE_TARGETS[rule.type];
+    if (!target || !excludes(rule)) continue;
+    const { table, by } = target;
     const living = `SELECT 1 FROM ${table} WHERE ${by} = ? COLLATE NOCASE AND deleted_at IS NULL`;
-    if (namesIn(rule).every((called) => db.get(living, `${called}`))) continue;
+    if (valuesIn(rule).every((called) => db.get(living, `${called}`))) continue;
     throw refuse(
       "CONFLICT",
       `Its audience leaves people out by a ${rule.type} that is no longer there. Choose anew who gets it.`,
@@ -32,7 +37,7 @@ export function assertNamed(db: Db, { all = [], any = [] }: AudienceFilter): voi
   }
 }
 
-const AT_WORK = "status IN ('scheduled', 'sending')";
+const IS_ACTIVE = "status IN ('scheduled', 'sending')";
 
 export const audienceNames: Names = {
   columns: {
@@ -44,8 +49,8 @@ export const audienceNames: Names = {
     told: ({ name }) => `The campaign “${name}” goes to nobody until its audience is chosen anew.`,
     stop: (tx, id, isStopped) =>
       void tx.run(
-        `UPDATE campaigns SET stopped_in = CASE WHEN ${AT_WORK} THEN status WHEN ? THEN stopped_in END,
-           status = iif(${AT_WORK}, 'paused', status) WHERE id = ?`,
+        `UPDATE campaigns SET stopped_in = CASE WHEN ${IS_ACTIVE} THEN status WHEN ? THEN stopped_in END,
+           status = iif(${IS_ACTIVE}, 'paused', status) WHERE id = ?`,
         isStopped ? 1n : 0n,
         id,
       ),
@@ -65,7 +70,7 @@ interface Stopped {
   scheduled_at: string | null;
 }
 
-/** A campaign that has gone out needs its audience no more. */
+/** A finished campaign no longer needs its audience. */
 const OPEN = ["draft", "scheduled", "sending", "paused"];
 
 const inFilter =
@@ -80,20 +85,20 @@ const inFilter =
     return rules.map((rule) => inRule(mention, rule, isOpen, key === "any" ? rules : [rule]));
   };
 
-/** `enough` holds the rules of which any will do. */
+/** `enough` has the rules of which one is enough. */
 function inRule(
   { thing, asked, offered, isThere }: Mention,
   rule: AudienceRule,
   isOpen: boolean,
   enough: AudienceRule[],
 ): AudienceRule {
-  const named = RULES[rule.type];
-  if (named?.table !== thing.table || !("value" in rule)) return rule;
-  const goesOn = enough.some(
-    (one) => RULES[one.type]?.table !== thing.table || namesIn(one).some(isThere),
+  const target = RULE_TARGETS[rule.type];
+  if (target?.table !== thing.table || !("value" in rule)) return rule;
+  const hasOtherRule = enough.some(
+    (other) => RULE_TARGETS[other.type]?.table !== thing.table || valuesIn(other).some(isThere),
   );
-  const isAsked = isOpen && (keepsOut(rule) || !goesOn);
-  const next = (isAsked ? asked : offered)[named.by];
+  const isAsked = isOpen && (excludes(rule) || !hasOtherRule);
+  const next = (isAsked ? asked : offered)[target.by];
   const value = Array.isArray(rule.value) ? rule.value.map(next) : next(rule.value);
   return { ...rule, value } as AudienceRule;
 }

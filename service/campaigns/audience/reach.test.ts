@@ -9,7 +9,7 @@ import { testService } from "../../testing.ts";
 import { optOut } from "../../texts/opt-outs.ts";
 import { previewAudience } from "./reach.ts";
 
-test("an audience is whom its rules name, less those who can't or don't want to be reached", async () => {
+test("an audience has the contacts that match its rules, without those who can't be reached or have opted out", async () => {
   const { account } = await testService().signUp();
   const ids = account.write((tx) => {
     const won = insert(tx, "contact_statuses", { name: "Won" });
@@ -46,7 +46,7 @@ test("an audience is whom its rules name, less those who can't or don't want to 
   expect(sample.map(({ first_name }) => first_name)).toEqual(["Ada", "Ben"]);
 });
 
-test("example people get nothing, until somebody makes one of them real", async () => {
+test("example people get nothing until the user edits them", async () => {
   const halvery = testService();
   const { account, call } = await halvery.signUp();
   account.write(seedExamples);

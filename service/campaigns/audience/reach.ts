@@ -1,6 +1,6 @@
 /**
- * Whom a campaign reaches, worked out when it is asked for: the preview and the send read the same. Who can't be reached
- * or wants nothing is left out, and of several contacts with one address there is one.
+ * Finds the contacts that a campaign reaches. The preview and the sending use the same query. Contacts who can't be
+ * reached or have opted out are left out, and contacts with the same address count once.
  */
 import { setImmediate } from "node:timers/promises";
 import type {
@@ -20,7 +20,7 @@ interface Condition {
   values: Value[];
 }
 
-/** By which two contacts are the same recipient. */
+/** Two contacts with the same value are one recipient. */
 const ADDRESS: Record<CampaignChannel, string> = {
   email: "lower(c.email)",
   sms: `substr(iif(c.primary_phone = 'phone_secondary' AND c.phone_secondary_digits <> '', c.phone_secondary_digits,
@@ -29,7 +29,7 @@ const ADDRESS: Record<CampaignChannel, string> = {
 
 const REACHABLE: Record<CampaignChannel, string> = {
   email: "c.email LIKE '_%@_%._%' AND instr(c.email, ' ') = 0",
-  // What could be read as a number begins so (`typedPhone`).
+  // Phone numbers that could be read begin with a plus (`typedPhone`).
   sms: `iif(c.primary_phone = 'phone_secondary' AND c.phone_secondary <> '', c.phone_secondary,
     coalesce(nullif(c.phone, ''), c.phone_secondary)) LIKE '+%'`,
 };
@@ -39,38 +39,38 @@ export function hasAudience(filter: AudienceFilter | null): filter is AudienceFi
   return all.length + any.length + include_contacts.length > 0;
 }
 
-/** The contacts as `id` and `address`, for a statement of its own around them; of some of them if that is asked. */
-export function reached(
+/** Returns a query for the `id` and `address` of the contacts. `among` limits it to some of them. */
+export function reachableContacts(
   db: Db,
   filter: AudienceFilter,
   channel: CampaignChannel,
   among = "contacts",
 ): Condition {
-  const stopped = channel === "email" ? suppressedAddresses(db) : stoppedNumbers(db);
-  const chosen = chosenBy(filter);
+  const optedOutAddresses = channel === "email" ? suppressedAddresses(db) : stoppedNumbers(db);
+  const chosen = audienceCondition(filter);
   return {
     sql: `SELECT c.id, ${ADDRESS[channel]} AS address FROM ${among} c
       WHERE c.deleted_at IS NULL AND (${chosen.sql}) AND ${REACHABLE[channel]}
         AND ${ADDRESS[channel]} NOT IN (SELECT value FROM json_each(?))
         AND c.id NOT IN (SELECT value FROM json_each(?))
-        -- Whoever has said it with one of their numbers.
+        -- Leaves out contacts who have opted out with any of their numbers.
         AND (${channel === "sms" ? optedOut("c", "sms") : "0"}) IS NOT TRUE`,
     values: [
       ...chosen.values,
-      JSON.stringify([...stopped]),
+      JSON.stringify([...optedOutAddresses]),
       JSON.stringify([...examplePeople(db)]),
     ],
   };
 }
 
-/** So many contacts are looked through before others get their turn. */
-const SPAN = 5_000;
+/** The number of contacts that are read before other requests are served. */
+const SPAN_SIZE = 5_000;
 
-/** All contacts, some at a time. */
-export function* spans(db: Db): Generator<string> {
+/** Returns subqueries that each contain a part of all contacts. */
+export function* contactSpans(db: Db): Generator<string> {
   const last = db.get<{ place: number | null }>("SELECT max(rowid) AS place FROM contacts");
-  for (let from = 0; from < (last?.place ?? 0); from += SPAN) {
-    yield `(SELECT * FROM contacts NOT INDEXED WHERE rowid > ${from} AND rowid <= ${from + SPAN})`;
+  for (let from = 0; from < (last?.place ?? 0); from += SPAN_SIZE) {
+    yield `(SELECT * FROM contacts NOT INDEXED WHERE rowid > ${from} AND rowid <= ${from + SPAN_SIZE})`;
   }
 }
 
@@ -80,8 +80,8 @@ export async function previewAudience(
   channel: CampaignChannel,
 ): Promise<AudiencePreview> {
   const found = new Map<string, string>();
-  for (const among of spans(db)) {
-    const { sql, values } = reached(db, filter, channel, among);
+  for (const among of contactSpans(db)) {
+    const { sql, values } = reachableContacts(db, filter, channel, among);
     for (const { id, address } of db.all<{ id: string; address: string }>(sql, ...values)) {
       if (!found.has(address)) found.set(address, id);
     }
@@ -95,11 +95,15 @@ export async function previewAudience(
   return { count: found.size, sample };
 }
 
-/** The contacts `c` whom the rules name, whether they can be reached or not. */
-export function chosenBy({ all = [], any = [], include_contacts = [] }: AudienceFilter): Condition {
+/** Returns the condition for the contacts `c` that match the audience, whether they can be reached or not. */
+export function audienceCondition({
+  all = [],
+  any = [],
+  include_contacts = [],
+}: AudienceFilter): Condition {
   const parts = [
-    ...(all.length > 0 ? [join(all.map(conditionOf), " AND ")] : []),
-    ...(any.length > 0 ? [join(any.map(conditionOf), " OR ")] : []),
+    ...(all.length > 0 ? [join(all.map(ruleCondition), " AND ")] : []),
+    ...(any.length > 0 ? [join(any.map(ruleCondition), " OR ")] : []),
   ];
   const named = {
     sql: "c.id IN (SELECT value FROM json_each(?))",
@@ -115,7 +119,7 @@ const join = (parts: Condition[], by: string): Condition => ({
   values: parts.flatMap(({ values }) => values),
 });
 
-function conditionOf(rule: AudienceRule): Condition {
+function ruleCondition(rule: AudienceRule): Condition {
   switch (rule.type) {
     case "all_contacts":
       return { sql: "1", values: [] };
@@ -131,7 +135,7 @@ function conditionOf(rule: AudienceRule): Condition {
           WHERE t.name = ? COLLATE NOCASE AND t.deleted_at IS NULL AND l.deleted_at IS NULL)`,
         values: [rule.value],
       };
-    // Programs that open every mail by themselves make this list shorter than it should be.
+    // Some mail programs open every email automatically, so this list may be too short.
     case "campaign":
       return {
         sql: `c.id IN (SELECT r.contact_id FROM campaign_recipients r

@@ -1,4 +1,4 @@
-/** Who got a campaign, and what became of it, a page at a time. */
+/** Lists the recipients of a campaign with what happened to their messages, page by page. */
 import type {
   CampaignRecipient,
   RecipientFilter,

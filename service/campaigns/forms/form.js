@@ -1,5 +1,5 @@
-// Sends a form without leaving the page, so that it stays where another site has put it. Without this script it is sent
-// as any other form. Visitors come with phones that are a few years old, so it keeps to what these know.
+// Sends the form without leaving the page, because it may be shown within another site. Without this script, the
+// browser sends it as usual. Phones of visitors may be some years old, so use only what older browsers support.
 
 const main = document.querySelector("main.form");
 const form = main.querySelector("form");
@@ -13,7 +13,7 @@ if (form) {
     button.disabled = false;
     button.textContent = label;
   };
-  // Browsers keep the page as it was left, also when it had sent somebody on.
+  // When a visitor comes back, browsers show the page as it was left, with its button disabled.
   addEventListener("pageshow", rest);
 
   form.onsubmit = async (event) => {
@@ -41,7 +41,7 @@ if (form) {
       }
       if (told.opened) form.elements.page_opened.value = told.opened;
       const faults = told.faults || {};
-      // A question that was added since stands on a new page only, which comes with what was filled in.
+      // A field was added since the page was opened. A normal submit loads the new form and keeps the answers.
       if (Object.keys(faults).some((name) => !form.elements.namedItem(name))) return form.submit();
       showFaults(faults);
       if (!told.faults) complain(told.message);

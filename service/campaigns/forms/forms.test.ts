@@ -4,7 +4,7 @@ import { DAY_MS } from "../../../domain/durations.ts";
 import { createContact } from "../../contacts/contacts.ts";
 import { refuse } from "../../ground/refusal.ts";
 import { insert } from "../../ground/store/account.ts";
-import { campaignAccount, letter } from "../testing.ts";
+import { campaignAccount, email } from "../testing.ts";
 
 type Shop = Awaited<ReturnType<typeof campaignAccount>>;
 
@@ -14,7 +14,7 @@ async function newForm({ call }: Shop, changes: object = {}): Promise<LeadForm> 
   return (await call<{ form: LeadForm }>("PATCH", `/forms/${id}`, changes)).body.form;
 }
 
-/** What a visitor's browser gets, and what it sends after a minute. */
+/** Acts as a visitor's browser, which opens the form and sends it after a minute. */
 function visitor({ on }: Shop, { url }: LeadForm, query = "") {
   const path = `${url}${query}`;
   const open = async (headers = {}) =>
@@ -27,7 +27,7 @@ function visitor({ on }: Shop, { url }: LeadForm, query = "") {
   }
   return {
     open,
-    /** As a browser without scripts does. */
+    /** Sends the form like a browser without scripts. */
     post,
     async send(answers: Record<string, string>, wait?: number) {
       const reply = await post(answers, wait, { accept: "application/json" });
@@ -45,7 +45,7 @@ const ada = {
   you_may_write_to_me_about_this_i_can_cha: "yes",
 };
 
-test("what somebody fills in becomes a contact with all that belongs to it, once", async () => {
+test("a submitted form becomes a contact with tags, a note, a task and a consent, once", async () => {
   const shop = await campaignAccount();
   const { account } = shop;
   const status = account.write((tx) => insert(tx, "contact_statuses", { name: "New lead" }));
@@ -91,26 +91,26 @@ test("what somebody fills in becomes a contact with all that belongs to it, once
   expect(body.submissions).toHaveLength(2);
   expect(body.submissions[0]).toMatchObject({ contact_name: "Ada Long", data: { phone: "" } });
 
-  // For her child, whose name would be nowhere else.
+  // She fills in the form for her child, whose name is stored only in the note.
   await send({ ...ada, your_name: "Lily Long" });
   const notes = account.all<{ body: string }>("SELECT body FROM notes");
   expect(notes.filter((one) => one.body.includes(": Lily Long"))).toHaveLength(1);
 });
 
-test("the link in a campaign fills in its reader, and tells where they came from", async () => {
+test("the link in a campaign fills in the recipient's name, and the submission shows the campaign", async () => {
   const shop = await campaignAccount();
   const form = await newForm(shop);
   const ben = { first_name: "Ben", last_name: "Reed", email: "ben@x.example" };
   shop.account.write((tx) => createContact(tx, { ...ben, phone: "+14165550177" }));
   const id = await shop.campaign({
     name: "Spring",
-    content: letter("Hi", `<a href="${form.url}">Ask</a>`),
+    content: email("Hi", `<a href="${form.url}">Ask</a>`),
   });
   await shop.call("POST", `/campaigns/${id}/send-now`);
   await shop.pass(3);
   const query = /\/f\/[\w-]+(\?r=[\w-]+)"/.exec(shop.resend.mails[0]?.html ?? "")?.[1];
   const { open, send } = visitor(shop, form, query);
-  // Whoever the letter was forwarded to reads no more than stands in it.
+  // The email may have been forwarded, so the form shows no more than the email.
   expect(await open()).toContain('value="Ben Reed"');
   expect(await open()).toContain('value="ben@x.example"');
   expect(await open()).not.toContain("555");
@@ -124,7 +124,7 @@ test("the link in a campaign fills in its reader, and tells where they came from
   expect(body.submissions[0]).toMatchObject({ source_campaign_name: "Spring" });
 });
 
-test("whoever can be understood is let through: late, in another language, with odd answers", async () => {
+test("a form accepts late answers, other languages and unusual phone numbers", async () => {
   const shop = await campaignAccount();
   const field = (type: string, label: string, more = {}) => ({ key: "", type, label, ...more });
   const fields = [
@@ -156,16 +156,16 @@ test("whoever can be understood is let through: late, in another language, with 
   });
 });
 
-test("without its script, too, a form leads to the page that its owner has chosen", async () => {
+test("a form leads to the page that its owner has chosen, also without scripts", async () => {
   const shop = await campaignAccount();
   const next = "https://shop.example/thanks";
   const { post } = visitor(shop, await newForm(shop, { redirect_url: next }));
   const { status, headers } = await post(ada);
-  // Browsers would refuse a redirect, since the page's rules let its form lead to no other site.
+  // Browsers would refuse a redirect, because the page's security rules don't allow its form to lead to another site.
   expect([status, headers.get("refresh")]).toEqual([200, `0;url=${next}`]);
 });
 
-test("on another site a form has nothing of ours around it, and can restyle nothing", async () => {
+test("within another site a form is shown without a frame, and texts can't contain code", async () => {
   const shop = await campaignAccount();
   const evil = "</style><script>alert(1)</script>";
   const form = await newForm(shop, { title: evil, intro: `${evil} **now**` });
@@ -184,7 +184,7 @@ test("on another site a form has nothing of ours around it, and can restyle noth
   expect(await open()).toContain("This form is gone");
 });
 
-test("who sends one form again and again keeps nobody at the same address from another one", async () => {
+test("somebody who sends one form too often doesn't block other forms for the same IP address", async () => {
   const shop = await campaignAccount();
   const [flooded, other] = [await newForm(shop), await newForm(shop)];
   const { send } = visitor(shop, flooded);
@@ -193,7 +193,7 @@ test("who sends one form again and again keeps nobody at the same address from a
   expect((await visitor(shop, other).send(ada)).status).toBe(200);
 });
 
-test("strangers make no account larger that is full already", async () => {
+test("forms aren't accepted while the account is full", async () => {
   const shop = await campaignAccount({ ownComputer: false });
   const { send } = visitor(shop, await newForm(shop));
   const full = refuse("ACCOUNT_FULL", "Yours is full.");

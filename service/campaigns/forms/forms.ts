@@ -1,4 +1,4 @@
-/** Stored lead forms: reading, making and changing them. */
+/** Reads, creates and changes lead forms. */
 import {
   type FormSubmission,
   type LeadForm,
@@ -29,12 +29,12 @@ type Row = Record<"fields" | "tags" | "style", string> &
     submissions: number;
   };
 
-const SELECT = `SELECT id, name, title, intro, fields, submit_label, success_message, tags, create_task, style,
+const SELECT_FORMS = `SELECT id, name, title, intro, fields, submit_label, success_message, tags, create_task, style,
   redirect_url, status_id, status_existing, updated_at, (SELECT count(*) FROM form_submissions s
     WHERE s.form_id = f.id AND s.deleted_at IS NULL) AS submissions
   FROM lead_forms f WHERE deleted_at IS NULL`;
 
-const read = ({ fields, tags, style, ...row }: Row): StoredForm & { submissions: number } => ({
+const toForm = ({ fields, tags, style, ...row }: Row): StoredForm & { submissions: number } => ({
   ...row,
   fields: JSON.parse(fields),
   tags: JSON.parse(tags),
@@ -45,9 +45,9 @@ const read = ({ fields, tags, style, ...row }: Row): StoredForm & { submissions:
 });
 
 export function findForm(db: Db, id: string): StoredForm | undefined {
-  const row = db.get<Row>(`${SELECT} AND id = ?`, id);
+  const row = db.get<Row>(`${SELECT_FORMS} AND id = ?`, id);
   if (!row) return undefined;
-  const { submissions: _, ...form } = read(row);
+  const { submissions: _, ...form } = toForm(row);
   return form;
 }
 
@@ -60,7 +60,10 @@ export function formById(db: Db, id: string): StoredForm {
 const formAddress = (service: Service, accountId: string, id: string): string =>
   `${siteAddress(service)}/f/${privateToken(service, "form", accountId, id)}`;
 
-/** Finds the address that a form has by now, by the token in an older one, such as from before the account moved here. */
+/**
+ * Returns the present address of a form for the token of an older address, for example from before the account moved to
+ * this service.
+ */
 export function presentAddress(service: Service, db: Db, token: string): string | undefined {
   const form = db.get<{ id: string; user_id: string }>(
     "SELECT id, user_id FROM lead_forms WHERE id = ? AND deleted_at IS NULL",
@@ -69,7 +72,7 @@ export function presentAddress(service: Service, db: Db, token: string): string 
   return form && formAddress(service, form.user_id, form.id);
 }
 
-export function shownForm<F extends StoredForm>(
+export function withAddress<F extends StoredForm>(
   service: Service,
   accountId: string,
   form: F,
@@ -79,8 +82,8 @@ export function shownForm<F extends StoredForm>(
 
 export const listForms = (service: Service, db: Db, accountId: string): LeadFormRow[] =>
   db
-    .all<Row>(`${SELECT} ORDER BY updated_at DESC, id`)
-    .map((row) => shownForm(service, accountId, read(row)));
+    .all<Row>(`${SELECT_FORMS} ORDER BY updated_at DESC, id`)
+    .map((row) => withAddress(service, accountId, toForm(row)));
 
 export function createForm(tx: Tx, form: LeadFormFields): string {
   return insert(tx, "lead_forms", columnsOf(form));
@@ -111,7 +114,7 @@ function columnsOf({ fields, tags, style, status_id, ...form }: Partial<LeadForm
   return Object.fromEntries(Object.entries(columns).filter(([, value]) => value !== undefined));
 }
 
-/** The latest first. */
+/** Newest first. */
 export function submissionsOf(db: Db, formId: string): FormSubmission[] {
   return db
     .all<Omit<FormSubmission, "data"> & { data: string }>(

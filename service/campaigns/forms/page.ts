@@ -1,21 +1,21 @@
-/** How a form looks to visitors: on a page of its own, and within other people's sites. */
+/** Renders a form, on its own page or within another site. */
 import { html } from "hono/html";
 import type { LeadFormField } from "../../../domain/api/campaigns/forms.ts";
 import { formLook, type LightLine, lightText } from "../../../domain/lead-forms.ts";
 import { inOnePiece, pageFile, showGuestPage } from "../../ground/guests/frame.ts";
 import type { Shop } from "../../ground/guests/shop.ts";
-import { type Answers, choicesOf, LONGEST_ANSWER } from "./answers.ts";
+import { type Answers, choicesOf, MAX_ANSWER_LENGTH } from "./answers.ts";
 import type { StoredForm } from "./forms.ts";
-import { type NamePart, nameParts } from "./names.ts";
+import { type NamePart, nameParts } from "./name-fields.ts";
 
 const FILES = ["form.css", "form.js"].map((name) => pageFile(new URL(name, import.meta.url)));
 
 interface FormPage {
   form: StoredForm;
   shop: Shop;
-  /** Of its address: `/f/<token>`. */
+  /** The path of its address: `/f/<token>`. */
   path: string;
-  /** Another site shows it as a part of its own page. */
+  /** True if the form is shown within another site's page. */
   isFramed: boolean;
   body: unknown;
   status?: number;
@@ -36,7 +36,7 @@ export const showForm = ({ form, shop, path, isFramed, body, status }: FormPage)
     status,
   });
 
-/** For who still designs it. */
+/** Renders the form for the editor. */
 export async function previewOf(form: StoredForm, shop: Shop): Promise<string> {
   const body = questions(form, { answers: {}, opened: "" });
   const page = await showForm({ form, shop, path: "", isFramed: false, body });
@@ -46,55 +46,66 @@ export async function previewOf(form: StoredForm, shop: Shop): Promise<string> {
 export function lookSheet(form: StoredForm): string {
   const { button, onButton, background, sheet, text, font } = formLook(form.style);
   const colors = {
-    ...{ button, "on-button": onButton, "button-soft": faded(button, 7) },
-    ...{ ground: background, sheet, ink: text, second: faded(text, 80), muted: faded(text, 65) },
-    ...{ edge: faded(text, 22), "edge-strong": faded(text, 45), ring: faded(text, 12), font },
+    ...{ button, "on-button": onButton, "button-soft": withOpacity(button, 7) },
+    ...{
+      ground: background,
+      sheet,
+      ink: text,
+      second: withOpacity(text, 80),
+      muted: withOpacity(text, 65),
+    },
+    ...{
+      edge: withOpacity(text, 22),
+      "edge-strong": withOpacity(text, 45),
+      ring: withOpacity(text, 12),
+      font,
+    },
   };
   const lines = Object.entries(colors).map(([name, value]) => `--form-${name}: ${value};`);
   return `:root { ${lines.join(" ")} }`;
 }
 
-/** Mixed here, since older phones can't. */
-const faded = (color: string, percent: number): string =>
+/** Computed here, because browsers of older phones can't mix colors. */
+const withOpacity = (color: string, percent: number): string =>
   color +
   Math.round(percent * 2.55)
     .toString(16)
     .padStart(2, "0");
 
-export interface Filled {
+export interface FormState {
   answers: Answers;
   faults?: Record<string, string>;
-  /** Why it came back. */
+  /** Why the form wasn't accepted. */
   problem?: string;
-  /** Says when the page was opened. */
+  /** The signed time at which the page was opened. */
   opened: string;
 }
 
-const WIDE = new Set(["textarea", "select", "address", "checkbox", "section"]);
+const WIDE_TYPES = new Set(["textarea", "select", "address", "checkbox", "section"]);
 
-/** These take a line of their own: long ones, and short ones with nothing to stand beside them. */
-function inOwnLine(fields: LeadFormField[]): Set<LeadFormField> {
+/** Returns the fields that take the full width: long ones, and short ones without a neighbour. */
+function fullWidthFields(fields: LeadFormField[]): Set<LeadFormField> {
   const shown = fields.filter(({ type }) => type !== "hidden");
-  const own = new Set(shown.filter(({ type }) => WIDE.has(type)));
+  const fullWidth = new Set(shown.filter(({ type }) => WIDE_TYPES.has(type)));
   let isBeside = false;
-  for (const [at, field] of shown.entries()) {
-    const next = shown[at + 1];
-    if (!own.has(field) && !isBeside && (!next || own.has(next))) own.add(field);
-    isBeside = !own.has(field) && !isBeside;
+  for (const [index, field] of shown.entries()) {
+    const next = shown[index + 1];
+    if (!fullWidth.has(field) && !isBeside && (!next || fullWidth.has(next))) fullWidth.add(field);
+    isBeside = !fullWidth.has(field) && !isBeside;
   }
-  return own;
+  return fullWidth;
 }
 
-export function questions(form: StoredForm, { answers, faults = {}, problem, opened }: Filled) {
-  const own = inOwnLine(form.fields);
-  const called = nameParts(form.fields);
+export function questions(form: StoredForm, { answers, faults = {}, problem, opened }: FormState) {
+  const fullWidth = fullWidthFields(form.fields);
+  const parts = nameParts(form.fields);
   const asked = form.fields.map((field) => {
     const { key } = field;
     return question(field, {
       answer: answers[key] ?? "",
       fault: faults[key],
-      isWide: own.has(field),
-      part: called.get(key),
+      isWide: fullWidth.has(field),
+      part: parts.get(key),
     });
   });
   return html`
@@ -102,28 +113,28 @@ export function questions(form: StoredForm, { answers, faults = {}, problem, ope
   <h1>${form.title || form.name}</h1>
   ${formatted(form.intro)}
   <div class="questions">${asked}</div>
-  <div class="trap" aria-hidden="true"><label>Leave this empty<input name="${TRAP}" tabindex="-1" autocomplete="off"></label></div>
-  <input type="hidden" name="${OPENED}" value="${opened}">
+  <div class="trap" aria-hidden="true"><label>Leave this empty<input name="${TRAP_FIELD}" tabindex="-1" autocomplete="off"></label></div>
+  <input type="hidden" name="${OPENED_FIELD}" value="${opened}">
   <p class="problem" role="alert" data-part="problem" ${problem ? "" : "hidden"}>${problem}</p>
   <button class="main">${form.submit_label || "Send"}</button>
 </form>`;
 }
 
-export const TRAP = "your_homepage";
-export const OPENED = "page_opened";
+export const TRAP_FIELD = "your_homepage";
+export const OPENED_FIELD = "page_opened";
 
 export const thanks = ({ success_message }: StoredForm) => html`
 <div class="thanks" role="status" tabindex="-1">${formatted(success_message || "Thank you!")}</div>`;
 
-interface Asked {
+interface QuestionState {
   answer: string;
   fault: string | undefined;
   isWide: boolean;
-  /** What it asks for of the visitor's name. */
+  /** Set if the question asks for the visitor's name or a part of it. */
   part: NamePart | undefined;
 }
 
-function question(field: LeadFormField, asking: Asked) {
+function question(field: LeadFormField, asking: QuestionState) {
   const { answer, fault, isWide } = asking;
   const { key, label, type, required } = field;
   if (type === "hidden") return html`<input type="hidden" name="${key}" value="${answer}">`;
@@ -132,34 +143,34 @@ function question(field: LeadFormField, asking: Asked) {
   }
   const id = `field-${key}`;
   const asked = html`${label}${required && html` <i aria-hidden="true">*</i>`}`;
-  const told = html`<small id="${id}-fault" data-fault="${key}" ${fault ? "" : "hidden"}>${fault}</small>`;
+  const faultLine = html`<small id="${id}-fault" data-fault="${key}" ${fault ? "" : "hidden"}>${fault}</small>`;
   const state = html`aria-describedby="${id}-fault" ${required ? "required" : ""} ${fault ? html`aria-invalid="true" autofocus` : ""}`;
   if (type === "checkbox") {
-    return html`<div class="wide"><label class="tick"><input type="checkbox" name="${key}" value="yes" ${answer && "checked"} ${state}><span>${asked}</span></label>${told}</div>`;
+    return html`<div class="wide"><label class="tick"><input type="checkbox" name="${key}" value="yes" ${answer && "checked"} ${state}><span>${asked}</span></label>${faultLine}</div>`;
   }
   const choices = choicesOf(field);
-  if (type === "select" && isSeenAtOnce(choices)) {
-    return html`<fieldset class="wide"><legend class="asked">${asked}</legend><div class="chips">${choices.map((option) => html`<label><input type="radio" name="${key}" value="${option}" ${option === answer ? "checked" : ""} ${state}><span>${option}</span></label>`)}</div>${told}</fieldset>`;
+  if (type === "select" && areFewChoices(choices)) {
+    return html`<fieldset class="wide"><legend class="asked">${asked}</legend><div class="chips">${choices.map((option) => html`<label><input type="radio" name="${key}" value="${option}" ${option === answer ? "checked" : ""} ${state}><span>${option}</span></label>`)}</div>${faultLine}</fieldset>`;
   }
-  return html`<div class="${isWide ? "wide" : ""}"><label class="asked" for="${id}">${asked}</label>${input(field, id, asking, state)}${told}</div>`;
+  return html`<div class="${isWide ? "wide" : ""}"><label class="asked" for="${id}">${asked}</label>${input(field, id, asking, state)}${faultLine}</div>`;
 }
 
-const isSeenAtOnce = (choices: string[]): boolean =>
+const areFewChoices = (choices: string[]): boolean =>
   choices.length <= 6 && choices.every((choice) => choice.length <= 24);
 
-function input(field: LeadFormField, id: string, { answer, part }: Asked, state: unknown) {
+function input(field: LeadFormField, id: string, { answer, part }: QuestionState, state: unknown) {
   const { key, type } = field;
   if (type === "textarea") {
-    return html`<textarea id="${id}" name="${key}" maxlength="${LONGEST_ANSWER}" ${state}>${answer}</textarea>`;
+    return html`<textarea id="${id}" name="${key}" maxlength="${MAX_ANSWER_LENGTH}" ${state}>${answer}</textarea>`;
   }
   if (type === "select") {
     return html`<select id="${id}" name="${key}" ${state}><option value=""></option>${choicesOf(field).map((option) => html`<option ${option === answer ? "selected" : ""}>${option}</option>`)}</select>`;
   }
-  const [kind, known] = INPUTS[type] ?? ["text", part ? KNOWN[part] : "off"];
-  return html`<input id="${id}" name="${key}" type="${kind}" autocomplete="${known}" maxlength="${LONGEST_ANSWER}" value="${answer}" ${state}>`;
+  const [kind, autocomplete] = INPUTS[type] ?? ["text", part ? NAME_AUTOCOMPLETE[part] : "off"];
+  return html`<input id="${id}" name="${key}" type="${kind}" autocomplete="${autocomplete}" maxlength="${MAX_ANSWER_LENGTH}" value="${answer}" ${state}>`;
 }
 
-const KNOWN: Record<NamePart, string> = {
+const NAME_AUTOCOMPLETE: Record<NamePart, string> = {
   name: "name",
   first: "given-name",
   last: "family-name",
@@ -171,7 +182,7 @@ const INPUTS: Partial<Record<LeadFormField["type"], [type: string, autocomplete:
   date: ["date", "off"],
 };
 
-/** Lines that follow each other as bullets are one list. */
+/** Puts bullet lines that follow each other into one list. */
 function formatted(text: string) {
   const groups: LightLine[][] = [];
   for (const line of text.trim() ? lightText(text.trim()) : []) {

@@ -1,4 +1,4 @@
-/** `/f/<token>`: takes what visitors send, as much as people send and hardly more. */
+/** `/f/<token>`: shows forms to visitors and stores what they send. Limits how much that can be. */
 import type { Context, Hono } from "hono";
 import { z } from "zod";
 import { shopOf } from "../../billing/shop.ts";
@@ -17,18 +17,29 @@ import { unlocked } from "../../ground/store/unlocked.ts";
 import { recipientById } from "../sending/recipients.ts";
 import { type Answers, faultsIn, readAnswers } from "./answers.ts";
 import { findForm, type StoredForm } from "./forms.ts";
-import { nameParts } from "./names.ts";
-import { type Filled, lookSheet, OPENED, questions, showForm, TRAP, thanks } from "./page.ts";
-import { submit } from "./submitting.ts";
+import { nameParts } from "./name-fields.ts";
+import {
+  type FormState,
+  lookSheet,
+  OPENED_FIELD,
+  questions,
+  showForm,
+  TRAP_FIELD,
+  thanks,
+} from "./page.ts";
+import { submit } from "./submit.ts";
 
 const PATH = "/f/:token";
-/** Of one form in a quarter of an hour. All visitors of a fair, or of a mobile network, may share one address. */
-const MOST_OF_ONE_CALLER = 60;
-const MOST_OF_ALL = 5_000;
-/** Nobody fills in a form that fast. */
-const QUICKEST = 2_000;
+/**
+ * The limits for one form in 15 minutes. The first is high, because all visitors of a fair or of a mobile network may
+ * have the same IP address.
+ */
+const MAX_TRIES_PER_CALLER = 60;
+const MAX_SUBMISSIONS = 5_000;
+/** Only robots fill in a form faster. */
+const MIN_FILL_TIME_MS = 2_000;
 
-interface Open {
+interface OpenForm {
   account: Account;
   form: StoredForm;
   path: string;
@@ -38,14 +49,14 @@ interface Open {
 export function serveForms(app: Hono, service: Service): void {
   app.get(PATH, (c) => {
     const open = openForm(service, c);
-    if (!open) return notHere();
+    if (!open) return formGone();
     const query = c.req.query();
-    const known = readerOf(service, open.account, query.r);
+    const reader = readerOf(service, open.account, query.r);
     const answers = {
-      ...prefilled(open.form, open.account, known),
-      ...readAnswers(hidden(open.form), query),
+      ...prefilled(open.form, open.account, reader),
+      ...readAnswers(hiddenFields(open.form), query),
     };
-    return show(service, open, { answers, opened: stamp(service, open) });
+    return renderForm(service, open, { answers, opened: signedTime(service, open) });
   });
 
   app.get(`${PATH}/look.css`, (c) => {
@@ -64,19 +75,19 @@ export function serveForms(app: Hono, service: Service): void {
     const isByScript = c.req.header("accept") === "application/json";
     const given = await readForm(c, z.record(z.string(), z.string()));
     const answers = readAnswers(form.fields, given);
-    const opened = given[OPENED] ?? "";
+    const opened = given[OPENED_FIELD] ?? "";
     try {
-      countTry(service, `form of ${form.id}:${callerOf(c)}`, MOST_OF_ONE_CALLER);
+      countTry(service, `form of ${form.id}:${callerOf(c)}`, MAX_TRIES_PER_CALLER);
       const faults = faultsIn(form.fields, answers);
       if (Object.keys(faults).length > 0) {
         return isByScript
           ? c.json({ faults }, 400)
-          : show(service, open, { answers, faults, opened }, 400);
+          : renderForm(service, open, { answers, faults, opened }, 400);
       }
-      assertByHand(service, open, opened);
-      // Who fills in what nobody sees is told that all went well.
-      if (!given[TRAP]) {
-        countTry(service, `form of ${form.id}`, MOST_OF_ALL);
+      assertHuman(service, open, opened);
+      // Only robots fill in the hidden field. They get the usual reply, so that they don't try something else.
+      if (!given[TRAP_FIELD]) {
+        countTry(service, `form of ${form.id}`, MAX_SUBMISSIONS);
         const campaign = readerOf(service, account, c.req.query("r"))?.campaign_id ?? null;
         await unlocked(account);
         assertNotFull(service, account, shopOf(service, account));
@@ -89,21 +100,21 @@ export function serveForms(app: Hono, service: Service): void {
     } catch (error) {
       if (isByScript || !(error instanceof Refusal)) throw error;
       const { message: problem, details } = error;
-      return show(service, open, { answers, problem, opened, ...details }, 409);
+      return renderForm(service, open, { answers, problem, opened, ...details }, 409);
     }
     if (form.redirect_url) {
       return isByScript
         ? c.json({ redirect: form.redirect_url })
         : leadTo(form.redirect_url, { title: "Thank you", link: "Go on", mayBeFramed: true });
     }
-    const said = thanks(form);
+    const thanksText = thanks(form);
     return isByScript
-      ? c.json({ thanks: String(await said) })
-      : showForm({ ...open, shop: shopOf(service, account), body: said });
+      ? c.json({ thanks: String(await thanksText) })
+      : showForm({ ...open, shop: shopOf(service, account), body: thanksText });
   });
 }
 
-const show = (service: Service, open: Open, filled: Filled, status?: number) =>
+const renderForm = (service: Service, open: OpenForm, filled: FormState, status?: number) =>
   showForm({
     ...open,
     shop: shopOf(service, open.account),
@@ -111,7 +122,7 @@ const show = (service: Service, open: Open, filled: Filled, status?: number) =>
     status,
   });
 
-function openForm(service: Service, c: Context): Open | undefined {
+function openForm(service: Service, c: Context): OpenForm | undefined {
   const token = c.req.param("token") ?? "";
   const found = openPrivateToken(service, "form", token);
   const form = found && findForm(found.account, found.id);
@@ -120,13 +131,13 @@ function openForm(service: Service, c: Context): Open | undefined {
   return { account: found.account, form, path: `/f/${token}`, isFramed };
 }
 
-/** Who came by the link of a campaign. */
+/** Returns the recipient whose email had the link, if any. */
 function readerOf(service: Service, account: Account, token = "") {
   const found = openPrivateToken(service, "form", token);
   return found?.account.id === account.id ? recipientById(account, found.id) : undefined;
 }
 
-/** What the letter shows anyway: whoever it was forwarded to comes by the same link. */
+/** Fills in only what the email shows anyway, because it may have been forwarded with its link. */
 function prefilled(
   { fields }: StoredForm,
   account: Account,
@@ -136,36 +147,39 @@ function prefilled(
   if (!contact) return {};
   const { first_name: first, last_name: last, email } = contact;
   const names = { name: [first, last].filter(Boolean).join(" "), first, last };
-  const called = nameParts(fields);
+  const parts = nameParts(fields);
   return Object.fromEntries(
     fields.map(({ key, type }) => {
-      const part = called.get(key);
+      const part = parts.get(key);
       return [key, (part ? names[part] : type === "email" ? email : null) ?? ""];
     }),
   );
 }
 
-const hidden = ({ fields }: StoredForm) => fields.filter(({ type }) => type === "hidden");
+const hiddenFields = ({ fields }: StoredForm) => fields.filter(({ type }) => type === "hidden");
 
-/** When the page was opened, in a way that only this service can write. */
-function stamp(service: Service, { form }: Open): string {
+/** Returns the present time with a signature, so that only this service can create it. */
+function signedTime(service: Service, { form }: OpenForm): string {
   const time = service.now().getTime();
   return `${time}.${service.secrets.hash(`form ${form.id} ${time}`)}`;
 }
 
-/** A page may be open for weeks. Robots get a fresh one whenever they like, so its age says nothing. */
-function assertByHand(service: Service, open: Open, opened: string): void {
+/**
+ * Refuses what robots send. There is no upper limit for the age, because a page may be open for weeks, and robots can
+ * get a new one at any time.
+ */
+function assertHuman(service: Service, open: OpenForm, opened: string): void {
   const [time, mark] = opened.split(".");
   if (mark !== service.secrets.hash(`form ${open.form.id} ${time}`)) {
-    throw refuse("CONFLICT", ONCE_MORE, { opened: stamp(service, open) });
+    throw refuse("CONFLICT", PRESS_AGAIN, { opened: signedTime(service, open) });
   }
   const age = service.now().getTime() - Number(time);
-  if (age < QUICKEST) throw refuse("CONFLICT", `That was quick! ${ONCE_MORE}`);
+  if (age < MIN_FILL_TIME_MS) throw refuse("CONFLICT", `That was quick! ${PRESS_AGAIN}`);
 }
 
-const ONCE_MORE = "Please press the button once more.";
+const PRESS_AGAIN = "Please press the button once more.";
 
-const notHere = () =>
+const formGone = () =>
   showGuestPage({
     title: "This form is gone",
     status: 404,

@@ -1,4 +1,4 @@
-/** What the list and the editor of lead forms ask for. */
+/** The requests of the list and the editor of lead forms. */
 import { z } from "zod";
 import {
   FORM_FIELD_TYPES,
@@ -22,9 +22,9 @@ import {
   deleteForm,
   formById,
   listForms,
-  shownForm,
   submissionsOf,
   updateForm,
+  withAddress,
 } from "./forms.ts";
 import { previewOf } from "./page.ts";
 import { formFrom, formTemplates } from "./templates.ts";
@@ -68,7 +68,7 @@ const form = z
 
 const isWebAddress = (url: string) => /^https?:$/.test(URL.parse(url)?.protocol ?? "");
 
-/** As it is being written, so hardly any of it may be wrong yet. */
+/** The form while the user edits it. Incomplete fields are allowed. */
 const draft = z.object({
   title: text(300),
   intro: text(5_000),
@@ -94,7 +94,7 @@ export function formRoutes(app: App, service: Service): void {
     const { account } = c.var;
     const id = account.write((tx) => createForm(tx, started));
     return c.json(
-      { form: shownForm(service, account.id, formById(account, id)) } satisfies FormReply,
+      { form: withAddress(service, account.id, formById(account, id)) } satisfies FormReply,
       201,
     );
   });
@@ -102,7 +102,7 @@ export function formRoutes(app: App, service: Service): void {
   app.get("/forms/:id", (c) => {
     const { account } = c.var;
     const found = formById(account, c.req.param("id"));
-    return c.json({ form: shownForm(service, account.id, found) } satisfies FormReply);
+    return c.json({ form: withAddress(service, account.id, found) } satisfies FormReply);
   });
 
   app.patch("/forms/:id", async (c) => {
@@ -114,7 +114,7 @@ export function formRoutes(app: App, service: Service): void {
       updateForm(tx, id, changes);
       return formById(tx, id);
     });
-    return c.json({ form: shownForm(service, account.id, changed) } satisfies FormReply);
+    return c.json({ form: withAddress(service, account.id, changed) } satisfies FormReply);
   });
 
   app.post("/forms/:id/preview", async (c) => {
@@ -135,7 +135,7 @@ export function formRoutes(app: App, service: Service): void {
     const { account } = c.var;
     const found = formById(account, c.req.param("id"));
     return c.json({
-      form: shownForm(service, account.id, found),
+      form: withAddress(service, account.id, found),
       submissions: submissionsOf(account, found.id),
     } satisfies SubmissionsReply);
   });

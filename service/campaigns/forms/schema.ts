@@ -1,4 +1,4 @@
-/** Lead forms and what came in by them. */
+/** The tables of lead forms and their submissions. */
 import { z } from "zod";
 import { recordTable, type Step } from "../../ground/store/steps.ts";
 import { goesWith, outlives, type Tables } from "../../ground/store/tables.ts";
@@ -9,7 +9,7 @@ export const formSteps: Step[] = [
     name: "campaigns:forms",
     landed: "2026-12-31T23:33",
     run: `
-      -- JSON where it is called fields, tags, style or data.
+      -- fields, tags, style and data are JSON.
       ${recordTable(
         "lead_forms",
         `name TEXT NOT NULL,
@@ -30,7 +30,7 @@ export const formSteps: Step[] = [
         `form_id TEXT NOT NULL,
          contact_id TEXT,
          contact_name TEXT,
-         -- Whose link brought them.
+         -- The campaign whose link led to the form.
          campaign_id TEXT,
          data TEXT NOT NULL`,
       )}
@@ -55,7 +55,7 @@ export const formTables: Tables = {
       tags: listOfTexts,
       style: jsonOf(z.looseObject({}), "a look"),
     },
-    // Whoever comes in by it gets them.
+    // The form adds these tags to new contacts.
     names: {
       columns: {
         tags:

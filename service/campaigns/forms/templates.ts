@@ -1,4 +1,4 @@
-/** Forms to begin from. */
+/** The templates of lead forms. */
 import type {
   FormTemplate,
   LeadFormField,

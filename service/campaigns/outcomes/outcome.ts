@@ -1,36 +1,39 @@
-/** What Resend tells of a mail, noted with who got it. */
+/** Stores what Resend reports about an email with its recipient. */
 import { suppress } from "../../email/suppressions.ts";
 import { type Tx, update } from "../../ground/store/account.ts";
 import { findCampaign } from "../campaigns.ts";
-import { failed, note, recipientById } from "../sending/recipients.ts";
-import { countAnew } from "../totals.ts";
-import { addressOf, leave } from "../unsubscribing/leaving.ts";
+import { failed, logForContact, recipientById } from "../sending/recipients.ts";
+import { resetTotals } from "../totals.ts";
+import { addressOf, unsubscribeAddress } from "../unsubscribing/unsubscribe.ts";
 
-export interface Outcome {
-  /** Resend's name for the mail. */
+export interface EmailOutcome {
+  /** Resend's id of the email. */
   mail: string;
-  /** Where it went: the contact may have had another address when they joined. */
+  /** The address that it was sent to. The contact may have had another one when they were added. */
   to?: string[];
   /** "delivered", "opened", … */
   what: string;
   at: string;
   reason?: string;
-  /** Of one that bounced, where it is told: a mailbox that is full now ("Transient") may have room tomorrow. */
+  /**
+   * The kind of a bounce, if known. "Transient" means that the mailbox may accept emails later, for example because it
+   * is full now.
+   */
   bounce?: string;
-  /** Each open and click is told; otherwise only that there was one. */
+  /** True if each open and click is reported, false if only the last event is known. */
   isCounted?: boolean;
 }
 
-/** Who opens a mail has got it, and who follows a link has opened it, also where only the last of these is told. */
+/** The earlier events that an event implies, because not all of them may be reported. */
 const IMPLIED: Record<string, readonly ("delivered" | "opened" | "clicked")[]> = {
   delivered: ["delivered"],
   opened: ["delivered", "opened"],
   clicked: ["delivered", "opened", "clicked"],
 };
 
-export function noteOutcome(
+export function saveOutcome(
   tx: Tx,
-  { mail, to, what, at, reason, bounce, isCounted }: Outcome,
+  { mail, to, what, at, reason, bounce, isCounted }: EmailOutcome,
 ): void {
   const message = tx.get<{
     id: string;
@@ -41,7 +44,7 @@ export function noteOutcome(
     "SELECT id, recipient_id, step_id, last_event FROM campaign_messages WHERE outside_id = ? AND channel = 'email'",
     mail,
   );
-  // Who asks is told the same each time.
+  // Polling returns the same event each time.
   if (!isCounted && message?.last_event === what) return;
   const recipient = message && recipientById(tx, message.recipient_id);
   const campaign = recipient && findCampaign(tx, recipient.campaign_id);
@@ -69,20 +72,21 @@ export function noteOutcome(
     if (isFirst || (isCounted && step === what)) {
       tx.run(`UPDATE campaign_recipients SET ${column} = ${column} + 1 WHERE id = ?`, id);
     }
-    if (isFirst && campaign) note(tx, campaign, contact_id, step);
+    if (isFirst && campaign) logForContact(tx, campaign, contact_id, step);
   }
   const address = to?.[0] ?? addressOf(tx, id);
-  const isKnown = ["bounced", "failed"].includes(recipient.status);
-  if (!isKnown && (what === "failed" || bounce === "Transient")) {
+  const hasFailedBefore = ["bounced", "failed"].includes(recipient.status);
+  if (!hasFailedBefore && (what === "failed" || bounce === "Transient")) {
     failed(tx, recipient, message.step_id, reason ?? "Resend could not send it.");
-  } else if (!isKnown && (what === "bounced" || what === "suppressed")) {
+  } else if (!hasFailedBefore && (what === "bounced" || what === "suppressed")) {
     const failure_reason = reason ?? "The mail server of this address refused it.";
     update(tx, "campaign_recipients", id, { status: "bounced", bounced_at: at, failure_reason });
-    if (campaign) note(tx, campaign, contact_id, "bounced", { reason });
+    if (campaign) logForContact(tx, campaign, contact_id, "bounced", { reason });
   }
-  // Where no bounce is explained, the next mail tells: Resend keeps it back from who refused the last one for good.
+  // If the kind of a bounce is unknown, nothing is decided yet. If it was permanent, Resend reports the next email as
+  // suppressed.
   if (address && (what === "suppressed" || bounce === "Permanent"))
     suppress(tx, address, "bounced");
-  if (what === "complained" && address) leave(tx, { id, address }, "spam_complaint");
-  countAnew(tx, campaign_id);
+  if (what === "complained" && address) unsubscribeAddress(tx, { id, address }, "spam_complaint");
+  resetTotals(tx, campaign_id);
 }

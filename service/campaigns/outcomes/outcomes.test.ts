@@ -4,7 +4,7 @@ import type { CampaignReply } from "../../../domain/api/campaigns/campaigns.ts";
 import { HOUR_MS } from "../../../domain/durations.ts";
 import { WEBHOOK_SECRET } from "../../ground/providers/resend-testing.ts";
 import { insert } from "../../ground/store/account.ts";
-import { campaignAccount, letter } from "../testing.ts";
+import { campaignAccount, email } from "../testing.ts";
 
 type Shop = Awaited<ReturnType<typeof campaignAccount>>;
 
@@ -20,7 +20,7 @@ async function sentTo(shop: Shop, count: number, fields: object = {}): Promise<s
 const countsOf = async ({ call }: Shop, id: string) =>
   (await call<{ analytics: object }>("GET", `/campaigns/${id}/analytics`)).body.analytics;
 
-/** Tells what became of a mail, signed as Resend does. */
+/** Sends an event about an email, signed like Resend's. */
 function newsOf({ on, resend }: Shop) {
   const path = new URL(resend.webhooks[0] ?? "").pathname;
   let number = 0;
@@ -51,7 +51,7 @@ function newsOf({ on, resend }: Shop) {
   };
 }
 
-test("news of a mail whose sending isn't noted yet are told again", async () => {
+test("an event about an email that isn't stored yet is refused, so that Resend repeats it", async () => {
   const shop = await campaignAccount();
   const tell = newsOf(shop);
   shop.addContacts(1);
@@ -66,14 +66,14 @@ test("news of a mail whose sending isn't noted yet are told again", async () => 
   expect(await countsOf(shop, id)).toMatchObject({ recipients: 1, bounced: 1 });
 });
 
-test("a service that has moved asks soon what becomes of mails, and is told where it is found again", async () => {
+test("a service that has moved soon asks Resend for events, and later connects the webhook again", async () => {
   let publicUrl = "https://old.halvery.example";
   const shop = await campaignAccount({ publicUrl: () => publicUrl });
   const { resend, pass, account } = shop;
   account.write((tx) => insert(tx, "email_accounts", { email_address: "ada@shop.example" }));
   publicUrl = "http://localhost:4000";
   await sentTo(shop, 1);
-  // An earlier campaign is asked about ever more rarely.
+  // After an earlier campaign, Resend is asked less and less often.
   await pass(40, HOUR_MS);
   const id = await shop.sending();
   await pass(3);
@@ -89,7 +89,7 @@ test("a service that has moved asks soon what becomes of mails, and is told wher
   ]);
 });
 
-test("of mails that went out before the service moved, it asks what they became", async () => {
+test("a service that has moved also asks for events of earlier emails", async () => {
   let publicUrl = "https://old.halvery.example";
   const shop = await campaignAccount({ publicUrl: () => publicUrl });
   const id = await sentTo(shop, 1);
@@ -101,7 +101,7 @@ test("of mails that went out before the service moved, it asks what they became"
   expect(new URL(shop.resend.webhooks.at(-1) ?? "").host).toBe("new.halvery.example");
 });
 
-test("a full mailbox has room again, and whoever refused for good is spared", async () => {
+test("only a permanent bounce puts the address on the do-not-email list", async () => {
   const shop = await campaignAccount();
   const id = await sentTo(shop, 2);
   const tell = newsOf(shop);
@@ -112,11 +112,11 @@ test("a full mailbox has room again, and whoever refused for good is spared", as
   expect(body.suppressions).toMatchObject([{ email: shop.resend.mails[1]?.to[0] }]);
 });
 
-test("of somebody whose address was corrected, the one that refused is spared", async () => {
+test("after an address was corrected, a bounce concerns the address that was used", async () => {
   const shop = await campaignAccount();
   const steps = [0, 60].map((delay_seconds) => ({
     delay_seconds,
-    content_json: letter("Hello", "<p>Hi</p>"),
+    content_json: email("Hello", "<p>Hi</p>"),
   }));
   await sentTo(shop, 1, { send_mode: "drip", steps });
   const { id } = shop.account.get<{ id: string }>("SELECT id FROM contacts") ?? {};
@@ -128,7 +128,7 @@ test("of somebody whose address was corrected, the one that refused is spared", 
   expect(body.suppressions).toMatchObject([{ email: "new@x.example" }]);
 });
 
-test("Resend's signed news are noted once each, and a complaint is a goodbye", async () => {
+test("each signed event of Resend counts once, and a spam complaint unsubscribes", async () => {
   const shop = await campaignAccount();
   const { resend, call } = shop;
   const id = await sentTo(shop, 4);
@@ -151,7 +151,7 @@ test("Resend's signed news are noted once each, and a complaint is a goodbye", a
   const { body } = await call<CampaignReply>("GET", `/campaigns/${id}`);
   expect(body.campaign.totals).toMatchObject({ opened: 2, clicked: 1 });
 
-  // Whom it didn't interest, less those who can't or won't be reached.
+  // Recipients who didn't open it, without those who can't be reached or have opted out.
   const copy = await call<CampaignReply>("POST", `/campaigns/${id}/duplicate`, {
     audience: "non_openers",
   });
@@ -160,7 +160,7 @@ test("Resend's signed news are noted once each, and a complaint is a goodbye", a
   expect(reach.body).toMatchObject({ count: 1, sample: [{ email: resend.mails[1]?.to[0] }] });
 });
 
-test("one press in the mail unsubscribes for good, and looking at the link doesn't", async () => {
+test("one click in the email unsubscribes for good, but opening the link doesn't", async () => {
   const shop = await campaignAccount();
   const id = await sentTo(shop, 2);
   const [mail] = shop.resend.mails;
@@ -180,7 +180,7 @@ test("one press in the mail unsubscribes for good, and looking at the link doesn
   expect((await shop.call("POST", "/campaigns/preview-audience", all)).body.count).toBe(1);
 });
 
-test("where nobody reaches the service, it asks, reads who leaves, and puts pictures into the mail", async () => {
+test("without a public address, the service asks for events, reads unsubscribe emails and attaches pictures", async () => {
   const shop = await campaignAccount({
     publicUrl: () => "http://localhost:4000",
     env: { HALVERY_TEST: "1" },
@@ -191,7 +191,7 @@ test("where nobody reaches the service, it asks, reads who leaves, and puts pict
   const picture = { data_b64, mime: "image/png", original_filename: "a.png" };
   const { url } = (await call<{ url: string }>("POST", "/campaigns/upload-image", picture)).body;
   const html = `<p>Look &middot; <a href="tel:5">5</a></p><img src="${url}">`;
-  const id = await sentTo(shop, 2, { content: letter("Look", html) });
+  const id = await sentTo(shop, 2, { content: email("Look", html) });
 
   const [first, second] = resend.mails;
   expect(first?.attachments).toMatchObject([{ content: data_b64, content_type: "image/png" }]);
@@ -215,13 +215,13 @@ test("where nobody reaches the service, it asks, reads who leaves, and puts pict
   });
   await shop.pass(2);
   expect(await countsOf(shop, id)).toMatchObject({ unsubscribed: 1 });
-  // It asks for no reply.
+  // The email doesn't wait for a reply.
   expect(account.all("SELECT folder, is_read FROM email_messages")).toEqual([
     { folder: "archive", is_read: 1 },
   ]);
 });
 
-test("an automatic reply is no answer", async () => {
+test("an automatic reply doesn't count as a reply", async () => {
   const shop = await campaignAccount({ env: { HALVERY_TEST: "1" } });
   shop.account.write((tx) => insert(tx, "email_accounts", { email_address: "ada@shop.example" }));
   const id = await sentTo(shop, 1);

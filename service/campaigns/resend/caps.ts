@@ -1,4 +1,7 @@
-/** How many campaign mails may go out a day, in all and from each domain. What is over goes on following days. */
+/**
+ * The daily limits for emails of campaigns, in all and for each domain. Emails above a limit are sent on the following
+ * days.
+ */
 import { z } from "zod";
 import type { SendingSettings } from "../../../domain/api/campaigns/sending.ts";
 import { nextTime } from "../../../domain/due-times.ts";
@@ -9,11 +12,11 @@ import { changing, keepOthersChanges } from "../../ground/records/changes.ts";
 import { readStored, store } from "../../ground/settings/stored.ts";
 import { accountZone } from "../../ground/settings/zone.ts";
 import type { Db } from "../../ground/store/sqlite.ts";
-import { sendOn } from "../sending/queue.ts";
+import { sendAllSoon } from "../sending/queue.ts";
 
 const cap = z.number().int().min(0, "is below zero");
 const stored = z.object({ all: cap.nullable(), domains: z.record(z.string(), cap) });
-/** Of all mails, or of one domain's. */
+/** With a domain, this changes the limit of that domain, otherwise that of all emails. */
 const change = z.object({
   daily_email_send_cap: cap.nullable(),
   domain: text(300).trim().toLowerCase().min(1, "is missing").optional(),
@@ -27,19 +30,19 @@ export function capRoutes(app: App): void {
 
   app.patch("/sending-settings", async (c) => {
     const { domain, before, ...wanted } = await readBody(c, changing(change));
-    const most = wanted.daily_email_send_cap;
+    const limit = wanted.daily_email_send_cap;
     const { account } = c.var;
     account.write((tx) => {
       const { all, domains } = capsOf(tx);
       const present = { daily_email_send_cap: domain ? (domains[domain] ?? null) : all };
       keepOthersChanges(present, wanted, before);
       const others = Object.entries(domains).filter(([name]) => name !== domain);
-      const own = domain && most !== null ? [[domain, most] as const] : [];
+      const ownDomain = domain && limit !== null ? [[domain, limit] as const] : [];
       store(tx, KEY, {
-        all: domain ? all : most,
-        domains: Object.fromEntries([...others, ...own]),
+        all: domain ? all : limit,
+        domains: Object.fromEntries([...others, ...ownDomain]),
       });
-      sendOn(tx);
+      sendAllSoon(tx);
     });
     return c.json(settingsOf(account, account.now()));
   });
@@ -60,23 +63,25 @@ function settingsOf(db: Db, now: Date): SendingSettings {
   };
 }
 
-/** How many more may go out from there today, besides those that any campaign is handing over. */
-export function roomToday(db: Db, now: Date, domain: string): number {
+/** Returns how many more emails the domain may send today. Emails that are just being sent count, too. */
+export function remainingToday(db: Db, now: Date, domain: string): number {
   const { all, domains } = capsOf(db);
-  const own = domains[domain];
-  const left = (most: number | null | undefined, of?: string) =>
-    most == null ? Number.POSITIVE_INFINITY : most - sentToday(db, now, of) - onTheWay(db, of);
-  return Math.min(left(all), left(own, domain));
+  const domainCap = domains[domain];
+  const remaining = (limit: number | null | undefined, of?: string) =>
+    limit == null
+      ? Number.POSITIVE_INFINITY
+      : limit - sentToday(db, now, of) - countOnTheWay(db, of);
+  return Math.min(remaining(all), remaining(domainCap, domain));
 }
 
-const onTheWay = (db: Db, domain?: string): number =>
+const countOnTheWay = (db: Db, domain?: string): number =>
   db.get<{ count: number }>(
     `SELECT coalesce(sum(json_array_length(recipients)), 0) AS count FROM campaign_batches
      WHERE ?1 IS NULL OR domain = ?1`,
     domain,
   )?.count ?? 0;
 
-/** When the counts begin anew. */
+/** Returns when the next day begins, with new limits. */
 export function nextMidnight(db: Db, now: Date): string {
   const next = nextTime({ zone: accountZone(db), time: "00:00" }, now.getTime());
   return new Date(next as number).toISOString();

@@ -1,4 +1,4 @@
-/** The account's own Resend: connected once by its key, which is sealed and never shown again. */
+/** The connection to the account's own Resend account. The API key is stored encrypted, and never shown again. */
 import { z } from "zod";
 import type { SendingDomain } from "../../../domain/api/campaigns/sending.ts";
 import type { Leave } from "../../ground/area.ts";
@@ -19,12 +19,12 @@ export interface ResendAccount {
   domains: ResendDomain[];
   webhook: string | null;
   webhook_secret: Uint8Array | null;
-  /** The address of the service at which Resend tells its news. */
+  /** The address of the service to which Resend sends its events. */
   webhook_base: string | null;
   last_error: string | null;
 }
 
-const known = z.array(
+const storedDomains = z.array(
   z.object({
     id: z.string(),
     name: z.string(),
@@ -38,15 +38,15 @@ export function resendAccount(db: Db): ResendAccount | undefined {
   const row = db.get<Omit<ResendAccount, "domains"> & { domains: string }>(
     "SELECT * FROM resend_accounts",
   );
-  return row && { ...row, domains: known.parse(JSON.parse(row.domains)) };
+  return row && { ...row, domains: storedDomains.parse(JSON.parse(row.domains)) };
 }
 
 const NOT_CONNECTED = "Connect your Resend account under Settings → Email first.";
 
 export function connectedResend(db: Db): ResendAccount {
-  const own = resendAccount(db);
-  if (!own) throw refuse("RESEND_NOT_CONNECTED", NOT_CONNECTED);
-  return own;
+  const connection = resendAccount(db);
+  if (!connection) throw refuse("RESEND_NOT_CONNECTED", NOT_CONNECTED);
+  return connection;
 }
 
 export function openResend(service: Service, account: Account): Resend {
@@ -63,7 +63,7 @@ export function openResend(service: Service, account: Account): Resend {
 export const domainOf = (address: string): string =>
   address.slice(address.lastIndexOf("@") + 1).toLowerCase();
 
-export const domainNamed = <D extends SendingDomain>(domains: D[], address: string) =>
+export const findDomain = <D extends SendingDomain>(domains: D[], address: string) =>
   domains.find(({ name }) => name.toLowerCase() === domainOf(address));
 
 export async function connect(
@@ -73,7 +73,7 @@ export async function connect(
   sender: { from_email: string; from_name: string | null },
 ): Promise<ResendDomain[]> {
   const domains = await resendOf(service, key).domains();
-  await stopListening(service, account);
+  await removeWebhook(service, account);
   await writeUnlocked(account, (tx) => {
     tx.run("DELETE FROM resend_accounts");
     insert(tx, "resend_accounts", {
@@ -82,24 +82,24 @@ export async function connect(
       domains: JSON.stringify(domains),
     });
   });
-  // Where it can't be, the page offers it again.
+  // If this fails, the page offers a button for it.
   await enableTracking(service, account).catch((error) => noteError(account, error));
   return domains;
 }
 
 export async function disconnect(service: Service, account: Account): Promise<void> {
-  await stopListening(service, account);
+  await removeWebhook(service, account);
   await writeUnlocked(account, (tx) => tx.run("DELETE FROM resend_accounts"));
 }
 
-export const leavingResend: Leave = {
+export const resendCleanup: Leave = {
   async run(service, account) {
     const webhook = resendAccount(account)?.webhook;
     if (!webhook) return null;
     try {
       await openResend(service, account).stopListening(webhook);
     } catch (error) {
-      // It is gone already, or the key is.
+      // The webhook or the key was deleted already.
       if (!(error instanceof Refusal) || error.code !== "RESEND_REFUSED") throw error;
     }
     return null;
@@ -108,20 +108,23 @@ export const leavingResend: Leave = {
   byHand: () => "At Resend, delete the webhook and the API key that you made for Halvery.",
 };
 
-/** Whether Resend tells what becomes of mails. It doesn't find a service that has moved. */
-export const isTold = (service: Service, own: ResendAccount | undefined): boolean =>
-  Boolean(own?.webhook) && own?.webhook_base === publicAddress(service);
+/**
+ * Returns whether Resend sends its events to this service. After the service has moved, Resend still uses the former
+ * address.
+ */
+export const isTold = (service: Service, connection: ResendAccount | undefined): boolean =>
+  Boolean(connection?.webhook) && connection?.webhook_base === publicAddress(service);
 
-async function stopListening(service: Service, account: Account): Promise<void> {
+async function removeWebhook(service: Service, account: Account): Promise<void> {
   try {
-    await leavingResend.run(service, account);
+    await resendCleanup.run(service, account);
   } catch (error) {
-    // What still comes finds nobody.
+    // Events that still arrive are refused, because their secret is deleted.
     console.warn("[campaigns] Resend:", (error as Error).message);
   }
 }
 
-/** Asks Resend for them; `stale` where it can't be reached. */
+/** Asks Resend for the domains. If Resend can't be reached, returns the stored ones with `stale`. */
 export async function currentDomains(
   service: Service,
   account: Account,
@@ -129,7 +132,9 @@ export async function currentDomains(
   const { domains } = connectedResend(account);
   try {
     const current = await openResend(service, account).domains();
-    account.write((tx) => keep(tx, { domains: JSON.stringify(current), last_error: null }));
+    account.write((tx) =>
+      updateResendAccount(tx, { domains: JSON.stringify(current), last_error: null }),
+    );
     return { domains: current, stale: false };
   } catch (error) {
     noteError(account, error);
@@ -138,34 +143,34 @@ export async function currentDomains(
 }
 
 /**
- * Resend notes who opens and follows links, and reports what becomes of each mail where it can reach the service.
- * Elsewhere the service asks (`outcomes/asked.ts`).
+ * Turns on tracking of opens and clicks, and Resend's events if it can reach the service. Otherwise the service asks
+ * for them (`outcomes/poll-resend.ts`).
  */
 export async function enableTracking(service: Service, account: Account): Promise<void> {
   const resend = openResend(service, account);
-  const own = connectedResend(account);
+  const connection = connectedResend(account);
   const base = publicAddress(service);
-  if (base && !isTold(service, own)) {
-    await stopListening(service, account);
+  if (base && !isTold(service, connection)) {
+    await removeWebhook(service, account);
     const token = privateToken(service, "mail events", account.id, account.id);
     const { id, secret } = await resend.listenAt(`${base}/resend/events/${token}`);
     const webhook_secret = service.secrets.seal(secret, account.id);
     await writeUnlocked(account, (tx) =>
-      keep(tx, { webhook: id, webhook_secret, webhook_base: base }),
+      updateResendAccount(tx, { webhook: id, webhook_secret, webhook_base: base }),
     );
   }
   const { domains } = await currentDomains(service, account);
-  const domain = domainNamed(domains, own.from_email);
+  const domain = findDomain(domains, connection.from_email);
   if (!domain || domain.open_tracking) return;
   await resend.track(domain.id);
   await currentDomains(service, account);
 }
 
 function noteError(account: Account, error: unknown): void {
-  account.write((tx) => keep(tx, { last_error: (error as Error).message }));
+  account.write((tx) => updateResendAccount(tx, { last_error: (error as Error).message }));
 }
 
-export function keep(tx: Tx, fields: Parameters<typeof update>[3]): void {
-  const own = resendAccount(tx);
-  if (own) update(tx, "resend_accounts", own.id, fields);
+export function updateResendAccount(tx: Tx, fields: Parameters<typeof update>[3]): void {
+  const connection = resendAccount(tx);
+  if (connection) update(tx, "resend_accounts", connection.id, fields);
 }

@@ -1,4 +1,4 @@
-/** `Ada's shop <hi@shop.example>`, as Resend wants a sender. */
+/** Formats a sender for Resend, such as `"Ada's shop" <hi@shop.example>`. */
 export function fromLine({
   from_name,
   from_email,

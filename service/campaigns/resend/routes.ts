@@ -1,4 +1,4 @@
-/** Connecting Resend, and who campaign mail comes from. */
+/** The requests for connecting Resend and for the sender of campaign emails. */
 import { z } from "zod";
 import type {
   DomainRefreshed,
@@ -19,13 +19,13 @@ import {
   connectedResend,
   currentDomains,
   disconnect,
-  domainNamed,
   domainOf,
   enableTracking,
+  findDomain,
   isTold,
-  keep,
   openResend,
   resendAccount,
+  updateResendAccount,
 } from "./connection.ts";
 import { fromLine } from "./from-line.ts";
 
@@ -42,18 +42,18 @@ const testMail = z.object({
 
 export function resendRoutes(app: App, service: Service): void {
   app.get("/resend/status", (c) => {
-    const own = resendAccount(c.var.account);
-    const domain = own && domainNamed(own.domains, own.from_email);
-    // Where Resend can't tell what happens, it is asked.
-    const isHeard = own && (isTold(service, own) || !publicAddress(service));
+    const connection = resendAccount(c.var.account);
+    const domain = connection && findDomain(connection.domains, connection.from_email);
+    // Without a public address, the service asks Resend for the events.
+    const hasEvents = connection && (isTold(service, connection) || !publicAddress(service));
     return c.json({
-      connected: own !== undefined,
-      tracking_enabled: domain && domain.open_tracking === true && isHeard,
+      connected: connection !== undefined,
+      tracking_enabled: domain && domain.open_tracking === true && hasEvents,
       domain_verified: domain?.verified ?? false,
-      from_email: own?.from_email ?? null,
-      from_name: own?.from_name ?? null,
-      domain: own ? domainOf(own.from_email) : null,
-      last_error: own?.last_error ?? null,
+      from_email: connection?.from_email ?? null,
+      from_name: connection?.from_name ?? null,
+      domain: connection ? domainOf(connection.from_email) : null,
+      last_error: connection?.last_error ?? null,
     } satisfies ResendStatus);
   });
 
@@ -61,7 +61,7 @@ export function resendRoutes(app: App, service: Service): void {
     const { api_key, ...from } = await readBody(c, sender.extend({ api_key: key }));
     const { from_name = null, from_email } = from;
     const domains = await connect(service, c.var.account, api_key, { from_email, from_name });
-    const domain = domainNamed(domains, from_email);
+    const domain = findDomain(domains, from_email);
     return c.json({
       domain_verified: domain?.verified ?? false,
       domain: domain?.name ?? null,
@@ -87,12 +87,12 @@ export function resendRoutes(app: App, service: Service): void {
     const { account } = c.var;
     const { from_email } = account.write((tx) => {
       const next = withOthersChanges(connectedResend(tx), { ...rest, from_name, before });
-      keep(tx, next);
+      updateResendAccount(tx, next);
       return next;
     });
     const { domains } = await currentDomains(service, account);
     return c.json({
-      domain_verified: domainNamed(domains, from_email)?.verified ?? false,
+      domain_verified: findDomain(domains, from_email)?.verified ?? false,
       domain: domainOf(from_email),
     } satisfies ResendSenderReply);
   });
@@ -100,10 +100,10 @@ export function resendRoutes(app: App, service: Service): void {
   app.post("/resend/refresh-domain", async (c) => {
     const { account } = c.var;
     const { domains, from_email } = connectedResend(account);
-    const before = domainNamed(domains, from_email);
+    const before = findDomain(domains, from_email);
     if (before && !before.verified) await openResend(service, account).verify(before.id);
     const current = await currentDomains(service, account);
-    const domain = domainNamed(current.domains, from_email);
+    const domain = findDomain(current.domains, from_email);
     if (!domain) {
       throw refuse("NOT_FOUND", `Add ${domainOf(from_email)} to your domains at Resend first.`);
     }
@@ -119,13 +119,13 @@ export function resendRoutes(app: App, service: Service): void {
   app.post("/resend/test-send", async (c) => {
     const { to, ...given } = await readBody(c, testMail);
     const { account } = c.var;
-    const words = given.text ?? "This is a test. Mail from your Resend account arrives.";
+    const testText = given.text ?? "This is a test. Mail from your Resend account arrives.";
     const mail = {
       from: fromLine(connectedResend(account)),
       to: [to],
       subject: given.subject?.trim() || "Test from Halvery",
-      text: words,
-      html: given.html ?? `<p>${escapeHtml(words)}</p>`,
+      text: testText,
+      html: given.html ?? `<p>${escapeHtml(testText)}</p>`,
     };
     await openResend(service, account).send([mail], crypto.randomUUID());
     return c.json({ ok: true }, 201);

@@ -1,6 +1,6 @@
 /**
- * Handing mails to Resend. What is handed over is stored first, word for word: whatever cuts it off, it is asked again
- * under the same key, and Resend answers what it did the first time.
+ * Sends emails through Resend in batches. Each batch is stored first, exactly as Resend gets it. If the connection
+ * breaks, the batch is sent again with the same key, and Resend replies as it did the first time.
  */
 
 import { zstdCompressSync, zstdDecompressSync } from "node:zlib";
@@ -16,45 +16,48 @@ import { timeAfter } from "../../ground/store/times.ts";
 import { writeUnlocked } from "../../ground/store/unlocked.ts";
 import { isSuppressed } from "../../sending/unwanted.ts";
 import { findCampaign, type SentCampaign } from "../campaigns.ts";
-import { askSoon } from "../outcomes/asked.ts";
-import { domainNamed, openResend, resendAccount } from "../resend/connection.ts";
+import { pollResendSoon } from "../outcomes/poll-resend.ts";
+import { findDomain, openResend, resendAccount } from "../resend/connection.ts";
 import { totalsOf } from "../totals.ts";
-import { dropWaiting, failed, halt, recipientById, went } from "./recipients.ts";
-import { hasAnswered } from "./skipping.ts";
+import type { CampaignEmail } from "./build-email.ts";
+import { hasReacted } from "./has-reacted.ts";
+import { cancelWaiting, failed, pauseWithProblem, recipientById, went } from "./recipients.ts";
 import { stepsOf } from "./steps.ts";
-import type { WrittenMail } from "./writing.ts";
 
-export interface Departure {
+export interface BatchEmail {
   recipient: string;
   step: string;
   domain: string;
-  mail: WrittenMail;
+  mail: CampaignEmail;
 }
 
 interface Batch {
   id: string;
-  departures: Departure[];
+  emails: BatchEmail[];
   created_at: string;
 }
 
-/** Resend knows a key for a day. */
-const REMEMBERED = 23 * HOUR_MS;
-/** Whoever puts mails down has just asked whether their readers have answered. */
-const JUST_ASKED = 60_000;
-/** Older desktops look for "may have been delivered" to warn before it is sent again, so keep these words. */
+/** Resend remembers a key for 24 hours. */
+const KEY_VALID_MS = 23 * HOUR_MS;
+/** Replies were checked when the batch was stored, so they aren't checked again within this time. */
+const REPLIES_CHECKED_MS = 60_000;
+/**
+ * Older desktops look for "may have been delivered" to show a warning before the email is sent again, so keep these
+ * words.
+ */
 const MAYBE_DELIVERED = "The connection to Resend was cut off, so this may have been delivered.";
 
-/** Of one domain: each has a limit of its own. */
-export function storeBatch(tx: Tx, campaign: string, departures: Departure[]): void {
-  const recipients = departures.map(({ recipient }) => recipient);
+/** All emails of a batch must come from one domain, because each domain has its own daily limit. */
+export function storeBatch(tx: Tx, campaign: string, emails: BatchEmail[]): void {
+  const recipients = emails.map(({ recipient }) => recipient);
   tx.run(
     `INSERT INTO campaign_batches (id, campaign_id, domain, recipients, packed, created_at)
      VALUES (?, ?, ?, ?, ?, ?)`,
     crypto.randomUUID(),
     campaign,
-    departures[0]?.domain,
+    emails[0]?.domain,
     JSON.stringify(recipients),
-    zstdCompressSync(JSON.stringify(departures)),
+    zstdCompressSync(JSON.stringify(emails)),
     tx.now,
   );
   tx.run(
@@ -68,64 +71,67 @@ function nextBatch(account: Account, campaign: string): Batch | undefined {
     "SELECT id, packed, created_at FROM campaign_batches WHERE campaign_id = ? ORDER BY created_at, rowid LIMIT 1",
     campaign,
   );
-  return row && { ...row, departures: JSON.parse(zstdDecompressSync(row.packed).toString()) };
+  return row && { ...row, emails: JSON.parse(zstdDecompressSync(row.packed).toString()) };
 }
 
-/** All that is stored, unless the campaign is paused in between. */
-export async function handOver(service: Service, account: Account, id: string): Promise<void> {
+/** Sends all stored batches, unless the campaign is paused meanwhile. */
+export async function sendBatches(service: Service, account: Account, id: string): Promise<void> {
   for (;;) {
     const campaign = findCampaign(account, id);
     const batch = nextBatch(account, id);
     if (!batch) return;
     const resend = openResend(service, account);
-    if (await isToBeForgotten(account, resend, batch, campaign)) continue;
+    if (await dropOutdatedBatch(account, resend, batch, campaign)) continue;
     try {
       const mails = await withPictures(
         account,
-        batch.departures.map(({ mail }) => mail),
+        batch.emails.map(({ mail }) => mail),
       );
       const ids = await resend.send(mails, batch.id);
-      await writeUnlocked(account, (tx) => accepted(service, tx, id, batch, ids));
+      await writeUnlocked(account, (tx) => saveSent(service, tx, id, batch, ids));
     } catch (error) {
       if (!(error instanceof Refusal) || error.code !== "RESEND_REFUSED") throw error;
-      account.write((tx) => refused(tx, id, batch, error));
+      account.write((tx) => handleRefusal(tx, id, batch, error));
     }
   }
 }
 
 /**
- * Where somebody in it has left or answered meanwhile, or the campaign was paused, it is handed over only to learn what became
- * of it: if Resend never took it, everybody waits anew. So do they where its key is forgotten.
+ * Returns true if the batch must not be sent any more. This happens if a recipient has opted out or replied meanwhile,
+ * if the campaign was paused, or if Resend no longer remembers the key. Then this function asks Resend whether it has
+ * the emails. If not, all recipients wait for a new batch.
  */
-async function isToBeForgotten(
+async function dropOutdatedBatch(
   account: Account,
   resend: Resend,
   batch: Batch,
   campaign: SentCampaign | undefined,
 ): Promise<boolean> {
-  const { created_at, departures } = batch;
+  const { created_at, emails } = batch;
   const age = account.now().getTime() - Date.parse(created_at);
-  const isOld = age > REMEMBERED;
-  const isUnwanted = (one: Departure) =>
-    isSuppressed(account, one.mail.to[0] ?? "") ||
-    (age > JUST_ASKED && campaign !== undefined && answeredSince(account, campaign, one));
+  const isOld = age > KEY_VALID_MS;
+  const mustNotGo = (email: BatchEmail) =>
+    isSuppressed(account, email.mail.to[0] ?? "") ||
+    (age > REPLIES_CHECKED_MS &&
+      campaign !== undefined &&
+      hasReactedSince(account, campaign, email));
   const isSending = campaign?.status === "sending";
-  if (isSending && !isOld && !departures.some(isUnwanted)) return false;
+  if (isSending && !isOld && !emails.some(mustNotGo)) return false;
   const isTaken = await isAtResend(resend, batch);
   if (isTaken && !isOld) return false;
-  account.write((tx) => (isTaken ? giveUp(tx, batch) : release(tx, batch)));
+  account.write((tx) => (isTaken ? markMaybeSent(tx, batch) : requeue(tx, batch)));
   return true;
 }
 
-function answeredSince(db: Db, campaign: SentCampaign, { recipient, step }: Departure): boolean {
-  const known = recipientById(db, recipient);
+function hasReactedSince(db: Db, campaign: SentCampaign, { recipient, step }: BatchEmail): boolean {
+  const recipientRow = recipientById(db, recipient);
   const sent = stepsOf(campaign).find(({ id }) => id === step);
-  return known !== undefined && sent !== undefined && hasAnswered(db, known, sent);
+  return recipientRow !== undefined && sent !== undefined && hasReacted(db, recipientRow, sent);
 }
 
-async function isAtResend(resend: Resend, { created_at, departures }: Batch): Promise<boolean> {
-  const [first] = departures;
-  // The two clocks may differ.
+async function isAtResend(resend: Resend, { created_at, emails }: Batch): Promise<boolean> {
+  const [first] = emails;
+  // Resend's clock may differ from ours.
   const since = timeAfter(created_at, -60_000);
   for await (const { to, subject } of resend.mailsSince(since)) {
     if (to.includes(first?.mail.to[0] ?? "") && subject === first?.mail.subject) return true;
@@ -133,15 +139,18 @@ async function isAtResend(resend: Resend, { created_at, departures }: Batch): Pr
   return false;
 }
 
-function giveUp(tx: Tx, batch: Batch): void {
-  for (const { recipient, step } of batch.departures) {
-    const known = recipientById(tx, recipient);
-    if (known) failed(tx, known, step, MAYBE_DELIVERED, "MAYBE_SENT");
+function markMaybeSent(tx: Tx, batch: Batch): void {
+  for (const { recipient, step } of batch.emails) {
+    const recipientRow = recipientById(tx, recipient);
+    if (recipientRow) failed(tx, recipientRow, step, MAYBE_DELIVERED, "MAYBE_SENT");
   }
-  forget(tx, batch);
+  deleteBatch(tx, batch);
 }
 
-export async function withPictures(account: Account, mails: WrittenMail[]): Promise<ResendMail[]> {
+export async function withPictures(
+  account: Account,
+  mails: CampaignEmail[],
+): Promise<ResendMail[]> {
   return Promise.all(
     mails.map(async ({ pictures, ...mail }) => {
       if (pictures.length === 0) return mail;
@@ -161,12 +170,12 @@ export async function withPictures(account: Account, mails: WrittenMail[]): Prom
   );
 }
 
-function accepted(service: Service, tx: Tx, id: string, batch: Batch, ids: string[]): void {
+function saveSent(service: Service, tx: Tx, id: string, batch: Batch, ids: string[]): void {
   const campaign = findCampaign(tx, id);
   const steps = campaign && stepsOf(campaign);
-  for (const [place, { recipient, step, domain, mail }] of batch.departures.entries()) {
-    const known = recipientById(tx, recipient);
-    if (!known) continue;
+  for (const [index, { recipient, step, domain, mail }] of batch.emails.entries()) {
+    const recipientRow = recipientById(tx, recipient);
+    if (!recipientRow) continue;
     insert(tx, "campaign_messages", {
       recipient_id: recipient,
       campaign_id: id,
@@ -174,20 +183,25 @@ function accepted(service: Service, tx: Tx, id: string, batch: Batch, ids: strin
       channel: "email",
       domain,
       subject: mail.subject,
-      outside_id: ids[place],
+      outside_id: ids[index],
       sent_at: tx.now,
     });
-    const sent = steps?.find((one) => one.id === step);
-    if (campaign && sent) went(tx, campaign, known, sent, mail.subject);
+    const sent = steps?.find((email) => email.id === step);
+    if (campaign && sent) went(tx, campaign, recipientRow, sent, mail.subject);
   }
-  if (campaign) begun(tx, campaign);
-  askSoon(service, tx);
-  forget(tx, batch);
+  if (campaign) markCampaignStarted(tx, campaign);
+  pollResendSoon(service, tx);
+  deleteBatch(tx, batch);
 }
 
-export function begun(tx: Tx, { id, name, content, send_started_at }: SentCampaign): void {
-  const own = resendAccount(tx);
-  const domain = own && domainNamed(own.domains, content.from_email?.trim() || own.from_email);
+export function markCampaignStarted(
+  tx: Tx,
+  { id, name, content, send_started_at }: SentCampaign,
+): void {
+  const connection = resendAccount(tx);
+  const domain =
+    connection &&
+    findDomain(connection.domains, content.from_email?.trim() || connection.from_email);
   tx.run(
     `UPDATE campaigns SET send_started_at = coalesce(send_started_at, ?), is_tracked = max(is_tracked, ?),
        problem = iif(status = 'paused', problem, NULL), stands_since = NULL
@@ -202,37 +216,41 @@ export function begun(tx: Tx, { id, name, content, send_started_at }: SentCampai
   change(tx, { entity: "campaign", id, action: "campaign_started", metadata });
 }
 
-/** Resend's names for what each mail of a campaign has in common. */
-const FAULTS_OF_ALL = ["invalid_from_address", "invalid_attachment"];
+/** Names of Resend's errors about something that all emails of a campaign have in common. */
+const CAMPAIGN_ERRORS = ["invalid_from_address", "invalid_attachment"];
 
-/** One bad mail refuses all of a batch, so each goes by itself then. What holds for all stops the campaign. */
-function refused(tx: Tx, id: string, batch: Batch, { message, details }: Refusal): void {
+/**
+ * One bad email makes Resend refuse the whole batch, so each email is tried alone then. Errors that concern all emails
+ * pause the campaign.
+ */
+function handleRefusal(tx: Tx, id: string, batch: Batch, { message, details }: Refusal): void {
   const { status = 0, name = "" } = details as { status?: number; name?: string };
-  const isAboutMails = [400, 422].includes(status) && !FAULTS_OF_ALL.includes(name);
-  const [only, ...others] = batch.departures;
+  const isAboutEmail = [400, 422].includes(status) && !CAMPAIGN_ERRORS.includes(name);
+  const [only, ...others] = batch.emails;
   const recipient = only && recipientById(tx, only.recipient);
-  if (!isAboutMails) {
-    release(tx, batch);
-    halt(tx, id, message);
+  if (!isAboutEmail) {
+    requeue(tx, batch);
+    pauseWithProblem(tx, id, message);
     return;
   }
-  forget(tx, batch);
-  if (others.length > 0) for (const one of batch.departures) storeBatch(tx, id, [one]);
+  deleteBatch(tx, batch);
+  if (others.length > 0) for (const candidate of batch.emails) storeBatch(tx, id, [candidate]);
   else if (recipient) failed(tx, recipient, only.step, message);
 }
 
-function release(tx: Tx, batch: Batch): void {
-  const recipients = batch.departures.map(({ recipient }) => recipient);
+function requeue(tx: Tx, batch: Batch): void {
+  const recipients = batch.emails.map(({ recipient }) => recipient);
   tx.run(
     `UPDATE campaign_recipients SET due_at = ? WHERE id IN (SELECT value FROM json_each(?))
        AND (ended_at IS NULL OR status = 'queued')`,
     tx.now,
     JSON.stringify(recipients),
   );
-  // Of one that was stopped meanwhile, nobody waits any more.
+  // If the campaign was stopped meanwhile, nobody waits any more.
   const campaign = recipientById(tx, recipients[0] ?? "")?.campaign_id ?? "";
-  if (findCampaign(tx, campaign)?.status === "sent") dropWaiting(tx, campaign);
-  forget(tx, batch);
+  if (findCampaign(tx, campaign)?.status === "sent") cancelWaiting(tx, campaign);
+  deleteBatch(tx, batch);
 }
 
-const forget = (tx: Tx, { id }: Batch) => tx.run("DELETE FROM campaign_batches WHERE id = ?", id);
+const deleteBatch = (tx: Tx, { id }: Batch) =>
+  tx.run("DELETE FROM campaign_batches WHERE id = ?", id);

@@ -4,12 +4,12 @@ import type { RecipientPage } from "../../../domain/api/campaigns/recipients.ts"
 import { HOUR_MS } from "../../../domain/durations.ts";
 import { createContact } from "../../contacts/contacts.ts";
 import { findOrCreateTag, linkTag } from "../../tags/tags.ts";
-import { addByName } from "../audience/named.ts";
-import { campaignAccount, letter } from "../testing.ts";
+import { addContacts } from "../audience/add-contacts.ts";
+import { campaignAccount, email } from "../testing.ts";
 
 const step = (subject: string, hours = 24) => ({
   delay_seconds: hours * 3_600,
-  content_json: letter(subject, `<p>${subject}</p>`),
+  content_json: email(subject, `<p>${subject}</p>`),
 });
 
 async function series(subjects: string[], fields: object = {}) {
@@ -18,7 +18,7 @@ async function series(subjects: string[], fields: object = {}) {
   return {
     ...shop,
     start: () => shop.sending({ send_mode: "drip", steps, ...fields }),
-    /** What each got, by the first part of their address. */
+    /** Returns the subjects that somebody got, by the first part of their address. */
     got: (name: string) =>
       shop.resend.mails
         .filter(({ to }) => to[0]?.startsWith(`${name}@`))
@@ -26,7 +26,7 @@ async function series(subjects: string[], fields: object = {}) {
   };
 }
 
-test("of a series that was stopped, only the failed message goes when it is tried again", async () => {
+test("in a stopped series, only a failed message can be sent again", async () => {
   const shop = await series(["One", "Two"], { enrolment_mode: "ongoing" });
   const { call, account, pass, got } = shop;
   shop.addContacts(2);
@@ -49,7 +49,7 @@ test("of a series that was stopped, only the failed message goes when it is trie
   expect((await shop.read(id)).status).toBe("sent");
 });
 
-test("a new first step is for those who join from then on", async () => {
+test("a new first step is only sent to new recipients", async () => {
   const shop = await series(["One", "Two"], { enrolment_mode: "ongoing" });
   const { call, account, pass, got } = shop;
   const join = (name: string) =>
@@ -60,7 +60,7 @@ test("a new first step is for those who join from then on", async () => {
   join("midway");
   await pass(2, HOUR_MS);
   await call("POST", `/campaigns/${id}/pause`);
-  // As the editor does it: added at the end, and moved up.
+  // The editor adds a step at the end, and the user moves it up.
   const { steps } = await shop.read(id);
   await call("PATCH", `/campaigns/${id}`, { steps: [...steps, step("Welcome")] });
   const [one, two, welcome] = (await shop.read(id)).steps;
@@ -75,7 +75,7 @@ test("a new first step is for those who join from then on", async () => {
   ]);
 });
 
-test("whom a new audience leaves out gets no later steps, and who lost a tag since does", async () => {
+test("recipients outside a new audience get no later steps, but those who only lost a tag do", async () => {
   const tagged = (value: string) => ({ any: [{ type: "tag", value }] });
   const shop = await series(["One", "Two"], { audience_filter: tagged("lead") });
   const { call, account, pass, got } = shop;
@@ -104,7 +104,7 @@ test("whom a new audience leaves out gets no later steps, and who lost a tag sin
   ]);
 });
 
-test("who is still joining when a campaign is stopped, or gets another audience, gets nothing of it", async () => {
+test("if a campaign is stopped or gets another audience while recipients are added, they get nothing", async () => {
   const shop = await campaignAccount();
   const { call, account, on, resend } = shop;
   shop.addContacts(2_000);
@@ -128,7 +128,7 @@ test("who is still joining when a campaign is stopped, or gets another audience,
   expect(resend.mails.map(({ to }) => to[0])).toEqual(["p2000@x.example"]);
 });
 
-test("deleting a double ends no series for the person", async () => {
+test("deleting a duplicate contact doesn't end the series for the person", async () => {
   const shop = await series(["One", "Two"]);
   const { account, pass, got } = shop;
   shop.addContacts(1);
@@ -142,7 +142,7 @@ test("deleting a double ends no series for the person", async () => {
   expect([...got("p1"), ...got("P1")]).toEqual(["One", "Two"]);
 });
 
-test("a copy takes over the rules, not whom a workflow has led in, and goes once to non-openers", async () => {
+test("a copy takes over the rules, but not contacts added by workflows, and one for non-openers is sent once", async () => {
   const shop = await series(["One"], {});
   const { call, account, pass } = shop;
   shop.addContacts(3);
@@ -150,7 +150,7 @@ test("a copy takes over the rules, not whom a workflow has led in, and goes once
   const id = await shop.sending({ enrolment_mode: "ongoing", audience_filter: all });
   const people = account.all<{ id: string }>("SELECT id FROM contacts");
   account.write((tx) =>
-    addByName(
+    addContacts(
       tx,
       id,
       people.map((one) => one.id),

@@ -1,4 +1,4 @@
-/** Starting, planning, pausing and ending a campaign. Asked twice, each does it once. */
+/** Starts, schedules, pauses, resumes and stops campaigns. If a request comes twice, it is done once. */
 import {
   CAMPAIGN_TOO_LATE,
   type ResumeReply,
@@ -13,12 +13,12 @@ import type { Db } from "../../ground/store/sqlite.ts";
 import { timeAfter } from "../../ground/store/times.ts";
 import { previewAudience } from "../audience/reach.ts";
 import { campaignById, findCampaign, NO_PROBLEM, type SentCampaign } from "../campaigns.ts";
-import { everybody } from "./everybody.ts";
+import { forAllRecipients } from "./all-recipients.ts";
+import { isTooLateToSend } from "./provider-outage.ts";
 import { pauseBroughtBack, sendSoon, startAt } from "./queue.ts";
 import { assertReady } from "./ready.ts";
-import { dropWaiting } from "./recipients.ts";
-import { planAnew } from "./replanning.ts";
-import { isTooLateToGo } from "./standing.ts";
+import { cancelWaiting } from "./recipients.ts";
+import { replanRecipients } from "./replan.ts";
 import { firstChannel } from "./steps.ts";
 
 export async function sendNow(
@@ -29,19 +29,19 @@ export async function sendNow(
 ): Promise<SendNowReply> {
   const campaign = campaignById(account, id);
   if (campaign.status !== "sending") {
-    assertOpen(campaign);
-    assertSeen(campaign, seen);
+    assertNotSent(campaign);
+    assertUnchanged(campaign, seen);
     await assertReady(service, account, campaign);
-    await planAnew(account, id);
-    account.write((tx) => begin(tx, id));
+    await replanRecipients(account, id);
+    account.write((tx) => startSending(tx, id));
   }
-  return { queued: await waitingFor(account, campaign) };
+  return { queued: await countWaiting(account, campaign) };
 }
 
-function begin(tx: Tx, id: string): void {
+function startSending(tx: Tx, id: string): void {
   const campaign = campaignById(tx, id);
   if (campaign.status === "sending") return;
-  assertOpen(campaign);
+  assertNotSent(campaign);
   unschedule(tx, "campaigns.start", id);
   update(tx, "campaigns", id, {
     status: "sending",
@@ -52,15 +52,15 @@ function begin(tx: Tx, id: string): void {
   sendSoon(tx, id);
 }
 
-/** Nothing goes out that its user hasn't seen. */
-function assertSeen({ updated_at }: SentCampaign, seen = updated_at): void {
+/** Refuses to send a version that the user hasn't seen. */
+function assertUnchanged({ updated_at }: SentCampaign, seen = updated_at): void {
   if (seen !== updated_at) {
     throw refuse("CHANGED", "Somebody else has changed this campaign since. Look at it first.");
   }
 }
 
-/** Who still gets something; of one that hasn't begun, whom it reaches. */
-async function waitingFor(db: Db, campaign: SentCampaign): Promise<number> {
+/** Counts the recipients who still get something. If the campaign hasn't started, counts its audience. */
+async function countWaiting(db: Db, campaign: SentCampaign): Promise<number> {
   const { id, enrolled_at, audience_filter } = campaign;
   if (!enrolled_at) {
     return (await previewAudience(db, audience_filter ?? {}, firstChannel(campaign))).count;
@@ -71,7 +71,7 @@ async function waitingFor(db: Db, campaign: SentCampaign): Promise<number> {
   )?.count as number;
 }
 
-export async function plan(
+export async function scheduleCampaign(
   service: Service,
   account: Account,
   id: string,
@@ -79,14 +79,14 @@ export async function plan(
   seen?: string,
 ): Promise<void> {
   const campaign = campaignById(account, id);
-  assertOpen(campaign);
-  assertSeen(campaign, seen);
+  assertNotSent(campaign);
+  assertUnchanged(campaign, seen);
   if (scheduled_at <= account.now().toISOString()) {
     throw refuse("INVALID_BODY", "This time has passed. Pick a later one.");
   }
   await assertReady(service, account, campaign);
   account.write((tx) => {
-    assertOpen(campaignById(tx, id));
+    assertNotSent(campaignById(tx, id));
     update(tx, "campaigns", id, {
       status: "scheduled",
       scheduled_at,
@@ -97,26 +97,26 @@ export async function plan(
   });
 }
 
-/** Whatever has become wrong since it was planned stands with the campaign, and nothing is sent. */
+/** Starts a scheduled campaign. If it can't be sent any more, it is paused and shows the reason. */
 export const startJob: JobHandler<{ id: string }> = {
   async run({ service, account, job, payload: { id } }) {
     const campaign = findCampaign(account, id);
     if (campaign?.status !== "scheduled") return;
-    if (isTooLateToGo(campaign, account.now(), job.due_at)) {
+    if (isTooLateToSend(campaign, account.now(), job.due_at)) {
       const problem = { problem: CAMPAIGN_TOO_LATE, problem_code: "TOO_LATE" };
       return (tx) => update(tx, "campaigns", id, { status: "paused", ...problem });
     }
     try {
-      if (isBeingWritten(account.now().toISOString(), campaign))
-        return (tx) => waitForWriter(tx, id);
+      if (isBeingEdited(account.now().toISOString(), campaign))
+        return (tx) => waitForEditor(tx, id);
       await assertReady(service, account, campaign);
-      await planAnew(account, id);
+      await replanRecipients(account, id);
       return (tx) => {
         const present = findCampaign(tx, id);
         if (present?.status !== "scheduled") return;
-        // Somebody may have typed on meanwhile.
-        if (isBeingWritten(tx.now, present)) waitForWriter(tx, id);
-        else begin(tx, id);
+        // The message may have been edited meanwhile.
+        if (isBeingEdited(tx.now, present)) waitForEditor(tx, id);
+        else startSending(tx, id);
       };
     } catch (error) {
       if (!(error instanceof Refusal)) throw error;
@@ -126,17 +126,17 @@ export const startJob: JobHandler<{ id: string }> = {
   broughtBack: pauseBroughtBack,
 };
 
-/** The editor saves by itself, also half a sentence. */
-const UNTIL_WRITTEN = 5 * 60_000;
-const BEING_WRITTEN =
+/** The editor saves automatically, also in the middle of a sentence. */
+const EDIT_PAUSE_MS = 5 * 60_000;
+const BEING_EDITED =
   "Its message was changed after it was scheduled. It goes out once nobody has typed for five minutes.";
 
-const isBeingWritten = (now: string, { written_at }: SentCampaign): boolean =>
-  written_at !== null && written_at <= now && timeAfter(written_at, UNTIL_WRITTEN) > now;
+const isBeingEdited = (now: string, { written_at }: SentCampaign): boolean =>
+  written_at !== null && written_at <= now && timeAfter(written_at, EDIT_PAUSE_MS) > now;
 
-function waitForWriter(tx: Tx, id: string): void {
-  tx.run("UPDATE campaigns SET problem = ? WHERE id = ?", BEING_WRITTEN, id);
-  startAt(tx, id, timeAfter(campaignById(tx, id).written_at ?? tx.now, UNTIL_WRITTEN));
+function waitForEditor(tx: Tx, id: string): void {
+  tx.run("UPDATE campaigns SET problem = ? WHERE id = ?", BEING_EDITED, id);
+  startAt(tx, id, timeAfter(campaignById(tx, id).written_at ?? tx.now, EDIT_PAUSE_MS));
 }
 
 export function pause(tx: Tx, id: string): void {
@@ -145,7 +145,7 @@ export function pause(tx: Tx, id: string): void {
   if (!["sending", "scheduled"].includes(status)) {
     throw refuse("CONFLICT", "This campaign isn't being sent.");
   }
-  // That it waited for its writer is over.
+  // The problem was that the message was being edited, which no longer matters.
   const problem = status === "scheduled" ? { problem: null } : {};
   update(tx, "campaigns", id, { status: "paused", ...problem });
 }
@@ -156,8 +156,8 @@ export async function resume(service: Service, account: Account, id: string): Pr
   const { scheduled_at, send_started_at, enrolled_at } = campaign;
   await assertReady(service, account, campaign);
   if (send_started_at || enrolled_at || !scheduled_at) {
-    await planAnew(account, id);
-    account.write((tx) => begin(tx, id));
+    await replanRecipients(account, id);
+    account.write((tx) => startSending(tx, id));
     return { status: "sending", sends_immediately: true, scheduled_at };
   }
   const sends_immediately = scheduled_at <= account.now().toISOString();
@@ -170,7 +170,7 @@ export async function resume(service: Service, account: Account, id: string): Pr
 
 const STOPPING = "This campaign is being stopped. If it stays like this, stop it once more.";
 
-/** It stands still at once, and however this is cut off, it goes on only if somebody resumes it. */
+/** Pauses the campaign first. So if this is interrupted, nothing is sent unless somebody resumes it. */
 export async function stop(account: Account, id: string): Promise<StopReply> {
   account.write((tx) => {
     if (!["sending", "paused"].includes(campaignById(tx, id).status)) {
@@ -178,18 +178,20 @@ export async function stop(account: Account, id: string): Promise<StopReply> {
     }
     update(tx, "campaigns", id, { status: "paused", ...NO_PROBLEM, problem: STOPPING });
   });
-  const dropped = await everybody(account, id, (tx, some) => dropWaiting(tx, id, some));
+  const cancelled = await forAllRecipients(account, id, (tx, rowIds) =>
+    cancelWaiting(tx, id, rowIds),
+  );
   return account.write((tx) => {
-    // Somebody may have joined, or resumed it, meanwhile.
-    const others = dropWaiting(tx, id);
+    // Recipients may have been added meanwhile, or the campaign was resumed.
+    const cancelledSince = cancelWaiting(tx, id);
     update(tx, "campaigns", id, { status: "sent", ...NO_PROBLEM, is_over: 1 });
-    // For what is on its way, if anything is.
+    // The job still has to follow messages that are on their way.
     sendSoon(tx, id);
-    return { cancelled: dropped.reduce((sum, count) => sum + count, others) };
+    return { cancelled: cancelled.reduce((sum, count) => sum + count, cancelledSince) };
   });
 }
 
-function assertOpen({ status }: SentCampaign): void {
+function assertNotSent({ status }: SentCampaign): void {
   if (["draft", "scheduled", "paused"].includes(status)) return;
   throw refuse("CONFLICT", "This campaign has gone out already. Duplicate it to send it again.");
 }

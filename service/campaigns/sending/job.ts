@@ -1,4 +1,4 @@
-/** Sends a campaign a little at a time: each second the next few, as long as nobody pauses it. */
+/** Sends a campaign in small portions, a few messages each second, until somebody pauses it. */
 import { MINUTE_MS } from "../../../domain/durations.ts";
 import { publicAddress } from "../../ground/http/public-address.ts";
 import type { JobHandler } from "../../ground/jobs/jobs.ts";
@@ -7,22 +7,28 @@ import type { Service } from "../../ground/service.ts";
 import { type Tx, update } from "../../ground/store/account.ts";
 import { timeAfter } from "../../ground/store/times.ts";
 import { heldBack } from "../../sending/suspended.ts";
+import { applyAudienceChange } from "../audience/audience-change.ts";
 import { enrol, needsEnrolling } from "../audience/enrol.ts";
-import { followAudience } from "../audience/following.ts";
 import { findCampaign, type SentCampaign } from "../campaigns.ts";
-import { handOver } from "./batches.ts";
-import { pauseBroughtBack, planAfterSetBack, sendSoon } from "./queue.ts";
-import { recallSent } from "./recalled.ts";
-import { halt } from "./recipients.ts";
-import { askFirst, hasStoodLong, standStill, whyNotHeard, whyTextsWait } from "./standing.ts";
+import { markAlreadyReached } from "./already-reached.ts";
+import { sendBatches } from "./batches.ts";
+import { queueNextMessages } from "./next-recipients.ts";
+import {
+  hasWaitedTooLong,
+  pauseUntilConfirmed,
+  waitForProvider,
+  whyRepliesUnknown,
+  whyTextsWait,
+} from "./provider-outage.ts";
+import { correctDueTimes, pauseBroughtBack, sendSoon } from "./queue.ts";
+import { pauseWithProblem } from "./recipients.ts";
 import { stepsOf } from "./steps.ts";
-import { takeSome } from "./taking.ts";
-import { settleTexts } from "./texts.ts";
+import { updateFromTexts } from "./texts.ts";
 
-/** Jobs are looked for each second, and one that is due by then sends the next few. */
-const PACE = 500;
+/** Milliseconds. Due jobs are looked for each second, so a campaign sends its next messages a second later. */
+const NEXT_ROUND_MS = 500;
 
-interface Passing {
+interface RefusalDetails {
   wait?: number;
   name?: string;
   unreached?: string;
@@ -32,90 +38,97 @@ export const sendJob: JobHandler<{ id: string }> = {
   async run({ service, account, payload, job }) {
     const { id } = payload;
     const campaign = findCampaign(account, id);
-    const isLeft = account.get("SELECT 1 FROM campaign_batches WHERE campaign_id = ? LIMIT 1", id);
+    const hasBatches = account.get(
+      "SELECT 1 FROM campaign_batches WHERE campaign_id = ? LIMIT 1",
+      id,
+    );
     const isSending = campaign?.status === "sending";
-    if (!isLeft && !isSending) return (tx) => followLast(tx, id);
+    if (!hasBatches && !isSending) return (tx) => followSentTexts(tx, id);
     const held = heldBack(
       { account, job, payload },
       campaign?.channel === "sms" ? "text" : "email",
     );
     if (held) return held;
-    if (isSending && hasStoodLong(account, account.now(), campaign)) {
-      return (tx) => askFirst(tx, id);
+    if (isSending && hasWaitedTooLong(account, account.now(), campaign)) {
+      return (tx) => pauseUntilConfirmed(tx, id);
     }
-    const unheard =
-      isSending && (await whyNotHeard(account, campaign, listenedTo(service, campaign)));
+    const repliesUnknown =
+      isSending && (await whyRepliesUnknown(account, campaign, channelsToFetch(service, campaign)));
     const textsWait = isSending && whyTextsWait(account, id);
-    if (textsWait) return (tx) => standStill(tx, id, textsWait, { lookAgain: MINUTE_MS });
+    if (textsWait) return (tx) => waitForProvider(tx, id, textsWait, { retryIn: MINUTE_MS });
     try {
-      if (isLeft && unheard) throw unheard;
-      await handOver(service, account, id);
-      if (!isSending) return (tx) => followLast(tx, id);
+      if (hasBatches && repliesUnknown) throw repliesUnknown;
+      await sendBatches(service, account, id);
+      if (!isSending) return (tx) => followSentTexts(tx, id);
       const now = account.now().getTime();
-      await followAudience(account, id);
+      await applyAudienceChange(account, id);
       if (needsEnrolling(campaign, now) && !(await enrol(account, campaign))) {
-        return (tx) => beginAnew(tx, id);
+        return (tx) => restartIfSending(tx, id);
       }
-      await recallSent(service, account, campaign);
-      const waits = takeSome(service, account, campaign, unheard || undefined);
-      await handOver(service, account, id);
-      return (tx) => goOn(tx, id, waits);
+      await markAlreadyReached(service, account, campaign);
+      const waitUntil = queueNextMessages(service, account, campaign, repliesUnknown || undefined);
+      await sendBatches(service, account, id);
+      return (tx) => planNextRun(tx, id, waitUntil);
     } catch (error) {
       if (!(error instanceof Refusal)) throw error;
-      // It doesn't pass by itself, as when Resend was disconnected.
-      const { wait = MINUTE_MS, name = "", unreached } = error.details as Passing;
-      if (error.code !== "RESEND_FAILED" && !unreached) return (tx) => halt(tx, id, error.message);
-      const lookAgain = name.includes("quota") ? 60 * MINUTE_MS : wait;
-      // Over the day's limit there, the others go on following days, as over the user's own.
-      const goesTomorrow = name === "daily_quota_exceeded";
-      return (tx) => standStill(tx, id, error.message, { lookAgain, goesTomorrow });
+      // These errors don't end by themselves. For example, Resend was disconnected.
+      const { wait = MINUTE_MS, name = "", unreached } = error.details as RefusalDetails;
+      if (error.code !== "RESEND_FAILED" && !unreached)
+        return (tx) => pauseWithProblem(tx, id, error.message);
+      const retryIn = name.includes("quota") ? 60 * MINUTE_MS : wait;
+      // If Resend's daily limit is reached, the others get theirs on the following days, as with the user's own limit.
+      const isDailyLimit = name === "daily_quota_exceeded";
+      return (tx) => waitForProvider(tx, id, error.message, { retryIn, isDailyLimit });
     }
   },
-  replan: planAfterSetBack,
+  replan: correctDueTimes,
   broughtBack: pauseBroughtBack,
 };
 
-/** Who has replied may be left out, and who has said STOP is. Where no link reaches the service, people leave by a mail. */
-function listenedTo(service: Service, campaign: SentCampaign): ("text" | "email")[] {
+/**
+ * Returns the channels whose new messages must be fetched before sending. Contacts who replied may be skipped, and
+ * those who opted out must be. If the service has no public address, people unsubscribe by email.
+ */
+function channelsToFetch(service: Service, campaign: SentCampaign): ("text" | "email")[] {
   const steps = stepsOf(campaign);
-  const ways = new Set(steps.map(({ channel }) => channel));
+  const channels = new Set(steps.map(({ channel }) => channel));
   const countsAnswers = steps.some(({ skip }) => skip.reply || skip.status);
-  const hearsMails = countsAnswers || (ways.has("email") && !publicAddress(service));
+  const needsEmails = countsAnswers || (channels.has("email") && !publicAddress(service));
   return [
-    ...(countsAnswers || ways.has("sms") ? (["text"] as const) : []),
-    ...(hearsMails ? (["email"] as const) : []),
+    ...(countsAnswers || channels.has("sms") ? (["text"] as const) : []),
+    ...(needsEmails ? (["email"] as const) : []),
   ];
 }
 
-/** It was changed while people joined. */
-function beginAnew(tx: Tx, id: string): void {
+/** The campaign was changed while recipients were added, so the job starts again. */
+function restartIfSending(tx: Tx, id: string): void {
   if (findCampaign(tx, id)?.status === "sending") sendSoon(tx, id);
 }
 
-/** It was paused or stopped while texts were on their way. */
-function followLast(tx: Tx, id: string): void {
+/** Follows texts that were on their way when the campaign was paused or stopped. */
+function followSentTexts(tx: Tx, id: string): void {
   const campaign = findCampaign(tx, id);
-  if (campaign && settleTexts(tx, campaign)) sendSoon(tx, id, MINUTE_MS / 4);
+  if (campaign && updateFromTexts(tx, campaign)) sendSoon(tx, id, MINUTE_MS / 4);
 }
 
-function goOn(tx: Tx, id: string, waits: string | undefined) {
+function planNextRun(tx: Tx, id: string, waitUntil: string | undefined) {
   const campaign = findCampaign(tx, id);
-  if (campaign?.status !== "sending") return followLast(tx, id);
+  if (campaign?.status !== "sending") return followSentTexts(tx, id);
   if (campaign.stands_since) update(tx, "campaigns", id, { stands_since: null, problem: null });
-  // What has gone says when the next is due.
-  const isOnTheWay = settleTexts(tx, campaign);
+  // This comes first, because a sent text decides when the next step is due.
+  const isOnTheWay = updateFromTexts(tx, campaign);
   const due = nextDueAt(tx, id);
-  const next = due && (waits ?? due);
-  if (next && waits && !isOnTheWay) return sendSoon(tx, id, waits);
-  if (next && next <= tx.now) return sendSoon(tx, id, PACE);
-  const look = isOnTheWay
+  const next = due && (waitUntil ?? due);
+  if (next && waitUntil && !isOnTheWay) return sendSoon(tx, id, waitUntil);
+  if (next && next <= tx.now) return sendSoon(tx, id, NEXT_ROUND_MS);
+  const checkIn = isOnTheWay
     ? MINUTE_MS / 4
     : campaign.enrolment_mode === "ongoing"
       ? 5 * MINUTE_MS
       : null;
-  if (look === null) return next ? sendSoon(tx, id, next) : finish(tx, campaign);
-  const lookAt = timeAfter(tx.now, look);
-  sendSoon(tx, id, next && next < lookAt ? next : lookAt);
+  if (checkIn === null) return next ? sendSoon(tx, id, next) : finish(tx, campaign);
+  const checkAt = timeAfter(tx.now, checkIn);
+  sendSoon(tx, id, next && next < checkAt ? next : checkAt);
 }
 
 const nextDueAt = (tx: Tx, id: string): string | null | undefined =>

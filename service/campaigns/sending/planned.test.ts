@@ -2,9 +2,9 @@ import { expect, test } from "vitest";
 import type { CampaignReply } from "../../../domain/api/campaigns/campaigns.ts";
 import { DAY_MS, HOUR_MS } from "../../../domain/durations.ts";
 import { insert } from "../../ground/store/account.ts";
-import { campaignAccount, letter } from "../testing.ts";
+import { campaignAccount, email } from "../testing.ts";
 
-test("a planned campaign goes at its time, unless it was called off or can't go any more", async () => {
+test("a scheduled campaign is sent at its time, unless it was paused or can't be sent any more", async () => {
   const shop = await campaignAccount();
   const { call, resend, pass, on } = shop;
   shop.addContacts(1);
@@ -43,12 +43,12 @@ test("a planned campaign goes at its time, unless it was called off or can't go 
   expect([status, problem]).toEqual(["paused", expect.stringContaining("isn't verified")]);
 });
 
-test("of those whose time passed while nothing ran, a series begins, and a newsletter waits for a person's word", async () => {
+test("if the program wasn't running at the scheduled time, a series starts later, and a newsletter waits for the user", async () => {
   const shop = await campaignAccount();
   const { call, resend, pass, on } = shop;
   shop.addContacts(1);
   const id = await shop.campaign();
-  const steps = [{ delay_seconds: 0, content_json: letter("Welcome", "<p>Hi</p>") }];
+  const steps = [{ delay_seconds: 0, content_json: email("Welcome", "<p>Hi</p>") }];
   const series = await shop.campaign({ send_mode: "drip", steps });
   const scheduled_at = Math.floor(on.service.now().getTime() / 1_000) + 3_600;
   for (const one of [id, series])
@@ -65,7 +65,7 @@ test("of those whose time passed while nothing ran, a series begins, and a newsl
   expect(resend.mails).toHaveLength(2);
 });
 
-test("an ongoing campaign takes in who comes to match, until it is stopped or loses its way out", async () => {
+test("an ongoing campaign adds new contacts until it is stopped or Resend is disconnected", async () => {
   const shop = await campaignAccount();
   const { call, resend, pass, account } = shop;
   const id = await shop.campaign({ enrolment_mode: "ongoing" });
@@ -93,12 +93,12 @@ test("an ongoing campaign takes in who comes to match, until it is stopped or lo
   expect(await stands()).toMatchObject({ status: "sent", totals: { recipients: 1 } });
 });
 
-test("a clock that was 40 days ahead for a moment keeps no newcomer out of a series, nor the next step from anybody", async () => {
+test("after the clock was 40 days ahead for a moment, a series still adds contacts and sends next steps", async () => {
   const shop = await campaignAccount();
   const { on, pass, resend, addContacts } = shop;
   const step = (subject: string) => ({
     delay_seconds: 86_400,
-    content_json: letter(subject, `<p>${subject}</p>`),
+    content_json: email(subject, `<p>${subject}</p>`),
   });
   const steps = [step("One"), step("Two")];
   await shop.sending({ send_mode: "drip", enrolment_mode: "ongoing", steps });
@@ -121,7 +121,7 @@ test("a clock that was 40 days ahead for a moment keeps no newcomer out of a ser
   ]);
 });
 
-test("what is still being written waits until nobody has typed for five minutes", async () => {
+test("a message that is being edited waits until nobody has typed for five minutes", async () => {
   const shop = await campaignAccount();
   const { call, resend, pass, on } = shop;
   shop.addContacts(1);
@@ -129,9 +129,9 @@ test("what is still being written waits until nobody has typed for five minutes"
   const scheduled_at = Math.floor(on.service.now().getTime() / 1_000) + 600;
   await call("POST", `/campaigns/${id}/schedule`, { scheduled_at });
   await pass(8, 60_000);
-  await call("PATCH", `/campaigns/${id}`, { content: letter("Hal", "<p>Half a</p>") });
+  await call("PATCH", `/campaigns/${id}`, { content: email("Hal", "<p>Half a</p>") });
   await pass(3, 60_000);
-  await call("PATCH", `/campaigns/${id}`, { content: letter("Whole", "<p>A whole one</p>") });
+  await call("PATCH", `/campaigns/${id}`, { content: email("Whole", "<p>A whole one</p>") });
   await pass(4, 60_000);
   expect(resend.mails).toHaveLength(0);
   expect(await shop.read(id)).toMatchObject({
@@ -143,7 +143,7 @@ test("what is still being written waits until nobody has typed for five minutes"
   expect((await shop.read(id)).problem).toBeNull();
 });
 
-test("campaigns that go out at once share the limit of a day", async () => {
+test("campaigns that are sent at the same time share the daily limit", async () => {
   const shop = await campaignAccount();
   shop.addContacts(20);
   await shop.call("PATCH", "/sending-settings", { daily_email_send_cap: 15 });
@@ -155,8 +155,8 @@ test("campaigns that go out at once share the limit of a day", async () => {
 });
 
 test.each([
-  ["whose limit of the day is reached at Resend goes on the next day", "daily_quota_exceeded", 2],
-  ["that Resend hasn't taken for half a day asks first", "internal_server_error", 0],
+  ["continues on the next day if Resend's daily limit was reached", "daily_quota_exceeded", 2],
+  ["is paused if Resend hasn't accepted it for half a day", "internal_server_error", 0],
 ])("a campaign %s", async (_, name, sent) => {
   const shop = await campaignAccount();
   shop.addContacts(2);
@@ -171,7 +171,7 @@ test.each([
   expect((await shop.read(id)).status).toBe(sent ? "sent" : "paused");
 });
 
-test("nobody seems to wait for a campaign that stood still and was stopped then", async () => {
+test("a campaign that stood still and was stopped then shows nobody as waiting", async () => {
   const shop = await campaignAccount();
   shop.addContacts(2);
   shop.resend.refuseMails({ statusCode: 500, name: "internal_server_error", message: "Not now" });

@@ -1,4 +1,4 @@
-/** When a campaign is looked at next. */
+/** Plans the jobs of campaigns. */
 import { schedule } from "../../ground/jobs/jobs.ts";
 import type { Tx } from "../../ground/store/account.ts";
 import { MAY_BE_DONE } from "../../ground/store/restored.ts";
@@ -6,13 +6,13 @@ import { MAY_BE_DONE } from "../../ground/store/restored.ts";
 export const sendSoon = (tx: Tx, id: string, dueAt: string | number = tx.now): void =>
   schedule(tx, { kind: "campaigns.send", key: id, dueAt, payload: { id } });
 
-/** When a campaign begins that was planned for a time. */
+/** Plans the start of a scheduled campaign. */
 export const startAt = (tx: Tx, id: string, dueAt: string): void =>
   schedule(tx, { kind: "campaigns.start", key: id, dueAt, payload: { id } });
 
 /**
- * What came back with a backup sends nothing by itself: it may have gone on since the backup was made, or go on at the
- * computer that it was made on. One that was at work here goes on, and who got what is still known (`campaignTables`).
+ * Pauses campaigns that come from a backup. They may have continued since it was made, or another computer may still
+ * send them. Campaigns that were active here continue, because it is still known who got what (`campaignTables`).
  */
 export function pauseRestored(tx: Tx): void {
   tx.run(
@@ -32,8 +32,8 @@ export const pauseBroughtBack = (tx: Tx, { id }: { id: string }): void => {
   );
 };
 
-/** Corrects when people get their next message, where they got the last one while the clock was ahead. */
-export function planAfterSetBack(tx: Tx, { id }: { id: string }): void {
+/** Corrects the due times of recipients who got their last message while the clock was ahead. */
+export function correctDueTimes(tx: Tx, { id }: { id: string }): void {
   const from = "coalesce(last_at, created_at)";
   tx.run(
     `UPDATE campaign_recipients SET last_at = iif(last_at IS NULL, NULL, ?2),
@@ -45,8 +45,8 @@ export function planAfterSetBack(tx: Tx, { id }: { id: string }): void {
   sendSoon(tx, id);
 }
 
-/** Something that they waited for has changed. */
-export function sendOn(tx: Tx): void {
+/** Checks all active campaigns at once, because a limit that they waited for has changed. */
+export function sendAllSoon(tx: Tx): void {
   const waiting = "SELECT id FROM campaigns WHERE status = 'sending' AND deleted_at IS NULL";
   for (const { id } of tx.all<{ id: string }>(waiting)) sendSoon(tx, id);
 }

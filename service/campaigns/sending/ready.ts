@@ -1,4 +1,4 @@
-/** What has to be right before anything goes out, each with the words that say what to do. */
+/** Checks a campaign before it is sent. Each check throws an error that tells the user how to fix it. */
 import type { MessageContent } from "../../../domain/api/campaigns/campaigns.ts";
 import { isEmailAddress } from "../../../domain/email-text.ts";
 import { ADDRESS_TO_COME } from "../../../domain/letter/defaults.ts";
@@ -13,14 +13,14 @@ import { examplePeople } from "../../onboarding/example-people.ts";
 import { mainAccount } from "../../phone/connection.ts";
 import { NO_NUMBER, senderFor } from "../../phone/numbers.ts";
 import { admitBulk } from "../../sending/gate.ts";
-import { assertNamed } from "../audience/names.ts";
+import { assertExclusionsExist } from "../audience/names.ts";
 import { hasAudience, previewAudience } from "../audience/reach.ts";
 import type { SentCampaign } from "../campaigns.ts";
-import { connectedResend, currentDomains, domainNamed, domainOf } from "../resend/connection.ts";
-import { wayOut } from "../unsubscribing/links.ts";
+import { connectedResend, currentDomains, domainOf, findDomain } from "../resend/connection.ts";
+import { unsubscribeLink } from "../unsubscribing/links.ts";
 import { everyMessage, firstChannel, type Step, stepsOf } from "./steps.ts";
 
-const no = (message: string) => refuse("CONFLICT", message);
+const notReady = (message: string) => refuse("CONFLICT", message);
 
 export async function assertReady(
   service: Service,
@@ -28,35 +28,35 @@ export async function assertReady(
   campaign: SentCampaign,
 ): Promise<void> {
   const { audience_filter, enrolled_at, enrolment_mode } = campaign;
-  if (!hasAudience(audience_filter)) throw no("Choose who gets this campaign first.");
-  assertNamed(account, audience_filter);
-  const isAlone = enrolment_mode === "once" && !enrolled_at;
+  if (!hasAudience(audience_filter)) throw notReady("Choose who gets this campaign first.");
+  assertExclusionsExist(account, audience_filter);
+  const enrolsOnlyNow = enrolment_mode === "once" && !enrolled_at;
   if (
-    isAlone &&
+    enrolsOnlyNow &&
     (await previewAudience(account, audience_filter, firstChannel(campaign))).count === 0
   ) {
     const hasExamples = examplePeople(account).size > 0;
-    throw no(
+    throw notReady(
       `This audience reaches nobody, so nothing would be sent.${hasExamples ? " Example people get no campaigns." : ""}`,
     );
   }
   assertWritten(campaign);
-  const ways = new Set(stepsOf(campaign).map((step) => step.channel));
-  for (const way of ways) {
-    account.write((tx) => admitBulk(tx, way === "sms" ? "text" : "email"));
+  const channels = new Set(stepsOf(campaign).map((step) => step.channel));
+  for (const channel of channels) {
+    account.write((tx) => admitBulk(tx, channel === "sms" ? "text" : "email"));
   }
-  if (ways.has("sms")) assertCanText(account);
-  if (ways.has("email")) await assertCanMail(service, account, campaign);
+  if (channels.has("sms")) assertCanText(account);
+  if (channels.has("email")) await assertCanEmail(service, account, campaign);
 }
 
 function assertWritten(campaign: SentCampaign): void {
   const isSeries = campaign.send_mode === "drip";
   if (isSeries && campaign.steps.length === 0)
-    throw no("Write the first step of the series first.");
+    throw notReady("Write the first step of the series first.");
   for (const { step, version, content } of everyMessage(campaign)) {
     const fault = faultIn(step, content);
     const which = version || (isSeries ? `Step ${step.index + 1}` : "This campaign");
-    if (fault) throw no(`${which} ${fault}`);
+    if (fault) throw notReady(`${which} ${fault}`);
   }
 }
 
@@ -76,44 +76,46 @@ export function assertCanText(db: Db): void {
   }
 }
 
-async function assertCanMail(
+async function assertCanEmail(
   service: Service,
   account: Account,
   campaign: SentCampaign,
 ): Promise<void> {
-  const own = connectedResend(account);
-  const mails = [...everyMessage(campaign)].filter(({ step }) => step.channel === "email");
+  const connection = connectedResend(account);
+  const emails = [...everyMessage(campaign)].filter(({ step }) => step.channel === "email");
   const { domains } = await currentDomains(service, account);
-  for (const { content } of mails) {
-    const sender = content.from_email?.trim() || own.from_email;
-    // Resend would refuse the mail of each recipient.
+  for (const { content } of emails) {
+    const sender = content.from_email?.trim() || connection.from_email;
+    // Otherwise Resend would refuse the email of each recipient.
     for (const address of [sender, content.reply_to?.trim()]) {
       if (address && !isEmailAddress(address)) {
-        throw no(
+        throw notReady(
           `“${address}” is no complete email address. Mend it in the email's settings first.`,
         );
       }
     }
-    if (!domainNamed(domains, sender)?.verified) {
-      throw no(`${domainOf(sender)} isn't verified at Resend yet, so no mail can come from it.`);
+    if (!findDomain(domains, sender)?.verified) {
+      throw notReady(
+        `${domainOf(sender)} isn't verified at Resend yet, so no mail can come from it.`,
+      );
     }
   }
   const isSigned =
-    businessOf(account).address || mails.every(({ content }) => hasOwnAddress(content));
-  // Both at once: each is set up on a page of its own, and nobody likes to be sent back twice.
+    businessOf(account).address || emails.every(({ content }) => hasOwnAddress(content));
+  // Reports both at once, so that the user doesn't come back with one and is sent away for the other.
   const missing = [
     !isSigned && NO_ADDRESS,
-    !wayOut(service, account, account.id, { id: account.id }) && NO_WAY_OUT,
+    !unsubscribeLink(service, account, account.id, { id: account.id }) && NO_UNSUBSCRIBE_LINK,
   ].filter(Boolean);
-  if (missing.length > 0) throw no(missing.join(" "));
+  if (missing.length > 0) throw notReady(missing.join(" "));
 }
 
 const NO_ADDRESS =
   "Mail to many has to say where its sender can be found. Add your address under Settings → Business details first.";
-const NO_WAY_OUT =
+const NO_UNSUBSCRIBE_LINK =
   "People have to be able to unsubscribe. Connect a mailbox under Settings → Email, which takes their mails.";
 
-/** In each of its footers. */
+/** Returns whether each footer of the email has its own address. */
 function hasOwnAddress(letter: MessageContent): boolean {
   const footers = [...everyBlock(letter.blocks ?? [])].filter(({ type }) => type === "footer");
   return (

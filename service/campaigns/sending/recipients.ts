@@ -1,12 +1,12 @@
-/** What becomes of one recipient: a message went out, was left out, or won't go. */
+/** Updates a recipient after a message was sent, was skipped, or won't be sent. */
 import type { CampaignRecipient } from "../../../domain/api/campaigns/recipients.ts";
 import { type Tx, update } from "../../ground/store/account.ts";
 import { change } from "../../ground/store/change.ts";
 import type { Db } from "../../ground/store/sqlite.ts";
 import { timeAfter } from "../../ground/store/times.ts";
 import { findCampaign, type SentCampaign } from "../campaigns.ts";
-import { countAnew } from "../totals.ts";
-import { AMONG } from "./everybody.ts";
+import { resetTotals } from "../totals.ts";
+import { IN_CHUNK } from "./all-recipients.ts";
 import { nextStep, type Step, stepsOf } from "./steps.ts";
 
 export interface Recipient {
@@ -23,7 +23,7 @@ export interface Recipient {
   sent_at: string | null;
   replied_at: string | null;
   unsubscribed_at: string | null;
-  /** Nothing more goes to them. */
+  /** Set if they get nothing more. */
   ended_at: string | null;
   failed_step: string | null;
 }
@@ -33,33 +33,33 @@ type Row = Omit<Recipient, "done"> & { done: string };
 const COLUMNS = `id, campaign_id, contact_id, status, variant_id, done, last_at, due_at, joined_in, created_at,
   sent_at, replied_at, unsubscribed_at, ended_at, failed_step`;
 
-const read = ({ done, ...row }: Row): Recipient => ({ ...row, done: JSON.parse(done) });
+const toRecipient = ({ done, ...row }: Row): Recipient => ({ ...row, done: JSON.parse(done) });
 
 export function recipientById(db: Db, id: string): Recipient | undefined {
   const row = db.get<Row>(
     `SELECT ${COLUMNS} FROM campaign_recipients WHERE id = ? AND deleted_at IS NULL`,
     id,
   );
-  return row && read(row);
+  return row && toRecipient(row);
 }
 
-export const dueRecipients = (db: Db, campaign: string, now: string, most: number): Recipient[] =>
+export const dueRecipients = (db: Db, campaign: string, now: string, limit: number): Recipient[] =>
   db
     .all<Row>(
       `SELECT ${COLUMNS} FROM campaign_recipients
        WHERE campaign_id = ? AND due_at <= ? AND deleted_at IS NULL ORDER BY due_at, rowid LIMIT ?`,
       campaign,
       now,
-      BigInt(most),
+      BigInt(limit),
     )
-    .map(read);
+    .map(toRecipient);
 
-/** The first who gets a text next, and when. */
-export function nextForText(db: Db, campaign: SentCampaign): Recipient | undefined {
+/** Returns the recipient whose next step is a text and is due first. */
+export function nextTextRecipient(db: Db, campaign: SentCampaign): Recipient | undefined {
   const steps = stepsOf(campaign);
   if (steps.every(({ channel }) => channel === "email")) return;
   const waiting = "campaign_id = ? AND due_at IS NOT NULL AND deleted_at IS NULL";
-  const stands = db
+  const doneSteps = db
     .all<{ done: string }>(
       `SELECT DISTINCT done FROM campaign_recipients WHERE ${waiting}`,
       campaign.id,
@@ -69,18 +69,21 @@ export function nextForText(db: Db, campaign: SentCampaign): Recipient | undefin
     `SELECT ${COLUMNS} FROM campaign_recipients
      WHERE ${waiting} AND done IN (SELECT value FROM json_each(?)) ORDER BY due_at, rowid LIMIT 1`,
     campaign.id,
-    JSON.stringify(stands.map(({ done }) => done)),
+    JSON.stringify(doneSteps.map(({ done }) => done)),
   );
-  return row && read(row);
+  return row && toRecipient(row);
 }
 
-/** When the step after these is due, from when the one before it was. */
+/** Returns when the next step is due, counted from the time of the last one. */
 function nextDue(steps: Step[], done: string[], from: string): string | null {
   const next = nextStep(steps, done);
   return next ? timeAfter(from, next.delay * 1_000) : null;
 }
 
-/** Somebody has taken the message. A text stands in its contact's history by itself, a mail by its subject. */
+/**
+ * Call this when the provider has accepted the message. The contact's history shows texts anyway, and emails by this
+ * entry with their subject.
+ */
 export function went(
   tx: Tx,
   campaign: SentCampaign,
@@ -88,7 +91,7 @@ export function went(
   step: Step,
   subject?: string,
 ): void {
-  goOn(tx, campaign, recipient, step.id, {
+  finishStep(tx, campaign, recipient, step.id, {
     status: "sent",
     sent_at: tx.now,
     step_index: step.index,
@@ -97,16 +100,20 @@ export function went(
     problem_code: null,
     failed_step: null,
   });
-  countAnew(tx, campaign.id);
+  resetTotals(tx, campaign.id);
   const { index: step_index, channel } = step;
-  note(tx, campaign, recipient.contact_id, "sent", { channel, step_index, preview: subject });
+  logForContact(tx, campaign, recipient.contact_id, "sent", {
+    channel,
+    step_index,
+    preview: subject,
+  });
 }
 
-/** Only this one: the next comes in its time. */
-export const leaveOut = (tx: Tx, campaign: SentCampaign, recipient: Recipient, step: Step): void =>
-  goOn(tx, campaign, recipient, step.id);
+/** Skips one step. The next one follows at its time. */
+export const skipStep = (tx: Tx, campaign: SentCampaign, recipient: Recipient, step: Step): void =>
+  finishStep(tx, campaign, recipient, step.id);
 
-/** The same, and it can be tried again. */
+/** Marks a message as failed. The user can send it again, and the next steps still follow. */
 export function failed(
   tx: Tx,
   recipient: Recipient,
@@ -116,12 +123,15 @@ export function failed(
 ): void {
   const campaign = findCampaign(tx, recipient.campaign_id);
   const failure = { status: "failed", failed_at: tx.now, failure_reason, problem_code };
-  if (campaign) goOn(tx, campaign, recipient, step, { ...failure, failed_step: step });
-  countAnew(tx, recipient.campaign_id);
+  if (campaign) finishStep(tx, campaign, recipient, step, { ...failure, failed_step: step });
+  resetTotals(tx, recipient.campaign_id);
 }
 
-/** The step is behind them. What is planned already stays so: news of a step may come late. */
-function goOn(
+/**
+ * Marks a step as done and plans the next one. If the step is done already, the plan stays, because reports may arrive
+ * late.
+ */
+function finishStep(
   tx: Tx,
   campaign: SentCampaign,
   recipient: Recipient,
@@ -129,11 +139,11 @@ function goOn(
   fields: Parameters<typeof update>[3] = {},
 ): void {
   const { id, ended_at } = recipient;
-  const isNews = !recipient.done.includes(step);
+  const isNew = !recipient.done.includes(step);
   const done = [...new Set([...recipient.done, step])];
   update(tx, "campaign_recipients", id, {
     ...fields,
-    ...(isNews && {
+    ...(isNew && {
       done: JSON.stringify(done),
       last_at: tx.now,
       due_at: ended_at || campaign.is_over ? null : nextDue(stepsOf(campaign), done, tx.now),
@@ -142,19 +152,23 @@ function goOn(
 }
 
 export const cancelled = (tx: Tx, recipient: Recipient, failure_reason: string): void =>
-  end(tx, recipient, recipient.sent_at ? {} : { status: "cancelled", failure_reason });
+  endRecipient(tx, recipient, recipient.sent_at ? {} : { status: "cancelled", failure_reason });
 
 export const unsubscribed = (tx: Tx, recipient: Recipient): void =>
-  end(tx, recipient, { status: "unsubscribed", unsubscribed_at: tx.now });
+  endRecipient(tx, recipient, { status: "unsubscribed", unsubscribed_at: tx.now });
 
-/** Nothing more goes to them. */
-function end(tx: Tx, { id, campaign_id }: Recipient, fields: Parameters<typeof update>[3]): void {
+/** Makes sure that the recipient gets nothing more. */
+function endRecipient(
+  tx: Tx,
+  { id, campaign_id }: Recipient,
+  fields: Parameters<typeof update>[3],
+): void {
   update(tx, "campaign_recipients", id, { ...fields, due_at: null, ended_at: tx.now });
-  countAnew(tx, campaign_id);
+  resetTotals(tx, campaign_id);
 }
 
-/** Until the user has mended what keeps it. */
-export const halt = (
+/** Pauses the campaign until the user has fixed the problem. */
+export const pauseWithProblem = (
   tx: Tx,
   campaign: string,
   problem: string,
@@ -168,26 +182,26 @@ export const halt = (
   );
 };
 
-const TRIED_AGAIN = "status = 'queued' AND failed_step IS NOT NULL";
+const IS_RETRY = "status = 'queued' AND failed_step IS NOT NULL";
 
-/** Answers how many still waited for something. */
-export function dropWaiting(tx: Tx, campaign: string, some?: string): number {
-  countAnew(tx, campaign);
+/** Cancels all waiting messages. Returns how many there were. */
+export function cancelWaiting(tx: Tx, campaign: string, rowIds?: string): number {
+  resetTotals(tx, campaign);
   return tx.run(
     `UPDATE campaign_recipients SET due_at = NULL, updated_at = ?3,
-       failed_at = iif(${TRIED_AGAIN}, ?3, failed_at),
-       failure_reason = iif(${TRIED_AGAIN}, 'The campaign was stopped before it was tried again.', failure_reason),
-       status = CASE WHEN ${TRIED_AGAIN} THEN 'failed'
+       failed_at = iif(${IS_RETRY}, ?3, failed_at),
+       failure_reason = iif(${IS_RETRY}, 'The campaign was stopped before it was tried again.', failure_reason),
+       status = CASE WHEN ${IS_RETRY} THEN 'failed'
          WHEN status = 'queued' AND sent_at IS NULL THEN 'cancelled' ELSE status END
-     WHERE ${some ? AMONG : "campaign_id = ?1"} AND due_at IS NOT NULL`,
+     WHERE ${rowIds ? IN_CHUNK : "campaign_id = ?1"} AND due_at IS NOT NULL`,
     campaign,
-    some,
+    rowIds,
     tx.now,
   );
 }
 
-/** In the contact's history. */
-export function note(
+/** Adds an entry to the contact's history. */
+export function logForContact(
   tx: Tx,
   { id, name, content }: Pick<SentCampaign, "id" | "name" | "content">,
   contact_id: string | null,

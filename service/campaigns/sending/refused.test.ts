@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import type { CampaignReply } from "../../../domain/api/campaigns/campaigns.ts";
 import { changeSettings } from "../../billing/settings.ts";
-import { campaignAccount, letter } from "../testing.ts";
+import { campaignAccount, email } from "../testing.ts";
 
 type Shop = Awaited<ReturnType<typeof campaignAccount>>;
 
@@ -9,7 +9,7 @@ const drip = (...contents: object[]) => ({
   send_mode: "drip",
   steps: contents.map((content_json) => ({ delay_seconds: 0, content_json })),
 });
-const fine = letter("Hi", "<p>Hello</p>");
+const fine = email("Hi", "<p>Hello</p>");
 
 test.each<[what: string, words: string, fields: object, before?: (shop: Shop) => unknown]>([
   ["no audience", "Choose who gets this campaign", { audience_filter: null }],
@@ -18,8 +18,8 @@ test.each<[what: string, words: string, fields: object, before?: (shop: Shop) =>
     "reaches nobody",
     { audience_filter: { any: [{ type: "tag", value: "x" }] } },
   ],
-  ["nothing written", "is blank", { content: { subject: "Hi" } }],
-  ["no subject", "has no subject yet", { content: letter(" ", "<p>Hello</p>") }],
+  ["an empty message", "is blank", { content: { subject: "Hi" } }],
+  ["no subject", "has no subject yet", { content: email(" ", "<p>Hello</p>") }],
   ["a series without steps", "Write the first step", { send_mode: "drip" }],
   ["a blank step", "Step 2 is blank", drip(fine, { subject: "Hi", body: "" })],
   ["a text without a number", "number", { channel: "sms", content: { body: "Hi" } }],
@@ -41,7 +41,7 @@ test.each<[what: string, words: string, fields: object, before?: (shop: Shop) =>
     { content: { ...fine, from_email: "a@far.example" } },
   ],
   [
-    "an address that isn't whole",
+    "an incomplete address",
     "“@shop.example” is no complete",
     { content: { ...fine, from_email: "@shop.example" } },
   ],
@@ -51,7 +51,7 @@ test.each<[what: string, words: string, fields: object, before?: (shop: Shop) =>
     {},
     ({ call }) => call("POST", "/resend/disconnect"),
   ],
-])("%s is refused in words, and nothing is sent", async (_, words, fields, before) => {
+])("%s is refused with a reason, and nothing is sent", async (_, words, fields, before) => {
   const shop = await campaignAccount();
   shop.account.write((tx) =>
     tx.run(
@@ -82,7 +82,7 @@ test.each<[what: string, words: string, fields: object]>([
     "isn't known",
     { content: { blocks: [{ type: "applet", props: {} }] } },
   ],
-  ["blocks without end", "within each other", { content: { blocks: [deep(20)] } }],
+  ["blocks that are nested too deeply", "within each other", { content: { blocks: [deep(20)] } }],
   [
     "a rule that isn't known",
     "isn't known",
@@ -100,7 +100,7 @@ function deep(levels: number): object {
   return { type: "container", props: {}, children: { content } };
 }
 
-test("without an address that strangers reach, a mailbox has to take the mails of who leaves", async () => {
+test("without a public address, a mailbox is needed for unsubscribe emails", async () => {
   const { call, addContacts, campaign } = await campaignAccount({
     publicUrl: () => "http://localhost:4000",
   });
@@ -109,7 +109,7 @@ test("without an address that strangers reach, a mailbox has to take the mails o
   expect(body.message).toContain("Connect a mailbox");
 });
 
-test("what is wrong with all mails pauses a campaign, and once it is mended everybody gets theirs", async () => {
+test("an error in all emails pauses the campaign, and everybody gets theirs after it is fixed", async () => {
   const { call, addContacts, campaign, resend, pass } = await campaignAccount();
   addContacts(3);
   const path = `/campaigns/${await campaign()}`;

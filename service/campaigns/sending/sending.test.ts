@@ -7,7 +7,7 @@ import { campaignAccount, textingAccount } from "../testing.ts";
 
 type Answer = { campaign: { status: string; totals: object; problem: string | null } };
 
-test("2,000 people get a campaign once each, whatever cuts it off, and nobody who has left", async () => {
+test("2,000 recipients get a campaign once each despite interruptions, except those who opt out", async () => {
   const shop = await campaignAccount();
   const { call, resend, on, pass } = shop;
   shop.addContacts(2_000);
@@ -19,7 +19,7 @@ test("2,000 people get a campaign once each, whatever cuts it off, and nobody wh
     await pass(9);
     resend.loseAnswer();
     await pass(1);
-    // Of those whose mail may have gone out, one leaves, and so does one who still waits.
+    // One recipient opts out whose email may have been sent already, and one who still waits.
     const last = resend.mails.at(-1)?.to[0] ?? "";
     shop.account.write((tx) => {
       suppress(tx, last, "manual");
@@ -46,30 +46,33 @@ test("2,000 people get a campaign once each, whatever cuts it off, and nobody wh
 });
 
 test.each([
-  ["runs", 0],
-  ["has run", 60],
-])("a backup that is put back while a campaign %s sends nobody the same again", async (_, more) => {
-  const shop = await campaignAccount();
-  const { call, resend, pass } = shop;
-  shop.addContacts(100);
-  const id = await shop.campaign();
-  await call("POST", `/campaigns/${id}/send-now`);
-  await pass(2);
-  const data = await backupOf(shop);
-  await pass(1 + more);
-  const before = resend.mails.length;
-  expect(before).toBeGreaterThan(20);
-  expect((await restore(shop, { data, mode: "replace", password })).status).toBe(200);
-  await pass(60);
-  await call("POST", `/campaigns/${id}/resume`);
-  await pass(60);
-  const reached = resend.mails.map(({ to }) => to[0]);
-  expect([new Set(reached).size, reached.length]).toEqual([100, 100]);
-  const { campaign } = (await call<Answer>("GET", `/campaigns/${id}`)).body;
-  expect(campaign).toMatchObject({ status: "sent", totals: { recipients: 100, sent: 100 } });
-});
+  ["is being sent", 0],
+  ["was sent", 60],
+])(
+  "after a restore of a backup that was made while a campaign %s, nobody gets it twice",
+  async (_, more) => {
+    const shop = await campaignAccount();
+    const { call, resend, pass } = shop;
+    shop.addContacts(100);
+    const id = await shop.campaign();
+    await call("POST", `/campaigns/${id}/send-now`);
+    await pass(2);
+    const data = await backupOf(shop);
+    await pass(1 + more);
+    const before = resend.mails.length;
+    expect(before).toBeGreaterThan(20);
+    expect((await restore(shop, { data, mode: "replace", password })).status).toBe(200);
+    await pass(60);
+    await call("POST", `/campaigns/${id}/resume`);
+    await pass(60);
+    const reached = resend.mails.map(({ to }) => to[0]);
+    expect([new Set(reached).size, reached.length]).toEqual([100, 100]);
+    const { campaign } = (await call<Answer>("GET", `/campaigns/${id}`)).body;
+    expect(campaign).toMatchObject({ status: "sent", totals: { recipients: 100, sent: 100 } });
+  },
+);
 
-/** Answers what puts it in the place of the account's file. */
+/** Copies the account's file. Returns a function that replaces the file by this copy. */
 async function copyOf({ on, account }: Awaited<ReturnType<typeof campaignAccount>>) {
   const { path } = account;
   await copyDatabase(path, `${path}-monday`);
@@ -82,33 +85,36 @@ async function copyOf({ on, account }: Awaited<ReturnType<typeof campaignAccount
 }
 
 test.each([
-  ["before it began", 0],
-  ["amid it", 2],
-])("a copy from %s is brought back, and nobody gets a campaign twice", async (_, seconds) => {
-  const shop = await campaignAccount();
-  const { call, resend, pass } = shop;
-  shop.addContacts(100);
-  const id = await shop.campaign();
-  const send = () => call("POST", `/campaigns/${id}/send-now`);
-  if (seconds) await send();
-  await pass(seconds);
-  const bringBack = await copyOf(shop);
-  if (!seconds) await send();
-  await pass(2);
-  const before = resend.mails.length;
-  expect(before).toBeLessThan(100);
-  bringBack();
-  await pass(5);
-  expect(resend.mails.length).toBe(before);
-  await (seconds ? call("POST", `/campaigns/${id}/resume`) : send());
-  await pass(20);
-  const reached = resend.mails.map(({ to }) => to[0]);
-  expect([new Set(reached).size, reached.length]).toEqual([100, 100]);
-  const { campaign } = (await call<Answer>("GET", `/campaigns/${id}`)).body;
-  expect(campaign).toMatchObject({ status: "sent", totals: { recipients: 100, sent: 100 } });
-});
+  ["before it started", 0],
+  ["while it was sent", 2],
+])(
+  "if a copy of the account from %s is restored, nobody gets a campaign twice",
+  async (_, seconds) => {
+    const shop = await campaignAccount();
+    const { call, resend, pass } = shop;
+    shop.addContacts(100);
+    const id = await shop.campaign();
+    const send = () => call("POST", `/campaigns/${id}/send-now`);
+    if (seconds) await send();
+    await pass(seconds);
+    const bringBack = await copyOf(shop);
+    if (!seconds) await send();
+    await pass(2);
+    const before = resend.mails.length;
+    expect(before).toBeLessThan(100);
+    bringBack();
+    await pass(5);
+    expect(resend.mails.length).toBe(before);
+    await (seconds ? call("POST", `/campaigns/${id}/resume`) : send());
+    await pass(20);
+    const reached = resend.mails.map(({ to }) => to[0]);
+    expect([new Set(reached).size, reached.length]).toEqual([100, 100]);
+    const { campaign } = (await call<Answer>("GET", `/campaigns/${id}`)).body;
+    expect(campaign).toMatchObject({ status: "sent", totals: { recipients: 100, sent: 100 } });
+  },
+);
 
-test("nor do its texts arrive twice after that", async () => {
+test("if a copy of the account is restored, nobody gets a campaign's text twice", async () => {
   const people = Array.from({ length: 8 }, (_, n) => [`P${n}`, `+1416555010${n}`]);
   const shop = await textingAccount(Object.fromEntries(people));
   const { call, twilio, pass, on } = shop;

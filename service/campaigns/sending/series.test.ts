@@ -4,16 +4,16 @@ import type { RecipientPage } from "../../../domain/api/campaigns/recipients.ts"
 import { HOUR_MS } from "../../../domain/durations.ts";
 import { suppress } from "../../email/suppressions.ts";
 import { insert } from "../../ground/store/account.ts";
-import { noteOutcome } from "../outcomes/outcome.ts";
-import { campaignAccount, letter } from "../testing.ts";
+import { saveOutcome } from "../outcomes/outcome.ts";
+import { campaignAccount, email } from "../testing.ts";
 
 const step = (subject: string, hours: number, exit_on = {}) => ({
   delay_seconds: hours * 3_600,
-  content_json: letter(subject, `<p>${subject}</p>`),
+  content_json: email(subject, `<p>${subject}</p>`),
   exit_on,
 });
 
-test("a series goes on for each by what they got and did, also after its steps changed places", async () => {
+test("the next step depends on what each recipient got and did, also after steps were reordered", async () => {
   const shop = await campaignAccount();
   const { call, resend, pass, account } = shop;
   shop.addContacts(2);
@@ -28,7 +28,7 @@ test("a series goes on for each by what they got and did, also after its steps c
   expect(resend.mails.map(({ subject }) => subject)).toEqual(["One", "One"]);
   const opened = resend.mails.find(({ to }) => to[0] === "p1@x.example")?.id ?? "";
   await pass(1, HOUR_MS);
-  account.write((tx) => noteOutcome(tx, { mail: opened, what: "opened", at: tx.now }));
+  account.write((tx) => saveOutcome(tx, { mail: opened, what: "opened", at: tx.now }));
   await pass(24, HOUR_MS);
   expect([got("p1@x.example"), got("p2@x.example")]).toEqual([["One"], ["One", "Two"]]);
 
@@ -47,7 +47,7 @@ test("a series goes on for each by what they got and did, also after its steps c
   );
 });
 
-test("who opened an earlier mail still gets what asks for the one before it", async () => {
+test("a condition about opening concerns only the previous email", async () => {
   const shop = await campaignAccount();
   const { call, resend, pass, account } = shop;
   shop.addContacts(2);
@@ -58,7 +58,7 @@ test("who opened an earlier mail still gets what asks for the one before it", as
   await call("POST", `/campaigns/${id}/send-now`);
   const open = async (subject: string, address: string) => {
     const mail = resend.mails.find((one) => one.subject === subject && one.to[0] === address);
-    account.write((tx) => noteOutcome(tx, { mail: mail?.id ?? "", what: "opened", at: tx.now }));
+    account.write((tx) => saveOutcome(tx, { mail: mail?.id ?? "", what: "opened", at: tx.now }));
   };
   await pass(3);
   await open("One", "p1@x.example");
@@ -70,7 +70,7 @@ test("who opened an earlier mail still gets what asks for the one before it", as
   expect(last).toEqual(["p1@x.example"]);
 });
 
-test("whoever gets nothing of a series doesn't seem to wait for it", async () => {
+test("recipients who get nothing of a series aren't shown as waiting", async () => {
   const shop = await campaignAccount();
   const { call, resend, pass, account, on } = shop;
   shop.addContacts(3);
@@ -88,7 +88,7 @@ test("whoever gets nothing of a series doesn't seem to wait for it", async () =>
   await pass(50, HOUR_MS);
   expect(resend.mails.map(({ to }) => to[0])).toEqual(["p3@x.example", "p3@x.example"]);
   const { recipients } = (await call<RecipientPage>("GET", `/campaigns/${id}/recipients`)).body;
-  // Who was added in the same moment stands in any order.
+  // Recipients who were added at the same moment may come in any order.
   const byName = recipients.toSorted((a, b) =>
     String(a.first_name) < String(b.first_name) ? -1 : 1,
   );
@@ -98,12 +98,12 @@ test("whoever gets nothing of a series doesn't seem to wait for it", async () =>
   ]);
 });
 
-test("versions go to as many people each, within the day's limits and the campaign's hours", async () => {
+test("each version goes to the same number of people, within the daily limit and the campaign's hours", async () => {
   const shop = await campaignAccount();
   const { call, resend, pass, on } = shop;
   shop.addContacts(10);
   await call("PATCH", "/sending-settings", { daily_email_send_cap: 6 });
-  // A Monday; the account's day is that of UTC.
+  // This is a Monday, and the account's time zone is UTC.
   on.setTime("2027-03-01T07:00:00Z");
   const id = await shop.campaign({
     sending_window: { days: [1, 2], start_hour: 9, end_hour: 17 },
@@ -134,7 +134,7 @@ test("versions go to as many people each, within the day's limits and the campai
   ]);
 });
 
-test("one bad address keeps nobody else from their mail, and can be sent to again", async () => {
+test("one bad address doesn't stop the other emails, and can be tried again", async () => {
   const shop = await campaignAccount();
   const { call, resend, pass, account } = shop;
   shop.addContacts(5);
@@ -161,7 +161,7 @@ test("one bad address keeps nobody else from their mail, and can be sent to agai
   });
 });
 
-test("what is to be sent again, and isn't, has still failed", async () => {
+test("a failed message that isn't sent again stays failed", async () => {
   const shop = await campaignAccount();
   const { call, pass, account } = shop;
   shop.addContacts(1);
@@ -185,7 +185,7 @@ test("what is to be sent again, and isn't, has still failed", async () => {
   expect(await failed()).toMatchObject([{ failure_reason: expect.stringContaining("asked") }]);
 });
 
-test("trying the failed mail of a series again sends that one, not the one before it", async () => {
+test("trying a failed email of a series again sends that email, not the one before it", async () => {
   const shop = await campaignAccount();
   const { call, resend, pass, account } = shop;
   shop.addContacts(1);
@@ -205,13 +205,13 @@ test("trying the failed mail of a series again sends that one, not the one befor
   write("good@x.example");
   await retry();
   expect(resend.mails.map(({ subject }) => subject)).toEqual(["One", "Two"]);
-  // Taken at first, and given up later.
-  account.write((tx) => noteOutcome(tx, { mail: "m2", what: "failed", at: tx.now }));
+  // Resend accepted the email first, and failed later.
+  account.write((tx) => saveOutcome(tx, { mail: "m2", what: "failed", at: tx.now }));
   await retry();
   expect(resend.mails.map(({ subject }) => subject)).toEqual(["One", "Two", "Two"]);
 });
 
-test("who answers while Resend can't be reached doesn't get the next mail", async () => {
+test("a recipient who replies while Resend can't be reached doesn't get the next email", async () => {
   const shop = await campaignAccount();
   const { resend, pass, account } = shop;
   shop.addContacts(2);

@@ -7,7 +7,7 @@ import { campaignAccount } from "../testing.ts";
 
 const FORM: Actor = { kind: "guest", id: "f", name: "Newsletter" };
 
-test("who lets themselves into a campaign that goes on has a limit, and who was there or was added has none", async () => {
+test("a limit applies to strangers who join an ongoing campaign by a form, but not to earlier contacts or customers", async () => {
   const shop = await campaignAccount();
   const { call, account, pass, resend } = shop;
   const joins = (name: string, by?: Actor) =>

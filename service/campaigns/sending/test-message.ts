@@ -1,4 +1,4 @@
-/** One copy of a campaign to look at, filled in as if it were for the user. */
+/** Sends the user a copy of a campaign to look at, filled in with the user's own name. */
 import { isEmailAddress } from "../../../domain/email-text.ts";
 import { fillTemplateVariables, type TemplateContact } from "../../../domain/placeholders.ts";
 import { handToResend } from "../../email/resend.ts";
@@ -12,11 +12,11 @@ import { sendNow } from "../../texts/sending.ts";
 import { textById } from "../../texts/texts.ts";
 import { campaignById } from "../campaigns.ts";
 import { openResend } from "../resend/connection.ts";
-import { wayOut } from "../unsubscribing/links.ts";
+import { unsubscribeLink } from "../unsubscribing/links.ts";
 import { withPictures } from "./batches.ts";
+import { buildEmail, prepareTemplate, senderValues } from "./build-email.ts";
 import { assertCanText } from "./ready.ts";
 import { everyMessage } from "./steps.ts";
-import { templateOf, valuesOf, writeMail } from "./writing.ts";
 
 export async function sendTest(
   service: Service,
@@ -30,21 +30,24 @@ export async function sendTest(
   if (step.channel === "sms") return sendTestText(service, account, to, content.body ?? "");
   if (!isEmailAddress(to)) throw faulty("to", "is not an email address");
   account.write((tx) => admit(tx, { channel: "email", to }));
-  // Nobody is unsubscribed by it: it names no recipient.
-  const way = wayOut(service, account, account.id, { id: account.id }) ?? { link: "", headers: {} };
-  const { mail } = writeMail(account, templateOf(service, account, content), {
+  // This link unsubscribes nobody, because it contains the id of no recipient.
+  const unsubscribe = unsubscribeLink(service, account, account.id, { id: account.id }) ?? {
+    link: "",
+    headers: {},
+  };
+  const { mail } = buildEmail(account, prepareTemplate(service, account, content), {
     email: to,
     contact: userAsContact(account),
-    wayOut: way,
+    unsubscribe,
   });
   const subject = `[Test] ${mail.subject}`.trim();
-  const [ready] = await withPictures(account, [{ ...mail, subject }]);
-  if (ready) await handToResend(openResend(service, account), ready, crypto.randomUUID());
+  const [email] = await withPictures(account, [{ ...mail, subject }]);
+  if (email) await handToResend(openResend(service, account), email, crypto.randomUUID());
 }
 
 async function sendTestText(service: Service, account: Account, to: string, typed: string) {
   assertCanText(account);
-  const body = fillTemplateVariables(typed, userAsContact(account), valuesOf(account));
+  const body = fillTemplateVariables(typed, userAsContact(account), senderValues(account));
   const id = account.write((tx) => writeText(tx, { to, body }));
   await sendNow(service, account, id);
   const { status, error_message, problem_code } = textById(account, id);

@@ -3,8 +3,8 @@ import { CAMPAIGN_STOOD, type Campaign } from "../../../domain/api/campaigns/cam
 import { HOUR_MS } from "../../../domain/durations.ts";
 import { createContact } from "../../contacts/contacts.ts";
 import { insert } from "../../ground/store/account.ts";
-import { noteOutcome } from "../outcomes/outcome.ts";
-import { fetchTextsOnTime, letter, textingAccount } from "../testing.ts";
+import { saveOutcome } from "../outcomes/outcome.ts";
+import { email, fetchTextsOnTime, textingAccount } from "../testing.ts";
 
 /** A shop whose program runs all the time, so that new texts are never overdue, however far the clock jumps. */
 async function runningShop(numbers: Record<string, string>) {
@@ -17,7 +17,7 @@ async function runningShop(numbers: Record<string, string>) {
   return shop;
 }
 
-test("texts go out by daylight, each to who wants some, and answers are counted", async () => {
+test("texts are sent by day to everybody who wants some, and replies are counted", async () => {
   vi.spyOn(console, "error").mockImplementation(() => {});
   const shop = await runningShop({
     Ada: "+14165550111",
@@ -25,7 +25,7 @@ test("texts go out by daylight, each to who wants some, and answers are counted"
     Cleo: "+14165550113",
   });
   const { call, pass, on, account, twilio } = shop;
-  // Five in the morning in Toronto.
+  // The time in Toronto is 5 am.
   on.setTime("2027-03-01T10:00:00Z");
   const content = { body: "Hi {{contact.first_name}}, {{user.business_name}} here" };
   const id = await shop.campaign({ channel: "sms", content });
@@ -50,7 +50,7 @@ test("texts go out by daylight, each to who wants some, and answers are counted"
     analytics: { replied: 1, unsubscribed: 1 },
   });
 
-  // Cleo wants no texts, and gets the mails all the same.
+  // Cleo wants no texts, but still gets the emails.
   account.write((tx) => {
     tx.run("UPDATE contacts SET email = 'cleo@x.example' WHERE first_name = 'Cleo'");
     insert(tx, "email_accounts", { email_address: "ada@shop.example" });
@@ -63,9 +63,9 @@ test("texts go out by daylight, each to who wants some, and answers are counted"
   const series = await shop.campaign({
     send_mode: "drip",
     steps: [
-      step("email", letter("One", "<p>One</p>")),
+      step("email", email("One", "<p>One</p>")),
       step("sms", { body: "Two" }),
-      step("email", letter("Three", "<p>Three</p>")),
+      step("email", email("Three", "<p>Three</p>")),
     ],
   });
   expect((await call("POST", `/campaigns/${series}/send-now`)).body).toEqual({ queued: 1 });
@@ -82,7 +82,7 @@ test("texts go out by daylight, each to who wants some, and answers are counted"
     { channel: "email", preview: "Three" },
   ]);
 
-  // With the day's limit of mails reached, texts go on.
+  // Texts are still sent after the daily limit for emails is reached.
   account.write((tx) => {
     tx.run("UPDATE contacts SET email = first_name || '@x.example' WHERE first_name <> 'Ben'");
     tx.run(
@@ -93,7 +93,7 @@ test("texts go out by daylight, each to who wants some, and answers are counted"
   const next = await shop.campaign({
     send_mode: "drip",
     steps: [
-      step("email", letter("Four", "<p>Four</p>")),
+      step("email", email("Four", "<p>Four</p>")),
       { ...step("sms", { body: "Five" }), delay_seconds: 60 },
     ],
   });
@@ -106,9 +106,9 @@ test("texts go out by daylight, each to who wants some, and answers are counted"
 });
 
 const NOON = "2027-03-01T17:00:00Z";
-test("a shop's hours that are at night for a customer count by their clock", async () => {
+test("if a campaign's hours are at night for a customer, they get the text on their next morning", async () => {
   const shop = await runningShop({ Ada: "+14165550111", Van: "+16045550111" });
-  // The account's clock is that of UTC: from 2 to 4 pm there it is morning in Toronto, and night in Vancouver.
+  // The account's time zone is UTC. From 2 to 4 pm it is morning in Toronto, and night in Vancouver.
   shop.on.setTime("2027-03-01T13:00:00Z");
   const sending_window = { days: [1, 2, 3, 4, 5], start_hour: 14, end_hour: 16 };
   const id = await shop.sending({ channel: "sms", content: { body: "Hi" }, sending_window });
@@ -118,7 +118,7 @@ test("a shop's hours that are at night for a customer count by their clock", asy
   expect((await shop.read(id)).status).toBe("sent");
 });
 
-test("while Twilio takes no texts a campaign waits, and after half a day it asks first", async () => {
+test("while Twilio accepts no texts a campaign waits, and after half a day it is paused", async () => {
   vi.spyOn(console, "error").mockImplementation(() => {});
   const people = Array.from({ length: 20 }, (_, n) => [`P${n}`, `+141655501${n + 20}`]);
   const shop = await runningShop(Object.fromEntries(people));
@@ -156,7 +156,7 @@ test("while Twilio takes no texts a campaign waits, and after half a day it asks
   expect(await shop.read(id)).toMatchObject({ status: "sent", totals: { sent: 20 } });
 });
 
-test("an undelivered text or a bounced mail ends no series, and two contacts with one number get its texts once", async () => {
+test("an undelivered text or a bounced email doesn't end a series, and two contacts with one number get a text once", async () => {
   const shop = await runningShop({ Ada: "+14165550111", Ben: "+14165550112" });
   const { twilio, pass, on, account } = shop;
   on.setTime(NOON);
@@ -173,28 +173,28 @@ test("an undelivered text or a bounced mail ends no series, and two contacts wit
   const id = await shop.sending({
     send_mode: "drip",
     steps: [
-      step("email", letter("One", "<p>One</p>")),
+      step("email", email("One", "<p>One</p>")),
       step("sms", { body: "Two" }),
-      step("email", letter("Three", "<p>Three</p>")),
+      step("email", email("Three", "<p>Three</p>")),
     ],
   });
   await pass(5);
   const bens = shop.resend.mails.find(({ to }) => to[0] === "Ben@x.example")?.id ?? "";
   account.write((tx) =>
-    noteOutcome(tx, { mail: bens, what: "bounced", bounce: "Permanent", at: tx.now }),
+    saveOutcome(tx, { mail: bens, what: "bounced", bounce: "Permanent", at: tx.now }),
   );
   on.setTime(HOUR_MS);
   twilio.next = { refuse: 21614 };
   await pass(10);
   await pass(10, 600_000);
-  // One of two numbers took it.
+  // Only one of the two numbers accepted the text.
   expect(twilio.texts).toHaveLength(1);
   const last = shop.resend.mails.filter(({ subject }) => subject === "Three");
   expect(last.flatMap(({ to }) => to).sort()).toEqual(["Ada@x.example", "bea@x.example"]);
   expect((await shop.read(id)).status).toBe("sent");
 });
 
-test("who was about to get a text of a campaign that is stopped doesn't seem to wait for it", async () => {
+test("a stopped campaign shows nobody as waiting for a text", async () => {
   vi.spyOn(console, "error").mockImplementation(() => {});
   const shop = await runningShop({ Ada: "+14165550111", Ben: "+14165550112" });
   const { twilio, pass, on, call } = shop;
@@ -210,7 +210,7 @@ test("who was about to get a text of a campaign that is stopped doesn't seem to 
   expect(await shop.read(id)).toMatchObject({ status: "sent", totals: { recipients: 1 } });
 });
 
-test("a text that could not go before the night goes in the morning", async () => {
+test("a text that couldn't be sent before the night is sent in the morning", async () => {
   vi.spyOn(console, "error").mockImplementation(() => {});
   const shop = await runningShop({ Ada: "+14165550111", Ben: "+14165550112" });
   const { twilio, pass, on } = shop;

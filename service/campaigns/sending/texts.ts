@@ -1,12 +1,12 @@
-/** What becomes of a campaign's texts, which go out the way of all texts. */
+/** Updates recipients after their text was sent, delivered or refused. Texts of campaigns are sent like all others. */
 import type { SmsMessage } from "../../../domain/api/texts.ts";
 import { listen } from "../../ground/jobs/events.ts";
 import type { Tx } from "../../ground/store/account.ts";
 import { update } from "../../ground/store/account.ts";
 import type { Db } from "../../ground/store/sqlite.ts";
 import { findCampaign, type SentCampaign } from "../campaigns.ts";
-import { countAnew } from "../totals.ts";
-import { begun } from "./batches.ts";
+import { resetTotals } from "../totals.ts";
+import { markCampaignStarted } from "./batches.ts";
 import { cancelled, failed, recipientById, went } from "./recipients.ts";
 import { stepsOf } from "./steps.ts";
 
@@ -21,48 +21,51 @@ interface OpenText {
   error_message: string | null;
   problem_code: SmsMessage["problem_code"];
   deleted_at: string | null;
-  /** 1 while its answer is lost and Twilio is still to be asked whether it has the text. */
+  /** 1 while it is unknown whether Twilio has the text, and a job is going to ask. */
   is_traced: 0 | 1;
 }
 
-const TEXTS = `SELECT m.id, m.campaign_id, m.recipient_id, m.step_id, m.sent_at, t.status, t.twilio_sid, t.error_message,
+const SELECT_TEXTS = `SELECT m.id, m.campaign_id, m.recipient_id, m.step_id, m.sent_at, t.status, t.twilio_sid, t.error_message,
     t.problem_code, t.deleted_at,
     EXISTS (SELECT 1 FROM jobs WHERE kind = 'texts.trace' AND key = t.id) AS is_traced
   FROM campaign_messages m JOIN sms_messages t ON t.id = m.text_id`;
 
-/** Answers whether any are still on their way. */
-export function settleTexts(tx: Tx, { id }: SentCampaign): boolean {
-  const open = tx.all<OpenText>(`${TEXTS} WHERE m.campaign_id = ? AND m.sent_at IS NULL`, id);
-  return open.filter((text) => !settle(tx, text)).length > 0;
+/** Returns whether any texts are still on their way. */
+export function updateFromTexts(tx: Tx, { id }: SentCampaign): boolean {
+  const openTexts = tx.all<OpenText>(
+    `${SELECT_TEXTS} WHERE m.campaign_id = ? AND m.sent_at IS NULL`,
+    id,
+  );
+  return openTexts.filter((text) => !updateFromText(tx, text)).length > 0;
 }
 
-export const followingTexts = listen(
+export const onTextChanged = listen(
   ["sms.sent", "sms.delivered", "sms.failed"],
   (tx, { entity_id }) => {
     const text = textOf(tx, entity_id);
-    if (text) settle(tx, text);
+    if (text) updateFromText(tx, text);
   },
   { wants: ({ entity_id }, db) => textOf(db, entity_id) },
 );
 
-const textOf = (db: Db, id: string) => db.get<OpenText>(`${TEXTS} WHERE m.text_id = ?`, id);
+const textOf = (db: Db, id: string) => db.get<OpenText>(`${SELECT_TEXTS} WHERE m.text_id = ?`, id);
 
-/** Answers whether it is known what became of it. */
-function settle(tx: Tx, text: OpenText): boolean {
+/** Returns false while the text is still on its way. */
+function updateFromText(tx: Tx, text: OpenText): boolean {
   const { id, campaign_id, recipient_id, step_id, twilio_sid, status } = text;
   const recipient = recipientById(tx, recipient_id);
   const campaign = findCampaign(tx, campaign_id);
   if (!recipient || !campaign) return true;
   if (text.is_traced) return false;
   if (status === "canceled" && text.deleted_at === null) {
-    // They wait with the others, and it is looked at once more who wants it.
+    // Put the recipient back in the queue. The next run checks again who has opted out.
     tx.run("DELETE FROM campaign_messages WHERE id = ?", id);
     if (campaign.status === "sent") cancelled(tx, recipient, "The campaign was stopped.");
     else if (!recipient.ended_at)
       update(tx, "campaign_recipients", recipient_id, { due_at: tx.now });
     return true;
   }
-  // Taken back by hand, or gone with its contact.
+  // The user has deleted the text, or its contact.
   const isGone = text.deleted_at !== null && !twilio_sid;
   if (isGone || ["failed", "undelivered", "local"].includes(status)) {
     tx.run("DELETE FROM campaign_messages WHERE id = ?", id);
@@ -72,14 +75,14 @@ function settle(tx: Tx, text: OpenText): boolean {
   }
   if (!twilio_sid) return false;
   if (!text.sent_at) {
-    const step = stepsOf(campaign).find((one) => one.id === step_id);
+    const step = stepsOf(campaign).find((candidate) => candidate.id === step_id);
     update(tx, "campaign_messages", id, { sent_at: tx.now, outside_id: twilio_sid });
     if (step) went(tx, campaign, recipient, step);
-    begun(tx, campaign);
+    markCampaignStarted(tx, campaign);
   }
   if (status === "delivered") {
     update(tx, "campaign_recipients", recipient_id, { status, delivered_at: tx.now });
-    countAnew(tx, campaign_id);
+    resetTotals(tx, campaign_id);
   }
   return true;
 }

@@ -1,5 +1,5 @@
-/** Campaigns to begin from. */
-import { button, heading, letter, tagged, template, words } from "./writing.ts";
+/** The templates of campaigns. */
+import { button, email, heading, paragraphs, tagged, template } from "./blocks.ts";
 
 const HI = "Hi {{contact.first_name|there}},";
 
@@ -11,11 +11,11 @@ export const CAMPAIGNS = [
     vertical: "Any business",
     description: "Three mails over ten days that say who you are, what you do and how to begin.",
     audience_filter: tagged("lead"),
-    content: letter(
+    content: email(
       "Good to meet you, {{contact.first_name|there}}",
       "What to expect from us",
       heading("Thanks for getting in touch"),
-      words(
+      paragraphs(
         HI,
         "It's {{user.name}} from {{user.business_name}}. Over the next days I'll send you two short mails with what our customers ask most.",
         "If something can't wait, just reply to this mail. It comes straight to me.",
@@ -25,10 +25,10 @@ export const CAMPAIGNS = [
       {
         delay_days: 3,
         channel: "email",
-        content: letter(
+        content: email(
           "How we work",
           "From the first call to the finished job",
-          words(
+          paragraphs(
             HI,
             "People often ask how it goes with us. First we talk about what you need, then you get a clear price, and nothing begins before you say yes.",
             "What would you like to have done first?",
@@ -38,10 +38,10 @@ export const CAMPAIGNS = [
       {
         delay_days: 7,
         channel: "email",
-        content: letter(
+        content: email(
           "Shall we find a time?",
           "A quarter of an hour is enough",
-          words(
+          paragraphs(
             HI,
             "A short call usually answers more than ten mails. Pick a time that suits you.",
           ),
@@ -57,10 +57,10 @@ export const CAMPAIGNS = [
     vertical: "Any business",
     description: "One friendly mail to people who haven't been with you for a while.",
     audience_filter: tagged("past customer"),
-    content: letter(
+    content: email(
       "It's been a while, {{contact.first_name|there}}",
       "How have you been?",
-      words(
+      paragraphs(
         HI,
         "It has been some time since we worked together, and I wanted to ask how everything holds up.",
         "If there is something to mend, renew or begin, reply to this mail and I'll make time for you.",
@@ -75,10 +75,10 @@ export const CAMPAIGNS = [
     vertical: "Any business",
     description: "Asks happy customers for two sentences in public.",
     audience_filter: tagged("customer"),
-    content: letter(
+    content: email(
       "Would you tell others how it went?",
       "It takes a minute",
-      words(
+      paragraphs(
         HI,
         "Thank you for choosing {{user.business_name}}. Two honest sentences from you help others to decide, and help us more than any advertisement.",
       ),
@@ -92,11 +92,11 @@ export const CAMPAIGNS = [
     vertical: "Home services",
     description: "Reminds customers of the service that is due before the season turns.",
     audience_filter: tagged("customer"),
-    content: letter(
+    content: email(
       "Ready for the new season?",
       "The calendar fills up quickly",
       heading("Before everybody calls at once"),
-      words(
+      paragraphs(
         HI,
         "Now is the best time for a check-up: small things are still small, and there are free days in the calendar.",
         "Reply with a day that suits you, or book it yourself.",
@@ -111,10 +111,10 @@ export const CAMPAIGNS = [
     vertical: "Real estate",
     description: "Three mails that take a buyer from the first thought to the first viewing.",
     audience_filter: tagged("buyer"),
-    content: letter(
+    content: email(
       "Your first step to a new home",
       "What to settle before the first viewing",
-      words(
+      paragraphs(
         HI,
         "Before you look at houses, three numbers help: what you want to pay a month, what you have put aside, and what a lender says. Shall we go through them together?",
       ),
@@ -123,10 +123,10 @@ export const CAMPAIGNS = [
       {
         delay_days: 4,
         channel: "email",
-        content: letter(
+        content: email(
           "What do you really need in a house?",
           "A list that saves weekends",
-          words(
+          paragraphs(
             HI,
             "Write down five things that the house must have and five that would be nice. Send me the list, and you'll only see houses that fit it.",
           ),

@@ -1,12 +1,12 @@
-/** Issues of a newsletter to begin from. What stands in square brackets is for the user to replace. */
+/** The templates of newsletters. The user replaces the texts in square brackets. */
 import type { MessageContent } from "../../../domain/api/campaigns/campaigns.ts";
 import type { StoredBlock } from "../../../domain/letter/letter.ts";
-import { CARD, heading, letter, section, template, words } from "./writing.ts";
+import { CARD, email, heading, paragraphs, section, template } from "./blocks.ts";
 
 const HI = "Hi {{contact.first_name|there}},";
 
 const issue = (subject: string, preheader: string, ...blocks: StoredBlock[]): MessageContent => ({
-  ...letter(subject, preheader, ...blocks, CARD),
+  ...email(subject, preheader, ...blocks, CARD),
   kind: "newsletter",
 });
 
@@ -23,7 +23,7 @@ const newsletter = (
   content: MessageContent,
 ) => template({ id, name, channel: "email", vertical, description, content });
 
-/** Those for everybody first. */
+/** Templates for any business come first. */
 export const NEWSLETTERS = [
   newsletter(
     "seasonal-tips",
@@ -34,13 +34,13 @@ export const NEWSLETTERS = [
       "Three tips for the season",
       "Small things that save trouble later",
       heading("Good to know this season"),
-      words(HI, "Three things that our customers are glad to have done in time:"),
+      paragraphs(HI, "Three things that our customers are glad to have done in time:"),
       section("1. [First tip]"),
-      words("[Why it matters, and how to do it]"),
+      paragraphs("[Why it matters, and how to do it]"),
       section("2. [Second tip]"),
-      words("[Why it matters, and how to do it]"),
+      paragraphs("[Why it matters, and how to do it]"),
       section("3. [Third tip]"),
-      words("[Why it matters, and how to do it]"),
+      paragraphs("[Why it matters, and how to do it]"),
     ),
   ),
   newsletter(
@@ -51,7 +51,7 @@ export const NEWSLETTERS = [
     issue(
       "A few lines from {{user.name}}",
       "What we have been up to",
-      words(
+      paragraphs(
         HI,
         "[What has happened since your last letter]",
         "[One thing that you are proud of, or have learned]",
@@ -69,7 +69,7 @@ export const NEWSLETTERS = [
       "Your market this month",
       "What homes near you sell for",
       heading("Your local market"),
-      words(HI, "Here is how the market moved in the last weeks, in three numbers."),
+      paragraphs(HI, "Here is how the market moved in the last weeks, in three numbers."),
       {
         type: "market_stats",
         props: {
@@ -82,7 +82,7 @@ export const NEWSLETTERS = [
           footnote: "[Where these numbers come from]",
         },
       },
-      words("[What this means for somebody who wants to buy or sell now]"),
+      paragraphs("[What this means for somebody who wants to buy or sell now]"),
     ),
   ),
   newsletter(
@@ -94,7 +94,10 @@ export const NEWSLETTERS = [
       "New on the market",
       "Two homes you may like",
       heading("New this week"),
-      words(HI, "These homes have just come on the market. Reply if you want to see one first."),
+      paragraphs(
+        HI,
+        "These homes have just come on the market. Reply if you want to see one first.",
+      ),
       listing("New listing"),
       listing("New listing"),
     ),
@@ -109,7 +112,7 @@ export const NEWSLETTERS = [
       "What it says about your own home",
       heading("Sold in your neighbourhood"),
       listing("Just sold"),
-      words(
+      paragraphs(
         "[How long it took, and what made the difference]",
         "Would you like to know what your home would bring today? Reply to this mail, and I'll tell you.",
       ),

@@ -14,7 +14,7 @@ test("templates for the user's own trade come first", async () => {
   expect(await first("")).toMatchObject({ vertical: "Home services" });
 });
 
-test("a template finds its people by the account's own tag, or else by its status", async () => {
+test("a template's audience uses the account's own tag, or otherwise its status", async () => {
   const { call } = await testService().signUp();
   const audience = async () => {
     const { templates } = (await call<CampaignTemplatesReply>("GET", "/campaigns/templates")).body;

@@ -4,32 +4,38 @@ import { findTrade, TRADES } from "../../../domain/trades.ts";
 import { findStatus } from "../../deals/statuses.ts";
 import type { Db } from "../../ground/store/sqlite.ts";
 import { tagNamed } from "../../tags/tags.ts";
+import { tagged } from "./blocks.ts";
 import { CAMPAIGNS } from "./campaigns.ts";
 import { NEWSLETTERS } from "./newsletters.ts";
-import { tagged } from "./writing.ts";
 
-interface Wanted {
+interface TemplateQuery {
   channel?: CampaignChannel;
   kind?: "campaign" | "newsletter";
 }
 
-/** Those for the user's own trade come first. */
-export function templatesFor(db: Db, { channel, kind }: Wanted): CampaignTemplate[] {
+/** Returns the templates. Those for the user's own trade come first. */
+export function templatesFor(db: Db, { channel, kind }: TemplateQuery): CampaignTemplate[] {
   const user = db.get<{ industry: string | null }>("SELECT industry FROM users");
   const trade = findTrade(user?.industry ?? "");
-  const isOwn = ({ vertical }: CampaignTemplate) => trade && vertical === TRADES[trade].label;
+  const isForOwnTrade = ({ vertical }: CampaignTemplate) =>
+    trade && vertical === TRADES[trade].label;
   const all =
     kind === "newsletter"
       ? NEWSLETTERS
       : CAMPAIGNS.filter((template) => !channel || template.channel === channel);
-  return [...all.filter(isOwn), ...all.filter((template) => !isOwn(template))].map((template) => ({
-    ...template,
-    audience_filter: inAccount(db, template.audience_filter),
-  }));
+  return [...all.filter(isForOwnTrade), ...all.filter((template) => !isForOwnTrade(template))].map(
+    (template) => ({
+      ...template,
+      audience_filter: withOwnAudience(db, template.audience_filter),
+    }),
+  );
 }
 
-/** Templates name people by a tag. Many an account tells them apart by a status of that name instead. */
-function inAccount(db: Db, filter: AudienceFilter | null): AudienceFilter | null {
+/**
+ * Adapts a template's audience to the account. Templates use a tag, but many accounts have a status of that name
+ * instead.
+ */
+function withOwnAudience(db: Db, filter: AudienceFilter | null): AudienceFilter | null {
   const rule = filter?.all?.[0];
   if (rule?.type !== "tag") return filter;
   const tag = tagNamed(db, rule.value);

@@ -1,6 +1,7 @@
 /**
- * How a recipient leaves: with one press in their mail program or on a page, where strangers reach the service; elsewhere
- * by a mail to the user's own mailbox, which the service reads.
+ * Makes and reads the links by which recipients unsubscribe. If the service has a public address, these lead to a page
+ * or work by one click in the mail program. Otherwise they write an email to the user's mailbox, which the service
+ * reads.
  */
 
 import type { EmailEvent } from "../../../domain/events.ts";
@@ -9,63 +10,66 @@ import { openPrivateToken, privateToken } from "../../ground/guests/private-link
 import { publicAddress } from "../../ground/http/public-address.ts";
 import type { Service } from "../../ground/service.ts";
 import type { Db } from "../../ground/store/sqlite.ts";
-import { addressOf, type Leaver } from "./leaving.ts";
+import { addressOf, type Unsubscriber } from "./unsubscribe.ts";
 
-export interface WayOut {
-  /** For the link in the mail. */
+export interface UnsubscribeLink {
+  /** The address for the link in the email. */
   link: string;
   headers: Record<string, string>;
 }
 
 /**
- * For a recipient at the address that the letter goes to, which the link carries: it works whatever has become of their
- * row. Nothing where there is no way.
+ * Makes the link for a recipient. It contains the email address, so that it works even if the recipient was deleted.
+ * Returns undefined if there is neither a public address nor a mailbox.
  */
-export function wayOut(
+export function unsubscribeLink(
   service: Service,
   db: Db,
   accountId: string,
   { id, address }: { id: string; address?: string },
-): WayOut | undefined {
+): UnsubscribeLink | undefined {
   const token = privateToken(service, "unsubscribe", accountId, id, address);
   const base = publicAddress(service);
-  const box = mailboxes(db)[0]?.email_address;
-  const mail = box && `mailto:${box}?subject=${encodeURIComponent(`${WORD} ${token}`)}`;
-  if (!base) return mail ? { link: mail, headers: { "List-Unsubscribe": `<${mail}>` } } : undefined;
+  const mailbox = mailboxes(db)[0]?.email_address;
+  const mailLink = mailbox && `mailto:${mailbox}?subject=${encodeURIComponent(`${WORD} ${token}`)}`;
+  if (!base)
+    return mailLink
+      ? { link: mailLink, headers: { "List-Unsubscribe": `<${mailLink}>` } }
+      : undefined;
   const link = `${base}/unsubscribe/${token}`;
   return {
     link,
     headers: {
-      "List-Unsubscribe": [link, mail].flatMap((way) => (way ? `<${way}>` : [])).join(", "),
+      "List-Unsubscribe": [link, mailLink].flatMap((way) => (way ? `<${way}>` : [])).join(", "),
       "List-Unsubscribe-Post": "List-Unsubscribe=One-Click",
     },
   };
 }
 
 const WORD = "Unsubscribe";
-const ASKED = new RegExp(`\\b${WORD}\\s+([\\w-]{60,})`, "i");
+const UNSUBSCRIBE_SUBJECT = new RegExp(`\\b${WORD}\\s+([\\w-]{60,})`, "i");
 
 /**
- * Whom a mail's subject names, where it asks for that. What can't be read comes from before the account moved to another
- * computer: then it is who wrote it.
+ * Returns who wants to unsubscribe, if the subject of an incoming email says so. A token that can't be read is from
+ * before the account moved to another computer. Then it is the sender.
  */
-export function leaverIn(
+export function unsubscriberIn(
   service: Service,
   accountId: string,
   { subject, from_address }: Pick<EmailEvent, "subject" | "from_address">,
-): Leaver | undefined {
-  const token = ASKED.exec(subject ?? "")?.[1];
+): Unsubscriber | undefined {
+  const token = UNSUBSCRIBE_SUBJECT.exec(subject ?? "")?.[1];
   if (!token) return undefined;
-  const found = openWayOut(service, token);
-  if (found?.account.id === accountId && found.leaver) return found.leaver;
+  const found = readUnsubscribeLink(service, token);
+  if (found?.account.id === accountId && found.unsubscriber) return found.unsubscriber;
   return from_address ? { id: "", address: from_address } : undefined;
 }
 
-/** The leaver is missing for a test message, and where a letter of an older version names a row that is gone. */
-export function openWayOut(service: Service, token: string) {
+/** The result has no `unsubscriber` for a test message, or if an older link names a recipient who was deleted. */
+export function readUnsubscribeLink(service: Service, token: string) {
   const found = openPrivateToken(service, "unsubscribe", token);
   if (!found) return undefined;
   const { account, id, said } = found;
   const address = said || addressOf(account, id);
-  return { account, leaver: address ? ({ id, address } satisfies Leaver) : undefined };
+  return { account, unsubscriber: address ? ({ id, address } satisfies Unsubscriber) : undefined };
 }

@@ -1,4 +1,7 @@
-/** `/unsubscribe/<token>`: mail programs post to it for their reader, who else finds a button there. */
+/**
+ * `/unsubscribe/<token>`: mail programs send a POST for their reader. Readers whose mail program doesn't do that find a
+ * button on the page.
+ */
 import type { Hono } from "hono";
 import { html } from "hono/html";
 import { shopOf } from "../../billing/shop.ts";
@@ -7,20 +10,20 @@ import type { Shop } from "../../ground/guests/shop.ts";
 import type { Service } from "../../ground/service.ts";
 import { writeUnlocked } from "../../ground/store/unlocked.ts";
 import { isSuppressed } from "../../sending/unwanted.ts";
-import { leave } from "./leaving.ts";
-import { openWayOut } from "./links.ts";
+import { readUnsubscribeLink } from "./links.ts";
+import { unsubscribeAddress } from "./unsubscribe.ts";
 
 const PATH = "/unsubscribe/:token";
 
 export function serveUnsubscribing(app: Hono, service: Service): void {
   app.get(PATH, (c) => {
-    const found = openWayOut(service, c.req.param("token"));
+    const found = readUnsubscribeLink(service, c.req.param("token"));
     if (!found) return unknown();
-    const { account, leaver } = found;
+    const { account, unsubscriber } = found;
     const shop = shopOf(service, account);
-    if (!leaver) return unmatched(shop);
-    const { address } = leaver;
-    // Programs that look at links for safety only read them.
+    if (!unsubscriber) return unmatched(shop);
+    const { address } = unsubscriber;
+    // Only the POST unsubscribes, because security programs open links to check them.
     const body = isSuppressed(account, address)
       ? done(shop.name, address)
       : html`<main class="card small told">
@@ -32,20 +35,24 @@ export function serveUnsubscribing(app: Hono, service: Service): void {
   });
 
   app.post(PATH, async (c) => {
-    const found = openWayOut(service, c.req.param("token"));
+    const found = readUnsubscribeLink(service, c.req.param("token"));
     if (!found) return unknown();
-    const { account, leaver } = found;
+    const { account, unsubscriber } = found;
     const shop = shopOf(service, account);
-    if (!leaver) return unmatched(shop);
-    await writeUnlocked(account, (tx) => leave(tx, leaver));
-    return showGuestPage({ title: "Unsubscribed", shop, body: done(shop.name, leaver.address) });
+    if (!unsubscriber) return unmatched(shop);
+    await writeUnlocked(account, (tx) => unsubscribeAddress(tx, unsubscriber));
+    return showGuestPage({
+      title: "Unsubscribed",
+      shop,
+      body: done(shop.name, unsubscriber.address),
+    });
   });
 }
 
 const done = (shop: string, address: string) =>
   message("You are unsubscribed", `${shop} sends no more newsletters and offers to ${address}.`);
 
-/** From a test, or from an older letter whose recipient is gone. */
+/** For links from a test message, or from older emails whose recipient was deleted. */
 const unmatched = (shop: Shop) =>
   showGuestPage({
     title: "Unsubscribe",

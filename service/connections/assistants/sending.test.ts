@@ -6,7 +6,7 @@ import type { McpKeyCreated } from "../../../domain/api/connections.ts";
 import { HOUR_MS } from "../../../domain/durations.ts";
 import { line } from "../../billing/testing.ts";
 import { HOURS, visit } from "../../calendar/testing.ts";
-import { letter } from "../../campaigns/testing.ts";
+import { email } from "../../campaigns/testing.ts";
 import { field, client as signer, somePdf } from "../../documents/testing.ts";
 import { mailSink } from "../../ground/mail/testing.ts";
 import { resendStandIn } from "../../ground/providers/resend-testing.ts";
@@ -149,7 +149,7 @@ async function everyWay() {
   });
   const { campaign } = await post<{ campaign: { id: string } }>("/campaigns", {
     name: "News",
-    content: letter("News", "<p>Hi</p>"),
+    content: email("News", "<p>Hi</p>"),
     audience_filter: { all: [{ type: "all_contacts" }] },
   });
 

@@ -3,7 +3,7 @@ import { unmistakable } from "../../../domain/typed.ts";
 import { textOf } from "../../../domain/workflows/mapping.ts";
 import { valueAt } from "../../../domain/workflows/variables.ts";
 import { act } from "../../actions.ts";
-import { addByName } from "../../campaigns/audience/named.ts";
+import { addContacts } from "../../campaigns/audience/add-contacts.ts";
 import { campaignById } from "../../campaigns/campaigns.ts";
 import { dealById } from "../../deals/deals.ts";
 import { stageById } from "../../deals/stages.ts";
@@ -86,7 +86,7 @@ export const addToCampaign: StepAction = (context) => {
       contact_id,
     ) !== undefined;
   if (isIn()) return skipped(`They are in "${name}" already.`);
-  addByName(tx, id, [contact_id]);
+  addContacts(tx, id, [contact_id]);
   // A campaign that has just started adds all its contacts together, in a moment.
   if (!enrolled_at || isIn()) return done(`"${name}"`);
   return skipped(`"${name}" can't reach them, or they opted out.`);

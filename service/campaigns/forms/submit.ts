@@ -1,4 +1,4 @@
-/** What came in by a form becomes a contact with tags, a note, a task and what they agreed to: all of it, or nothing. */
+/** Turns a submitted form into a contact with tags, a note, a task and consents, all in one transaction. */
 
 import { randomUUIDv7 } from "node:crypto";
 import type { FormTold, LeadFormField } from "../../../domain/api/campaigns/forms.ts";
@@ -15,17 +15,17 @@ import { findOrCreateTag, linkTag } from "../../tags/tags.ts";
 import { createNote } from "../../tasks/notes.ts";
 import { createTask } from "../../tasks/tasks.ts";
 import { findCampaign } from "../campaigns.ts";
-import { type Answers, personIn, TICKED } from "./answers.ts";
+import { type Answers, CHECKED, personIn } from "./answers.ts";
 import type { StoredForm } from "./forms.ts";
-import { nameParts } from "./names.ts";
+import { nameParts } from "./name-fields.ts";
 
 export function submit(
-  given: Tx,
+  outerTx: Tx,
   form: StoredForm,
   answers: Answers,
   campaignId: string | null,
 ): string {
-  const tx = actingAs(given, { kind: "guest", id: form.id, name: form.name });
+  const tx = actingAs(outerTx, { kind: "guest", id: form.id, name: form.name });
   const person = personIn(form.fields, answers);
   const { id: contact_id, isNew } = contactOfGuest(tx, person, form.status_id);
   const status_id = existingStatus(tx, form.status_id);
@@ -37,11 +37,15 @@ export function submit(
   }
   const campaign = campaignId ? findCampaign(tx, campaignId) : undefined;
   const name = person.name || person.email || person.phone || "Somebody";
-  // Parents fill in forms for their children, with their own address.
+  // The contact may have another name, because parents fill in forms for their children with their own address. Then
+  // the note keeps the name.
   const isThemselves = foldText(person.name) === foldText(fullName(contactById(tx, contact_id)));
-  const called = nameParts(form.fields);
-  const asked = form.fields.filter(({ key }) => !(isThemselves && called.has(key)));
-  createNote(tx, { contact_id, body: noteOf(form.name, asked, answers, tx.now, campaign?.name) });
+  const nameFields = nameParts(form.fields);
+  const notedFields = form.fields.filter(({ key }) => !(isThemselves && nameFields.has(key)));
+  createNote(tx, {
+    contact_id,
+    body: noteOf(form.name, notedFields, answers, tx.now, campaign?.name),
+  });
   if (form.create_task) {
     const due_at = timeAfter(tx.now, HOUR_MS);
     createTask(tx, {
@@ -50,7 +54,7 @@ export function submit(
       contact_id,
     });
   }
-  for (const field of form.fields) agree(tx, contact_id, form, field, answers[field.key]);
+  for (const field of form.fields) recordConsents(tx, contact_id, form, field, answers[field.key]);
 
   const id = randomUUIDv7();
   insert(tx, "form_submissions", {
@@ -86,14 +90,14 @@ export function submit(
   return id;
 }
 
-function agree(
+function recordConsents(
   tx: Tx,
   contactId: string,
   form: StoredForm,
   { type, consent, label }: LeadFormField,
   answer: string | undefined,
 ): void {
-  if (type !== "checkbox" || !consent || answer !== TICKED) return;
+  if (type !== "checkbox" || !consent || answer !== CHECKED) return;
   for (const channel of consent === "both" ? (["email", "sms"] as const) : [consent]) {
     recordConsent(tx, contactId, channel, {
       given_at: tx.now,
@@ -104,7 +108,9 @@ function agree(
   }
 }
 
-/** Everything that the contact's own fields don't hold, and in which words and when somebody agreed. */
+/**
+ * Writes the note. It has the answers for which the contact has no field, and the exact words and time of each consent.
+ */
 function noteOf(
   form: string,
   fields: LeadFormField[],

@@ -1,8 +1,8 @@
-/** Building blocks of the templates. */
+/** Functions that build the blocks of the templates. */
 import type { CampaignTemplate, MessageContent } from "../../../domain/api/campaigns/campaigns.ts";
 import type { StoredBlock } from "../../../domain/letter/letter.ts";
 
-export const words = (...paragraphs: string[]): StoredBlock => ({
+export const paragraphs = (...paragraphs: string[]): StoredBlock => ({
   type: "text",
   props: {
     html: paragraphs.join("\n\n"),
@@ -45,16 +45,16 @@ const FOOTER: StoredBlock = {
   },
 };
 
-export const letter = (
+export const email = (
   subject: string,
   preheader: string,
   ...blocks: StoredBlock[]
 ): MessageContent => ({ subject, preheader, blocks: [...blocks, FOOTER] });
 
-type Usual = "send_mode" | "suggested_steps" | "audience_filter";
+type OptionalField = "send_mode" | "suggested_steps" | "audience_filter";
 
 export const template = (
-  given: Omit<CampaignTemplate, Usual> & Partial<Pick<CampaignTemplate, Usual>>,
+  given: Omit<CampaignTemplate, OptionalField> & Partial<Pick<CampaignTemplate, OptionalField>>,
 ): CampaignTemplate => ({
   suggested_steps: [],
   audience_filter: null,

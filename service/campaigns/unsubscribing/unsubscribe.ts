@@ -1,19 +1,23 @@
-/** Somebody leaves: at once, from everything that is sent to many, and for good. */
+/** Unsubscribes an address from all campaigns, at once and for good. */
 import { suppress } from "../../email/suppressions.ts";
 import type { Tx } from "../../ground/store/account.ts";
 import type { Db } from "../../ground/store/sqlite.ts";
 import { isSuppressed, unsubscribe } from "../../sending/unwanted.ts";
 import { findCampaign } from "../campaigns.ts";
-import { note, recipientById, unsubscribed } from "../sending/recipients.ts";
+import { logForContact, recipientById, unsubscribed } from "../sending/recipients.ts";
 
-/** Who leaves. The recipient may be gone by then, as after a reset: the address counts. */
-export interface Leaver {
+/** The recipient may have been deleted since, for example by a reset. Then the address is enough. */
+export interface Unsubscriber {
   id: string;
   address: string;
 }
 
-/** Asked again it is done once, unless they had come back since. */
-export function leave(tx: Tx, { id, address }: Leaver, reason?: "spam_complaint"): void {
+/** Does nothing the second time, unless they had subscribed again meanwhile. */
+export function unsubscribeAddress(
+  tx: Tx,
+  { id, address }: Unsubscriber,
+  reason?: "spam_complaint",
+): void {
   const isNews = !isSuppressed(tx, address);
   suppress(tx, address, "unsubscribed");
   const recipient = recipientById(tx, id);
@@ -22,10 +26,10 @@ export function leave(tx: Tx, { id, address }: Leaver, reason?: "spam_complaint"
   if (contact_id) unsubscribe(tx, contact_id, "email");
   unsubscribed(tx, recipient);
   const campaign = findCampaign(tx, campaign_id);
-  if (campaign) note(tx, campaign, contact_id, "unsubscribed", { reason });
+  if (campaign) logForContact(tx, campaign, contact_id, "unsubscribed", { reason });
 }
 
-/** To which a recipient's mails go. Who joined by their number has it with their contact. */
+/** Returns the email address of a recipient. If they were added by their phone number, it comes from their contact. */
 export const addressOf = (db: Db, recipientId: string): string | undefined =>
   db.get<{ address: string | null }>(
     `SELECT iif(instr(r.address, '@'), r.address, lower(c.email)) AS address

@@ -1,4 +1,4 @@
-/** Contacts who are one person to a campaign: they have the same address, or the same number for texts. */
+/** Finds contacts with the same email address or phone number, who count as one person in a campaign. */
 import type { CampaignChannel } from "../../../domain/api/campaigns/campaigns.ts";
 import { phoneKey, smsPhoneOf } from "../../../domain/phone.ts";
 import { contactById } from "../../contacts/contacts.ts";
@@ -7,7 +7,7 @@ import type { Db } from "../../ground/store/sqlite.ts";
 import { contactsByPhone } from "../../texts/texts.ts";
 import type { Recipient } from "../sending/recipients.ts";
 
-function sharing(db: Db, channel: CampaignChannel, address: string): string[] {
+function contactsWithAddress(db: Db, channel: CampaignChannel, address: string): string[] {
   if (channel === "email") {
     const rows = db.all<{ id: string }>(
       "SELECT id FROM contacts WHERE lower(email) = lower(?) AND deleted_at IS NULL ORDER BY created_at, id",
@@ -20,8 +20,8 @@ function sharing(db: Db, channel: CampaignChannel, address: string): string[] {
   return contactsByPhone(db, address).flatMap(({ id }) => (isTexted(id) ? id : []));
 }
 
-/** Whether somebody else in the campaign has had the step there, or is just getting it. */
-export function hasTwinHadIt(
+/** Returns whether another contact with this address has got the step, or is just getting it. */
+export function hasDuplicateGotStep(
   db: Db,
   { id, campaign_id }: Recipient,
   step: string,
@@ -36,21 +36,24 @@ export function hasTwinHadIt(
          OR EXISTS (SELECT 1 FROM campaign_messages m WHERE m.recipient_id = r.id AND m.step_id = ?4))`,
     campaign_id,
     id,
-    JSON.stringify(sharing(db, channel, address)),
+    JSON.stringify(contactsWithAddress(db, channel, address)),
     step,
   );
   return row !== undefined;
 }
 
-/** Their contact was deleted as a double: the other one goes on in its place. */
-export function handToTwin(tx: Tx, { id, campaign_id }: Recipient): string | undefined {
+/**
+ * Replaces a deleted contact by another one with the same address, because the deleted one was a duplicate. Returns the
+ * id of the new one.
+ */
+export function replaceByDuplicate(tx: Tx, { id, campaign_id }: Recipient): string | undefined {
   const row = tx.get<{ address: string | null }>(
     "SELECT address FROM campaign_recipients WHERE id = ?",
     id,
   );
   const address = row?.address;
   if (!address) return undefined;
-  const twin = sharing(tx, address.includes("@") ? "email" : "sms", address).find(
+  const duplicate = contactsWithAddress(tx, address.includes("@") ? "email" : "sms", address).find(
     (contact) =>
       !tx.get(
         "SELECT 1 FROM campaign_recipients WHERE campaign_id = ? AND contact_id = ?",
@@ -58,6 +61,6 @@ export function handToTwin(tx: Tx, { id, campaign_id }: Recipient): string | und
         contact,
       ),
   );
-  if (twin) update(tx, "campaign_recipients", id, { contact_id: twin });
-  return twin;
+  if (duplicate) update(tx, "campaign_recipients", id, { contact_id: duplicate });
+  return duplicate;
 }

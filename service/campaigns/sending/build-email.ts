@@ -1,4 +1,4 @@
-/** The mail that one recipient gets, as Resend takes it. */
+/** Builds the email for one recipient, in the form that Resend expects. */
 import type { MessageContent } from "../../../domain/api/campaigns/campaigns.ts";
 import { oneLineAddress } from "../../../domain/letter/defaults.ts";
 import { letterHtml } from "../../../domain/letter/html/page.ts";
@@ -19,10 +19,13 @@ import type { Db } from "../../ground/store/sqlite.ts";
 import { presentAddress } from "../forms/forms.ts";
 import { connectedResend, domainOf } from "../resend/connection.ts";
 import { fromLine } from "../resend/from-line.ts";
-import type { WayOut } from "../unsubscribing/links.ts";
+import type { UnsubscribeLink } from "../unsubscribing/links.ts";
 
-/** Its pictures travel inside it where nobody could fetch them. They are put in when it is handed over. */
-export interface WrittenMail extends ResendMail {
+/**
+ * If the service has no public address, pictures are attached to the email, because nobody could download them. They
+ * are added right before sending.
+ */
+export interface CampaignEmail extends ResendMail {
   pictures: string[];
 }
 
@@ -37,21 +40,21 @@ const OWN_PICTURE = /(\ssrc=")\/images\/([\w-]+)\/([\w-]+)"/g;
 
 const FORM_LINK = /href="[^"?]*\/f\/([\w-]+)(\?[^"]*)?"/g;
 
-const OF_THE_SENDER = /^\{\{\s*user\.[^{}]*\}\}$/;
+const SENDER_PLACEHOLDER = /^\{\{\s*user\.[^{}]*\}\}$/;
 
-/** Made once for all who get it. */
-export function templateOf(service: Service, db: Db, letter: MessageContent): Template {
+/** Builds the parts that are the same for all recipients. */
+export function prepareTemplate(service: Service, db: Db, letter: MessageContent): Template {
   const address = oneLineAddress(businessOf(db).address);
   const base = publicAddress(service);
   const pictures = new Set<string>();
-  const values = valuesOf(db);
+  const values = senderValues(db);
   const staysBlank = (text: string) =>
-    OF_THE_SENDER.test(text) && fillTemplateVariables(text, {}, values) === "";
+    SENDER_PLACEHOLDER.test(text) && fillTemplateVariables(text, {}, values) === "";
   const linked = letterHtml(letter, { address, staysBlank }).replace(
     FORM_LINK,
     (link, token, query) => {
       const form = presentAddress(service, db, token);
-      // It is filled in for who comes from here, and tells from which campaign they came.
+      // With this parameter the form knows the recipient and the campaign.
       return form ? `href="${form}${query ? `${query}&amp;` : "?"}r={{reader}}"` : link;
     },
   );
@@ -60,15 +63,18 @@ export function templateOf(service: Service, db: Db, letter: MessageContent): Te
     pictures.add(image);
     return `${start}cid:${image}"`;
   });
-  return { letter, html, text: textOf(html), pictures: [...pictures] };
+  return { letter, html, text: plainTextOf(html), pictures: [...pictures] };
 }
 
-/** Around an address whose fields are written as addresses want it. It is no letter of any language. */
-const TO_FILL = "\uE000";
-const ADDRESSES_TO_FILL = new RegExp(`${TO_FILL}([^${TO_FILL}]*)${TO_FILL}`, "g");
+/**
+ * Marks an address with placeholders in the plain text, because values in addresses are encoded differently. This
+ * character has no meaning in any language.
+ */
+const ADDRESS_MARK = "\uE000";
+const MARKED_ADDRESSES = new RegExp(`${ADDRESS_MARK}([^${ADDRESS_MARK}]*)${ADDRESS_MARK}`, "g");
 
-/** With the addresses of its links behind their words, but for those that are their own words. */
-const textOf = (html: string): string =>
+/** Converts HTML to plain text. The address of each link follows its text, unless both are the same. */
+const plainTextOf = (html: string): string =>
   htmlToText(
     html
       .replace(
@@ -77,40 +83,40 @@ const textOf = (html: string): string =>
           address.replace(/^(tel:|mailto:|https?:\/\/)/, "") === words
             ? words
             : address.includes("{{")
-              ? `${words}${TO_FILL}${address}${TO_FILL}`
+              ? `${words}${ADDRESS_MARK}${address}${ADDRESS_MARK}`
               : `${words} (${address})`,
       )
       .replace(/(&#847;|&zwnj;|&nbsp;)+/g, " "),
   );
 
-export interface Addressee {
+export interface EmailRecipient {
   email: string;
   contact: TemplateContact;
-  wayOut: WayOut;
-  /** Stands for them in links to forms. */
+  unsubscribe: UnsubscribeLink;
+  /** Identifies the recipient in links to forms. */
   reader?: string;
 }
 
-export function writeMail(
+export function buildEmail(
   db: Db,
   { letter, html, text, pictures }: Template,
-  { email, contact, wayOut, reader }: Addressee,
-): { mail: WrittenMail; domain: string } {
-  const own = connectedResend(db);
-  const options = valuesOf(db, { unsubscribe_url: wayOut.link, reader });
-  const from_email = letter.from_email?.trim() || own.from_email;
-  const from_name = letter.from_name?.trim() || own.from_name;
+  { email, contact, unsubscribe, reader }: EmailRecipient,
+): { mail: CampaignEmail; domain: string } {
+  const connection = connectedResend(db);
+  const options = senderValues(db, { unsubscribe_url: unsubscribe.link, reader });
+  const from_email = letter.from_email?.trim() || connection.from_email;
+  const from_name = letter.from_name?.trim() || connection.from_name;
   const reply = letter.reply_to?.trim();
   const mail = {
     from: fromLine({ from_email, from_name }),
     to: [email],
-    // A header is one line.
+    // A subject must be one line.
     subject: fillTemplateVariables(letter.subject ?? "", contact, options)
       .replace(/\s+/g, " ")
       .trim(),
     html: fillLetter(html, contact, options),
     text: fillTemplateVariables(
-      text.replace(ADDRESSES_TO_FILL, (_, address) => {
+      text.replace(MARKED_ADDRESSES, (_, address) => {
         const filled = fillAddress(address, contact, options);
         return filled && ` (${filled})`;
       }),
@@ -118,7 +124,7 @@ export function writeMail(
       options,
     ),
     ...(reply && { reply_to: [reply] }),
-    headers: wayOut.headers,
+    headers: unsubscribe.headers,
     pictures,
   };
   return { mail, domain: domainOf(from_email) };
@@ -127,8 +133,8 @@ export function writeMail(
 export const contactToFill = (db: Db, id: string): TemplateContact =>
   templateContactOf(shownContact(db, id));
 
-/** Who writes, by the names that letters have for it. */
-export function valuesOf(db: Db, more: TemplateOptions["more"] = {}): TemplateOptions {
+/** Returns the values for placeholders about the sender. */
+export function senderValues(db: Db, more: TemplateOptions["more"] = {}): TemplateOptions {
   const business = businessOf(db);
   const user = db.get<{ display_name: string | null; first_name: string | null }>(
     "SELECT display_name, first_name FROM users",

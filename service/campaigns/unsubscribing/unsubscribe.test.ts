@@ -3,7 +3,7 @@ import { privateToken } from "../../ground/guests/private-links.ts";
 import { insert } from "../../ground/store/account.ts";
 import { noteRestored } from "../../ground/store/restored.ts";
 import { campaignAccount } from "../testing.ts";
-import { listUnsubscribed } from "./listed.ts";
+import { addToOptOutLists } from "./migrate-opt-outs.ts";
 
 type Shop = Awaited<ReturnType<typeof campaignAccount>>;
 
@@ -12,7 +12,7 @@ const ids = ({ account }: Shop) =>
 
 const change: Record<string, (shop: Shop, leave: () => Promise<unknown>) => unknown> = {
   "at once": () => {},
-  "after they had come back": async ({ call }, leave) => {
+  "after they had subscribed again": async ({ call }, leave) => {
     await leave();
     await call("DELETE", "/email-suppressions/p1@x.example");
   },
@@ -22,7 +22,7 @@ const change: Record<string, (shop: Shop, leave: () => Promise<unknown>) => unkn
     const [gone, kept] = ids(shop);
     await shop.call("POST", "/contacts/merge", { keep_id: kept, merge_ids: [gone] });
   },
-  "after a reset, with the contact added anew": ({ account }) =>
+  "after a reset, if the contact was added again": ({ account }) =>
     account.write((tx) => {
       for (const table of ["campaign_recipients", "campaign_messages", "contacts"]) {
         tx.run(`DELETE FROM ${table}`);
@@ -33,7 +33,7 @@ const change: Record<string, (shop: Shop, leave: () => Promise<unknown>) => unkn
     }),
 };
 
-test.each(Object.keys(change))("the link in a letter unsubscribes %s", async (when) => {
+test.each(Object.keys(change))("the link in an email unsubscribes %s", async (when) => {
   const shop = await campaignAccount();
   shop.addContacts(2);
   const send = async () => {
@@ -53,7 +53,7 @@ test.each(Object.keys(change))("the link in a letter unsubscribes %s", async (wh
   expect(got).toEqual(when === "after a merge" ? [] : ["p2@x.example"]);
 });
 
-test("the links of older letters, which name a recipient alone, go on working after a merge", async () => {
+test("links in older emails, which contain only the recipient, still work after a merge", async () => {
   const shop = await campaignAccount();
   shop.addContacts(2);
   const id = await shop.campaign();
@@ -77,11 +77,11 @@ test("the links of older letters, which name a recipient alone, go on working af
   expect(body.count).toBe(0);
 });
 
-test("a mail that asks to leave counts for who wrote it where its link is another computer's, and an older copy was brought back", async () => {
+test("an unsubscribe email with a token of another computer unsubscribes its sender, also after an older copy was restored", async () => {
   const shop = await campaignAccount({ env: { HALVERY_TEST: "1" } });
   shop.account.write((tx) => insert(tx, "email_accounts", { email_address: "ada@shop.example" }));
   shop.addContacts(1);
-  // It had come before, but an older copy of the account was brought back, which doesn't know it.
+  // The email had arrived before, but then an older copy of the account was restored that doesn't have it.
   const received_at = shop.on.service.now().toISOString();
   await shop.pass(1, 60_000);
   shop.account.write(noteRestored);
@@ -100,7 +100,7 @@ test("a mail that asks to leave counts for who wrote it where its link is anothe
   expect(body.suppressions).toMatchObject([{ email: "p1@x.example", source: "unsubscribed" }]);
 });
 
-test("opt-outs that stood with their contact alone are put on the lists, each once", async () => {
+test("opt-outs of imported contacts are added to the lists, each once", async () => {
   const { account, call } = await campaignAccount();
   account.write((tx) => {
     const contact_id = insert(tx, "contacts", {
@@ -110,7 +110,7 @@ test("opt-outs that stood with their contact alone are put on the lists, each on
     });
     for (const channel of ["email", "sms"])
       insert(tx, "campaign_unsubscribes", { contact_id, channel });
-    for (let times = 0; times < 2; times++) listUnsubscribed(tx);
+    for (let times = 0; times < 2; times++) addToOptOutLists(tx);
     tx.run("DELETE FROM contacts");
   });
   expect((await call("GET", "/email-suppressions")).body.suppressions).toMatchObject([

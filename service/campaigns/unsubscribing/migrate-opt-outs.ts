@@ -1,4 +1,7 @@
-/** Opt-outs that stood with their contact alone, as imports left them until now. A landed step stands on this. */
+/**
+ * Adds the opt-outs of imported contacts to the lists of addresses and numbers. A released migration uses this, so
+ * never change it.
+ */
 import { randomUUID } from "node:crypto";
 import type { Db } from "../../ground/store/sqlite.ts";
 
@@ -11,8 +14,8 @@ const LISTS = {
   },
 };
 
-/** Puts them on the lists of addresses and numbers, which hold when the contact is deleted, and added anew. */
-export function listUnsubscribed(db: Db): void {
+/** These lists still apply when a contact is deleted and created again. */
+export function addToOptOutLists(db: Db): void {
   for (const [channel, { of, table, column }] of Object.entries(LISTS)) {
     const people = db.all<{ user_id: string; created_at: string; said: string }>(
       `SELECT u.user_id, u.created_at, lower(p.value) AS said FROM campaign_unsubscribes u

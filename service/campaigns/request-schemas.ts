@@ -1,22 +1,22 @@
-/** What a campaign may be made of. What stands in a letter beyond that is kept as it came. */
+/** Checks what clients send for a campaign. Unknown parts of an email's design are kept as they are. */
 import { z } from "zod";
 import type { CampaignBody, MessageContent } from "../../domain/api/campaigns/campaigns.ts";
 import { BLOCK_TYPES } from "../../domain/letter/letter.ts";
 import { idList, name, text } from "../ground/http/read.ts";
 import { sendWindow } from "../sending/placing.ts";
 
-const DEEPEST = 12;
-const MOST_BLOCKS = 1_000;
+const MAX_DEPTH = 12;
+const MAX_BLOCKS = 1_000;
 const TYPES = new Set<unknown>(BLOCK_TYPES.map(({ type }) => type));
 
-/** One level at a time: a block within a block within a block would else end the process. */
+/** Goes down level by level. Recursion would end the process if blocks are nested very deeply. */
 function faultIn(blocks: unknown): string | undefined {
   let level: unknown[] = [blocks ?? []].flat(1);
   let count = 0;
   for (let depth = 1; level.length > 0; depth++) {
     count += level.length;
-    if (depth > DEEPEST) return `has more than ${DEEPEST} blocks within each other`;
-    if (count > MOST_BLOCKS) return `has more than ${MOST_BLOCKS.toLocaleString("en")} blocks`;
+    if (depth > MAX_DEPTH) return `has more than ${MAX_DEPTH} blocks within each other`;
+    if (count > MAX_BLOCKS) return `has more than ${MAX_BLOCKS.toLocaleString("en")} blocks`;
     const faulty = level.some(
       (block) => !TYPES.has(Object(block).type) || typeof Object(block).props !== "object",
     );
@@ -69,7 +69,7 @@ const variant = z.looseObject({
     .optional(),
 });
 
-/** Of a variant, which carries it as text. */
+/** Reads the content of a variant, which is stored as text. */
 export function readContent(json: string): MessageContent | undefined {
   try {
     return content.safeParse(JSON.parse(json)).data;

@@ -1,13 +1,13 @@
-/** Contacts that are added to a campaign by name, on top of its rules. */
+/** Adds single contacts to a campaign, besides its rules. */
 import type { RecipientsAdded } from "../../../domain/api/campaigns/audience.ts";
 import { EDITABLE_STATUSES } from "../../../domain/api/campaigns/campaigns.ts";
 import { refuse } from "../../ground/refusal.ts";
 import { type Tx, update } from "../../ground/store/account.ts";
 import { campaignById } from "../campaigns.ts";
 import { sendSoon } from "../sending/queue.ts";
-import { enrolNamed } from "./enrol.ts";
+import { enrolContacts } from "./enrol.ts";
 
-export function addByName(tx: Tx, id: string, contactIds: string[]): RecipientsAdded {
+export function addContacts(tx: Tx, id: string, contactIds: string[]): RecipientsAdded {
   const campaign = campaignById(tx, id);
   const { status, enrolment_mode, audience_filter, enrolled_at, is_over } = campaign;
   const isOngoing = status === "sending" && enrolment_mode === "ongoing";
@@ -25,7 +25,7 @@ export function addByName(tx: Tx, id: string, contactIds: string[]): RecipientsA
   const include_contacts = [...new Set([...(audience_filter?.include_contacts ?? []), ...ids])];
   const filter = { all: [], ...audience_filter, include_contacts };
   update(tx, "campaigns", id, { audience_filter: JSON.stringify(filter) });
-  if (enrolled_at) enrolNamed(tx, campaign, ids);
+  if (enrolled_at) enrolContacts(tx, campaign, ids);
   if (isOngoing) sendSoon(tx, id);
   return { added: ids.length, skipped: new Set(contactIds).size - ids.length };
 }

@@ -4,20 +4,20 @@ import type { FormReply } from "../../../domain/api/campaigns/forms.ts";
 import { createContact } from "../../contacts/contacts.ts";
 import { backupOf, restore } from "../../data/testing.ts";
 import { testService } from "../../testing.ts";
-import { campaignAccount, letter } from "../testing.ts";
+import { campaignAccount, email } from "../testing.ts";
 
-test("links with filled-in fields lead to the same place in both parts of a mail", async () => {
+test("links with filled-in fields are the same in the HTML and the plain text", async () => {
   const shop = await campaignAccount();
   shop.account.write((tx) => createContact(tx, { first_name: "Mary Ann", email: "m@x.example" }));
   const html = `<p><a href="https://shop.example/?for={{first_name}}&x=1">Your page</a></p>`;
-  await shop.sending({ content: letter("Hi", html) });
+  await shop.sending({ content: email("Hi", html) });
   await shop.pass(3);
   const [mail] = shop.resend.mails;
   expect(mail?.html).toContain('href="https://shop.example/?for=Mary%20Ann&amp;x=1"');
   expect(mail?.text).toContain("Your page (https://shop.example/?for=Mary%20Ann&x=1)");
 });
 
-test("pictures and forms open from a campaign that has moved here from another account", async () => {
+test("pictures and forms of a campaign still open after it was moved from another account", async () => {
   const former = await testService().signUp();
   const form = await former.call<FormReply>("POST", "/forms", { template_id: "contact-me" });
   const picture = {

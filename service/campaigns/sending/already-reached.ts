@@ -1,6 +1,6 @@
 /**
- * After an older copy of the account was brought back, a campaign knows only whom it had reached by then. Who takes its
- * messages knows the others, so that nobody gets one twice.
+ * After an older copy of the account was restored, a campaign doesn't know whom it has reached since that copy. This
+ * file asks Resend and Twilio, so that nobody gets a message twice.
  */
 import { phoneKey } from "../../../domain/phone.ts";
 import { fillTemplateVariables } from "../../../domain/placeholders.ts";
@@ -15,51 +15,53 @@ import { lineOf } from "../../phone/lines.ts";
 import { numbersOf } from "../../phone/numbers.ts";
 import type { SentCampaign } from "../campaigns.ts";
 import { domainOf, openResend, resendAccount } from "../resend/connection.ts";
-import { begun } from "./batches.ts";
+import { markCampaignStarted } from "./batches.ts";
+import { contactToFill, senderValues } from "./build-email.ts";
 import { dueRecipients, recipientById, went } from "./recipients.ts";
 import { everyMessage, nextStep, type Step, stepsOf } from "./steps.ts";
-import { contactToFill, valuesOf } from "./writing.ts";
 
-interface Taken {
+interface SentMessage {
   id: string;
   channel: Step["channel"];
   to: string;
-  /** The subject of a mail, or the whole text. */
+  /** The subject of an email, or the whole text message. */
   words: string;
   at: string;
 }
 
-export async function recallSent(
+export async function markAlreadyReached(
   service: Service,
   account: Account,
   campaign: SentCampaign,
 ): Promise<void> {
   const restored = restoredAt(account);
-  const done = `recalled ${campaign.id} ${restored}`;
-  if (!restored || replyTo(account, done)) return;
+  const key = `recalled ${campaign.id} ${restored}`;
+  if (!restored || replyTo(account, key)) return;
   const since = lastSent(account, campaign, restored);
   const isDue = dueRecipients(account, campaign.id, account.now().toISOString(), 1).length > 0;
   if (since >= restored || !isDue) return;
-  const ways = new Set(stepsOf(campaign).map(({ channel }) => channel));
-  const taken = [
-    ...(ways.has("email") ? await mailsSince(service, account, since) : []),
-    ...(ways.has("sms") ? await textsSince(service, account, since) : []),
+  const channels = new Set(stepsOf(campaign).map(({ channel }) => channel));
+  const sent = [
+    ...(channels.has("email") ? await emailsSince(service, account, since) : []),
+    ...(channels.has("sms") ? await textsSince(service, account, since) : []),
   ];
-  const unknown = taken
-    // Twilio counts in seconds.
+  const missing = sent
+    // Twilio's times have no milliseconds.
     .filter(({ at }) => at.slice(0, 19) >= since.slice(0, 19) && at < restored)
-    .sort((one, other) => one.at.localeCompare(other.at));
+    .sort((message, other) => message.at.localeCompare(other.at));
   account.write((tx) =>
-    once(tx, done, () => {
-      const waiting = waitingAt(tx, campaign.id);
-      const noted = unknown.filter((one) => note(tx, campaign, waiting.get(one.to), one));
-      if (noted.length > 0) begun(tx, campaign);
+    once(tx, key, () => {
+      const waiting = waitingByAddress(tx, campaign.id);
+      const noted = missing.filter((message) =>
+        saveIfNextMessage(tx, campaign, waiting.get(message.to), message),
+      );
+      if (noted.length > 0) markCampaignStarted(tx, campaign);
       return { noted: noted.length };
     }),
   );
 }
 
-/** Or when it was made: nothing went before that. */
+/** Returns when the last known message was sent, or otherwise when the campaign was created. */
 const lastSent = (db: Db, { id }: SentCampaign, before: string): string =>
   db.get<{ at: string }>(
     `SELECT coalesce((SELECT max(sent_at) FROM campaign_messages
@@ -69,7 +71,11 @@ const lastSent = (db: Db, { id }: SentCampaign, before: string): string =>
     id,
   )?.at ?? "";
 
-async function mailsSince(service: Service, account: Account, since: string): Promise<Taken[]> {
+async function emailsSince(
+  service: Service,
+  account: Account,
+  since: string,
+): Promise<SentMessage[]> {
   const mails = await Array.fromAsync(openResend(service, account).mailsSince(since));
   return mails.flatMap(({ id, to, subject, created_at }) =>
     to.map((address) => ({
@@ -82,7 +88,11 @@ async function mailsSince(service: Service, account: Account, since: string): Pr
   );
 }
 
-async function textsSince(service: Service, account: Account, since: string): Promise<Taken[]> {
+async function textsSince(
+  service: Service,
+  account: Account,
+  since: string,
+): Promise<SentMessage[]> {
   const twilio = twilioFor(service, account);
   const texts = await Promise.all(
     numbersOf(account).map(({ phone_number: from }) => {
@@ -99,8 +109,8 @@ async function textsSince(service: Service, account: Account, since: string): Pr
   }));
 }
 
-/** By where they are reached. */
-function waitingAt(db: Db, campaign: string): Map<string, string> {
+/** Returns the ids of waiting recipients by their email addresses and phone numbers. */
+function waitingByAddress(db: Db, campaign: string): Map<string, string> {
   type Row = Record<"email" | "phone" | "phone_secondary", string | null> & { id: string };
   const rows = db.all<Row>(
     `SELECT r.id, lower(trim(c.email)) AS email, c.phone, c.phone_secondary
@@ -108,20 +118,20 @@ function waitingAt(db: Db, campaign: string): Map<string, string> {
      WHERE r.campaign_id = ? AND r.due_at IS NOT NULL AND r.deleted_at IS NULL`,
     campaign,
   );
-  const places = rows.flatMap(({ id, email, phone, phone_secondary }) =>
-    [email, phoneKey(phone), phoneKey(phone_secondary)].flatMap((place): [string, string][] =>
-      place ? [[place, id]] : [],
+  const entries = rows.flatMap(({ id, email, phone, phone_secondary }) =>
+    [email, phoneKey(phone), phoneKey(phone_secondary)].flatMap((address): [string, string][] =>
+      address ? [[address, id]] : [],
     ),
   );
-  return new Map(places);
+  return new Map(entries);
 }
 
-/** Answers whether it was the next message of that recipient. */
-function note(
+/** Saves a message as sent if it was the recipient's next one. Returns whether it was. */
+function saveIfNextMessage(
   tx: Tx,
   campaign: SentCampaign,
   id = "",
-  { id: outside_id, channel, words, at }: Taken,
+  { id: outside_id, channel, words, at }: SentMessage,
 ): boolean {
   const recipient = recipientById(tx, id);
   const step = recipient && nextStep(stepsOf(campaign), recipient.done);
@@ -129,14 +139,15 @@ function note(
   if (tx.get("SELECT 1 FROM campaign_messages WHERE outside_id = ?", outside_id)) return false;
   const contact = contactToFill(tx, recipient.contact_id);
   const isSame = (written = "") => {
-    const filled = fillTemplateVariables(written, contact, valuesOf(tx)).trim();
+    const filled = fillTemplateVariables(written, contact, senderValues(tx)).trim();
     if (filled === "") return false;
     return channel === "sms" ? words.includes(filled) : words === filled.replace(/\s+/g, " ");
   };
-  // Which version they got isn't known any more.
+  // It isn't known which version they got, so all are compared.
   const message = [...everyMessage(campaign)].find(
-    (one) =>
-      one.step.id === step.id && isSame(channel === "sms" ? one.content.body : one.content.subject),
+    (candidate) =>
+      candidate.step.id === step.id &&
+      isSame(channel === "sms" ? candidate.content.body : candidate.content.subject),
   );
   if (!message) return false;
   const sender = message.content.from_email?.trim() || resendAccount(tx)?.from_email;

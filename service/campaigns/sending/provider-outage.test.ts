@@ -4,12 +4,12 @@ import { HOUR_MS } from "../../../domain/durations.ts";
 import { schedule } from "../../ground/jobs/jobs.ts";
 import { insert } from "../../ground/store/account.ts";
 import { noteAsked } from "../../sending/heard.ts";
-import { campaignAccount, letter } from "../testing.ts";
+import { campaignAccount, email } from "../testing.ts";
 
 const HOURS = { days: [1, 2, 3, 4, 5], start_hour: 9, end_hour: 17 };
 const SERIES = {
   send_mode: "drip",
-  steps: [{ channel: "email", delay_seconds: 0, content_json: letter("Welcome", "<p>Hi</p>") }],
+  steps: [{ channel: "email", delay_seconds: 0, content_json: email("Welcome", "<p>Hi</p>") }],
 };
 
 async function shopWithMailbox() {
@@ -24,9 +24,9 @@ async function shopWithMailbox() {
 }
 
 test.each([
-  ["a newsletter asks before it goes on", {}, "paused"],
-  ["a newsletter with hours goes on in them", { sending_window: HOURS }, "sent"],
-  ["a series goes on", SERIES, "sent"],
+  ["a newsletter waits for the user", {}, "paused"],
+  ["a newsletter with hours continues in them", { sending_window: HOURS }, "sent"],
+  ["a series continues", SERIES, "sent"],
 ])("after a night in which a mailbox could not be read, %s", async (_, fields, status) => {
   const shop = await shopWithMailbox();
   const { on, pass, resend, asked } = shop;
@@ -49,7 +49,7 @@ test.each([
   expect(resend.mails).toHaveLength(status === "sent" ? 1 : 0);
 });
 
-test("a newsletter that was resumed after it had asked isn't held up for another day", async () => {
+test("a newsletter that the user has resumed doesn't wait for another day", async () => {
   const shop = await shopWithMailbox();
   const { on, pass, asked } = shop;
   shop.addContacts(1);
@@ -67,7 +67,7 @@ test("a newsletter that was resumed after it had asked isn't held up for another
   expect((await shop.read(id)).totals).toMatchObject({ sent: 1 });
 });
 
-test("while nobody is due, a mailbox that can't be read holds up no newsletter", async () => {
+test("a mailbox that can't be read doesn't delay a newsletter while nobody is due", async () => {
   const shop = await shopWithMailbox();
   const { pass, asked } = shop;
   const limit = () => shop.call("PATCH", "/sending-settings", { daily_email_send_cap: 1 });
@@ -77,7 +77,7 @@ test("while nobody is due, a mailbox that can't be read holds up no newsletter",
   await pass(3);
   expect(shop.resend.mails).toHaveLength(1);
   asked(false);
-  // It looks who is next.
+  // Changing the limit makes the campaign look for the next recipient.
   await limit();
   await pass(3);
   expect(await shop.read(id)).toMatchObject({ status: "sending", problem: null });

@@ -1,6 +1,7 @@
 /**
- * Where a provider stops in the middle (no credit left, signed out, its limit reached), that is no fault of the people who
- * are left: they wait until it goes on. Only a newsletter asks first after half a day, since "today only" may be over.
+ * Handles providers that stop accepting messages in the middle of a campaign, for example because there is no credit
+ * left or a limit is reached. The remaining recipients wait until the provider works again. Only a newsletter is paused
+ * after half a day until the user confirms it, because "today only" may be over.
  */
 
 import { CAMPAIGN_STOOD } from "../../../domain/api/campaigns/campaigns.ts";
@@ -17,58 +18,61 @@ import { hasHeard, type Source } from "../../sending/heard.ts";
 import { isTooLate } from "../../sending/late.ts";
 import { findCampaign, type SentCampaign } from "../campaigns.ts";
 import { sendSoon } from "./queue.ts";
-import { halt, recipientById } from "./recipients.ts";
+import { pauseWithProblem, recipientById } from "./recipients.ts";
 
-/** Many computers are off at night, and a newsletter may come some hours late. */
-const PATIENCE = 12 * HOUR_MS;
+/** Long enough for a night, because many computers are off then, and a newsletter may be some hours late. */
+const MAX_OUTAGE_MS = 12 * HOUR_MS;
 
-interface Stand {
-  lookAgain: number;
-  /** It is no fault, and nobody needs to be asked. */
-  goesTomorrow?: boolean;
+interface Outage {
+  retryIn: number;
+  /** The provider's daily limit is reached. This is no failure, so the user needn't confirm anything. */
+  isDailyLimit?: boolean;
 }
 
-export function standStill(
+export function waitForProvider(
   tx: Tx,
   id: string,
   problem: string,
-  { lookAgain, goesTomorrow }: Stand,
+  { retryIn, isDailyLimit }: Outage,
 ): void {
   tx.run(
     "UPDATE campaigns SET problem = ?, stands_since = iif(?, NULL, coalesce(stands_since, ?)) WHERE id = ?",
     problem,
-    goesTomorrow ? 1n : 0n,
+    isDailyLimit ? 1n : 0n,
     tx.now,
     id,
   );
-  sendSoon(tx, id, lookAgain);
+  sendSoon(tx, id, retryIn);
 }
 
-/** Returns true only for a newsletter, one message that is sent once. A series is as welcome a day later. */
-export const isTooLateToGo = (
+/** Returns true only for a newsletter, that is one message that is sent once. A series may be a day late. */
+export const isTooLateToSend = (
   { send_mode, enrolment_mode }: SentCampaign,
   now: Date,
   since: string | null,
 ): boolean =>
   send_mode !== "drip" &&
   enrolment_mode === "once" &&
-  isTooLate({ now: () => now }, since, PATIENCE);
+  isTooLate({ now: () => now }, since, MAX_OUTAGE_MS);
 
-/** Returns false if the newsletter's hours were over meanwhile, because it was to go on the next day anyway. */
-export function hasStoodLong(db: Db, now: Date, campaign: SentCampaign): boolean {
+/**
+ * Returns false if the newsletter's hours ended meanwhile, because then it would have continued on the next day anyway.
+ */
+export function hasWaitedTooLong(db: Db, now: Date, campaign: SentCampaign): boolean {
   const { sending_window, stands_since } = campaign;
-  if (!isTooLateToGo(campaign, now, stands_since)) return false;
+  if (!isTooLateToSend(campaign, now, stands_since)) return false;
   const zone = accountZone(db);
-  for (let ago = 0; ago <= PATIENCE; ago += HOUR_MS) {
+  for (let ago = 0; ago <= MAX_OUTAGE_MS; ago += HOUR_MS) {
     const time = now.getTime() - ago;
     if (openTime(sending_window, time, zone) > time) return false;
   }
   return true;
 }
 
-export const askFirst = (tx: Tx, id: string): void => halt(tx, id, CAMPAIGN_STOOD, "STOOD_STILL");
+export const pauseUntilConfirmed = (tx: Tx, id: string): void =>
+  pauseWithProblem(tx, id, CAMPAIGN_STOOD, "STOOD_STILL");
 
-/** Why one of its texts isn't taken at the moment, nor would others be. */
+/** Returns why Twilio doesn't accept the campaign's texts at the moment, if one is waiting for it. */
 export function whyTextsWait(db: Db, id: string): string | undefined {
   const waits = db.get(
     `SELECT 1 FROM campaign_messages m JOIN jobs j ON j.kind = 'texts.send' AND j.key = m.text_id
@@ -78,8 +82,8 @@ export function whyTextsWait(db: Db, id: string): string | undefined {
   return waits && (mainAccount(db)?.problem ?? "Twilio can't be reached.");
 }
 
-/** Returns why nobody may get anything yet, if new answers and opt-outs couldn't be fetched. */
-export async function whyNotHeard(
+/** Returns why nothing may be sent yet, if new replies and opt-outs couldn't be fetched. */
+export async function whyRepliesUnknown(
   account: Account,
   { is_confirmed }: SentCampaign,
   from: Source[],
@@ -94,10 +98,13 @@ export async function whyNotHeard(
   }
 }
 
-/** Of a campaign that stands still, nothing goes; whoever was to get the text waits with the others. So they do at night. */
-export function textAgain(tx: Tx, { id }: About, to: string): Again {
+/**
+ * Decides right before a text is sent whether it still may be. If the campaign was paused or it is night, the recipient
+ * waits with the others.
+ */
+export function recheckText(tx: Tx, { id }: About, to: string): Again {
   const campaign = findCampaign(tx, recipientById(tx, id)?.campaign_id ?? "");
-  if (campaign?.status !== "sending" || hasStoodLong(tx, new Date(tx.now), campaign)) {
+  if (campaign?.status !== "sending" || hasWaitedTooLong(tx, new Date(tx.now), campaign)) {
     return { leftOut: "Left out: its campaign was paused or stopped." };
   }
   const time = openDaytimeFor(to, tx.now, accountZone(tx), campaign.sending_window);

@@ -1,4 +1,4 @@
-/** Resend tells what becomes of mails where it can reach the service. */
+/** Receives Resend's webhook events about emails, if Resend can reach the service. */
 
 import type { Hono } from "hono";
 import { HOUR_MS } from "../../../domain/durations.ts";
@@ -11,9 +11,9 @@ import type { Account } from "../../ground/store/account.ts";
 import { once } from "../../ground/store/once.ts";
 import { unlocked } from "../../ground/store/unlocked.ts";
 import { resendAccount } from "../resend/connection.ts";
-import { noteOutcome } from "./outcome.ts";
+import { saveOutcome } from "./outcome.ts";
 
-export function serveMailEvents(app: Hono, service: Service): void {
+export function serveResendWebhook(app: Hono, service: Service): void {
   app.post("/resend/events/:token", async (c) => {
     const account = openPrivateToken(service, "mail events", c.req.param("token"))?.account;
     const secret = account && resendAccount(account)?.webhook_secret;
@@ -27,14 +27,14 @@ export function serveMailEvents(app: Hono, service: Service): void {
     );
     const { email_id, to, bounce, failed, suppressed } = event.data;
     await unlocked(account);
-    if (email_id && isYetToBeNoted(account, email_id)) {
+    if (email_id && isBeingSent(account, email_id)) {
       throw refuse("CONFLICT", "This mail isn't noted yet. Tell it again later.");
     }
-    // What isn't answered in time is told again.
+    // Resend sends an event again if the reply takes too long, so each is stored only once.
     account.write((tx) =>
       once(tx, `resend ${header("id")}`, () => {
         if (email_id) {
-          noteOutcome(tx, {
+          saveOutcome(tx, {
             mail: email_id,
             to,
             what: event.type.replace("email.", ""),
@@ -51,8 +51,11 @@ export function serveMailEvents(app: Hono, service: Service): void {
   });
 }
 
-/** Its news may come before the answer that names it, above all where that was cut off. */
-const isYetToBeNoted = (account: Account, mail: string): boolean =>
+/**
+ * Returns whether the email may belong to a batch that is just being sent. An event can arrive before Resend's reply
+ * with the ids, above all if the connection broke.
+ */
+const isBeingSent = (account: Account, mail: string): boolean =>
   !account.get("SELECT 1 FROM campaign_messages WHERE outside_id = ?", mail) &&
   account.get(
     "SELECT 1 FROM campaign_batches WHERE created_at >= ? LIMIT 1",

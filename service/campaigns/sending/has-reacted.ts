@@ -1,13 +1,14 @@
-/** Whether somebody has answered already, in one of the ways that a step names. */
+/** Checks whether a recipient has already reacted in one of the ways that make a step unnecessary. */
 import type { Db } from "../../ground/store/sqlite.ts";
 import { hasMeetingSince, hasWrittenSince } from "../../sending/answers.ts";
 import type { Recipient } from "./recipients.ts";
 import type { Step } from "./steps.ts";
 
-export function hasAnswered(db: Db, recipient: Recipient, { skip }: Step): boolean {
+export function hasReacted(db: Db, recipient: Recipient, { skip }: Step): boolean {
   const { id, contact_id, replied_at, joined_in, created_at } = recipient;
   const mail = db.get<{ opened_at: string | null; clicked_at: string | null }>(
-    // By the recipient: their channel is that of all the mails there have ever been.
+    // The plus makes SQLite use the index of the recipient. By the channel it would read all emails that were ever
+    // sent.
     `SELECT opened_at, clicked_at FROM campaign_messages WHERE recipient_id = ? AND +channel = 'email'
      ORDER BY sent_at DESC, rowid DESC LIMIT 1`,
     id,
@@ -19,7 +20,7 @@ export function hasAnswered(db: Db, recipient: Recipient, { skip }: Step): boole
   return Boolean(
     (skip.open && mail?.opened_at) ||
       (skip.click && mail?.clicked_at) ||
-      // `replied_at` counts only replies to the campaign. A letter or text about anything else is an answer, too.
+      // `replied_at` counts only replies to the campaign. An email or text about something else is a reply, too.
       (skip.reply && (replied_at || hasWrittenSince(db, contact_id, created_at))) ||
       (skip.status && (contact?.status_id ?? null) !== joined_in) ||
       (skip.meeting && hasMeetingSince(db, contact_id, created_at)),

@@ -1,0 +1,58 @@
+/**
+ * Updates the recipients after the audience was changed. Recipients who got nothing yet are removed, so that the new
+ * audience can be added. Others who are only in the former audience get no later steps. Recipients who only lost
+ * something that the rules ask for, such as a tag, continue.
+ */
+import type { Account, Tx } from "../../ground/store/account.ts";
+import { findCampaign, type SentCampaign } from "../campaigns.ts";
+import { forAllRecipients, IN_CHUNK } from "../sending/all-recipients.ts";
+import { resetTotals } from "../totals.ts";
+import { audienceCondition } from "./reach.ts";
+
+/** Until all recipients are updated, the campaign remembers its former audience and adds nobody. */
+export async function applyAudienceChange(account: Account, id: string): Promise<void> {
+  if (!findCampaign(account, id)?.audience_before) return;
+  await forAllRecipients(account, id, (tx, rowIds) => {
+    const campaign = findCampaign(tx, id);
+    // Another request may have finished this meanwhile. Then these recipients belong to the new audience.
+    if (campaign?.audience_before) updateChunk(tx, campaign, rowIds);
+  });
+  account.write((tx) => {
+    tx.run("UPDATE campaigns SET audience_before = NULL WHERE id = ?", id);
+    resetTotals(tx, id);
+  });
+}
+
+function updateChunk(tx: Tx, { id, ...campaign }: SentCampaign, rowIds: string): void {
+  tx.run(
+    `DELETE FROM campaign_recipients WHERE ${IN_CHUNK} AND status = 'queued' AND due_at IS NOT NULL
+       AND done = '[]' AND failed_at IS NULL`,
+    id,
+    rowIds,
+  );
+  const before = audienceCondition(campaign.audience_before ?? {});
+  const after = audienceCondition(campaign.audience_filter ?? {});
+  const isOnlyIn = (inside: typeof before, outside: typeof before) => ({
+    sql: `contact_id IN (
+      SELECT c.id FROM contacts c WHERE c.id IN (SELECT contact_id FROM campaign_recipients WHERE ${IN_CHUNK})
+        AND (${inside.sql}) AND (${outside.sql}) IS NOT TRUE)`,
+    values: [...inside.values, ...outside.values],
+  });
+  const out = isOnlyIn(before, after);
+  tx.run(
+    `UPDATE campaign_recipients SET ended_at = ?3, due_at = NULL
+     WHERE ${IN_CHUNK} AND ended_at IS NULL AND ${out.sql}`,
+    id,
+    rowIds,
+    tx.now,
+    ...out.values,
+  );
+  const back = isOnlyIn(after, before);
+  tx.run(
+    `UPDATE campaign_recipients SET ended_at = NULL
+     WHERE ${IN_CHUNK} AND ended_at IS NOT NULL AND status IN ('sent', 'delivered', 'replied') AND ${back.sql}`,
+    id,
+    rowIds,
+    ...back.values,
+  );
+}

@@ -1,0 +1,28 @@
+/**
+ * Runs a function for all recipients of a campaign. There may be 50,000, so they are taken in chunks, and other
+ * requests are served in between (`store/parts.ts`).
+ *
+ *   await everybody(account, id, (tx, some) => tx.run(`UPDATE … WHERE ${AMONG} AND status = 'queued'`, id, some));
+ */
+import type { Account, Tx } from "../../ground/store/account.ts";
+import { inParts } from "../../ground/store/parts.ts";
+
+/**
+ * SQL for the recipients with the row ids `?2`. It also checks the campaign `?1`, because SQLite may have given the row
+ * id of a deleted recipient to another campaign's.
+ */
+export const IN_CHUNK = "rowid IN (SELECT value FROM json_each(?2)) AND +campaign_id = ?1";
+
+export function forAllRecipients<Reply>(
+  account: Account,
+  campaign: string,
+  body: (tx: Tx, rowIds: string) => Reply,
+): Promise<Reply[]> {
+  // In the order of the file, which makes writing faster.
+  const rows = account.all<{ place: number }>(
+    "SELECT rowid AS place FROM campaign_recipients WHERE campaign_id = ? ORDER BY rowid",
+    campaign,
+  );
+  const allRowIds = rows.map(({ place }) => place);
+  return inParts(account, allRowIds, (tx, rowIds) => body(tx, JSON.stringify(rowIds)));
+}

@@ -1,0 +1,94 @@
+/** Queues messages for the next recipients, as many as the campaign's hours and the daily limits allow. */
+import type { ContactRecord } from "../../../domain/api/contacts.ts";
+import { openTime } from "../../../domain/due-times.ts";
+import { findContact } from "../../contacts/contacts.ts";
+import type { Refusal } from "../../ground/refusal.ts";
+import type { Service } from "../../ground/service.ts";
+import { accountZone } from "../../ground/settings/zone.ts";
+import type { Account, Tx } from "../../ground/store/account.ts";
+import { replaceByDuplicate } from "../audience/duplicates.ts";
+import type { SentCampaign } from "../campaigns.ts";
+import { storeBatch } from "./batches.ts";
+import { hasReacted } from "./has-reacted.ts";
+import { queueEmail, queueText, type SendRound, skipRecipient } from "./queue-message.ts";
+import { cancelled, dueRecipients, nextTextRecipient, type Recipient } from "./recipients.ts";
+import { nextStep, type Step, stepsOf } from "./steps.ts";
+
+/**
+ * The most messages in one run of the job, which takes about a second. Few, so that a pause stops most of a campaign.
+ */
+const MAX_EMAILS = 20;
+const MAX_EMAILS_WITH_PICTURES = 4;
+const MAX_TEXTS = 1;
+
+/**
+ * Returns the time of the next message if emails have to wait. Throws `repliesUnknown` if somebody would get a message now.
+ */
+export function queueNextMessages(
+  service: Service,
+  account: Account,
+  campaign: SentCampaign,
+  repliesUnknown?: Refusal,
+): string | undefined {
+  return account.write((tx) => {
+    const opensAt = openTime(campaign.sending_window, Date.parse(tx.now), accountZone(tx));
+    const round: SendRound = {
+      tx,
+      service,
+      campaign,
+      emails: [],
+      texts: 0,
+      quotas: new Map(),
+      emailsWaitUntil: opensAt > Date.parse(tx.now) ? new Date(opensAt).toISOString() : undefined,
+      repliesUnknown,
+      templates: new Map(),
+    };
+    const { emails } = round;
+    const steps = stepsOf(campaign);
+    for (const recipient of dueRecipients(tx, campaign.id, tx.now, MAX_EMAILS)) {
+      const limit = emails.some(({ mail }) => mail.pictures.length > 0)
+        ? MAX_EMAILS_WITH_PICTURES
+        : MAX_EMAILS;
+      if (round.emailsWaitUntil || round.texts >= MAX_TEXTS || emails.length >= limit) break;
+      queueNextStep(round, recipient, nextStep(steps, recipient.done));
+    }
+    // Emails with attached pictures are sent one by one. The others are grouped by domain, because each domain has its
+    // own limit.
+    const withPictures = emails.filter(({ mail }) => mail.pictures.length > 0);
+    const withoutPictures = emails.filter((email) => !withPictures.includes(email));
+    for (const email of withPictures) storeBatch(tx, campaign.id, [email]);
+    for (const sameDomain of Map.groupBy(withoutPictures, ({ domain }) => domain).values()) {
+      storeBatch(tx, campaign.id, sameDomain);
+    }
+    const hasQueued = emails.length + round.texts > 0;
+    return round.emailsWaitUntil && !hasQueued
+      ? queueNextText(round, round.emailsWaitUntil)
+      : undefined;
+  });
+}
+
+/** Queues a text while emails have to wait, because their limit doesn't apply to texts. */
+function queueNextText(round: SendRound, emailsWaitUntil: string): string | undefined {
+  const { tx, campaign } = round;
+  for (let tried = 0; tried < MAX_EMAILS && round.texts === 0; tried++) {
+    const recipient = nextTextRecipient(tx, campaign);
+    if (!recipient?.due_at || recipient.due_at > emailsWaitUntil) return emailsWaitUntil;
+    if (recipient.due_at > tx.now) return recipient.due_at;
+    queueNextStep(round, recipient, nextStep(stepsOf(campaign), recipient.done));
+  }
+  return undefined;
+}
+
+function queueNextStep(round: SendRound, recipient: Recipient, step: Step | undefined) {
+  const { tx } = round;
+  const contact = presentContact(tx, recipient);
+  if (!contact) return cancelled(tx, recipient, "The contact was deleted.");
+  if (!step) return cancelled(tx, recipient, "There is nothing more to send.");
+  if (hasReacted(tx, recipient, step))
+    return skipRecipient(round, recipient, step, "They have answered.");
+  const queueMessage = step.channel === "email" ? queueEmail : queueText;
+  queueMessage(round, recipient, step, contact);
+}
+
+const presentContact = (tx: Tx, recipient: Recipient): ContactRecord | undefined =>
+  findContact(tx, recipient.contact_id) ?? findContact(tx, replaceByDuplicate(tx, recipient));
