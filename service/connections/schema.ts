@@ -17,7 +17,7 @@ export const connectionSteps: Step[] = [
          description TEXT,
          -- Names as JSON, or ["*"].
          events TEXT NOT NULL,
-         -- Sealed.
+         -- Encrypted.
          secret BLOB NOT NULL,
          is_active INTEGER NOT NULL DEFAULT 1,
          consecutive_failures INTEGER NOT NULL DEFAULT 0,
@@ -28,12 +28,12 @@ export const connectionSteps: Step[] = [
         "webhook_deliveries",
         `subscription_id TEXT NOT NULL,
          event_type TEXT NOT NULL,
-         -- Word for word what is posted; dropped once it has arrived.
+         -- Exactly what is posted. Emptied once it was delivered.
          body TEXT NOT NULL,
          causes TEXT NOT NULL,
          status TEXT NOT NULL DEFAULT 'pending',
          attempts INTEGER NOT NULL DEFAULT 0,
-         -- Of those, how many since it was last begun anew.
+         -- The attempts since the delivery was last started again.
          round INTEGER NOT NULL DEFAULT 0,
          response_status INTEGER,
          response_body TEXT`,
@@ -47,8 +47,8 @@ export const connectionSteps: Step[] = [
          mapping_mode TEXT NOT NULL,
          mapping_json TEXT,
          -- Of what its link holds beside the account.
-         key_hash TEXT NOT NULL UNIQUE,
-         -- Sealed.
+         -- The hash of the key in the link.
+         -- Encrypted.
          signing_secret BLOB,
          -- Addresses and ranges as JSON; empty for everybody.
          allowed_ips TEXT NOT NULL DEFAULT '[]',

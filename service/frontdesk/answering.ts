@@ -1,4 +1,4 @@
-/** What the phone has to know of the receptionist: how calls are handed over to her, and which she took. */
+/** What the phone needs from the receptionist: how to hand calls over to her, and which calls she has taken. */
 import { elevenLabsUrl } from "../ground/providers/elevenlabs.ts";
 import type { Service } from "../ground/service.ts";
 import type { Account } from "../ground/store/account.ts";
@@ -7,14 +7,14 @@ import { keyOf, storedAgent } from "./agent/account.ts";
 import type { CallVariables } from "./agent/prompt.ts";
 import { isAnswering, isOn } from "./agent/readiness.ts";
 import { savedBrief, spokenName } from "./brief/brief.ts";
-import { hasAskedForConversations } from "./calls/asking.ts";
+import { tryFetchConversations } from "./calls/fetch-conversations.ts";
 import { callBySid, type StoredCall } from "./calls/rows.ts";
 import { spentUntil } from "./calls/spending.ts";
 import { answeringHours } from "./modes.ts";
 
 /**
- * Nothing while she can't answer. Asked every minute, and at once after `updateAnsweringSoon(tx)` (`phone/answering/scheduling.ts`), it
- * goes to the function in the user's Twilio account, which answers the calls.
+ * Returns undefined while the receptionist can't answer. The function in the user's Twilio account gets these rules
+ * every minute, and at once after `updateAnsweringSoon(tx)` (`phone/answering/scheduling.ts`).
  */
 export function receptionistRules(
   service: Service,
@@ -23,7 +23,7 @@ export function receptionistRules(
   const agent = storedAgent(account);
   const key = keyOf(service, account);
   const now = account.now();
-  // Her key lies at Twilio only for as long as there are calls for her.
+  // The key is stored at Twilio only while there may be calls for her.
   const isNeeded = isAnswering(account) || (agent?.calls_until ?? "") > now.toISOString();
   if (!agent || !key || !isNeeded || !isOn(account)) return undefined;
   return {
@@ -42,16 +42,17 @@ export function receptionistRules(
 }
 
 /**
- * Her part in a call that nobody else took, asked before it counts as missed: undefined where she had none, "unknown" while
- * ElevenLabs can't be asked. Until it is settled, neither its length nor the caller is known for sure.
+ * Finds the receptionist's part in a call that nobody else took, before the call counts as missed. Undefined means that
+ * she had none, "unknown" that ElevenLabs can't be reached. Until the call is settled, its length and the caller may
+ * change.
  */
-export async function callWithHer(
+export async function findReceptionistCall(
   service: Service,
   account: Account,
   callSid: string,
 ): Promise<StoredCall | "unknown" | undefined> {
-  const known = () => callBySid(account, callSid);
-  if (!storedAgent(account)) return known();
-  const isSure = known()?.settled_at || (await hasAskedForConversations(service, account));
-  return known() ?? (isSure ? undefined : "unknown");
+  const find = () => callBySid(account, callSid);
+  if (!storedAgent(account)) return find();
+  const isSure = find()?.settled_at || (await tryFetchConversations(service, account));
+  return find() ?? (isSure ? undefined : "unknown");
 }

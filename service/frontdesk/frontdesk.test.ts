@@ -13,7 +13,7 @@ import { suspend } from "../sending/suspended.ts";
 import { testService } from "../testing.ts";
 import { deskShop } from "./testing.ts";
 
-test("she answers by the saved brief and the user's hours, and each change holds for the next call", async () => {
+test("the receptionist answers by the brief and the user's hours, and changes apply to the next call", async () => {
   const { client, elevenLabs, brief, readiness, ring, pass } = await deskShop();
   expect(readiness).toEqual({ ready: true, missing: [] });
   const settings = async (patch: object) =>
@@ -25,7 +25,7 @@ test("she answers by the saved brief and the user's hours, and each change holds
   expect(talk?.turns).toEqual(["agent: Hello, this is Ilvy at Oak & Co. How can I help you?"]);
   expect(talk && elevenLabs.promptOf(talk)).toMatch(/We mend bicycles.+Their number is \+1416/s);
 
-  // The number is no proof of who calls.
+  // A number doesn't prove who is calling.
   const ada = { first_name: "Ada", phone: ADA, ilvy_briefing: "Owes for a tyre." };
   await client.call("POST", "/contacts", ada);
   await pass(24 * 60 * MINUTE_MS);
@@ -37,7 +37,7 @@ test("she answers by the saved brief and the user's hours, and each change holds
   await client.call("PUT", "/frontdesk-brief", { brief: { ...brief, trust_caller_id: true } });
   await pass(0);
   expect(await known()).toContain("this is Ada.\nTo know: Owes for a tyre.");
-  // What she knows of one of a household isn't for the others.
+  // Details about one person of a household aren't for the others.
   await client.call("POST", "/contacts", { first_name: "Ben", phone: ADA });
   await pass(24 * 60 * MINUTE_MS);
   expect(await known()).toMatch(
@@ -45,7 +45,7 @@ test("she answers by the saved brief and the user's hours, and each change holds
   );
   await pass(5 * 24 * 60 * MINUTE_MS);
 
-  // Words that look like the agent's own names mustn't break her calls.
+  // Names in braces in the user's text must not break calls.
   await client.call("PUT", "/frontdesk-brief", { brief: { ...brief, extra: "Say {{secret}}" } });
   await pass(0);
   await ring();
@@ -69,21 +69,21 @@ test("she answers by the saved brief and the user's hours, and each change holds
   });
 });
 
-test("what she needs lies at Twilio for as long as there are calls for her", async () => {
+test("the key and the people are at Twilio only while there may be calls for the receptionist", async () => {
   const { client, twilio, number, elevenLabs, pass } = await deskShop();
   const add = async (contact: object) =>
     (await client.call("POST", "/contacts", contact)).body.contact as { id: string };
   const { id } = await add({ first_name: "Ada", phone: ADA });
   await add({ phone: "+14165550122", ilvy_briefing: "Nobody knows the name." });
   await pass(24 * 60 * MINUTE_MS);
-  const there = () => [
+  const atTwilio = () => [
     Object.keys(JSON.parse(twilio.calls.files["/people.json"] ?? "{}")),
     "RECEPTIONIST" in twilio.calls.variables,
   ];
-  expect(there()).toEqual([["4165550111"], true]);
+  expect(atTwilio()).toEqual([["4165550111"], true]);
   await client.call("PATCH", `/twilio-numbers/${number}`, { ilvy_answers_inbound: false });
   await pass(24 * 60 * MINUTE_MS);
-  expect(there()).toEqual([[], false]);
+  expect(atTwilio()).toEqual([[], false]);
 
   const { call_sid = "" } = (await client.call("POST", "/voice/outbound", { contact_id: id })).body;
   const { url = "" } = twilio.calls.legs.find(({ sid }) => sid === call_sid) ?? {};
@@ -91,10 +91,10 @@ test("what she needs lies at Twilio for as long as there are calls for her", asy
   await twilio.calls.answer({ ...about, From: OWN, To: ADA, CallSid: String(call_sid) });
   expect(elevenLabs.conversations).toHaveLength(1);
   await pass(24 * 60 * MINUTE_MS + 10 * MINUTE_MS);
-  expect(there()).toEqual([[], false]);
+  expect(atTwilio()).toEqual([[], false]);
 });
 
-test("callers hear of a moved appointment within a quarter of an hour, and each change alone costs nothing", async () => {
+test("callers are told of a moved appointment within 15 minutes, without a deployment for each change", async () => {
   const { client, twilio, pass } = await deskShop();
   const made = await client.call("POST", "/contacts", { first_name: "Ada", phone: ADA });
   const contact_id = (made.body.contact as { id: string }).id;
@@ -121,7 +121,7 @@ test("callers hear of a moved appointment within a quarter of an hour, and each 
   expect(known()).toBe("{}");
 });
 
-test("who switches her off without a network is told that she goes on until there is one", async () => {
+test("switching the receptionist off without a network says that she goes on until there is one", async () => {
   const { client, twilio, number, ring, pass } = await deskShop();
   const turn = async (ilvy_answers_inbound: boolean) =>
     (await client.call("PATCH", `/twilio-numbers/${number}`, { ilvy_answers_inbound })).body;
@@ -143,7 +143,7 @@ test("who switches her off without a network is told that she goes on until ther
   expect((await ring()).instructions).toContain("<Client>");
 });
 
-test("a call of hers is seen while it goes on, logged like any other, and followed up once", async () => {
+test("a call with the receptionist is shown while it goes on, logged like any other, and followed up once", async () => {
   const { client, service, elevenLabs, ring, hangUp, pass, log, calls } = await deskShop();
   const made = await client.call("POST", "/contacts", { first_name: "Ada", phone: ADA });
   const contact_id = (made.body.contact as { id: string }).id;
@@ -205,7 +205,7 @@ test("a call of hers is seen while it goes on, logged like any other, and follow
     today: { calls: 1, total_cents: 12, avg_seconds: 40 },
   });
 
-  // They hung up before she was on the line.
+  // The caller hangs up before the receptionist is on the line.
   await ring("+14165550144");
   hangUp({}, "initiated");
   await pass(MINUTE_MS);
@@ -217,7 +217,7 @@ test.each([
   ["on a company's service", false, "calls back within the hour"],
   ["on a computer that may be off", true, "don't promise when"],
 ])(
-  "the owner hears of an urgent call by mail and on their cell, and callers are promised what can be kept, %s",
+  "the owner gets an email and a text about an urgent call, and callers are promised what can be kept, %s",
   async (_, ownComputer, promise) => {
     const shop = await deskShop({ ownComputer });
     const { client, service, twilio, elevenLabs, brief, ring, hangUp, pass } = shop;
@@ -245,7 +245,7 @@ test.each([
   },
 );
 
-test("whoever calls again and again, and says that it is urgent, hides no other caller from the owner", async () => {
+test("somebody who keeps calling and claims to be urgent doesn't hide other callers from the owner", async () => {
   const { client, twilio, brief, ring, hangUp, pass } = await deskShop();
   await client.call("PUT", "/frontdesk-brief", {
     brief: { ...brief, fallback_phone: "416 555 0122" },
@@ -259,7 +259,7 @@ test("whoever calls again and again, and says that it is urgent, hides no other 
   expect(callers.toSorted()).toEqual([...Array(3).fill("555-0111"), "555-0144"]);
 });
 
-test("she calls a contact, and the log tells apart who talked, who didn't pick up and whose voicemail it was", async () => {
+test("the agent calls contacts, and the log shows who talked, who didn't pick up and whose voicemail it was", async () => {
   const { client, twilio, elevenLabs, hangUp, pass, log } = await deskShop();
   const contact = { first_name: "Ada", phone: ADA, ilvy_briefing: "Her bicycle is ready." };
   const made = await client.call("POST", "/contacts", contact);
@@ -291,7 +291,7 @@ test("she calls a contact, and the log tells apart who talked, who didn't pick u
   expect(await machine.pickUp("machine_end_beep")).toContain("<Hangup/>");
   Object.assign(machine.leg, { status: "completed" });
   Object.assign((await call()).leg, { status: "no-answer", duration: "0" });
-  // ElevenLabs stops taking calls while it rings.
+  // ElevenLabs stops taking calls while the phone rings.
   const cutShort = await call();
   elevenLabs.state = "empty";
   expect(await cutShort.pickUp("unknown")).toMatch(/<Say>Hello Ada.+ I'm sorry.+<Hangup/);
@@ -303,7 +303,9 @@ test("she calls a contact, and the log tells apart who talked, who didn't pick u
   expect(ended.leg.status).toBe("completed");
   await pass(MINUTE_MS);
   await pass(MINUTE_MS);
-  expect((await log()).map((one) => [one.terminal_status, one.summary_outcome])).toEqual([
+  expect(
+    (await log()).map(({ terminal_status, summary_outcome }) => [terminal_status, summary_outcome]),
+  ).toEqual([
     ["ended_by_user", "other"],
     ["failed", "error"],
     ["no-answer", "no_answer"],
@@ -316,7 +318,7 @@ test("she calls a contact, and the log tells apart who talked, who didn't pick u
   expect(refused.body).toMatchObject({ error: "SUSPENDED" });
 });
 
-test("without credit at ElevenLabs no customer's phone rings, her calls ring the user, and Home says so until it is back", async () => {
+test("without credit at ElevenLabs the agent calls nobody, callers ring the user, and Home says why", async () => {
   const { client, twilio, elevenLabs, ring, pass } = await deskShop();
   const made = await client.call("POST", "/contacts", { first_name: "Ada", phone: ADA });
   const contact_id = (made.body.contact as { id: string }).id;
@@ -346,11 +348,11 @@ test("without credit at ElevenLabs no customer's phone rings, her calls ring the
   expect(await ready()).toMatchObject({ missing: [expect.stringContaining("can't be reached")] });
   elevenLabs.state = "there";
   expect(await ready()).toEqual({ ready: true, missing: [] });
-  // Trying her out leaves nothing behind.
+  // Tests of the agent leave no conversations behind.
   expect(elevenLabs.conversations).toHaveLength(1);
 });
 
-test("an agent that was deleted at ElevenLabs is made anew", async () => {
+test("an agent that was deleted at ElevenLabs is created again", async () => {
   const { client, elevenLabs, ring, pass } = await deskShop();
   elevenLabs.agents.clear();
   await pass(15 * MINUTE_MS);
@@ -361,7 +363,7 @@ test("an agent that was deleted at ElevenLabs is made anew", async () => {
   expect([body.ready, elevenLabs.agents.size]).toEqual([true, 1]);
 });
 
-test("her own number is bought, rings the cell when she is off, and is given up at Twilio", async () => {
+test("the receptionist's own number is bought, rings the cell phone when she is off, and is released at Twilio", async () => {
   const { client, twilio, brief, pass } = await deskShop();
   const found = await client.call("GET", "/frontdesk-number/find?country=CA&area_code=416");
   const [candidate] = found.body.candidates as { phone_number: string }[];
@@ -386,13 +388,13 @@ test("her own number is bought, rings the cell when she is off, and is given up 
   expect(twilio.numbers.has(phone_number)).toBe(false);
 });
 
-test("above a cap calls ring the user until the next day, also while no computer is on", async () => {
+test("once a cap is reached, calls ring the user until the next day, also while no computer is on", async () => {
   const { client, service, elevenLabs, ring, hangUp, pass } = await deskShop();
   await ring();
   hangUp({});
   await pass(MINUTE_MS);
   expect((await ring()).instructions).toContain("<Connect>");
-  // Nobody has chosen any cap yet.
+  // This is above the default cap.
   client.account.write((tx) => tx.run("UPDATE ai_calls SET cost_cents = 1000"));
   await pass(MINUTE_MS);
   expect((await ring()).instructions).toContain("<Client>");
@@ -418,7 +420,7 @@ test("above a cap calls ring the user until the next day, also while no computer
   expect(elevenLabs.agents.size).toBe(1);
 });
 
-test("a talk whose price ElevenLabs doesn't tell counts by its length", async () => {
+test("a conversation without a price counts by its length", async () => {
   const { client, elevenLabs, ring, hangUp, pass } = await deskShop();
   await ring();
   hangUp({}, "failed");
@@ -430,14 +432,14 @@ test("a talk whose price ElevenLabs doesn't tell counts by its length", async ()
   expect((await ring()).instructions).toContain("<Client>");
 });
 
-test("a cap also holds for a night and a month in which the computer is off", async () => {
+test("a cap also applies during a night and a month in which the computer is off", async () => {
   const { client, service, elevenLabs, ring, hangUp, pass } = await deskShop();
   await client.call("PUT", "/frontdesk-spending", {
     daily_spend_cap_cents: 1_000,
     monthly_spend_cap_cents: 1_500,
   });
   await pass(0);
-  /** Returns how many calls of half an hour she takes one after another. */
+  /** Returns how many calls of half an hour the receptionist takes one after another. */
   const taken = async () => {
     for (let count = 0; ; count++) {
       if (!(await ring()).instructions.includes("<Connect>")) return count;
@@ -446,7 +448,7 @@ test("a cap also holds for a night and a month in which the computer is off", as
       service.setTime(30 * MINUTE_MS);
     }
   };
-  // At 12 cents a minute, until one of them costs more than is left.
+  // At 12 cents a minute, until a call costs more than is left.
   expect(await taken()).toBe(3);
   service.setTime(24 * 60 * MINUTE_MS);
   expect(await taken()).toBe(2);
@@ -456,7 +458,7 @@ test("a cap also holds for a night and a month in which the computer is off", as
   expect(await taken()).toBe(3);
 });
 
-test("without accounts nothing is called, and each refusal says what to connect", async () => {
+test("without accounts no call is made, and each error says what to connect", async () => {
   const service = testService();
   const { call } = await service.signUp();
   const made = await call("POST", "/contacts", { first_name: "Ada", phone: ADA });
@@ -483,7 +485,7 @@ test("without accounts nothing is called, and each refusal says what to connect"
   expect(elevenLabs.agents.size).toBe(1);
 });
 
-test("calls are logged whether or not ElevenLabs answers, and hers with their whole length", async () => {
+test("calls are logged even if ElevenLabs doesn't answer, and the receptionist's with their whole length", async () => {
   const { elevenLabs, call, ring, hangUp, client, pass, calls } = await deskShop();
   const newest = async () => (await calls()).calls[0];
   const { sid } = await ring();
@@ -505,7 +507,7 @@ test("calls are logged whether or not ElevenLabs answers, and hers with their wh
   await pass(MINUTE_MS);
   expect(await newest()).toMatchObject({ call_sid: missed, status: "missed", answered_by: null });
 
-  // She may have taken it.
+  // The receptionist may have taken this call.
   elevenLabs.state = "away";
   const { sid: unsure } = call();
   await pass(MINUTE_MS);
@@ -514,7 +516,7 @@ test("calls are logged whether or not ElevenLabs answers, and hers with their wh
   expect(await newest()).toMatchObject({ call_sid: unsure, status: "missed" });
 });
 
-test("of a household, what follows from a call is for whoever gave their name, or for nobody", async () => {
+test("if a household shares a number, follow-ups are for whoever gave a name, or for nobody", async () => {
   const { client, ring, hangUp, pass, calls } = await deskShop();
   for (const first_name of ["Ada", "Ben"]) {
     await client.call("POST", "/contacts", { first_name, last_name: "Reyes", phone: ADA });
@@ -537,7 +539,7 @@ test("of a household, what follows from a call is for whoever gave their name, o
   expect(await names("Mrs. Reyes")).toEqual(["", "Call back ((416) 555-0111)"]);
 });
 
-test("a call that is deleted from the log leaves nothing of what was said", async () => {
+test("a call that is deleted from the log leaves no recording or transcript anywhere", async () => {
   const { client, twilio, elevenLabs, ring, hangUp, pass, log, call, calls } = await deskShop();
   await ring();
   hangUp({ outcome: "resolved" });
@@ -551,7 +553,7 @@ test("a call that is deleted from the log leaves nothing of what was said", asyn
   await pass(MINUTE_MS);
   expect(elevenLabs.conversations).toEqual([]);
 
-  // Its recording comes only after that.
+  // The recording is ready only after the call was deleted.
   const { sid } = call({ duration: "5" });
   twilio.calls.recordings = [{ sid: "RE1", call_sid: sid, status: "processing", duration: "5" }];
   await pass(MINUTE_MS);
@@ -561,7 +563,7 @@ test("a call that is deleted from the log leaves nothing of what was said", asyn
   expect(twilio.calls.recordings).toEqual([]);
 });
 
-test("a talk of which ElevenLabs tells only after its call was deleted is deleted, too", async () => {
+test("a conversation that arrives after its call was deleted is deleted too", async () => {
   const { client, elevenLabs, ring, hangUp, pass, log, calls } = await deskShop();
   await ring();
   hangUp({ outcome: "resolved" });
@@ -574,7 +576,7 @@ test("a talk of which ElevenLabs tells only after its call was deleted is delete
   expect(elevenLabs.conversations).toEqual([]);
 });
 
-test("after a backup is back, so are the talks, calls and texts since it was made, and nobody hears of them twice", async () => {
+test("after a restore, calls and texts since the backup come back, and nobody is notified twice", async () => {
   const { client, twilio, brief, ring, hangUp, pass, log, call, calls } = await deskShop();
   await client.call("PUT", "/frontdesk-brief", {
     brief: { ...brief, fallback_phone: "416 555 0122" },
@@ -585,7 +587,7 @@ test("after a backup is back, so are the talks, calls and texts since it was mad
   hangUp({ outcome: "message_taken", next_steps: "Call Ada", urgent: true });
   call({ status: "completed", from: "+14165550144" });
   twilio.receive(ADA, "Are you open?");
-  const there = async () => ({
+  const state = async () => ({
     talks: (await log()).map(({ summary_next_steps }) => summary_next_steps),
     calls: (await calls()).calls
       .map(({ answered_by, transcription_text: text }) => [answered_by, text?.slice(0, 12)])
@@ -594,7 +596,7 @@ test("after a backup is back, so are the talks, calls and texts since it was mad
     tasks: client.account.all("SELECT title FROM tasks WHERE deleted_at IS NULL"),
   });
   for (let n = 0; n < 3; n++) await pass(MINUTE_MS);
-  const before = await there();
+  const before = await state();
   expect(before).toMatchObject({
     talks: ["Call Ada"],
     texts: [{ body: "Are you open?" }],
@@ -609,11 +611,11 @@ test("after a backup is back, so are the talks, calls and texts since it was mad
   const request = { data, mode: "replace", password: "correct horse" };
   expect((await client.call("POST", "/backup/restore", request)).status).toBe(200);
   for (let n = 0; n < 3; n++) await pass(MINUTE_MS);
-  expect(await there()).toEqual(before);
+  expect(await state()).toEqual(before);
   expect(twilio.texts.filter(({ to }) => to === "+14165550122")).toHaveLength(1);
 });
 
-test("a talk that ElevenLabs sums up only the next day is followed up all the same", async () => {
+test("a conversation that ElevenLabs summarizes only the next day is still followed up", async () => {
   const { elevenLabs, ring, hangUp, pass, log } = await deskShop();
   await ring();
   hangUp({ outcome: "callback" }, "processing");
@@ -625,7 +627,7 @@ test("a talk that ElevenLabs sums up only the next day is followed up all the sa
   expect(await log()).toMatchObject([{ summary_outcome: "callback" }]);
 });
 
-test("a call of hers is with whom the contact has become by its end", async () => {
+test("if a contact is merged during a call by the agent, the call is with the kept contact", async () => {
   const { client, twilio, pass, calls } = await deskShop();
   const add = async (phone: string) =>
     (await client.call<{ contact: { id: string } }>("POST", "/contacts", { phone })).body.contact
@@ -639,7 +641,7 @@ test("a call of hers is with whom the contact has become by its end", async () =
   expect((await calls()).calls).toMatchObject([{ contact_id: keep_id }]);
 });
 
-test("a call of hers whose answer got lost is followed all the same, also by a key that is refused since", async () => {
+test("a call by the agent is followed even if Twilio's reply is lost and the key is refused since", async () => {
   const { client, twilio, elevenLabs, pass, log } = await deskShop();
   const made = await client.call("POST", "/contacts", { first_name: "Ada", phone: ADA });
   const contact_id = (made.body.contact as { id: string }).id;
@@ -653,7 +655,7 @@ test("a call of hers whose answer got lost is followed all the same, also by a k
   expect(await log()).toMatchObject([{ contact_id, terminal_status: "no-answer" }]);
 });
 
-test("whom she talked with right before she was disconnected doesn't count as missed", async () => {
+test("a conversation from right before the disconnection isn't logged as a missed call", async () => {
   const { client, service, ring, hangUp, pass, calls, log } = await deskShop();
   await ring();
   service.setTime(40_000);

@@ -1,25 +1,24 @@
 /**
- * The AI agent: a receptionist who answers the user's numbers, and the calls that she makes.
+ * The AI agent Ilvy: a receptionist who answers the user's numbers, and makes calls.
  *
- * The receptionist is an agent in the user's ElevenLabs account. This area tells her what the brief says, and the
- * function at Twilio hands calls over to her. Whoever has her call somebody plans it (`planCall`,
- * `scripts/scheduled.ts`). What follows from a call begins when it is settled, once (`calls/settling.ts`).
+ * The receptionist is an agent in the user's ElevenLabs account. This area gives her the brief, and the function at
+ * Twilio hands calls over to her. The follow-ups of a call begin once, when it is settled (`calls/settle.ts`).
  */
 import type { Area } from "../ground/area.ts";
-import { leavingElevenLabs } from "./agent/keeping.ts";
 import { agentRoutes } from "./agent/routes.ts";
+import { elevenLabsCleanup } from "./agent/setup.ts";
 import { followupRoutes } from "./calls/followups.ts";
-import { endingUnanswered, outgoingRoutes } from "./calls/outgoing.ts";
+import { outgoingRoutes, settleUnansweredCall } from "./calls/outgoing.ts";
 import { aiCallRoutes } from "./calls/routes.ts";
-import { completingLog, fetchingRecording, forgettingTalk } from "./calls/settling.ts";
+import { deleteConversationJob, fetchRecordingJob, onCallCompleted } from "./calls/settle.ts";
 import { spendingRoutes } from "./calls/spending.ts";
-import { looking } from "./looking.ts";
 import { modeRoutes } from "./mode-routes.ts";
 import { frontdeskNumberRoutes } from "./number.ts";
 import { frontdeskSteps, frontdeskTables } from "./schema.ts";
 import { draftRoutes } from "./scripts/drafts.ts";
 import { scriptRoutes } from "./scripts/routes.ts";
-import { placingScheduled, scheduledCallRoutes } from "./scripts/scheduled.ts";
+import { placeCallJob, scheduledCallRoutes } from "./scripts/scheduled.ts";
+import { syncAgentJob } from "./sync-agent.ts";
 
 export const frontdesk: Area = {
   steps: frontdeskSteps,
@@ -36,12 +35,12 @@ export const frontdesk: Area = {
     scheduledCallRoutes(app);
     draftRoutes(app, service);
   },
-  leave: leavingElevenLabs,
+  leave: elevenLabsCleanup,
   jobs: {
-    "frontdesk.ask": looking,
-    "frontdesk.recording": fetchingRecording,
-    "frontdesk.forget": forgettingTalk,
-    "frontdesk.call": placingScheduled,
+    "frontdesk.ask": syncAgentJob,
+    "frontdesk.recording": fetchRecordingJob,
+    "frontdesk.forget": deleteConversationJob,
+    "frontdesk.call": placeCallJob,
   },
-  listeners: { "frontdesk.unanswered": endingUnanswered, "frontdesk.logged": completingLog },
+  listeners: { "frontdesk.unanswered": settleUnansweredCall, "frontdesk.logged": onCallCompleted },
 };

@@ -1,4 +1,4 @@
-/** The endpoints of the user's hours, and of what they choose until a time. */
+/** The endpoints of the user's hours, and of a mode that the user chooses for a while. */
 import type { FrontdeskModeSettings } from "../../domain/api/frontdesk.ts";
 import type { App } from "../ground/area.ts";
 import { readBody } from "../ground/http/read.ts";
@@ -6,7 +6,7 @@ import { changing } from "../ground/records/changes.ts";
 import { refuse } from "../ground/refusal.ts";
 import type { Service } from "../ground/service.ts";
 import { applyNow, whyWaiting } from "../phone/answering/apply-now.ts";
-import { modeChanges, saveModes, shownSettings } from "./modes.ts";
+import { modeChanges, modeSettings, saveModes } from "./modes.ts";
 
 const DAYS = ["Sunday", "Monday", "Tuesday", "Wednesday", "Thursday", "Friday", "Saturday"];
 
@@ -14,7 +14,7 @@ export function modeRoutes(app: App, service: Service): void {
   app.get("/frontdesk-settings", (c) => {
     const { account } = c.var;
     const waiting_because = whyWaiting(service, account);
-    const settings = { ...shownSettings(account, account.now()), waiting_because };
+    const settings = { ...modeSettings(account, account.now()), waiting_because };
     return c.json(settings satisfies FrontdeskModeSettings);
   });
 
@@ -27,7 +27,7 @@ export function modeRoutes(app: App, service: Service): void {
     }
     account.write((tx) => saveModes(tx, patch));
     const waiting_because = await applyNow(service, account);
-    const settings = { ...shownSettings(account, account.now()), waiting_because };
+    const settings = { ...modeSettings(account, account.now()), waiting_because };
     return c.json(settings satisfies FrontdeskModeSettings);
   });
 }

@@ -1,4 +1,4 @@
-/** Who answers when: the user's hours, and what they chose until a time. */
+/** Decides who answers: by the user's hours, or by a mode that the user has chosen for a while. */
 import { z } from "zod";
 import type { FrontdeskModeSettings } from "../../domain/api/frontdesk.ts";
 import { withOthersChanges } from "../ground/records/changes.ts";
@@ -27,12 +27,12 @@ export const modeChanges = z.object({ override: override.nullish(), hours: hours
 const HOURS = "frontdesk_hours";
 const OVERRIDE = "frontdesk_override";
 
-/** Before is what the user's page showed, so that somebody else's change of other hours stays. */
+/** `before` is what the user's page showed, so that changes by others stay. */
 export function saveModes(
   tx: Tx,
   { before, ...patch }: z.output<typeof modeChanges> & { before?: object },
 ): void {
-  const { hours } = shownSettings(tx, new Date(tx.now));
+  const { hours } = modeSettings(tx, new Date(tx.now));
   const next = withOthersChanges({ hours }, { hours: patch.hours, before });
   storeOrForget(tx, HOURS, next.hours);
   storeOrForget(tx, OVERRIDE, patch.override);
@@ -44,7 +44,7 @@ function storeOrForget(tx: Tx, key: string, value: object | null | undefined): v
   else if (value === null) forget(tx, key);
 }
 
-export function shownSettings(db: Db, now: Date): FrontdeskModeSettings {
+export function modeSettings(db: Db, now: Date): FrontdeskModeSettings {
   const chosen = readStored(db, OVERRIDE, override);
   const ilvy_enabled = isAnswering(db);
   const off_because = whyOff(db, now);
@@ -59,9 +59,10 @@ export function shownSettings(db: Db, now: Date): FrontdeskModeSettings {
   };
 }
 
-/** Null also where no number is hers to answer. */
+/** Returns why the receptionist takes no calls. Null also if she has no number to answer. */
 export function whyOff(db: Db, now: Date): string | null {
-  if (!numbersOf(db).some((one) => one.voice_enabled && one.ilvy_answers_inbound)) return null;
+  if (!numbersOf(db).some((number) => number.voice_enabled && number.ilvy_answers_inbound))
+    return null;
   const problem = storedAgent(db)?.problem;
   if (problem) return problem;
   const [missing] = missingFor(db);
@@ -69,7 +70,7 @@ export function whyOff(db: Db, now: Date): string | null {
   return spentUntil(db, now) ? `${SPENT} You can raise it in Settings → Frontdesk.` : null;
 }
 
-/** As the function at Twilio goes by them. */
+/** Returns the hours in the format of the function at Twilio. */
 export function answeringHours(db: Db): AnsweringHours {
   const chosen = readStored(db, OVERRIDE, override);
   return {

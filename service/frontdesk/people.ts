@@ -1,6 +1,7 @@
 /**
- * Who is who by their number. The receptionist answers while this service may sleep, so it goes as a file beside the
- * function in the user's Twilio account, which no one else can read: once a day, and when what she tells callers has changed.
+ * Tells the receptionist who is calling, by their number. She also answers while this service is off, so the people are
+ * in a private file next to the function in the user's Twilio account. It is uploaded once a day, and when something
+ * has changed that she tells callers.
  */
 import { phoneKey } from "../../domain/phone.ts";
 import { contactName } from "../../domain/rows/sql.ts";
@@ -12,17 +13,20 @@ import type { Db } from "../ground/store/sqlite.ts";
 import type { KnownPeople } from "../phone/answering/function.ts";
 import { isAnswering } from "./agent/readiness.ts";
 
-/** Those with whom there was something most recently. */
-const MOST = 2_000;
+/** The contacts that were changed last. */
+const MAX_PEOPLE = 2_000;
 
-/** Another one each day; none while she answers nobody. */
-export const peopleOfToday = (account: Account): string | undefined =>
+/** Returns the beginning of the file's name, which changes every day. Undefined while she answers no calls. */
+export const peopleFileStart = (account: Account): string | undefined =>
   isAnswering(account) ? `people-${accountDay(account)}-` : undefined;
 
 const DAYS_AHEAD = 4;
 
-/** What mustn't wait for the next day: the appointments of these days, and who was deleted. Another text once it changes. */
-export function whatIsPressing(db: Account): string {
+/**
+ * Returns a text that changes if the file can't wait for the next day: with the appointments of the next days, and with
+ * deleted contacts.
+ */
+export function urgentDetails(db: Account): string {
   const zone = accountZone(db);
   const today = Temporal.PlainDate.from(accountDay(db));
   const time = (day: Temporal.PlainDate) =>
@@ -33,10 +37,10 @@ export function whatIsPressing(db: Account): string {
     time(today),
     time(today.add({ days: DAYS_AHEAD })),
   );
-  const gone = db.get(
+  const deleted = db.get(
     "SELECT count(*), max(deleted_at) FROM contacts WHERE deleted_at IS NOT NULL",
   );
-  return JSON.stringify([appointments, gone]);
+  return JSON.stringify([appointments, deleted]);
 }
 
 interface Person {
@@ -53,14 +57,14 @@ interface Person {
   next_title: string | null;
 }
 
-const latest = (what: string, table: string, time: string) =>
-  `(SELECT substr(${what}, 1, 300) FROM ${table}
-    WHERE contact_id = p.id AND deleted_at IS NULL AND ${what} <> '' ORDER BY ${time} DESC LIMIT 1)`;
+const latest = (column: string, table: string, time: string) =>
+  `(SELECT substr(${column}, 1, 300) FROM ${table}
+    WHERE contact_id = p.id AND deleted_at IS NULL AND ${column} <> '' ORDER BY ${time} DESC LIMIT 1)`;
 const titles = (from: string) =>
   `(SELECT group_concat(title, '; ') FROM (
      SELECT title FROM ${from} AND contact_id = p.id AND deleted_at IS NULL LIMIT 3))`;
-const next = (what: string) =>
-  `(SELECT ${what} FROM tasks WHERE contact_id = p.id AND deleted_at IS NULL AND kind <> 'task' AND due_at > ?1
+const next = (column: string) =>
+  `(SELECT ${column} FROM tasks WHERE contact_id = p.id AND deleted_at IS NULL AND kind <> 'task' AND due_at > ?1
     ORDER BY due_at LIMIT 1)`;
 
 export function knownPeople(db: Db, now: Date): KnownPeople {
@@ -74,7 +78,7 @@ export function knownPeople(db: Db, now: Date): KnownPeople {
      LEFT JOIN companies c ON c.id = p.company_id AND c.deleted_at IS NULL
      WHERE trim(concat(p.first_name, p.last_name)) <> ''`,
     now.toISOString(),
-    MOST,
+    MAX_PEOPLE,
   );
   const time = new Intl.DateTimeFormat("en-US", {
     dateStyle: "full",
@@ -84,10 +88,10 @@ export function knownPeople(db: Db, now: Date): KnownPeople {
   const byNumber = new Map<string, [Person, ...Person[]]>();
   for (const person of people) {
     for (const key of [person.phone, person.phone_secondary].map(phoneKey).filter(Boolean)) {
-      const known = byNumber.get(key);
-      if (!known) byNumber.set(key, [person]);
-      else if (!known.some(({ name }) => foldText(name) === foldText(person.name))) {
-        known.push(person);
+      const others = byNumber.get(key);
+      if (!others) byNumber.set(key, [person]);
+      else if (!others.some(({ name }) => foldText(name) === foldText(person.name))) {
+        others.push(person);
       }
     }
   }
@@ -95,10 +99,10 @@ export function knownPeople(db: Db, now: Date): KnownPeople {
     others.length === 0
       ? [latest.name, detailsOf(latest, time)]
       : [[latest, ...others].map(({ name }) => name).join(" or "), ASK_WHO];
-  return Object.fromEntries([...byNumber].map(([key, known]) => [key, entryOf(known)]));
+  return Object.fromEntries([...byNumber].map(([key, people]) => [key, entryOf(people)]));
 }
 
-/** What is known of one of a household isn't for the others. */
+/** Details about one person of a household aren't for the others. */
 const ASK_WHO = "They share the number. Ask who is calling.";
 
 function detailsOf(person: Person, time: Intl.DateTimeFormat): string {
@@ -113,6 +117,6 @@ function detailsOf(person: Person, time: Intl.DateTimeFormat): string {
     "Last note": note,
   };
   return Object.entries(facts)
-    .flatMap(([what, fact]) => (fact ? [`${what}: ${fact}`] : []))
+    .flatMap(([label, fact]) => (fact ? [`${label}: ${fact}`] : []))
     .join("\n");
 }

@@ -2,23 +2,23 @@ import { z } from "zod";
 import { recordTable, type Step } from "../ground/store/steps.ts";
 import { goesWith, outlives, type Tables } from "../ground/store/tables.ts";
 import { json, jsonOf } from "../ground/store/values.ts";
-import { tellAgent } from "./agent/account.ts";
+import { updateAgentSoon } from "./agent/account.ts";
 
 export const frontdeskSteps: Step[] = [
   {
     name: "frontdesk:1",
     landed: "2026-12-31T23:50",
     run: `
-      -- The user's ElevenLabs account, whose key is sealed, and the agent there.
+      -- The user's ElevenLabs account with its encrypted key, and the agent there.
       ${recordTable(
         "agent_accounts",
         `api_key BLOB NOT NULL,
          agent_id TEXT NOT NULL,
-         -- What the agent was told last, in short.
+         -- The hash of the setup that the agent has.
          told TEXT,
-         -- In words for the user.
+         -- A message for the user.
          problem TEXT,
-         -- When its conversations were last asked for.
+         -- When the agent's conversations were last fetched.
          asked_at TEXT`,
       )}
       ${recordTable(
@@ -28,7 +28,7 @@ export const frontdeskSteps: Step[] = [
          conversation_id TEXT,
          direction TEXT NOT NULL,
          contact_id TEXT,
-         -- The other party's.
+         -- The number of the other party.
          phone_number TEXT,
          started_at TEXT NOT NULL,
          ended_at TEXT,
@@ -42,9 +42,9 @@ export const frontdeskSteps: Step[] = [
          -- JSON.
          transcript TEXT NOT NULL DEFAULT '[]',
          recording_file TEXT,
-         -- Whether there is a recording: 0 and 1, null while nobody knows.
+         -- 1 with a recording, 0 without, null while that is unknown.
          is_recorded INTEGER,
-         -- When it was summed up, and what follows from it began.
+         -- When the call was summarized and its follow-ups began.
          settled_at TEXT`,
       )}
       CREATE UNIQUE INDEX ai_calls_sid ON ai_calls (call_sid);
@@ -79,7 +79,7 @@ export const frontdeskSteps: Step[] = [
     name: "frontdesk:2",
     landed: "2026-12-31T23:52",
     run: `
-      -- Talks with a language model that become playbooks. Both columns hold JSON; the second the playbook so far.
+      -- Conversations with a language model about new playbooks. Both columns hold JSON.
       ${recordTable("playbook_drafts", "playbook_key TEXT, messages TEXT NOT NULL, playbook TEXT")}
     `,
   },
@@ -88,7 +88,7 @@ export const frontdeskSteps: Step[] = [
     landed: "2026-12-31T23:53",
     run: `
       CREATE INDEX ai_calls_conversation ON ai_calls (conversation_id, settled_at);
-      -- For totals, which would otherwise read past all transcripts.
+      -- For totals, which are calculated without reading the transcripts.
       CREATE INDEX ai_calls_sums ON ai_calls (started_at, deleted_at, cost_cents, duration_seconds);
       DROP INDEX ai_calls_started;
     `,
@@ -97,7 +97,7 @@ export const frontdeskSteps: Step[] = [
     name: "frontdesk:4",
     landed: "2027-01-01T00:10",
     run: `
-      -- Until then somebody may pick up whom the agent has called.
+      -- Until then, somebody whom the agent has called may pick up.
       ALTER TABLE agent_accounts ADD COLUMN calls_until TEXT;
     `,
   },
@@ -105,7 +105,7 @@ export const frontdeskSteps: Step[] = [
     name: "frontdesk:deleted playbooks",
     landed: "2027-01-01T11:20",
     run: `
-      -- One that was deleted can come back, and leaves its name to another one until then.
+      -- A deleted playbook may be restored. Until then, another one may have its key.
       DROP INDEX playbooks_key;
       CREATE UNIQUE INDEX playbooks_key ON playbooks (key) WHERE deleted_at IS NULL;
     `,
@@ -114,7 +114,7 @@ export const frontdeskSteps: Step[] = [
     name: "frontdesk:whose calls",
     landed: "2027-01-01T18:41",
     run: `
-      -- Whoever gets a call in the log of all calls, such as a caller who becomes a contact, has her side of it, too.
+      -- When a call gets another contact, such as a caller who becomes one, the agent's part of the call does too.
       CREATE TRIGGER ai_calls_follow AFTER UPDATE OF contact_id ON calls
       WHEN NEW.contact_id IS NOT OLD.contact_id BEGIN
         UPDATE ai_calls SET contact_id = NEW.contact_id WHERE call_sid = NEW.call_sid;
@@ -152,14 +152,14 @@ export const frontdeskTables: Tables = {
     purged: true,
     links: {},
     same: ["key"],
-    undone: tellAgent,
+    undone: updateAgentSoon,
     values: { content: json },
   },
   playbook_drafts: { clients: "hidden", reset: "emptied", backup: "none", purged: true, links: {} },
   scheduled_calls: {
     clients: {},
     reset: "emptied",
-    // Its job stays behind.
+    // Backups contain no jobs, so these calls would never be made.
     backup: "none",
     purged: true,
     links: { contact_id: goesWith("contacts") },

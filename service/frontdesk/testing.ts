@@ -20,13 +20,13 @@ export async function deskShop({ ownComputer = true } = {}) {
     elevenLabs,
     brief,
     readiness: saved.body.readiness,
-    /** Somebody calls, and is answered as the function at Twilio says. */
+    /** Somebody calls. Returns the instructions of the function at Twilio. */
     async ring(from = ADA) {
       const { sid } = leg({ from, status: "in-progress" });
       const instructions = await twilio.calls.answer({ From: from, To: OWN, CallSid: sid });
       return { sid, instructions };
     },
-    /** The newest conversation is over. */
+    /** Ends the newest conversation. */
     hangUp(findings: Record<string, unknown>, status = "done") {
       const [conversation] = elevenLabs.conversations;
       if (!conversation) throw new Error("Nobody talks.");

@@ -4,7 +4,7 @@
  * cost. If Twilio refuses the saved login, only the user can tidy up there.
  */
 import { formatPhone } from "../../domain/phone.ts";
-import { leavingElevenLabs, replaceAgent } from "../frontdesk/agent/keeping.ts";
+import { elevenLabsCleanup, replaceAgent } from "../frontdesk/agent/setup.ts";
 import type { Leave } from "../ground/area.ts";
 import { unschedule } from "../ground/jobs/jobs.ts";
 import { Refusal, refuse } from "../ground/refusal.ts";
@@ -58,7 +58,7 @@ export async function cleanUpTwilio(service: Service, account: Account): Promise
     left = leftoverSteps(account, lines);
     // The function at Twilio goes on handing calls to the agent that it knows.
     const isSilent = !hostedFor(account) || (await replaceAgent(service, account));
-    if (!isSilent) left = `${left} ${leavingElevenLabs.byHand(account)}`;
+    if (!isSilent) left = `${left} ${elevenLabsCleanup.byHand(account)}`;
     forgetHosted(account);
   }
   account.write((tx) => tx.run("DELETE FROM twilio_lines"));

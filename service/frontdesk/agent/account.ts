@@ -1,4 +1,4 @@
-/** The user's ElevenLabs account, and the agent in it. Its key lies sealed. */
+/** The user's ElevenLabs account, and the agent in it. The key is stored encrypted. */
 import { schedule } from "../../ground/jobs/jobs.ts";
 import { type ElevenLabs, elevenLabsOf, isGone } from "../../ground/providers/elevenlabs.ts";
 import { Refusal, refuse } from "../../ground/refusal.ts";
@@ -11,10 +11,11 @@ export interface StoredAgent {
   id: string;
   api_key: Uint8Array;
   agent_id: string;
+  // The hash of the setup that the agent has.
   told: string | null;
   problem: string | null;
   asked_at: string | null;
-  /** Until then somebody may pick up whom she has called. */
+  /** Until then, somebody whom the agent has called may pick up. */
   calls_until: string | null;
   created_at: string;
 }
@@ -24,7 +25,7 @@ const CONNECT = "Connect your ElevenLabs account in Settings → Frontdesk first
 export const storedAgent = (db: Db): StoredAgent | undefined =>
   db.get("SELECT * FROM agent_accounts");
 
-/** Undefined when the saved key can't be read any more, too. */
+/** Returns undefined also if the saved key can't be read any more. */
 export function keyOf(service: Service, account: Account): string | undefined {
   const agent = storedAgent(account);
   try {
@@ -48,15 +49,18 @@ export function elevenLabsFor(service: Service, account: Account): ElevenLabs {
 const NO_CREDIT =
   "Your ElevenLabs account has no credit left for Ilvy's calls. Add some there, and she goes on by herself.";
 
-/** Returns the words for what only the user can change. Everything else passes by itself. */
+/** Returns a message for a problem that only the user can fix. Other problems pass by themselves. */
 function lastingProblem(failure: unknown): string | undefined {
   if (!(failure instanceof Refusal) || isGone(failure)) return undefined;
   if (failure.code === "INSUFFICIENT_CREDIT") return NO_CREDIT;
   return failure.code === "ELEVENLABS_REFUSED" ? failure.message : undefined;
 }
 
-/** Stores what ElevenLabs refuses, or that it refuses nothing any more. Home shows it, and her calls ring the user. */
-export function noteAnswer(account: Account, failure?: unknown): void {
+/**
+ * Stores the present problem with ElevenLabs, or that there is none any more. Home shows it, and calls for the agent
+ * ring the user.
+ */
+export function storeAgentProblem(account: Account, failure?: unknown): void {
   const agent = storedAgent(account);
   const problem = failure ? lastingProblem(failure) : null;
   if (!agent || problem === undefined || agent.problem === problem) return;
@@ -66,7 +70,7 @@ export function noteAnswer(account: Account, failure?: unknown): void {
   });
 }
 
-/** After a change of what the agent has to know: she does with the next call. */
-export function tellAgent(tx: Tx): void {
+/** Call this after changing what the agent has to know, so that it applies to the next call. */
+export function updateAgentSoon(tx: Tx): void {
   if (storedAgent(tx)) schedule(tx, { kind: "frontdesk.ask", key: "account", dueAt: tx.now });
 }

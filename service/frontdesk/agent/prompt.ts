@@ -1,22 +1,19 @@
-/** What the agent is told: the brief, turned into instructions. */
+/** Turns the brief into instructions for the agent. */
 import type { AgentScript, FrontdeskBrief } from "../../../domain/api/frontdesk.ts";
 import { CALL_OUTCOMES } from "../../../domain/api/frontdesk.ts";
 import type { Business } from "../../billing/rows.ts";
 import type { AgentSetup } from "../../ground/providers/elevenlabs-agents.ts";
 
-/**
- * What each call brings along beside the other party's number, by the names that the prompt has for it. A call without one
- * of them fails.
- */
+/** The values that each call gives to the prompt, besides the other party's number. A call fails if one is missing. */
 export interface CallVariables {
   greeting: string;
-  /** What she is to do in this call. */
+  /** What the agent has to do in this call. */
   task: string;
   /** What is known of the other party. */
   person: string;
 }
 
-/** All names that a call has values for (`phone/answering/function.ts`). */
+/** The names of all values that a call has (`phone/answering/function.ts`). */
 export const CALL_VARIABLES = ["greeting", "task", "person", "number", "call_sid"];
 
 export interface Script extends Partial<AgentScript> {
@@ -30,12 +27,12 @@ export interface Knowledge {
   business: Business;
   /** Whether callers can be promised a call back within the hour. */
   isOwnerReached: boolean;
-  /** For calls that she makes. */
+  /** The scripts for outgoing calls. */
   scripts: Script[];
 }
 
-/** Values of names that stand in the user's own words would be asked of each call. */
-const withoutNames = (text: string) => text.replaceAll("{{", "{ {").replaceAll("}}", "} }");
+/** Otherwise each call would need a value for every name in braces that the user has written. */
+const withoutBraces = (text: string) => text.replaceAll("{{", "{ {").replaceAll("}}", "} }");
 
 export function promptOf({ brief, business, isOwnerReached, scripts }: Knowledge): string {
   const { pricing, booking, urgent, callers } = brief;
@@ -48,14 +45,14 @@ export function promptOf({ brief, business, isOwnerReached, scripts }: Knowledge
     ],
     [
       "The business",
-      told("What it does", brief.one_liner),
-      told("Where it works", brief.where),
-      told("Address", business.address),
-      told("Phone", business.phone),
-      told("Email", business.email),
-      told("Website", business.website),
-      told("Hours", brief.hours),
-      told("Outside these hours", brief.after_hours),
+      labelled("What it does", brief.one_liner),
+      labelled("Where it works", brief.where),
+      labelled("Address", business.address),
+      labelled("Phone", business.phone),
+      labelled("Email", business.email),
+      labelled("Website", business.website),
+      labelled("Hours", brief.hours),
+      labelled("Outside these hours", brief.after_hours),
       brief.extra,
     ],
     ["What people call about", ...brief.topics.map(topicLine)],
@@ -63,12 +60,12 @@ export function promptOf({ brief, business, isOwnerReached, scripts }: Knowledge
     [
       "Appointments",
       "You can't see the calendar. Ask for the day and time that they wish, repeat it, and say that it will be confirmed.",
-      told("You may take wishes for", booking.allowed),
-      told("For these take a message instead", booking.needs_owner),
+      labelled("You may take wishes for", booking.allowed),
+      labelled("For these take a message instead", booking.needs_owner),
     ],
     [
       "Urgent calls",
-      told("Urgent is", urgent.what || "only what is a danger to people or things"),
+      labelled("Urgent is", urgent.what || "only what is a danger to people or things"),
       urgent.action === "message"
         ? "Take a message, and say that it is marked as urgent."
         : isOwnerReached
@@ -77,9 +74,9 @@ export function promptOf({ brief, business, isOwnerReached, scripts }: Knowledge
     ],
     [
       "Who calls",
-      told("Somebody new", callers.new),
-      told("A known customer", callers.existing),
-      told("Everybody else", brief.others),
+      labelled("Somebody new", callers.new),
+      labelled("A known customer", callers.existing),
+      labelled("Everybody else", brief.others),
     ],
     [
       "Messages",
@@ -98,13 +95,13 @@ export function promptOf({ brief, business, isOwnerReached, scripts }: Knowledge
     .map(([title, ...lines]) => [`# ${title}`, ...lines.filter((line) => line?.trim())])
     .filter(({ length }) => length > 1)
     .map((lines) => lines.join("\n"));
-  return `${withoutNames(known.join("\n\n"))}\n\n# This call\n{{task}}\n{{person}}\nTheir number is {{number}}.`;
+  return `${withoutBraces(known.join("\n\n"))}\n\n# This call\n{{task}}\n{{person}}\nTheir number is {{number}}.`;
 }
 
 type Line = string | null | undefined;
 type Part = [title: string, ...lines: Line[]];
 
-const told = (what: string, text: Line): Line => text?.trim() && `${what}: ${text.trim()}`;
+const labelled = (what: string, text: Line): Line => text?.trim() && `${what}: ${text.trim()}`;
 
 const PRICES = {
   fixed: "You may quote these prices, and no others:",
@@ -115,31 +112,33 @@ const PRICES = {
 const ACTIONS = { answer: "Say", book: "Take the wish for an appointment", message: "Ask for" };
 
 function topicLine({ topic, action, note }: FrontdeskBrief["topics"][number]): Line {
-  return topic.trim() && `“${topic.trim()}”: ${told(ACTIONS[action], note) ?? "Take a message."}`;
+  return (
+    topic.trim() && `“${topic.trim()}”: ${labelled(ACTIONS[action], note) ?? "Take a message."}`
+  );
 }
 
 function scriptLines(script: Script): Line[] {
   const { objection_handlers = [], pre_qual_questions = [] } = script;
   return [
-    told("What the call is for", script.goal),
+    labelled("What the call is for", script.goal),
     script.disclosure,
-    told("Speak for", script.company_name),
+    labelled("Speak for", script.company_name),
     script.company_one_liner,
-    told("Offer", script.product_description),
-    told("Why it is worth it", script.value_proposition),
-    told("Whom it is for", script.target_customer),
-    told("Price", script.pricing_summary),
-    told("Conditions", script.offer_details),
-    told("Ask", pre_qual_questions.join(" ")),
+    labelled("Offer", script.product_description),
+    labelled("Why it is worth it", script.value_proposition),
+    labelled("Whom it is for", script.target_customer),
+    labelled("Price", script.pricing_summary),
+    labelled("Conditions", script.offer_details),
+    labelled("Ask", pre_qual_questions.join(" ")),
     objection_handlers.length > 0
       ? `Doubts and answers: ${JSON.stringify(objection_handlers)}`
       : "",
-    told("Where to book", script.meeting_booking_url),
+    labelled("Where to book", script.meeting_booking_url),
     script.custom_prompt_additions,
   ];
 }
 
-/** What is to be found out after each call. */
+/** What ElevenLabs has to find out after each call. */
 export const FINDINGS: AgentSetup["findings"] = {
   outcome: {
     type: "string",

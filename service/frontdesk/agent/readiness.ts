@@ -1,4 +1,4 @@
-/** Whether the agent can speak for the business. */
+/** Checks whether the agent can speak for the business. */
 import type { FrontdeskBrief } from "../../../domain/api/frontdesk.ts";
 import { refuse } from "../../ground/refusal.ts";
 import type { Db } from "../../ground/store/sqlite.ts";
@@ -7,7 +7,7 @@ import { gapsIn, savedBrief } from "../brief/brief.ts";
 import { savedConfig } from "../scripts/stored.ts";
 import { storedAgent } from "./account.ts";
 
-/** What is missing, in words for the user. */
+/** Returns what is missing, as messages for the user. */
 export function missingFor(db: Db, brief: FrontdeskBrief | null = savedBrief(db)): string[] {
   const agent = storedAgent(db);
   const account = agent ? agent.problem : "Your ElevenLabs account, which speaks for Ilvy";
@@ -17,7 +17,7 @@ export function missingFor(db: Db, brief: FrontdeskBrief | null = savedBrief(db)
   ];
 }
 
-/** For what would otherwise seem to be done. */
+/** Call this before a change that would have no effect until the agent is ready. */
 export function assertReady(db: Db): void {
   const [first] = missingFor(db);
   if (first) throw refuse("CONFLICT", notReady(first));
@@ -29,6 +29,6 @@ export const notReady = (obstacle: string) =>
 export const isOn = (db: Db): boolean =>
   savedConfig(db)?.enabled !== false && missingFor(db).length === 0;
 
-/** Whether there is a number whose calls she takes. */
+/** Returns whether there is a number whose calls the agent takes. */
 export const isAnswering = (db: Db): boolean =>
-  isOn(db) && numbersOf(db).some((one) => one.voice_enabled && one.ilvy_answers_inbound);
+  isOn(db) && numbersOf(db).some((number) => number.voice_enabled && number.ilvy_answers_inbound);

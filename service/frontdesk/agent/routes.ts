@@ -1,4 +1,4 @@
-/** The card that connects the user's ElevenLabs account, and what the agent is to know. */
+/** The endpoints of the user's ElevenLabs account, and of the brief. */
 import { z } from "zod";
 import type { AgentAccount, FrontdeskBriefReply } from "../../../domain/api/frontdesk.ts";
 import type { App } from "../../ground/area.ts";
@@ -11,9 +11,9 @@ import { briefSchema, saveBrief, savedBrief } from "../brief/brief.ts";
 import { briefTemplate } from "../brief/template.ts";
 import { urgentHint } from "../calls/urgent.ts";
 import { saveConfig, savedConfig } from "../scripts/stored.ts";
-import { storedAgent, tellAgent } from "./account.ts";
-import { assertCanTalk, connectAgent, removeAgent } from "./keeping.ts";
+import { storedAgent, updateAgentSoon } from "./account.ts";
 import { missingFor } from "./readiness.ts";
+import { assertCanTalk, connectAgent, removeAgent } from "./setup.ts";
 
 const login = z.object({ key: text(500).trim().min(1, "is missing") });
 
@@ -25,7 +25,7 @@ export function agentRoutes(app: App, service: Service): void {
     const { account } = c.var;
     await connectAgent(service, account, key);
     account.write(updateAnsweringSoon);
-    // The account may have no credit: the reply says it then.
+    // The account may have no credit. The reply contains the problem then.
     await assertCanTalk(service, account).catch((error) =>
       console.debug("[frontdesk] ElevenLabs:", error.message),
     );
@@ -47,10 +47,10 @@ export function agentRoutes(app: App, service: Service): void {
     account.write((tx) => {
       const stored = savedBrief(tx) ?? briefTemplate(tx).brief;
       saveBrief(tx, withOthersChanges({ brief: stored }, body).brief);
-      // Where she is set up, she is switched on.
+      // Saving the brief switches the agent on.
       const config = savedConfig(tx);
       if (config && !config.enabled) saveConfig(tx, { ...config, enabled: true });
-      tellAgent(tx);
+      updateAgentSoon(tx);
       updateAnsweringSoon(tx);
     });
     return c.json(briefReply(service, account));

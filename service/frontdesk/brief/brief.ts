@@ -1,4 +1,4 @@
-/** What the receptionist knows of the business, as the user saved it. */
+/** The brief: what the user has told the receptionist about the business. */
 import { z } from "zod";
 import type { FrontdeskBrief } from "../../../domain/api/frontdesk.ts";
 import { businessOf } from "../../billing/settings.ts";
@@ -11,7 +11,7 @@ import { numbersOf } from "../../phone/numbers.ts";
 
 const words = text(2_000);
 
-/** The editor compares briefs as JSON, so they always leave in this order. */
+/** The editor compares briefs as JSON, so the fields always have this order. */
 export const briefSchema = z.object({
   business_name: text(200),
   where: words,
@@ -44,11 +44,11 @@ export const savedBrief = (db: Db): FrontdeskBrief | null => readStored(db, KEY,
 
 export const saveBrief = (tx: Tx, brief: FrontdeskBrief): void => store(tx, KEY, brief);
 
-/** As she says it. */
+/** Returns the name of the business as the receptionist says it. */
 export const spokenName = (db: Db): string =>
   savedBrief(db)?.business_name || businessOf(db).name || "our office";
 
-/** What keeps her from answering, in words for the user. */
+/** Returns what is missing in the brief, as messages for the user. */
 export function gapsIn(db: Db, brief: FrontdeskBrief): string[] {
   const gaps: string[] = [];
   if (!brief.business_name.trim()) gaps.push("The name of your business, as Ilvy says it");
@@ -70,7 +70,7 @@ export function gapsIn(db: Db, brief: FrontdeskBrief): string[] {
   return [...new Set(gaps)];
 }
 
-/** Rings when she takes no calls to her own number. */
+/** Returns the cell phone that rings if the receptionist doesn't take a call to her own number. */
 export function fallbackPhone(db: Db): string | undefined {
   const typed = savedBrief(db)?.fallback_phone.trim();
   return (typed && typedPhone(db, typed)) || undefined;

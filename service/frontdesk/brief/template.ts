@@ -1,9 +1,9 @@
-/** What a brief begins with, until the user has saved one. */
+/** The brief with which the user begins. */
 import type { FrontdeskBrief, FrontdeskBriefReply } from "../../../domain/api/frontdesk.ts";
 import { businessOf } from "../../billing/settings.ts";
 import type { Db } from "../../ground/store/sqlite.ts";
 
-/** It suits whoever sells a service; the names and places come from what the account knows of itself. */
+/** Suits any business that sells a service. The name, address and contact details are those of the account. */
 export function briefTemplate(db: Db): FrontdeskBriefReply["template"] {
   const { name, address, phone, email } = businessOf(db);
   const contact = [email && `email ${email}`, phone && `phone ${phone}`].filter(Boolean).join(", ");

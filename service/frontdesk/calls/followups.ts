@@ -1,4 +1,4 @@
-/** What follows from how a call of the agent ended: tasks, by the user's rules. */
+/** Creates tasks after the agent's calls, by the user's rules for each outcome. */
 
 import { z } from "zod";
 import { CALL_OUTCOMES, type FollowupRule } from "../../../domain/api/frontdesk.ts";
@@ -61,7 +61,7 @@ function rulesWhere(db: Db, condition: string, ...args: (string | null)[]): Foll
     .map((found) => ({ ...found, enabled: Boolean(found.enabled) }));
 }
 
-/** Belongs into the transaction that settles the call, so that it happens once. */
+/** Call this in the transaction that settles the call, so that it happens only once. */
 export function followUp(tx: Tx, call: StoredCall, isUrgent: boolean): void {
   const rules = rulesWhere(
     tx,
@@ -72,7 +72,7 @@ export function followUp(tx: Tx, call: StoredCall, isUrgent: boolean): void {
   for (const { id, action_body, delay_hours } of rules) {
     addTask(tx, id, call, action_body.trim() || "Follow up on this call", delay_hours);
   }
-  // Callers are promised this, where the owner hears of it in time (`urgent.ts`).
+  // The agent promises this to callers if the owner is notified in time (`urgent.ts`).
   if (isUrgent) addTask(tx, "urgent", call, "Urgent: call back within the hour", 1);
 }
 

@@ -1,4 +1,4 @@
-/** The agent calls a contact. She is on the line once they pick up; a voicemail gets the user's own message. */
+/** Calls by the agent to a contact. If a voicemail picks up, it gets the user's own message. */
 import { z } from "zod";
 import type { AiCallPreflight, AiCallStatus, CallOutcome } from "../../../domain/api/frontdesk.ts";
 import type { CallStatus } from "../../../domain/api/phone/calls.ts";
@@ -24,38 +24,38 @@ import { followCall } from "../../phone/calls/follow-call.ts";
 import { callSettings } from "../../phone/calls/settings.ts";
 import { twilioFor, twilioIfAny } from "../../phone/connection.ts";
 import { callableNumber, callerNumber } from "../../phone/live/prepare-call.ts";
-import { storedAgent, tellAgent } from "../agent/account.ts";
-import { assertCanTalk } from "../agent/keeping.ts";
+import { storedAgent, updateAgentSoon } from "../agent/account.ts";
 import type { CallVariables } from "../agent/prompt.ts";
 import { assertReady, missingFor } from "../agent/readiness.ts";
+import { assertCanTalk } from "../agent/setup.ts";
 import { spokenName } from "../brief/brief.ts";
 import { playbooksOf, savedConfig } from "../scripts/stored.ts";
-import { hasAskedForConversations } from "./asking.ts";
+import { tryFetchConversations } from "./fetch-conversations.ts";
 import type { StoredCall } from "./rows.ts";
-import { settle } from "./settling.ts";
+import { settle } from "./settle.ts";
 import { SPENT, spentUntil } from "./spending.ts";
 
-const LONGEST_BRIEFING = 800;
-const PICKED_UP_WITHIN = 5 * 60_000;
+const MAX_BRIEFING_LENGTH = 800;
+const MAX_RING_MS = 5 * 60_000;
 
-export const wantedCall = z.object({ contact_id: text(100), playbook: text(100).nullish() });
+export const callRequest = z.object({ contact_id: text(100), playbook: text(100).nullish() });
 
 export function outgoingRoutes(app: App, service: Service): void {
   app.post("/voice/outbound", async (c) => {
-    const wanted = await readBody(c, wantedCall);
+    const wanted = await readBody(c, callRequest);
     return c.json({ call_sid: await callContact(service, c.var.account, wanted) }, 201);
   });
 
   app.get("/ai-calls/preflight", async (c) => {
     const { account } = c.var;
-    const passing = storedAgent(account) ? await whyNoTalk(service, account) : [];
+    const passing = storedAgent(account) ? await talkProblem(service, account) : [];
     const known = [...missingFor(account), ...obstacles(service, account)];
     const missing = known.length > 0 ? known : passing;
     return c.json({ ready: missing.length === 0, missing } satisfies AiCallPreflight);
   });
 }
 
-async function whyNoTalk(service: Service, account: Account): Promise<string[]> {
+async function talkProblem(service: Service, account: Account): Promise<string[]> {
   try {
     await assertCanTalk(service, account);
     return [];
@@ -65,11 +65,11 @@ async function whyNoTalk(service: Service, account: Account): Promise<string[]> 
   }
 }
 
-/** Answers Twilio's id of the call that now rings. */
+/** Returns Twilio's id of the call that now rings. */
 export async function callContact(
   service: Service,
   account: Account,
-  { contact_id, playbook = null }: z.output<typeof wantedCall>,
+  { contact_id, playbook = null }: z.output<typeof callRequest>,
 ): Promise<string> {
   await assertCanTalk(service, account);
   const twilio = twilioFor(service, account);
@@ -85,7 +85,7 @@ export async function callContact(
     from: callerNumber(tx).phone_number,
   }));
   account.write((tx) =>
-    tx.run("UPDATE agent_accounts SET calls_until = ?", timeAfter(tx.now, PICKED_UP_WITHIN)),
+    tx.run("UPDATE agent_accounts SET calls_until = ?", timeAfter(tx.now, MAX_RING_MS)),
   );
   await updateAnswering(service, account);
   const hosted = hostedFor(account) as Hosted;
@@ -112,7 +112,7 @@ export async function callContact(
   return call_sid;
 }
 
-/** What keeps the agent from calling anybody although she is ready to speak, in words. */
+/** Returns what else keeps the agent from calling, as messages for the user. */
 function obstacles(service: Service, account: Account): string[] {
   return [
     ...(hostedFor(account) ? [] : ["Switch calls on for a number in Settings → Phone numbers."]),
@@ -120,7 +120,7 @@ function obstacles(service: Service, account: Account): string[] {
   ];
 }
 
-interface Called {
+interface CalledContact {
   first_name: string | null;
   name: string;
   company: string | null;
@@ -128,9 +128,9 @@ interface Called {
   phone: string;
 }
 
-/** With the number on which they are called. */
-export function contactFor(db: Db, id: string): Called {
-  const found = db.get<Omit<Called, "phone"> & Parameters<typeof smsPhoneOf>[0]>(
+/** Returns the contact with the number to call. */
+export function contactFor(db: Db, id: string): CalledContact {
+  const found = db.get<Omit<CalledContact, "phone"> & Parameters<typeof smsPhoneOf>[0]>(
     `SELECT p.first_name, ${contactName("p")} AS name, c.name AS company,
        p.ilvy_briefing, p.phone, p.phone_secondary, p.primary_phone
      FROM contacts p LEFT JOIN companies c ON c.id = p.company_id AND c.deleted_at IS NULL
@@ -143,7 +143,7 @@ export function contactFor(db: Db, id: string): Called {
   throw refuse("NO_PHONE_ON_CONTACT", "This contact has no phone number on file.");
 }
 
-function variablesFor(db: Db, contact: Called, playbook: string | null): CallVariables {
+function variablesFor(db: Db, contact: CalledContact, playbook: string | null): CallVariables {
   const { name, first_name, company, ilvy_briefing } = contact;
   const config = savedConfig(db);
   const own = first_name ? config?.first_message_with_name : config?.first_message_without_name;
@@ -155,14 +155,14 @@ function variablesFor(db: Db, contact: Called, playbook: string | null): CallVar
     task: `You have called them.${playbook ? ` Follow the script “${playbook}”.` : ""}`,
     person: [
       name && `You talk with ${name}${company ? ` of ${company}` : ""}.`,
-      ilvy_briefing?.slice(0, LONGEST_BRIEFING),
+      ilvy_briefing?.slice(0, MAX_BRIEFING_LENGTH),
     ]
       .filter(Boolean)
       .join(" "),
   };
 }
 
-/** The voicemail drop that the user chose for her. */
+/** Returns the voicemail drop that the user has chosen for these calls. */
 function messageFor(db: Db, hosted: Hosted): { sound?: string } {
   const drop = db.get<{ audio_file: string | null }>(
     "SELECT audio_file FROM voicemail_drops WHERE id = ? AND deleted_at IS NULL",
@@ -172,37 +172,41 @@ function messageFor(db: Db, hosted: Hosted): { sound?: string } {
   return isThere ? { sound: soundPath(drop.audio_file as string) } : {};
 }
 
-const OPEN = "FROM ai_calls WHERE call_sid = ? AND conversation_id IS NULL AND settled_at IS NULL";
+const WITHOUT_CONVERSATION =
+  "FROM ai_calls WHERE call_sid = ? AND conversation_id IS NULL AND settled_at IS NULL";
 
-/** She called somebody, and didn't get to talk. */
-export const endingUnanswered = listenAsync(
+/** Settles a call by the agent in which she didn't get to talk. */
+export const settleUnansweredCall = listenAsync(
   ["call.completed"],
   async ({ payload: call }, { service, account }) => {
     const { call_sid, duration_seconds, started_at } = call;
-    if (!(await hasAskedForConversations(service, account))) {
+    if (!(await tryFetchConversations(service, account))) {
       throw refuse("ELEVENLABS_FAILED", "Nobody knows yet whether she got to talk.");
     }
     const isCutShort =
       call.status === "completed" && !(await wasMachine(service, account, call_sid));
     return (tx) => {
-      const open = tx.get<StoredCall>(`SELECT * ${OPEN}`, call_sid);
-      if (!open) return;
+      const aiCall = tx.get<StoredCall>(`SELECT * ${WITHOUT_CONVERSATION}`, call_sid);
+      if (!aiCall) return;
       const usual = isCutShort ? CUT_SHORT : (UNANSWERED[call.status] ?? NOBODY);
-      const { status, ...findings } = open.ended_at ? BY_USER : usual;
-      update(tx, "ai_calls", open.id, {
+      const { status, ...findings } = aiCall.ended_at ? BY_USER : usual;
+      update(tx, "ai_calls", aiCall.id, {
         status,
         duration_seconds,
         ended_at: timeAfter(started_at, duration_seconds * 1_000),
       });
-      settle(tx, open.id, findings);
-      // ElevenLabs may have stopped taking calls since it was asked.
-      if (isCutShort) tellAgent(tx);
+      settle(tx, aiCall.id, findings);
+      // ElevenLabs may have stopped taking calls since the last test.
+      if (isCutShort) updateAgentSoon(tx);
     };
   },
-  { wants: ({ payload }, db) => payload.call_sid && db.get(`SELECT 1 ${OPEN}`, payload.call_sid) },
+  {
+    wants: ({ payload }, db) =>
+      payload.call_sid && db.get(`SELECT 1 ${WITHOUT_CONVERSATION}`, payload.call_sid),
+  },
 );
 
-/** Returns whether a voicemail or a fax picked up. That is assumed where Twilio doesn't know the call any more. */
+/** Returns whether a voicemail or a fax picked up. Assumes so if Twilio no longer knows the call. */
 async function wasMachine(
   service: Service,
   account: Account,
@@ -218,21 +222,21 @@ async function wasMachine(
   }
 }
 
-interface End {
+interface CallEnd {
   status: AiCallStatus;
   outcome: CallOutcome;
   summary?: string;
 }
 
-const BY_USER: End = { status: "ended_by_user", outcome: "other" };
-const NOBODY: End = { status: "no-answer", outcome: "no_answer" };
-const CUT_SHORT: End = {
+const BY_USER: CallEnd = { status: "ended_by_user", outcome: "other" };
+const NOBODY: CallEnd = { status: "no-answer", outcome: "no_answer" };
+const CUT_SHORT: CallEnd = {
   status: "failed",
   outcome: "error",
   summary: "They picked up, but the call ended before Ilvy could talk with them.",
 };
-/** By how the call ended at Twilio. */
-const UNANSWERED: Partial<Record<CallStatus, End>> = {
+/** The result by how the call ended at Twilio. */
+const UNANSWERED: Partial<Record<CallStatus, CallEnd>> = {
   // Somebody picked up, but no person.
   completed: { status: "voicemail", outcome: "voicemail" },
   busy: { status: "busy", outcome: "no_answer" },

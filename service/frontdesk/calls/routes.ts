@@ -1,4 +1,4 @@
-/** The agent's calls: those that go on, the log, what they come to, and their recordings. */
+/** The endpoints of the agent's calls: the log, current calls, totals and recordings. */
 
 import { z } from "zod";
 import type {
@@ -24,7 +24,7 @@ import { writeUnlocked } from "../../ground/store/unlocked.ts";
 import { twilioFor } from "../../phone/connection.ts";
 import { soundReply } from "../../phone/sounds/files.ts";
 import { connectedElevenLabs } from "../agent/account.ts";
-import { askForConversations } from "./asking.ts";
+import { fetchConversations } from "./fetch-conversations.ts";
 import { callBySid, callsWhere, type StoredCall, storedCall, turnsOf } from "./rows.ts";
 
 const query = z.object({
@@ -32,8 +32,8 @@ const query = z.object({
   offset: count(Number.MAX_SAFE_INTEGER, 0),
   contact_id: text(100).optional(),
 });
-/** A call that nobody heard of for so long isn't going on any more. */
-const LONGEST = 3 * HOUR_MS;
+/** A call that began earlier and has no end isn't going on any more. */
+const MAX_CALL_MS = 3 * HOUR_MS;
 
 export function aiCallRoutes(app: App, service: Service): void {
   app.get("/ai-calls", (c) => {
@@ -52,11 +52,11 @@ export function aiCallRoutes(app: App, service: Service): void {
 
   app.get("/ai-calls/active", async (c) => {
     const { account } = c.var;
-    // What is known is shown all the same.
-    await askForConversations(service, account).catch((error) =>
+    // Stored calls are shown all the same.
+    await fetchConversations(service, account).catch((error) =>
       console.debug("[frontdesk] Calls could not be asked for:", error.message),
     );
-    const since = timeAfter(account.now().toISOString(), -LONGEST);
+    const since = timeAfter(account.now().toISOString(), -MAX_CALL_MS);
     const isOpen = "a.ended_at IS NULL AND a.started_at > ? ORDER BY a.started_at DESC, a.id";
     return c.json({ calls: callsWhere(account, isOpen, since) });
   });
@@ -82,7 +82,7 @@ export function aiCallRoutes(app: App, service: Service): void {
 
   app.get("/voice/live-transcript/:sid", async (c) => {
     const call = ownCall(c.var.account, c.req.param("sid"));
-    const turns = await turnsNow(service, c.var.account, call);
+    const turns = await currentTurns(service, c.var.account, call);
     return c.json({ call_sid: call.call_sid, turns });
   });
 
@@ -104,8 +104,8 @@ function ownCall(db: Db, sid: string): StoredCall {
   return call;
 }
 
-/** As far as ElevenLabs tells them during the call. */
-async function turnsNow(
+/** Returns what was said so far. ElevenLabs reports it during the call. */
+async function currentTurns(
   service: Service,
   account: Account,
   call: StoredCall,

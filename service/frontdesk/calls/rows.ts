@@ -1,4 +1,4 @@
-/** The agent's calls as stored, and as pages see them. */
+/** The agent's calls, as stored and as pages show them. */
 import type {
   AiCall,
   AiCallStatus,
@@ -31,7 +31,7 @@ export interface StoredCall {
   settled_at: string | null;
 }
 
-/** The newest first. The condition speaks of `a` for the call. */
+/** In the condition, `a` is the call. */
 export function callsWhere(db: Db, condition: string, ...args: (string | number)[]): AiCall[] {
   return db
     .all<AiCall>(

@@ -1,4 +1,4 @@
-/** What her calls may cost. Above it she takes none, until the next day or month begins. */
+/** The spending caps for the agent's calls. If one is reached, the agent takes no calls until the next day or month. */
 import { z } from "zod";
 import type { FrontdeskSpending, SpendingCaps } from "../../../domain/api/frontdesk.ts";
 import { dateKeyInZone, zonedTimeToInstant } from "../../../domain/zones.ts";
@@ -35,7 +35,7 @@ function capsOf(db: Db): SpendingCaps {
   return { daily_spend_cap_cents, monthly_spend_cap_cents };
 }
 
-/** The day and the month of the account, and when a day begins there. */
+/** Returns the account's present day and month, and a function for the time at which a day begins. */
 function periodsOf(db: Db, now: Date) {
   const zone = accountZone(db);
   const today = Temporal.PlainDate.from(dateKeyInZone(now.getTime(), zone));
@@ -44,19 +44,22 @@ function periodsOf(db: Db, now: Date) {
   return { today, month: today.with({ day: 1 }), timeOf };
 }
 
-/** ElevenLabs charges about so much. It counts until there are calls that tell the price. */
-const USUAL_CENTS_A_SECOND = 12 / 60;
+/** About what ElevenLabs charges. Used until there are calls with a price. */
+const USUAL_CENTS_PER_SECOND = 12 / 60;
 
-/** Her talks from a time on. `cents` is null while a talk isn't settled. Where ElevenLabs tells no price, the length counts. */
-const TALKS = `SELECT started_at, duration_seconds AS seconds,
-    coalesce(cost_cents, iif(settled_at IS NULL, NULL, round(duration_seconds * ${USUAL_CENTS_A_SECOND}))) AS cents
+/**
+ * Conversations since a time. `cents` is null until a conversation is settled. If ElevenLabs gives no price, the length
+ * counts.
+ */
+const CONVERSATIONS = `SELECT started_at, duration_seconds AS seconds,
+    coalesce(cost_cents, iif(settled_at IS NULL, NULL, round(duration_seconds * ${USUAL_CENTS_PER_SECOND}))) AS cents
   FROM ai_calls WHERE started_at >= ? AND conversation_id IS NOT NULL`;
 
 function spendingOf(db: Db, now: Date): FrontdeskSpending {
   const { today, month, timeOf } = periodsOf(db, now);
   const since = (day: Temporal.PlainDate) =>
     db.get<{ cents: number }>(
-      `SELECT CAST(coalesce(sum(cents), 0) AS INTEGER) AS cents FROM (${TALKS})`,
+      `SELECT CAST(coalesce(sum(cents), 0) AS INTEGER) AS cents FROM (${CONVERSATIONS})`,
       timeOf(day),
     )?.cents ?? 0;
   const spending = { ...capsOf(db), today_cents: since(today), month_cents: since(month) };
@@ -68,35 +71,35 @@ function spendingOf(db: Db, now: Date): FrontdeskSpending {
   return { ...spending, off_until: next ? timeOf(next) : null };
 }
 
-/** Until when she takes no calls, since a cap is reached; null while she does. */
+/** Returns until when the agent takes no calls because a cap is reached, or null. */
 export const spentUntil = (db: Db, now: Date): string | null => spendingOf(db, now).off_until;
 
 export const SPENT = "The spending cap for Ilvy's calls is reached.";
 
-/** Where calls cost next to nothing, a cap still comes to a number. */
-const LEAST_CENTS_A_SECOND = 0.01;
-const ENOUGH_SECONDS = 60;
+/** Keeps the remaining time finite if calls cost next to nothing. */
+const MIN_CENTS_PER_SECOND = 0.01;
+const MIN_SECONDS = 60;
 
-/** Turns the caps into time to talk, for the function at Twilio, which goes on while this computer is off. */
+/** Converts the caps to seconds, for the function at Twilio, which also works while this computer is off. */
 export function timeLeft(db: Db, now: Date): TimeLeft {
   const { today, month, timeOf } = periodsOf(db, now);
   const talks = db.all<{ started_at: string; cents: number | null; seconds: number }>(
-    `${TALKS} ORDER BY started_at`,
+    `${CONVERSATIONS} ORDER BY started_at`,
     timeOf(month),
   );
-  // From the first one whose price isn't known yet, the function takes off the time itself.
-  const open = talks.findIndex(({ cents }) => cents === null);
-  const priced = open < 0 ? talks : talks.slice(0, open);
+  // From the first conversation without a price on, the function subtracts the time itself.
+  const firstUnpriced = talks.findIndex(({ cents }) => cents === null);
+  const priced = firstUnpriced < 0 ? talks : talks.slice(0, firstUnpriced);
   const last = priced.at(-1)?.started_at;
   const centsSince = (time: string) =>
     priced.reduce((sum, { started_at, cents }) => sum + (started_at < time ? 0 : (cents ?? 0)), 0);
   const spent = centsSince(timeOf(month));
   const seconds = priced.reduce((sum, talk) => sum + talk.seconds, 0);
-  const price = seconds < ENOUGH_SECONDS ? USUAL_CENTS_A_SECOND : spent / seconds;
-  const timeFor = (cents: number) => Math.floor(cents / Math.max(price, LEAST_CENTS_A_SECOND));
+  const price = seconds < MIN_SECONDS ? USUAL_CENTS_PER_SECOND : spent / seconds;
+  const timeFor = (cents: number) => Math.floor(cents / Math.max(price, MIN_CENTS_PER_SECOND));
   const { daily_spend_cap_cents: daily, monthly_spend_cap_cents: monthly } = capsOf(db);
   return {
-    since: talks[open]?.started_at ?? (last ? timeAfter(last, 1_000) : timeOf(month)),
+    since: talks[firstUnpriced]?.started_at ?? (last ? timeAfter(last, 1_000) : timeOf(month)),
     day: today.toString(),
     today: timeFor(daily - centsSince(timeOf(today))),
     month: timeFor(monthly - spent),

@@ -1,4 +1,4 @@
-/** Tells the owner of an urgent call at once, by mail and as a text to their cell: they may be away from the desk. */
+/** Notifies the owner of an urgent call at once, by email and by a text to their cell phone. */
 import { formatPhone } from "../../../domain/phone.ts";
 import { ownServer } from "../../ground/mail/mail.ts";
 import { writeToOwner } from "../../ground/mail/owner-mail.ts";
@@ -14,19 +14,19 @@ import { senderProblem, writeText } from "../../texts/composing.ts";
 import { fallbackPhone } from "../brief/brief.ts";
 import { callsWhere, type StoredCall } from "./rows.ts";
 
-/** The number that gets a text; undefined where none is set, or no text could go out. */
-const cellOf = (db: Db): string | undefined =>
+/** Returns the number that gets the text, or undefined if there is none or no text can be sent. */
+const cellNumber = (db: Db): string | undefined =>
   senderProblem(db) === null
     ? (fallbackPhone(db) ?? callSettings(db).mobile_fallback_number ?? undefined)
     : undefined;
 
-/** Whether callers can be promised a call back within the hour. A computer of one's own may be off. */
+/** Returns whether callers can be promised a call back within the hour. The user's own computer may be off. */
 export const isOwnerReached = (service: Service, db: Db): boolean =>
-  !service.ownComputer && (ownServer(service) !== undefined || cellOf(db) !== undefined);
+  !service.ownComputer && (ownServer(service) !== undefined || cellNumber(db) !== undefined);
 
-/** Says in the settings how the user hears of urgent calls, and what callers are promised. */
+/** Returns a hint for the settings: how the user is notified, and what callers are promised. */
 export function urgentHint(service: Service, db: Db): string {
-  const ways = [...(ownServer(service) ? ["a mail"] : []), ...(cellOf(db) ? ["a text"] : [])];
+  const ways = [...(ownServer(service) ? ["a mail"] : []), ...(cellNumber(db) ? ["a text"] : [])];
   const way =
     ways.length > 0
       ? `You get ${ways.join(" and ")} at once.`
@@ -37,17 +37,17 @@ export function urgentHint(service: Service, db: Db): string {
     : `${way} Until then she promises callers no time.`;
 }
 
-/** Messages to the owner in an hour: anybody can call again and again, and say that it is urgent. */
-const MOST_AN_HOUR = 10;
+/** Messages to the owner in an hour. Anyone can call again and again, and say that it is urgent. */
+const MAX_PER_HOUR = 10;
 /** Fewer, so that one caller doesn't use up the messages about others. */
-const MOST_ABOUT_ONE_CALLER = 3;
+const MAX_PER_CALLER = 3;
 
-export function tellOfUrgentCall(tx: Tx, { id }: StoredCall): void {
+export function notifyOwner(tx: Tx, { id }: StoredCall): void {
   const [call] = callsWhere(tx, "a.id = ?", id);
   if (!call) return;
   const hour = tx.now.slice(0, 13);
-  if (count(tx, `urgent call ${call.to_e164}`, hour) > MOST_ABOUT_ONE_CALLER) return;
-  if (count(tx, "urgent call", hour) > MOST_AN_HOUR) return;
+  if (count(tx, `urgent call ${call.to_e164}`, hour) > MAX_PER_CALLER) return;
+  if (count(tx, "urgent call", hour) > MAX_PER_HOUR) return;
   const number = call.to_e164 ? formatPhone(call.to_e164) : "a hidden number";
   const who = call.contact_name ? `${call.contact_name}, ${number}` : number;
   const time = new Intl.DateTimeFormat("en-US", {
@@ -61,18 +61,18 @@ export function tellOfUrgentCall(tx: Tx, { id }: StoredCall): void {
     subject: `Urgent call from ${who}`,
     text: [`Ilvy took an urgent call from ${who} on ${time}. Please call back.`, ...about],
   });
-  const to = cellOf(tx);
+  const to = cellNumber(tx);
   if (!to) return;
   const by = { kind: "schedule", id: "urgent", name: "Frontdesk" } as const;
   const body = `Urgent call from ${who}, ${time}. Please call back. ${about.join(" ")}`;
   try {
-    writeText(actingAs(tx, by), { to, body: body.slice(0, LONGEST).trim() }, tx.now);
+    writeText(actingAs(tx, by), { to, body: body.slice(0, MAX_LENGTH).trim() }, tx.now);
   } catch (error) {
-    // Whoever has answered STOP still gets the mail.
+    // An owner who has opted out of texts still gets the email.
     if (!(error instanceof Refusal)) throw error;
     console.warn("[frontdesk] No text about an urgent call:", error.message);
   }
 }
 
-/** Three texts' worth. */
-const LONGEST = 450;
+/** The length of three texts. */
+const MAX_LENGTH = 450;

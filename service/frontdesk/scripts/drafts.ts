@@ -1,4 +1,4 @@
-/** What a language model makes of the user's words: a configuration, or a playbook that is talked over. */
+/** A language model turns the user's words into settings, or writes a playbook in a conversation. */
 import { z } from "zod";
 import type { OrganizedConfig, SetupDraft, TranscriptTurn } from "../../../domain/api/frontdesk.ts";
 import type { App } from "../../ground/area.ts";
@@ -14,13 +14,13 @@ import { scriptSchema } from "./stored.ts";
 
 const FIELDS = `the JSON fields ${Object.keys(scriptSchema.shape).join(", ")}`;
 
-const raw = z.object({ raw_text: text(50_000).trim().min(1, "is missing") });
-const said = z.object({
+const organizeBody = z.object({ raw_text: text(50_000).trim().min(1, "is missing") });
+const chatBody = z.object({
   draft_id: text(100).nullish(),
   user_message: text(5_000).default(""),
   playbook_key: text(100).nullish(),
 });
-/** Checked when it is saved. */
+/** Only checked when it is saved. */
 const unfinished = z.record(z.string(), z.unknown());
 const answer = z.object({ reply: z.string(), playbook: unfinished.default({}) });
 
@@ -30,11 +30,11 @@ interface Row extends Omit<SetupDraft, "messages"> {
 }
 
 export function draftRoutes(app: App, { env }: Service): void {
-  // Whoever runs the model pays for it.
+  // There is no quota, because the operator of the model pays for it.
   app.get("/ilvy-config/organize-quota", (c) => c.json({ remaining: null }));
 
   app.post("/ilvy-config/organize", async (c) => {
-    const { raw_text } = await readBody(c, raw);
+    const { raw_text } = await readBody(c, organizeBody);
     const script = await askModel(env, scriptSchema, [
       { role: "system", content: `Sort what a business says of itself into ${FIELDS}.` },
       { role: "user", content: raw_text },
@@ -44,10 +44,10 @@ export function draftRoutes(app: App, { env }: Service): void {
   });
 
   app.post("/ilvy-setup/chat", async (c) => {
-    const { draft_id, user_message, playbook_key } = await readBody(c, said);
+    const { draft_id, user_message, playbook_key } = await readBody(c, chatBody);
     const { account } = c.var;
-    const known = draft_id ? draftRow(account, draft_id) : undefined;
-    const before: TranscriptTurn[] = known ? JSON.parse(known.messages) : [];
+    const draft = draft_id ? draftRow(account, draft_id) : undefined;
+    const before: TranscriptTurn[] = draft ? JSON.parse(draft.messages) : [];
     const messages = [...before, { role: "user", text: user_message }];
     const { reply, playbook } = await askModel(env, answer, [
       {
@@ -60,24 +60,24 @@ export function draftRoutes(app: App, { env }: Service): void {
       })),
     ]);
     const fields = {
-      playbook_key: playbook_key ?? known?.playbook_key ?? null,
+      playbook_key: playbook_key ?? draft?.playbook_key ?? null,
       messages: JSON.stringify([...messages, { role: "agent", text: reply }]),
       playbook: JSON.stringify(playbook),
     };
     const id = await writeUnlocked(account, (tx) => {
-      if (known) update(tx, "playbook_drafts", known.id, fields);
-      return known?.id ?? insert(tx, "playbook_drafts", fields);
+      if (draft) update(tx, "playbook_drafts", draft.id, fields);
+      return draft?.id ?? insert(tx, "playbook_drafts", fields);
     });
-    return c.json({ draft: shown(draftRow(account, id)) });
+    return c.json({ draft: toSetupDraft(draftRow(account, id)) });
   });
 
   app.get("/ilvy-setup/drafts", (c) => {
     const rows = c.var.account.all<Row>("SELECT * FROM playbook_drafts ORDER BY updated_at DESC");
-    return c.json({ drafts: rows.map(shown) });
+    return c.json({ drafts: rows.map(toSetupDraft) });
   });
 
   app.get("/ilvy-setup/drafts/:id", (c) =>
-    c.json({ draft: shown(draftRow(c.var.account, c.req.param("id"))) }),
+    c.json({ draft: toSetupDraft(draftRow(c.var.account, c.req.param("id"))) }),
   );
 
   app.post("/ilvy-setup/drafts/:id/commit", async (c) => {
@@ -106,7 +106,7 @@ function draftRow(db: Db, id: string): Row {
   return row;
 }
 
-const shown = ({ id, playbook_key, messages, created_at, updated_at }: Row): SetupDraft => ({
+const toSetupDraft = ({ id, playbook_key, messages, created_at, updated_at }: Row): SetupDraft => ({
   id,
   playbook_key,
   messages: JSON.parse(messages),

@@ -1,4 +1,4 @@
-/** How the agent works, and the scripts of calls that she makes. */
+/** The endpoints of the agent's settings, and of playbooks: scripts for outgoing calls. */
 import type { z } from "zod";
 import type { IlvyConfig, IlvyPlaybook } from "../../../domain/api/frontdesk.ts";
 import type { App } from "../../ground/area.ts";
@@ -9,7 +9,7 @@ import { insert, softDelete, type Tx, update } from "../../ground/store/account.
 import type { Db } from "../../ground/store/sqlite.ts";
 import { updateAnsweringSoon } from "../../phone/answering/scheduling.ts";
 import { numbersOf } from "../../phone/numbers.ts";
-import { storedAgent, tellAgent } from "../agent/account.ts";
+import { storedAgent, updateAgentSoon } from "../agent/account.ts";
 import { isOn } from "../agent/readiness.ts";
 import {
   configSchema,
@@ -33,7 +33,7 @@ export function scriptRoutes(app: App): void {
     const { account } = c.var;
     account.write((tx) => {
       saveConfig(tx, config);
-      tellAgent(tx);
+      updateAgentSoon(tx);
       updateAnsweringSoon(tx);
     });
     return c.json({ config: configOf(account) });
@@ -41,7 +41,7 @@ export function scriptRoutes(app: App): void {
 
   app.get("/playbooks", (c) => {
     const { account } = c.var;
-    return c.json({ playbooks: playbooksOf(account).map((one) => shown(account, one)) });
+    return c.json({ playbooks: playbooksOf(account).map((row) => toPlaybook(account, row)) });
   });
 
   app.get("/playbooks/:key", (c) =>
@@ -67,7 +67,7 @@ export function scriptRoutes(app: App): void {
   app.delete("/playbooks/:key", (c) => {
     c.var.account.write((tx) => {
       softDelete(tx, "playbooks", c.req.param("key"), "key");
-      tellAgent(tx);
+      updateAgentSoon(tx);
     });
     return c.json({ ok: true });
   });
@@ -86,22 +86,22 @@ export function savePlaybook(
   tx: Tx,
   { key, before, ...rest }: z.output<typeof playbookBody> & { before?: object },
 ): IlvyPlaybook {
-  const known = playbooksOf(tx).find((one) => one.key === key);
+  const known = playbooksOf(tx).find((playbook) => playbook.key === key);
   const next = known ? withOthersChanges(known.content, { ...rest, before }) : rest;
   const content = JSON.stringify(next);
   if (known) update(tx, "playbooks", known.id, { content });
   else insert(tx, "playbooks", { key, content });
-  tellAgent(tx);
+  updateAgentSoon(tx);
   return playbookByKey(tx, key);
 }
 
 function playbookByKey(db: Db, key: string): IlvyPlaybook {
-  const found = playbooksOf(db).find((one) => one.key === key);
+  const found = playbooksOf(db).find((playbook) => playbook.key === key);
   if (!found) throw refuse("NOT_FOUND", "This playbook is no longer there.");
-  return shown(db, found);
+  return toPlaybook(db, found);
 }
 
-const shown = (db: Db, { content, ...row }: StoredPlaybook): IlvyPlaybook => ({
+const toPlaybook = (db: Db, { content, ...row }: StoredPlaybook): IlvyPlaybook => ({
   id: row.id,
   user_id: row.user_id,
   key: row.key,

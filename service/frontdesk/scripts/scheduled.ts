@@ -1,4 +1,4 @@
-/** Calls that the agent is to make at a time. */
+/** Scheduled calls by the agent. */
 import { z } from "zod";
 import type { ScheduledCall } from "../../../domain/api/frontdesk.ts";
 import type { App } from "../../ground/area.ts";
@@ -13,10 +13,10 @@ import { assertReady } from "../agent/readiness.ts";
 import { callContact, contactFor } from "../calls/outgoing.ts";
 
 const KIND = "frontdesk.call";
-/** Nobody expects it any later. */
-const LATEST = 15 * 60_000;
+/** Later, nobody expects the call any more. */
+const MAX_DELAY_MS = 15 * 60_000;
 
-const wanted = z.object({
+const newCall = z.object({
   contact_id: text(100),
   playbook_key: text(100).nullable().default(null),
   scheduled_at: z.iso
@@ -28,7 +28,7 @@ export function scheduledCallRoutes(app: App): void {
   app.get("/scheduled-calls", (c) => c.json({ scheduled: scheduledWhere(c.var.account, "1") }));
 
   app.post("/scheduled-calls", async (c) => {
-    const call = await readBody(c, wanted);
+    const call = await readBody(c, newCall);
     return c.json({ scheduled: c.var.account.write((tx) => planCall(tx, call)) }, 201);
   });
 
@@ -45,8 +45,7 @@ export function scheduledCallRoutes(app: App): void {
   });
 }
 
-/** Workflows plan theirs this way, too, and they wait for the hours in which workflows may call. */
-function planCall(tx: Tx, call: z.output<typeof wanted>): ScheduledCall {
+function planCall(tx: Tx, call: z.output<typeof newCall>): ScheduledCall {
   assertReady(tx);
   const { phone: to } = contactFor(tx, call.contact_id);
   const scheduled_at = admit(tx, { channel: "call", to, at: call.scheduled_at });
@@ -62,13 +61,13 @@ const scheduledWhere = (db: Db, condition: string, ...args: string[]): Scheduled
     ...args,
   );
 
-export const placingScheduled: JobHandler<{ id: string }> = {
+export const placeCallJob: JobHandler<{ id: string }> = {
   async run({ service, account, payload: { id }, job, handOver }) {
     const [call] = scheduledWhere(account, "id = ? AND status = 'scheduled'", id);
     if (!call) return;
     const failed = (error_message: string) => (tx: Tx) =>
       update(tx, "scheduled_calls", id, { status: "failed", error_message });
-    if (account.now().getTime() - Date.parse(call.scheduled_at) > LATEST) {
+    if (account.now().getTime() - Date.parse(call.scheduled_at) > MAX_DELAY_MS) {
       const { party } = job;
       return failed(party ? `${party} took no calls.` : "Halvery wasn't running at that time.");
     }

@@ -37,7 +37,7 @@ test("a planned call follows its script at its time, and none is made long after
   expect(twilio.calls.legs).toHaveLength(1);
 });
 
-test("a language model, where there is one, helps to write a script", async () => {
+test("a language model helps to write a script", async () => {
   const replies = [
     { reply: "What for?", playbook: {} },
     { reply: "Done.", playbook: { key: "hello", name: "Hello", call_goal: "Say hello" } },
@@ -45,7 +45,7 @@ test("a language model, where there is one, helps to write a script", async () =
   const asked: string[] = [];
   const server = createServer(async (request, response) => {
     asked.push(Buffer.concat(await request.toArray()).toString());
-    // Each answer costs money, so an import that begins meanwhile must not lead to another question.
+    // Each answer costs money, so an import that begins meanwhile must not cause another question.
     writeBeside(account);
     const message = { content: JSON.stringify(replies.shift()) };
     response.end(JSON.stringify({ choices: [{ message }] }));

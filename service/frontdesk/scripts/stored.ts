@@ -1,4 +1,4 @@
-/** How the agent works, and what she says in calls that she makes, as stored. */
+/** The agent's stored settings and playbooks. */
 import { z } from "zod";
 import type { AgentScript } from "../../../domain/api/frontdesk.ts";
 import { text } from "../../ground/http/read.ts";
@@ -8,7 +8,7 @@ import type { Db } from "../../ground/store/sqlite.ts";
 
 const words = text(5_000).nullable().default(null);
 
-/** What can't be read as a list is none. */
+/** A list that can't be read counts as empty. */
 export const scriptSchema = z.object({
   company_name: words,
   company_one_liner: words,
@@ -38,14 +38,14 @@ export const configSchema = scriptSchema.extend({
 
 const KEY = "agent_config";
 
-/** Null until somebody saves one. The caps that it begins with hold from the first call (`calls/spending.ts`). */
+/** Returns null until somebody saves settings. The default caps apply from the first call (`calls/spending.ts`). */
 export const savedConfig = (db: Db): z.output<typeof configSchema> | null =>
   readStored(db, KEY, configSchema);
 
 export const saveConfig = (tx: Tx, config: z.output<typeof configSchema>): void =>
   store(tx, KEY, config);
 
-const flag = (otherwise: boolean) => z.boolean().default(otherwise);
+const flag = (defaultValue: boolean) => z.boolean().default(defaultValue);
 
 export const playbookSchema = z.object({
   name: text(200).trim().min(1, "is missing"),

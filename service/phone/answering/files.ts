@@ -1,5 +1,5 @@
 /** Uploads the function to Twilio, with its files: sounds, known people, and rules that are too long for variables. */
-import { knownPeople, peopleOfToday, whatIsPressing } from "../../frontdesk/people.ts";
+import { knownPeople, peopleFileStart, urgentDetails } from "../../frontdesk/people.ts";
 import { readFile } from "../../ground/files/store.ts";
 import type { Twilio } from "../../ground/providers/twilio.ts";
 import {
@@ -85,9 +85,9 @@ export async function updateFiles(
  * for 15 minutes.
  */
 function peopleFile(account: Account, uploaded: string[], isThorough: boolean): string | undefined {
-  const today = peopleOfToday(account);
+  const today = peopleFileStart(account);
   const current = today && uploaded.find((name) => name.startsWith(today));
-  return current && !isThorough ? current : today && today + hashOf(whatIsPressing(account));
+  return current && !isThorough ? current : today && today + hashOf(urgentDetails(account));
 }
 
 /** Returns the sounds of greetings and voicemail drops. */

@@ -2,7 +2,7 @@
  * Puts the function into the user's Twilio account, with its sounds and rules, and keeps it up to date. While nothing
  * changes, this sends no requests to Twilio.
  */
-import { replaceAgent } from "../../frontdesk/agent/keeping.ts";
+import { replaceAgent } from "../../frontdesk/agent/setup.ts";
 import { receptionistRules } from "../../frontdesk/answering.ts";
 import type { JobHandler } from "../../ground/jobs/jobs.ts";
 import type { Twilio } from "../../ground/providers/twilio.ts";

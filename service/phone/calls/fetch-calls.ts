@@ -6,7 +6,7 @@
 import { setImmediate } from "node:timers/promises";
 import type { Hono } from "hono";
 import { HOUR_MS } from "../../../domain/durations.ts";
-import { callWithHer } from "../../frontdesk/answering.ts";
+import { findReceptionistCall } from "../../frontdesk/answering.ts";
 import { publicAddress } from "../../ground/http/public-address.ts";
 import { type JobHandler, schedule } from "../../ground/jobs/jobs.ts";
 import { callsOf } from "../../ground/providers/twilio-calls.ts";
@@ -81,7 +81,7 @@ async function storeFoundCall(
   const { recorded, ended_at, ...call } = found;
   const isUntaken = call.direction === "inbound" && ["missed", "rejected"].includes(call.status);
   const receptionistCall = isUntaken
-    ? await callWithHer(service, account, call.call_sid)
+    ? await findReceptionistCall(service, account, call.call_sid)
     : undefined;
   const isPending = receptionistCall === "unknown" || receptionistCall?.settled_at === null;
   if (isPending && account.now().getTime() - ended_at < RECEPTIONIST_WAIT_MS) return false;

@@ -4,7 +4,7 @@ import type { CallsPage } from "../../../domain/api/phone/calls.ts";
 import { dialledAtHome, searchedDigits } from "../../../domain/phone.ts";
 import { CONTACTS_NAMED } from "../../../domain/rows/contacts.ts";
 import { foldText } from "../../../domain/text.ts";
-import { forgetHerCall } from "../../frontdesk/calls/settling.ts";
+import { deleteAgentCall } from "../../frontdesk/calls/settle.ts";
 import type { App } from "../../ground/area.ts";
 import { dropFiles } from "../../ground/files/store.ts";
 import { flag, readQuery, text } from "../../ground/http/read.ts";
@@ -158,7 +158,7 @@ function deleteCall(account: Account, id: string): void {
       const payload = { path: recording_url };
       schedule(tx, { kind: "phone.forget", key: id, dueAt: tx.now, payload });
     }
-    return call_sid && forgetHerCall(tx, call_sid);
+    return call_sid && deleteAgentCall(tx, call_sid);
   });
   dropFiles(account, [recording_file, receptionistFile]);
 }

@@ -1,42 +1,42 @@
-/** What is done every so often: the agent is kept up to date and tried out, and her calls are asked for. */
+/** Regularly updates the agent at ElevenLabs, tests whether it takes calls, and fetches its conversations. */
 import type { JobHandler } from "../ground/jobs/jobs.ts";
 import { isGone } from "../ground/providers/elevenlabs.ts";
 import { Refusal, refuse } from "../ground/refusal.ts";
 import { scheduleNext } from "../phone/answering/scheduling.ts";
 import { numbersOf } from "../phone/numbers.ts";
-import { keyOf, noteAnswer, storedAgent } from "./agent/account.ts";
-import { assertCanTalk, keepAgent } from "./agent/keeping.ts";
-import { askForConversations } from "./calls/asking.ts";
+import { keyOf, storeAgentProblem, storedAgent } from "./agent/account.ts";
+import { assertCanTalk, updateAgent } from "./agent/setup.ts";
+import { fetchConversations } from "./calls/fetch-conversations.ts";
 
-const OFTEN = 60_000;
-const NOW_AND_THEN = 15 * 60_000;
+const INTERVAL_MS = 60_000;
+const SLOW_INTERVAL_MS = 15 * 60_000;
 
-/** `tried_at` is when ElevenLabs was last asked whether it takes calls. `tellAgent` leaves it out, so that it is asked at once. */
-export const looking: JobHandler<{ tried_at?: string }> = {
+/** `tried_at` is the time of the last test. `updateAgentSoon` leaves it out, so that the next test comes at once. */
+export const syncAgentJob: JobHandler<{ tried_at?: string }> = {
   async run({ service, account, payload: { tried_at } }) {
     const agent = storedAgent(account);
     if (!agent) return;
     const isAtWork = numbersOf(account).some((number) => number.ilvy_answers_inbound);
     const now = account.now().toISOString();
     const wait = Math.abs(Date.parse(now) - Date.parse(tried_at ?? "1970"));
-    const isTried = agent.problem !== null || (isAtWork && wait >= NOW_AND_THEN);
+    const isTried = agent.problem !== null || (isAtWork && wait >= SLOW_INTERVAL_MS);
     let isSoon = isAtWork;
     try {
       if (!keyOf(service, account)) throw refuse("ELEVENLABS_REFUSED", KEY_LOST);
-      await keepAgent(service, account);
-      await askForConversations(service, account);
+      await updateAgent(service, account);
+      await fetchConversations(service, account);
       if (isTried) await assertCanTalk(service, account);
     } catch (error) {
       console.debug("[frontdesk] ElevenLabs:", (error as Error).message);
       if (!(error instanceof Refusal)) throw error;
-      noteAnswer(account, error);
-      // A key that is refused stays so until the user is here, and credit may be added at any moment.
+      storeAgentProblem(account, error);
+      // Only the user can replace a refused key, but credit may be added at any moment.
       if (error.code === "INSUFFICIENT_CREDIT") isSoon = true;
       else if (error.code === "ELEVENLABS_REFUSED" && !isGone(error)) isSoon = false;
     }
     return (tx) => {
       if (!storedAgent(tx)) return;
-      const dueAt = isSoon ? OFTEN : NOW_AND_THEN;
+      const dueAt = isSoon ? INTERVAL_MS : SLOW_INTERVAL_MS;
       scheduleNext(tx, "frontdesk.ask", dueAt, { tried_at: isTried ? now : tried_at });
     };
   },

@@ -1,4 +1,4 @@
-/** Keeps the agent at ElevenLabs up to date with what the user says of the business. */
+/** Creates, updates and deletes the agent at ElevenLabs. */
 import { createHash } from "node:crypto";
 import { businessOf } from "../../billing/settings.ts";
 import type { Leave } from "../../ground/area.ts";
@@ -14,19 +14,19 @@ import { updateAnsweringSoon } from "../../phone/answering/scheduling.ts";
 import { numbersOf } from "../../phone/numbers.ts";
 import { savedBrief } from "../brief/brief.ts";
 import { briefTemplate } from "../brief/template.ts";
-import { hasAskedForConversations } from "../calls/asking.ts";
+import { tryFetchConversations } from "../calls/fetch-conversations.ts";
 import { isOwnerReached } from "../calls/urgent.ts";
 import { playbooksOf, savedConfig } from "../scripts/stored.ts";
 import {
   connectedElevenLabs,
   elevenLabsFor,
-  noteAnswer,
+  storeAgentProblem,
   storedAgent,
-  tellAgent,
+  updateAgentSoon,
 } from "./account.ts";
 import { CALL_VARIABLES, FINDINGS, promptOf, type Script } from "./prompt.ts";
 
-const LONGEST_CALL = 600;
+const MAX_CALL_SECONDS = 600;
 
 function setupOf(service: Service, db: Db): AgentSetup {
   const brief = savedBrief(db) ?? briefTemplate(db).brief;
@@ -40,7 +40,7 @@ function setupOf(service: Service, db: Db): AgentSetup {
     }),
     firstMessage: "{{greeting}}",
     zone: accountZone(db),
-    longestSeconds: config?.max_call_duration_sec ?? LONGEST_CALL,
+    longestSeconds: config?.max_call_duration_sec ?? MAX_CALL_SECONDS,
     findings: FINDINGS,
   };
 }
@@ -58,10 +58,10 @@ function scriptsOf(db: Db): Script[] {
   return config ? [{ ...config, key: "usual", goal: "" }, ...own] : own;
 }
 
-/** By this name she is found again when the account has come from another computer. */
+/** The agent is found by this name if the account comes from another computer. */
 const nameOf = ({ id }: Account) => `Ilvy, Halvery ${id.slice(0, 8)}`;
 
-/** Returns the id of the account's agent at ElevenLabs, which is made where there is none. */
+/** Returns the id of the account's agent at ElevenLabs. Creates the agent if there is none. */
 async function findOrAdd(
   agents: ReturnType<typeof agentsOf>,
   account: Account,
@@ -72,7 +72,7 @@ async function findOrAdd(
   return known ?? (await agents.add(nameOf(account), setup));
 }
 
-/** Refuses a key that can't do what is needed, and then changes nothing. */
+/** Throws if the key lacks a permission, and then changes nothing. */
 export async function connectAgent(service: Service, account: Account, key: string): Promise<void> {
   const agents = agentsOf(elevenLabsOf(service.env, key));
   const setup = setupOf(service, account);
@@ -81,18 +81,18 @@ export async function connectAgent(service: Service, account: Account, key: stri
   await writeUnlocked(account, (tx) => {
     tx.run("DELETE FROM agent_accounts");
     const api_key = service.secrets.seal(key, tx.userId);
-    insert(tx, "agent_accounts", { api_key, agent_id, told: inShort(setup) });
-    tellAgent(tx);
+    insert(tx, "agent_accounts", { api_key, agent_id, told: hashOf(setup) });
+    updateAgentSoon(tx);
   });
 }
 
-/** Takes her out of the user's ElevenLabs account. */
+/** Deletes the agent from the user's ElevenLabs account. */
 export async function removeAgent(service: Service, account: Account): Promise<void> {
-  await silence(service, account);
+  await deleteAgent(service, account);
   await writeUnlocked(account, (tx) => tx.run("DELETE FROM agent_accounts"));
 }
 
-export const leavingElevenLabs: Leave = {
+export const elevenLabsCleanup: Leave = {
   async run(service, account) {
     await removeAgent(service, account);
     return null;
@@ -102,66 +102,66 @@ export const leavingElevenLabs: Leave = {
 };
 
 /**
- * Whoever still has calls answered by her gets no answer. She is made anew for those who know of it. Answers false where the
- * user has to delete her, since the key can't be read any more.
+ * Deletes the agent, so that nobody who still hands calls to it gets an answer, and creates a new one soon. Returns
+ * false if the key can't be read any more, so that only the user can delete the agent.
  */
 export async function replaceAgent(service: Service, account: Account): Promise<boolean> {
   if (storedAgent(account) && !connectedElevenLabs(service, account)) return false;
-  await silence(service, account);
+  await deleteAgent(service, account);
   await writeUnlocked(account, (tx) => {
     tx.run("UPDATE agent_accounts SET told = NULL");
-    tellAgent(tx);
+    updateAgentSoon(tx);
   });
   return true;
 }
 
-/** Fails while ElevenLabs can't be reached: she would go on answering, at the user's cost. */
-async function silence(service: Service, account: Account): Promise<void> {
+/** Throws while ElevenLabs can't be reached, because the agent would go on answering at the user's cost. */
+async function deleteAgent(service: Service, account: Account): Promise<void> {
   const agent = storedAgent(account);
   const elevenLabs = connectedElevenLabs(service, account);
   if (!agent || !elevenLabs) return;
-  // Her last talks would else never be heard of.
-  await hasAskedForConversations(service, account);
+  // Otherwise the last conversations would be lost.
+  await tryFetchConversations(service, account);
   try {
     await agentsOf(elevenLabs).remove(agent.agent_id);
   } catch (error) {
-    // By a key that is refused she doesn't answer either.
+    // With a refused key, the agent doesn't answer either.
     if (!(error instanceof Refusal) || error.code !== "ELEVENLABS_REFUSED") throw error;
   }
 }
 
-/** Nothing is asked of ElevenLabs while nothing has changed. */
-export async function keepAgent(service: Service, account: Account): Promise<void> {
+/** Sends the agent's setup to ElevenLabs if it has changed. */
+export async function updateAgent(service: Service, account: Account): Promise<void> {
   const agent = storedAgent(account);
   const elevenLabs = connectedElevenLabs(service, account);
   if (!agent || !elevenLabs) return;
   const setup = setupOf(service, account);
-  const told = inShort(setup);
+  const told = hashOf(setup);
   if (agent.told === told) return;
   try {
     await agentsOf(elevenLabs).change(agent.agent_id, setup);
     account.write((tx) => update(tx, "agent_accounts", agent.id, { told }));
   } catch (error) {
     if (!isGone(error)) throw error;
-    await bringBack(service, account);
+    await recreateAgent(service, account);
   }
 }
 
-/** Makes her anew after somebody has deleted her at ElevenLabs. */
-async function bringBack(service: Service, account: Account): Promise<void> {
-  // Her last talks are listed under her former id only.
-  await hasAskedForConversations(service, account);
+/** Creates the agent again after somebody has deleted it at ElevenLabs. */
+async function recreateAgent(service: Service, account: Account): Promise<void> {
+  // The last conversations are listed only under the former id.
+  await tryFetchConversations(service, account);
   const setup = setupOf(service, account);
   const agent_id = await findOrAdd(agentsOf(elevenLabsFor(service, account)), account, setup);
   await writeUnlocked(account, (tx) => {
-    tx.run("UPDATE agent_accounts SET agent_id = ?, told = ?", agent_id, inShort(setup));
+    tx.run("UPDATE agent_accounts SET agent_id = ?, told = ?", agent_id, hashOf(setup));
     updateAnsweringSoon(tx);
   });
 }
 
 /**
- * Throws while ElevenLabs takes no calls of hers, as without credit. To be asked before a customer's phone rings. The refusal
- * names ElevenLabs as unreached, so that jobs wait until it takes one again.
+ * Throws while ElevenLabs takes no calls, as without credit. Call this before a customer's phone rings. The error names
+ * ElevenLabs as unreached, so that jobs wait until it takes calls again.
  */
 export async function assertCanTalk(service: Service, account: Account): Promise<void> {
   const agents = agentsOf(elevenLabsFor(service, account));
@@ -169,21 +169,21 @@ export async function assertCanTalk(service: Service, account: Account): Promise
   const tryCall = () =>
     agents.tryCall(storedAgent(account)?.agent_id ?? "", ownNumber, CALL_VARIABLES);
   try {
-    await keepAgent(service, account);
+    await updateAgent(service, account);
     await tryCall().catch(async (error) => {
       if (!isGone(error)) throw error;
-      await bringBack(service, account);
+      await recreateAgent(service, account);
       await tryCall();
     });
-    noteAnswer(account);
+    storeAgentProblem(account);
   } catch (error) {
     if (!(error instanceof Refusal)) throw error;
-    noteAnswer(account, error);
-    // Too many calls at a time are no limit of ours.
+    storeAgentProblem(account, error);
+    // This is ElevenLabs' limit for calls at the same time, not one of this service.
     const code = error.code === "RATE_LIMITED" ? "ELEVENLABS_FAILED" : error.code;
     throw refuse(code, error.message, { ...error.details, unreached: "ElevenLabs" });
   }
 }
 
-const inShort = (setup: AgentSetup) =>
+const hashOf = (setup: AgentSetup) =>
   createHash("sha256").update(JSON.stringify(setup)).digest("hex").slice(0, 16);

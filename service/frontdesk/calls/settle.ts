@@ -1,4 +1,4 @@
-/** The end of a call: what came of it, what follows, and its recording. */
+/** Settles the agent's calls: stores the result, begins the follow-ups, and downloads the recording. */
 import type { CallOutcome } from "../../../domain/api/frontdesk.ts";
 import { storeFile } from "../../ground/files/store.ts";
 import { listen } from "../../ground/jobs/events.ts";
@@ -11,9 +11,9 @@ import { connectedElevenLabs } from "../agent/account.ts";
 import { savedBrief } from "../brief/brief.ts";
 import { followUp } from "./followups.ts";
 import { callBySid, callsWhere, storedCall, turnsOf } from "./rows.ts";
-import { tellOfUrgentCall } from "./urgent.ts";
+import { notifyOwner } from "./urgent.ts";
 
-const MOST_TRIES = 6;
+const MAX_TRIES = 6;
 
 interface Findings {
   outcome: CallOutcome;
@@ -23,7 +23,7 @@ interface Findings {
   isRecorded?: boolean;
 }
 
-/** Once a call. */
+/** Call this only once for each call. */
 export function settle(
   tx: Tx,
   id: string,
@@ -37,14 +37,17 @@ export function settle(
   const isHandedOff = isUrgent && savedBrief(tx)?.urgent.action === "handoff";
   const call = storedCall(tx, id);
   followUp(tx, call, isHandedOff);
-  if (isHandedOff && !tx.quiet) tellOfUrgentCall(tx, call);
+  if (isHandedOff && !tx.quiet) notifyOwner(tx, call);
   completeLog(tx, call.call_sid);
   if (isRecorded) {
     schedule(tx, { kind: "frontdesk.recording", key: id, dueAt: tx.now, payload: { id } });
   }
 }
 
-/** The log of all calls has who took it, her words and their sound, too, whichever of the two was there first. */
+/**
+ * Adds the transcript, the recording and the caller to the log of all calls. Called for both entries, because either
+ * may be stored first.
+ */
 function completeLog(tx: Tx, sid: string): void {
   const call = callBySid(tx, sid);
   if (!call?.settled_at || !call.conversation_id) return;
@@ -65,7 +68,7 @@ function completeLog(tx: Tx, sid: string): void {
   );
 }
 
-export const completingLog = listen(
+export const onCallCompleted = listen(
   ["call.completed"],
   (tx, { payload }) => completeLog(tx, payload.call_sid as string),
   {
@@ -74,24 +77,24 @@ export const completingLog = listen(
   },
 );
 
-/** Her side of a call that the user deletes, here and at ElevenLabs. Answers the file that is then free. */
-export function forgetHerCall(tx: Tx, sid: string): string | null {
+/** Deletes the agent's part of a call, here and at ElevenLabs. Returns the file that may be deleted then. */
+export function deleteAgentCall(tx: Tx, sid: string): string | null {
   const call = callBySid(tx, sid);
   if (!call) return null;
   const nothing = { recording_file: null, transcript: "[]", summary: null, next_steps: null };
   update(tx, "ai_calls", call.id, nothing);
   softDelete(tx, "ai_calls", call.id);
-  if (call.conversation_id) forgetTalk(tx, call.conversation_id);
+  if (call.conversation_id) deleteConversationLater(tx, call.conversation_id);
   return call.recording_file;
 }
 
-/** Also of one that ElevenLabs tells of only after the call was deleted. */
-export function forgetTalk(tx: Tx, conversation_id: string): void {
+/** Also called for conversations that arrive after their call was deleted. */
+export function deleteConversationLater(tx: Tx, conversation_id: string): void {
   const payload = { conversation_id };
   schedule(tx, { kind: "frontdesk.forget", key: conversation_id, dueAt: tx.now, payload });
 }
 
-export const forgettingTalk: JobHandler<{ conversation_id: string }> = {
+export const deleteConversationJob: JobHandler<{ conversation_id: string }> = {
   async run({ service, account, payload: { conversation_id } }) {
     const elevenLabs = connectedElevenLabs(service, account);
     try {
@@ -102,10 +105,10 @@ export const forgettingTalk: JobHandler<{ conversation_id: string }> = {
   },
 };
 
-export const fetchingRecording: JobHandler<{ id: string }> = {
+export const fetchRecordingJob: JobHandler<{ id: string }> = {
   async run({ service, account, payload: { id }, job }) {
     const [call] = callsWhere(account, "a.id = ?", id);
-    // It was deleted meanwhile.
+    // The call was deleted meanwhile.
     if (!call) return;
     const { conversation_id } = storedCall(account, id);
     const elevenLabs = connectedElevenLabs(service, account);
@@ -117,7 +120,7 @@ export const fetchingRecording: JobHandler<{ id: string }> = {
         completeLog(tx, storedCall(tx, id).call_sid);
       });
     } catch (error) {
-      if (!(error instanceof Refusal) || job.tries < MOST_TRIES) throw error;
+      if (!(error instanceof Refusal) || job.tries < MAX_TRIES) throw error;
       return (tx) => update(tx, "ai_calls", id, { is_recorded: 0 });
     }
   },

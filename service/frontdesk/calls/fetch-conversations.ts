@@ -1,4 +1,4 @@
-/** Asks ElevenLabs for the agent's calls, those that go on included, and keeps them here. */
+/** Fetches the agent's calls from ElevenLabs, also those that are going on, and stores them. */
 
 import { type AiCallStatus, CALL_OUTCOMES } from "../../../domain/api/frontdesk.ts";
 import { DAY_MS, HOUR_MS } from "../../../domain/durations.ts";
@@ -15,61 +15,61 @@ import { askedSince, timeAfter } from "../../ground/store/times.ts";
 import { contactsByPhone } from "../../texts/texts.ts";
 import { connectedElevenLabs, storedAgent } from "../agent/account.ts";
 import { callBySid, type StoredCall } from "./rows.ts";
-import { forgetTalk, settle } from "./settling.ts";
+import { deleteConversationLater, settle } from "./settle.ts";
 
-/** Several parts of a page ask at once. */
-const FRESH = 3_000;
-/** Longer than calls last: they are listed by their beginning. */
-const MARGIN = 3 * HOUR_MS;
+/** Several parts of a page need the calls at once. */
+const MIN_INTERVAL_MS = 3_000;
+/** Longer than any call, because ElevenLabs lists calls by their start. */
+const MARGIN_MS = 3 * HOUR_MS;
 
-/** For how long ElevenLabs may take to sum up a talk. */
-const LONGEST_OPEN = 7 * DAY_MS;
+/** ElevenLabs may take this long to summarize a conversation. */
+const MAX_SUMMARY_MS = 7 * DAY_MS;
 
-/** Talks that were none on the phone, such as tries on ElevenLabs' own page. */
+/** Conversations that weren't phone calls, such as tests on ElevenLabs' own page. */
 const notCalls = new Set<string>();
 
-export async function askForConversations(service: Service, account: Account): Promise<void> {
+export async function fetchConversations(service: Service, account: Account): Promise<void> {
   const agent = storedAgent(account);
   const elevenLabs = connectedElevenLabs(service, account);
   if (!agent || !elevenLabs) return;
   const now = account.now();
   const sinceLast = now.getTime() - Date.parse(agent.asked_at ?? "1970");
-  if (Math.abs(sinceLast) < FRESH) return;
+  if (Math.abs(sinceLast) < MIN_INTERVAL_MS) return;
   const agents = agentsOf(elevenLabs);
-  const since = askedSince(agent.asked_at, agent.created_at, now) - MARGIN;
+  const since = askedSince(agent.asked_at, agent.created_at, now) - MARGIN_MS;
   const found = await agents.conversations(agent.agent_id, new Date(since));
-  // Whoever hung up before she was on the line didn't talk with her.
+  // Leaves out callers who hung up before the agent was on the line.
   const listed = found.filter(({ status }) => status !== "initiated");
   const ids = new Set([
-    ...openTalks(account, now),
+    ...unsettledConversations(account, now),
     ...listed.map(({ conversation_id }) => conversation_id),
   ]);
   for (const id of ids) {
     if (notCalls.has(id) || isSettled(account, id)) continue;
-    const conversation = await agents.conversation(id).catch(unlessGone);
-    if (!conversation) account.write((tx) => settleGone(tx, id));
-    else if (conversation.call) account.write((tx) => keep(tx, conversation));
+    const conversation = await agents.conversation(id).catch(ignoreGone);
+    if (!conversation) account.write((tx) => settleDeleted(tx, id));
+    else if (conversation.call) account.write((tx) => storeConversation(tx, conversation));
     else if (isOver(conversation)) notCalls.add(id);
   }
   account.write((tx) => update(tx, "agent_accounts", agent.id, { asked_at: now.toISOString() }));
 }
 
-/** They may have begun before the time from which the list is asked for. */
-const openTalks = (db: Db, now: Date): string[] =>
+/** These may have begun earlier than the conversations in the list. */
+const unsettledConversations = (db: Db, now: Date): string[] =>
   db
     .all<{ id: string }>(
       `SELECT conversation_id AS id FROM ai_calls
        WHERE conversation_id IS NOT NULL AND settled_at IS NULL AND started_at > ?`,
-      timeAfter(now.toISOString(), -LONGEST_OPEN),
+      timeAfter(now.toISOString(), -MAX_SUMMARY_MS),
     )
     .map(({ id }) => id);
 
-function unlessGone(error: unknown): undefined {
+function ignoreGone(error: unknown): undefined {
   if (!isGone(error)) throw error;
 }
 
-/** Somebody has deleted the talk at ElevenLabs, so nothing more is heard of it. */
-function settleGone(tx: Tx, conversation: string): void {
+/** Settles a call whose conversation was deleted at ElevenLabs, because no result will come. */
+function settleDeleted(tx: Tx, conversation: string): void {
   const call = tx.get<StoredCall>(
     "SELECT * FROM ai_calls WHERE conversation_id = ? AND settled_at IS NULL",
     conversation,
@@ -83,13 +83,13 @@ function settleGone(tx: Tx, conversation: string): void {
   settle(tx, call.id, { outcome: "other" });
 }
 
-/** Answers whether all is known that there is: by a key that is refused she takes no calls, and makes none. */
-export async function hasAskedForConversations(
-  service: Service,
-  account: Account,
-): Promise<boolean> {
+/**
+ * Returns false if some conversations may be missing. With a refused key there are none, because the agent takes and
+ * makes no calls.
+ */
+export async function tryFetchConversations(service: Service, account: Account): Promise<boolean> {
   try {
-    await askForConversations(service, account);
+    await fetchConversations(service, account);
     return true;
   } catch (error) {
     if (!(error instanceof Refusal)) throw error;
@@ -109,13 +109,13 @@ const wasDeleted = (db: Db, callSid: string): boolean =>
 
 const isOver = ({ status }: Conversation) => status !== "in-progress";
 
-function keep(loud: Tx, conversation: Conversation): void {
-  const tx = tellingOf(loud, conversation.startedAt);
+function storeConversation(given: Tx, conversation: Conversation): void {
+  const tx = tellingOf(given, conversation.startedAt);
   const { call, startedAt, seconds, status, findings } = conversation;
   const known = call && callBySid(tx, call.call_sid);
   if (!call || known?.settled_at) return;
   if (wasDeleted(tx, call.call_sid)) {
-    if (isOver(conversation)) forgetTalk(tx, conversation.id);
+    if (isOver(conversation)) deleteConversationLater(tx, conversation.id);
     return;
   }
   const fields = {
@@ -134,12 +134,12 @@ function keep(loud: Tx, conversation: Conversation): void {
   if (status !== "done" && status !== "failed") return;
   const { next_steps, caller } = findings;
   if (call.direction === "inbound") {
-    const contact_id = whoCalled(tx, call.external_number, caller);
+    const contact_id = findCaller(tx, call.external_number, caller);
     update(tx, "ai_calls", id, { contact_id });
   }
   settle(tx, id, {
     outcome:
-      CALL_OUTCOMES.find((one) => one === findings.outcome) ??
+      CALL_OUTCOMES.find((outcome) => outcome === findings.outcome) ??
       (status === "failed" ? "error" : "other"),
     summary: conversation.summary,
     next_steps: typeof next_steps === "string" ? next_steps.trim() || null : null,
@@ -154,12 +154,15 @@ function addCall(
   fields: Partial<StoredCall>,
 ): string {
   const phone_number = isHiddenCaller(other) ? null : other;
-  const contact_id = whoCalled(tx, other);
+  const contact_id = findCaller(tx, other);
   return insert(tx, "ai_calls", { ...fields, call_sid, direction, phone_number, contact_id });
 }
 
-/** Of those who share a number, the one whose name was given. What follows from a call must not go to another one. */
-function whoCalled(db: Db, number: string, given?: unknown): string | null {
+/**
+ * If several contacts share the number, returns the one whose name the caller gave. Otherwise the follow-ups could go
+ * to the wrong person.
+ */
+function findCaller(db: Db, number: string, given?: unknown): string | null {
   const people = isHiddenCaller(number) ? [] : contactsByPhone(db, number);
   const words = typeof given === "string" ? wordsOf(given) : [];
   const named = people.filter(({ name }) => {
