@@ -45,7 +45,6 @@ function creditNotes(db: Db, condition: string, id: string): StoredCreditNote[] 
   return rows.map((row) => ({ ...row, taxed: JSON.parse(row.taxed) }));
 }
 
-/** Returns the credit note's id. */
 export function issueCreditNote(tx: Tx, invoiceId: string, body: CreditNoteBody): string {
   const invoice = invoiceById(tx, invoiceId);
   assertPayable(tx, invoiceId);
@@ -108,8 +107,8 @@ export const toCreditNote = (row: StoredCreditNote): CreditNote => ({
 });
 
 /**
- * Computes the totals of a credit. An invoice rounds its taxes line by line, a credit note only once. If the credit
- * differs from the balance by no more than that rounding, it takes exactly the balance, so that the invoice is closed.
+ * An invoice rounds its taxes line by line, a credit note only once. If the credit differs from the balance by no more
+ * than that rounding, it takes exactly the balance, so that the invoice is closed.
  */
 function creditTotals(
   db: Db,

@@ -55,7 +55,6 @@ const balanceOf = ({ status, total_minor, paid_minor }: StoredInvoice): number =
 export const createInvoice = (tx: Tx, body: InvoiceBody): string =>
   addInvoice(tx, readInvoice(tx, body));
 
-/** Returns the invoice's id. */
 export function addInvoice(tx: Tx, draft: InvoiceDraft & LastKnown): string {
   const id = insert(tx, "invoices", toColumns(draftFields(tx, draft)));
   linkBilledTime(tx, id, draft.lines);

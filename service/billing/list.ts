@@ -86,7 +86,6 @@ const MATCHES_TEXT = `(instr(i.searchable_text, ?)
   OR i.contact_id IN (${CONTACTS_NAMED})
   OR i.company_id IN (SELECT id FROM companies WHERE deleted_at IS NULL AND instr(searchable_text, ?)))`;
 
-/** Returns a condition for the documents of one customer. */
 export function customerCondition({ contact_id, company_id }: DocumentFilter): Condition {
   return joinConditions([
     ...(contact_id ? [["i.contact_id = ?", contact_id] as Condition] : []),

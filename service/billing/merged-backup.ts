@@ -1,6 +1,6 @@
 /**
- * Updates balances, drafts and time entries after a backup was merged. Existing invoices stay as they are, but
- * payments, time or billing details from the backup may be newer.
+ * Updates balances, drafts and time entries after a merge, because payments, time or billing details from the backup
+ * may be newer than the existing invoices.
  */
 import type { Tx } from "../ground/store/account.ts";
 import { reckonDrafts } from "./drafts.ts";

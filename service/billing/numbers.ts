@@ -1,6 +1,6 @@
 /**
- * The number series of documents. A number is taken in the transaction that issues its document, so that none is used
- * twice or skipped, even if many are issued at once or the service crashes.
+ * Numbers are taken in the transaction that issues the document, so that none is used twice or skipped, even after a
+ * crash.
  */
 import type { InvoiceNumbering } from "../../domain/api/billing/settings.ts";
 import { schedule } from "../ground/jobs/jobs.ts";

@@ -90,7 +90,6 @@ function creditNotePaper(account: Account, note: StoredCreditNote): Paper {
   };
 }
 
-/** Shows the payment, and the invoice's present balance. */
 export function receiptPaper(account: Account, payment: PaymentRow, invoiceId: string): Paper {
   const invoice = toInvoice(account, invoiceById(account, invoiceId));
   const amount = moneyValue(payment.amount_minor, payment.currency);

@@ -75,7 +75,6 @@ export interface DocumentContent {
 }
 
 export interface Totals {
-  /** The same lines, each with its `net`. */
   lines: Line[];
   subtotal_minor: number;
   tax_minor: number;
@@ -125,7 +124,7 @@ export type InvoiceDraft = Omit<
   keyof ServiceFields | "paid_minor" | "balance_minor"
 >;
 
-/** Says which fields a copy of an invoice takes over. An invoice made from a quote takes over the same ones. */
+/** The fields that copies take over, and invoices that are made from quotes. */
 const COPIED_FIELDS = {
   contact_id: true,
   company_id: true,
@@ -166,7 +165,7 @@ export interface StoredQuote extends DocumentFields {
 
 const JSON_COLUMNS = ["customer", "business", "taxes", "lines", "charges", "taxed"] as const;
 
-/** A row as SQL returns it, with its lists as JSON. */
+/** Lists are still JSON. */
 export type RowOf<Document extends DocumentFields> = {
   [Name in keyof Document]: Name extends (typeof JSON_COLUMNS)[number]
     ? string | Extract<Document[Name], null>

@@ -113,12 +113,11 @@ export const billingSteps: Step[] = [
          -- The deposit of a quote counts on the invoice that the quote becomes.
          quote_id TEXT,
          credit_note_id TEXT,
-         -- The payment that a refund gives back.
          refunded_id TEXT,
          method TEXT NOT NULL,
          reference TEXT,
          received_at TEXT NOT NULL,
-         -- Below zero for refunds.
+         -- Negative for refunds.
          amount_minor INTEGER NOT NULL,
          currency TEXT NOT NULL,
          reversed_at TEXT,
@@ -133,7 +132,6 @@ export const billingSteps: Step[] = [
       CREATE UNIQUE INDEX invoice_payments_outside ON invoice_payments (outside_id)
         WHERE outside_id IS NOT NULL;
 
-      -- The series of numbers: invoices, quotes, credit notes, receipts.
       ${recordTable(
         "document_numbers",
         "name TEXT NOT NULL, prefix TEXT NOT NULL, padding INTEGER NOT NULL, next_number INTEGER NOT NULL",

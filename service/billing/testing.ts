@@ -84,7 +84,7 @@ export async function billingAccount(options?: Partial<ServiceOptions>) {
       return (await call<QuoteReply>("POST", `/quotes/${id}/issue`)).body.quote;
     },
     quote: async (id: string) => (await call<QuoteReply>("GET", `/quotes/${id}`)).body.quote,
-    /** Returns the path of the document's public page. */
+    /** Returns the path of the public page. */
     link: async (kind: "invoices" | "quotes", id: string) => {
       const { body } = await call<{ url: string }>("POST", `/${kind}/${id}/public-link`);
       return new URL(body.url).pathname;

@@ -103,7 +103,7 @@ const UNKNOWN_TABLE = "this version of Halvery doesn't know these records";
 
 /**
  * Deletes the rows that belong to a record that couldn't be stored, because half a record is worse than none. `failed`
- * holds owners before the rows that belong to them, so a deleted row takes its own ones along.
+ * lists owners first, so nested rows are found, too.
  */
 function* removeDependentRows(
   tx: Tx,

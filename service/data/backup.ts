@@ -54,7 +54,6 @@ async function* backupText(account: Account): AsyncGenerator<Uint8Array> {
         if (text.length < CHUNK) continue;
         yield encoder.encode(text);
         text = "";
-        // Lets other requests run in between.
         await setImmediate();
       }
       if (next.value !== 0) missing[table] = next.value;

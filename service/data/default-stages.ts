@@ -1,7 +1,6 @@
 /**
- * A new account starts with the stages and statuses of a trade. A merged backup brings its own ones, and a mix of two
- * trades would confuse the user. So the account's own are removed, if nobody has changed them and only examples use
- * them.
+ * Removes the stages and statuses of a new account when a merged backup brings others, because a mix would confuse the
+ * user. They stay if anybody has changed them, or if more than examples use them.
  */
 import { TRADES } from "../../domain/trades.ts";
 import { pipelines } from "../deals/stages.ts";
@@ -27,8 +26,8 @@ interface NamedRow {
 }
 
 /**
- * Call this before the backup is stored, and the returned function afterwards. That one restores stages and statuses
- * that the backup hasn't replaced, and gives the examples a new status. Deals get their stage later.
+ * Call this before the backup is stored, and the returned function afterwards. That one restores what the backup hasn't
+ * replaced, and gives the examples a new status. Deals get their stage later.
  */
 export function removeDefaults(tx: Tx, backup: BackupContent): () => void {
   const rowsByTable = Map.groupBy(rowsToCompare(backup), ([table]) => table);

@@ -13,7 +13,7 @@ const MAX_TRIES = 100_000;
 
 export function readableRows(db: DatabaseSync, table: string): ReadableRows {
   const statement = db.prepare(`SELECT rowid, * FROM ${table} WHERE rowid >= ? ORDER BY rowid`);
-  // For millions of rows, objects take twice as long as arrays.
+  // Arrays are twice as fast as objects.
   statement.setReturnArrays(true);
   const columns = statement.columns().map(({ name }) => name);
   const rows = readActiveRows(db, table, statement, columns.indexOf("deleted_at"));

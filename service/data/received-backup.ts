@@ -13,7 +13,6 @@ import type { BackupRow } from "./backup-rows.ts";
 export interface ReceivedBackup {
   /** The request without its rows. */
   request: unknown;
-  /** Returns the rows of these tables, in this order. */
   rows(tables: string[]): Generator<BackupRow>;
   discard(): void;
 }
@@ -94,7 +93,6 @@ async function receive(
     }
     parse(() => reader.add(decoder.decode(piece, { stream: true })));
     store();
-    // Lets other requests run in between.
     await setImmediate();
   }
   return { request: parse(() => JSON.parse(reader.rest())), ranges };

@@ -1,7 +1,4 @@
-/**
- * Puts a backup into the account, in one transaction. A merge adds what is missing. A replace deletes the present rows
- * first.
- */
+/** A merge adds what is missing. A replace deletes the present rows first. Both run in one transaction. */
 import type { RestoreReply } from "../../domain/api/data.ts";
 import { restorePayments } from "../billing/cards/restored-payments.ts";
 import { updateMergedBilling } from "../billing/merged-backup.ts";
@@ -61,8 +58,7 @@ export function replaceWithBackup(tx: Tx, tables: string[], backup: BackupConten
 }
 
 /**
- * Fetches the texts, calls and conversations since the backup was made again, because they were deleted with the
- * replaced records.
+ * Texts, calls and conversations since the backup were deleted with the replaced records, so they are fetched again.
  */
 function refetchSince(tx: Tx, madeAt = ""): void {
   for (const table of ["twilio_lines", "twilio_functions", "agent_accounts"]) {

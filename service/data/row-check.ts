@@ -75,7 +75,6 @@ function generalChecks(column: string, type: string): z.ZodType[] {
   return column.endsWith("_json") ? [text, json] : [text];
 }
 
-/** Returns the name by which the user finds the row. */
 export function nameOfRow(row: unknown): string {
   const { name, title, first_name, last_name, key, id } = Object(row) as Row;
   const person = [first_name, last_name].filter((part) => part && typeof part === "string");

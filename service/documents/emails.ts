@@ -1,6 +1,6 @@
 /**
- * Emails to signers: the invitation, reminders, and the signed copy. Building the text takes time, so it is done first.
- * `write` then queues the email within a transaction. `email-outcomes.ts` follows what becomes of it.
+ * Emails to signers: the invitation, reminders, and the signed copy. The text is built first, because that takes time.
+ * `write` then queues the email within a transaction.
  */
 import { MOST_HOSTED } from "../../domain/api/billing/documents.ts";
 import { shopOf } from "../billing/shop.ts";

@@ -32,7 +32,6 @@ export function recordDocumentEvent(
   change(tx, { entity: "document", id, action: event.replace(".", "_"), metadata, event, payload });
 }
 
-/** Records what a signer did. */
 export function recordSignerEvent(
   tx: Tx,
   event: "document.viewed" | "document.signed" | "document.declined",

@@ -1,4 +1,3 @@
-/** The links to the signers' own pages. */
 import { openPrivateToken, privateToken } from "../ground/guests/private-links.ts";
 import { siteAddress } from "../ground/guests/shop.ts";
 import type { Service } from "../ground/service.ts";

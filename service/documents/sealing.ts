@@ -1,6 +1,6 @@
 /**
  * Makes the signed copy and the certificate when everybody has signed, and emails the copy. If the service ends in
- * between, the job starts again, and nothing is stored twice.
+ * between, the job starts again.
  */
 import { paperSizeAt } from "../../domain/paper.ts";
 import { shopOf } from "../billing/shop.ts";

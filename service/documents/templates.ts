@@ -169,7 +169,6 @@ function readRow(row: TemplateRow): StoredTemplate {
   return { ...row, ...Object.fromEntries(lists) } as unknown as StoredTemplate;
 }
 
-/** Removes undefined fields. */
 const withoutUndefined = <Fields extends object>(fields: Fields): Fields =>
   Object.fromEntries(Object.entries(fields).filter(([, value]) => value !== undefined)) as Fields;
 

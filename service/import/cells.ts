@@ -26,7 +26,6 @@ export const dayFirstColumns = (rows: ReadRow[], isDayFirst = false): Set<string
     isDayFirst,
   );
 
-/** Reads the cells of a record's own fields. */
 export function cellReader<T extends FileTable>(table: T, dayFirst: Set<string>) {
   const checks = columnValues(table);
   const unreadable = new Set<string>();

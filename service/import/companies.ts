@@ -1,6 +1,6 @@
 /**
- * Imports companies. Filled cells replace the values of a company with the same name, but notes are added, and an
- * existing address is kept.
+ * Filled cells replace the values of a company with the same name, but notes are added, and an existing address is
+ * kept.
  */
 import { COMPANY_FIELDS } from "../../domain/fields/companies.ts";
 import {

@@ -1,6 +1,6 @@
 /**
- * Imports contacts. Each row updates the person it is about, or creates one. The same file finds the same people again,
- * so an import that stopped half-way can simply be repeated.
+ * Each row updates a contact or creates one. The same file finds the same people again, so an import that stopped
+ * half-way can simply be repeated.
  */
 import type { ContactFields } from "../../domain/api/contacts.ts";
 import type { Renamed } from "../../domain/api/import.ts";

@@ -1,6 +1,6 @@
 /**
- * Imports deals, one from each row. Deals have no key, so a row with the same values as a stored deal counts as that
- * deal. Each stored deal matches one row only, so that the same file adds nothing the second time.
+ * A row with the same values as a stored deal counts as that deal, because deals have no key. Each stored deal matches
+ * one row only. So the same file adds nothing the second time.
  */
 
 import { DEAL_FIELDS } from "../../domain/fields/deals.ts";

@@ -10,8 +10,8 @@ import { contactsByPhone, unlinkTexts } from "../texts/texts.ts";
 const PHONES = ["phone", "phone_secondary"] as const;
 
 /**
- * Unlinks messages from contacts that are about to be deleted, and from those to whom the import had given a wrong
- * number or address. Call the returned function after deleting: it finds the contacts who may get the messages.
+ * Unlinks messages from contacts that are about to be deleted, or had a wrong number or address from the import. Call
+ * the returned function after deleting: it finds the contacts who may get the messages.
  */
 export function unlinkMessages(
   tx: Tx,

@@ -64,7 +64,6 @@ export function publishImported(tx: Tx, ids: Iterable<string>): void {
   }
 }
 
-/** Returns the values for which the record has none yet. */
 export function missingValues(
   db: Db,
   recordId: string,
@@ -102,7 +101,6 @@ export function appendNotes<Patch extends WithNotes>(before: WithNotes, patch: P
   return { ...patch, notes };
 }
 
-/** Finds statuses by id or name. */
 export function statusFinder(db: Db) {
   const ids = new Map<string, string | null>();
   const unknown = new Set<string>();

@@ -96,8 +96,8 @@ export async function saveConnection(
   const { secrets } = service;
   const webhook = await createWebhook(service, account, cards);
   await writeUnlocked(account, (tx) => {
-    // Fetches all events that Stripe still has if there were payments, because these may have been refunded while
-    // Stripe was disconnected. Otherwise a day is enough, in case the two clocks differ.
+    // Paid invoices may have been refunded while Stripe was disconnected. Otherwise a day is enough, in case the clocks
+    // differ.
     const hasPaid = tx.get("SELECT 1 FROM card_checkouts WHERE state = 'paid'");
     const since = hasPaid ? EVENTS_KEPT_SECONDS : DAY_SECONDS;
     tx.run("DELETE FROM stripe_accounts");
@@ -115,10 +115,7 @@ export async function saveConnection(
   });
 }
 
-/**
- * Returns null if there can't be a webhook, for example because the key has few rights. The service also polls for
- * events.
- */
+/** A key with few rights may not allow a webhook. The service also polls for events. */
 async function createWebhook(service: Service, { id }: Account, cards: Cards) {
   const address = publicAddress(service);
   if (!address) return null;

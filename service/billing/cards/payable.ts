@@ -53,7 +53,6 @@ export function amountDue(
   return [quote.status === "open" && !isExpired(db, quote) ? depositOf(quote) : 0, quote];
 }
 
-/** The title on the payment page. */
 export function titleOf(db: Account, on: PaidDocument): string {
   const [, { number }] = amountDue(db, on);
   return "invoice_id" in on ? `Invoice ${number}` : `Deposit on quote ${number}`;

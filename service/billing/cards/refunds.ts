@@ -1,6 +1,6 @@
 /**
- * Refunds card payments. Each refund is stored before Stripe gets it, with an id by which Stripe pays it once. Without
- * an answer, the service keeps asking, and nothing more of that payment can be refunded meanwhile.
+ * Refunds card payments. Each refund is stored first, with an id by which Stripe pays it once. While Stripe doesn't
+ * answer, the service keeps asking, and the rest of the payment can't be refunded.
  */
 import type { RefundBody, RefundReply } from "../../../domain/api/billing/payments.ts";
 import { isStripeCardPayment } from "../../../domain/invoices.ts";
@@ -128,7 +128,7 @@ function checkRefund(
   return [payment, amount_minor];
 }
 
-/** Can be repeated safely. */
+/** Safe to repeat. */
 export async function sendRefund(service: Service, account: Account, id: string): Promise<void> {
   const { state, payment_id, amount_minor } = refundById(account, id);
   if (state === "done") return;

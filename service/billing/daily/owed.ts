@@ -1,6 +1,6 @@
 /**
- * Checks emails about money that have waited before they are sent. Reminders only go to customers who still owe
- * something, and nothing is sent for void invoices.
+ * Checks waiting emails again: reminders only go to customers who still owe something, and nothing is sent for void
+ * invoices.
  */
 import type { Tx } from "../../ground/store/account.ts";
 import type { Again, Messages } from "../../ground/store/messages.ts";

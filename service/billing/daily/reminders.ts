@@ -70,8 +70,8 @@ const countsFrom = ({ due_date, sent_on }: { due_date: string; sent_on: string }
   sent_on > due_date ? sent_on : due_date;
 
 /**
- * Returns the latest step that has come, in days after the due date. Earlier steps are skipped. So is a step before the
- * due date if the invoice itself was sent no earlier.
+ * Returns the latest step that has come, in days after the due date. A step before the due date is skipped if the
+ * invoice itself was sent no earlier.
  */
 export function stepDue(
   { days, before }: Pick<Reminders, "days" | "before">,

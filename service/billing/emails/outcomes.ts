@@ -150,8 +150,8 @@ export function logFailures(account: Account): void {
 }
 
 /**
- * Creates a task for an invoice of a schedule that couldn't be sent. Nobody was there to see it, and the schedule shows
- * the reason only until its next invoice.
+ * Nobody sees when a scheduled invoice fails, and the schedule shows the reason only until its next one. So creates a
+ * task, too.
  */
 export function reportUnsent(tx: Tx, scheduleId: string, invoiceId: string, why: string): void {
   const invoice = invoiceById(tx, invoiceId);

@@ -20,7 +20,6 @@ interface Receipt {
   receipt_error: string | null;
 }
 
-/** Waits until a mail server has taken the receipt. */
 export async function sendReceipt(
   service: Service,
   account: Account,

@@ -43,8 +43,8 @@ Thanks,
 type Values = Parameters<typeof fillInvoiceEmail>[1];
 
 /**
- * Returns the user's own text, or the usual one, filled in for this document. `isReviewed` means that the user reads
- * the text before it is sent. Then their own text is used for a paid invoice, too.
+ * Returns the user's own text, or the usual one. `isReviewed` means that the user reads the text before it is sent, so
+ * their own text is used for a paid invoice, too.
  */
 export function emailTextFor(
   db: Account | Tx,

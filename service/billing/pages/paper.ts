@@ -1,4 +1,3 @@
-/** Draws a paper as HTML. */
 import { html } from "hono/html";
 import { type Paper, type PaperLine, timesOf } from "../../../domain/paper.ts";
 

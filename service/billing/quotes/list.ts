@@ -1,4 +1,3 @@
-/** Lists quotes with their sums and counts. */
 import type { QuoteFilter, QuotesReply } from "../../../domain/api/billing/quotes.ts";
 import { accountDay } from "../../ground/settings/zone.ts";
 import type { Account } from "../../ground/store/account.ts";

@@ -73,7 +73,6 @@ const depositTotals = (db: Db, id: string) =>
     id,
   ) ?? { paid: 0, refunded: 0 };
 
-/** Returns the quote's id. */
 export const createQuote = (tx: Tx, body: QuoteBody): string =>
   insert(tx, "quotes", toColumns(readQuote(tx, body)));
 

@@ -1,4 +1,3 @@
-/** The endpoints of quotes. */
 import { z } from "zod";
 import type { ConvertReply, QuoteReply, QuotesReply } from "../../../domain/api/billing/quotes.ts";
 import type { App } from "../../ground/area.ts";

@@ -1,4 +1,3 @@
-/** Exports all invoices and all payments, for a spreadsheet. */
 import { csvFile } from "../../../domain/csv.ts";
 import { PAYMENT_FIELDS } from "../../../domain/fields/payments.ts";
 import { keysOf } from "../../../domain/fields/table.ts";

@@ -1,4 +1,3 @@
-/** Formats the reports, for the page and for spreadsheets. */
 import {
   type AgingReport,
   type BillingReport,

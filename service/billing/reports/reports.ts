@@ -57,7 +57,6 @@ interface Debtor extends Aged {
   company_id: string | null;
 }
 
-/** Returns the customers who owe the most first. */
 export const owedByCustomer = (account: Account, currency: string, limit: number): Debtor[] =>
   findDebtors(account, currency, limit).map((debtor) => {
     const present = customerOf(account, debtor);

@@ -110,7 +110,6 @@ const DEFAULT_REMINDERS: Reminders = { enabled: false, days: [3, 10], before: []
 export const remindersOf = (db: Db): Reminders =>
   readStored(db, "payment_reminders", storedReminders) ?? DEFAULT_REMINDERS;
 
-/** Returns the settings as stored. */
 export function saveReminders(
   tx: Tx,
   { before: formerValues, ...changes }: z.output<typeof reminderPatch>,

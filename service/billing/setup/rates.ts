@@ -1,6 +1,6 @@
 /**
- * The account's exchange rates: what one unit of its own currency buys. Rates that the user typed stay, the others come
- * from a published daily list. A rate that wasn't found yet is an empty text.
+ * The account's exchange rates: what one unit of its currency buys. Typed rates stay, the others come from a published
+ * daily list. A rate that wasn't found yet is an empty text.
  */
 import type { ExchangeRate } from "../../../domain/api/billing/settings.ts";
 import type { Rates } from "../../../domain/exchange.ts";
@@ -21,8 +21,8 @@ export const ratesOf = (db: Db): Rates =>
   Object.fromEntries(exchangeRates(db).map(({ currency, rate }) => [currency, rate]));
 
 /**
- * Replaces the exchange rates. If the account's currency has changed, typed rates that are still the same are wrong
- * now, so they are looked up again.
+ * If the account's currency has changed, typed rates that are still the same are wrong now, so they are looked up
+ * again.
  */
 export function saveRates(tx: Tx, typed: Record<string, string>, isOtherBase: boolean): void {
   const before = new Map(exchangeRates(tx).map((row) => [row.currency, row]));

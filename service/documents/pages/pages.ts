@@ -164,7 +164,7 @@ function networkOf(c: Context): string {
   return caller.includes(":") ? `${caller}::/64` : caller;
 }
 
-/** Sorts the fields by their position on the pages, so that they are filled in from top to bottom. */
+/** Sorts the fields from top to bottom. */
 const byPosition = (a: SigningField, b: SigningField): number =>
   a.page - b.page || lineOf(a) - lineOf(b) || a.x - b.x;
 

@@ -1,5 +1,5 @@
-// Loads the pictures of the document's pages. Nobody may sign a page that they can't see, so a picture that fails is
-// requested again and again, with longer and longer pauses.
+// Loads the pages as pictures. Nobody may sign a page that they can't see, so a failed picture is requested again, with
+// longer and longer pauses.
 
 /** Pages whose picture failed, each with a function that loads it now. */
 export const failedPages = new Map();

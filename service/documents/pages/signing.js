@@ -242,7 +242,6 @@ async function send(what, body, button, doing) {
   setSending(false);
 }
 
-/** Disables all inputs while the answers are being sent. */
 function setSending(isHeld) {
   isSending = isHeld;
   for (const [{ type }, button] of buttons) button.disabled = isHeld || type === "date";

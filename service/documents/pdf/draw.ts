@@ -17,7 +17,6 @@ const folder = (name: string) => fileURLToPath(import.meta.resolve(`pdfjs-dist/$
 interface Drawing {
   pdf: Uint8Array;
   page: number;
-  /** The answers that have been filled in. */
   marks: Mark[];
 }
 
