@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import { newDataDir, signUp, startProgram } from "../../main/app/testing.ts";
 
-test("a timer outlives the program, and a deal's hours are those of its contact and company", async () => {
+test("a timer keeps running while the program is closed, and a deal's hours are those of its contact and company", async () => {
   const dataDir = newDataDir();
   const first = startProgram(dataDir);
   let page = await first.page();

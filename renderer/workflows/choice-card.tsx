@@ -1,14 +1,14 @@
-/** One of several things to begin from, as a button with its icon. */
+/** One of several choices to begin with, shown as a button with its icon. */
 import type { ReactNode } from "react";
 import { classes } from "../ui/classes.ts";
 
 interface ChoiceCardProps {
-  /** A tile of 32 px. */
+  /** An icon tile of 32 px. */
   tile?: ReactNode;
   title: ReactNode;
   about?: ReactNode;
   isChosen?: boolean;
-  /** What stands faint beside the others. */
+  /** Shown fainter than the others. */
   isFaint?: boolean;
   onClick: () => void;
 }
@@ -37,7 +37,7 @@ export const ChoiceCard = (props: ChoiceCardProps) => {
   );
 };
 
-/** As many beside each other as have room. */
+/** Shows as many cards in a row as fit. */
 export const ChoiceGrid = ({ children }: { children: ReactNode }) => (
   <div className="grid grid-cols-[repeat(auto-fill,minmax(min(100%,260px),1fr))] gap-2">
     {children}

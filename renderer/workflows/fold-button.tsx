@@ -6,7 +6,7 @@ interface FoldButtonProps {
   onToggle: () => void;
 }
 
-/** At the right end of a card's head. */
+/** Shown at the right end of a card's header. */
 export const FoldButton = ({ isOpen, onToggle }: FoldButtonProps) => (
   <IconButton
     icon={isOpen ? ChevronUp : ChevronDown}

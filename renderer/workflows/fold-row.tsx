@@ -1,21 +1,21 @@
-/** A row of a card that opens to what has happened with it: runs of a workflow, deliveries of a webhook. */
+/** A row that opens to show its history: runs of a workflow, or deliveries of a webhook. */
 import { ChevronDown, ChevronRight } from "lucide-react";
 import type { ReactNode } from "react";
 import { IconButton } from "../ui/button.tsx";
 
 interface FoldRowProps {
   name: string;
-  /** What the button that opens it shows. */
+  /** The name of the history, such as "deliveries". */
   log: string;
   badges?: ReactNode;
-  /** Joined by dots. */
+  /** Shown in one line with dots between them. */
   facts: readonly ReactNode[];
   tools: ReactNode;
   isOpen: boolean;
   onToggle: () => void;
-  /** Under the row, whether or not it is open. */
+  /** Shown below the row, also while it is closed. */
   below?: ReactNode;
-  /** While it is open. */
+  /** Shown while the row is open. */
   children: ReactNode;
 }
 
@@ -36,7 +36,7 @@ export const FoldRow = (props: FoldRowProps) => {
             <span className="min-w-0 break-words">{name}</span>
             {badges}
           </p>
-          {/* The dot before the first one of each line is cut off. */}
+          {/* Cuts off the dot before the first fact of each line. */}
           <div className="overflow-hidden text-second text-small">
             <p className="-ml-4">
               {facts.map(
@@ -70,7 +70,6 @@ export const FoldRow = (props: FoldRowProps) => {
   );
 };
 
-/** The rows, one of which at most is open. */
 export const FoldList = ({ label, children }: { label: string; children: ReactNode }) => (
   <ul aria-label={label} className="rounded-lg border border-line bg-sheet">
     {children}

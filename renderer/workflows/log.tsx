@@ -1,15 +1,15 @@
-/** What has happened lately with the workflow or webhook whose row is open. It goes on while somebody looks. */
+/** Shows the latest runs or deliveries of an open row, and refreshes them. */
 import type { ReactNode } from "react";
 import { FailureLine } from "../ui/failure-line.tsx";
 import { useLoad } from "../ui/use-load.ts";
 import { usePoll } from "../ui/use-poll.ts";
 
 interface LogProps<Entry> {
-  /** Read anew whenever this is. */
+  /** The entries are loaded again whenever this object changes. */
   of: object;
   read: () => Promise<readonly Entry[]>;
   noun: "runs" | "deliveries";
-  most: number;
+  maxRows: number;
   none: string;
   children: (entry: Entry) => ReactNode;
 }
@@ -17,7 +17,7 @@ interface LogProps<Entry> {
 const REFRESH_MS = 3_000;
 
 export function Log<Entry extends { id: string }>(props: LogProps<Entry>) {
-  const { of, read, noun, most, none, children } = props;
+  const { of, read, noun, maxRows, none, children } = props;
   const load = useLoad(read, [of], { keep: true });
   usePoll(load.reload, REFRESH_MS);
   if (load.state === "loading") return <p className="py-1 text-muted">Loading {noun}…</p>;
@@ -33,15 +33,15 @@ export function Log<Entry extends { id: string }>(props: LogProps<Entry>) {
   return (
     <>
       <ol>
-        {entries.slice(0, most).map((entry) => (
+        {entries.slice(0, maxRows).map((entry) => (
           <li key={entry.id} className="border-line border-t py-2 first:border-t-0">
             {children(entry)}
           </li>
         ))}
       </ol>
-      {entries.length > most && (
+      {entries.length > maxRows && (
         <p className="border-line border-t pt-2 text-muted text-small">
-          …{entries.length - most} more older {noun}.
+          …{entries.length - maxRows} more older {noun}.
         </p>
       )}
     </>

@@ -1,14 +1,14 @@
-/** What is suggested while somebody types something that may also stand as it is. */
+/** Suggests values while the user types. Any other text is allowed, too. */
 import { foldText } from "../../domain/text.ts";
 
-const MOST_SUGGESTED = 50;
+const MAX_SUGGESTIONS = 50;
 
-/** What holds the typed text, as long as it isn't one of them already. */
+/** Returns the suggestions that contain the typed text. Returns none if the text already is one of them. */
 export function matching(suggestions: readonly string[], typed: string) {
   const sought = foldText(typed.trim());
-  if (suggestions.some((one) => foldText(one) === sought)) return [];
+  if (suggestions.some((suggestion) => foldText(suggestion) === sought)) return [];
   return suggestions
-    .filter((one) => foldText(one).includes(sought))
-    .slice(0, MOST_SUGGESTED)
-    .map((one) => ({ id: one, label: one }));
+    .filter((suggestion) => foldText(suggestion).includes(sought))
+    .slice(0, MAX_SUGGESTIONS)
+    .map((suggestion) => ({ id: suggestion, label: suggestion }));
 }

@@ -2,7 +2,7 @@ import { expect, test } from "vitest";
 import { signedUpPage } from "../../main/app/testing.ts";
 import { lift } from "../testing/browser.ts";
 
-test("a workflow is written, put in order by keyboard, told what it lacks, and runs", async () => {
+test("users can write a workflow, reorder its steps by keyboard, see what is missing, and run it", async () => {
   const page = await signedUpPage();
   const goTo = async (hash: string) => {
     await page.getByRole("heading", { name: /Maya$/ }).waitFor();
@@ -49,6 +49,6 @@ test("a workflow is written, put in order by keyboard, told what it lacks, and r
     .poll(() => run.innerText(), { interval: 200 })
     .toMatch(/completed.*Create task ok.*Apply tag ok/s);
   expect(
-    await page.evaluate("api.tasks.list().then((all) => all.map((one) => one.title))"),
+    await page.evaluate("api.tasks.list().then((tasks) => tasks.map(({ title }) => title))"),
   ).toEqual(["Call Ada back"]);
 });

@@ -1,7 +1,7 @@
 import type { ActionTone } from "../../domain/workflows/actions.ts";
 import type { TileColour } from "../ui/icon.tsx";
 
-/** The tile of each tone. */
+/** Returns the tile colour of a tone. */
 export const TILES: Record<ActionTone | "accent", TileColour> = {
   accent: "brick",
   success: "green",

@@ -1,17 +1,17 @@
-/** What the buttons of a row do, one at a time, with the notice of how it went. */
+/** Runs the actions of a row one at a time, and shows how they went. */
 import { useState } from "react";
 import { toast } from "sonner";
 import { cleanErrorMessage } from "../ui/error-text.ts";
 
 interface Words<Reply> {
-  /** Where the failure has no words of its own. */
+  /** Shown if the error has no text of its own. */
   failed: string;
   done?: string | ((reply: Reply) => string);
 }
 
 export function useAct(onDone: () => void) {
   const [isBusy, setBusy] = useState(false);
-  /** Answers what came back, or nothing where it failed. */
+  /** Returns the reply, or undefined after an error. */
   async function act<Reply>(work: () => Promise<Reply>, { failed, done }: Words<Reply>) {
     setBusy(true);
     try {

@@ -13,7 +13,7 @@ test.each([
   expect(readFixedValue(target, typed)).toEqual(value);
 });
 
-test("recipes begin with a mapping, an empty one, or none at all", () => {
+test("a recipe has a mapping, an empty mapping, or none", () => {
   const mapping = (id: string) => {
     const recipe = recipeById(inboundRecipes, id);
     return recipe && recipeToMapping(recipe);

@@ -1,4 +1,4 @@
-/** Webhooks in both directions. */
+/** The settings of webhooks in both directions. */
 import { useEffect } from "react";
 import { useSearchParams } from "react-router";
 import { PageHeader } from "../../ui/page.tsx";
@@ -27,8 +27,8 @@ const routeOf = (id: string) => `/settings/webhooks?tab=${id}`;
 
 export function ConnectionsSettings() {
   const [query] = useSearchParams();
-  const wanted = query.get("tab") ?? localStorage.getItem(LAST_TAB);
-  const tab = TABS.find(({ id }) => id === wanted) ?? TABS[0];
+  const tabId = query.get("tab") ?? localStorage.getItem(LAST_TAB);
+  const tab = TABS.find(({ id }) => id === tabId) ?? TABS[0];
   useEffect(() => localStorage.setItem(LAST_TAB, tab.id), [tab]);
   return (
     <>

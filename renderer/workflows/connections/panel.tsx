@@ -1,4 +1,4 @@
-/** The webhooks of one direction: how to begin one, the form while somebody writes it, and those that there are. */
+/** Shows the webhooks of one direction: recipes to begin with, the form of a new webhook, and the list. */
 import { type ComponentType, type ReactNode, useState } from "react";
 import { useDraft } from "../../stores/drafts.ts";
 import { FailureLine } from "../../ui/failure-line.tsx";
@@ -24,10 +24,10 @@ export interface WebhookRowProps<Webhook> {
 }
 
 interface WebhooksPanelProps<R, Draft, Webhook, Created> {
-  /** Over the recipes. */
+  /** The heading above the recipes. */
   question: string;
   recipes: readonly R[];
-  begin: (recipe: R) => Draft;
+  toDraft: (recipe: R) => Draft;
   Form: ComponentType<WebhookFormProps<R, Draft, Created>>;
   onCreated: (created: Created, recipe: R) => void;
   label: string;
@@ -42,7 +42,7 @@ export function WebhooksPanel<
   Webhook extends { id: string },
   Created,
 >(props: WebhooksPanelProps<R, Draft, Webhook, Created>) {
-  const { question, recipes, begin, Form, onCreated, label, read, none, row } = props;
+  const { question, recipes, toDraft, Form, onCreated, label, read, none, row } = props;
   const load = useLoad(read, []);
   const draft = useDraft<Draft | null>(`new one of ${label}`, null);
   const [open, setOpen] = useState<string | null>(null);
@@ -65,7 +65,7 @@ export function WebhooksPanel<
         <RecipePicker
           title={question}
           recipes={recipes}
-          onPick={(picked) => draft.set(begin(picked))}
+          onPick={(picked) => draft.set(toDraft(picked))}
         />
       )}
       {load.state === "loading" && <p className="text-muted">Loading…</p>}

@@ -4,9 +4,9 @@ import type { AddressInfo } from "node:net";
 import { expect, onTestFinished, test } from "vitest";
 import { signedUpPage } from "../../../main/app/testing.ts";
 
-test("webhooks are connected, tried and sent again, and what others post becomes a contact", async () => {
-  let answer = 500;
-  const receiver = createServer((_request, response) => response.writeHead(answer).end("Not now"));
+test("webhooks can be added, tested and retried, and an incoming post becomes a contact", async () => {
+  let status = 500;
+  const receiver = createServer((_request, response) => response.writeHead(status).end("Not now"));
   await once(receiver.listen(0, "127.0.0.1"), "listening");
   onTestFinished(() => void receiver.close());
   const { port } = receiver.address() as AddressInfo;
@@ -18,22 +18,22 @@ test("webhooks are connected, tried and sent again, and what others post becomes
   };
   await open();
   const button = (name: string | RegExp) => page.getByRole("button", { name, exact: true });
-  const told = page.getByRole("dialog").locator("code");
+  const shownCode = page.getByRole("dialog").locator("code");
 
   await button(/Your own endpoint/).click();
   await page.getByLabel("Where should we POST?").fill(`http://127.0.0.1:${port}/`);
-  // Typed text is there again.
+  // The typed text is restored.
   await page.reload();
   await open();
   await button("Deal won").click();
   await button("Add webhook").click();
-  await told.last().waitFor();
+  await shownCode.last().waitFor();
   await button("Done").click();
   await button("Test").click();
   await button("Show deliveries").click();
   await button("Response").click();
   await page.getByText("Not now").waitFor();
-  answer = 200;
+  status = 200;
   await button("Retry").click();
   await page.getByText("delivered", { exact: true }).waitFor();
 
@@ -45,7 +45,7 @@ test("webhooks are connected, tried and sent again, and what others post becomes
   await page.getByLabel("Sample payload").fill(JSON.stringify(post));
   await page.locator("pre", { hasText: '"email": "joe@x.example"' }).waitFor();
   await button("Create webhook").click();
-  const url = await told.first().innerText();
+  const url = await shownCode.first().innerText();
   await button("Done").click();
   const headers = { "Content-Type": "application/json" };
   const reply = await fetch(url, { method: "POST", headers, body: JSON.stringify(post) });
@@ -53,6 +53,8 @@ test("webhooks are connected, tried and sent again, and what others post becomes
   await button("Show deliveries").click();
   await page.getByText("processed", { exact: true }).waitFor();
   expect(
-    await page.evaluate("api.contacts.list().then((all) => all.map((one) => one.email))"),
+    await page.evaluate(
+      "api.contacts.list().then((contacts) => contacts.map(({ email }) => email))",
+    ),
   ).toEqual(["joe@x.example"]);
 });

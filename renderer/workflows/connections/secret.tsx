@@ -1,4 +1,4 @@
-/** Something that is shown once, with the button that copies it. */
+/** Shows a value only once, with a button to copy it. */
 import { Copy } from "lucide-react";
 import { type ReactNode, useEffect, useState } from "react";
 import { toast } from "sonner";
@@ -10,7 +10,7 @@ interface CopyButtonProps {
   text: string;
   children: ReactNode;
   copied?: string;
-  /** What to do where the browser can't copy. */
+  /** Tells the user what to do if the browser can't copy. */
   failed: string;
 }
 
@@ -58,7 +58,7 @@ interface SecretDialogProps {
   children: ReactNode;
 }
 
-/** A press beside it doesn't close it: nothing brings the secret back. */
+/** A click outside doesn't close the dialog, because the secret can't be shown again. */
 export const SecretDialog = ({ title, onClose, children }: SecretDialogProps) => (
   <Modal
     open
@@ -74,7 +74,6 @@ export const SecretDialog = ({ title, onClose, children }: SecretDialogProps) =>
   </Modal>
 );
 
-/** As the header of a request is written. */
-export const HeaderForm = ({ children }: { children: string }) => (
+export const InlineCode = ({ children }: { children: string }) => (
   <code className="rounded-sm bg-fill px-1 py-0.5 font-mono text-small">{children}</code>
 );

@@ -1,4 +1,4 @@
-/** What conditions can read and compare. */
+/** Explains to users what conditions can read and compare. */
 import type { ReactNode } from "react";
 
 const FIELDS: [code: string, about: ReactNode][] = [

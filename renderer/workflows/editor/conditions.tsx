@@ -1,4 +1,4 @@
-/** Rows of conditions, for a whole workflow and for each branch. */
+/** Edits the conditions of a whole workflow or of a branch. */
 import { Plus, X } from "lucide-react";
 import { useState } from "react";
 import type {
@@ -14,13 +14,13 @@ import { Combobox } from "../../ui/combobox.tsx";
 import { SelectInput, TextInput } from "../../ui/input.tsx";
 import { matching } from "../matching.ts";
 import { ConditionReference } from "./condition-reference.tsx";
-import { useSurroundings } from "./surroundings.ts";
+import { useEditorContext } from "./editor-context.ts";
 
 interface ConditionGroupProps {
   title: string;
   group: WorkflowConditionGroup | null | undefined;
   onChange: (group: WorkflowConditionGroup) => void;
-  /** What it means that there are none. */
+  /** Explains what happens without conditions. */
   none: string;
 }
 
@@ -28,7 +28,7 @@ export function ConditionGroupEditor({ title, group, onChange, none }: Condition
   const { all = [], any = [] } = group ?? {};
   const [isExplained, explain] = useState(false);
   const rows = [...all, ...any];
-  // Programs may ask for both: then these all hold, and one of those.
+  // Other programs may send both. Then all conditions in `all` must match, and at least one in `any`.
   const isBoth = all.length > 0 && any.length > 0;
   const match = any.length > 0 ? "any" : "all";
   return (
@@ -108,7 +108,7 @@ interface ConditionRowProps {
 const NEVER_CONTACTED = /^(entity|contact)\.last_contacted_at$/;
 
 function ConditionRow({ condition, onChange, onRemove }: ConditionRowProps) {
-  const { ownFields, tags } = useSurroundings();
+  const { ownFields, tags } = useEditorContext();
   const { field, op, value } = condition;
   const fields = [
     ...CONDITION_FIELD_SUGGESTIONS,
@@ -119,7 +119,7 @@ function ConditionRow({ condition, onChange, onRemove }: ConditionRowProps) {
     op === "includes_tag" &&
     tag !== "" &&
     tags.length > 0 &&
-    !tags.some((one) => one.toLowerCase() === tag.toLowerCase());
+    !tags.some((known) => known.toLowerCase() === tag.toLowerCase());
   const labelOf = (comparison: { op: ComparisonOp; label: string }) =>
     comparison.op === "older_than_days" && NEVER_CONTACTED.test(field.trim())
       ? `${comparison.label} (includes never contacted)`

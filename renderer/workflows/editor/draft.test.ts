@@ -16,13 +16,13 @@ const stored: WorkflowDefinition = {
   steps: [{ id: "s_1", type: "create_note", config: { body: "Hi" }, on_error: "continue" }],
 };
 
-test("a workflow that nobody changed is saved as it was, and of others only what is new", () => {
+test("an unchanged workflow is saved as it was, and of a changed one only the changes are sent", () => {
   const draft = draftOf(stored);
   expect(definitionOf(draft)).toEqual(stored);
   expect(changesIn({ ...draft, name: " New " }, draft)).toEqual({ name: "New" });
 });
 
-test("a schedule goes with scheduled workflows only, and an event with none of them", () => {
+test("only scheduled workflows have a schedule, and they have no event", () => {
   const draft = { ...draftOf(stored), trigger_type: "scheduled" as const };
   expect(definitionOf(draft)).toMatchObject({
     trigger_event: null,
@@ -31,14 +31,14 @@ test("a schedule goes with scheduled workflows only, and an event with none of t
   expect(definitionOf(draftOf(stored))).not.toHaveProperty("trigger_config");
 });
 
-test("a template's steps keep the names by which others read them, and its schedule runs by the shop's clock", () => {
+test("the steps of a template keep their ids, and its schedule uses the time zone of the account", () => {
   keepWhereabouts({ timezone: "Europe/Lisbon" });
   const { steps, schedule } = templateDraft("daily-digest-webhook");
   expect(steps.map(({ id }) => id)).toEqual(["s1"]);
   expect(schedule.timezone).toBe("Europe/Lisbon");
 });
 
-test("what keeps it from being saved is told one thing at a time", () => {
+test("users are told one reason at a time why a workflow can't be saved", () => {
   const draft = draftOf({ trigger_type: "scheduled" });
   const named = { ...draft, name: "x" };
   const full = { ...named, steps: draftOf(stored).steps };

@@ -1,4 +1,4 @@
-/** A workflow while it is edited. */
+/** A workflow while the user edits it. */
 import type {
   ScheduleConfig,
   TriggerType,
@@ -22,7 +22,7 @@ export interface WorkflowDraft {
   description: string;
   is_active: boolean;
   trigger_type: TriggerType;
-  /** An event's name, or the id of an inbound webhook. */
+  /** The name of an event, or the id of an inbound webhook. */
   trigger_event: string;
   schedule: ScheduleConfig;
   condition: WorkflowConditionGroup;
@@ -39,7 +39,7 @@ export function draftOf(source: Partial<WorkflowDefinition>): WorkflowDraft {
     trigger_event: source.trigger_event ?? (source.trigger_type ? "" : "contact.created"),
     schedule: schedule ? { timezone: shopZone(), ...schedule } : defaultScheduleConfig(shopZone()),
     condition: condition ?? {},
-    // What later steps read of one still means it when it has moved.
+    // Stores the id of each step, so that later steps still find its output after it was moved.
     steps: steps.map((step, at) => ({ ...step, id: referenceOf(step, at) })),
   };
 }
@@ -65,7 +65,7 @@ export function definitionOf(draft: WorkflowDraft): WorkflowDefinition {
   };
 }
 
-/** Only what differs, so that saving undoes nothing that has happened to the stored one since. */
+/** Returns only the changes, so that saving doesn't undo what others have changed since. */
 export function changesIn(draft: WorkflowDraft, start: WorkflowDraft): WorkflowChanges {
   const before = new Map(Object.entries(definitionOf(start)));
   const isNew = (name: string, value: unknown) =>
@@ -75,7 +75,7 @@ export function changesIn(draft: WorkflowDraft, start: WorkflowDraft): WorkflowC
   );
 }
 
-/** With what the user began from, by which the service finds what others have changed since. */
+/** Also contains the values that the user began from, so that the service notices changes by others. */
 export function updateOf(
   draft: WorkflowDraft,
   start: WorkflowDraft,
@@ -96,9 +96,9 @@ const WORDS: Record<keyof WorkflowDefinition, string> = {
 };
 
 export interface Theirs {
-  /** What they have changed: "the name and the steps". */
+  /** What somebody else has changed, such as "the name and the steps". */
   words: string;
-  /** Their part of the draft. */
+  /** The changed parts of the draft. */
   values: Partial<WorkflowDraft>;
 }
 
@@ -112,7 +112,7 @@ export function theirsIn(present: Partial<WorkflowDefinition>): Theirs {
   };
 }
 
-/** Why it can't be saved yet. What its steps lack, the service says. */
+/** Returns why the workflow can't be saved yet. The service checks the settings of the steps. */
 export function faultOf({ name, steps, trigger_type, schedule }: WorkflowDraft): string | null {
   if (!name.trim()) return "Name is required";
   if (steps.length === 0) return "Add at least one action step";

@@ -1,4 +1,4 @@
-/** The form in which a workflow is written: when on the left, what on the right. */
+/** The editor of a workflow, with the trigger on the left and the steps on the right. */
 import { useCallback, useMemo, useState } from "react";
 import { toast } from "sonner";
 import type { WorkflowDefinition, WorkflowSummary } from "../../../domain/api/workflows.ts";
@@ -26,13 +26,13 @@ import {
   updateOf,
   type WorkflowDraft,
 } from "./draft.ts";
-import { SurroundingsProvider } from "./surroundings.ts";
+import { EditorContextProvider } from "./editor-context.ts";
 
 interface WorkflowEditorProps {
-  /** By which what is typed is kept. */
+  /** The name under which unsaved changes are kept. */
   name: string;
   start: WorkflowDraft;
-  /** Null for a new one. */
+  /** Null for a new workflow. */
   stored: WorkflowSummary | null;
 }
 
@@ -41,9 +41,9 @@ export function WorkflowEditor({ name, start, stored }: WorkflowEditorProps) {
   const { values: draft, set, origin } = form;
   const { go } = useWayBack("/workflows");
   const [isSaving, setSaving] = useState(false);
-  const [wasTried, setTried] = useState(false);
+  const [hasFailed, setFailed] = useState(false);
   const [theirs, setTheirs] = useState<Theirs | null>(null);
-  const surroundings = useSurroundingsLoad(wasTried && draft.is_active);
+  const context = useEditorContextValue(hasFailed && draft.is_active);
   const editSteps = useCallback<EditSteps>(
     (change) => set(({ steps }) => ({ steps: change(steps) })),
     [set],
@@ -67,14 +67,14 @@ export function WorkflowEditor({ name, start, stored }: WorkflowEditorProps) {
         form.setOrigin({ ...origin, ...present } as WorkflowSummary);
       } else {
         toast.error(cleanErrorMessage(failure, "Save failed"));
-        setTried(true);
+        setFailed(true);
       }
       setSaving(false);
     }
   }
 
   return (
-    <SurroundingsProvider value={surroundings}>
+    <EditorContextProvider value={context}>
       <EditorSheet onSaveKey={canSave && save}>
         <div className="min-h-0 flex-1 overflow-y-auto px-(--content-inset) pt-5 pb-8">
           <WorkflowsHeader />
@@ -154,12 +154,12 @@ export function WorkflowEditor({ name, start, stored }: WorkflowEditorProps) {
           </PrimaryButton>
         </footer>
       </EditorSheet>
-    </SurroundingsProvider>
+    </EditorContextProvider>
   );
 }
 
-/** Without them fields and tags can still be typed. */
-function useSurroundingsLoad(showsMissing: boolean) {
+/** If fields or tags can't be loaded, users can still type them. */
+function useEditorContextValue(showsMissing: boolean) {
   const fields = useLoad(() => apiClient.customFields.list("contact"), []);
   const tags = useLoad(async () => (await apiClient.tags.list()).map(({ name }) => name), []);
   const ownFields = fields.state === "loaded" ? fields.value : NONE;
@@ -175,7 +175,7 @@ const NONE: never[] = [];
 const waitingNote = (runs: number) =>
   `${countOf(runs, "run is", "runs are")} waiting on a delay step. Remove the step it is waiting on (or move it into a branch) and that run fails when it resumes; reorder the steps and it carries on with whatever then follows that step. Pause the workflow first if you would rather it did not run at all.`;
 
-/** From the trigger's head to the first step. */
+/** Points from the trigger to the first step. */
 const Arrow = () => (
   <svg
     aria-hidden="true"

@@ -1,4 +1,4 @@
-/** A field of a step: text that may hold variables. */
+/** A field of a step. Its text may contain variables. */
 import { useId } from "react";
 import { classes } from "../../ui/classes.ts";
 import { Combobox } from "../../ui/combobox.tsx";
@@ -13,9 +13,9 @@ interface VariableTextInputProps {
   value: string;
   onChange: (text: string) => void;
   priorSteps: PriorSteps;
-  /** More than one makes it a field of so many lines. */
+  /** If there is more than one line, the field is a text area. */
   lines?: number;
-  /** What it mostly is. Anything else may stand there too. */
+  /** Usual values. Any other text is allowed, too. */
   suggestions?: readonly string[];
   className?: string;
 }
@@ -57,7 +57,9 @@ export function VariableTextInput(props: VariableTextInputProps) {
   );
 }
 
-/** Until somebody has been in a field, its caret would stand before the text. */
+/**
+ * Moves the caret to the end. Otherwise variables would be inserted before the text if the field wasn't focused yet.
+ */
 function caretToEnd(field: HTMLInputElement | HTMLTextAreaElement | null): void {
   field?.setSelectionRange(field.value.length, field.value.length);
 }

@@ -1,4 +1,4 @@
-/** The button that puts what a run knows into a field, where its caret stands. */
+/** A menu that inserts a variable at the caret of a field. */
 import { Plus } from "lucide-react";
 import {
   TRIGGER_CONTEXT_VARIABLES,
@@ -10,23 +10,23 @@ import { Menu, type MenuItem } from "../../ui/menu.tsx";
 import type { PriorSteps } from "../steps/form-props.ts";
 import { stepKind } from "../steps/kinds.tsx";
 import { referenceOf, stepLabel } from "../steps/steps.ts";
-import { useSurroundings } from "./surroundings.ts";
+import { useEditorContext } from "./editor-context.ts";
 
 interface VariableMenuProps {
   /** The id of the field. */
   field: string;
   onChange: (text: string) => void;
-  /** Their outputs can be read. */
+  /** The menu offers the outputs of these steps. */
   priorSteps: PriorSteps;
 }
 
-const FIRST = "Trigger context";
+const FIRST_HEADING = "Trigger context";
 
 export function VariableMenu({ field, onChange, priorSteps }: VariableMenuProps) {
-  const { ownFields } = useSurroundings();
-  function insert(words: string) {
+  const { ownFields } = useEditorContext();
+  function insert(variable: string) {
     const input = document.getElementById(field) as HTMLInputElement | null;
-    if (input) insertText(input, words, onChange);
+    if (input) insertText(input, variable, onChange);
   }
   const section = (heading: string, variables: readonly { key: string; label: string }[]) =>
     variables.map(
@@ -34,8 +34,8 @@ export function VariableMenu({ field, onChange, priorSteps }: VariableMenuProps)
         label,
         note: `{{${key}}}`,
         heading: index === 0 ? heading : undefined,
-        apart: index === 0 && heading !== FIRST,
-        // The menu hands the focus back to its button first.
+        apart: index === 0 && heading !== FIRST_HEADING,
+        // The menu returns the focus to its button first, so insert the variable after that.
         onClick: () => setTimeout(() => insert(`{{${key}}}`)),
       }),
     );
@@ -54,7 +54,7 @@ export function VariableMenu({ field, onChange, priorSteps }: VariableMenuProps)
         </CardAction>
       }
       items={() => [
-        ...section(FIRST, [
+        ...section(FIRST_HEADING, [
           ...TRIGGER_CONTEXT_VARIABLES,
           { key: "trigger.payload.", label: "trigger.payload.* — custom payload field" },
         ]),

@@ -1,4 +1,4 @@
-/** The hours in which workflows may reach people. */
+/** Edits the hours in which workflows may text, email or call. */
 import { useRef, useState } from "react";
 import { toast } from "sonner";
 import { opensAtAll, type SendWindow } from "../../../domain/due-times.ts";
@@ -26,7 +26,7 @@ export function WorkflowQuietHoursPanel() {
 
 function Hours({ stored }: { stored: SendWindow | null }) {
   const [shown, show] = useState(stored);
-  const save = useNewest(stored, show);
+  const save = useSaveNewest(stored, show);
   return (
     <Card title="Hours workflows may text, email or call">
       <div className="px-4 pb-4">
@@ -46,27 +46,27 @@ function Hours({ stored }: { stored: SendWindow | null }) {
   );
 }
 
-/** Saves quick changes one at a time. Of those that wait, only the newest is sent. */
-function useNewest(stored: SendWindow | null, show: (window: SendWindow | null) => void) {
+/** Saves quick changes one at a time. If several are waiting, only the newest is sent. */
+function useSaveNewest(stored: SendWindow | null, show: (window: SendWindow | null) => void) {
   const [inTurn] = useState(turns);
   const newest = useRef(stored);
-  /** What the service has. */
-  const known = useRef(stored);
+  /** The value that the service has. */
+  const saved = useRef(stored);
   return (window: SendWindow | null) => {
     newest.current = window;
     void inTurn(async () => {
       if (newest.current !== window) return;
       try {
-        const before = { window: known.current };
-        known.current = await apiClient.workflows.setSendWindow({ window, before });
+        const before = { window: saved.current };
+        saved.current = await apiClient.workflows.setSendWindow({ window, before });
         if (newest.current !== window) return;
         toast.success(
           window ? "Quiet hours saved." : "Quiet hours off. Workflows send at any hour.",
         );
       } catch (failure) {
         const present = changedMeanwhile<{ window: SendWindow | null }>(failure);
-        if (present) known.current = present.window;
-        if (newest.current === window) show(known.current);
+        if (present) saved.current = present.window;
+        if (newest.current === window) show(saved.current);
         toast.error(cleanErrorMessage(failure, "Could not save quiet hours."));
       }
     });

@@ -1,4 +1,4 @@
-/** The user's workflows, and what holds for all of them. */
+/** Lists the workflows, and edits the settings that apply to all of them. */
 import { Plus, Sparkles, Workflow } from "lucide-react";
 import { useState } from "react";
 import { useNavigate } from "react-router";
@@ -16,13 +16,13 @@ import { WorkflowDailyLimitsPanel } from "./limits.tsx";
 import { WorkflowRow } from "./row.tsx";
 import { WorkflowTemplatePicker } from "./templates.tsx";
 
-/** More than a window shows. Each row has many buttons. */
-const AT_ONCE = 20;
+/** More than fit in a window. Further rows are drawn while scrolling, because each row has many buttons. */
+const BATCH_SIZE = 20;
 
 export function WorkflowsPage() {
   const navigate = useNavigate();
   const load = useLoad(() => apiClient.workflows.list(), []);
-  const { drawn, end } = useDrawn(load.state === "loaded" ? load.value : [], AT_ONCE);
+  const { drawn, end } = useDrawn(load.state === "loaded" ? load.value : [], BATCH_SIZE);
   useReturn(load.reload);
   const [isChoosing, setChoosing] = useState(false);
   const [open, setOpen] = useState<string | null>(null);

@@ -28,7 +28,7 @@ interface WorkflowRowProps {
   isOpen: boolean;
   onToggle: () => void;
   isPicking: boolean;
-  /** Opens and closes the choice of a contact to run on. */
+  /** Opens or closes the field in which users pick a contact for a run. */
   onPick: (isPicking: boolean) => void;
   onChanged: () => void;
 }
@@ -146,14 +146,16 @@ const waitingWords = ({ paused_runs: runs }: WorkflowSummary): string =>
     ? ` ${countOf(runs, "run is", "runs are")} waiting on a delay and will be closed as failed.`
     : "";
 
-const MANY_FAILS = 5;
+const BADGE_AFTER_FAILURES = 5;
 
 function Badges({ workflow }: { workflow: WorkflowSummary }) {
   const { is_active, consecutive_failures: fails, last_status, paused_runs, problem } = workflow;
   return (
     <>
       {!is_active && <StatusPill>Paused</StatusPill>}
-      {is_active && fails >= MANY_FAILS && <StatusPill tone="danger">{fails} fails</StatusPill>}
+      {is_active && fails >= BADGE_AFTER_FAILURES && (
+        <StatusPill tone="danger">{fails} fails</StatusPill>
+      )}
       {!is_active && last_status === "auto_paused" && !problem && fails > 0 && (
         <span title="The engine paused it after 20 failed runs in a row. Open the run history, fix the cause, then resume — or it pauses again.">
           <StatusPill tone="danger">Paused by the engine · {fails} failed runs</StatusPill>

@@ -1,11 +1,10 @@
-/** Runs a workflow at once, and tells what came of it. */
 import { toast } from "sonner";
 import type { RunSubject, WorkflowSummary } from "../../../domain/api/workflows.ts";
 import { apiClient } from "../../api/client.ts";
 import type { PickedRecord } from "../../records/record-picker.tsx";
 import { cleanErrorMessage } from "../../ui/error-text.ts";
 
-/** Answers whether it ran at all. */
+/** Runs a workflow now, and shows the result. Returns false if it could not be started. */
 export async function runNow(
   { id, condition }: WorkflowSummary,
   contact?: PickedRecord,

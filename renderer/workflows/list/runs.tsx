@@ -1,4 +1,4 @@
-/** What a workflow has done lately, step by step. */
+/** Shows the latest runs of a workflow, step by step. */
 import { Link } from "react-router";
 import type {
   RunStatus,
@@ -34,7 +34,7 @@ export const RunHistory = ({ workflow }: { workflow: WorkflowSummary }) => (
     of={workflow}
     read={() => apiClient.workflows.runs(workflow.id)}
     noun="runs"
-    most={30}
+    maxRows={30}
     none="No runs yet. The workflow fires automatically when its trigger event happens."
   >
     {(run) => (
@@ -61,12 +61,12 @@ export const RunHistory = ({ workflow }: { workflow: WorkflowSummary }) => (
   </Log>
 );
 
-/** Why it ended or stands still, where no step has told. */
+/** Shows why a run ended or is waiting, unless one of its steps shows it already. */
 function reasonOf({ status, error, step_results: steps }: WorkflowRun) {
   if (error) {
-    const isTold = steps.some((step) => step.error === error);
+    const isShown = steps.some((step) => step.error === error);
     const tone = status === "failed" ? "text-danger" : "text-second";
-    return !isTold && <p className={`mt-0.5 text-small ${tone}`}>{error}</p>;
+    return !isShown && <p className={`mt-0.5 text-small ${tone}`}>{error}</p>;
   }
   const isIdle = status === "skipped" && steps.length === 0;
   return isIdle && <p className="mt-0.5 text-second text-small">The condition did not match.</p>;

@@ -1,4 +1,4 @@
-/** If and else: a condition, and the steps of either side. */
+/** Edits a branch: its condition, and the steps for both results. */
 import { ArrowDown, ArrowUp, Plus, Trash2 } from "lucide-react";
 import { type ComponentType, useState } from "react";
 import type { WorkflowStep } from "../../../domain/api/workflows.ts";
@@ -6,7 +6,7 @@ import { IconButton } from "../../ui/button.tsx";
 import { classes } from "../../ui/classes.ts";
 import { IconTile } from "../../ui/icon.tsx";
 import { ConditionGroupEditor } from "../editor/conditions.tsx";
-import { useSurroundings } from "../editor/surroundings.ts";
+import { useEditorContext } from "../editor/editor-context.ts";
 import { FoldButton } from "../fold-button.tsx";
 import { ActionPickerModal } from "./action-picker.tsx";
 import type { StepFormProps } from "./form-props.ts";
@@ -16,7 +16,7 @@ import { TypeSelect } from "./type-select.tsx";
 import { useFocusOn } from "./use-focus-on.ts";
 
 interface BranchEditorProps extends StepFormProps {
-  /** For the steps within, which may branch again. */
+  /** The form of the steps inside. It is passed in, because it can contain branches again. */
   Form: ComponentType<StepFormProps>;
 }
 
@@ -130,10 +130,10 @@ interface BranchStepRowProps extends Pick<BranchEditorProps, "priorSteps" | "For
 
 function BranchStepRow(props: BranchStepRowProps) {
   const { step, index, count, priorSteps, Form, onChange, onMove, onRemove } = props;
-  // One that was just added has yet to be told what to do.
+  // A new step starts open, because it has no settings yet.
   const [isOpen, setOpen] = useState(() => !summaryOf(step));
   const { label, tile } = stepKind(step.type);
-  const { showsMissing } = useSurroundings();
+  const { showsMissing } = useEditorContext();
   const isMissing = showsMissing && missingWithin(step) !== undefined;
   return (
     <li className="group">

@@ -1,4 +1,4 @@
-/** One step at the top level: what it does in a line, and its form below. */
+/** A step at the top level: a summary in one line, and its form below. */
 import { useSortable } from "@dnd-kit/sortable";
 import { GripVertical, Plus, Trash2 } from "lucide-react";
 import { memo, type ReactNode, useState } from "react";
@@ -7,7 +7,7 @@ import { IconButton } from "../../ui/button.tsx";
 import { classes } from "../../ui/classes.ts";
 import { IconTile } from "../../ui/icon.tsx";
 import { SelectInput } from "../../ui/input.tsx";
-import { useSurroundings } from "../editor/surroundings.ts";
+import { useEditorContext } from "../editor/editor-context.ts";
 import { FoldButton } from "../fold-button.tsx";
 import { StepConfigForm } from "./config-form.tsx";
 import type { PriorSteps } from "./form-props.ts";
@@ -21,15 +21,15 @@ interface StepCardProps {
   step: WorkflowStep;
   index: number;
   isLast: boolean;
-  /** All of them as they are now. */
-  steps: PriorSteps;
+  /** Returns all steps as they are now. */
+  allSteps: PriorSteps;
   edit: EditSteps;
-  onAddAt: (place: number) => void;
+  onAddAt: (index: number) => void;
 }
 
-/** Drawn anew only when it has changed itself. */
+/** Drawn again only when this step has changed. */
 export const StepCard = memo(function StepCard(props: StepCardProps) {
-  const { id, step, index, isLast, steps, edit, onAddAt } = props;
+  const { id, step, index, isLast, allSteps, edit, onAddAt } = props;
   const onChange = (changes: Partial<WorkflowStep>) =>
     edit((old) => withChanged(old, index, changes));
   const { setNodeRef, setActivatorNodeRef, listeners, attributes, ...drag } = useSortable({ id });
@@ -66,7 +66,7 @@ export const StepCard = memo(function StepCard(props: StepCardProps) {
           <div id={id} className="mx-3.5 border-line border-t py-3.5">
             <StepConfigForm
               step={step}
-              priorSteps={() => steps().slice(0, index)}
+              priorSteps={() => allSteps().slice(0, index)}
               onConfig={(changes) => onChange({ config: { ...step.config, ...changes } })}
             />
           </div>
@@ -86,7 +86,7 @@ interface StepHeadProps {
 }
 
 export function StepHead({ step, index, isOpen, children }: StepHeadProps) {
-  const { showsMissing } = useSurroundings();
+  const { showsMissing } = useEditorContext();
   const { label, summary, tile } = stepKind(step.type);
   const missing = showsMissing && !isOpen && missingWithin(step);
   return (
@@ -130,7 +130,7 @@ const Footer = ({ step, onChange }: FooterProps) => (
   </div>
 );
 
-/** On the line that joins two cards. */
+/** A button on the line between two cards. */
 const InsertPoint = ({ onClick }: { onClick: () => void }) => (
   <div className="absolute bottom-0 left-[30px] h-4 w-px bg-edge">
     <button

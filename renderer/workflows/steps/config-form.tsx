@@ -1,7 +1,7 @@
-/** What a step needs to know, by its type. */
+/** Shows the form for the type of a step. */
 import type { StepConfig } from "../../../domain/api/workflows.ts";
 import { htmlIn, missingIn } from "../../../domain/workflows/actions.ts";
-import { useSurroundings } from "../editor/surroundings.ts";
+import { useEditorContext } from "../editor/editor-context.ts";
 import { VariableTextInput } from "../editor/variable-input.tsx";
 import { BranchEditor } from "./branch.tsx";
 import type { StepFormProps } from "./form-props.ts";
@@ -10,7 +10,7 @@ import { WaitStepEditor } from "./wait.tsx";
 
 export function StepConfigForm(props: StepFormProps) {
   const { step, onConfig, priorSteps } = props;
-  const { tags } = useSurroundings();
+  const { tags } = useEditorContext();
   if (step.type === "branch") return <BranchEditor {...props} Form={StepConfigForm} />;
   if (step.type === "delay") return <WaitStepEditor {...props} />;
   const { fields = [], more, note } = stepKind(step.type);
@@ -42,7 +42,7 @@ const textIn = (config: StepConfig, key: keyof StepConfig): string =>
   key === "body_html" ? htmlIn(config) : String(config[key] ?? "");
 
 function MissingNote({ step }: StepFormProps) {
-  const { showsMissing } = useSurroundings();
+  const { showsMissing } = useEditorContext();
   const missing = showsMissing && missingIn(step);
   if (!missing) return null;
   return (

@@ -1,13 +1,16 @@
 import type { StepConfig, WorkflowStep } from "../../../domain/api/workflows.ts";
 
-/** Tells the steps that run before one. Only an open menu asks, so that a key pressed in one step draws no other. */
+/**
+ * Returns the steps before a certain one. Only an open menu calls it, so that typing in one step doesn't draw the
+ * others again.
+ */
 export type PriorSteps = () => readonly WorkflowStep[];
 
 export interface StepFormProps {
   step: WorkflowStep;
-  /** Changes only what is given. */
+  /** Changes only the given settings. */
   onConfig: (changes: Partial<StepConfig>) => void;
   priorSteps: PriorSteps;
-  /** It stands in a branch. */
+  /** Whether the step is inside a branch. */
   isNested?: boolean;
 }

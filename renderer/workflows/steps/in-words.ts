@@ -1,11 +1,11 @@
-/** Steps in one line: what each does, as far as it is told. */
+/** Describes in one line what a step does, as far as its settings are filled in. */
 import type { StepConfig, StopIf } from "../../../domain/api/workflows.ts";
 import { formatDelaySeconds } from "../../../domain/workflows/waits.ts";
 import { countOf } from "../../ui/counts.ts";
 
-const MOST_LETTERS = 60;
+const MAX_LENGTH = 60;
 export const quoted = (text: string) =>
-  `"${text.slice(0, MOST_LETTERS)}${text.length > MOST_LETTERS ? "…" : ""}"`;
+  `"${text.slice(0, MAX_LENGTH)}${text.length > MAX_LENGTH ? "…" : ""}"`;
 
 export function branchInWords({ condition, then = [], else: otherwise = [] }: StepConfig) {
   const { all = [], any = [] } = condition ?? {};

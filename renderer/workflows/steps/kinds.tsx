@@ -1,4 +1,4 @@
-/** Each type of step as its user sees it: the icon, the line that says what it does, and its form. */
+/** All types of steps as users see them: icon, summary in one line, and form. */
 import {
   CircleDollarSign,
   CircleUserRound,
@@ -34,16 +34,16 @@ interface Field {
   label: string;
   hint?: string;
   lines?: number;
-  /** Takes the whole width. */
+  /** Takes the full width. */
   isWide?: boolean;
 }
 
 interface StepKind {
   icon: IconType;
-  /** Nothing while it isn't told what to do. */
+  /** Returns an empty value as long as the step has no settings. */
   inWords: (config: StepConfig) => string | null | undefined;
   fields?: Field[];
-  /** After the fields. */
+  /** Shown after the fields. */
   more?: (props: StepFormProps) => ReactNode;
   note?: string;
 }
@@ -230,7 +230,7 @@ const STEP_KINDS: Record<ActionType, StepKind> = {
 };
 
 export function stepKind(type: ActionType) {
-  // A backup may hold steps of a later version.
+  // A backup may contain steps of a later version.
   const known = Object.hasOwn(STEP_KINDS, type) ? type : "apply_tag";
   const { icon, ...kind } = STEP_KINDS[known];
   const action = actionOf(known);

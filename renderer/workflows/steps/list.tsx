@@ -1,4 +1,4 @@
-/** The steps in their order, which is changed by dragging. */
+/** The steps in their order. Users drag them to reorder. */
 import { Plus } from "lucide-react";
 import { useRef, useState } from "react";
 import type { ActionType, WorkflowStep } from "../../../domain/api/workflows.ts";
@@ -10,27 +10,27 @@ import { type EditSteps, newStep, referenceOf } from "./steps.ts";
 import { useFocusOn } from "./use-focus-on.ts";
 
 interface StepListProps {
-  /** Its steps are known, and begin folded. */
+  /** The steps of a stored workflow start folded. */
   isStored: boolean;
   steps: readonly WorkflowStep[];
-  /** Always the same function. */
+  /** Must always be the same function. Otherwise each change would draw all steps again. */
   edit: EditSteps;
 }
 
 export function WorkflowStepList({ isStored, steps, edit }: StepListProps) {
-  /** Where the picked action will stand. */
-  const [place, setPlace] = useState<number | null>(null);
+  /** The index at which the picked action is inserted. */
+  const [insertIndex, setInsertIndex] = useState<number | null>(null);
   const latest = useRef(steps);
   latest.current = steps;
-  const [current] = useState(() => () => latest.current);
+  const [currentSteps] = useState(() => () => latest.current);
   const ids = steps.map(referenceOf);
-  const [known] = useState(() => new Set(isStored ? ids : []));
+  const [foldedIds] = useState(() => new Set(isStored ? ids : []));
   const focusOn = useFocusOn();
   function insert(type: ActionType) {
     const step = newStep(type);
-    edit((old) => old.toSpliced(place ?? old.length, 0, step));
+    edit((old) => old.toSpliced(insertIndex ?? old.length, 0, step));
     focusOn(step.id);
-    setPlace(null);
+    setInsertIndex(null);
   }
   return (
     <div>
@@ -45,7 +45,9 @@ export function WorkflowStepList({ isStored, steps, edit }: StepListProps) {
         ids={ids}
         noun="step"
         onReorder={(order) =>
-          edit((old) => order.flatMap((id) => old.filter((one, at) => referenceOf(one, at) === id)))
+          edit((old) =>
+            order.flatMap((id) => old.filter((step, at) => referenceOf(step, at) === id)),
+          )
         }
         carried={(id) => {
           const at = ids.indexOf(id);
@@ -64,21 +66,23 @@ export function WorkflowStepList({ isStored, steps, edit }: StepListProps) {
             <StepCard
               key={ids[at]}
               id={ids[at] as string}
-              startsFolded={known.has(ids[at] as string)}
+              startsFolded={foldedIds.has(ids[at] as string)}
               step={step}
               index={at}
               isLast={at === steps.length - 1}
-              steps={current}
+              allSteps={currentSteps}
               edit={edit}
-              onAddAt={setPlace}
+              onAddAt={setInsertIndex}
             />
           ))}
         </ol>
       </Sortable>
-      <SecondaryButton icon={Plus} onClick={() => setPlace(steps.length)} className="mt-4">
+      <SecondaryButton icon={Plus} onClick={() => setInsertIndex(steps.length)} className="mt-4">
         Add action
       </SecondaryButton>
-      {place !== null && <ActionPickerModal onPick={insert} onClose={() => setPlace(null)} />}
+      {insertIndex !== null && (
+        <ActionPickerModal onPick={insert} onClose={() => setInsertIndex(null)} />
+      )}
     </div>
   );
 }

@@ -1,4 +1,4 @@
-/** Choices of a step that the account holds: its ongoing campaigns, its stages and its statuses. */
+/** Lets users choose one of the account's ongoing campaigns, deal stages or contact statuses. */
 import type { StepConfig } from "../../../domain/api/workflows.ts";
 import { apiClient } from "../../api/client.ts";
 import { FormField } from "../../ui/form.tsx";
@@ -8,7 +8,7 @@ import { useLoad } from "../../ui/use-load.ts";
 interface Choice {
   id: string;
   name: string;
-  /** Where the list says more than the name. */
+  /** Shown in the list instead of the name. */
   label?: string;
 }
 
@@ -19,15 +19,15 @@ interface ChoiceSelectProps {
     | { state: "failed"; error: string }
     | { state: "loaded"; value: readonly Choice[] };
   value: string | null | undefined;
-  /** How the chosen one was called when it was chosen. */
+  /** The name of the chosen entry when it was chosen. */
   name?: string | null;
-  /** The first option, for none. */
+  /** The text of the first option, which chooses nothing. */
   none: string;
   hint?: string;
   onPick: (choice: Choice | null) => void;
 }
 
-/** What is chosen stays in sight while the others load, and when it is no longer there. */
+/** Also shows the chosen entry while the list loads, and after the entry was deleted. */
 export function ChoiceSelect(props: ChoiceSelectProps) {
   const { label, load, value, name, none, hint, onPick } = props;
   const choices = load.state === "loaded" ? load.value : [];
@@ -92,7 +92,7 @@ export function OngoingCampaignPicker({ config, onConfig }: PickerProps) {
 
 interface StagePickerProps extends PickerProps {
   label: string;
-  /** Without one a deal begins in the first open stage. */
+  /** Without a stage, the new deal gets the first open stage. */
   optional?: boolean;
 }
 
@@ -103,7 +103,8 @@ export function DealStagePicker({ config, onConfig, label, optional }: StagePick
       apiClient.deals.stages.list(),
     ]);
     return stages.map(({ id, name, pipeline_id, is_won, is_lost }): Choice => {
-      const pipeline = pipelines.length > 1 && pipelines.find((one) => one.id === pipeline_id);
+      const pipeline =
+        pipelines.length > 1 && pipelines.find((candidate) => candidate.id === pipeline_id);
       const full = pipeline ? `${pipeline.name} › ${name}` : name;
       const mark = is_won ? " (won)" : is_lost ? " (lost)" : "";
       return { id, name: full, label: full + mark };

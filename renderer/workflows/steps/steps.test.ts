@@ -31,7 +31,7 @@ test.each<[ActionType, StepConfig, string]>([
   expect(summaryOf({ type, config })).toBe(summary);
 });
 
-test("steps are told apart by their names, or else by their places", () => {
+test("steps without a name are labelled with their number", () => {
   const label = (config: StepConfig) => stepLabel({ type: "create_task", config }, 2);
   expect([label({ title: "Call" }), label({})]).toEqual([
     "Create task — Call",

@@ -1,10 +1,10 @@
-/** The steps of a workflow while it is edited, and what each does in one line. */
+/** Creates, changes and describes steps in the editor. */
 import type { ActionType, StepConfig, WorkflowStep } from "../../../domain/api/workflows.ts";
 import { missingIn } from "../../../domain/workflows/actions.ts";
 import { stepNumberLabel } from "../../../domain/workflows/variables.ts";
 import { stepKind } from "./kinds.tsx";
 
-/** Within a branch a wait begins at nothing, since it can't be long there. */
+/** A wait inside a branch begins with 0 seconds, because it can't be long. */
 export function newConfig(type: ActionType, isNested = false): StepConfig {
   if (type === "branch") return { condition: { all: [] } };
   return type === "delay" && !isNested ? { delay_seconds: 3_600 } : {};
@@ -16,7 +16,7 @@ export const newStep = (type: ActionType, isNested = false): WorkflowStep => ({
   config: newConfig(type, isNested),
 });
 
-/** What it lacks, or the first step within it that lacks something. */
+/** Returns what the step lacks, or what the first incomplete step inside it lacks. */
 export function missingWithin(step: WorkflowStep): string | undefined {
   const { then = [], else: otherwise = [] } = step.config;
   const within = step.type === "branch" ? [...then, ...otherwise] : [];
@@ -33,7 +33,7 @@ export const withChanged = (
   changes: Partial<WorkflowStep>,
 ): WorkflowStep[] => steps.map((step, i) => (i === at ? { ...step, ...changes } : step));
 
-/** For lists of references: "Create task — Call back". */
+/** Names a step in the menu of variables, such as "Create task — Call back". */
 export function stepLabel({ type, config }: WorkflowStep, index: number): string {
   const { label } = stepKind(type);
   const name =
@@ -41,10 +41,10 @@ export function stepLabel({ type, config }: WorkflowStep, index: number): string
   return name ? `${label} — ${name}` : `${label} (step ${index + 1})`;
 }
 
-/** By which later steps read what it left. */
+/** Returns the id by which later steps read the output of this step. */
 export const referenceOf = ({ id }: WorkflowStep, index: number): string =>
   id || stepNumberLabel(index);
 
-/** Empty while it isn't told what to do. */
+/** Returns an empty text as long as the step has no settings. */
 export const summaryOf = ({ type, config }: WorkflowStep): string =>
   stepKind(type).inWords(config) || "";

@@ -1,4 +1,4 @@
-/** Makes another kind of step of one, which then has to be told anew what to do. */
+/** Changes the type of a step, which deletes its settings. */
 import type { WorkflowStep } from "../../../domain/api/workflows.ts";
 import { ACTION_TYPES, type ActionType, actionOf } from "../../../domain/workflows/actions.ts";
 import { SelectInput } from "../../ui/input.tsx";

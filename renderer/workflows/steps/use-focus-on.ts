@@ -1,7 +1,10 @@
 import { useEffect, useState } from "react";
 import { focusFirst } from "../../ui/focus.ts";
 
-/** Who has added a step goes on in its first field, after the dialog in which they picked it has handed the focus back. */
+/**
+ * Returns a function that focuses the first field of a new step. It waits until the dialog in which the step was picked
+ * has returned the focus.
+ */
 export function useFocusOn(): (id: string | undefined) => void {
   const [added, setAdded] = useState<string>();
   useEffect(() => {

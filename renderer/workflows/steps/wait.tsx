@@ -1,4 +1,4 @@
-/** How long a run waits, and what ends it meanwhile. */
+/** Edits how long a run waits, and what stops it meanwhile. */
 import { useState } from "react";
 import type { StepConfig, StopIf } from "../../../domain/api/workflows.ts";
 import {
@@ -22,7 +22,7 @@ const MODES: Record<Mode, string> = {
   date: "Wait until a date",
 };
 
-/** A date that isn't picked yet is an empty text. */
+/** If `until_date` is empty, the user hasn't picked the date yet. */
 function modeOf({ until_date, until_time }: StepConfig): Mode {
   if (until_date != null) return "date";
   return until_time ? "time" : "length";
@@ -87,7 +87,7 @@ const UNITS: WaitUnit[] = ["seconds", "minutes", "hours", "days"];
 
 function Length({ step, onConfig, isNested }: StepFormProps) {
   const seconds = step.config.delay_seconds ?? 0;
-  /** While somebody types, 60 minutes don't become an hour under their hands. */
+  /** The text as typed, so that "60 minutes" doesn't become "1 hour" while the user types. */
   const [typed, setTyped] = useState<{ value: string; unit: WaitUnit } | null>(null);
   const { value, unit } = typed ?? shownLength(seconds, isNested);
   const wait = (count: number, of: WaitUnit) =>
@@ -112,8 +112,8 @@ function Length({ step, onConfig, isNested }: StepFormProps) {
         onChange={({ target }) => wait(Number(value), target.value as WaitUnit)}
         className="w-28!"
       >
-        {UNITS.map((one) => (
-          <option key={one}>{one}</option>
+        {UNITS.map((option) => (
+          <option key={option}>{option}</option>
         ))}
       </SelectInput>
       <span className="text-muted">= {formatDelaySeconds(seconds)}</span>
@@ -121,7 +121,7 @@ function Length({ step, onConfig, isNested }: StepFormProps) {
   );
 }
 
-/** In a branch only seconds are allowed, so they are what one begins with. */
+/** Inside a branch only seconds are allowed, so an empty wait is shown in seconds. */
 const shownLength = (
   seconds: number,
   isNested = false,

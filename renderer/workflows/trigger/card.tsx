@@ -1,4 +1,4 @@
-/** What starts the workflow, and on which condition. */
+/** Edits what starts the workflow, and on which conditions. */
 import { useState } from "react";
 import { formatEventName, TRIGGER_TYPE_LABELS } from "../../../domain/workflows/triggers.ts";
 import { apiClient } from "../../api/client.ts";
@@ -111,7 +111,7 @@ function Details({ draft, onChange }: TriggerCardProps) {
 
 function InboundLink({ id }: { id: string }) {
   const load = useLoad(() => apiClient.inboundWebhooks.list(), []);
-  const link = load.state === "loaded" && load.value.find((one) => one.id === id);
+  const link = load.state === "loaded" && load.value.find((webhook) => webhook.id === id);
   if (load.state === "loaded" && !link) {
     return (
       <p className="text-danger">

@@ -1,4 +1,4 @@
-/** What starts a workflow, with the tile by which people know it. */
+/** The kinds of triggers, with their icons. */
 import { CalendarClock, MousePointerClick, Webhook, Zap } from "lucide-react";
 import type { TriggerType } from "../../../domain/api/workflows.ts";
 import { triggerTypeCatalog } from "../../../domain/workflows/triggers.ts";

@@ -1,4 +1,4 @@
-/** What can start a workflow: one kind on the left, its choices on the right. */
+/** Lets users choose a trigger: the kind on the left, the event or webhook on the right. */
 import { Zap } from "lucide-react";
 import { useState } from "react";
 import { Link } from "react-router";
@@ -18,7 +18,7 @@ import { triggerKinds } from "./kinds.ts";
 
 interface TriggerPickerProps {
   type: TriggerType;
-  /** An event's name, or the id of an inbound webhook. */
+  /** The name of an event, or the id of an inbound webhook. */
   event: string;
   onPick: (type: TriggerType, event?: string) => void;
   onClose: () => void;

@@ -1,24 +1,24 @@
-/** Whether a scheduled workflow runs once, or for each contact with certain tags. */
+/** Chooses whether a scheduled workflow runs once, or for each contact with certain tags. */
 import { Radio } from "../../ui/choice.tsx";
 import { FilterChip } from "../../ui/pill.tsx";
-import { useSurroundings } from "../editor/surroundings.ts";
+import { useEditorContext } from "../editor/editor-context.ts";
 
 interface RunForTagsPickerProps {
-  /** Null for once, with no contact. */
+  /** Null if it runs once, without a contact. */
   value: string[] | null;
   onChange: (tags: string[] | null) => void;
 }
 
-const MOST_TAGS = 5;
+const MAX_TAGS = 5;
 
 export function RunForTagsPicker({ value, onChange }: RunForTagsPickerProps) {
-  const { tags } = useSurroundings();
-  // Also one that has been renamed or deleted since, or it couldn't be taken off.
+  const { tags } = useEditorContext();
+  // Includes chosen tags that were renamed or deleted since. Otherwise users couldn't remove them.
   const offered = [...new Set([...tags, ...(value ?? [])])];
   const toggle = (tag: string) =>
     value?.includes(tag)
-      ? onChange(value.filter((one) => one !== tag))
-      : onChange([...(value ?? []), tag].slice(0, MOST_TAGS));
+      ? onChange(value.filter((chosen) => chosen !== tag))
+      : onChange([...(value ?? []), tag].slice(0, MAX_TAGS));
   return (
     <fieldset className="flex flex-col gap-2">
       <legend className="mb-2 font-medium text-second text-small">Run for</legend>
@@ -42,7 +42,7 @@ export function RunForTagsPicker({ value, onChange }: RunForTagsPickerProps) {
               label={tag}
               edged
               active={value.includes(tag)}
-              disabled={value.length === MOST_TAGS && !value.includes(tag)}
+              disabled={value.length === MAX_TAGS && !value.includes(tag)}
               onClick={() => toggle(tag)}
             />
           ))}

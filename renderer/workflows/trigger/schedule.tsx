@@ -1,4 +1,4 @@
-/** When a scheduled workflow runs, with the next times by which one sees that it is right. */
+/** Edits when a scheduled workflow runs, and shows the next times so that users can check it. */
 import { format } from "date-fns";
 import type { ScheduleConfig } from "../../../domain/api/workflows.ts";
 import { validateScheduleConfig } from "../../../domain/workflows/schedule.ts";
@@ -71,7 +71,7 @@ export function ScheduleTriggerEditor({ config, onChange }: ScheduleProps) {
         <FormField label="When" hint="Pick the date and time the workflow should fire once.">
           <DateTimeField
             needsTime
-            // A time on the wall of its own zone, shown as it stands.
+            // `run_at` is a local time in the chosen time zone, so it is shown without conversion.
             value={run_at ? new Date(run_at).toISOString() : null}
             onChange={(at) => change({ run_at: at && format(at, "yyyy-MM-dd'T'HH:mm") })}
           />
@@ -107,21 +107,21 @@ export function ScheduleTriggerEditor({ config, onChange }: ScheduleProps) {
 const minuteOf = (text: string) =>
   text === "" ? null : Math.min(59, Math.max(0, Math.round(Number(text))));
 
-const MOST_SHOWN = 4;
+const MAX_SHOWN = 4;
 
 function NextRuns({ config }: { config: ScheduleConfig }) {
-  const asked = useLater(JSON.stringify(config), 250);
+  const debouncedConfig = useLater(JSON.stringify(config), 250);
   const fires = useLoad(
     async () => {
-      const schedule = JSON.parse(asked) as ScheduleConfig;
+      const schedule = JSON.parse(debouncedConfig) as ScheduleConfig;
       return validateScheduleConfig(schedule) ? [] : apiClient.workflows.previewSchedule(schedule);
     },
-    [asked],
+    [debouncedConfig],
     { keep: true },
   );
   const missing = validateScheduleConfig(config);
   const isCurrent =
-    asked === JSON.stringify(config) && fires.state === "loaded" && !fires.refreshing;
+    debouncedConfig === JSON.stringify(config) && fires.state === "loaded" && !fires.refreshing;
   const error = fires.state === "loading" ? null : fires.error;
   if (error) return <p className="text-danger text-small">{error}</p>;
   if (missing) return <p className="text-muted text-small">{missing}</p>;
@@ -129,7 +129,7 @@ function NextRuns({ config }: { config: ScheduleConfig }) {
   return (
     <p className="text-second text-small">
       {fires.value.length > 0
-        ? `Next runs: ${fires.value.slice(0, MOST_SHOWN).map(formatRunTime).join(" · ")}`
+        ? `Next runs: ${fires.value.slice(0, MAX_SHOWN).map(formatRunTime).join(" · ")}`
         : "That time has passed, so it won't run."}
     </p>
   );

@@ -1,4 +1,4 @@
-/** The status that a contact has to move into, which is one of the workflow's conditions. */
+/** Chooses the status that a contact must change to. It is stored as one of the workflow's conditions. */
 import type { WorkflowCondition, WorkflowConditionGroup } from "../../../domain/api/workflows.ts";
 import { ChoiceSelect, useStatuses } from "../steps/pickers.tsx";
 
@@ -24,7 +24,7 @@ export function StatusBecomesPicker({ condition, onChange }: StatusBecomesProps)
       hint="Runs when a contact moves into this status — by hand, from a form, a connection or another workflow. Bulk edits don't start it."
       onPick={(status) => {
         const becomes = { field: FIELD, op: "equals", value: status?.id } as const;
-        // It has to hold also where any of the others is enough.
+        // In `all`, the condition must match even if any one of the others is enough.
         onChange({ all: [...without(all), ...(status ? [becomes] : [])], any: without(any) });
       }}
     />

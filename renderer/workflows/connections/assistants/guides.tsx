@@ -1,6 +1,6 @@
-/** How each assistant is told where to connect. */
+/** Explains for each assistant how to connect it. */
 import type { ReactNode } from "react";
-import { HeaderForm } from "../secret.tsx";
+import { InlineCode } from "../secret.tsx";
 
 interface ClientGuide {
   name: string;
@@ -46,7 +46,7 @@ export const MCP_CLIENT_GUIDES: readonly ClientGuide[] = [
       "Open Cursor Settings → MCP and click Add new global MCP server.",
       <>
         Add this to the file that opens:{" "}
-        <HeaderForm>{`{ "mcpServers": { "halvery": { "url": "${url}" } } }`}</HeaderForm>
+        <InlineCode>{`{ "mcpServers": { "halvery": { "url": "${url}" } } }`}</InlineCode>
       </>,
       "Save it, go back to the MCP settings, and click Needs login.",
       SIGN_IN,
@@ -61,7 +61,7 @@ export const MCP_CLIENT_GUIDES: readonly ClientGuide[] = [
       "Open Windsurf Settings → Cascade → MCP servers and click View raw config.",
       <>
         Add this to the file that opens:{" "}
-        <HeaderForm>{`{ "mcpServers": { "halvery": { "serverUrl": "${url}" } } }`}</HeaderForm>
+        <InlineCode>{`{ "mcpServers": { "halvery": { "serverUrl": "${url}" } } }`}</InlineCode>
       </>,
       "Save it, and click Refresh in the list of servers.",
       SIGN_IN,

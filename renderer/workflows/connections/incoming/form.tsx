@@ -11,10 +11,10 @@ import { WebhookMappingEditor } from "../mapping/editor.tsx";
 import type { WebhookFormProps } from "../panel.tsx";
 import type { InboundRecipe } from "../recipes/recipe.ts";
 import { RecipeHeader } from "../recipes/recipes.tsx";
-import { HeaderForm } from "../secret.tsx";
+import { InlineCode } from "../secret.tsx";
 
 export interface IncomingDraft {
-  /** The id of the recipe that it began with. */
+  /** The id of the recipe that filled in the draft. */
   recipe: string;
   name: string;
   description: string;
@@ -90,15 +90,15 @@ export function IncomingForm(props: IncomingFormProps) {
       </FormField>
       <fieldset className="grid grid-cols-2 gap-2 max-lg:grid-cols-1">
         <legend className="mb-1 font-medium text-second text-small">Mode</legend>
-        {MODES.map(({ mode: one, label, about }) => (
+        {MODES.map(({ mode: option, label, about }) => (
           <Radio
-            key={one}
+            key={option}
             name="mapping-mode"
             look="card"
             label={label}
             about={about}
-            checked={mode === one}
-            onChoose={() => change({ mode: one })}
+            checked={mode === option}
+            onChoose={() => change({ mode: option })}
           />
         ))}
       </fieldset>
@@ -121,7 +121,7 @@ export function IncomingForm(props: IncomingFormProps) {
               {recipe.cantSign ?? (
                 <>
                   Adds a shared secret. Senders must include{" "}
-                  <HeaderForm>{"X-Halvery-Signature: sha256=<hex>"}</HeaderForm> on every POST.
+                  <InlineCode>{"X-Halvery-Signature: sha256=<hex>"}</InlineCode> on every POST.
                   Recommended only if your sender supports it (Stripe, GitHub, custom code). Skip
                   otherwise — the URL token is already a long random secret.
                 </>

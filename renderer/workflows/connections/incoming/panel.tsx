@@ -1,4 +1,4 @@
-/** Links to which others post. */
+/** Webhooks to which other programs post. */
 import { useState } from "react";
 import type { InboundWebhookCreated } from "../../../../domain/api/connections.ts";
 import { INBOUND_WEBHOOK_ACTIONS } from "../../../../domain/events.ts";
@@ -10,7 +10,7 @@ import { WebhooksPanel } from "../panel.tsx";
 import { inboundRecipes } from "../recipes/inbound.ts";
 import { type InboundRecipe, recipeToMapping } from "../recipes/recipe.ts";
 import { RecipeSteps } from "../recipes/recipes.tsx";
-import { HeaderForm, Secret, SecretDialog } from "../secret.tsx";
+import { InlineCode, Secret, SecretDialog } from "../secret.tsx";
 import { type IncomingDraft, IncomingForm } from "./form.tsx";
 import { IncomingRow } from "./row.tsx";
 
@@ -27,16 +27,16 @@ function draftOf(recipe: InboundRecipe): IncomingDraft {
   };
 }
 
-type Made = Pick<InboundWebhookCreated, "url"> & {
+type NewLink = Pick<InboundWebhookCreated, "url"> & {
   signing_secret?: string | null;
-  /** Of a new link, with what is to be done on the other side. */
+  /** Only for a new webhook. Lists the steps in the other program. */
   recipe?: InboundRecipe;
 };
 
 export function InboundWebhooksPanel() {
-  // Assistants and posts come to the same service.
+  // Webhooks and assistants use the same service, so both can be reached from the same places.
   const endpoint = useLoad(() => apiClient.mcpKeys.endpoint(), []);
-  const [made, setMade] = useState<Made | null>(null);
+  const [newLink, setNewLink] = useState<NewLink | null>(null);
   return (
     <div className="flex flex-col gap-6">
       {endpoint.state === "loaded" && (
@@ -45,9 +45,9 @@ export function InboundWebhooksPanel() {
       <WebhooksPanel
         question="Where do leads come from?"
         recipes={inboundRecipes}
-        begin={draftOf}
+        toDraft={draftOf}
         Form={IncomingForm}
-        onCreated={(created, recipe) => setMade({ ...created, recipe })}
+        onCreated={(created, recipe) => setNewLink({ ...created, recipe })}
         label="Inbound webhooks"
         read={() => apiClient.inboundWebhooks.list()}
         none={{
@@ -55,11 +55,11 @@ export function InboundWebhooksPanel() {
           hint: "Create one to start receiving leads from Facebook, Typeform, Zapier, or your own code.",
         }}
         row={(row) => (
-          <IncomingRow key={row.webhook.id} {...row} onNewUrl={(url) => setMade({ url })} />
+          <IncomingRow key={row.webhook.id} {...row} onNewUrl={(url) => setNewLink({ url })} />
         )}
       />
       <NativeNote />
-      {made && <MadeDialog made={made} onClose={() => setMade(null)} />}
+      {newLink && <NewLinkDialog link={newLink} onClose={() => setNewLink(null)} />}
     </div>
   );
 }
@@ -67,42 +67,42 @@ export function InboundWebhooksPanel() {
 const NativeNote = () => (
   <p className="text-second text-small">
     <strong>Native mode payload</strong> — POST JSON to your URL with{" "}
-    <HeaderForm>{'{ "event": "<event>", "data": { ... } }'}</HeaderForm>. Supported events:{" "}
+    <InlineCode>{'{ "event": "<event>", "data": { ... } }'}</InlineCode>. Supported events:{" "}
     {INBOUND_WEBHOOK_ACTIONS.join(", ")}. Example:{" "}
-    <HeaderForm>
+    <InlineCode>
       {
         '{ "event": "contact.create", "data": { "first_name": "Ana", "phone": "+14165550134", "tags": ["lead"] } }'
       }
-    </HeaderForm>
+    </InlineCode>
   </p>
 );
 
-const MadeDialog = ({ made, onClose }: { made: Made; onClose: () => void }) => (
+const NewLinkDialog = ({ link, onClose }: { link: NewLink; onClose: () => void }) => (
   <SecretDialog title="Inbound webhook URL" onClose={onClose}>
     <Secret
       about="This is the URL external services POST to. Save it now — you won't see the full URL again. (You can always rotate to a fresh one from the list.)"
-      text={made.url}
+      text={link.url}
       failed="Could not copy. Select the text and copy it."
     >
       Copy URL
     </Secret>
-    {made.signing_secret && (
+    {link.signing_secret && (
       <Secret
         title="Signing secret"
         about={
           <>
             Configure your sender to sign each POST with HMAC-SHA256 of the raw body using this
-            secret, sent as <HeaderForm>{"X-Halvery-Signature: sha256=<hex>"}</HeaderForm>. We'll
+            secret, sent as <InlineCode>{"X-Halvery-Signature: sha256=<hex>"}</InlineCode>. We'll
             verify it on every request.
           </>
         }
-        text={made.signing_secret}
+        text={link.signing_secret}
         copied="Copied secret"
         failed="Could not copy. Select the text and copy it."
       >
         Copy signing secret
       </Secret>
     )}
-    {made.recipe && <RecipeSteps recipe={made.recipe} url={made.url} />}
+    {link.recipe && <RecipeSteps recipe={link.recipe} url={link.url} />}
   </SecretDialog>
 );

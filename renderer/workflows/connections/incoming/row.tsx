@@ -16,8 +16,8 @@ interface IncomingRowProps extends WebhookRowProps<InboundWebhook> {
   onNewUrl: (url: string) => void;
 }
 
-/** At so many failures the service pauses it. */
-const PAUSED_AT = 50;
+/** The service pauses a webhook after this many failures. */
+const PAUSED_AFTER_FAILURES = 50;
 
 export function IncomingRow(props: IncomingRowProps) {
   const { webhook, isOpen, onToggle, onChanged, onNewUrl } = props;
@@ -57,7 +57,7 @@ export function IncomingRow(props: IncomingRowProps) {
           <>
             {webhook.has_signing_secret && <StatusPill tone="info">HMAC</StatusPill>}
             {!is_active && <StatusPill>Paused</StatusPill>}
-            {fails >= (is_active ? 1 : PAUSED_AT) && (
+            {fails >= (is_active ? 1 : PAUSED_AFTER_FAILURES) && (
               <StatusPill tone="danger">{fails} fails</StatusPill>
             )}
           </>
@@ -110,7 +110,7 @@ export function IncomingRow(props: IncomingRowProps) {
           of={webhook}
           read={() => apiClient.inboundWebhooks.deliveries(id)}
           noun="deliveries"
-          most={20}
+          maxRows={20}
           none="No deliveries yet. POST to the URL to fire one."
         >
           {(delivery) => <Delivery delivery={delivery} />}

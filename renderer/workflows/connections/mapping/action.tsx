@@ -12,9 +12,9 @@ import { readFixedValue, without } from "./values.ts";
 interface MappingActionProps {
   index: number;
   action: MappingAction;
-  /** Those of the sample. */
+  /** The field paths in the sample. */
   paths: readonly string[];
-  /** The sample, once it can be read. */
+  /** The parsed sample, or undefined. */
   body: unknown;
   onUpdate: (changes: Partial<MappingAction>) => void;
   onRemove: () => void;
@@ -81,7 +81,7 @@ export function MappingActionEditor(props: MappingActionProps) {
 interface PairsProps {
   title: string;
   sign: string;
-  /** By the name of our field. */
+  /** The name of the Halvery field, with its path or value. */
   pairs: Record<string, string>;
   targets: readonly string[];
   values: readonly string[];
@@ -104,7 +104,7 @@ function Pairs(props: PairsProps) {
   }
   function onKeyDown(event: KeyboardEvent) {
     if (event.key !== "Enter" || event.defaultPrevented) return;
-    // Not the form around.
+    // Otherwise Enter would submit the form around it.
     event.preventDefault();
     if (isComplete) add();
   }

@@ -1,4 +1,4 @@
-/** How what others post becomes records: each action with the paths to its fields, and what it makes of a sample. */
+/** Edits how incoming data becomes records: each action with the paths to its fields, and a preview from a sample. */
 import { Plus } from "lucide-react";
 import { useMemo } from "react";
 import type { InboundMapping, MappingAction } from "../../../../domain/api/connections.ts";
@@ -18,7 +18,7 @@ interface MappingEditorProps {
 }
 
 const NEW_ACTION: MappingAction = { event: "contact.find_or_create", fields: {}, static: {} };
-const MOST_CHIPS = 30;
+const MAX_CHIPS = 30;
 
 export function WebhookMappingEditor(props: MappingEditorProps) {
   const { value, onChange, sample, onSample } = props;
@@ -55,13 +55,13 @@ export function WebhookMappingEditor(props: MappingEditorProps) {
             {countOf(paths.length, "field path")} detected:
           </p>
           <div className="flex flex-wrap gap-1">
-            {paths.slice(0, MOST_CHIPS).map((path) => (
+            {paths.slice(0, MAX_CHIPS).map((path) => (
               <code key={path} className="rounded-sm bg-fill px-1.5 py-0.5 text-[11.5px]">
                 {path}
               </code>
             ))}
-            {paths.length > MOST_CHIPS && (
-              <span className="text-muted text-small">…+{paths.length - MOST_CHIPS} more</span>
+            {paths.length > MAX_CHIPS && (
+              <span className="text-muted text-small">…+{paths.length - MAX_CHIPS} more</span>
             )}
           </div>
         </div>
@@ -84,7 +84,9 @@ export function WebhookMappingEditor(props: MappingEditorProps) {
               body={body ?? undefined}
               onUpdate={(changes) =>
                 onChange({
-                  actions: actions.map((one, i) => (i === at ? { ...one, ...changes } : one)),
+                  actions: actions.map((existing, i) =>
+                    i === at ? { ...existing, ...changes } : existing,
+                  ),
                 })
               }
               onRemove={() => onChange({ actions: actions.toSpliced(at, 1) })}

@@ -1,7 +1,7 @@
-/** Values of a mapping as people type them. */
+/** Reads what users type into a mapping. */
 import type { Json } from "../../../../domain/api/connections.ts";
 
-/** `42` is a number and `"42"` a text; tags with a comma between them are several. */
+/** `42` is a number, `"42"` a text. Several tags are separated by commas. */
 export function readFixedValue(target: string, typed: string): Json {
   const text = typed.trim();
   if (target === "tags" && text.includes(",")) {
@@ -17,7 +17,7 @@ export function readFixedValue(target: string, typed: string): Json {
   }
 }
 
-/** Undefined while it can't be read. */
+/** Returns undefined if the text isn't valid JSON. */
 export function readSample(text: string): unknown {
   try {
     return JSON.parse(text);

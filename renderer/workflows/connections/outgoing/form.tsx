@@ -15,7 +15,7 @@ import { RecipeHeader } from "../recipes/recipes.tsx";
 
 export interface OutgoingDraft extends Required<NewWebhook> {
   description: string;
-  /** The id of the recipe that it began with. */
+  /** The id of the recipe that filled in the draft. */
   recipe: string;
 }
 
@@ -91,7 +91,7 @@ interface EventChipsProps {
 function EventChips({ events, onChange }: EventChipsProps) {
   const isAll = events.includes(ALL);
   const toggle = (event: string) => {
-    const others = events.filter((one) => one !== ALL && one !== event);
+    const others = events.filter((selected) => selected !== ALL && selected !== event);
     onChange(events.includes(event) ? others : [...others, event]);
   };
   return (

@@ -1,4 +1,4 @@
-/** Addresses that are told of what happens here. */
+/** Webhooks that send events to other programs. */
 import { useState } from "react";
 import type { WebhookCreated } from "../../../../domain/api/connections.ts";
 import { apiClient } from "../../../api/client.ts";
@@ -6,7 +6,7 @@ import { WebhooksPanel } from "../panel.tsx";
 import { outboundRecipes } from "../recipes/outbound.ts";
 import type { OutboundRecipe } from "../recipes/recipe.ts";
 import { RecipeSteps } from "../recipes/recipes.tsx";
-import { HeaderForm, Secret, SecretDialog } from "../secret.tsx";
+import { InlineCode, Secret, SecretDialog } from "../secret.tsx";
 import { type OutgoingDraft, OutgoingForm } from "./form.tsx";
 import { OutgoingRow } from "./row.tsx";
 
@@ -19,15 +19,17 @@ const draftOf = ({ id, name, does, events }: OutboundRecipe): OutgoingDraft => (
 });
 
 export function OutboundWebhooksPanel() {
-  const [made, setMade] = useState<(WebhookCreated & { recipe: OutboundRecipe }) | null>(null);
+  const [created, setCreated] = useState<(WebhookCreated & { recipe: OutboundRecipe }) | null>(
+    null,
+  );
   return (
     <div className="flex flex-col gap-6">
       <WebhooksPanel
         question="Where should events go?"
         recipes={outboundRecipes}
-        begin={draftOf}
+        toDraft={draftOf}
         Form={OutgoingForm}
-        onCreated={(created, recipe) => setMade({ ...created, recipe })}
+        onCreated={(webhook, recipe) => setCreated({ ...webhook, recipe })}
         label="Outbound webhooks"
         read={() => apiClient.webhooks.list()}
         none={{
@@ -38,26 +40,26 @@ export function OutboundWebhooksPanel() {
       />
       <p className="text-second text-small">
         <strong>Verify the signature</strong> — every POST includes{" "}
-        <HeaderForm>{"X-HV-Signature: sha256=<hex>"}</HeaderForm> which is HMAC-SHA256 of the raw
+        <InlineCode>{"X-HV-Signature: sha256=<hex>"}</InlineCode> which is HMAC-SHA256 of the raw
         body using the signing secret you saved when creating the webhook. Compute the same hash on
         your end and compare — equal means the payload is authentic.
       </p>
-      {made && (
-        <SecretDialog title="Webhook signing secret" onClose={() => setMade(null)}>
+      {created && (
+        <SecretDialog title="Webhook signing secret" onClose={() => setCreated(null)}>
           <Secret
             about={
               <>
                 Save this now — you won't see it again. Use it to verify the{" "}
-                <HeaderForm>X-HV-Signature</HeaderForm> header on every webhook we send. Lost it?
+                <InlineCode>X-HV-Signature</InlineCode> header on every webhook we send. Lost it?
                 Just delete this webhook and create a new one.
               </>
             }
-            text={made.secret}
+            text={created.secret}
             failed="Could not copy. Select the secret and copy it."
           >
             Copy to clipboard
           </Secret>
-          <RecipeSteps recipe={made.recipe} />
+          <RecipeSteps recipe={created.recipe} />
         </SecretDialog>
       )}
     </div>

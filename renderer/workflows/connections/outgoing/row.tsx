@@ -77,7 +77,7 @@ export function OutgoingRow({
         of={webhook}
         read={() => apiClient.webhooks.deliveries(id)}
         noun="deliveries"
-        most={20}
+        maxRows={20}
         none="No deliveries yet. Hit Test above to fire one."
       >
         {(delivery) => (
@@ -96,21 +96,21 @@ export function OutgoingRow({
   );
 }
 
-const MANY_FAILS = 5;
-/** At so many the service pauses it. */
-const PAUSED_AT = 20;
+const BADGE_AFTER_FAILURES = 5;
+/** The service pauses a webhook after this many failures. */
+const PAUSED_AFTER_FAILURES = 20;
 
 function Badges({ webhook }: { webhook: WebhookSubscription }) {
   const { is_active, consecutive_failures: fails } = webhook;
   return (
     <>
       {!is_active && <StatusPill>Paused</StatusPill>}
-      {is_active && fails >= MANY_FAILS && (
+      {is_active && fails >= BADGE_AFTER_FAILURES && (
         <span title="Deliveries are failing. Open the log to see the response.">
           <StatusPill tone="danger">{fails} fails</StatusPill>
         </span>
       )}
-      {!is_active && fails >= PAUSED_AT && (
+      {!is_active && fails >= PAUSED_AFTER_FAILURES && (
         <span title="Switched off after 20 failed deliveries in a row. Fix the receiver, then resume.">
           <StatusPill tone="danger">Paused by Halvery · {fails} fails</StatusPill>
         </span>

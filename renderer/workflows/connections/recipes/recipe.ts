@@ -1,4 +1,4 @@
-/** Ready-made beginnings for connections with programs that people know. They only fill in a form and explain the other side. */
+/** Recipes for webhooks of well-known programs. A recipe fills in the form and lists the steps in the other program. */
 import type { InboundMapping, Json, MappingAction } from "../../../../domain/api/connections.ts";
 import type { RecordEvent } from "../../../../domain/events.ts";
 import { EMPTY_MAPPING } from "../../../../domain/workflows/mapping.ts";
@@ -6,16 +6,16 @@ import { EMPTY_MAPPING } from "../../../../domain/workflows/mapping.ts";
 export interface Recipe {
   id: string;
   name: string;
-  /** One or two letters on a square of its colour. */
+  /** One or two letters, shown on a square in `color`. */
   glyph: string;
   color: string;
-  /** In a line. */
+  /** One line for the card of the recipe. */
   does: string;
   viaZapier?: boolean;
   blurb: string;
-  /** What is to be done on the other side. */
+  /** What the user has to do in the other program. */
   steps: readonly string[];
-  /** For the other side. `{{URL}}` stands for the link. */
+  /** Code for the other program. `{{URL}}` is replaced by the link. */
   snippet?: string;
 }
 
@@ -23,22 +23,22 @@ export interface OutboundRecipe extends Recipe {
   urlTitle: string;
   urlHint: string;
   urlPlaceholder: string;
-  /** "*" for all. */
+  /** "*" means all events. */
   events: readonly RecordEvent[] | readonly ["*"];
 }
 
 export interface InboundRecipe extends Recipe {
-  /** What arrives. */
+  /** Tells the user what each post fills in. */
   fills: readonly string[];
-  /** From our fields to the sender's, for the contact that each post makes or finds. Without it, posts have our own shape. */
+  /** Maps fields of the contact to paths in the post. Without a mapping, posts have to use Halvery's own format. */
   mapping?: Record<string, string>;
   tag?: string;
   more?: readonly MappingAction[];
-  /** The sender can't sign as these links expect it. */
+  /** Set if the sender can't sign its posts in the expected way. Explains that to the user. */
   cantSign?: string;
 }
 
-/** Null where posts need no mapping. */
+/** Returns null if posts need no mapping. */
 export function recipeToMapping({ mapping, tag, more = [] }: InboundRecipe): InboundMapping | null {
   if (!mapping) return null;
   if (Object.keys(mapping).length === 0) return EMPTY_MAPPING;

@@ -1,4 +1,4 @@
-/** How a recipe shows: as a card to begin with, over the form that it fills in, and as steps for the other side. */
+/** Shows recipes: as cards to choose from, as the head of the form, and as steps for the other program. */
 
 import { toast } from "sonner";
 import { CardAction } from "../../../ui/card.tsx";

@@ -1,4 +1,4 @@
-/** What people paste on the other side. The first `{{URL}}` becomes their link. */
+/** Code that users paste into the other program. The first `{{URL}}` becomes their link. */
 
 export const GOOGLE_FORMS_SCRIPT = `// Halvery: send every response to your inbound link.
 // Question titles must be Name, Email and Phone (or change the paths in the link's mapping).
