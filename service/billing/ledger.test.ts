@@ -51,7 +51,7 @@ test("a credit note for the rest closes an invoice exactly, after any payments, 
     }
   };
 
-  function live(tx: Tx, id: string): void {
+  function changeAtRandom(tx: Tx, id: string): void {
     const undo: (() => void)[] = [];
     for (let steps = upTo(5); steps > 0; steps--) {
       const { balance_minor: owed } = invoiceById(tx, id);
@@ -76,7 +76,7 @@ test("a credit note for the rest closes an invoice exactly, after any payments, 
     account.write((tx) => {
       for (let n = 0; n < 100; n++) {
         const id = issueAny(tx);
-        if (n % 2) live(tx, id);
+        if (n % 2) changeAtRandom(tx, id);
         const { balance_minor, total_minor, tax_minor, taxed } = invoiceById(tx, id);
         if (balance_minor === 0) continue;
         const rates = taxed.reduce((sum, { rate }) => sum + Number(rate ?? 0), 0);

@@ -671,7 +671,7 @@ test("while Stripe can't be reached, customers are reminded unless they may have
     `http://localhost${gaveUp}?paid={CHECKOUT_SESSION_ID}`,
     `http://localhost${hasPaid}?paid={CHECKOUT_SESSION_ID}`,
   ]);
-  // The key was revoked.
+  // Stripe can no longer be reached.
   env.STRIPE_API_URL = "http://127.0.0.1:1";
   await page(`${gaveUp}?back`);
   await page(`${hasPaid}?paid=cs_test_2`);

@@ -135,7 +135,7 @@ test("a schedule issues and emails its invoices, and says why if it can't", asyn
   const task = { title: "Send invoice INV-0003 to Ada Tessier" };
   expect(account.all("SELECT title FROM tasks")).toEqual([task]);
 
-  // An invoice that is long overdue isn't sent automatically.
+  // If its date is long over, an invoice stays a draft.
   service.setTime("2027-07-20T10:00:00Z");
   await service.service.tick();
   const counts = account.all("SELECT status, count(*) AS n FROM invoices GROUP BY status");
@@ -189,7 +189,7 @@ test.each([
   ["it was reminded already", "2027-03-20", { last_step: 3 }, undefined],
   ["it was first sent after its due date", "2027-03-21", { sent_on: "2027-03-20" }, undefined],
   ["three days after that", "2027-03-23", { sent_on: "2027-03-20" }, 3],
-  ["one for all that the computer slept through", "2027-03-30", { last_step: -5 }, 10],
+  ["one for all steps while the computer was off", "2027-03-30", { last_step: -5 }, 10],
 ])("reminders: %s", (_, today, fields, step) => {
   expect(stepDue(steps, { ...invoice, ...fields }, today)).toBe(step);
 });
@@ -369,7 +369,7 @@ test("after a restore, nobody gets an invoice or a reminder twice", async () => 
   expect(await subjects()).toEqual(first);
   const { body } = await call<InvoiceScheduleReply>("GET", `/invoices/${id}/recurring`);
   expect(body.schedule?.last_error).toContain("may have gone out before");
-  // The invoices of the 14th and the 15th.
+  // The reminder of the 14th and the invoice of the 15th.
   await service.passDays(4);
   expect(await subjects()).toEqual([...first, first[0], expect.stringContaining("Invoice INV-")]);
 });

@@ -3,7 +3,7 @@ import type { Invoice } from "../../../domain/api/billing/invoices.ts";
 import type { TimeEntry, TimeLine } from "../../../domain/api/time.ts";
 import { billingAccount, line } from "../testing.ts";
 
-async function worked(currency = "USD") {
+async function accountWithTime(currency = "USD") {
   const billing = await billingAccount();
   const { call, contact } = billing;
   const log = async (duration: string, rate: string | null = "80") => {
@@ -23,7 +23,7 @@ async function worked(currency = "USD") {
 }
 
 test("time entries stay on a draft until it is deleted, and on an issued invoice for good", async () => {
-  const { call, payload, log, entries, linesOf, invoice } = await worked();
+  const { call, payload, log, entries, linesOf, invoice } = await accountWithTime();
   const [one, two] = [await log("1:30"), await log("45m")];
   const lines = (await linesOf(one, two)).map((timeLine) => line({ ...timeLine }));
   const create = async () =>
@@ -65,7 +65,7 @@ test("time entries stay on a draft until it is deleted, and on an issued invoice
 });
 
 test("time entries are billed to their own customer, and only once if the invoice repeats", async () => {
-  const { service, call, payload, log, linesOf, issued, list } = await worked();
+  const { service, call, payload, log, linesOf, issued, list } = await accountWithTime();
   const hours = (await linesOf(await log("1:30"))).map((timeLine) => line({ ...timeLine }));
   const other = await call<{ contact: { id: string } }>("POST", "/contacts", { first_name: "Eve" });
   const wrong = await call(
@@ -93,7 +93,7 @@ test("time entries are billed to their own customer, and only once if the invoic
 });
 
 test("a time entry has the same amount in its list and on the invoice", async () => {
-  const { log, linesOf, draft } = await worked();
+  const { log, linesOf, draft } = await accountWithTime();
   const entry = await log("1.001944h", "90");
   const lines = (await linesOf(entry)).map((timeLine) => line({ ...timeLine }));
   expect(entry.amount).toBe("90.17");
@@ -105,7 +105,7 @@ test.each([
   ["nearest", 15, "1"],
   ["up", 0, "1.116667"],
 ])("hours are billed %s to %s minutes", async (rounding_mode, rounding_minutes, hours) => {
-  const { call, log, linesOf } = await worked();
+  const { call, log, linesOf } = await accountWithTime();
   await call("PUT", "/invoice-settings/time-billing", {
     default_rate: "90",
     rounding_minutes,
