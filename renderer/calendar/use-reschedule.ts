@@ -6,16 +6,16 @@ import { apiClient } from "../api/client.ts";
 import { changedMeanwhile } from "../records/form/changed-meanwhile.ts";
 import { useAppStore } from "../stores/app.ts";
 import { cleanErrorMessage } from "../ui/error-text.ts";
-import { turns } from "../ui/turns.ts";
-import { useAhead } from "../ui/use-ahead.ts";
+import { createQueue } from "../ui/queue.ts";
 import type { Load } from "../ui/use-load.ts";
+import { useOptimisticChanges } from "../ui/use-optimistic-changes.ts";
 import type { Times } from "./places.ts";
 
 type Moved = Pick<Task, "id" | "title" | "due_at" | "end_at">;
 
 export function useReschedule<Loaded extends { tasks: Task[] }>(load: Load<Loaded>) {
-  const { value, showing } = useAhead(load);
-  const [inTurn] = useState(turns);
+  const { value, withChange } = useOptimisticChanges(load);
+  const [inTurn] = useState(createQueue);
   const { reload } = load;
 
   const reschedule = useCallback(
@@ -23,7 +23,7 @@ export function useReschedule<Loaded extends { tasks: Task[] }>(load: Load<Loade
       const moved = (task: Task) => (task.id === id ? { ...task, ...times } : task);
       const change = { ...times, before: { due_at, end_at } };
       try {
-        await showing(
+        await withChange(
           (loaded) => ({ ...loaded, tasks: loaded.tasks.map(moved) }),
           () => inTurn(() => apiClient.tasks.update(id, change)),
         );
@@ -35,7 +35,7 @@ export function useReschedule<Loaded extends { tasks: Task[] }>(load: Load<Loade
         } else toast.error(cleanErrorMessage(failure, "Failed to reschedule"));
       }
     },
-    [showing, inTurn, reload],
+    [withChange, inTurn, reload],
   );
   return { value, reschedule };
 }

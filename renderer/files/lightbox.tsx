@@ -9,7 +9,7 @@ import { formatDateText } from "../ui/dates.ts";
 import { cleanErrorMessage } from "../ui/error-text.ts";
 import { useFocusReturn } from "../ui/focus.ts";
 import { TextInput } from "../ui/input.tsx";
-import { momentFor, stripExtension, videoFrameThumbnail } from "../ui/media.ts";
+import { stripExtension, thumbnailTime, videoFrameThumbnail } from "../ui/media.ts";
 import { formatByteSize } from "../ui/sizes.ts";
 import { useRecordFileUrl } from "./use-file-url.ts";
 import type { FileWork } from "./use-file-work.ts";
@@ -173,7 +173,7 @@ function Stage({ file, work, onClose }: StageProps) {
 
   async function capture(video: HTMLVideoElement) {
     if (isCaptured.current || !work.wantsThumb(file.id)) return;
-    if (video.currentTime < momentFor(video)) return;
+    if (video.currentTime < thumbnailTime(video)) return;
     isCaptured.current = true;
     const picture = await videoFrameThumbnail(video);
     if (picture) await work.makeThumb(file.id, picture).catch(() => {});

@@ -6,7 +6,7 @@ import { makeUndoRestore } from "../api/recently-deleted.ts";
 import { useAppStore } from "../stores/app.ts";
 import { countOf } from "../ui/counts.ts";
 import { cleanErrorMessage } from "../ui/error-text.ts";
-import { RESTORE_HINT, showUndoToast, tellWhile } from "../ui/toast.tsx";
+import { RESTORE_HINT, showUndoToast, toastWhile } from "../ui/toast.tsx";
 import { confirmDelete } from "./confirm-delete.ts";
 
 const KINDS = {
@@ -48,7 +48,7 @@ export async function deleteRecords(
   const refreshBadges = () => void useAppStore.getState().refreshBadges();
   let result: BulkDeleteResult;
   try {
-    result = await tellWhile(`Deleting ${name ?? what}…`, apiClient[kind].bulkDelete([...ids]));
+    result = await toastWhile(`Deleting ${name ?? what}…`, apiClient[kind].bulkDelete([...ids]));
   } catch (failure) {
     toast.error(`Delete failed: ${cleanErrorMessage(failure)}`);
     return false;

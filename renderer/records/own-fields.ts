@@ -2,7 +2,7 @@
 import type { CustomField } from "../../bridge/contract/tags.ts";
 import type { FieldType } from "../../domain/api/tags.ts";
 import { readTypedNumber } from "../../domain/typed.ts";
-import { asUserWrites, surely } from "../ui/decimal.ts";
+import { asUserWrites, withClearPoint } from "../ui/decimal.ts";
 
 type Values = Record<string, unknown>;
 
@@ -52,7 +52,7 @@ export function customFieldValueIn(text: string, type: FieldType): string | null
  * stays as it is.
  */
 export const customFieldInput = (value: string, type: FieldType): string =>
-  type === "number" && String(Number(value)) === value ? surely(value) : value;
+  type === "number" && String(Number(value)) === value ? withClearPoint(value) : value;
 
 /** As a cell shows it: a date without its time. */
 export function customFieldCellText(

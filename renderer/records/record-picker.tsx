@@ -9,7 +9,7 @@ import { HeldNote, useHeldForm } from "../ui/held-form.tsx";
 import { FIELD_CLASS, TextInput } from "../ui/input.tsx";
 import { MENU_ROW_CLASS, Suggestions } from "../ui/menu.tsx";
 import { nameInitials } from "../ui/names.ts";
-import { useLater } from "../ui/use-later.ts";
+import { useDebounced } from "../ui/use-debounced.ts";
 import { useLoad } from "../ui/use-load.ts";
 import { CompanyAvatar } from "./company-avatar.tsx";
 
@@ -41,7 +41,7 @@ export function RecordPicker<Found extends PickedRecord>(props: RecordPickerProp
   const [text, setText] = useState("");
   const [open, setOpen] = useState(false);
   const name = text.trim();
-  const sought = useLater(name);
+  const sought = useDebounced(name);
   const found = useLoad(
     async () => ({ by: sought, records: sought ? await find(sought) : [] }),
     [sought],

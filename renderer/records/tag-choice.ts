@@ -3,8 +3,8 @@ import { useRef, useState } from "react";
 import { toast } from "sonner";
 import { apiClient } from "../api/client.ts";
 import { cleanErrorMessage } from "../ui/error-text.ts";
+import { createQueue } from "../ui/queue.ts";
 import { findTagByName, type Tag } from "../ui/tags.ts";
-import { turns } from "../ui/turns.ts";
 import { useLoad } from "../ui/use-load.ts";
 import { createOrFindTag } from "./new-tags.ts";
 
@@ -20,7 +20,7 @@ interface TagChoiceProps {
 export function useTagChoice(props: TagChoiceProps) {
   const { known, learn } = useKnownTags(props.allTags);
   const [making, setMaking] = useState<readonly NewTag[]>([]);
-  const [inTurn] = useState(turns);
+  const [inTurn] = useState(createQueue);
   /** Others may be chosen while one is made. */
   const latest = useRef(props);
   latest.current = props;

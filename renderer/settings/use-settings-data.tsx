@@ -5,9 +5,9 @@ import { type Deleted, tellDeleted } from "../records/confirm-delete.ts";
 import { changedMeanwhile, changedNote } from "../records/form/changed-meanwhile.ts";
 import { cleanErrorMessage } from "../ui/error-text.ts";
 import { FailureLine } from "../ui/failure-line.tsx";
-import { turns } from "../ui/turns.ts";
-import { useAhead } from "../ui/use-ahead.ts";
+import { createQueue } from "../ui/queue.ts";
 import { useLoad } from "../ui/use-load.ts";
+import { useOptimisticChanges } from "../ui/use-optimistic-changes.ts";
 
 interface ChangeOptions<Data, Reply> {
   done?: string | ((reply: Reply) => string);
@@ -39,14 +39,14 @@ interface SettingsData<Data> {
 
 export function useSettingsData<Data>(read: () => Promise<Data>): SettingsData<Data> {
   const load = useLoad(read, []);
-  const { value: data, showing } = useAhead(load);
-  const [inTurn] = useState(turns);
+  const { value: data, withChange } = useOptimisticChanges(load);
+  const [inTurn] = useState(createQueue);
 
   const change: Change<Data> = async (work, options) => {
     const { done, deletes, failed, named, now, refused } = options;
     let stored = true;
     try {
-      const reply = await (now ? showing(now, () => inTurn(work)) : work());
+      const reply = await (now ? withChange(now, () => inTurn(work)) : work());
       const item = Object(reply);
       if (load.state === "loaded" && item.id) load.change((shown) => withItem(shown, item));
       const words = typeof done === "function" ? done(reply) : done;

@@ -6,7 +6,7 @@ import { joined } from "../../domain/changes.ts";
 import { apiClient } from "../api/client.ts";
 import { forgetWithSession, thisSession } from "../api/this-session.ts";
 import { cleanErrorMessage } from "../ui/error-text.ts";
-import { turns } from "../ui/turns.ts";
+import { createQueue } from "../ui/queue.ts";
 import { normalizeNavLayout, usualNavLayout } from "./nav-order.ts";
 
 interface NavLayoutState {
@@ -24,7 +24,7 @@ interface NavLayoutState {
 
 export const useNavLayoutStore = create<NavLayoutState>()((set, get) => {
   let changes = 0;
-  const inTurn = turns();
+  const inTurn = createQueue();
 
   /** Shows a change at once. The account gets the changes in their order, so that it keeps the latest. */
   async function change(

@@ -18,7 +18,7 @@ import {
   timeEntryCustomerLabel,
 } from "../ui/durations.ts";
 import { cleanErrorMessage } from "../ui/error-text.ts";
-import { useDrawn } from "../ui/use-drawn.tsx";
+import { useGrowingList } from "../ui/use-growing-list.tsx";
 import { TimeEntryDialog } from "./dialog/dialog.tsx";
 
 interface TimeEntryListProps {
@@ -31,7 +31,7 @@ interface TimeEntryListProps {
 export function TimeEntryList(props: TimeEntryListProps) {
   const { entries, showTarget = true, empty = "No time logged yet." } = props;
   const [open, setOpen] = useState<TimeEntry | null>(null);
-  const { drawn, end } = useDrawn(entries);
+  const { drawn, end } = useGrowingList(entries);
   if (entries.length === 0) return empty;
 
   const isDrawn = new Set(drawn);

@@ -8,11 +8,11 @@ const SIZES = { sm: 22, md: 28, lg: 56 };
 
 export interface AvatarProps {
   initials?: string;
-  /** The whole name, from which the colour is chosen, where no first and last name are given. */
+  /** The whole name. It decides the colour, in place of `firstName` and `lastName`. */
   seed?: string;
   size?: number | keyof typeof SIZES;
   square?: boolean;
-  /** Whose photo shows instead, if there is one. */
+  /** Shows this contact's photo in place of the initials, if there is one. */
   contactId?: string;
   firstName?: string | null;
   lastName?: string | null;
@@ -48,7 +48,7 @@ export function Avatar(props: AvatarProps) {
   );
 }
 
-/** Stands for a phone number that nobody knows yet. */
+/** The avatar of a phone number that belongs to no contact. */
 export const NumberAvatar = ({ size }: { size: number }) => (
   <span
     style={{ width: size, height: size }}

@@ -1,4 +1,4 @@
-/** The product's mark: it spins in once a window, and pulses while the program waits. */
+/** The product's logo. It spins once after the window has opened, and pulses while calls are pending. */
 import { useRef } from "react";
 import { MARK_NODES } from "../../domain/brand-mark.ts";
 import { classes } from "./classes.ts";

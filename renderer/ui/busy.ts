@@ -1,17 +1,17 @@
-/** How many calls the window is waiting for; the brand mark pulses by it. */
+/** Counts the calls that the window is waiting for. The brand mark pulses while there are any. */
 
 let count = 0;
 const listeners = new Set<() => void>();
 
 export const busyCount = () => count;
 
-/** Calls the listener after every change; the answer ends that. */
+/** Returns a function that removes the listener. */
 export function onBusyChange(listener: () => void): () => void {
   listeners.add(listener);
   return () => listeners.delete(listener);
 }
 
-/** Counts one wait, until the function it answers is called for the first time. */
+/** Returns a function that ends this wait. */
 export function acquireBusy(): () => void {
   change(1);
   let held = true;
@@ -21,7 +21,6 @@ export function acquireBusy(): () => void {
   };
 }
 
-/** Counts the wait for a promise, and passes on its outcome. */
 export async function trackBusy<T>(work: Promise<T>): Promise<T> {
   const release = acquireBusy();
   try {

@@ -3,7 +3,7 @@ import type { ComponentProps, ReactNode } from "react";
 import { classes } from "./classes.ts";
 import type { IconType } from "./icon.tsx";
 
-/** "active" is a bordered button whose panel is open or whose filter is in force. */
+/** "active" is for a button whose panel is open or whose filter is on. */
 export type ButtonLook = "accent" | "default" | "active" | "ghost" | "danger" | "delete";
 export type ButtonSize = "sm" | "md" | "lg";
 
@@ -42,7 +42,7 @@ interface PrimaryButtonProps extends NativeButton {
   icon?: IconType;
   loading?: boolean;
   loadingLabel?: string;
-  /** For a question whose answer deletes. */
+  /** Red, for a dialog whose answer deletes something. */
   danger?: boolean;
   size?: ButtonSize;
 }
@@ -66,7 +66,7 @@ export function PrimaryButton(props: PrimaryButtonProps) {
 
 interface SecondaryButtonProps extends NativeButton {
   icon?: IconType;
-  /** It deletes, or ends for good. */
+  /** Red, for what deletes something or ends it for good. */
   danger?: boolean;
   size?: ButtonSize;
 }

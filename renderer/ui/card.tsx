@@ -1,4 +1,4 @@
-/** Cards: a hairline on the sheet, never a box in a box. */
+/** Cards: a thin border on the sheet. Never put one card into another. */
 import { ChevronRight } from "lucide-react";
 import type { ComponentProps, ReactNode } from "react";
 import { Link } from "react-router";
@@ -37,12 +37,12 @@ interface SideCardProps {
   title?: ReactNode;
   /** At the right end of the title, mostly a `CardAction`. */
   action?: ReactNode;
-  /** What it holds are rows with air of their own. */
+  /** The content is rows that bring their own padding. */
   rows?: boolean;
   children?: ReactNode;
 }
 
-/** What stands beside the content of a page. */
+/** A card in the column beside the content of a page. */
 export const SideCard = ({ title, action, rows, children }: SideCardProps) => (
   <section
     className={classes(
@@ -89,7 +89,7 @@ export function CardLink({ to, children }: { to: string; children: ReactNode }) 
       className="inline-flex items-center gap-0.5 rounded-sm font-medium text-second hover:text-ink"
     >
       {children}
-      {/* Its line, not its box, ends with what stands below. */}
+      {/* The negative margin aligns the visible arrow, not its box, with the content below. */}
       <ChevronRight size={12} className="-mr-1" />
     </Link>
   );

@@ -1,4 +1,3 @@
-/** Ticking and switching: checkbox, task circle, switches and the segmented control. */
 import { Check, Minus } from "lucide-react";
 import { type ComponentProps, type ReactNode, useId } from "react";
 import { classes } from "./classes.ts";
@@ -180,7 +179,7 @@ export function SegmentedControl<V extends string>(props: SegmentedControlProps<
 }
 
 interface RadioProps {
-  /** The same for all that belong together. */
+  /** The same for all answers to one question. */
   name: string;
   checked: boolean;
   onChoose: () => void;
@@ -189,7 +188,7 @@ interface RadioProps {
   about?: ReactNode;
   /** At the right end. */
   count?: ReactNode;
-  /** "card" has an edge, "row" only a ground. */
+  /** "card" has a border, "row" only a background. */
   look?: "plain" | "row" | "card";
 }
 
@@ -199,7 +198,6 @@ const RADIO_LOOKS = {
   card: "gap-3 rounded-lg border border-edge p-3 transition-colors hover:border-edge-strong has-checked:border-accent has-checked:bg-accent-soft",
 };
 
-/** One of several choices of which exactly one holds. */
 export const Radio = (props: RadioProps) => {
   const { name, checked, onChoose, label, about, count, look = "plain" } = props;
   return (

@@ -1,4 +1,4 @@
-/** Puts a text on the clipboard. Answers whether it got there. */
+/** Copies a text to the clipboard. Returns whether that worked. */
 export async function copyToClipboard(text: string): Promise<boolean> {
   try {
     await navigator.clipboard.writeText(text);
@@ -8,7 +8,7 @@ export async function copyToClipboard(text: string): Promise<boolean> {
   }
 }
 
-/** For pages that may not write to the clipboard themselves. */
+/** The old way, for pages that aren't allowed to use `navigator.clipboard`. */
 function copyBySelecting(text: string): boolean {
   const field = document.createElement("textarea");
   field.value = text;

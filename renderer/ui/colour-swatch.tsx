@@ -1,4 +1,4 @@
-/** Opens the system's colours. */
+/** A small square of the chosen colour. A click opens the system's colour picker. */
 import type { ComponentProps } from "react";
 import { classes } from "./classes.ts";
 

@@ -1,6 +1,6 @@
 /**
- * A field with a list under it that narrows while one types. The focus stays in the field; the arrow keys mark an entry
- * and Enter takes it. Whoever uses it finds the entries:
+ * A text field with a list of matches below it. The focus stays in the field: the arrow keys mark an entry, and Enter
+ * chooses it.
  *
  *   <Combobox value={text} onText={setText} find={() => matching(items, text)} onPick={choose} />
  */
@@ -22,25 +22,25 @@ import { FLOAT_CLASS } from "./menu.tsx";
 export interface ComboboxOption {
   id: string;
   label: string;
-  /** In small letters under it. */
+  /** Small text below the label. */
   detail?: string | null;
 }
 
 interface ComboboxProps<Option> extends Omit<ComponentProps<"input">, "value" | "onChange"> {
   value: string;
   onText: (text: string) => void;
-  /** Asked only while the list is open. */
+  /** Called only while the list is open. */
   find: () => readonly Option[];
   onPick: (option: Option) => void;
-  /** What is typed may stand as it is, so Enter takes only what the arrow keys have marked. */
+  /** Any text is valid, so Enter chooses an entry only if the arrow keys have marked it. */
   allowsOther?: boolean;
-  /** The entries belong to what was typed a moment ago: Enter waits for the present ones. */
+  /** The entries still match an older text, so Enter waits for the new ones. */
   isWaiting?: boolean;
-  /** In place of an empty list; without it there is none. */
+  /** Shown when nothing matches. Without it the list is closed then. */
   none?: ReactNode;
-  /** Where the field is too narrow for its list. */
+  /** Pixels, if the field is too narrow for its list. */
   listWidth?: number;
-  /** The look of the field. */
+  /** In place of `TextInput`. */
   Field?: ComponentType<ComponentProps<"input">>;
 }
 
@@ -52,22 +52,22 @@ export function Combobox<Option extends ComboboxOption>(props: ComboboxProps<Opt
   const [open, setOpen] = useState(false);
   const [marked, setMarked] = useState(UNMARKED);
   const options = open ? find() : [];
-  // Where only an entry will do, Enter takes the first at once.
-  const at = Math.min(marked.at ?? (allowsOther ? -1 : 0), options.length - 1);
+  // If the text has to be one of the entries, the first one is marked from the start.
+  const markedIndex = Math.min(marked.at ?? (allowsOther ? -1 : 0), options.length - 1);
   const isShown = open && (options.length > 0 || Boolean(none));
-  /** A page that begins in this field isn't covered at once by what could be chosen. */
-  const isThere = useRef(false);
+  /** False when the page itself puts the focus here as it opens. The list would cover the page. */
+  const isMounted = useRef(false);
   useEffect(() => {
-    isThere.current = true;
+    isMounted.current = true;
   }, []);
 
-  function show(isOpen: boolean) {
+  function setShown(isOpen: boolean) {
     setOpen(isOpen);
     setMarked(UNMARKED);
   }
   function pick(option: Option) {
     onPick(option);
-    show(false);
+    setShown(false);
   }
   const [takesFirst, setTakesFirst] = useState(false);
   useEffect(() => {
@@ -81,10 +81,13 @@ export function Combobox<Option extends ComboboxOption>(props: ComboboxProps<Opt
     const step = { ArrowDown: 1, ArrowUp: -1 }[event.key];
     if (step) {
       event.preventDefault();
-      if (!open) return step > 0 ? show(true) : undefined;
-      setMarked({ at: Math.max(0, Math.min(at + step, options.length - 1)), byKeys: true });
+      if (!open) return step > 0 ? setShown(true) : undefined;
+      setMarked({
+        at: Math.max(0, Math.min(markedIndex + step, options.length - 1)),
+        byKeys: true,
+      });
     }
-    const option = options[at];
+    const option = options[markedIndex];
     if (event.key !== "Enter") return;
     if (open && isWaiting && !marked.byKeys) {
       event.preventDefault();
@@ -104,25 +107,25 @@ export function Combobox<Option extends ComboboxOption>(props: ComboboxProps<Opt
         role="combobox"
         aria-expanded={isShown}
         aria-controls={isShown ? listId : undefined}
-        aria-activedescendant={isShown && at >= 0 ? `${listId} ${at}` : undefined}
+        aria-activedescendant={isShown && markedIndex >= 0 ? `${listId} ${markedIndex}` : undefined}
         onChange={({ target }) => {
           onText(target.value);
           setTakesFirst(false);
-          show(true);
+          setShown(true);
         }}
         onFocus={(event) => {
           props.onFocus?.(event);
-          if (!props.value && isThere.current) show(true);
+          if (!props.value && isMounted.current) setShown(true);
         }}
-        onClick={() => show(true)}
+        onClick={() => setShown(true)}
         onBlur={(event) => {
           props.onBlur?.(event);
-          show(false);
+          setShown(false);
         }}
         onKeyDown={onKeyDown}
       />
       {isShown && (
-        <Popover.Root open onOpenChange={show}>
+        <Popover.Root open onOpenChange={setShown}>
           <Popover.Anchor virtualRef={field as { current: HTMLInputElement }} />
           <Popover.Portal>
             <Popover.Content
@@ -135,7 +138,7 @@ export function Combobox<Option extends ComboboxOption>(props: ComboboxProps<Opt
               onOpenAutoFocus={(event) => event.preventDefault()}
               onCloseAutoFocus={(event) => event.preventDefault()}
               onInteractOutside={(event) => event.preventDefault()}
-              // A press must not take the focus from the field.
+              // Keeps the focus in the field.
               onMouseDown={(event) => event.preventDefault()}
               style={{ width: listWidth }}
               className={classes(
@@ -145,13 +148,13 @@ export function Combobox<Option extends ComboboxOption>(props: ComboboxProps<Opt
               )}
             >
               {options.length === 0 && <p className="px-2.5 py-2 text-muted">{none}</p>}
-              {options.map((option, place) => (
+              {options.map((option, index) => (
                 <Entry
                   key={option.id}
-                  id={`${listId} ${place}`}
+                  id={`${listId} ${index}`}
                   option={option}
-                  isMarked={place === at}
-                  onMark={() => setMarked({ at: place, byKeys: false })}
+                  isMarked={index === markedIndex}
+                  onMark={() => setMarked({ at: index, byKeys: false })}
                   onPick={() => pick(option)}
                 />
               ))}
@@ -163,7 +166,7 @@ export function Combobox<Option extends ComboboxOption>(props: ComboboxProps<Opt
   );
 }
 
-/** The pointer, which may just lie there, marks only for itself. */
+/** `byKeys` is false for an entry that is only under the mouse. Enter doesn't choose that one. */
 const UNMARKED = { at: null as number | null, byKeys: false };
 
 interface EntryProps {
@@ -175,8 +178,8 @@ interface EntryProps {
 }
 
 const Entry = ({ id, option, isMarked, onMark, onPick }: EntryProps) => (
-  // biome-ignore lint/a11y/useFocusableInteractive: the field keeps the focus, and says which one is marked
-  // biome-ignore lint/a11y/useKeyWithClickEvents: the field takes the keys
+  // biome-ignore lint/a11y/useFocusableInteractive: the field keeps the focus, and names the marked entry
+  // biome-ignore lint/a11y/useKeyWithClickEvents: the field handles the keys
   <div
     id={id}
     role="option"

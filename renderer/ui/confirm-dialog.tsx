@@ -1,4 +1,4 @@
-/** Draws the one question that the window is asking, over everything but the toasts. */
+/** Shows the pending question of `confirm.ts` above everything but the toasts. */
 import { Dialog } from "radix-ui";
 import { type KeyboardEvent, useEffect, useRef, useState } from "react";
 import { PrimaryButton, SecondaryButton } from "./button.tsx";
@@ -8,7 +8,7 @@ import { useFocusReturn } from "./focus.ts";
 
 export function ConfirmDialogHost() {
   const { pending, resolve } = useConfirmStore();
-  // A question that takes another's place starts afresh: its box unticked, the focus on its answer.
+  // A new key for each question, so that the checkbox and the focus start afresh.
   const count = useRef({ pending, key: 0 });
   if (count.current.pending !== pending) {
     count.current = { pending, key: count.current.key + 1 };
@@ -33,7 +33,7 @@ function Question({ request, onAnswer }: QuestionProps) {
 
   function answerByEnter(event: KeyboardEvent) {
     if (event.key !== "Enter" || event.nativeEvent.isComposing) return;
-    // The key that opened the question may still be down and repeat.
+    // The key that opened the question may still be held down. Its repeats must not answer.
     event.preventDefault();
     event.stopPropagation();
     if (event.repeat) return;
@@ -93,19 +93,19 @@ function Question({ request, onAnswer }: QuestionProps) {
   );
 }
 
-/** What the request's choice offers, once that is known; null while there is nothing to tick. */
+/** Loads the checkbox of the question. Null until then, and when there is none. */
 function useOffer({ choice }: ConfirmRequest): ConfirmOffer | null {
   const [offer, setOffer] = useState<ConfirmOffer | null>(null);
   useEffect(() => {
-    let asked = true;
+    let isCurrent = true;
     choice?.load().then(
       (answer) => {
-        if (asked && answer.show) setOffer(answer);
+        if (isCurrent && answer.show) setOffer(answer);
       },
       () => {},
     );
     return () => {
-      asked = false;
+      isCurrent = false;
     };
   }, [choice]);
   return offer;

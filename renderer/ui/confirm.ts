@@ -1,4 +1,4 @@
-/** The one question that the window is asking, and the ways to ask it. */
+/** Asks the user a question in a dialog, one at a time. */
 import { create } from "zustand";
 
 export interface ConfirmRequest {
@@ -7,15 +7,15 @@ export interface ConfirmRequest {
   body?: string;
   confirmLabel?: string;
   cancelLabel?: string;
-  /** Looks like a deletion unless exactly false. */
+  /** The button is red unless this is false. */
   danger?: boolean;
   hideCancel?: boolean;
-  /** Answers yes at once without asking. */
+  /** Answers yes without asking. */
   skip?: boolean;
   choice?: ConfirmChoice;
 }
 
-/** A box to tick with the question; whether it is offered is known a moment later. */
+/** A checkbox in the dialog, shown if `load` says so. */
 interface ConfirmChoice {
   label: string;
   load: () => Promise<ConfirmOffer>;
@@ -29,9 +29,8 @@ interface ConfirmAnswer {
 export interface ConfirmOffer {
   show: boolean;
   warning?: string;
-  /** In place of the one that was given. */
+  /** Replaces the label of the `ConfirmChoice`. */
   label?: string;
-  /** It is ticked from the start. */
   isTicked?: boolean;
 }
 
@@ -47,7 +46,7 @@ export const useConfirmStore = create<ConfirmState>()((set, get) => ({
   open: async (request) => (await get().openWithChoice(request)).ok,
   openWithChoice(request) {
     if (request.skip) return Promise.resolve({ ok: true, checked: false });
-    // Whoever asked before would wait for ever.
+    // Answer the question that is still open, because its caller would wait for ever.
     get().resolve(false);
     return new Promise((answer) => set({ pending: { ...request, answer } }));
   },

@@ -1,4 +1,4 @@
-/** Whose photo an avatar shows. The kit knows no calls, so whoever does hands the hook in before anything is drawn. */
+/** Loads the photos of avatars. This folder doesn't know the API, so `app/main.tsx` sets the hook. */
 
 type UsePhoto = (contactId: string | undefined) => string | null;
 
@@ -8,5 +8,5 @@ export const setContactPhotos = (hook: UsePhoto): void => {
   usePhoto = hook;
 };
 
-/** The photo as a data URL; null without one, and while it loads. */
+/** Returns a data URL, or null if there is no photo or it is still loading. */
 export const useContactPhoto: UsePhoto = (contactId) => usePhoto(contactId);

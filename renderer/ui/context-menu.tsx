@@ -1,4 +1,4 @@
-/** The menu of a right click, at the pointer. */
+/** The menu that a right click opens at the mouse pointer. */
 import { DropdownMenu } from "radix-ui";
 import { type MouseEvent, type ReactNode, useEffect, useRef, useState } from "react";
 import { type MenuItem, MenuPanel } from "./menu.tsx";
@@ -9,7 +9,7 @@ interface Opened {
   items: readonly MenuItem[];
 }
 
-/** `menu` stands somewhere in the caller's output. Without items the browser's own menu opens. */
+/** The caller renders `menu` anywhere in its output. Without items the browser's own menu opens. */
 export function useContextMenu(): {
   openMenu: (event: MouseEvent, items: readonly MenuItem[]) => void;
   menu: ReactNode;
@@ -39,7 +39,7 @@ export function useContextMenu(): {
     },
     menu: (
       <DropdownMenu.Root
-        // Another place is another menu, so that it opens anew.
+        // A new key for each position, so that a second right click opens the menu there.
         key={opened ? `${opened.x}:${opened.y}` : ""}
         modal={false}
         open={isOpen}

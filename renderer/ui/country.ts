@@ -1,9 +1,8 @@
-/** The account's country: whose phone numbers need no country code, and where addresses lie that name none. */
+/** The account's country. Phone numbers and addresses that name no country belong to it. */
 import type { CountryCode } from "../../domain/countries.ts";
 
 let country: CountryCode = "CA";
 
-/** As the account's record tells it. */
 export function setHomeCountry(code: CountryCode): void {
   country = code;
 }

@@ -1,4 +1,4 @@
-/** The date fields: typed into, or chosen in the calendar that opens beside them. */
+/** Date fields: the user types a date, or picks it in a calendar. */
 import { format, parse, startOfDay } from "date-fns";
 import { Calendar } from "lucide-react";
 import { Popover } from "radix-ui";
@@ -22,7 +22,6 @@ import { readTypedDate } from "./typed-date.ts";
 interface FieldProps {
   disabled?: boolean;
   placeholder?: string;
-  /** Sizes the whole. */
   className?: string;
   id?: string;
   "aria-label"?: string;
@@ -41,7 +40,6 @@ interface DateFieldProps extends FieldProps {
   max?: string;
 }
 
-/** A day. */
 export function DateField({ value, onChange, min, max, ...field }: DateFieldProps) {
   return (
     <PickerField
@@ -56,18 +54,21 @@ export function DateField({ value, onChange, min, max, ...field }: DateFieldProp
 }
 
 interface DateTimeFieldProps extends FieldProps {
-  /** An instant as ISO text; local midnight stands for the day alone. */
+  /** An ISO time. Local midnight means the whole day. */
   value: string | null;
   onChange: (value: string | null) => void;
-  /** A day alone isn't enough. */
+  /** A day without a time isn't enough. */
   needsTime?: boolean;
-  /** The first moment that can be chosen. */
+  /** The earliest time that can be chosen. */
   min?: Date;
-  /** Told whether something stands there that can't be taken: nothing may go out at once where a time was meant. */
-  onUnclear?: (isUnclear: boolean) => void;
+  /**
+   * Reports whether the field holds text that is no date. Don't treat that as empty: a message planned for later would
+   * be sent at once.
+   */
+  onUnclear?: (isInvalid: boolean) => void;
 }
 
-/** A day and, if wanted, its time. */
+/** A day with an optional time. */
 export function DateTimeField({ value, onChange, ...field }: DateTimeFieldProps) {
   const date = value ? new Date(value) : null;
   return (
@@ -87,7 +88,7 @@ interface PickerFieldProps extends FieldProps {
   needsTime?: boolean;
   min?: Date | null;
   max?: Date | null;
-  onUnclear?: (isUnclear: boolean) => void;
+  onUnclear?: (isInvalid: boolean) => void;
 }
 
 function PickerField(props: PickerFieldProps) {
@@ -96,38 +97,40 @@ function PickerField(props: PickerFieldProps) {
   const [open, setOpen] = useState(false);
   /** Null while nothing is being typed. */
   const [typed, setTyped] = useState<string | null>(null);
-  /** What was typed could not be taken when the field was left, or its form sent. */
-  const [isRefused, setRefused] = useState(false);
+  /** The text was still invalid when the user left the field or submitted the form. */
+  const [showsError, setShowsError] = useState(false);
   const panel = useRef<HTMLDivElement>(null);
 
-  const read = typed ? readTypedDate(typed) : null;
-  // Where a day alone isn't enough, the time that stood there goes on to hold.
-  const otherwise = needsTime ? (value ? timeOf(value) : "09:00") : null;
-  const time = dateOnly ? null : (read?.time ?? otherwise);
-  const readValue = read && atTime(read.day, time);
+  const parsed = typed ? readTypedDate(typed) : null;
+  // If only a day was typed, keep the former time.
+  const defaultTime = needsTime ? (value ? timeOf(value) : "09:00") : null;
+  const time = dateOnly ? null : (parsed?.time ?? defaultTime);
+  const parsedValue = parsed && atTime(parsed.day, time);
   const isAllowed =
-    readValue && !(min && readValue < min) && !(max && startOfDay(readValue) > startOfDay(max));
-  const canTake = typed === "" ? !required : isAllowed;
-  const unclear = canTake ? "" : (typed?.trim() ?? "");
-  const isUnclear = unclear !== "";
-  const { input: field } = useHeldForm(unclear, () => {
-    setRefused(true);
+    parsedValue &&
+    !(min && parsedValue < min) &&
+    !(max && startOfDay(parsedValue) > startOfDay(max));
+  const canApply = typed === "" ? !required : isAllowed;
+  const invalidText = canApply ? "" : (typed?.trim() ?? "");
+  const isInvalid = invalidText !== "";
+  const { input: field } = useHeldForm(invalidText, () => {
+    setShowsError(true);
     show();
   });
-  const { anchor, side, findSide } = usePlace(field);
+  const { anchor, side, findSide } = usePanelPosition(field);
   useEffect(() => {
-    onUnclear?.(isUnclear);
+    onUnclear?.(isInvalid);
     return () => onUnclear?.(false);
-  }, [onUnclear, isUnclear]);
+  }, [onUnclear, isInvalid]);
 
   function show() {
-    // What is typed next takes the place of the whole.
+    // So that the next key replaces the date.
     if (typed === null) field.current?.select();
     findSide();
     setOpen(true);
   }
-  function take() {
-    if (typed !== null && canTake) onChange(readValue);
+  function apply() {
+    if (typed !== null && canApply) onChange(parsedValue);
     setTyped(null);
   }
   function close() {
@@ -135,34 +138,34 @@ function PickerField(props: PickerFieldProps) {
     setOpen(false);
   }
   function onBlur({ relatedTarget }: FocusEvent) {
-    // There the typed day can still be changed or dropped.
+    // The user can still change the date in the calendar.
     if (panel.current?.contains(relatedTarget)) return;
-    const isSending = sends(relatedTarget, field.current);
-    // Where no other day comes back in its place, it would vanish unseen.
-    if (isUnclear && (!value || isSending)) setRefused(true);
-    else if (!isSending) take();
+    const isSending = isSubmitButton(relatedTarget, field.current);
+    // Keep invalid text if there is no former date to show: the text would vanish unnoticed.
+    if (isInvalid && (!value || isSending)) setShowsError(true);
+    else if (!isSending) apply();
   }
-  // Taken before that, it could change the form's height, and the press would miss its button.
+  // Take the date on submit, not on blur: the form's height could change then, and the click would miss its button.
   useEffect(() => {
-    const form = typed !== null && canTake ? field.current?.form : null;
-    const takeAlong = () => flushSync(take);
-    form?.addEventListener("submit", takeAlong);
-    return () => form?.removeEventListener("submit", takeAlong);
+    const form = typed !== null && canApply ? field.current?.form : null;
+    const applyOnSubmit = () => flushSync(apply);
+    form?.addEventListener("submit", applyOnSubmit);
+    return () => form?.removeEventListener("submit", applyOnSubmit);
   });
   function onKeyDown(event: KeyboardEvent) {
     if (event.key === "ArrowDown") {
       event.preventDefault();
       show();
-      // Once it is drawn.
+      // Wait until the calendar is rendered.
       setTimeout(() => focusCalendar(panel.current));
     }
     if (typed === null) return;
-    // Before the focus moves on, as the next field may be open only once there is a day.
-    if (event.key === "Tab" && canTake) take();
+    // Before the focus moves on, since the next field may be disabled without a date.
+    if (event.key === "Tab" && canApply) apply();
     if (event.key !== "Enter") return;
     event.preventDefault();
-    if (!canTake) return field.current?.select();
-    take();
+    if (!canApply) return field.current?.select();
+    apply();
     setOpen(false);
   }
 
@@ -179,12 +182,12 @@ function PickerField(props: PickerFieldProps) {
           aria-expanded={open}
           autoComplete="off"
           value={typed ?? (value ? pickedDateLabel(value, needsTime) : "")}
-          aria-invalid={input["aria-invalid"] || (isRefused && typed !== null) || undefined}
+          aria-invalid={input["aria-invalid"] || (showsError && typed !== null) || undefined}
           onChange={({ target }) => {
             setTyped(target.value);
-            setRefused(false);
+            setShowsError(false);
           }}
-          // A press into what is selected would end the selection after the click.
+          // Otherwise the browser clears the selection after the click, and with it the one that `show` makes.
           onPointerDown={({ currentTarget }) => currentTarget.setSelectionRange(0, 0)}
           onClick={show}
           onBlur={onBlur}
@@ -212,8 +215,8 @@ function PickerField(props: PickerFieldProps) {
           onCloseAutoFocus={(event) => {
             event.preventDefault();
             const focused = document.activeElement;
-            if (focused === field.current || sends(focused, field.current)) return;
-            if (!isRefused) setTyped(null);
+            if (focused === field.current || isSubmitButton(focused, field.current)) return;
+            if (!showsError) setTyped(null);
             if (focused === document.body) field.current?.focus();
           }}
           onEscapeKeyDown={() => setTyped(null)}
@@ -222,7 +225,7 @@ function PickerField(props: PickerFieldProps) {
           }}
         >
           <DateTimePickerPanel
-            value={isAllowed ? readValue : value}
+            value={isAllowed ? parsedValue : value}
             dateOnly={dateOnly}
             needsTime={needsTime}
             required={required}
@@ -240,28 +243,27 @@ function PickerField(props: PickerFieldProps) {
   );
 }
 
-/** Whether it is the button that sends the form around the field. */
-const sends = (target: Element | null, field: HTMLInputElement | null): boolean =>
+const isSubmitButton = (target: Element | null, field: HTMLInputElement | null): boolean =>
   target instanceof HTMLButtonElement &&
   target.type === "submit" &&
   target.form?.contains(field) === true;
 
-/** The panel's width with its distance from the dialog and from the window's edge. */
-const ROOM = 314;
+/** The panel's width with the gaps beside it, in pixels. */
+const PANEL_SPACE = 314;
 
-/** Beside its dialog where there is room, so that the rest of the form stays in sight; else below the field. */
-function usePlace(field: RefObject<HTMLInputElement | null>) {
+/** Puts the panel beside the dialog if there is space, so that the form stays visible. */
+function usePanelPosition(field: RefObject<HTMLInputElement | null>) {
   const [side, setSide] = useState<"left" | "right" | "bottom">("bottom");
   const dialog = () => field.current?.closest('[role="dialog"]')?.getBoundingClientRect();
-  const place = useRef({
-    /** Beside a dialog: as wide as that, as high as the field. */
+  const anchor = useRef({
+    /** As wide as the dialog, and as high as the field. */
     getBoundingClientRect() {
       const own = field.current?.getBoundingClientRect() ?? new DOMRect();
       const around = dialog();
-      if (!around || around.left < ROOM) return own;
+      if (!around || around.left < PANEL_SPACE) return own;
       return new DOMRect(around.left, own.top, around.width, own.height);
     },
-    /** What scrolls it, moves the panel too. */
+    /** The panel follows when this element scrolls. */
     get contextElement() {
       return field.current ?? undefined;
     },
@@ -269,11 +271,11 @@ function usePlace(field: RefObject<HTMLInputElement | null>) {
   function findSide() {
     const around = dialog();
     const own = field.current?.getBoundingClientRect();
-    if (!own || !around || around.left < ROOM) return setSide("bottom");
+    if (!own || !around || around.left < PANEL_SPACE) return setSide("bottom");
     const isRight = own.left + own.width / 2 > around.left + around.width / 2 + 1;
     setSide(isRight ? "right" : "left");
   }
-  return { anchor: place, side, findSide };
+  return { anchor, side, findSide };
 }
 
 const dayOf = (key: string | undefined): Date | null => {
@@ -281,7 +283,7 @@ const dayOf = (key: string | undefined): Date | null => {
   return day && !Number.isNaN(day.getTime()) ? day : null;
 };
 
-/** "May 14, 2026 · 1:30 PM"; at local midnight the day alone, unless that is a time there. */
+/** "May 14, 2026 · 1:30 PM", or only the day if that is what local midnight means here. */
 function pickedDateLabel(date: Date, needsTime = false): string {
   const day = date.toLocaleDateString(undefined, {
     month: "short",

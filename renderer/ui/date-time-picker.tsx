@@ -1,4 +1,4 @@
-/** Picks a day and, if wanted, a time of day. Local midnight means a day without a time. */
+/** A calendar with an optional time of day. Local midnight means a day without a time. */
 import { addDays, endOfDay, format, startOfDay } from "date-fns";
 import { ChevronLeft, ChevronRight } from "lucide-react";
 import { type ComponentProps, type KeyboardEvent, useState } from "react";
@@ -18,14 +18,14 @@ interface DateTimePickerPanelProps {
   onCancel: () => void;
   /** Without the time row. */
   dateOnly?: boolean;
-  /** A day alone isn't enough. */
+  /** A day without a time isn't enough. */
   needsTime?: boolean;
   /** Can't be cleared. */
   required?: boolean;
-  /** The first moment and the last day that can be chosen. */
+  /** The earliest time and the last day that can be chosen. */
   min?: Date | null;
   max?: Date | null;
-  /** Where the value serves one action at once: its words, and those of the way back. Then there is nothing to clear. */
+  /** The buttons' labels, if choosing a date starts an action at once. Hides "Clear". */
   action?: { apply: string; cancel: string };
 }
 
@@ -66,7 +66,7 @@ export function DateTimePickerPanel(props: DateTimePickerPanelProps) {
   function apply() {
     if (pending && !isTooEarly) onChange(pending);
   }
-  /** The way to the button is long for who chose a day by keyboard. */
+  /** Enter applies the date, because the button is many Tab stops away. */
   function onKeyDown(event: KeyboardEvent) {
     const isTime = event.target instanceof HTMLInputElement && event.target.type === "time";
     const isDone = isTime || isChosenDay(event.target) || event.ctrlKey || event.metaKey;
@@ -77,7 +77,7 @@ export function DateTimePickerPanel(props: DateTimePickerPanelProps) {
   }
 
   return (
-    // biome-ignore lint/a11y/noStaticElementInteractions: all that is in it can be used without these keys
+    // biome-ignore lint/a11y/noStaticElementInteractions: everything inside also works without these shortcuts
     <div
       onKeyDown={onKeyDown}
       onDoubleClick={({ target }) => isChosenDay(target) && apply()}
@@ -195,11 +195,11 @@ function QuickDateChip({ className, ...button }: ComponentProps<"button">) {
 const isChosenDay = (target: EventTarget) =>
   target instanceof Element && target.closest('[role="gridcell"][aria-selected="true"]') !== null;
 
-/** The day from which the arrow keys lead on. */
+/** Focuses the day from which the arrow keys move on. */
 export const focusCalendar = (panel: HTMLElement | null) =>
   panel?.querySelector<HTMLElement>('[role="gridcell"] [tabindex="0"]')?.focus();
 
-/** Five to either side of now, and as far as the chosen day. */
+/** Five years before and after now, and more if the chosen day needs it. */
 function yearsAround(chosen: Date | null) {
   const now = new Date().getFullYear();
   const year = chosen?.getFullYear() ?? now;
@@ -211,7 +211,7 @@ function yearsAround(chosen: Date | null) {
 
 const CALENDAR = {
   mode: "single",
-  // Pressing the chosen day keeps it.
+  // A click on the chosen day doesn't clear it.
   required: true,
   showOutsideDays: true,
   weekStartsOn: 0,
@@ -242,7 +242,7 @@ const CALENDAR = {
 
 export const timeOf = (date: Date) => format(date, "HH:mm");
 
-/** The day at a time of day, or at midnight without one. */
+/** Sets the time ("HH:mm"), or midnight for null. */
 export function atTime(day: Date, time: string | null): Date {
   if (time === null) return startOfDay(day);
   const [hours = 0, minutes = 0] = time.split(":").map((part) => Number.parseInt(part, 10) || 0);

@@ -34,7 +34,7 @@ test.each([
   expect(formatRelativeTime(time.toISOString(), now)).toBe(text);
 });
 
-test("inside a sentence it begins small", () => {
+test("inside a sentence, a relative time begins with a small letter", () => {
   expect(shortDay("2025-02-09T12:00:00", now)).toBe("Feb 9, 2025");
   expect(relativeTimeText(new Date(2026, 4, 13).toISOString(), now)).toBe("yesterday");
   expect(formatDateText("no date")).toBe("");

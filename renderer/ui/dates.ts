@@ -1,18 +1,18 @@
-/** Stored times as people read them. */
+/** Formats stored times for people. */
 import { differenceInCalendarDays, format, startOfDay } from "date-fns";
 import { isMarkedTime } from "../../domain/whole-days.ts";
 import { countOf } from "./counts.ts";
 
 type Stored = string | number | null | undefined;
 
-/** A time field in milliseconds; null when it is empty or can't be read. */
+/** In milliseconds. Null if it is empty or invalid. */
 export function parseTimestamp(stored: Stored): number | null {
   if (stored === null || stored === undefined || stored === "") return null;
   const text = String(stored).trim();
   if (typeof stored === "number" || /^\d+$/.test(text)) {
     const number = Number(text);
     if (!Number.isFinite(number)) return null;
-    // Ten digits are seconds until the year 33658.
+    // Up to 12 digits are seconds, more are milliseconds.
     return number < 1e12 ? number * 1000 : number;
   }
   const utc = /^\d{4}-\d\d-\d\d \d\d:\d\d:\d\d/.test(text) ? `${text.replace(" ", "T")}Z` : text;
@@ -20,13 +20,13 @@ export function parseTimestamp(stored: Stored): number | null {
   return Number.isNaN(time) ? null : time;
 }
 
-/** The local date (and time) in a pattern of date letters; empty when there is none. */
+/** Returns "" if there is no time. */
 export function formatDateText(stored: Stored, pattern = "MMM d, yyyy"): string {
   const time = parseTimestamp(stored);
   return time === null ? "" : format(time, pattern);
 }
 
-/** "Mar 4", and of another year "Mar 4, 2025": without it a day long gone would seem to be ahead. */
+/** "Mar 4", or "Mar 4, 2025" for another year: a past day could be taken for a coming one. */
 export function shortDay(stored: Stored, now: Date | number = Date.now()): string {
   const time = parseTimestamp(stored);
   const isThisYear = time !== null && new Date(time).getFullYear() === new Date(now).getFullYear();
@@ -35,7 +35,10 @@ export function shortDay(stored: Stored, now: Date | number = Date.now()): strin
 
 const formats = new Map<string, Intl.DateTimeFormat>();
 
-/** A time in the user's own form: "Tuesday, March 4". Making a form takes milliseconds, so each is kept. */
+/**
+ * Formats a time in the user's language: "Tuesday, March 4". Keeps the formatters, because each takes milliseconds to
+ * create.
+ */
 export function dateInWords(time: Date | string | number, parts: Intl.DateTimeFormatOptions) {
   const key = JSON.stringify(parts);
   const format = formats.get(key) ?? new Intl.DateTimeFormat(undefined, parts);
@@ -43,22 +46,22 @@ export function dateInWords(time: Date | string | number, parts: Intl.DateTimeFo
   return format.format(new Date(time));
 }
 
-/** Whether a time stands for its day alone: local midnight, to the second. */
+/** Whether a time means its whole day, which is stored as local midnight. */
 export const isWholeDay = (time: Date | string): boolean => isAtMidnight(time, 1000);
 
-/** So many milliseconds may have passed since. */
+/** Whether it is local midnight, or at most `within` milliseconds later. */
 export function isAtMidnight(time: Date | string, within: number): boolean {
   const moment = new Date(time).getTime();
   return moment - startOfDay(time).getTime() < within && !isMarkedTime(moment);
 }
 
-/** "12 minutes ago", "Yesterday", "In 3 days", "Apr 20": for a cell or a line of its own. */
+/** "12 minutes ago", "Yesterday", "In 3 days", "Apr 20", for a table cell or a line of its own. */
 export function formatRelativeTime(stored: Stored, now = Date.now()): string {
   const text = relativeTimeText(stored, now);
   return text.charAt(0).toUpperCase() + text.slice(1);
 }
 
-/** The same inside a sentence: "Was due yesterday". */
+/** Like `formatRelativeTime`, for use inside a sentence: "Was due yesterday". */
 export function relativeTimeText(stored: Stored, now = Date.now()): string {
   const time = parseTimestamp(stored);
   if (time === null) return "";
@@ -73,7 +76,7 @@ export function relativeTimeText(stored: Stored, now = Date.now()): string {
   return shortDay(time, now);
 }
 
-/** Only whole units that have passed count, but at least one. The browser's own words for this take 10 ms to load. */
+/** Rounds down, but to 1 at least. `Intl.RelativeTimeFormat` takes 10 ms to load, so it isn't used. */
 function inWords(amount: number, unit: "minute" | "hour" | "day" | "week"): string {
   const units = Math.max(1, Math.trunc(Math.abs(amount)));
   const isPast = amount < 0;

@@ -1,11 +1,11 @@
-/** Lengths of time and states of time entries, as screens show them. */
+/** Formats durations, and the billing state of time entries. */
 import { format } from "date-fns";
 import type { TimeEntry } from "../../domain/api/time.ts";
 import type { Tone } from "./pill.tsx";
 
 export { formatDurationShort, formatHoursDecimal } from "../../domain/durations.ts";
 
-/** Longer ones were probably left running; an invoice doesn't take them unasked. */
+/** Longer entries are probably forgotten timers. Invoices include them only if the user confirms. */
 export const LONG_TIME_ENTRY_SECONDS = 10 * 3600;
 export const LONG_TIME_ENTRY_WARNING =
   "Over 10 hours: a timer left running? Check it before billing.";
@@ -28,7 +28,6 @@ export const timeEntryCustomerLabel = (
 
 type Billed = Pick<TimeEntry, "invoice_id" | "invoice_status">;
 
-/** A void invoice leaves its time unbilled. */
 export const isBilled = (entry: Billed): boolean =>
   Boolean(entry.invoice_id) && entry.invoice_status !== "void";
 

@@ -1,10 +1,10 @@
-/** Links a record to at most one contact, one company and one deal, found by typing. */
+/** Links a record to at most one contact, one company and one deal, which the user finds by typing. */
 import { Building2, Handshake, UserRound } from "lucide-react";
 import { useState } from "react";
 import { SearchInput } from "./input.tsx";
 import { MENU_ROW_CLASS, Suggestions } from "./menu.tsx";
 import { ChipRemoveButton } from "./pill.tsx";
-import { useLater } from "./use-later.ts";
+import { useDebounced } from "./use-debounced.ts";
 import { useLoad } from "./use-load.ts";
 
 export interface LinkedEntity {
@@ -12,7 +12,7 @@ export interface LinkedEntity {
   id: string;
   label: string;
   sublabel?: string;
-  /** What is linked along with it, as the contact of a deal. */
+  /** Linked along with it, such as the contact of a deal. */
   brings?: readonly LinkedEntity[];
 }
 
@@ -23,7 +23,6 @@ export const LINK_ENTITY_KINDS = {
 };
 
 interface EntityLinkPickerProps {
-  /** The best matches for what is typed. */
   find: (text: string) => Promise<readonly LinkedEntity[]>;
   value: readonly LinkedEntity[];
   onChange: (value: LinkedEntity[]) => void;
@@ -35,14 +34,14 @@ export function EntityLinkPicker(props: EntityLinkPickerProps) {
   const { find, value, onChange, ...field } = props;
   const [text, setText] = useState("");
   const [open, setOpen] = useState(false);
-  const sought = useLater(text.trim());
-  const found = useLoad(async () => (sought ? find(sought) : []), [sought], { keep: true });
+  const query = useDebounced(text.trim());
+  const found = useLoad(async () => (query ? find(query) : []), [query], { keep: true });
   const isLinked = (entity: LinkedEntity) =>
     value.some(({ kind, id }) => kind === entity.kind && id === entity.id);
   const results =
     found.state === "loaded" ? found.value.filter((entity) => !isLinked(entity)).slice(0, 10) : [];
   const isFound =
-    found.state === "loaded" && !found.refreshing && !found.error && sought === text.trim();
+    found.state === "loaded" && !found.refreshing && !found.error && query === text.trim();
 
   function pick(entity: LinkedEntity) {
     const picked = [...(entity.brings ?? []), entity];

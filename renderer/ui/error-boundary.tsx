@@ -1,9 +1,9 @@
-/** Keeps the crash of one screen from taking the rest of the window with it. */
+/** Shows a message in place of a screen that crashed. The rest of the window keeps working. */
 import { Component, type ErrorInfo, type ReactNode } from "react";
 import { SecondaryButton } from "./button.tsx";
 
 interface ErrorBoundaryProps {
-  /** A change of it (the path, say) draws the screen again, without making the sound one anew. */
+  /** When this changes, such as the path, a crashed screen is rendered again. */
   resetKey?: string;
   children: ReactNode;
 }
@@ -15,7 +15,7 @@ interface ErrorBoundaryState {
 
 const SOUND: ErrorBoundaryState = { crashed: false, message: "" };
 
-/** A class, since React offers no other form for it. */
+/** React offers error boundaries only as classes. */
 export class ErrorBoundary extends Component<ErrorBoundaryProps, ErrorBoundaryState> {
   override state = SOUND;
 

@@ -1,6 +1,6 @@
 import { MAYBE_DONE, UNTRUSTED } from "../../domain/errors.ts";
 
-/** The text to show for a failed call: one that was rejected, or whose reply tells of the failure. */
+/** The text to show for a failed call. Takes the error, or a reply with a `message`. */
 export function cleanErrorMessage(failure: unknown, fallback = "The request failed."): string {
   if (Object(failure).code === "NETWORK") {
     return reasonIn(failure) ?? "Halvery can't reach your account right now.";
@@ -13,7 +13,7 @@ export function cleanErrorMessage(failure: unknown, fallback = "The request fail
   );
 }
 
-/** Why there was no answer, in our words: mostly there are only the system's own, such as "fetch failed (ECONNREFUSED)". */
+/** Finds our own words in a network error. Most have only the system's, such as "fetch failed (ECONNREFUSED)". */
 export const reasonIn = (failure: unknown): string | undefined =>
   [MAYBE_DONE, UNTRUSTED].find((words) => failureText(failure).includes(words));
 

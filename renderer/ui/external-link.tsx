@@ -1,4 +1,4 @@
-/** A link that opens in the browser of this computer. */
+/** A link that opens in the user's browser. */
 import type { ComponentProps } from "react";
 import { classes } from "./classes.ts";
 

@@ -1,5 +1,5 @@
 /**
- * One line on what didn't load, among what did:
+ * One line about a part of the page that didn't load:
  *
  *   <FailureLine onRetry={texts.reload}>The texts didn’t load ({texts.error}).</FailureLine>
  */

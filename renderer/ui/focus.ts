@@ -1,4 +1,4 @@
-/** Where the focus goes when a dialog or screen opens, and when a dialog closes. */
+/** Moves the focus when a dialog or screen opens, and when a dialog closes. */
 import { useState } from "react";
 
 const FOCUSABLE =
@@ -12,7 +12,7 @@ function focusableElements(panel: HTMLElement): HTMLElement[] {
   );
 }
 
-/** To what is marked with `data-first-focus`, else to the first entry, else to the first thing that isn't the close button, else to the panel itself. */
+/** Focuses the element with `data-first-focus`, or the first field, or the first button but "Close", or the panel. */
 export function focusFirst(panel: HTMLElement): void {
   if (panel.contains(document.activeElement)) return;
   const found = focusableElements(panel);
@@ -25,7 +25,7 @@ export function focusFirst(panel: HTMLElement): void {
   target.focus({ preventScroll: true });
 }
 
-/** As a `ref`, for what takes a field's place once it is filled: the focus goes on to the next entry, or the button. */
+/** A `ref` for what replaces a filled field. Focuses the next field, or the submit button. */
 export function focusNextField(filled: HTMLElement | null): void {
   if (!filled) return;
   const around = filled.closest<HTMLElement>('[role="dialog"]') ?? document.body;
@@ -37,15 +37,15 @@ export function focusNextField(filled: HTMLElement | null): void {
   next?.focus();
 }
 
-/** As a `ref`, for what a new screen begins with. Whoever is typing elsewhere goes on. */
+/** A `ref` for the first element of a new screen. Doesn't interrupt a user who is typing elsewhere. */
 export function takeFocus(element: HTMLElement | null): void {
   const isTyping = document.activeElement?.matches(`:is(${ENTRY}):not(:disabled)`);
   if (!isTyping) element?.focus({ preventScroll: true });
 }
 
-/** For a dialog's `onCloseAutoFocus`: back to what had the focus when the dialog was first drawn. */
+/** Returns a dialog's `onCloseAutoFocus`, which focuses what had the focus before the dialog opened. */
 export function useFocusReturn(): (event: Event) => void {
-  // Read while drawing, since a field with autoFocus takes the focus before any effect runs.
+  // Read while rendering, because a field with `autoFocus` takes the focus before any effect runs.
   const [opener] = useState(() => document.activeElement);
   return (event) => {
     event.preventDefault();

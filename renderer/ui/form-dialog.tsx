@@ -1,20 +1,20 @@
-/** A dialog with one form and its two buttons. Leaving it asks when something was typed, and waits while it is saved. */
+/** A dialog with one form. It can't be closed while saving, and asks first if something was typed. */
 import { type ComponentProps, type FormEvent, useId } from "react";
 import { PrimaryButton, SecondaryButton } from "./button.tsx";
 import { FormNotice } from "./form.tsx";
 import { Modal } from "./modal.tsx";
-import { useTypedIn } from "./typed-in.ts";
+import { useCloseGuard } from "./use-close-guard.ts";
 
 interface FormDialogProps
   extends Pick<ComponentProps<typeof Modal>, "icon" | "title" | "size" | "onClose" | "children"> {
-  /** Joined by dots. */
+  /** The subtitle, to be joined by dots. */
   about?: readonly (string | null | false)[];
-  /** What the button says, and what while it is at work. */
+  /** The button's label, and the one while saving. */
   submit: string;
   submitting?: string;
   canSubmit?: boolean;
   isSaving: boolean;
-  /** Why it was refused, where that isn't told elsewhere. */
+  /** Why saving failed, unless the form shows it elsewhere. */
   problem?: string | null;
   onSubmit: (event: FormEvent) => void;
 }
@@ -23,7 +23,7 @@ export function FormDialog(props: FormDialogProps) {
   const { about = [], submit, submitting, canSubmit = true, isSaving, problem, onSubmit } = props;
   const { onClose, children, ...modal } = props;
   const form = useId();
-  const { watching, close } = useTypedIn(onClose);
+  const { formProps, close } = useCloseGuard(onClose);
   return (
     <Modal
       open
@@ -49,7 +49,7 @@ export function FormDialog(props: FormDialogProps) {
         </>
       }
     >
-      <form id={form} noValidate onSubmit={onSubmit} className="flex flex-col gap-3" {...watching}>
+      <form id={form} noValidate onSubmit={onSubmit} className="flex flex-col gap-3" {...formProps}>
         {children}
         {problem && <FormNotice tone="danger">{problem}</FormNotice>}
       </form>

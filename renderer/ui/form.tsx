@@ -1,4 +1,4 @@
-/** The frame of a form: labelled fields, two columns of them, and notices. */
+/** Parts of a form: labelled fields, a grid of two columns, and notices. */
 import {
   type ComponentProps,
   cloneElement,
@@ -12,7 +12,7 @@ import { classes } from "./classes.ts";
 import { AS_TYPED, TextInput } from "./input.tsx";
 
 interface FormFieldProps {
-  /** Without one give the field an `aria-label`. */
+  /** Without a label, give the field an `aria-label`. */
   label?: ReactNode;
   required?: boolean;
   error?: ReactNode;
@@ -61,7 +61,7 @@ export function FormField(props: FormFieldProps) {
 
 type SecretFieldProps = Pick<FormFieldProps, "label" | "hint" | "error"> & ComponentProps<"input">;
 
-/** A key or password of another service: exactly as typed or pasted, and shown only on demand. */
+/** A key or password of another service, hidden until the user clicks "Show". */
 export function SecretField({ label, hint, error, ...input }: SecretFieldProps) {
   const [isShown, setShown] = useState(false);
   return (

@@ -1,7 +1,7 @@
-/** A form waits while something typed in it, such as a name that isn't chosen yet, would be lost without a word. */
+/** Blocks submitting a form whose field holds text that would be lost, such as a name not chosen from the list yet. */
 import { useEffect, useRef, useState } from "react";
 
-/** `input` is the field's `ref`. While the form is held, `HeldNote` says what to do. */
+/** `input` is the field's `ref`. Show `HeldNote` while `isHeld`. */
 export function useHeldForm(unchosen: string, onHeld: () => void) {
   const input = useRef<HTMLInputElement>(null);
   const [isHeld, setHeld] = useState(false);
@@ -24,7 +24,7 @@ export function useHeldForm(unchosen: string, onHeld: () => void) {
   return { input, isHeld };
 }
 
-/** `found`: there is something to choose. */
+/** `found`: the list has entries to choose from. */
 export const HeldNote = ({ found }: { found: boolean }) => (
   <p role="alert" className="px-2 py-1.5 text-danger">
     {found ? "Choose one of these" : "Nothing is called that. Choose another"}, or clear the field.

@@ -1,10 +1,9 @@
-/** The ways into the help centre, for every page that has one. */
+/** Links to the articles of the help centre. */
 import { CircleHelp } from "lucide-react";
 import type { ReactNode } from "react";
 import { Link } from "react-router";
 import { classes } from "./classes.ts";
 
-/** All articles, by the names under which links lead to them. */
 export type HelpArticle =
   | "welcome"
   | "getting-started"
@@ -35,8 +34,8 @@ export type HelpArticle =
 
 export const helpAddress = (article: string): string => `/settings/help?article=${article}`;
 
-/** What a page is explained in. The longest beginning of its path counts. */
-const ABOUT: Record<string, HelpArticle> = {
+/** The article about each page. A page without one uses that of the path above. */
+const ARTICLE_BY_PATH: Record<string, HelpArticle> = {
   "/dashboard": "dashboard",
   "/contacts": "contacts-deals-tasks",
   "/companies": "contacts-deals-tasks",
@@ -73,11 +72,10 @@ const ABOUT: Record<string, HelpArticle> = {
   "/settings/about": "desktop-app",
 };
 
-/** Undefined for a page that no article explains. */
 export function articleAbout(path: string): HelpArticle | undefined {
   const parts = path.replace(/[?#].*/, "").split("/");
   while (parts.length > 1) {
-    const article = ABOUT[parts.join("/")];
+    const article = ARTICLE_BY_PATH[parts.join("/")];
     if (article) return article;
     parts.pop();
   }

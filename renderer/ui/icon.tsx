@@ -1,9 +1,9 @@
-/** Icons: which kind of component counts as one, and the tinted tile they stand on. */
+/** Icons, and the tinted tile behind them. */
 import type { LucideIcon } from "lucide-react";
 import type { CSSProperties } from "react";
 import { classes } from "./classes.ts";
 
-/** Given as the component, not as an element, so that each place draws it in its own size. */
+/** A component, not an element, so that each place can set the size. */
 export type IconType = LucideIcon;
 
 export type TileColour = "grey" | "blue" | "amber" | "green" | "brick" | "purple";
@@ -13,13 +13,12 @@ interface IconTileProps {
   colour?: TileColour | "neutral" | "danger";
   size?: 24 | 32 | 36;
   className?: string;
-  /** For an icon in a tone of its own. */
+  /** For a colour of its own. */
   style?: CSSProperties;
 }
 
 const ICON_SIZE = { 24: 14, 32: 16, 36: 17 };
 
-/** A small square in 10 % of its colour with the icon in the full colour. */
 export function IconTile({
   icon: Icon,
   colour = "grey",
@@ -35,7 +34,7 @@ export function IconTile({
   };
   return (
     <span
-      // With rounded corners a small tile would become a circle.
+      // At most 25%, or a small tile would become a circle.
       style={{
         width: size,
         height: size,

@@ -1,10 +1,9 @@
-/** One-line, many-line and choosing fields, all in one look. They pass on every native property. */
 import { Search } from "lucide-react";
 import type { ComponentProps } from "react";
 import { classes } from "./classes.ts";
 import { useDecimal } from "./decimal.ts";
 
-/** The look of a field, for things that behave like one (a picked company, a date). */
+/** Also for other elements that behave like a field, such as a chosen company. */
 export const FIELD_CLASS =
   "w-full min-w-0 rounded-md border border-edge bg-sheet px-2.5 text-body text-ink outline-none transition-colors max-md:text-[15px] not-disabled:hover:border-edge-strong focus:border-ink! focus:shadow-focus focus-within:border-ink! focus-within:shadow-focus disabled:cursor-not-allowed disabled:bg-quiet disabled:text-muted aria-invalid:border-danger!";
 
@@ -15,7 +14,7 @@ export function TextInput({ className, ...input }: ComponentProps<"input">) {
   return <input type="text" {...field} className={classes(FIELD_CLASS, ONE_LINE, className)} />;
 }
 
-/** For keys and codes: nothing may correct them. */
+/** Turns off every kind of correction, for fields that take keys and codes. */
 export const AS_TYPED = {
   spellCheck: false,
   autoCapitalize: "off",
@@ -37,8 +36,8 @@ export function SelectInput({ className, ...select }: ComponentProps<"select">) 
 }
 
 /**
- * For rows that already look like what they make. At rest only its text shows, on the column's own edge: the box, which
- * comes with the pointer or the cursor, reaches past it.
+ * For documents that are edited in place. It looks like plain text until it has the mouse or the focus. Its box is
+ * wider than the column, so that the text stays aligned.
  */
 export function RestingInput({ className, ...input }: ComponentProps<"input">) {
   const field = useDecimal(input);
@@ -54,7 +53,7 @@ export function RestingInput({ className, ...input }: ComponentProps<"input">) {
   );
 }
 
-/** A field with a magnifier; `className` places and sizes the whole. */
+/** `className` applies to field and icon together. */
 export function SearchInput({ className, ...input }: ComponentProps<"input">) {
   return (
     <span className={classes("relative block", className)}>

@@ -69,7 +69,7 @@ test.each([
   { keys: ["Enter"], answer: "Deleted." },
   { keys: ["Shift+Tab", "Enter"], answer: "Kept." },
 ])("a question answered by $keys gives $answer", async ({ keys, answer }) => {
-  // By keyboard, since the Enter that asks the question must not answer it as well.
+  // Opened by keyboard, because the same press of Enter must not also answer the question.
   await press(shelf("Dialogs").getByRole("button", { name: "Ask to delete" }), "Enter");
   await dialog().waitFor();
   expect(await notices().count()).toBe(0);
@@ -152,7 +152,7 @@ test("suggestions in a dialog are chosen by keyboard alone", async () => {
   expect(await field.inputValue()).toBe("lea");
 });
 
-test("Enter keeps what was typed freely until an arrow key marks an entry", async () => {
+test("Enter keeps the typed text until an arrow key marks an entry", async () => {
   const free = page.getByRole("combobox", { name: "Item" });
   await free.focus();
   await page.keyboard.type("osei");
@@ -188,7 +188,7 @@ test("a record links to one of each kind", async () => {
   await page.getByText("Nothing matches “nobody”.").waitFor();
 });
 
-test("late answers of an earlier load are dropped, and a failed one can be repeated", async () => {
+test("late replies of an earlier load are dropped, and a failed load can be repeated", async () => {
   const loads = shelf("Loading with useLoad");
   await expect.poll(() => loads.getByRole("status").textContent()).toBe("Lead");
   const waiting: ((tags: StoredTag[]) => void)[] = [];
@@ -209,7 +209,7 @@ test("a date keeps 9 o'clock until told otherwise, and local midnight means no t
   const picker = page.getByRole("dialog", { name: "Pick a date" });
   const shown = () => field.inputValue();
   await field.click();
-  // What can't be read stays to be put right.
+  // Text that is no date stays in the field, so that the user can correct it.
   await page.keyboard.type("next yaer");
   await shelf("Pickers").getByRole("heading").first().click();
   await expect.poll(() => field.getAttribute("aria-invalid")).toBe("true");

@@ -1,14 +1,13 @@
-/** What shows while something loads: the shape of what is coming, never a spinner over content. */
+/** Placeholders with the shape of the coming content. Never cover content with a spinner. */
 import { classes } from "./classes.ts";
 
-/** A piece of such a shape; `className` gives its size and corners. */
 export function Bone({ className }: { className: string }) {
   return <span className={classes("block shrink-0 bg-fill", className)} />;
 }
 
 const BAR_WIDTHS = ["w-28", "w-36", "w-24", "w-32", "w-40", "w-30"];
 
-/** Rows of a list with their box, their avatar and `columns` bars. */
+/** Rows of a list, each with a checkbox, an avatar and `columns` bars. */
 export function ListLoading({ rows = 8, columns = 4 }: { rows?: number; columns?: number }) {
   return (
     <div role="status" aria-label="Loading…" className="animate-breathe">
@@ -29,7 +28,6 @@ export function ListLoading({ rows = 8, columns = 4 }: { rows?: number; columns?
   );
 }
 
-/** Cards only say that they load. */
 export function CardLoading() {
   return (
     <p role="status" className="px-4 py-3 text-muted">

@@ -1,4 +1,4 @@
-/** Things that happen once on a computer. Where the browser keeps nothing, they happen again. */
+/** Remembers what happens only once per computer, such as a hint. If the browser can't store it, it happens again. */
 
 export function readLocalFlag(key: string): boolean {
   try {
@@ -13,6 +13,6 @@ export function writeLocalFlag(key: string, isSet = true): void {
     if (isSet) localStorage.setItem(key, "1");
     else localStorage.removeItem(key);
   } catch {
-    // As above.
+    // Ignored, see above.
   }
 }

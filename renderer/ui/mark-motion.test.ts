@@ -10,7 +10,7 @@ afterEach(() => {
   vi.useRealTimers();
 });
 
-/** When the mark went on and off while calls of these lengths ran, in milliseconds since the first. */
+/** Returns when the mark went on and off during these calls, in milliseconds since the start. */
 async function changesWhile(...calls: { from: number; to: number }[]) {
   const start = performance.now();
   const changes: number[] = [];
@@ -26,7 +26,7 @@ async function changesWhile(...calls: { from: number; to: number }[]) {
 test("the mark ignores short waits and doesn't flicker", async () => {
   expect(await changesWhile({ from: 0, to: 300 })).toEqual([]);
   expect(await changesWhile({ from: 0, to: 450 })).toEqual([400, 1000]);
-  // A timer takes a millisecond at least.
+  // A timer takes at least one millisecond.
   expect(await changesWhile({ from: 0, to: 450 }, { from: 500, to: 2000 })).toEqual([400, 2001]);
 });
 

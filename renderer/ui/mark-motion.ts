@@ -1,4 +1,4 @@
-/** What moves the brand mark: the first spin, and the pulse while calls are pending. */
+/** The brand mark's animations. */
 import { type RefObject, useEffect, useLayoutEffect, useState } from "react";
 import { busyCount, onBusyChange } from "./busy.ts";
 import { INTRO_SPIN, spinAt } from "./spin.ts";
@@ -8,7 +8,7 @@ const MARK_LOADING_CLASS = "hv-mark-loading";
 const AT_REST = { angle: 0, blur: 0, running: false };
 let spun = false;
 
-/** At most one spin a window, and none for those who asked for less movement. */
+/** Spins once per window, and never for users who asked for less motion. */
 export function useIntroSpin(enabled: boolean): typeof AT_REST {
   const [frame, setFrame] = useState(AT_REST);
   useEffect(() => {
@@ -16,7 +16,7 @@ export function useIntroSpin(enabled: boolean): typeof AT_REST {
     spun = true;
     let start: number | undefined;
     let next = 0;
-    // A window that opens has more urgent things to draw.
+    // Don't slow down the opening of the window.
     const waiting = requestIdleCallback(() => {
       next = requestAnimationFrame(draw);
     });
@@ -33,7 +33,7 @@ export function useIntroSpin(enabled: boolean): typeof AT_REST {
     return () => {
       cancelIdleCallback(waiting);
       cancelAnimationFrame(next);
-      // A mark that went before its first frame leaves the spin to the next one.
+      // If this mark goes before its first frame, the next one spins.
       if (start === undefined) spun = false;
       setFrame(AT_REST);
     };
@@ -41,7 +41,7 @@ export function useIntroSpin(enabled: boolean): typeof AT_REST {
   return frame;
 }
 
-/** On while calls are pending: not for short waits, and then long enough not to flicker. */
+/** True while calls are pending. Ignores short waits, and doesn't flicker. */
 export function useBusyIndicator(showDelay = 400, minimumVisible = 600): boolean {
   const [shown, setShown] = useState(false);
   useEffect(() => watchBusy(setShown, showDelay, minimumVisible), [showDelay, minimumVisible]);
@@ -54,33 +54,33 @@ export function watchBusy(
   minimumVisible: number,
 ): () => void {
   let visibleSince: number | null = null;
-  let coming: { on: boolean; timer: ReturnType<typeof setTimeout> } | null = null;
+  let pendingSwitch: { on: boolean; timer: ReturnType<typeof setTimeout> } | null = null;
 
   function switchLater(on: boolean, delay: number) {
-    if (coming?.on === on) return;
-    clearTimeout(coming?.timer);
-    coming = null;
+    if (pendingSwitch?.on === on) return;
+    clearTimeout(pendingSwitch?.timer);
+    pendingSwitch = null;
     if (on === (visibleSince !== null)) return;
-    const turn = () => {
-      coming = null;
+    const apply = () => {
+      pendingSwitch = null;
       visibleSince = on ? performance.now() : null;
       show(on);
     };
-    coming = { on, timer: setTimeout(turn, delay) };
+    pendingSwitch = { on, timer: setTimeout(apply, delay) };
   }
-  function follow() {
+  function update() {
     if (busyCount() > 0) switchLater(true, showDelay);
     else switchLater(false, minimumVisible - (performance.now() - (visibleSince ?? 0)));
   }
-  follow();
-  const stop = onBusyChange(follow);
+  update();
+  const stop = onBusyChange(update);
   return () => {
     stop();
-    clearTimeout(coming?.timer);
+    clearTimeout(pendingSwitch?.timer);
   };
 }
 
-/** Keeps the pulse on the element while active; a pulse that has begun completes its cycle. */
+/** Pulses while `active`, and finishes a pulse that has begun. */
 export function useLoadingPulse(active: boolean, target: RefObject<Element | null>): void {
   useLayoutEffect(() => {
     const element = target.current;

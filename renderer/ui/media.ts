@@ -1,25 +1,25 @@
-/** Pictures and videos from the user's disk, made small enough to keep. */
+/** Shrinks pictures before the upload, and makes thumbnails of pictures and videos. */
 
-/** What a file becomes before it is sent. */
+/** Ready for the upload. */
 export interface PreparedFile {
   name: string;
   contentType: string;
   blob: Blob;
-  /** A small JPEG of it, as a data URL. */
+  /** A small JPEG as a data URL. */
   thumbDataUrl?: string;
-  /** This computer can't draw it, so nobody here will see more than its name. */
+  /** The browser can't draw it, so the window shows only its name. */
   pictureNotShown?: true;
 }
 
 const THUMB = { side: 360, quality: 0.72 };
 const PICTURE = { side: 2_400, quality: 0.85 };
 const PHOTO = { side: 256, quality: 0.86 };
-const SMALL_ENOUGH = 1.5 * 1024 * 1024;
+const MAX_UNCHANGED_BYTES = 1.5 * 1024 * 1024;
 
-const SHOWN = ["image/jpeg", "image/png", "image/webp", "image/gif"];
+const DISPLAYABLE = ["image/jpeg", "image/png", "image/webp", "image/gif"];
 const VIDEOS = ["video/mp4", "video/webm", "video/quicktime"];
 
-/** By extension, for files that come without a type. */
+/** For files that come without a type. */
 const EXTENSION_CONTENT_TYPES: Record<string, string | undefined> = {
   jpg: "image/jpeg",
   jpeg: "image/jpeg",
@@ -49,7 +49,7 @@ export function guessContentType({ name, type }: Pick<File, "name" | "type">): s
 
 export const stripExtension = (name: string): string => name.replace(/\.[a-z0-9]{1,8}$/i, "");
 
-/** Pasted pictures all have the same name; the time tells them apart. */
+/** Pasted pictures are all called "image.png" or the like, so name them by the time. */
 function photoFileName(name: string, now = new Date()): string {
   const extension = /^image\.(jpe?g|png|hei[cf])$/i.exec(name)?.[1]?.toLowerCase();
   if (!extension) return name;
@@ -58,7 +58,7 @@ function photoFileName(name: string, now = new Date()): string {
   return `Photo ${day} ${two(now.getHours())}.${two(now.getMinutes())}.${extension}`;
 }
 
-/** What can't be drawn goes as it is: a picture that fails here may open elsewhere. */
+/** Keeps pictures that the browser can't draw as they are: other programs may open them. */
 export async function prepareAttachment(file: File): Promise<PreparedFile> {
   const name = photoFileName(file.name);
   const contentType = guessContentType(file).toLowerCase();
@@ -67,26 +67,26 @@ export async function prepareAttachment(file: File): Promise<PreparedFile> {
     return { ...unchanged, thumbDataUrl: await captureVideoThumbnail(file) };
   }
   if (!/^image\/(?!svg|gif)/.test(contentType)) return unchanged;
-  const isShown = SHOWN.includes(contentType);
+  const canDisplay = DISPLAYABLE.includes(contentType);
   try {
     const picture = await createImageBitmap(file);
     try {
       const thumbDataUrl = await encoded(picture, THUMB);
-      const isSmall = file.size <= SMALL_ENOUGH && longerSide(picture) <= PICTURE.side;
-      if (isShown && isSmall) return { ...unchanged, thumbDataUrl };
+      const isSmall = file.size <= MAX_UNCHANGED_BYTES && longerSide(picture) <= PICTURE.side;
+      if (canDisplay && isSmall) return { ...unchanged, thumbDataUrl };
       const blob = await drawJpeg(picture, PICTURE);
-      if (isShown && blob.size >= file.size) return { ...unchanged, thumbDataUrl };
+      if (canDisplay && blob.size >= file.size) return { ...unchanged, thumbDataUrl };
       const jpegName = `${stripExtension(name)}.jpg`;
       return { name: jpegName, contentType: "image/jpeg", blob, thumbDataUrl };
     } finally {
       picture.close();
     }
   } catch {
-    return isShown ? unchanged : { ...unchanged, pictureNotShown: true };
+    return canDisplay ? unchanged : { ...unchanged, pictureNotShown: true };
   }
 }
 
-/** A square of it for an avatar, taken a little above the middle, where faces are. */
+/** A square for an avatar, from a little above the middle, where faces usually are. */
 export async function cropContactPhoto(file: Blob): Promise<string> {
   const picture = await createImageBitmap(file);
   const side = Math.min(picture.width, picture.height);
@@ -126,12 +126,12 @@ export function drawJpeg(source: Drawn, { side, quality }: Limits): Promise<Blob
   const size = sizeOf(source);
   const { width, height } = fitWithin(size.width, size.height, side);
   const canvas = new OffscreenCanvas(width, height);
-  const brush = canvas.getContext("2d");
-  if (!brush || width === 0) throw new Error("There is nothing to draw.");
-  brush.fillStyle = "white";
-  brush.fillRect(0, 0, width, height);
-  brush.imageSmoothingQuality = "high";
-  brush.drawImage(source, 0, 0, width, height);
+  const context = canvas.getContext("2d");
+  if (!context || width === 0) throw new Error("There is nothing to draw.");
+  context.fillStyle = "white";
+  context.fillRect(0, 0, width, height);
+  context.imageSmoothingQuality = "high";
+  context.drawImage(source, 0, 0, width, height);
   return canvas.convertToBlob({ type: "image/jpeg", quality });
 }
 
@@ -147,29 +147,29 @@ export function readFileAsDataUrl(blob: Blob): Promise<string> {
   });
 }
 
-/** The frame that a video shows now; nothing where it can't be drawn. */
+/** The current frame, or undefined if it can't be drawn. */
 export const videoFrameThumbnail = (video: HTMLVideoElement): Promise<string | undefined> =>
   encoded(video, THUMB).catch(() => undefined);
 
-const FIRST_FRAME = 8_000;
-const SEEK = 4_000;
+const FIRST_FRAME_TIMEOUT_MS = 8_000;
+const SEEK_TIMEOUT_MS = 4_000;
 
 async function captureVideoThumbnail(file: File): Promise<string | undefined> {
   const video = document.createElement("video");
   const address = URL.createObjectURL(file);
-  const happens = (name: string, within: number) =>
+  const waitFor = (name: string, timeoutMs: number) =>
     new Promise<void>((resolve, reject) => {
       video.addEventListener(name, () => resolve(), { once: true });
       video.addEventListener("error", () => reject(new Error("It can't be played.")));
-      setTimeout(() => reject(new Error("It takes too long.")), within);
+      setTimeout(() => reject(new Error("It takes too long.")), timeoutMs);
     });
   try {
     Object.assign(video, { muted: true, playsInline: true, preload: "auto", src: address });
-    await happens("loadeddata", FIRST_FRAME);
-    const at = momentFor(video);
+    await waitFor("loadeddata", FIRST_FRAME_TIMEOUT_MS);
+    const at = thumbnailTime(video);
     if (at > 0) {
       video.currentTime = at;
-      await happens("seeked", SEEK).catch(() => {});
+      await waitFor("seeked", SEEK_TIMEOUT_MS).catch(() => {});
     }
     return await videoFrameThumbnail(video);
   } catch {
@@ -180,6 +180,6 @@ async function captureVideoThumbnail(file: File): Promise<string | undefined> {
   }
 }
 
-/** After a second, since many videos begin in the dark. */
-export const momentFor = ({ duration }: HTMLVideoElement): number =>
+/** In seconds. Not the start, because many videos begin dark. */
+export const thumbnailTime = ({ duration }: HTMLVideoElement): number =>
   Number.isFinite(duration) ? Math.min(1, duration / 2) : 0;

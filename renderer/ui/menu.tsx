@@ -1,4 +1,4 @@
-/** Menus and popovers. They stay 8 px inside the window, turn upwards near its foot, and close on Escape. */
+/** Menus and popovers. They keep away from the window's edges, and close on Escape. */
 import { Check, ChevronDown } from "lucide-react";
 import { DropdownMenu, Popover as RadixPopover } from "radix-ui";
 import {
@@ -20,25 +20,24 @@ export interface MenuItem {
   dot?: string;
   danger?: boolean;
   disabled?: boolean;
-  /** Given for entries that can be ticked. */
+  /** Makes it a checkbox. */
   checked?: boolean;
   /** Muted words at the end of the row. */
   note?: string;
-  /** A hairline above. */
+  /** Draws a line above. */
   apart?: boolean;
-  /** A hairline and these words above. */
+  /** Shown above, below a line. */
   heading?: string;
   onClick: () => void;
 }
 
 interface MenuProps {
-  /** The button that opens it. */
   trigger: ReactElement;
-  /** A function is asked each time that the menu opens, for long ones of which a page has many. */
+  /** A function is called only when the menu opens. Use it for long menus in every row. */
   items: readonly MenuItem[] | (() => readonly MenuItem[]);
   align?: "start" | "end";
   width?: number;
-  /** Longer ones scroll, so that they don't cover what they are for. */
+  /** Pixels. Longer menus scroll, so that they don't cover their own element. */
   height?: number;
 }
 
@@ -58,12 +57,11 @@ export function Menu({ trigger, items, align = "start", width = 192, height }: M
 }
 
 type MenuPanelProps = Omit<MenuProps, "trigger"> & {
-  /** Where the focus goes instead of the trigger. */
   onCloseAutoFocus?: (event: Event) => void;
 };
 
 export function MenuPanel({ items, align, width, height, onCloseAutoFocus }: MenuPanelProps) {
-  // Run once the menu is gone, so that a dialog it opens hands the focus back to the trigger.
+  // Called after the menu has closed, so that a dialog it opens can return the focus to the trigger.
   const chosen = useRef<(() => void) | null>(null);
   return (
     <DropdownMenu.Portal>
@@ -138,7 +136,7 @@ interface SelectionMenuButtonProps {
   items: readonly MenuItem[];
 }
 
-/** The button of a selection bar that opens a small menu. */
+/** For the bar that appears when rows are selected. */
 export function SelectionMenuButton({ label, icon: Icon, items }: SelectionMenuButtonProps) {
   const trigger = (
     <button type="button" className={buttonClass("default", "sm")}>
@@ -189,17 +187,17 @@ export function Popover(props: PopoverProps) {
 interface SuggestionsProps {
   open: boolean;
   onClose: () => void;
-  /** The focus goes on to something else of the page. */
+  /** The focus moves elsewhere in the page. */
   onLeave?: () => void;
-  /** The field whose text is being completed; it keeps the focus. */
+  /** Keeps the focus. */
   field: ReactElement;
   children: ReactNode;
   label: string;
 }
 
 /**
- * A list of buttons under a field that is being typed in. The arrow keys lead from the field into the list and
- * back, so does the first Escape; the next one closes it.
+ * A list of buttons below a text field. The arrow keys move between field and list. Escape returns to the field first,
+ * and then closes the list.
  */
 export function Suggestions(props: SuggestionsProps) {
   const { open, onClose, onLeave, field, children, label } = props;
@@ -219,14 +217,14 @@ export function Suggestions(props: SuggestionsProps) {
 
   function onBlur({ target, relatedTarget: next }: FocusEvent) {
     const isElsewhere = [anchor, list].every(({ current }) => !current?.contains(next as Node));
-    // In another window, the focus waits where it was.
+    // In another window, `activeElement` stays the same. That doesn't count as leaving.
     if (isElsewhere && document.activeElement !== target) onLeave?.();
   }
 
   return (
     <RadixPopover.Root open={open} onOpenChange={(to) => !to && onClose()}>
       <RadixPopover.Anchor asChild>
-        {/* biome-ignore lint/a11y/noStaticElementInteractions: it only listens to the field inside */}
+        {/* biome-ignore lint/a11y/noStaticElementInteractions: only handles events of the field inside */}
         <div ref={anchor} onKeyDown={moveByArrows} onBlur={onBlur}>
           {field}
         </div>
@@ -239,7 +237,7 @@ export function Suggestions(props: SuggestionsProps) {
           aria-label={label}
           onKeyDown={moveByArrows}
           onBlur={onBlur}
-          // A chosen entry leaves the list, and would take the focus with it.
+          // The chosen entry may vanish, and the focus with it.
           onClick={focusField}
           onOpenAutoFocus={(event) => event.preventDefault()}
           onCloseAutoFocus={(event) => event.preventDefault()}

@@ -1,7 +1,4 @@
-/**
- * The dialog over a dimmed page. Radix keeps the stack of open layers: only the topmost answers Escape, holds
- * the focus and switches the rest of the page off, whichever piece of the kit it is.
- */
+/** A dialog over a dimmed page. Radix lets only the topmost dialog or menu have the focus and close on Escape. */
 import { X } from "lucide-react";
 import { Dialog } from "radix-ui";
 import type { PointerEvent, ReactNode } from "react";
@@ -15,7 +12,7 @@ export interface ModalProps {
   open: boolean;
   onClose: () => void;
   title: ReactNode;
-  /** For screen readers, where the title isn't it. */
+  /** For screen readers, if it differs from the title. */
   name?: string;
   subtitle?: ReactNode;
   icon?: IconType;
@@ -28,9 +25,9 @@ export interface ModalProps {
   footer?: ReactNode;
   /** Muted words or a Delete link at the left of the footer. */
   footerStart?: ReactNode;
-  /** On narrow windows this action and "Cancel" stand in the header, in place of the footer. */
+  /** In a narrow window, this button and "Cancel" move to the header, in place of the footer. */
   sheetPrimary?: ReactNode;
-  /** Stands under the title while the rest scrolls. */
+  /** Stays while the content scrolls. */
   band?: ReactNode;
   children?: ReactNode;
 }
@@ -96,11 +93,14 @@ function ModalPanel(props: ModalProps) {
 
 const CHOICE = '[role="radio"], [aria-pressed], label, select';
 
-/** What a choice adds to a dialog comes below: the choice stays under the pointer, though nothing is centred then. */
+/**
+ * Keeps the top in place after a click on a choice: if that adds fields, a centred dialog would move away from the
+ * mouse.
+ */
 function holdTop({ currentTarget: panel, target }: PointerEvent<HTMLElement>): void {
-  // Where it lies once it has risen.
+  // The measured position would be wrong while the dialog is still opening.
   const top = Number.parseFloat(getComputedStyle(panel).marginTop);
-  // In a narrow window it fills all.
+  // It fills a narrow window.
   if (top <= 0 || !(target as Element).closest(CHOICE)) return;
   panel.style.marginTop = `${top}px`;
   panel.style.maxHeight = `min(720px, 100dvh - ${top + 24}px)`;
@@ -166,6 +166,6 @@ export function DialogCloseButton(props: DialogCloseButtonProps) {
   );
 }
 
-/** Whether a dialog covers the page, so that the page's own keys should rest. */
+/** While a dialog is open, the page's own shortcuts must do nothing. */
 export const isDialogOpen = () =>
   document.querySelector('[aria-modal="true"][data-state="open"]') !== null;

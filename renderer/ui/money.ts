@@ -1,8 +1,8 @@
-/** The account's home currency, and deal values in it. */
+/** The account's home currency, and amounts formatted in it. */
 
 let homeCurrency: string | null = null;
 
-/** As last read from the invoicing settings; null when the session ends. */
+/** From the invoicing settings. Null when the session ends. */
 export function setHomeCurrency(code: string | null): void {
   homeCurrency = code?.trim().toUpperCase() || null;
   forCents = undefined;
@@ -10,20 +10,20 @@ export function setHomeCurrency(code: string | null): void {
 
 export const homeCurrencyCode = (): string => homeCurrency ?? "USD";
 
-/** Sums by currency, the home currency before larger ones, and none that comes to nothing. */
+/** The home currency first, then the largest sums. Leaves out empty ones. */
 export const currencyTotals = (
   sums: Readonly<Record<string, number>>,
 ): [currency: string, minor: number][] =>
   Object.entries(sums)
     .filter(([, minor]) => minor > 0)
-    .sort(([one, a], [other, b]) => {
+    .sort(([currencyA, a], [currencyB, b]) => {
       const home = homeCurrencyCode();
-      return Number(other === home) - Number(one === home) || b - a;
+      return Number(currencyB === home) - Number(currencyA === home) || b - a;
     });
 
 let forCents: Intl.NumberFormat | undefined;
 
-/** Hundredths of the home currency as "$1,284.50"; whole amounts go without decimals. */
+/** "$1,284.50" in the home currency, and "$1,284" for whole amounts. */
 export function formatCents(cents: number | null | undefined): string {
   forCents ??= new Intl.NumberFormat(undefined, {
     style: "currency",

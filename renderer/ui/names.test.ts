@@ -22,7 +22,7 @@ test("a name keeps its colour for good, and names spread over all of them", () =
   expect(new Set(seeds.map(avatarColorFor)).size).toBe(AVATAR_COLOURS.length);
 });
 
-test("who is known by a last name alone has its letter", () => {
+test("an avatar shows the last name's letter if there is no first name", () => {
   const avatar = createElement(Avatar, { firstName: "", lastName: "Moreau" });
   expect(renderToStaticMarkup(avatar)).toContain(">M<");
 });

@@ -1,6 +1,6 @@
-/** What stands in for a person's or company's picture: initials, and a colour that stays with the name. */
+/** Initials and colour of avatars without a photo. */
 
-/** White text reaches 4.5:1 on each of them. */
+/** White text has a contrast of 4.5:1 or more on each. */
 export const AVATAR_COLOURS = [
   "#B4532A",
   "#96640B",
@@ -14,7 +14,7 @@ export const AVATAR_COLOURS = [
   "#5D6876",
 ] as const;
 
-/** Stored with contacts, so the choice for a text must never change. */
+/** Colours are stored with contacts, so the result for a name must never change. */
 export function avatarColorFor(seed: string): string {
   let hash = 0x811c9dc5;
   for (const letter of seed) {
@@ -23,7 +23,7 @@ export function avatarColorFor(seed: string): string {
   return AVATAR_COLOURS[(hash >>> 0) % AVATAR_COLOURS.length] as string;
 }
 
-/** Of the first and the last word, so that they are the same where only the whole name is known. */
+/** Of the first and the last word, so that "Anna Lee" gives the same as "Anna" and "Lee". */
 export function nameInitials(first: string, last?: string | null): string {
   const words = `${first} ${last ?? ""}`.split(/\s+/).filter(Boolean);
   return [words.shift(), words.pop()].map((word) => word && firstLetter(word)).join("");
@@ -33,7 +33,7 @@ let letters: Intl.Segmenter | undefined;
 
 function firstLetter(word: string): string {
   const start = word.replace(/^[^\p{L}\p{N}]+/u, "") || word;
-  // Most names do without the rules of all scripts, which take long to load when the window opens.
+  // Most names do without `Intl.Segmenter`, which loads slowly.
   if (/^[ -~]([ -~]|$)/.test(start)) return start.charAt(0).toUpperCase();
   letters ??= new Intl.Segmenter(undefined, { granularity: "grapheme" });
   return letters.segment(start)[Symbol.iterator]().next().value?.segment.toUpperCase() ?? "";

@@ -1,10 +1,10 @@
-/** The tinted icon before a row of navigation. It dozes until its row is the active one. */
+/** The icon of an entry in the navigation, pale unless active. */
 import type { CSSProperties } from "react";
 import type { IconType, TileColour } from "./icon.tsx";
 
 interface NavTileProps {
   icon: IconType;
-  /** Without one the icon stands by itself. */
+  /** Without a colour, the icon has no background. */
   tile?: TileColour;
   active: boolean;
 }
@@ -26,6 +26,6 @@ function tileStyle(tile: TileColour, active: boolean): CSSProperties {
   };
 }
 
-/** As the `ref` of the row whose page shows: in a low window it may lie below the others. */
+/** A `ref` for the open page's entry, which may be out of sight in a low window. */
 export const bringIntoSight = (row: HTMLElement | null): void =>
   row?.scrollIntoView({ block: "nearest" });

@@ -1,9 +1,9 @@
 /**
- * A component whose file is loaded once it is drawn, or before that, while the window has nothing to do:
+ * A component whose file is loaded when it is first rendered, or earlier while the window is idle:
  *
  *   const DealDialog = onDemand(async () => (await import("../records/deal-form/dialog.tsx")).DealFormDialog);
  *
- * React's own `lazy` suspends also when the file is there, and what has suspended it shows 300 ms later.
+ * React's `lazy` suspends even if the file is loaded, and then shows the component 300 ms late.
  */
 import {
   type ComponentType,
@@ -22,7 +22,7 @@ export type OnDemand<Props> = FunctionComponent<Props> & Loadable;
 
 const all: Loadable[] = [];
 
-/** `Meanwhile` stands there until then; otherwise nothing does. */
+/** Shows `Meanwhile` until the file is loaded. */
 export function onDemand<Props extends object>(
   fetch: () => Promise<ComponentType<Props>>,
   Meanwhile?: ComponentType<Props>,
@@ -53,7 +53,7 @@ export function onDemand<Props extends object>(
   return Object.assign(Component, file);
 }
 
-/** Whether all of these can be drawn, for what is to appear together. Those that can't yet are loaded. */
+/** Loads these files, and returns whether all are there, for components that should appear together. */
 export function useLoaded(files: readonly Loadable[]): boolean {
   const isLoaded = files.every((file) => file.isLoaded());
   const [outcome, setOutcome] = useState<{ failure?: unknown }>({});
@@ -64,16 +64,15 @@ export function useLoaded(files: readonly Loadable[]): boolean {
       (failure) => setOutcome({ failure }),
     );
   }, [isLoaded]);
-  // The page says so, and offers to try again.
+  // `ErrorBoundary` shows the error, and a button to try again.
   if (outcome.failure) throw outcome.failure;
   return isLoaded;
 }
 
-/** All that there are, one after the other. */
 export async function loadWhileIdle(): Promise<void> {
   for (const file of all) {
     await new Promise((resolve) => requestIdleCallback(resolve));
-    // Fails again, and is told, once it is drawn.
+    // Rendering the component tries again, and shows the error.
     await file.load().catch(() => {});
   }
 }

@@ -1,4 +1,4 @@
-/** The plain frame of pages and settings: headings, sections, rows and banners. */
+/** Parts of pages and settings: headings, sections, rows and banners. */
 import type { ReactNode } from "react";
 import { classes } from "./classes.ts";
 import type { IconType } from "./icon.tsx";
@@ -26,7 +26,7 @@ interface BandProps {
   children: ReactNode;
 }
 
-/** A line under the head of a page, from edge to edge: what went wrong, or what belongs to the whole page. */
+/** A full-width line below the page's header, for errors or what concerns the whole page. */
 export const Band = ({ tone, children }: BandProps) => (
   <div
     role={tone && "alert"}

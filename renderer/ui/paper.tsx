@@ -1,5 +1,5 @@
 /**
- * Documents as their receivers see them, and beside them what can be done:
+ * Shows documents as their receivers see them, with cards beside them:
  *
  *   <Desk side={<SideCard title="Payments">…</SideCard>}>
  *     <Paper>…</Paper>
@@ -9,9 +9,9 @@ import type { ReactNode } from "react";
 import { classes } from "./classes.ts";
 
 interface DeskProps {
-  /** Cards. In a narrow window they follow the papers. */
+  /** Cards, below the papers in a narrow window. */
   side?: ReactNode;
-  /** There they stand above papers of which nobody knows how long they are. */
+  /** Above the papers in a narrow window. Use it where papers may be long. */
   sideFirst?: boolean;
   children: ReactNode;
 }

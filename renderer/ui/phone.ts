@@ -1,4 +1,4 @@
-/** Phone numbers, typed and shown as people do where the account is. */
+/** Reads and formats phone numbers as usual in the account's country. */
 import { countryName } from "../../domain/countries.ts";
 import * as phones from "../../domain/phone.ts";
 import { homeCountry } from "./country.ts";
@@ -10,6 +10,6 @@ export const hasExtension = (typed: string): boolean => phones.hasExtension(type
 export const formatPhone = (stored: string | null | undefined): string =>
   phones.formatPhone(stored, homeCountry());
 
-/** Whose numbers are read without a country code, for sentences that begin with "Outside". */
+/** The countries whose numbers need no country code, for sentences that begin with "Outside". */
 export const homeOfNumbers = (): string =>
   phones.isAmerican(homeCountry()) ? "the US and Canada" : countryName(homeCountry());

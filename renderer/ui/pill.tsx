@@ -1,4 +1,4 @@
-/** Small marks: tone pills, coloured dots, counts, and chips that can be pressed. */
+/** Small labels: status pills, coloured dots, counts, and chips that can be clicked. */
 import { X } from "lucide-react";
 import type { ComponentProps, ReactNode } from "react";
 import { classes } from "./classes.ts";
@@ -15,7 +15,7 @@ const TONES: Record<string, string | undefined> = {
   accent: "bg-accent-soft text-accent-ink",
 };
 
-/** A rounded label in its tone; the tone accent is for what the user chose, not for states. */
+/** "accent" is for what the user has chosen, not for a status. */
 export function StatusPill(props: { tone?: Tone | "accent"; children: ReactNode }) {
   return (
     <span
@@ -40,7 +40,6 @@ export const QuietPill = ({ icon: Icon, children }: { icon?: IconType; children:
   </span>
 );
 
-/** A 7 px dot in a colour of the user's (a status, a stage) or of the theme. */
 export function ColourDot({ color, title }: { color: string; title?: string }) {
   return (
     <span
@@ -53,7 +52,7 @@ export function ColourDot({ color, title }: { color: string; title?: string }) {
   );
 }
 
-/** `onSheet` tells the badges of lists from those of the frame: in the dark they would hardly show there. */
+/** `onSheet` is for lists, where the usual background is hardly visible in the dark theme. */
 export function CountBadge({ count, onSheet }: { count: number; onSheet?: boolean }) {
   return (
     <span
@@ -73,7 +72,7 @@ interface FilterChipProps extends Omit<ComponentProps<"button">, "children"> {
   active?: boolean;
   /** For chips that add something: "Save view", "More". */
   dashed?: boolean;
-  /** With an edge, and filled with the accent while active, as tags are. */
+  /** Has a border, and the accent colour while active. */
   edged?: boolean;
   icon?: IconType;
   /** Colour of the dot before the label. */
@@ -143,7 +142,7 @@ interface ChipRemoveButtonProps {
   className: string;
 }
 
-/** The × at the end of a chip; `className` gives the colour that suits the chip's own. */
+/** The × at the end of a chip. `className` sets its colour. */
 export function ChipRemoveButton({ label, onClick, className }: ChipRemoveButtonProps) {
   return (
     <button

@@ -1,4 +1,4 @@
-/** The arrow keys of a row of choices, of which only the chosen one is a stop of the Tab key. */
+/** Arrow keys for a row of choices. The Tab key stops only at the chosen one. */
 import type { KeyboardEvent } from "react";
 
 const STEPS: Record<string, number | undefined> = {
@@ -8,7 +8,7 @@ const STEPS: Record<string, number | undefined> = {
   ArrowUp: -1,
 };
 
-/** For the `onKeyDown` of the radio group or tab list; it goes round at the ends. */
+/** For the `onKeyDown` of a radio group or tab list. Goes round at the ends. */
 export function chooseByArrows(event: KeyboardEvent<HTMLElement>): void {
   const step = STEPS[event.key];
   const all = event.currentTarget.querySelectorAll<HTMLElement>('[role="radio"], [role="tab"]');

@@ -1,4 +1,4 @@
-/** Tells that addresses of the service don't open everywhere, as long as it has no public one. */
+/** Warns that links work only on this computer or network while the service has no public address. */
 import { Globe } from "lucide-react";
 import type { Reach } from "../../domain/api/calendar.ts";
 import { HelpLink } from "./help.tsx";
@@ -8,11 +8,11 @@ interface ReachNoteProps {
   reach: Reach;
   /** Such as "These links work". */
   what: string;
-  /** Whom they are for. */
+  /** Who should open the links, such as "customers". */
   others?: string;
 }
 
-/** As in "It opens … only", for what doesn't open to everybody. */
+/** As in "It opens … only", for links that not everybody can open. */
 export const reachWords = (reach: Reach): string =>
   reach === "this computer" ? "on this computer" : "in this network";
 
@@ -25,7 +25,6 @@ export const ReachNote = ({ reach, what, others }: ReachNoteProps) =>
     />
   );
 
-/** What has to be done about it. */
 export const ReachAdvice = ({ reach, others = "others" }: Omit<ReachNoteProps, "what">) =>
   reach === "this computer" ? (
     <>

@@ -1,11 +1,11 @@
-/** How every search field of the page compares: without case and accents, each typed word somewhere. */
+/** The comparison of every search field: ignores case and accents, and each typed word must occur. */
 import { foldText, wordsOf } from "../../domain/text.ts";
 
 type Values = readonly (string | null | undefined)[];
 
 export const matchesSearch = (values: Values, query: string): boolean => searchFor(query)(values);
 
-/** For long lists: what is typed is read once. */
+/** For long lists: parses the query once. */
 export function searchFor(query: string): (values: Values) => boolean {
   const words = wordsOf(query).map((word) => foldText(word));
   return (values) => {

@@ -1,10 +1,9 @@
-/** How a key combination is called on this computer. */
+/** Names of keyboard shortcuts on this computer. */
 const isMac = /Mac|iPhone|iPad/.test(navigator.platform);
 
 /** `shortcut("K")` is "⌘K" on a Mac and "Ctrl K" elsewhere. */
 export const shortcut = (key: string): string => (isMac ? `⌘${key}` : `Ctrl ${key}`);
 
-/** Ctrl+S, as a second way to the button that saves. */
 export const isSaveKey = ({ key, ctrlKey, metaKey }: KeyStroke): boolean =>
   key.toLowerCase() === "s" && (ctrlKey || metaKey);
 

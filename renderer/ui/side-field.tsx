@@ -1,4 +1,4 @@
-/** A field beside a document: its label stands left of it. */
+/** A field with its label at the left, for the column beside a document. */
 import type { ReactNode } from "react";
 
 interface SideFieldProps {

@@ -1,4 +1,4 @@
-/** File sizes as "740 bytes", "12 KB" or "3.4 MB". */
+/** Formats a file size as "740 bytes", "12 KB" or "3.4 MB". */
 export function formatByteSize(bytes: number): string {
   if (bytes < 1024) return `${bytes} ${bytes === 1 ? "byte" : "bytes"}`;
   const units = ["KB", "MB", "GB", "TB"];

@@ -1,5 +1,5 @@
 /**
- * Puts things in order by dragging. By keyboard a grip is lifted with Space and carried with the arrow keys:
+ * A list to sort by dragging. By keyboard, Space lifts an item and drops it, and the arrow keys move it:
  *
  *   <Sortable ids={ids} noun="row" onReorder={setIds}>
  *     {rows, each with `useSortable({ id })` of the drag and drop kit}
@@ -26,20 +26,20 @@ import { type ReactNode, useMemo, useState } from "react";
 
 interface SortableProps {
   ids: readonly string[];
-  /** What one of them is called. */
+  /** For screen readers. */
   noun: string;
-  /** Without it they stay where they are. */
+  /** Without it, nothing can be moved. */
   onReorder?: (ids: string[]) => void;
-  /** What follows the pointer where that isn't the thing itself. */
-  carried?: (id: string) => ReactNode;
+  /** Follows the mouse, in place of the item itself. */
+  renderDragged?: (id: string) => ReactNode;
   children: ReactNode;
 }
 
-// Always the same, or each of the things would be drawn anew with whatever is around them.
+// Constants, because new objects would render every item again.
 const BY_POINTER = { activationConstraint: { distance: 4 } };
 const BY_KEYS = { coordinateGetter: sortableKeyboardCoordinates };
 
-export function Sortable({ ids, noun, onReorder, carried, children }: SortableProps) {
+export function Sortable({ ids, noun, onReorder, renderDragged, children }: SortableProps) {
   const [lifted, setLifted] = useState<string | null>(null);
   const sensors = useSensors(
     useSensor(PointerSensor, BY_POINTER),
@@ -52,7 +52,8 @@ export function Sortable({ ids, noun, onReorder, carried, children }: SortablePr
     const [from, to] = [active, over].map(({ id }) => ids.indexOf(String(id)));
     onReorder?.(arrayMove([...ids], from as number, to as number));
   }
-  const placeOf = (id: UniqueIdentifier) => `place ${ids.indexOf(String(id)) + 1} of ${ids.length}`;
+  const positionOf = (id: UniqueIdentifier) =>
+    `place ${ids.indexOf(String(id)) + 1} of ${ids.length}`;
   return (
     <DndContext
       sensors={sensors}
@@ -65,18 +66,18 @@ export function Sortable({ ids, noun, onReorder, carried, children }: SortablePr
           draggable: `Press Space to lift the ${noun}, the arrow keys to carry it, and Space again to drop it.`,
         },
         announcements: {
-          onDragStart: ({ active }) => `Lifted from ${placeOf(active.id)}.`,
-          onDragOver: ({ active, over }) => `Over ${placeOf((over ?? active).id)}.`,
-          onDragEnd: ({ active, over }) => `Dropped in ${placeOf((over ?? active).id)}.`,
-          onDragCancel: ({ active }) => `Back in ${placeOf(active.id)}.`,
+          onDragStart: ({ active }) => `Lifted from ${positionOf(active.id)}.`,
+          onDragOver: ({ active, over }) => `Over ${positionOf((over ?? active).id)}.`,
+          onDragEnd: ({ active, over }) => `Dropped in ${positionOf((over ?? active).id)}.`,
+          onDragCancel: ({ active }) => `Back in ${positionOf(active.id)}.`,
         },
       }}
     >
       <SortableContext items={items} strategy={verticalListSortingStrategy} disabled={!onReorder}>
         {children}
       </SortableContext>
-      {carried && (
-        <DragOverlay dropAnimation={null}>{lifted !== null && carried(lifted)}</DragOverlay>
+      {renderDragged && (
+        <DragOverlay dropAnimation={null}>{lifted !== null && renderDragged(lifted)}</DragOverlay>
       )}
     </DndContext>
   );

@@ -1,11 +1,11 @@
-/** The speed curve of the mark's first spin: how far it has turned, and how blurred it is, at each moment. */
+/** The brand mark's first spin: its angle and its blur at each moment. */
 
 export const INTRO_SPIN = { durationSec: 9, turns: 20, peak: 0.61, ramp: 2.2, blurPx: 2.25 };
 
 const STEPS = 1200;
 const { durationSec, turns, peak, ramp, blurPx } = INTRO_SPIN;
 
-/** Rises from 0 to its highest point at `peak`, and falls back to 0. */
+/** Rise from 0 until `peak`, and fall back to 0. */
 const speeds = Array.from({ length: STEPS + 1 }, (_, step) => {
   const x = step / STEPS;
   return x ** (2 * ramp * peak) * (1 - x) ** (2 * ramp * (1 - peak));
@@ -15,8 +15,8 @@ const distances = speeds.reduce<number[]>((sums, speed, step) => {
   sums.push(before === undefined ? 0 : (sums[step - 1] as number) + (before + speed) / 2);
   return sums;
 }, []);
-const whole = distances.at(-1) as number;
-const fastest = Math.max(...speeds);
+const totalDistance = distances.at(-1) as number;
+const topSpeed = Math.max(...speeds);
 
 export interface SpinFrame {
   /** Degrees since the start. */
@@ -27,11 +27,11 @@ export interface SpinFrame {
 
 export function spinAt(share: number): SpinFrame {
   const speed = sample(speeds, share);
-  const blur = blurPx * (speed / fastest) ** 3;
+  const blur = blurPx * (speed / topSpeed) ** 3;
   return {
-    angle: (sample(distances, share) / whole) * turns * 360,
+    angle: (sample(distances, share) / totalDistance) * turns * 360,
     blur: blur <= 0.05 ? 0 : blur,
-    turnsPerSecond: (speed * turns * STEPS) / durationSec / whole,
+    turnsPerSecond: (speed * turns * STEPS) / durationSec / totalDistance,
   };
 }
 

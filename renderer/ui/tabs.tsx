@@ -1,4 +1,4 @@
-/** Tabs on a hairline. Each has a route of its own. */
+/** Tabs on a thin line. Each tab is a link to its own route. */
 import { type ReactNode, useEffect, useRef } from "react";
 import { Link } from "react-router";
 import { classes } from "./classes.ts";
@@ -12,22 +12,22 @@ interface LinkTab {
 interface LinkTabsProps {
   label: string;
   tabs: readonly LinkTab[];
-  /** The route of the open one. */
+  /** The route of the open tab. */
   active: string;
-  /** Of the hairline, which runs from edge to edge: its inset. */
+  /** For the line's padding. */
   className?: string;
 }
 
 export function LinkTabs({ label, tabs, active, className }: LinkTabsProps) {
   const row = useRef<HTMLElement>(null);
-  // In a narrow window they scroll.
+  // In a narrow window, the open tab may be scrolled out of sight.
   useEffect(() => {
     const open = row.current?.querySelector(`[href$="${active}"]`);
     open?.scrollIntoView({ block: "nearest", inline: "nearest" });
   }, [active]);
   return (
     <div className={classes("flow-root shadow-[inset_0_-1px_var(--line)]", className)}>
-      {/* Room for the ring of the focus, which would be cut off. */}
+      {/* The padding makes space for the focus ring. */}
       <nav
         ref={row}
         aria-label={label}

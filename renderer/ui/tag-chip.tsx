@@ -1,4 +1,4 @@
-/** Tags as pills, and the row of colours to choose one from. */
+/** Tags as pills, and a row of colours to choose from. */
 import { classes } from "./classes.ts";
 import { ChipRemoveButton } from "./pill.tsx";
 import { chooseByArrows } from "./radio-keys.ts";
@@ -61,7 +61,7 @@ interface TagColourPickerProps {
   value: string;
   onChange: (hex: string) => void;
   colours?: readonly string[];
-  /** Names each swatch together with its value, for colours that have no name of their own. */
+  /** For colours without names: screen readers say "colour #2563EB". */
   word?: "color" | "colour";
   size?: number;
   className?: string;
@@ -83,7 +83,7 @@ export function TagColourPicker(props: TagColourPickerProps) {
         const name = word ? `${word} ${colour}` : (ownName ?? colour);
         const checked = colour.toLowerCase() === chosen;
         return (
-          // biome-ignore lint/a11y/useSemanticElements: a swatch is pressed like a button
+          // biome-ignore lint/a11y/useSemanticElements: a swatch is clicked like a button
           <button
             key={colour}
             type="button"

@@ -1,4 +1,4 @@
-/** Tag colours, and finding or making the tag that a typed name means. */
+/** Tag colours, and finding a tag by its name. */
 import type { CSSProperties } from "react";
 import type { TagRecord } from "../../domain/api/tags.ts";
 import { normalizeTagColor as readTagColor, TAG_COLORS } from "../../domain/tag-colors.ts";
@@ -6,7 +6,7 @@ import { ACCENTS, darkAccentColour, hexToRgbTriplet } from "../theme/accents.ts"
 
 export type Tag = Pick<TagRecord, "id" | "name" | "color">;
 
-/** Offered for a new tag; the first unless the user picks another. */
+/** Offered for a new tag. The first is the default. */
 export const NEW_TAG_COLORS = ["#16A34A", "#D97706", "#2563EB", "#9333EA", "#A1A1AA"] as const;
 
 export const ACCENT_COLOR_VALUES: readonly string[] = ACCENTS.map((accent) => accent.color);
@@ -17,11 +17,11 @@ export const DEFAULT_TAG_COLOR = ACCENT_COLOR_VALUES[0] as string;
 
 const NEUTRAL = TAG_COLORS.neutral;
 
-/** A stored colour as hex; grey when it is none. */
+/** As hex. Grey if it isn't a colour. */
 export const normalizeTagColor = (color: string | null | undefined): string =>
   readTagColor(color) ?? NEUTRAL;
 
-/** The variables from which the class `hv-tag` draws a tag in either theme. */
+/** The CSS variables of the class `hv-tag`, for both themes. */
 export function tagChipStyle(color: string | null | undefined): CSSProperties {
   const front = normalizeTagColor(color);
   const dark = darkAccentColour(front);

@@ -3,7 +3,7 @@ import { expect, test } from "vitest";
 import { MAYBE_DONE } from "../../domain/errors.ts";
 import "./toast.tsx";
 
-test("what may have been saved isn't told as failed", () => {
+test("a change that may have been saved isn't reported as failed", () => {
   toast.error("Failed to create deal.", { description: MAYBE_DONE });
   toast.error("Failed to create deal.", { description: "The disk is full." });
   const shown = toast.getToasts().map((notice) => "title" in notice && notice.title);

@@ -1,11 +1,11 @@
-/** Short notices at the bottom right, and the one that takes a deletion back. */
+/** Short notices at the bottom right, some with "Undo". */
 import { type CSSProperties, useEffect } from "react";
 import { Toaster, toast } from "sonner";
 import { MAYBE_DONE } from "../../domain/errors.ts";
 import { cleanErrorMessage } from "./error-text.ts";
 
 const LOOK: CSSProperties = {
-  // A dialog switches the page behind it off; a notice must still take a press.
+  // Notices stay clickable while a dialog disables the page.
   pointerEvents: "auto",
   background: "var(--ink)",
   color: "var(--sheet)",
@@ -15,17 +15,17 @@ const LOOK: CSSProperties = {
   fontSize: 13,
 };
 
-// Why something failed takes longer to read than that it went well, the more so the more there is to do about it.
+// Errors take longer to read than good news, and long ones longer still.
 const showError = toast.error;
 toast.error = (message, { description, ...options } = {}) => {
-  // "Failed to create deal." would be wrong where the deal may be there.
+  // "Failed to create deal." would be wrong if the deal may have been created.
   const mayBeDone = `${message} ${description}`.includes(MAYBE_DONE);
   const [text, why] = mayBeDone ? [MAYBE_DONE] : [message, description];
   const duration = Math.max(7_000, 120 * String(text).length);
   return showError(text, { duration, description: why, ...options });
 };
 
-/** Whoever tries again has read why it failed. Left there, the old reason would seem to be the new answer. */
+/** When a form is submitted again, an old error would look like the new result. */
 function forgetErrors() {
   for (const notice of toast.getToasts()) {
     if ("type" in notice && notice.type === "error") toast.dismiss(notice.id);
@@ -34,7 +34,7 @@ function forgetErrors() {
 
 export function ToastArea() {
   useEffect(() => {
-    // Before the form itself hears of it, which may refuse at once.
+    // Before the form's own handler, which may show a new error.
     document.addEventListener("submit", forgetErrors, true);
     return () => document.removeEventListener("submit", forgetErrors, true);
   }, []);
@@ -42,7 +42,8 @@ export function ToastArea() {
     <Toaster
       position="bottom-right"
       duration={2400}
-      // Beside what stands in the same corner: the buttons of a drawer or at the foot of a form, the box in which a text is written, and the phone. A dialog's own buttons may be anywhere at the right.
+      // Moves notices away from what else is in that corner: buttons of drawers, forms and dialogs, the text composer,
+      // the phone.
       className="layer-toast! font-sans! sm:[body:has([data-phone])_&]:right-85! [body:has([data-composer])_&]:bottom-42! [body:has([data-drawer],[data-footer])_&]:bottom-18! sm:[body:has([data-dialog-footer])_&]:right-auto! sm:[body:has([data-dialog-footer])_&]:left-6!"
       toastOptions={{
         style: LOOK,
@@ -57,20 +58,19 @@ export function ToastArea() {
   );
 }
 
-/** What is left for the user to do elsewhere, such as at a provider. It stays until they close it. */
-export function tellLeft(left: string | null): void {
-  if (left) toast.warning(left, { duration: Number.POSITIVE_INFINITY, closeButton: true });
+/** Says what the user still has to do elsewhere, such as at a provider. Stays until closed. */
+export function toastFollowUp(task: string | null): void {
+  if (task) toast.warning(task, { duration: Number.POSITIVE_INFINITY, closeButton: true });
 }
 
-/** Milliseconds after which people wonder whether anything happens. */
-const WONDERING = 500;
+const SHOW_AFTER_MS = 500;
 
-/** Says what goes on, if it takes long. */
-export async function tellWhile<T>(message: string, work: Promise<T>): Promise<T> {
+/** Shows the notice only if the work takes longer than a moment. */
+export async function toastWhile<T>(message: string, work: Promise<T>): Promise<T> {
   let notice: string | number | undefined;
   const timer = setTimeout(() => {
     notice = toast.loading(message);
-  }, WONDERING);
+  }, SHOW_AFTER_MS);
   try {
     return await work;
   } finally {
@@ -89,7 +89,7 @@ export function showUndoToast(
 ): void {
   const undo = async () => {
     try {
-      await tellWhile("Restoring…", restore());
+      await toastWhile("Restoring…", restore());
     } catch (failure) {
       toast.error(cleanErrorMessage(failure, "Could not restore"));
       return;

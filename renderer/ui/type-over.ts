@@ -1,8 +1,8 @@
-/** Puts a text in place of what a field holds, as if it were typed: Ctrl+Z brings the former one back. */
+/** Replaces a field's text as if typed, so that Ctrl+Z brings the old one back. */
 export function typeOver(field: HTMLInputElement | HTMLTextAreaElement | null, text: string): void {
   if (!field || field.value === text) return;
   field.focus();
   field.select();
-  // There is no newer way that the field's own history knows of.
+  // Deprecated, but nothing else adds to the field's undo history.
   document.execCommand(text ? "insertText" : "delete", false, text);
 }

@@ -1,23 +1,23 @@
-/** The forms that hold something unsaved. Whatever would lead away from them asks `mayLeave` first. */
+/** Knows which forms have unsaved changes. Call `mayLeave` before anything that leaves them. */
 import { useEffect, useRef, useState } from "react";
 import { confirmDiscardChanges } from "./confirm.ts";
 
 const unsaved = new Set<() => void>();
 
 /**
- * `forget` is called when the user gives the changes up. The answer tells that nothing is unsaved any more, for who
- * saves or discards and leads elsewhere at once.
+ * Calls `forget` when the user discards the changes. Returns a function that marks them as settled, for code that saves
+ * and navigates before the next render.
  */
 export function useUnsavedChanges(isUnsaved: boolean, forget: () => void): () => void {
   const latest = useRef(forget);
   latest.current = forget;
-  const [drop] = useState(() => () => latest.current());
-  const [settle] = useState(() => () => void unsaved.delete(drop));
+  const [discard] = useState(() => () => latest.current());
+  const [settle] = useState(() => () => void unsaved.delete(discard));
   useEffect(() => {
     if (!isUnsaved) return;
-    unsaved.add(drop);
+    unsaved.add(discard);
     return settle;
-  }, [isUnsaved, drop, settle]);
+  }, [isUnsaved, discard, settle]);
   return settle;
 }
 

@@ -4,7 +4,7 @@
  *   const contact = useLoad(() => apiClient.contacts.get(id), [id]);
  *   if (contact.state === "loading") …   if (contact.state === "failed") … contact.error, contact.reload()
  *
- * It loads again when a dependency changes, and drops answers that come too late. A long list needn't even come:
+ * It loads again when a dependency changes, and ignores late replies. It can also cancel a long list:
  *
  *   useLoad((unneeded) => neededUntil(unneeded, () => apiClient.contacts.list()), []);
  */
@@ -17,21 +17,20 @@ export type Load<T> = { reload: () => void } & (
   | {
       state: "loaded";
       value: T;
-      /** A newer answer is on its way. */
       refreshing: boolean;
-      /** Why the last reload failed, while the value before it still shows. */
+      /** Why the last reload failed. The older value is still shown. */
       error?: string;
-      /** Shows a change at once, until the next answer. */
+      /** Changes the value at once, until the next load. */
       change: (change: (value: T) => T) => void;
     }
 );
 
 interface LoadOptions<T> {
-  /** What came last shows at once when the page is opened again: `lastOfSession()`. */
+  /** Shows the last value at once when the page opens again: `lastOfSession()`. */
   last?: { value?: T };
-  /** Keep the old value while another is loaded for changed dependencies, as a list does while one types. */
+  /** Shows the old value until the new one is loaded, as a list does while the user types. */
   keep?: boolean;
-  /** What stays of the value that shows once a newer one comes: of a list, the further pages. */
+  /** Combines the new value with the shown one, to keep further pages of a list. */
   join?: (fresh: T, shown: T) => T;
 }
 
@@ -56,10 +55,10 @@ export function useLoad<T>(
     run.current?.abort();
     run.current = new AbortController();
     const { signal } = run.current;
-    const settle = (next: (old: Outcome<T>) => Outcome<T>) => {
+    const setIfCurrent = (next: (old: Outcome<T>) => Outcome<T>) => {
       if (!signal.aborted) setOutcome(next);
     };
-    settle((old) => {
+    setIfCurrent((old) => {
       if (old.state === "loading") return old;
       return old.state === "loaded" && keepValue
         ? { ...old, refreshing: true }
@@ -69,21 +68,21 @@ export function useLoad<T>(
       const { load, join } = latest.current;
       const fresh = await load(signal);
       if (last && !signal.aborted) last.value = fresh;
-      settle((old) => {
+      setIfCurrent((old) => {
         const value = join && old.state === "loaded" ? join(fresh, old.value) : fresh;
         return { state: "loaded", value, refreshing: false };
       });
     } catch (failure) {
       const error = cleanErrorMessage(failure);
-      settle((old) =>
+      setIfCurrent((old) =>
         old.state === "loaded" ? { ...old, refreshing: false, error } : { state: "failed", error },
       );
     }
   }, []);
 
-  // The caller says what the load depends on. It is asked for before the browser draws what stands there meanwhile.
+  // A layout effect sends the request before the browser draws the loading state.
   useLayoutEffect(() => {
-    // Where something shows already, it lets those pass that have nothing to show yet.
+    // Components that have nothing to show yet load first.
     const later = last?.value !== undefined && setTimeout(start, 0, true);
     if (!later) start(keep);
     return () => {

@@ -1,4 +1,4 @@
-/** Whether the window is as a media query asks, such as "(width < 640px)", also once its size has changed. */
+/** Whether a media query matches, such as "(width < 640px)". */
 import { useCallback, useSyncExternalStore } from "react";
 
 export function useMedia(query: string): boolean {

@@ -1,10 +1,10 @@
-/** Whether an element has come close to what is in sight, for what is drawn or loaded only then. */
+/** Whether an element is visible or nearly so, to render or load it only then. */
 import { type RefObject, useEffect, useRef, useState } from "react";
 
 interface Nearness {
-  /** In pixels. */
+  /** Pixels. */
   within?: number;
-  /** Whether it also tells that the element is far again. */
+  /** Turns false again when the element is far away. */
   leaves?: boolean;
 }
 
@@ -18,7 +18,7 @@ export function useNearness<E extends Element>({
   const ref = useRef<E>(null);
   const [isNear, setNear] = useState(false);
   useEffect(() => {
-    // Also of what scrolls inside the window.
+    // `scrollMargin` is for scrolling areas inside the window.
     const margins = { rootMargin: `${within}px`, scrollMargin: `${within}px` };
     const observer = new IntersectionObserver((entries) => {
       const isIntersecting = entries.at(-1)?.isIntersecting ?? false;

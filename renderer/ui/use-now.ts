@@ -1,11 +1,11 @@
-/** The time, anew every minute: what says "today" or "12 minutes ago" must not stand still in a window left open. */
+/** The time, updated every minute, so that "today" stays right in an open window. */
 import { isThisMinute } from "date-fns";
 import { useEffect, useState } from "react";
 
 export function useNow(): Date {
   const [now, setNow] = useState(() => new Date());
   useEffect(() => {
-    // Looks often, so that the page is right soon after the computer has slept.
+    // Every 5 seconds, so that the page is right soon after the computer wakes up.
     const timer = setInterval(
       () => setNow((shown) => (isThisMinute(shown) ? shown : new Date())),
       5000,

@@ -1,26 +1,23 @@
-/**
- * Asks again and again while somebody can see the answer, and at once when they come back to the window. What is being
- * dragged stays where it is.
- */
+/** Polls while the window is visible, and at once when the user comes back to it. */
 import { useCallback, useEffect, useRef } from "react";
 
-/** Whoever comes back mostly brings two events along. */
-const ONCE_MS = 1_000;
+/** Coming back usually fires two events. */
+const DOUBLE_EVENT_MS = 1_000;
 
-/** Held by the mouse, or lifted by keyboard. */
+/** By mouse or keyboard. New data could move what is being dragged. */
 const isDragging = () => document.querySelector("html:active, .hv-carried") !== null;
 
 /**
- * Answers what `useReturn` can call: it asks at once, unless the same return has done so already. Without a pause nothing is
- * asked by itself.
+ * Returns a function for `useReturn`: it polls at once, unless this return has done so already. Without `everyMs`,
+ * nothing else polls.
  */
 export function usePoll(poll: () => void, everyMs: number | undefined): () => void {
   const latest = useRef(poll);
   latest.current = poll;
-  const cameBack = useRef(0);
-  const comeBack = useCallback(() => {
-    if (document.hidden || Date.now() - cameBack.current < ONCE_MS) return;
-    cameBack.current = Date.now();
+  const lastReturnAt = useRef(0);
+  const pollOnReturn = useCallback(() => {
+    if (document.hidden || Date.now() - lastReturnAt.current < DOUBLE_EVENT_MS) return;
+    lastReturnAt.current = Date.now();
     latest.current();
   }, []);
   useEffect(() => {
@@ -28,14 +25,14 @@ export function usePoll(poll: () => void, everyMs: number | undefined): () => vo
     const timer = setInterval(() => {
       if (!document.hidden && !isDragging()) latest.current();
     }, everyMs);
-    document.addEventListener("visibilitychange", comeBack);
-    // Where another window lay beside this one, it was never hidden.
-    window.addEventListener("focus", comeBack);
+    document.addEventListener("visibilitychange", pollOnReturn);
+    // A window that is only beside another one was never hidden.
+    window.addEventListener("focus", pollOnReturn);
     return () => {
       clearInterval(timer);
-      document.removeEventListener("visibilitychange", comeBack);
-      window.removeEventListener("focus", comeBack);
+      document.removeEventListener("visibilitychange", pollOnReturn);
+      window.removeEventListener("focus", pollOnReturn);
     };
-  }, [everyMs, comeBack]);
-  return comeBack;
+  }, [everyMs, pollOnReturn]);
+  return pollOnReturn;
 }

@@ -1,6 +1,6 @@
 /**
- * For what colleagues may have changed: runs when the user comes back after a while, to the window, the mouse or the keys. Many
- * have the same page before them all day, and never leave the window.
+ * Runs when the user is back after a while, to load what colleagues have changed. Using the mouse or keyboard again
+ * counts too: many keep one page open all day.
  */
 import { useEffect, useRef } from "react";
 
@@ -19,9 +19,9 @@ export function useReturn(onReturn: () => void): void {
       seenAt = Date.now();
       if (away >= AWAY_MS) latest.current();
     };
-    // What is being dragged stays where it is.
+    // New data could move what is being dragged.
     const move = (event: PointerEvent) => event.buttons === 0 && comeBack();
-    // Whoever follows a notice wants to see what it told of, also where that page is open already.
+    // Clicking a notification should show the news, even if its page is open already.
     const follow = () => latest.current();
     window.addEventListener("shell:go", follow);
     window.addEventListener("blur", leave);

@@ -1,4 +1,4 @@
-/** How many whole seconds have passed since, while they pass. */
+/** The whole seconds since a time, updated as they pass. */
 import { useEffect, useState } from "react";
 
 export function useSecondsSince(time: number | null): number {

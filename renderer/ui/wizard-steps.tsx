@@ -5,7 +5,7 @@ import { classes } from "./classes.ts";
 interface WizardStepIndicatorProps {
   /** Counted from 1. */
   step: number;
-  /** Each differs from the others. */
+  /** Must differ from each other. */
   labels: readonly string[];
   className?: string;
 }

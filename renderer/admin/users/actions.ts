@@ -9,7 +9,7 @@ import { useAppStore } from "../../stores/app.ts";
 import { countOf } from "../../ui/counts.ts";
 import { cleanErrorMessage } from "../../ui/error-text.ts";
 import type { MenuItem } from "../../ui/menu.tsx";
-import { tellLeft } from "../../ui/toast.tsx";
+import { toastFollowUp } from "../../ui/toast.tsx";
 import type { Load } from "../../ui/use-load.ts";
 
 export function useUserActions(load: Load<AdminUserRow[]>, onChanged: () => void) {
@@ -113,7 +113,7 @@ async function isSure({ email, phone_count }: AdminUserRow): Promise<boolean> {
 
 async function remove({ id, email }: AdminUserRow): Promise<void> {
   const { tenant_database, left } = await apiClient.admin.deleteAccount(id, email);
-  tellLeft(left);
+  toastFollowUp(left);
   if (tenant_database.outcome === "left") {
     toast.error(
       "Nobody can sign in any more, but the file is still there. The next start of the service deletes it.",

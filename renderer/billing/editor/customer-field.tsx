@@ -6,7 +6,7 @@ import { changedNote } from "../../records/form/changed-meanwhile.ts";
 import { findContacts } from "../../records/picks.ts";
 import { Combobox, type ComboboxOption } from "../../ui/combobox.tsx";
 import { FormField } from "../../ui/form.tsx";
-import { useLater } from "../../ui/use-later.ts";
+import { useDebounced } from "../../ui/use-debounced.ts";
 import { useLoad } from "../../ui/use-load.ts";
 import type { EditorState } from "./use-editor.ts";
 import type { BilledRecord } from "./values.ts";
@@ -20,7 +20,7 @@ export function CustomerField({ editor }: { editor: EditorState }) {
   const { customer } = values;
   const [typed, setTyped] = useState("");
   const wanted = customer ? "" : typed.trim();
-  const sought = useLater(wanted);
+  const sought = useDebounced(wanted);
   const found = useLoad(
     async () => ({ by: sought, customers: await findCustomers(sought) }),
     [sought],

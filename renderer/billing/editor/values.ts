@@ -9,7 +9,7 @@ import type { Quote } from "../../../domain/api/billing/quotes.ts";
 import type { TaxPreset } from "../../../domain/api/billing/settings.ts";
 import { addDays, today } from "../../../domain/invoices.ts";
 import { fromMinorPreview, type MoneyValue } from "../../../domain/money.ts";
-import { surely } from "../../ui/decimal.ts";
+import { withClearPoint } from "../../ui/decimal.ts";
 import { namedTaxes } from "./taxes.ts";
 
 export interface BilledRecord {
@@ -74,7 +74,7 @@ export const newLine = ({ quantity = "1", ...fields }: Partial<EditorLine> = {})
   item: null,
   name: "",
   description: "",
-  quantity: surely(quantity),
+  quantity: withClearPoint(quantity),
   price: "",
   discountPercent: "",
   discountAmount: null,

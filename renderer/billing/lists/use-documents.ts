@@ -6,7 +6,7 @@ import type { BilledDocument, DocumentFilter } from "../../../domain/api/billing
 import { useKeptRef, useKeptState } from "../../records/list/kept-state.ts";
 import { joined, renewed, useMore } from "../../records/list/more.tsx";
 import { matchesSearch } from "../../ui/search.ts";
-import { useLater } from "../../ui/use-later.ts";
+import { useDebounced } from "../../ui/use-debounced.ts";
 import { useLoad } from "../../ui/use-load.ts";
 import { useReturn } from "../../ui/use-return.ts";
 
@@ -28,7 +28,7 @@ export function useDocuments<
   const [tab, setTab] = useKeptState<Tab>("tab", () => first);
   const [text, setText] = useKeptState("text", () => "");
   const typed = text.trim();
-  const wanted = useLater(typed);
+  const wanted = useDebounced(typed);
   /** Whoever comes back to the list finds as much of it as before. */
   const loaded = useKeptRef("loaded", PAGE);
 

@@ -8,7 +8,7 @@ import { SecondaryButton } from "../../ui/button.tsx";
 import { Checkbox } from "../../ui/choice.tsx";
 import { TextInput } from "../../ui/input.tsx";
 import { SideField } from "../../ui/side-field.tsx";
-import { useTypedIn } from "../../ui/typed-in.ts";
+import { useCloseGuard } from "../../ui/use-close-guard.ts";
 import { paidAmountFault, percentFault } from "../amounts.ts";
 
 interface CreditFormProps {
@@ -45,14 +45,14 @@ export function CreditForm({ invoice, actions, onClose }: CreditFormProps) {
     if (await actions.run("credit", issuing, done)) onClose();
   }
 
-  const { watching, close } = useTypedIn(onClose);
+  const { formProps, close } = useCloseGuard(onClose);
   const ids = useId();
   return (
     <form
       noValidate
       onSubmit={issue}
       className="flex flex-col gap-2 border-line border-t pt-3"
-      {...watching}
+      {...formProps}
     >
       <p className="text-second text-small">
         Lowers what is owed (now {priced(invoice, balance)}). To give back money already paid,

@@ -14,7 +14,7 @@ import { confirmTaskDelete, googleDeleteNotice, snoozeDurationLabel } from "../.
 import { countOf } from "../../ui/counts.ts";
 import { isWholeDay } from "../../ui/dates.ts";
 import { cleanErrorMessage } from "../../ui/error-text.ts";
-import { tellWhile } from "../../ui/toast.tsx";
+import { toastWhile } from "../../ui/toast.tsx";
 import { useSeriesDelete } from "../use-series-delete.tsx";
 import type { useAgenda } from "./use-agenda.ts";
 
@@ -121,7 +121,7 @@ export function useAgendaActions(options: AgendaActionsOptions): AgendaActions {
       const ids = tasks.map(({ id }) => id);
       const deleting = `Deleting ${countOf(ids.length, "task")}…`;
       const result =
-        ids.length > 0 ? await tellWhile(deleting, apiClient.tasks.bulkDelete(ids)) : undefined;
+        ids.length > 0 ? await toastWhile(deleting, apiClient.tasks.bulkDelete(ids)) : undefined;
       clearSelection();
       refreshBadges();
       if (result?.error) throw new Error(result.error);

@@ -5,8 +5,8 @@ import { apiClient } from "../../api/client.ts";
 import { loadOrFallback } from "../../records/partial-load.ts";
 import type { ShownTask } from "../../records/projected-task.ts";
 import { localDateKey } from "../../tasks/index.ts";
-import { useAhead } from "../../ui/use-ahead.ts";
 import { useLoad } from "../../ui/use-load.ts";
+import { useOptimisticChanges } from "../../ui/use-optimistic-changes.ts";
 import { useFreshTasks } from "../use-calendar.ts";
 import { type AgendaChip, agendaWindow } from "./groups.ts";
 
@@ -31,7 +31,7 @@ export function useAgenda(chip: AgendaChip, now: Date) {
     keep: true,
   });
   useFreshTasks(load.reload);
-  const { value, showing } = useAhead(load);
+  const { value, withChange } = useOptimisticChanges(load);
   const { tasks, counts, failed, ...loaded } = value ?? NOTHING;
   const counted = useMemo(() => withProjected(counts, tasks), [counts, tasks]);
   return {
@@ -47,7 +47,7 @@ export function useAgenda(chip: AgendaChip, now: Date) {
     },
     /** Shows a change while it is stored. */
     showing: <Reply>(id: string, fields: Partial<ShownTask>, work: () => Promise<Reply>) =>
-      showing(changed(id, fields), work),
+      withChange(changed(id, fields), work),
   };
 }
 

@@ -14,7 +14,7 @@ import { cleanErrorMessage } from "../../ui/error-text.ts";
 import { focusFirst, takeFocus } from "../../ui/focus.ts";
 import { Modal } from "../../ui/modal.tsx";
 import { formatPhone } from "../../ui/phone.ts";
-import { useTypedIn } from "../../ui/typed-in.ts";
+import { useCloseGuard } from "../../ui/use-close-guard.ts";
 import { useLoad } from "../../ui/use-load.ts";
 import { ConfirmStep } from "./confirm-step.tsx";
 import {
@@ -68,7 +68,7 @@ function OpenDialog(props: Omit<BookMeetingDialogProps, "open">) {
   const [changes, setChanges] = useState<Partial<BookingPlan>>({});
   const [conflicts, setConflicts] = useState<readonly BookingConflict[] | null>(null);
   const [booking, setBooking] = useState(false);
-  const typed = useTypedIn(onClose);
+  const typed = useCloseGuard(onClose);
   const step = steps[at] ?? "confirm";
   const plan = { ...planFor(given ?? null, contact), ...changes };
   const set = (change: Partial<BookingPlan>) => setChanges((now) => ({ ...now, ...change }));
@@ -161,7 +161,7 @@ function OpenDialog(props: Omit<BookMeetingDialogProps, "open">) {
         ref={focusNewFields}
         id="booking-form"
         noValidate
-        {...typed.watching}
+        {...typed.formProps}
         onSubmit={(event) => {
           event.preventDefault();
           if (isReady && !booking) next();

@@ -3,7 +3,7 @@
  * none overtakes a newer one, and "saved" is told only when nothing waits.
  */
 
-import { turns } from "../../ui/turns.ts";
+import { createQueue } from "../../ui/queue.ts";
 
 export type SaveState = "idle" | "saving" | "saved" | "error";
 
@@ -24,7 +24,7 @@ export function autosave<T>(
   tell: (state: SaveState, failure?: unknown) => void,
 ): Autosave<T> {
   let waiting: { value: T } | null = null;
-  const inTurn = turns();
+  const inTurn = createQueue();
   let underWay = 0;
   let timer: ReturnType<typeof setTimeout> | undefined;
 

@@ -2,7 +2,7 @@
 import { useEffect, useRef, useState } from "react";
 import type { LeadFormFields } from "../../../domain/api/campaigns/forms.ts";
 import { apiClient } from "../../api/client.ts";
-import { useLater } from "../../ui/use-later.ts";
+import { useDebounced } from "../../ui/use-debounced.ts";
 import { useLoad } from "../../ui/use-load.ts";
 
 interface FormPreviewFrameProps {
@@ -12,7 +12,7 @@ interface FormPreviewFrameProps {
 
 export function FormPreviewFrame({ id, draft }: FormPreviewFrameProps) {
   const { title, intro, fields, submit_label, style } = draft;
-  const text = useLater(JSON.stringify({ title, intro, fields, submit_label, style }));
+  const text = useDebounced(JSON.stringify({ title, intro, fields, submit_label, style }));
   const load = useLoad(() => apiClient.forms.preview(id, JSON.parse(text)), [id, text], {
     keep: true,
   });

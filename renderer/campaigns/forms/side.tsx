@@ -14,7 +14,7 @@ import { SegmentedControl } from "../../ui/choice.tsx";
 import { formatRelativeTime } from "../../ui/dates.ts";
 import { TextInput } from "../../ui/input.tsx";
 import { reachWords } from "../../ui/reach-note.tsx";
-import { useDrawn } from "../../ui/use-drawn.tsx";
+import { useGrowingList } from "../../ui/use-growing-list.tsx";
 import { copyFormLink } from "./link.ts";
 import { FormPreviewFrame } from "./preview.tsx";
 
@@ -87,7 +87,7 @@ const FormLink = ({
 );
 
 function Submissions({ fields, submissions }: Pick<FormSideProps, "fields" | "submissions">) {
-  const { drawn, end } = useDrawn(submissions);
+  const { drawn, end } = useGrowingList(submissions);
   if (submissions.length === 0) return <p className="px-5 py-2 text-muted">None yet.</p>;
   return (
     <ul className="min-h-0 flex-1 overflow-y-auto border-line border-t">

@@ -18,7 +18,7 @@ import { FROM_LIST } from "../../records/page/way-back.ts";
 import { EmptyState } from "../../records/page-states.tsx";
 import { SearchInput } from "../../ui/input.tsx";
 import { FilterChip } from "../../ui/pill.tsx";
-import { useLater } from "../../ui/use-later.ts";
+import { useDebounced } from "../../ui/use-debounced.ts";
 import { CampaignsHeader, SETUP } from "../header.tsx";
 import { CHANNELS, channelOf } from "../status.tsx";
 import { CAMPAIGN_COLUMNS, campaignName } from "./columns.tsx";
@@ -75,7 +75,7 @@ export function CampaignsPage() {
   const navigate = useNavigate();
   const [chosen, choose] = useKeptState<Chosen>("chosen", () => ({}));
   const [text, find] = useKeptState("text", () => "");
-  const q = useLater(text.trim());
+  const q = useDebounced(text.trim());
   const list = useCampaigns({ ...chosen, kind: "campaign", ...(q && { q }) });
   const isNarrowed = Boolean(chosen.channel || chosen.status || q);
   const begin = () => navigate("/campaigns/new");

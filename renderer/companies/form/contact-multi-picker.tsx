@@ -8,7 +8,7 @@ import { TextInput } from "../../ui/input.tsx";
 import { MENU_ROW_CLASS, Suggestions } from "../../ui/menu.tsx";
 import { nameInitials } from "../../ui/names.ts";
 import { ChipRemoveButton } from "../../ui/pill.tsx";
-import { useLater } from "../../ui/use-later.ts";
+import { useDebounced } from "../../ui/use-debounced.ts";
 import { useLoad } from "../../ui/use-load.ts";
 
 interface ContactMultiPickerProps {
@@ -22,7 +22,7 @@ interface ContactMultiPickerProps {
 export function ContactMultiPicker({ value, onChange, companyId, id }: ContactMultiPickerProps) {
   const [text, setText] = useState("");
   const [open, setOpen] = useState(false);
-  const sought = useLater(text.trim());
+  const sought = useDebounced(text.trim());
   const found = useLoad(async () => (sought ? findContacts(sought) : []), [sought], { keep: true });
   const contacts = found.state === "loaded" ? found.value : [];
   /** Somebody was found by what is typed; it only stays for the next of that name. */

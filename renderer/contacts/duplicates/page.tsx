@@ -4,7 +4,7 @@ import { apiClient } from "../../api/client.ts";
 import { BackLink } from "../../records/page/back-link.tsx";
 import { EmptyState } from "../../records/page-states.tsx";
 import { PageHeader } from "../../ui/page.tsx";
-import { useDrawn } from "../../ui/use-drawn.tsx";
+import { useGrowingList } from "../../ui/use-growing-list.tsx";
 import { useLoad } from "../../ui/use-load.ts";
 import { DuplicateGroupCard } from "./group-card.tsx";
 import { dropMergedContacts } from "./groups.ts";
@@ -17,7 +17,7 @@ const DUPLICATES_INTRO =
 
 export function DuplicatesPage() {
   const groups = useLoad(() => apiClient.contacts.duplicateGroups(), []);
-  const { drawn, end } = useDrawn(groups.state === "loaded" ? groups.value : [], AT_ONCE);
+  const { drawn, end } = useGrowingList(groups.state === "loaded" ? groups.value : [], AT_ONCE);
   return (
     <div className="flex max-w-200 flex-col gap-5 px-(--content-inset) pt-4 pb-5">
       <div className="flex flex-col gap-2">

@@ -6,7 +6,7 @@ import type { PDFDocumentProxy } from "pdfjs-dist";
 import workerAddress from "pdfjs-dist/legacy/build/pdf.worker.min.mjs?url";
 import type { PdfPageSize } from "../../../domain/api/documents.ts";
 import { MAX_PDF_PAGES } from "../../../domain/signing.ts";
-import { turns } from "../../ui/turns.ts";
+import { createQueue } from "../../ui/queue.ts";
 import { packagedFiles } from "./packaged-files.ts";
 
 export interface OpenPdf {
@@ -87,7 +87,7 @@ export function openPdf(data: Uint8Array): { opened: Promise<OpenPdf>; close: ()
     }
     // The user may soon open another PDF.
     requestIdleCallback(prepareToOpen);
-    const inTurn = turns();
+    const inTurn = createQueue();
     return {
       pages,
       draw(page, width, unneeded) {

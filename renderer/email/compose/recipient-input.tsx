@@ -8,7 +8,7 @@ import { Avatar } from "../../ui/avatar.tsx";
 import { classes } from "../../ui/classes.ts";
 import { TextInput } from "../../ui/input.tsx";
 import { Suggestions } from "../../ui/menu.tsx";
-import { useLater } from "../../ui/use-later.ts";
+import { useDebounced } from "../../ui/use-debounced.ts";
 import { useLoad } from "../../ui/use-load.ts";
 
 interface EmailRecipientInputProps {
@@ -27,7 +27,7 @@ export function EmailRecipientInput(props: EmailRecipientInputProps) {
   const listId = useId();
   const [isOpen, setOpen] = useState(false);
   const { before, token } = lastAddress(value);
-  const sought = useLater(token);
+  const sought = useDebounced(token);
   const found = useLoad(
     async () => ({
       by: sought,

@@ -3,7 +3,7 @@ import { useEffect, useRef, useState } from "react";
 import type { EmailTemplate } from "../../../bridge/contract/email.ts";
 import { firstRecipientAddress } from "../../../domain/email-text.ts";
 import { fillAnew, fillIn, textsOf } from "../../records/messages/filled-template.tsx";
-import { useLater } from "../../ui/use-later.ts";
+import { useDebounced } from "../../ui/use-debounced.ts";
 import type { Kept, Letter } from "./letter.ts";
 import { findReader, type KnownReader, type Reader } from "./reader.ts";
 
@@ -27,7 +27,7 @@ export function useTemplate({ letter, set, reader, quoted }: TemplateOptions) {
   const latest = useRef(refilled);
   latest.current = refilled;
   const isFilled = letter.filled !== undefined;
-  const sought = useLater(firstRecipientAddress(letter.to) ?? "");
+  const sought = useDebounced(firstRecipientAddress(letter.to) ?? "");
   useEffect(() => {
     let isWanted = isFilled;
     if (isFilled) {

@@ -9,7 +9,7 @@ import { ThreadColumn } from "../../records/messages/threads/column.tsx";
 import { EmptyState } from "../../records/page-states.tsx";
 import { useAppStore } from "../../stores/app.ts";
 import { classes } from "../../ui/classes.ts";
-import { useLater } from "../../ui/use-later.ts";
+import { useDebounced } from "../../ui/use-debounced.ts";
 import { useLoad } from "../../ui/use-load.ts";
 import { usePoll } from "../../ui/use-poll.ts";
 import type { Inbox } from "./actions.ts";
@@ -35,7 +35,7 @@ export function InboxPage() {
   const aliases = useLoad(() => apiClient.email.sendAs.list(), []);
   const mailboxes = useMailboxes();
   const [typed, setTyped] = useState("");
-  const search = useLater(typed.trim(), SEARCH_PAUSE);
+  const search = useDebounced(typed.trim(), SEARCH_PAUSE);
   const [view, setView] = useState<FolderView>("all");
   const threads = useThreads(search, mailboxes.chosen);
   const shown = threadsIn(threads.all, view);

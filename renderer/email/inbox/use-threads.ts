@@ -5,7 +5,7 @@ import type { EmailThread } from "../../../bridge/contract/email.ts";
 import type { ThreadsReply } from "../../../domain/api/email.ts";
 import { apiClient } from "../../api/client.ts";
 import { cleanErrorMessage } from "../../ui/error-text.ts";
-import { useLater } from "../../ui/use-later.ts";
+import { useDebounced } from "../../ui/use-debounced.ts";
 import { useLoad } from "../../ui/use-load.ts";
 import { isUnsent } from "./folders.ts";
 
@@ -67,7 +67,7 @@ export function useThreads(search: string, account: string): Threads {
   }
 
   // What was found for the letters before stays for a moment, so that the list doesn't blink while one types.
-  const isOverdue = useLater(key) === key;
+  const isOverdue = useDebounced(key) === key;
   const isCurrent = loaded?.key === key;
   const isLoading = load.state === "loading" || (load.state === "loaded" && load.refreshing);
   const before = loaded?.next_before;

@@ -15,7 +15,7 @@ import { classes } from "../../ui/classes.ts";
 import { countOf } from "../../ui/counts.ts";
 import { DateField } from "../../ui/date-time-field.tsx";
 import { FilterChip } from "../../ui/pill.tsx";
-import { useLater } from "../../ui/use-later.ts";
+import { useDebounced } from "../../ui/use-debounced.ts";
 import { callBack } from "./call-back.ts";
 import { columnsWith } from "./history-columns.tsx";
 import { KindChips } from "./kind-chips.tsx";
@@ -28,7 +28,7 @@ export function CallHistoryPage() {
   const [days, setDays] = useState({ from: "", to: "" });
   const [read, setRead] = useState<CallRecord | null>(null);
   const [columns] = useState(() => columnsWith(setRead));
-  const search = useLater(text.trim());
+  const search = useDebounced(text.trim());
   const found = useCalls({
     ...kindFilter(kind),
     ...(search && { search }),

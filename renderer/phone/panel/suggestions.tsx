@@ -9,7 +9,7 @@ import { Avatar } from "../../ui/avatar.tsx";
 import { countOf } from "../../ui/counts.ts";
 import { formatRelativeTime } from "../../ui/dates.ts";
 import { formatPhone } from "../../ui/phone.ts";
-import { useLater } from "../../ui/use-later.ts";
+import { useDebounced } from "../../ui/use-debounced.ts";
 import { useLoad } from "../../ui/use-load.ts";
 
 const MOST = 8;
@@ -25,7 +25,7 @@ interface MatchesProps extends PickingProps {
 }
 
 export function ContactMatches({ text, takesFirst, onPick }: MatchesProps) {
-  const wanted = useLater(text);
+  const wanted = useDebounced(text);
   const found = useLoad(
     async () => ({ by: wanted, contacts: await apiClient.contacts.pick(wanted).catch(() => []) }),
     [wanted],

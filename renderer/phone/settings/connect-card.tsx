@@ -11,7 +11,7 @@ import { ExternalLink } from "../../ui/external-link.tsx";
 import { FormField, SecretField } from "../../ui/form.tsx";
 import { HelpLink } from "../../ui/help.tsx";
 import { AS_TYPED, TextInput } from "../../ui/input.tsx";
-import { tellLeft } from "../../ui/toast.tsx";
+import { toastFollowUp } from "../../ui/toast.tsx";
 import { TwilioImportPicker } from "./import-picker.tsx";
 import { TWILIO_PAGES } from "./twilio-pages.ts";
 
@@ -39,7 +39,7 @@ export function TwilioConnectCard({ onConnected }: { onConnected: () => void }) 
       const found = await apiClient.twilio.previewImport(...login);
       if (found.numbers.length > 0) return setPreview(found);
       const { left } = await apiClient.twilio.connectAccount(...login, []);
-      tellLeft(left);
+      toastFollowUp(left);
       const to = found.account_friendly_name && ` to ${found.account_friendly_name}`;
       toast.success(
         `Connected${to}. No phone numbers on it yet: the next step is to buy one, right here.`,
@@ -55,7 +55,7 @@ export function TwilioConnectCard({ onConnected }: { onConnected: () => void }) 
     try {
       const connected = await apiClient.twilio.connectAccount(...login, sids);
       const { friendly_name, numbers_imported: count } = connected;
-      tellLeft(connected.left);
+      toastFollowUp(connected.left);
       const name = friendly_name && ` (${friendly_name})`;
       const brought = count > 0 ? `imported ${countOf(count, "number")}` : "no numbers imported";
       toast.success(`Connected${name} — ${brought}.`);

@@ -5,7 +5,7 @@ import { apiClient } from "../../api/client.ts";
 import { confirmDelete } from "../../records/confirm-delete.ts";
 import { DangerLinkButton } from "../../ui/button.tsx";
 import { cleanErrorMessage } from "../../ui/error-text.ts";
-import { tellLeft } from "../../ui/toast.tsx";
+import { toastFollowUp } from "../../ui/toast.tsx";
 
 export function DisconnectButton({ onDisconnected }: { onDisconnected: () => void }) {
   const [isBusy, setBusy] = useState(false);
@@ -20,7 +20,7 @@ export function DisconnectButton({ onDisconnected }: { onDisconnected: () => voi
     try {
       const { left } = await apiClient.twilio.disconnectAccount();
       toast.success("Disconnected. Paste your credentials to reconnect.");
-      tellLeft(left);
+      toastFollowUp(left);
       onDisconnected();
     } catch (failure) {
       toast.error(cleanErrorMessage(failure, "Disconnect failed."));

@@ -10,7 +10,7 @@ import { SecondaryButton } from "../../ui/button.tsx";
 import { confirm } from "../../ui/confirm.ts";
 import { TextArea } from "../../ui/input.tsx";
 import { StatusPill } from "../../ui/pill.tsx";
-import { useTypedIn } from "../../ui/typed-in.ts";
+import { useCloseGuard } from "../../ui/use-close-guard.ts";
 import { soundAt } from "../sounds/chosen-sound.ts";
 import { RecordDialog } from "../sounds/record-dialog.tsx";
 import { UploadSoundButton } from "../sounds/upload-button.tsx";
@@ -137,9 +137,9 @@ interface GreetingTextProps {
 function GreetingText({ initial, onClose, onSave }: GreetingTextProps) {
   const { values, set, save } = useFields({ voicemail_greeting_text: initial });
   const text = values.voicemail_greeting_text ?? "";
-  const { watching, close } = useTypedIn(onClose);
+  const { formProps, close } = useCloseGuard(onClose);
   return (
-    <div {...watching}>
+    <div {...formProps}>
       <RowForm onSubmit={() => onSave(save)} onClose={onClose} onEscape={close}>
         <TextArea
           autoFocus

@@ -2,7 +2,7 @@
 import { useState } from "react";
 import { readTypedNumber } from "../../../domain/typed.ts";
 import { DateField } from "../../ui/date-time-field.tsx";
-import { asUserWrites, surely } from "../../ui/decimal.ts";
+import { asUserWrites, withClearPoint } from "../../ui/decimal.ts";
 import { SelectInput, TextInput } from "../../ui/input.tsx";
 import { type FilterCondition, type FilterField, type FilterValue, isYes } from "./model.ts";
 import { TagMultiPicker } from "./tag-multi-picker.tsx";
@@ -70,7 +70,7 @@ function NumberInput({ value, onChange }: NumberInputProps) {
       aria-label="Value"
       inputMode="decimal"
       placeholder="0"
-      value={read(typed) === value ? typed : surely(String(value))}
+      value={read(typed) === value ? typed : withClearPoint(String(value))}
       onChange={({ target }) => {
         setTyped(target.value);
         onChange(read(target.value));

@@ -11,7 +11,7 @@
  */
 import { useState } from "react";
 import { isSame } from "../../../domain/changes.ts";
-import { turns } from "../../ui/turns.ts";
+import { createQueue } from "../../ui/queue.ts";
 
 interface Adding<Fields> {
   values: Fields;
@@ -30,7 +30,7 @@ export function useAdding<Fields extends object>(
 ): Adding<Fields> {
   const [values, setValues] = useState(blank);
   const [underWay, setUnderWay] = useState(0);
-  const [inTurn] = useState(turns);
+  const [inTurn] = useState(createQueue);
   return {
     values,
     set: (fields) => setValues((known) => ({ ...known, ...fields })),

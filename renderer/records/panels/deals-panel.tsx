@@ -2,7 +2,7 @@
 import type { Deal } from "../../../domain/api/deals.ts";
 import { formatCents } from "../../ui/money.ts";
 import { ColourDot } from "../../ui/pill.tsx";
-import { useDrawn } from "../../ui/use-drawn.tsx";
+import { useGrowingList } from "../../ui/use-growing-list.tsx";
 import { ListRow, PanelEmpty, SectionLabel } from "../page/panel.tsx";
 import { isOpen } from "../pipelines.ts";
 import { longDate, shortDate } from "./dates.ts";
@@ -11,7 +11,7 @@ export function DealsPanel({ deals }: { deals: readonly Deal[] }) {
   const ended = deals
     .filter((deal) => !isOpen(deal))
     .sort((a, b) => (b.closed_at ?? "").localeCompare(a.closed_at ?? ""));
-  const { drawn, end } = useDrawn([...deals.filter(isOpen), ...ended]);
+  const { drawn, end } = useGrowingList([...deals.filter(isOpen), ...ended]);
   if (deals.length === 0) return <PanelEmpty>No deals yet.</PanelEmpty>;
   const open = drawn.filter(isOpen);
   const closed = drawn.slice(open.length);

@@ -1,7 +1,7 @@
 /** The notes of a record, the newest first, under the box for a new one. */
 import type { Ref } from "react";
 import type { Note } from "../../../domain/api/tasks.ts";
-import { useDrawn } from "../../ui/use-drawn.tsx";
+import { useGrowingList } from "../../ui/use-growing-list.tsx";
 import { PanelEmpty } from "../page/panel.tsx";
 import { NoteCard, NoteComposer } from "../timeline/notes.tsx";
 import { noteDateLabel } from "./dates.ts";
@@ -18,7 +18,7 @@ const dayOf = ({ created_at }: Note) => noteDateLabel(created_at);
 
 export function NotesPanel({ notes, composerRef, when = dayOf }: NotesPanelProps) {
   const { list, text, setText, saving, add, edit, remove } = notes;
-  const { drawn, end } = useDrawn(list);
+  const { drawn, end } = useGrowingList(list);
   return (
     <div className="flex flex-col gap-3">
       <NoteComposer

@@ -2,7 +2,7 @@
 import type { Contact } from "../../../domain/api/contacts.ts";
 import { Avatar } from "../../ui/avatar.tsx";
 import { formatPhone } from "../../ui/phone.ts";
-import { useDrawn } from "../../ui/use-drawn.tsx";
+import { useGrowingList } from "../../ui/use-growing-list.tsx";
 import { contactFullName } from "../contact-name.ts";
 import { type More, RestOfList } from "../list/more.tsx";
 import { ListRow, PanelEmpty } from "../page/panel.tsx";
@@ -14,7 +14,7 @@ interface PeoplePanelProps {
 }
 
 export function PeoplePanel({ people, total, more }: PeoplePanelProps) {
-  const { drawn, end } = useDrawn(people);
+  const { drawn, end } = useGrowingList(people);
   if (people.length === 0) {
     return <PanelEmpty>Nobody here yet. Add a person and link them to this company.</PanelEmpty>;
   }

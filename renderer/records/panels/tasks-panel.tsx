@@ -4,7 +4,7 @@ import { compareAsc, parseISO } from "date-fns";
 import { DAY_MS } from "../../../domain/durations.ts";
 import { Checkbox } from "../../ui/choice.tsx";
 import { classes } from "../../ui/classes.ts";
-import { useDrawn } from "../../ui/use-drawn.tsx";
+import { useGrowingList } from "../../ui/use-growing-list.tsx";
 import { ListRow, PanelEmpty, SectionLabel } from "../page/panel.tsx";
 import { type ShownTask, taskPage } from "../projected-task.ts";
 import { isSettled, isTaskOverdue } from "../task-due.ts";
@@ -19,7 +19,7 @@ export function TasksPanel({ tasks, onToggle }: TasksPanelProps) {
   const rows = Object.entries(taskGroups(tasks)).flatMap(([label, group]) =>
     group.map((task) => ({ label, task })),
   );
-  const { drawn, end } = useDrawn(rows);
+  const { drawn, end } = useGrowingList(rows);
   if (tasks.length === 0) return <PanelEmpty>No tasks yet.</PanelEmpty>;
   return (
     <>

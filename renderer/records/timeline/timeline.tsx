@@ -4,7 +4,7 @@ import { classes } from "../../ui/classes.ts";
 import { shortDay } from "../../ui/dates.ts";
 import { IconTile, type TileColour } from "../../ui/icon.tsx";
 import { FilterChip } from "../../ui/pill.tsx";
-import { useDrawn } from "../../ui/use-drawn.tsx";
+import { useGrowingList } from "../../ui/use-growing-list.tsx";
 import { MoreButton } from "../list/more.tsx";
 import type { Earlier } from "./history.ts";
 import type { TimelineItem, TimelineKind } from "./items.ts";
@@ -63,7 +63,7 @@ export function TimelineList({ items, filter, dense, ...props }: TimelineListPro
   const earlier = kind === "note" ? null : props.earlier;
   const since = earlier?.since ?? 0;
   const shown = items.filter((item) => (!kind || item.kind === kind) && item.at >= since);
-  const { drawn, end } = useDrawn(shown);
+  const { drawn, end } = useGrowingList(shown);
   if (shown.length === 0 && !earlier) {
     const words = filter === "all" ? "Nothing yet." : "Nothing here yet.";
     return <p className="py-10 text-center text-muted">{words}</p>;

@@ -5,9 +5,9 @@ import { SecondaryButton } from "../../ui/button.tsx";
 import { Switch } from "../../ui/choice.tsx";
 import { SelectInput } from "../../ui/input.tsx";
 import { SettingRow, SettingsSection } from "../../ui/page.tsx";
-import { turns } from "../../ui/turns.ts";
-import { useAhead } from "../../ui/use-ahead.ts";
+import { createQueue } from "../../ui/queue.ts";
 import { useLoad } from "../../ui/use-load.ts";
+import { useOptimisticChanges } from "../../ui/use-optimistic-changes.ts";
 import type { Draft } from "./use-preferences.ts";
 
 const KINDS: [id: string, label: string, hint: string][] = [
@@ -93,8 +93,8 @@ export function NotificationKindsSection({ draft, set }: Draft) {
 /** Each flip is made in the list that the account has by then, so that a colleague's flips stay. */
 function useKindsOff() {
   const load = useLoad(apiClient.settings.notifyKindsGet, []);
-  const { value: off, showing } = useAhead(load);
-  const [inTurn] = useState(turns);
+  const { value: off, withChange } = useOptimisticChanges(load);
+  const [inTurn] = useState(createQueue);
   const [isUnsaved, setUnsaved] = useState(false);
 
   async function flip(kind: string, on: boolean) {
@@ -103,7 +103,7 @@ function useKindsOff() {
     const { notifyKindsGet, notifyKindsSet } = apiClient.settings;
     setUnsaved(false);
     try {
-      await showing(flipped, () =>
+      await withChange(flipped, () =>
         inTurn(async () => notifyKindsSet(flipped(await notifyKindsGet()))),
       );
     } catch {

@@ -9,7 +9,7 @@ import { countOf } from "../../ui/counts.ts";
 import { cleanErrorMessage } from "../../ui/error-text.ts";
 import { useLoad } from "../../ui/use-load.ts";
 import { usePoll } from "../../ui/use-poll.ts";
-import { useWhenThere } from "../../ui/use-when-there.ts";
+import { useSeenValue } from "../../ui/use-seen-value.ts";
 import { threadName } from "../name.ts";
 import { sendLate } from "../send-late.ts";
 import { Composer, draftName } from "./composer.tsx";
@@ -56,7 +56,7 @@ export function ConversationPane(props: ConversationPaneProps) {
   usePoll(() => isUnderWay && load.reload(), SOON_MS);
   const [isTouched, setTouched] = useState(false);
   const isUnread = thread.unread_count > 0 && (props.isOpened || isTouched);
-  const isSeen = useWhenThere(last_arrival, isUnread) === last_arrival;
+  const isSeen = useSeenValue(last_arrival, isUnread) === last_arrival;
   const latestOnRead = useRef(onRead);
   latestOnRead.current = onRead;
   useEffect(() => {

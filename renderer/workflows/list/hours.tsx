@@ -8,7 +8,7 @@ import { QuietHoursEditor } from "../../records/messages/quiet-hours.tsx";
 import { Card } from "../../ui/card.tsx";
 import { cleanErrorMessage } from "../../ui/error-text.ts";
 import { FailureLine } from "../../ui/failure-line.tsx";
-import { turns } from "../../ui/turns.ts";
+import { createQueue } from "../../ui/queue.ts";
 import { useLoad } from "../../ui/use-load.ts";
 
 export function WorkflowQuietHoursPanel() {
@@ -48,7 +48,7 @@ function Hours({ stored }: { stored: SendWindow | null }) {
 
 /** Saves quick changes one at a time. If several are waiting, only the newest is sent. */
 function useSaveNewest(stored: SendWindow | null, show: (window: SendWindow | null) => void) {
-  const [inTurn] = useState(turns);
+  const [inTurn] = useState(createQueue);
   const newest = useRef(stored);
   /** The value that the service has. */
   const saved = useRef(stored);

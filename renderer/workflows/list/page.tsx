@@ -6,7 +6,7 @@ import { apiClient } from "../../api/client.ts";
 import { FROM_LIST } from "../../records/page/way-back.ts";
 import { EmptyState, PageAwaited } from "../../records/page-states.tsx";
 import { PrimaryButton, SecondaryButton } from "../../ui/button.tsx";
-import { useDrawn } from "../../ui/use-drawn.tsx";
+import { useGrowingList } from "../../ui/use-growing-list.tsx";
 import { useLoad } from "../../ui/use-load.ts";
 import { useReturn } from "../../ui/use-return.ts";
 import { FoldList } from "../fold-row.tsx";
@@ -22,7 +22,7 @@ const BATCH_SIZE = 20;
 export function WorkflowsPage() {
   const navigate = useNavigate();
   const load = useLoad(() => apiClient.workflows.list(), []);
-  const { drawn, end } = useDrawn(load.state === "loaded" ? load.value : [], BATCH_SIZE);
+  const { drawn, end } = useGrowingList(load.state === "loaded" ? load.value : [], BATCH_SIZE);
   useReturn(load.reload);
   const [isChoosing, setChoosing] = useState(false);
   const [open, setOpen] = useState<string | null>(null);

@@ -49,7 +49,7 @@ export function WorkflowStepList({ isStored, steps, edit }: StepListProps) {
             order.flatMap((id) => old.filter((step, at) => referenceOf(step, at) === id)),
           )
         }
-        carried={(id) => {
+        renderDragged={(id) => {
           const at = ids.indexOf(id);
           const step = steps[at];
           return (

@@ -8,7 +8,7 @@ import { TimeZonePicker } from "../../settings/index.ts";
 import { DateTimeField } from "../../ui/date-time-field.tsx";
 import { FormField } from "../../ui/form.tsx";
 import { SelectInput, TextInput } from "../../ui/input.tsx";
-import { useLater } from "../../ui/use-later.ts";
+import { useDebounced } from "../../ui/use-debounced.ts";
 import { useLoad } from "../../ui/use-load.ts";
 import { formatRunTime } from "../times.ts";
 import { RunForTagsPicker } from "./run-for-tags.tsx";
@@ -110,7 +110,7 @@ const minuteOf = (text: string) =>
 const MAX_SHOWN = 4;
 
 function NextRuns({ config }: { config: ScheduleConfig }) {
-  const debouncedConfig = useLater(JSON.stringify(config), 250);
+  const debouncedConfig = useDebounced(JSON.stringify(config), 250);
   const fires = useLoad(
     async () => {
       const schedule = JSON.parse(debouncedConfig) as ScheduleConfig;

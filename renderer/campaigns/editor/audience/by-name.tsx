@@ -10,7 +10,7 @@ import { countOf } from "../../../ui/counts.ts";
 import { cleanErrorMessage } from "../../../ui/error-text.ts";
 import { SearchInput } from "../../../ui/input.tsx";
 import { ChipRemoveButton } from "../../../ui/pill.tsx";
-import { useLater } from "../../../ui/use-later.ts";
+import { useDebounced } from "../../../ui/use-debounced.ts";
 import { useLoad } from "../../../ui/use-load.ts";
 import { useEditor } from "../use-editor.ts";
 
@@ -49,7 +49,7 @@ function PickContacts({ onClose }: { onClose: () => void }) {
   const [picked, setPicked] = useState<OfferedContact[]>([]);
   const [text, setText] = useState("");
   const [isAdding, setAdding] = useState(false);
-  const query = useLater(text.trim());
+  const query = useDebounced(text.trim());
   const load = useLoad(() => apiClient.contacts.pick(query), [query], { keep: true });
   const ids = new Set(picked.map(({ id }) => id));
   const found = load.state === "loaded" ? load.value.filter(({ id }) => !ids.has(id)) : null;

@@ -11,7 +11,7 @@ import { apiClient } from "../../../api/client.ts";
 import { IconButton, PrimaryButton, SecondaryButton } from "../../../ui/button.tsx";
 import { countOf } from "../../../ui/counts.ts";
 import { cleanErrorMessage } from "../../../ui/error-text.ts";
-import { useLater } from "../../../ui/use-later.ts";
+import { useDebounced } from "../../../ui/use-debounced.ts";
 import { useLoad } from "../../../ui/use-load.ts";
 import { WizardStepIndicator } from "../../../ui/wizard-steps.tsx";
 import { EVERYBODY, filterFor, missingFor, type Wanted, wantedBy } from "./audience.ts";
@@ -120,7 +120,7 @@ function Wizard({ isNewsletter }: { isNewsletter: boolean }) {
 }
 
 function Reach({ wanted, channel }: { wanted: Wanted; channel: CampaignChannel }) {
-  const filter = useLater(JSON.stringify(filterFor(wanted)));
+  const filter = useDebounced(JSON.stringify(filterFor(wanted)));
   const load = useLoad(
     () => apiClient.campaigns.previewAudience(JSON.parse(filter), channel),
     [filter, channel],

@@ -8,7 +8,7 @@ import { apiClient } from "../../../api/client.ts";
 import { useAppStore } from "../../../stores/app.ts";
 import { SecondaryButton } from "../../../ui/button.tsx";
 import { useLoad } from "../../../ui/use-load.ts";
-import { useWhenThere } from "../../../ui/use-when-there.ts";
+import { useSeenValue } from "../../../ui/use-seen-value.ts";
 import {
   cancelSends,
   deleteThreads,
@@ -37,7 +37,7 @@ export function ConversationPane(props: ConversationPaneProps) {
   const { id, thread, view, inbox, mailboxes, onReply } = props;
   const navigate = useNavigate();
   const isWaiting = thread !== undefined && isThreadUnread(thread);
-  const lastArrival = useWhenThere(thread?.last_arrival, isWaiting);
+  const lastArrival = useSeenValue(thread?.last_arrival, isWaiting);
   const messages = useLoad(
     async () => {
       const wasUnread = thread !== undefined && isThreadUnread(thread);

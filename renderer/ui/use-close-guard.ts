@@ -1,26 +1,27 @@
-/** A form that asks before something typed in it is lost. For those that outlive a crash there is `useForm`. */
+/** Asks before typed text is lost by closing a form. `useForm` also keeps the text after a crash. */
 import { type FocusEvent, type FormEvent, useRef, useState } from "react";
 import { confirmDiscardChanges } from "./confirm.ts";
 import { useUnsavedChanges } from "./unsaved.ts";
 
 type Field = HTMLInputElement | HTMLTextAreaElement | HTMLSelectElement;
 
-/** `watching` is for the form itself, and `close` for whatever leaves it but saving. */
-export function useTypedIn(onClose: () => void) {
+/** Spread `formProps` on the form, and call `close` to leave without saving. */
+export function useCloseGuard(onClose: () => void) {
   const [isTyped, setTyped] = useState(false);
-  const found = useRef(new Map<Field, string>());
+  const initialTexts = useRef(new Map<Field, string>());
   const settle = useUnsavedChanges(isTyped, onClose);
   return {
-    watching: {
+    formProps: {
       onFocus({ target }: FocusEvent) {
-        if (isField(target) && !found.current.has(target)) {
-          found.current.set(target, textOf(target));
+        if (isField(target) && !initialTexts.current.has(target)) {
+          initialTexts.current.set(target, textOf(target));
         }
       },
       onInput({ target }: FormEvent) {
-        // A box can be pressed without getting the focus.
-        if (isField(target) && !found.current.has(target)) found.current.set(target, "");
-        setTyped([...found.current].some(([field, text]) => textOf(field) !== text));
+        // A click on a checkbox doesn't always focus it.
+        if (isField(target) && !initialTexts.current.has(target))
+          initialTexts.current.set(target, "");
+        setTyped([...initialTexts.current].some(([field, text]) => textOf(field) !== text));
       },
     },
     async close() {

@@ -1,10 +1,10 @@
 /**
- * Runs works one after the other, in the order in which they were given, also after one has failed:
+ * Creates a queue that runs asynchronous functions one after the other, also after a failure:
  *
  *   const inTurn = turns();
  *   await inTurn(() => apiClient.tags.reorder(ids));
  */
-export function turns() {
+export function createQueue() {
   let last: Promise<unknown> = Promise.resolve();
   return <Reply>(work: () => Promise<Reply>): Promise<Reply> => {
     const turn = last.then(work);

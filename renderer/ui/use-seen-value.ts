@@ -1,10 +1,10 @@
-/** Whether somebody has seen what came in: the window is in front, and a key or the mouse moved since. */
+/** Whether the user has seen something new: the window has the focus, and mouse or keyboard were used since. */
 import { useEffect, useState } from "react";
 
 const SIGNS = ["pointermove", "pointerdown", "keydown", "wheel"];
 
-/** The latest value that counts as seen. What needn't be seen counts at once. */
-export function useWhenThere<Value>(value: Value, needsSeeing: boolean): Value {
+/** The latest value that the user has seen, or simply the latest if `needsSeeing` is false. */
+export function useSeenValue<Value>(value: Value, needsSeeing: boolean): Value {
   const [seen, setSeen] = useState(value);
   const isNew = value !== seen;
   useEffect(() => {

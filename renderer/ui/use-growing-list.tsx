@@ -1,23 +1,23 @@
 /**
- * Of a long list whose rows have any height, what somebody has scrolled to:
+ * Renders the beginning of a long list, and more as the user scrolls. For rows of any height:
  *
- *   const { drawn, end } = useDrawn(notes);
+ *   const { drawn, end } = useGrowingList(notes);
  *   return <>{drawn.map((note) => <NoteCard key={note.id} {...note} />)}{end}</>;
  */
 import { type ReactNode, useEffect, useState } from "react";
 import { useNearness } from "./use-nearness.ts";
 
-/** Thousands of rows would hold up the page, and hardly anybody reads so far. */
-const AT_ONCE = 50;
+/** Rendering thousands of rows would block the page. */
+const BATCH_SIZE = 50;
 
-export function useDrawn<Row>(
+export function useGrowingList<Row>(
   rows: readonly Row[],
-  atOnce = AT_ONCE,
+  batchSize = BATCH_SIZE,
 ): { drawn: readonly Row[]; end: ReactNode } {
-  const [count, setCount] = useState(atOnce);
+  const [count, setCount] = useState(batchSize);
   return {
     drawn: rows.length > count ? rows.slice(0, count) : rows,
-    end: rows.length > count && <End key={count} onNear={() => setCount(count + atOnce)} />,
+    end: rows.length > count && <End key={count} onNear={() => setCount(count + batchSize)} />,
   };
 }
 
