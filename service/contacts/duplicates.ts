@@ -12,7 +12,7 @@ const address = "lower(email)";
 const phone = "substr(phone_digits, -10)";
 const secondPhone = "substr(phone_secondary_digits, -10)";
 
-const listMatches = (key: string) => `SELECT ${key} AS match, rowid AS place FROM contacts
+const listMatches = (key: string) => `SELECT ${key} AS match, rowid AS contact FROM contacts
   WHERE deleted_at IS NULL AND ${key} > ''`;
 
 /** Finds what existing contacts may share. Reads only indexes. */
@@ -41,7 +41,7 @@ function groupsOn(db: Db, on: DuplicateGroup["on"]): DuplicateGroup[] {
     const contacts = db.all<DuplicateGroup["contacts"][number] & { shared: string }>(
       `SELECT id, first_name, last_name, email, coalesce(phone, phone_secondary) AS phone,
          iif(${phone} = ?1, phone, phone_secondary) AS shared
-       FROM contacts WHERE rowid IN (SELECT place FROM (${SHARED[on]}) WHERE match = ?1)
+       FROM contacts WHERE rowid IN (SELECT contact FROM (${SHARED[on]}) WHERE match = ?1)
        ORDER BY email IS NULL, created_at, rowid LIMIT ${MAX_MERGED}`,
       match,
     );

@@ -130,8 +130,8 @@ function withoutDefaults(tx: Tx, contact: ContactRecord): ContactRecord {
 
 const PHONES = ["phone", "phone_secondary"] as const;
 const FIELDS = keysOf(CONTACT_FIELDS);
-const FILLING = FIELDS.filter((name) => CONTACT_FIELDS[name].merge !== "own");
-const NOTED = FIELDS.filter((name) => CONTACT_FIELDS[name].merge === "noted");
+const FILLED_FIELDS = FIELDS.filter((name) => CONTACT_FIELDS[name].merge !== "own");
+const NOTED_FIELDS = FIELDS.filter((name) => CONTACT_FIELDS[name].merge === "noted");
 
 /** Returns the fields that the kept contact takes over, and lines for a note about details that have no room. */
 function fillBlanks(
@@ -140,7 +140,7 @@ function fillBlanks(
 ): { filled: Partial<ContactRecord>; noteLines: string[] } {
   const filled: ReturnType<typeof fillBlanks>["filled"] = {};
   if (!isNamed(kept) && isNamed(other)) filled.first_name = other.first_name;
-  const taken = FILLING.filter((name) => !kept[name] && other[name]);
+  const taken = FILLED_FIELDS.filter((name) => !kept[name] && other[name]);
   Object.assign(filled, Object.fromEntries(taken.map((name) => [name, other[name]])));
   if ((other.last_contacted_at ?? "") > (kept.last_contacted_at ?? "")) {
     filled.last_contacted_at = other.last_contacted_at;
@@ -160,7 +160,7 @@ function fillBlanks(
   if (texted && smsPhoneOf(merged) !== texted) {
     filled.primary_phone = PHONES.find((name) => merged[name] === texted);
   }
-  for (const name of NOTED) {
+  for (const name of NOTED_FIELDS) {
     const [own, others] = [kept[name], other[name]];
     if (own && others && foldText(own) !== foldText(others)) {
       noteLines.push(`${CONTACT_FIELDS[name].title}: ${others}`);

@@ -130,7 +130,7 @@ export const contactSteps: Step[] = [
 ];
 
 export const contactTables: Tables = {
-  // There are few, and taking one away for good would search all contacts and recipients of campaigns for it.
+  // Never purged, because that would search all contacts and recipients of campaigns for each of these few rows.
   contact_statuses: {
     clients: {},
     reset: "kept",

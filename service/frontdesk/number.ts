@@ -57,10 +57,10 @@ export function frontdeskNumberRoutes(app: App, service: Service): void {
   app.post("/frontdesk-number", async (c) => {
     const { phone_number } = await readBody(c, offer);
     const { account } = c.var;
-    const known = ownNumber(account);
-    if (known) {
-      const shown = formatPhone(known.phone_number);
-      throw refuse("CONFLICT", `Ilvy has ${shown} already. Give it back first.`);
+    const existing = ownNumber(account);
+    if (existing) {
+      const number = formatPhone(existing.phone_number);
+      throw refuse("CONFLICT", `Ilvy has ${number} already. Give it back first.`);
     }
     const { id } = await buy(service, account, phone_number);
     account.write((tx) => {

@@ -23,8 +23,8 @@ export const peopleFileStart = (account: Account): string | undefined =>
 const DAYS_AHEAD = 4;
 
 /**
- * Returns a text that changes if the file can't wait for the next day: with the appointments of the next days, and with
- * deleted contacts.
+ * Returns the next days' appointments and the number of deleted contacts as text. If it has changed, the file is
+ * uploaded without waiting for the next day.
  */
 export function urgentDetails(db: Account): string {
   const zone = accountZone(db);

@@ -36,25 +36,25 @@ export interface Post {
 
 type Entry = Pick<InboundDelivery, "status" | "error" | "actions">;
 
-export function receive(account: Account, link: Link, arrived: Post): Entry {
+export function receive(account: Account, link: Link, post: Post): Entry {
   try {
     return account.write((tx) => {
-      const steps = stepsOf(link, arrived.body);
-      const eventKey = eventKeyOf(arrived.body, steps);
-      const isKnown = wasProcessed(tx, link, arrived, eventKey);
-      const actions = isKnown ? null : process(tx, link, steps, arrived);
+      const steps = stepsOf(link, post.body);
+      const eventKey = eventKeyOf(post.body, steps);
+      const isKnown = wasProcessed(tx, link, post, eventKey);
+      const actions = isKnown ? null : process(tx, link, steps, post);
       const entry: Entry = { status: isKnown ? "duplicate" : "processed", error: null, actions };
-      return storeEntry(tx, link, arrived, entry, eventKey);
+      return storeEntry(tx, link, post, entry, eventKey);
     });
   } catch (error) {
-    return noteFailure(account, link, arrived, error);
+    return noteFailure(account, link, post, error);
   }
 }
 
 export function noteFailure(
   account: Account,
   link: Link,
-  arrived: Omit<Post, "body" | "causes">,
+  post: Omit<Post, "body" | "causes">,
   error: unknown,
 ): Entry {
   const isRefused = error instanceof Refusal && REFUSALS[error.code] < 500;
@@ -64,7 +64,7 @@ export function noteFailure(
     error: isRefused ? error.message : "Something went wrong in Halvery. Send it again.",
     actions: null,
   };
-  return account.write((tx) => storeEntry(tx, link, arrived, entry));
+  return account.write((tx) => storeEntry(tx, link, post, entry));
 }
 
 interface Step {

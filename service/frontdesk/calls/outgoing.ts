@@ -48,14 +48,14 @@ export function outgoingRoutes(app: App, service: Service): void {
 
   app.get("/ai-calls/preflight", async (c) => {
     const { account } = c.var;
-    const passing = storedAgent(account) ? await talkProblem(service, account) : [];
-    const known = [...missingFor(account), ...obstacles(service, account)];
-    const missing = known.length > 0 ? known : passing;
+    const talkProblems = storedAgent(account) ? await findTalkProblems(service, account) : [];
+    const setupProblems = [...missingFor(account), ...obstacles(service, account)];
+    const missing = setupProblems.length > 0 ? setupProblems : talkProblems;
     return c.json({ ready: missing.length === 0, missing } satisfies AiCallPreflight);
   });
 }
 
-async function talkProblem(service: Service, account: Account): Promise<string[]> {
+async function findTalkProblems(service: Service, account: Account): Promise<string[]> {
   try {
     await assertCanTalk(service, account);
     return [];

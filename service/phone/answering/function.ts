@@ -61,7 +61,7 @@ export interface TimeLeft {
 }
 
 export interface AnsweringHours {
-  /** The mode that the user has chosen until a time, or for good. */
+  /** The mode that the user has chosen until a time, or until the next choice. */
   override?: { mode: AnsweringMode; until: string | null } | null;
   /**
    * The hours in which the user answers first, by weekday from "0" (Sunday), such as ["09:00", "17:00"] or ["18:00",
@@ -78,7 +78,6 @@ export type CallEvent = Record<string, string | undefined>;
 const PATH = "/calls";
 const RING_SECONDS = 30;
 const MOBILE_RING_SECONDS = 25;
-/** Before the receptionist takes the call. */
 const RING_SECONDS_BEFORE_RECEPTIONIST = 25;
 const MAX_MESSAGE_SECONDS = 180;
 export const MAX_HOLD_SECONDS = 30 * 60;
@@ -197,9 +196,9 @@ export function modeAt({ override, hours, zone }: AnsweringHours, now: Date): An
     minute: "2-digit",
     hourCycle: "h23",
   }).formatToParts(now);
-  const part = (type: string) => parts.find((one) => one.type === type)?.value ?? "";
-  const day = ["Sun", "Mon", "Tue", "Wed", "Thu", "Fri", "Sat"].indexOf(part("weekday"));
-  const time = `${part("hour")}:${part("minute")}`;
+  const textOf = (type: string) => parts.find((part) => part.type === type)?.value ?? "";
+  const day = ["Sun", "Mon", "Tue", "Wed", "Thu", "Fri", "Sat"].indexOf(textOf("weekday"));
+  const time = `${textOf("hour")}:${textOf("minute")}`;
   // Hours that end before they begin end on the next day, as those of a bar do.
   const isOpen =
     hours[day]?.some(([start, end]) => start <= time && (time < end || end <= start)) ||
@@ -221,8 +220,8 @@ async function tryReceptionist(
   event: CallEvent,
   now: Date,
 ): Promise<string | undefined> {
-  const left = rulesIn<TimeLeft>(variables, "TIME_LEFT");
-  if (left && (await isTimeUsedUp(left, receptionist, now))) return undefined;
+  const timeLeft = rulesIn<TimeLeft>(variables, "TIME_LEFT");
+  if (timeLeft && (await isTimeUsedUp(timeLeft, receptionist, now))) return undefined;
   return handOver(receptionist, event, "inbound");
 }
 

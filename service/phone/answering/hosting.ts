@@ -89,8 +89,8 @@ async function forgetMissing(
   { service_sid, environment_sid, variables }: Hosted,
 ): Promise<void> {
   const place = await placeOf(twilio, service_sid, ENVIRONMENT);
-  const there = await variableNames(twilio, { service: service_sid, place: environment_sid });
-  const set = Object.entries(JSON.parse(variables)).filter(([name]) => there.includes(name));
+  const existing = await variableNames(twilio, { service: service_sid, place: environment_sid });
+  const set = Object.entries(JSON.parse(variables)).filter(([name]) => existing.includes(name));
   account.write((tx) => {
     tx.run("UPDATE twilio_functions SET variables = ?", JSON.stringify(Object.fromEntries(set)));
     if (place.build_sid) return;

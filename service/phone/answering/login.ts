@@ -35,7 +35,7 @@ export async function addLogin(
   );
 }
 
-/** Creates the login again if the user has deleted it at Twilio. Otherwise the phone would stay silent for good. */
+/** Creates the login again if the user has deleted it at Twilio. Otherwise the phone would never work again. */
 export async function keepLogin(service: Service, account: Account, twilio: Twilio): Promise<void> {
   if (!(await isLoginGone(account, twilio))) return;
   await inTurn(twilio, async () => {

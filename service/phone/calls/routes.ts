@@ -73,8 +73,8 @@ const MISSED =
   "c.direction = 'inbound' AND c.status IN ('missed', 'no-answer', 'busy', 'failed', 'voicemail')";
 const VOICEMAIL = "c.status = 'voicemail'";
 
-function pageOf(service: Service, db: Db, asked: z.output<typeof query>): CallsPage {
-  const { limit, offset, contactId, voicemail, missed, search, from, to } = asked;
+function pageOf(service: Service, db: Db, filters: z.output<typeof query>): CallsPage {
+  const { limit, offset, contactId, voicemail, missed, search, from, to } = filters;
   const conditions: [condition: string, ...args: string[]][] = [];
   if (contactId) conditions.push(["c.contact_id = ?", contactId]);
   if (from) conditions.push(["c.started_at >= ?", new Date(from).toISOString()]);

@@ -1,5 +1,5 @@
 /**
- * Signed addresses from which a browser or player can load one sound without signing in, for good or for a day or two.
+ * Signed addresses from which a browser or player can load one sound without signing in, for ever or for a day or two.
  */
 
 import { createHmac, timingSafeEqual } from "node:crypto";
@@ -14,7 +14,7 @@ import { soundReply } from "./files.ts";
 /** Stays the same all day, so that a reloaded list doesn't seem to have changed. */
 export const tomorrow = (now: Date) => Math.floor(now.getTime() / DAY_MS) + 2;
 
-/** `lastDay` is counted in days since 1970; 0 means for good. */
+/** `lastDay` is counted in days since 1970; 0 means for ever. */
 export function soundAddress(
   service: Service,
   { id }: Pick<Account, "id">,
