@@ -46,8 +46,8 @@ export const connectionSteps: Step[] = [
          description TEXT,
          mapping_mode TEXT NOT NULL,
          mapping_json TEXT,
-         -- Of what its link holds beside the account.
          -- The hash of the key in the link.
+         key_hash TEXT NOT NULL UNIQUE,
          -- Encrypted.
          signing_secret BLOB,
          -- Addresses and ranges as JSON; empty for everybody.
@@ -63,7 +63,7 @@ export const connectionSteps: Step[] = [
          source_ip TEXT,
          actions TEXT,
          error TEXT,
-         -- By these the same post is known again.
+         -- By these a repeated post is recognized.
          body_hash TEXT NOT NULL,
          event_key TEXT`,
       )}
@@ -73,7 +73,7 @@ export const connectionSteps: Step[] = [
         "assistant_keys",
         `name TEXT NOT NULL,
          prefix TEXT NOT NULL,
-         -- Null for who has signed in, and has tokens that change.
+         -- Null for assistants that sign in, whose tokens change.
          key_hash TEXT UNIQUE,
          client_id TEXT,
          grant_id TEXT UNIQUE,
