@@ -1,6 +1,6 @@
 /**
- * A file dropped anywhere in the app begins an import of contacts. `DropToImport` stands once beside the pages; it hands
- * the file to the wizard, which the contacts page opens for `?import=1`.
+ * Starts an import of contacts when the user drops a file anywhere in the app. `DropToImport` opens the contacts page
+ * with `?import=1`. The wizard there gets the file from `useDroppedFile`.
  */
 import { Upload } from "lucide-react";
 import { useEffect, useRef, useState } from "react";
@@ -8,29 +8,31 @@ import { useLocation, useNavigate } from "react-router";
 import { toast } from "sonner";
 import { isDialogOpen } from "../ui/modal.tsx";
 
-/** Why a dropped file can't be imported, or nothing. */
-export function refusedDrop({ name, size }: Pick<File, "name" | "size">): string | undefined {
+/** Returns why a dropped file can't be imported, or undefined if it can. */
+export function dropError({ name, size }: Pick<File, "name" | "size">): string | undefined {
   if (!/\.(csv|xlsx|vcf)$/i.test(name)) {
     return "Only CSV, Excel (.xlsx) or contact card (.vcf) files can be imported.";
   }
   return size === 0 ? "Dropped file is empty." : undefined;
 }
 
-let waiting: File | null = null;
+let droppedFile: File | null = null;
 
-/** For the wizard: the file that opened it, once. */
+/** Calls `take` with the file that opened the wizard, once. */
 export function useDroppedFile(take: (file: File) => void): void {
   const latest = useRef(take);
   latest.current = take;
   useEffect(() => {
-    const file = waiting;
-    waiting = null;
+    const file = droppedFile;
+    droppedFile = null;
     if (file) latest.current(file);
   }, []);
 }
 
-/** Nobody tells when a dragged file leaves; while it is there, the browser reports it many times a second. */
-const GONE_AFTER = 400;
+/**
+ * No event says that a dragged file has left the window. As long as it is there, `dragover` fires many times a second.
+ */
+const GONE_AFTER_MS = 400;
 
 export function DropToImport() {
   const [isOver, setOver] = useState(false);
@@ -45,51 +47,51 @@ export function DropToImport() {
 
   useEffect(() => {
     let timer = 0;
-    // Pictures on the page can be dragged too, and then look like files.
-    let isOwn = false;
-    const mark = (own: boolean) => () => {
-      isOwn = own;
+    // A picture that is dragged from the page itself also looks like a file.
+    let isFromPage = false;
+    const setFromPage = (value: boolean) => () => {
+      isFromPage = value;
     };
     function accepts(event: DragEvent): boolean {
       const hasFiles = event.dataTransfer?.types.includes("Files");
-      // Whoever has taken the event wants the file for something else.
-      const isFree = !isOwn && !event.defaultPrevented && !isDialogOpen();
+      // If the event was handled already, the file is for something else, such as an attachment.
+      const isFree = !isFromPage && !event.defaultPrevented && !isDialogOpen();
       return Boolean(hasFiles) && isFree;
     }
-    function over(event: DragEvent) {
+    function onDragOver(event: DragEvent) {
       clearTimeout(timer);
       const accepted = accepts(event);
       setOver(accepted);
       if (!accepted) return;
       event.preventDefault();
       if (event.dataTransfer) event.dataTransfer.dropEffect = "copy";
-      timer = window.setTimeout(() => setOver(false), GONE_AFTER);
+      timer = window.setTimeout(() => setOver(false), GONE_AFTER_MS);
     }
-    function drop(event: DragEvent) {
+    function onDrop(event: DragEvent) {
       clearTimeout(timer);
       setOver(false);
       const [file] = event.dataTransfer?.files ?? [];
       if (!file || !accepts(event)) return;
       event.preventDefault();
-      const refusal = refusedDrop(file);
+      const refusal = dropError(file);
       if (refusal) {
         toast.error(refusal);
         return;
       }
-      waiting = file;
+      droppedFile = file;
       open.current();
     }
-    const listening = new AbortController();
-    const { signal } = listening;
-    document.addEventListener("dragstart", mark(true), { signal });
-    document.addEventListener("dragend", mark(false), { signal });
-    // A quick hand drops the file before the second event.
-    document.addEventListener("dragenter", over, { signal });
-    document.addEventListener("dragover", over, { signal });
-    document.addEventListener("drop", drop, { signal });
+    const listeners = new AbortController();
+    const { signal } = listeners;
+    document.addEventListener("dragstart", setFromPage(true), { signal });
+    document.addEventListener("dragend", setFromPage(false), { signal });
+    // In a quick drop, `dragenter` may be the only event before `drop`.
+    document.addEventListener("dragenter", onDragOver, { signal });
+    document.addEventListener("dragover", onDragOver, { signal });
+    document.addEventListener("drop", onDrop, { signal });
     return () => {
       clearTimeout(timer);
-      listening.abort();
+      listeners.abort();
     };
   }, []);
 

@@ -1,9 +1,9 @@
-/** How a failed import is told. */
+/** Describes a failed import to the user. */
 import { NO_REPLY } from "../../bridge/contract/import.ts";
 import { cleanErrorMessage } from "../ui/error-text.ts";
 
 export interface ImportFailure {
-  /** What is in the account now. */
+  /** Says whether anything was imported. */
   outcome: string;
   reason: string;
 }

@@ -9,7 +9,7 @@ const maya = {
   onboarding_completed_at: "2026-01-05T09:00:00.000Z",
 };
 
-/** At home, where every window begins. */
+/** Opens the home page, where each window starts. */
 async function open(api: StubApi): Promise<Page> {
   const page = await openPage("", {
     api: {
@@ -25,7 +25,7 @@ async function open(api: StubApi): Promise<Page> {
   return page;
 }
 
-test("a workbook dropped on the home screen is imported, whatever goes wrong on the way", async () => {
+test("a workbook that is dropped on the home page can be imported, even after several errors", async () => {
   const sheets = [
     { name: "Empty", rowCount: 0 },
     { name: "Customers", rowCount: 1204 },
@@ -100,7 +100,7 @@ test("a workbook dropped on the home screen is imported, whatever goes wrong on 
   await dialog.waitFor({ state: "detached" });
 });
 
-test("deals of a file are checked again after each change, and a failed check can be repeated", async () => {
+test("a file of deals is checked again after each change, and a failed check can be repeated", async () => {
   const sent: unknown[][] = [];
   let checked = Promise.resolve();
   const page = await open({

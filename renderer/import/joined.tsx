@@ -1,6 +1,6 @@
 import { Fragment, type ReactNode } from "react";
 
-/** The parts that there are, with a middle dot between them. */
+/** Joins the parts with middle dots. Leaves out empty ones. */
 export const joined = (parts: ReactNode[]): ReactNode =>
   parts.filter(Boolean).map((part, i) => (
     <Fragment key={i}>

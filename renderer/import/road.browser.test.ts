@@ -22,7 +22,7 @@ test("a spreadsheet dropped on the window becomes contacts that are found, and m
     await press("Import 3 contacts");
     await page.getByText("Import complete.").waitFor();
   };
-  // Of an import that was taken back nothing is left.
+  // If undoing left anything behind, the second import would show other numbers.
   await importList();
   await press("Undo");
   await press("Undo import");

@@ -1,4 +1,4 @@
-/** Imports that can still be taken back. */
+/** Undoes imports, and lists those that can still be undone. */
 import { format } from "date-fns";
 import { toast } from "sonner";
 import type { KeptRecords } from "../../domain/api/import.ts";
@@ -9,7 +9,7 @@ import { countOf } from "../ui/counts.ts";
 import { cleanErrorMessage } from "../ui/error-text.ts";
 import { useLoad } from "../ui/use-load.ts";
 
-/** Answers whether it was. */
+/** Returns whether the import was undone. */
 export async function undoImport(id: string, name?: string): Promise<boolean> {
   const isSure = await confirm({
     title: name ? `Undo "${name}"?` : "Undo this import?",

@@ -1,4 +1,4 @@
-/** What the import would do, as far as the account service has checked it. */
+/** Shows what the import would do. The account service checks this before anything is written. */
 import type { ReactNode } from "react";
 import type { ImportResult } from "../../../bridge/contract/import.ts";
 import type { Renamed } from "../../../domain/api/import.ts";
@@ -8,15 +8,15 @@ import { joined } from "../joined.tsx";
 interface ImportDryRunSummaryProps {
   check: ImportResult | null;
   error: string | null;
-  /** Whoever imports before the check has answered gives it up. */
+  /** The user may start the import before the check is done. */
   isImporting: boolean;
 }
 
 export function ImportDryRunSummary({ check, error, isImporting }: ImportDryRunSummaryProps) {
   return (
-    // As high as its usual three lines, so that nothing below moves when the answer comes.
+    // Keeps room for the usual three lines, so that nothing below moves when the result arrives.
     <div role="status" className="min-h-20 rounded-md bg-fill px-3 py-2.5">
-      {check && <Answer {...check} />}
+      {check && <CheckResult {...check} />}
       {!check && isImporting && "Importing your contacts…"}
       {!check &&
         !isImporting &&
@@ -27,7 +27,7 @@ export function ImportDryRunSummary({ check, error, isImporting }: ImportDryRunS
   );
 }
 
-function Answer({ created, updated, skipped, preview, ...more }: ImportResult) {
+function CheckResult({ created, updated, skipped, preview, ...more }: ImportResult) {
   const { namedByPhone = 0, customFieldWarnings = [] } = more;
   const { repeats_in_file = 0, new_companies = 0, bad_emails = 0, renamed = [] } = preview ?? {};
   const parts: ReactNode[] = [
@@ -60,13 +60,13 @@ function Answer({ created, updated, skipped, preview, ...more }: ImportResult) {
 const namedByPhoneText = (rows: number) =>
   `${countOf(rows, "row has", "rows have")} no first name and no email, so ${rows === 1 ? "it's" : "they're"} named by phone number. A contact you already have with that number keeps its name; only its blank fields are filled in.`;
 
-const MOST_NAMED = 5;
+const MAX_NAMES = 5;
 
 function renamedText(renamed: readonly Renamed[]): string {
-  const named = renamed.slice(0, MOST_NAMED).map(({ from, to }) => `${from} → ${to}`);
-  const more = renamed.length - named.length;
+  const names = renamed.slice(0, MAX_NAMES).map(({ from, to }) => `${from} → ${to}`);
+  const more = renamed.length - names.length;
   const rest = more > 0 ? ` and ${more.toLocaleString()} more` : "";
-  return `${countOf(renamed.length, "contact gets", "contacts get")} another name, by the email address: ${named.join(", ")}${rest}.`;
+  return `${countOf(renamed.length, "contact gets", "contacts get")} another name, by the email address: ${names.join(", ")}${rest}.`;
 }
 
 const badEmailsText = (emails: number) =>

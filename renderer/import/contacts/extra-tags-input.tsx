@@ -1,4 +1,4 @@
-/** The field for the tags that everyone in a file gets. */
+/** An input for the tags that all contacts of a file get. */
 import { type FocusEvent, type KeyboardEvent, useRef, useState } from "react";
 import { MOST_EXTRA_TAGS } from "../../../domain/import/contacts.ts";
 import { classes } from "../../ui/classes.ts";
@@ -12,23 +12,23 @@ interface ExtraTagsInputProps {
   id?: string;
   tags: string[];
   onChange: (tags: string[]) => void;
-  /** Names of tags that exist, to choose from while typing. */
-  known: readonly string[];
+  /** The names of existing tags, suggested while the user types. */
+  tagNames: readonly string[];
   disabled?: boolean;
 }
 
-const MOST_SHOWN = 10;
+const MAX_SUGGESTIONS = 10;
 
-export function ExtraTagsInput({ id, tags, onChange, known, disabled }: ExtraTagsInputProps) {
+export function ExtraTagsInput({ id, tags, onChange, tagNames, disabled }: ExtraTagsInputProps) {
   const [text, setText] = useState("");
   const [isOpen, setOpen] = useState(false);
   const list = useRef<HTMLDivElement>(null);
 
   const typed = text.trim();
   const chosen = new Set(tags.map((tag) => tag.toLowerCase()));
-  const suggestions = known
+  const suggestions = tagNames
     .filter((name) => !chosen.has(name.toLowerCase()) && matchesSearch([name], text))
-    .slice(0, MOST_SHOWN);
+    .slice(0, MAX_SUGGESTIONS);
   const isFull = tags.length >= MOST_EXTRA_TAGS;
 
   function add(typedText: string) {
@@ -48,7 +48,7 @@ export function ExtraTagsInput({ id, tags, onChange, known, disabled }: ExtraTag
     }
   }
   function onBlur({ relatedTarget }: FocusEvent) {
-    // Whoever moves on to a suggestion means that one, not the letters that found it.
+    // If the focus moves to a suggestion, the user is choosing that one. Then the typed letters are no tag.
     if (!list.current?.contains(relatedTarget)) add(text);
   }
 
@@ -64,7 +64,7 @@ export function ExtraTagsInput({ id, tags, onChange, known, disabled }: ExtraTag
         <NeutralChip
           key={tag}
           name={tag}
-          onRemove={disabled ? undefined : () => onChange(tags.filter((other) => other !== tag))}
+          onRemove={disabled ? undefined : () => onChange(tags.filter((name) => name !== tag))}
         />
       ))}
       <input
@@ -100,7 +100,7 @@ export function ExtraTagsInput({ id, tags, onChange, known, disabled }: ExtraTag
   );
 }
 
-/** A tag that doesn't exist yet, and so has no colour. */
+/** Shows a tag that may not exist yet, so it has no colour. */
 export function NeutralChip({ name, onRemove }: { name: string; onRemove?: () => void }) {
   return (
     <span className="inline-flex h-5 max-w-full items-center rounded-full bg-fill px-2 align-middle font-medium text-[11.5px] text-ink">

@@ -1,13 +1,13 @@
-/** The tags that everyone in a file gets, as they are typed. */
+/** Reads the tags that the user types for all contacts of a file. */
 import { MOST_EXTRA_TAGS } from "../../../domain/import/contacts.ts";
 
-const LONGEST_TAG = 50;
+const MAX_TAG_LENGTH = 50;
 
-/** With the tags of the typed text; null when it holds none. */
+/** Returns `tags` with those from the typed text added, or null if the text contains none. */
 export function withTypedTags(tags: readonly string[], typed: string): string[] | null {
   const pieces = typed
     .split(/[,;]/)
-    .map((piece) => piece.trim().slice(0, LONGEST_TAG))
+    .map((piece) => piece.trim().slice(0, MAX_TAG_LENGTH))
     .filter(Boolean);
   if (pieces.length === 0) return null;
   const known = new Map(tags.map((tag) => [tag.toLowerCase(), tag]));

@@ -2,7 +2,7 @@ import { FileSpreadsheet } from "lucide-react";
 import type { ReactNode } from "react";
 import { IconTile } from "../../ui/icon.tsx";
 
-/** The file that a step is about. */
+/** Shows the chosen file at the top of a step. */
 export function FileLine(props: { name: ReactNode; about: string; action?: ReactNode }) {
   return (
     <div className="flex items-center gap-3">

@@ -1,4 +1,4 @@
-/** In words, what an import does with every file. */
+/** Explains what an import does. */
 import { Plus, RefreshCw, Tag } from "lucide-react";
 import type { ReactNode } from "react";
 import { classes } from "../../ui/classes.ts";
@@ -8,22 +8,20 @@ import type { IconType } from "../../ui/icon.tsx";
 import { NeutralChip } from "./extra-tags-input.tsx";
 
 interface ImportPlanProps {
-  /** New contacts, at most. */
-  most: number;
-  /** Columns that go into something. */
-  mapped: number;
+  maxNew: number;
+  mappedColumns: number;
   tag: string;
 }
 
-export function ImportPlan({ most, mapped, tag }: ImportPlanProps) {
+export function ImportPlan({ maxNew, mappedColumns, tag }: ImportPlanProps) {
   return (
     <FieldGrid className="border-line border-t pt-3 text-second text-small">
       <section>
         <h4 className="mb-2 font-semibold text-body text-ink">What we'll do</h4>
         <ul className="flex flex-col gap-2">
           <ImportPlanLine icon={Plus} accent>
-            Up to <strong className="text-ink">{most.toLocaleString()}</strong> new{" "}
-            {most === 1 ? "contact" : "contacts"} will be created.
+            Up to <strong className="text-ink">{maxNew.toLocaleString()}</strong> new{" "}
+            {maxNew === 1 ? "contact" : "contacts"} will be created.
           </ImportPlanLine>
           <ImportPlanLine icon={RefreshCw}>
             Existing contacts (matched by email) will be{" "}
@@ -43,7 +41,7 @@ export function ImportPlan({ most, mapped, tag }: ImportPlanProps) {
           </ImportHeadsUpLine>
           <ImportHeadsUpLine>Phone numbers will be normalized to E.164 format.</ImportHeadsUpLine>
           <ImportHeadsUpLine>
-            {countOf(mapped, "column")} mapped — others will be ignored.
+            {countOf(mappedColumns, "column")} mapped — others will be ignored.
           </ImportHeadsUpLine>
         </ul>
       </section>

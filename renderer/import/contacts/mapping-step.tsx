@@ -1,4 +1,4 @@
-/** What each column of the file goes into. */
+/** Lets the user choose the field for each column of the file. */
 import { BookOpen, CircleCheck } from "lucide-react";
 import {
   type CustomImportTarget,

@@ -13,7 +13,7 @@ test.each([
   [["Last name", "Email"], "Map at least one column to Name or First name"],
   [["cf:score", "Skip column"], "Map at least one column to Name or First name"],
   [["First name", "Phone", "Skip column"], undefined],
-])("columns that go into %j lack %j", (mapping, missing) => {
+])("with columns mapped to %j, the user is told %j", (mapping, missing) => {
   expect(missingColumn(mappingState(mapping))).toBe(missing);
 });
 
@@ -29,7 +29,7 @@ test.each([
     "Home Address, Work ZipCode, Mailing City, Work Email",
     "Address, Postal code, City, Skip column",
   ],
-])("the columns %j are taken for %j", (headers, targets) => {
+])("the headers %j are mapped to %j", (headers, targets) => {
   expect(guessMapping(headers.split(", "), [])).toEqual(targets.split(", "));
 });
 
@@ -42,12 +42,12 @@ test.each([
   ["Nom du client, Prénom, Tél. fixe, Commune", [], "Last name, First name, Phone 2, City"],
   ["First name, Title, Job Title", [], "First name, Skip column, Position"],
   ["Name, First name, Last name", [], "Name, First name, Last name"],
-])("the columns %j over %j are taken for %j", (headers, rows, targets) => {
+])("the headers %j above the rows %j are mapped to %j", (headers, rows, targets) => {
   const cells = rows.map((row) => row.split(", "));
   expect(guessMapping(headers.split(", "), [], cells)).toEqual(targets.split(", "));
 });
 
-test("custom fields that come late take only columns that nothing took", () => {
+test("custom fields that load late are only used for skipped columns", () => {
   const custom = [
     { value: "cf:score", name: "Score" },
     { value: "cf:source", name: "Source" },

@@ -1,4 +1,4 @@
-/** The columns of a contact file and what each goes into: a list of targets beside the list of headers. */
+/** Maps the columns of a contact file to fields. A mapping is a list of targets, in the order of the headers. */
 import {
   type CustomImportTarget,
   guessImportTarget,
@@ -7,7 +7,7 @@ import {
 } from "../../../domain/import/targets.ts";
 import { foldText } from "../../../domain/text.ts";
 
-/** By the headers, and by what the first rows hold. */
+/** Guesses the target of each column from its header and from the first rows. */
 export function guessMapping(
   headers: readonly string[],
   custom: CustomImportTarget[],
@@ -17,60 +17,60 @@ export function guessMapping(
   const mapping = headers.map((header, i) => {
     const target = guessImportTarget(header, custom);
     const cells = samples[i] ?? [];
-    // "Mail" may be headed what holds addresses, or who wants the catalogue.
-    const isOther = target === "Email" && cells.length > 0 && !cells.some(isEmail);
-    return isOther ? SKIP_COLUMN : target;
+    // A column called "Mail" may also say who wants the catalogue by mail, so look for an address.
+    const isOtherMail = target === "Email" && cells.length > 0 && !cells.some(isEmail);
+    return isOtherMail ? SKIP_COLUMN : target;
   });
   for (const [target, fits] of Object.entries({ Email: isEmail, Phone: isPhone })) {
-    const found = samples.findIndex(
+    const column = samples.findIndex(
       (cells, i) => mapping[i] === SKIP_COLUMN && cells.length > 0 && cells.every(fits),
     );
-    if (found >= 0 && !mapping.includes(target)) mapping[found] = target;
+    if (column >= 0 && !mapping.includes(target)) mapping[column] = target;
   }
-  return inContext(mapping, headers);
+  return correctInContext(mapping, headers);
 }
 
-/** What a column means can depend on those beside it. */
-function inContext(mapping: string[], headers: readonly string[]): string[] {
-  const change = (at: number, target: string) => mapping.splice(at, 1, target);
+/** Corrects guesses that depend on the other columns. */
+function correctInContext(mapping: string[], headers: readonly string[]): string[] {
+  const change = (column: number, target: string) => mapping.splice(column, 1, target);
   const name = mapping.indexOf("Name");
   const [missing, ...others] = ["First name", "Last name"].filter(
     (part) => !mapping.includes(part),
   );
   if (name >= 0 && missing && others.length === 0) change(name, missing);
 
-  // Beside a job's title, "Title" is "Mr." or "Dr.".
+  // If another column holds the job title, "Title" means "Mr." or "Dr.".
   const title = headers.findIndex((header) => /^\s*title\s*$/i.test(header));
   const hasTwo = mapping.indexOf("Position") !== mapping.lastIndexOf("Position");
   if (hasTwo && title >= 0) change(title, SKIP_COLUMN);
 
-  // Of several numbers, the mobile comes first: texts go there.
-  const phones = headers.flatMap((_, at) => (mapping[at] === "Phone" ? [at] : []));
-  const first = phones.find((at) => MOBILE.test(foldText(headers[at]))) ?? phones[0];
+  // The mobile number becomes "Phone", because texts are sent to that number.
+  const phones = headers.flatMap((_, i) => (mapping[i] === "Phone" ? [i] : []));
+  const first = phones.find((column) => MOBILE.test(foldText(headers[column]))) ?? phones[0];
   if (!mapping.includes("Phone 2")) {
-    for (const at of phones) if (at !== first) change(at, "Phone 2");
+    for (const column of phones) if (column !== first) change(column, "Phone 2");
   }
   return mapping;
 }
 
 const MOBILE = /mob|cel|handy|movil|portable|gsm|komorka/;
 
-/** Or several of them. */
+/** Also accepts a cell with several addresses. */
 const isEmail = (cell: string) => /[^\s@]@[^\s@]+\.\p{L}/u.test(cell);
 
-/** With a mark that ids and dates don't have. */
+/** Requires a start that ids and dates don't have, such as "+" or "0". */
 const isPhone = (cell: string) =>
   /^(?:\+|00|0\d|\()[\d ()/.-]+$/.test(cell) && /^\d{8,15}$/.test(cell.replace(/\D/g, ""));
 
-/** Custom fields may be known only after the first guess; they can still take the columns that nothing took. */
+/** Maps skipped columns to custom fields, which may load only after the first guess. */
 export const guessSkipped = (
   mapping: readonly string[],
   headers: readonly string[],
   custom: CustomImportTarget[],
 ): string[] =>
   mapping.map((target, i) => {
-    const own = target === SKIP_COLUMN ? guessImportTarget(headers[i] ?? "", custom) : target;
-    return custom.some(({ value }) => value === own) ? own : target;
+    const guess = target === SKIP_COLUMN ? guessImportTarget(headers[i] ?? "", custom) : target;
+    return custom.some(({ value }) => value === guess) ? guess : target;
   });
 
 export const toImportMapping = (mapping: readonly string[]): ImportMapping =>
@@ -96,7 +96,7 @@ export function mappingState(mapping: readonly string[]): MappingState {
   };
 }
 
-/** Why these columns aren't enough to go on with, or nothing. */
+/** Tells the user which column is still missing. Returns undefined if none is. */
 export function missingColumn({ hasName, hasEmailOrPhone }: MappingState): string | undefined {
   if (!hasName) return "Map at least one column to Name or First name";
   return hasEmailOrPhone ? undefined : "Map at least one column to Email or Phone";

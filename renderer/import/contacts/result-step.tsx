@@ -1,16 +1,16 @@
-/** How an import of contacts went. */
+/** Shows the result of an import of contacts. */
 import { CircleCheck, Layers, TriangleAlert } from "lucide-react";
 import type { ImportResult } from "../../../bridge/contract/import.ts";
 import { countOf } from "../../ui/counts.ts";
 
 interface ImportResultStepProps {
   result: ImportResult;
-  /** Of a workbook with several. */
+  /** The sheets of the workbook that weren't imported. */
   otherSheets: string[];
   importedSheet?: string;
 }
 
-const MOST_WARNINGS = 5;
+const MAX_WARNINGS = 5;
 
 export function ImportResultStep({ result, otherSheets, importedSheet }: ImportResultStepProps) {
   const { created, updated, skipped, namedByPhone = 0, customFieldWarnings = [], errors } = result;
@@ -50,11 +50,11 @@ export function ImportResultStep({ result, otherSheets, importedSheet }: ImportR
         <section className="rounded-md bg-warning/8 px-3 py-2.5">
           <h4 className="font-semibold text-warning">{countOf(errors.length, "warning")}</h4>
           <ul className="flex flex-col gap-1">
-            {errors.slice(0, MOST_WARNINGS).map((text, i) => (
+            {errors.slice(0, MAX_WARNINGS).map((text, i) => (
               <li key={i}>{text}</li>
             ))}
-            {errors.length > MOST_WARNINGS && (
-              <li className="text-second">…and {errors.length - MOST_WARNINGS} more.</li>
+            {errors.length > MAX_WARNINGS && (
+              <li className="text-second">…and {errors.length - MAX_WARNINGS} more.</li>
             )}
           </ul>
         </section>

@@ -1,4 +1,7 @@
-/** The last look before anything is written: what would happen, and what everyone in the file gets. */
+/**
+ * The last step before the import. Shows what would happen, and lets the user choose a status and tags for all
+ * contacts.
+ */
 import { format } from "date-fns";
 import { CircleCheck } from "lucide-react";
 import type { ContactStatusRecord } from "../../../domain/api/deals.ts";
@@ -18,7 +21,7 @@ interface ReviewStepProps {
   account: AccountChoices;
 }
 
-/** What the account has to choose from. */
+/** The statuses and tags that the user can choose from. */
 interface AccountChoices {
   statuses: ContactStatusRecord[];
   tagNames: string[];
@@ -27,17 +30,17 @@ interface AccountChoices {
 export function ReviewStep({ run, account }: ReviewStepProps) {
   const { check, count, failure, isImporting, choices, setChoices } = run;
   const total = run.file?.preview.total ?? 0;
-  const answer = check.state === "loaded" ? check.value : null;
-  const isNothing = answer !== null && count === 0;
+  const checkResult = check.state === "loaded" ? check.value : null;
+  const importsNothing = checkResult !== null && count === 0;
   const change = (changed: Partial<typeof choices>) => setChoices({ ...choices, ...changed });
   return (
     <div className="flex flex-col gap-3.5">
       <ImportDryRunSummary
-        check={answer}
+        check={checkResult}
         error={check.state === "failed" ? check.error : null}
         isImporting={isImporting}
       />
-      {isNothing && (
+      {importsNothing && (
         <FormNotice tone="danger">
           <strong>None of the {countOf(total, "row")} would be imported.</strong> Every row is
           missing a name, an email and a phone number in the columns you matched. Press Back and
@@ -66,8 +69,8 @@ export function ReviewStep({ run, account }: ReviewStepProps) {
       </div>
       <BatchFields run={run} tagNames={account.tagNames} />
       <ImportPlan
-        most={answer?.created ?? count}
-        mapped={mappingState(run.mapping).mappedCount}
+        maxNew={checkResult?.created ?? count}
+        mappedColumns={mappingState(run.mapping).mappedCount}
         tag={batchTag(choices.name)}
       />
       <p className="-mt-1 text-center text-second text-small">
@@ -79,7 +82,7 @@ export function ReviewStep({ run, account }: ReviewStepProps) {
   );
 }
 
-/** As the account will show it, to the minute. */
+/** Returns the tag that the imported contacts will get. */
 const batchTag = (name: string) =>
   `imported · ${name.trim() || format(new Date(), "yyyy-MM-dd HH:mm")}`;
 
@@ -95,7 +98,7 @@ function BatchFields({ run, tagNames }: { run: ContactImport; tagNames: string[]
   const length = name.trim().length;
   return (
     <FieldGrid>
-      {/* As high as with a long tag, so that nothing below moves while the name is typed. */}
+      {/* Keeps room for a long tag, so that nothing below moves while the user types the name. */}
       <div className="relative flex flex-col gap-1 md:min-h-33.5">
         <FormField label={optional("Name this import")}>
           <TextInput
@@ -126,7 +129,7 @@ function BatchFields({ run, tagNames }: { run: ContactImport; tagNames: string[]
           <ExtraTagsInput
             tags={extraTags}
             onChange={(tags) => setChoices({ ...choices, extraTags: tags })}
-            known={tagNames}
+            tagNames={tagNames}
             disabled={isImporting}
           />
         </FormField>

@@ -1,4 +1,4 @@
-/** The file of an import: chosen with the system's dialog, or dropped. */
+/** Reads and imports a file. A file from the system's dialog has a path, a dropped one is sent with its content. */
 import type { ImportPreview, ImportResult, ImportSource } from "../../../bridge/contract/import.ts";
 import { IMPORT_NAME_MAX_LENGTH } from "../../../domain/import/contacts.ts";
 import type { ImportMapping } from "../../../domain/import/targets.ts";
@@ -18,10 +18,10 @@ export const previewFile = (source: ImportSource, sheet: number): Promise<Import
     : apiClient.import.previewBuffer(source.buffer, source.filename, sheet);
 
 export interface ImportChoices {
-  /** Names the import; empty for date and time. */
+  /** If empty, the import is named by its date and time. */
   name: string;
   extraTags: string[];
-  /** A status id for everyone in the file, or empty. */
+  /** The id of the status for all contacts in the file, or empty. */
   status: string;
 }
 

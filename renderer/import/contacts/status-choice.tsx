@@ -1,11 +1,11 @@
-/** The contact status that everyone in a file gets. */
+/** Lets the user choose one status for all contacts in the file. */
 import type { ContactStatusRecord } from "../../../domain/api/deals.ts";
 import { FormField } from "../../ui/form.tsx";
 import { SelectInput } from "../../ui/input.tsx";
 
 interface StatusChoiceProps {
   statuses: readonly ContactStatusRecord[];
-  /** The id of one, or empty. */
+  /** The id of a status, or empty. */
   value: string;
   onChange: (status: string) => void;
   disabled: boolean;
@@ -13,7 +13,7 @@ interface StatusChoiceProps {
 
 export function StatusChoice({ statuses, value, onChange, disabled }: StatusChoiceProps) {
   if (statuses.length === 0) return null;
-  const usual = statuses.find((status) => status.is_default);
+  const defaultStatus = statuses.find((status) => status.is_default);
   return (
     <div className="grid items-end gap-x-4 gap-y-1 md:grid-cols-[5fr_3fr]">
       <FormField label="Status for these contacts">
@@ -23,8 +23,8 @@ export function StatusChoice({ statuses, value, onChange, disabled }: StatusChoi
           onChange={(event) => onChange(event.target.value)}
         >
           <option value="">
-            {usual
-              ? `New contacts get the default (${usual.name}); existing keep theirs`
+            {defaultStatus
+              ? `New contacts get the default (${defaultStatus.name}); existing keep theirs`
               : "New contacts get no status; existing keep theirs"}
           </option>
           {statuses.map(({ id, name }) => (

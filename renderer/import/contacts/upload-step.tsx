@@ -1,4 +1,4 @@
-/** The first step: a file, dropped or chosen. */
+/** The first step, where the user drops or chooses a file. */
 import { BookOpen, Download, Mail, Upload } from "lucide-react";
 import { useNavigate } from "react-router";
 import { toast } from "sonner";
@@ -7,7 +7,7 @@ import { SecondaryButton } from "../../ui/button.tsx";
 import { classes } from "../../ui/classes.ts";
 import { cleanErrorMessage } from "../../ui/error-text.ts";
 import { dropAreaClass, useFileDrop } from "../../ui/use-file-drop.ts";
-import { refusedDrop } from "../drop.tsx";
+import { dropError } from "../drop.tsx";
 import { RecentImports } from "../undo.tsx";
 import { fileBaseName } from "./source.ts";
 import type { ContactImport } from "./use-contact-import.ts";
@@ -17,7 +17,7 @@ export interface FileChoice {
   takeFile: (file: File) => void;
 }
 
-/** The two ways to a file. */
+/** Opens a file that the user chooses in the system's dialog or drops. */
 export function useFileChoice({ openFile }: Pick<ContactImport, "openFile">): FileChoice {
   async function browse() {
     try {
@@ -30,7 +30,7 @@ export function useFileChoice({ openFile }: Pick<ContactImport, "openFile">): Fi
   async function takeFile(file: File) {
     const { name, size, type, lastModified } = file;
     console.debug("[import] drop received", { name, size, type, lastModified });
-    const refusal = refusedDrop(file);
+    const refusal = dropError(file);
     if (refusal) {
       toast.error(refusal);
       return;

@@ -1,4 +1,4 @@
-/** One import of contacts, from the file to its outcome. */
+/** Holds the state of one import of contacts, from the file to the result. */
 import { useEffect, useRef, useState } from "react";
 import { toast } from "sonner";
 import type { ImportPreview, ImportResult, ImportSource } from "../../../bridge/contract/import.ts";
@@ -22,7 +22,7 @@ interface OpenFile {
   sheet: number;
 }
 
-const LONG_NOTICE = { duration: 8000 };
+const LONG_TOAST = { duration: 8000 };
 
 export function useContactImport(customTargets: CustomImportTarget[], onCompleted: () => void) {
   const [step, setStep] = useState<Step>("upload");
@@ -39,21 +39,22 @@ export function useContactImport(customTargets: CustomImportTarget[], onComplete
     if (headers) setMapping((chosen) => guessSkipped(chosen, headers, customTargets));
   }, [customTargets, headers]);
 
-  /** Null when it failed, and when another file was chosen or the wizard closed meanwhile. */
-  const latest = useRef(0);
-  useEffect(() => () => void latest.current++, []);
-  async function load(source: ImportSource, sheet: number, tell: (reason: string) => void) {
-    const mine = ++latest.current;
+  /** Returns null if reading fails, or if the user chooses another file or closes the wizard meanwhile. */
+  const latestLoad = useRef(0);
+  useEffect(() => () => void latestLoad.current++, []);
+  async function load(source: ImportSource, sheet: number, showError: (reason: string) => void) {
+    const thisLoad = ++latestLoad.current;
     setLoading(true);
     try {
       const preview = await previewFile(source, sheet);
-      return mine === latest.current ? preview : null;
+      return thisLoad === latestLoad.current ? preview : null;
     } catch (failure) {
       console.error("[import] preview failed:", failure);
-      if (mine === latest.current) tell(cleanErrorMessage(failure, "Could not read file."));
+      if (thisLoad === latestLoad.current)
+        showError(cleanErrorMessage(failure, "Could not read file."));
       return null;
     } finally {
-      if (mine === latest.current) setLoading(false);
+      if (thisLoad === latestLoad.current) setLoading(false);
     }
   }
 
@@ -63,7 +64,7 @@ export function useContactImport(customTargets: CustomImportTarget[], onComplete
   }
 
   async function openFile(source: ImportSource) {
-    const preview = await load(source, 0, (reason) => toast.error(reason, LONG_NOTICE));
+    const preview = await load(source, 0, (reason) => toast.error(reason, LONG_TOAST));
     if (!preview) return;
     const hasSheets = sheetsOf(preview).length > 1;
     if (preview.headers.length === 0 && !hasSheets) {
@@ -78,7 +79,7 @@ export function useContactImport(customTargets: CustomImportTarget[], onComplete
 
   async function openSheet({ source, sheet, preview: { sheets } }: OpenFile) {
     const preview = await load(source, sheet, (reason) =>
-      toast.error("Could not read that sheet.", { ...LONG_NOTICE, description: reason }),
+      toast.error("Could not read that sheet.", { ...LONG_TOAST, description: reason }),
     );
     if (!preview) return;
     if (preview.headers.length === 0) {
@@ -99,19 +100,19 @@ export function useContactImport(customTargets: CustomImportTarget[], onComplete
 
   async function commit({ source, preview, sheet }: OpenFile) {
     const about = { kind: "contacts", fileName: fileNameOf(source), rows: preview.total } as const;
-    const isMine = thisSession();
+    const isSameSession = thisSession();
     setImporting(true);
     setFailure(null);
     try {
-      const done = await importFile(source, toImportMapping(mapping), sheet, choices);
+      const imported = await importFile(source, toImportMapping(mapping), sheet, choices);
       for (const kind of ["contacts", "companies"] as const) listCache.invalidate(kind);
-      setResult(done);
-      trackImportFinished(about, { ...done, warnings: done.errors.length });
-      toast(importedText(done));
+      setResult(imported);
+      trackImportFinished(about, { ...imported, warnings: imported.errors.length });
+      toast(importedText(imported));
       onCompleted();
     } catch (error) {
-      // It goes on without this window, and isn't the next user's concern.
-      if (!isMine()) return;
+      // The user has signed out. The import goes on, but whoever signs in next mustn't see this error.
+      if (!isSameSession()) return;
       console.error("[import] failed:", error);
       const failure = importFailure(error);
       setFailure(failure);
@@ -126,14 +127,14 @@ export function useContactImport(customTargets: CustomImportTarget[], onComplete
   const sheets = sheetsOf(file?.preview);
   return {
     step,
-    steps: STEPS.filter((one) => one !== "sheet" || sheets.length > 1),
+    steps: STEPS.filter((name) => name !== "sheet" || sheets.length > 1),
     file,
     sheets,
     mapping,
     isLoading,
     choices,
     check,
-    /** How many contacts it is about; every row until the check has answered. */
+    /** The number of contacts to import. Until the check is done, this is the number of rows. */
     count: checked ? checked.created + checked.updated : (file?.preview.total ?? 0),
     isImporting,
     failure,

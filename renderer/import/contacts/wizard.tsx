@@ -1,4 +1,4 @@
-/** Brings contacts in from a spreadsheet or contact cards, and shows what would happen before it does. */
+/** Imports contacts from a spreadsheet or contact cards. Shows what would happen before anything is written. */
 import { ArrowRight, Check, Upload } from "lucide-react";
 import { type ReactNode, useEffect, useRef, useState } from "react";
 import type { CustomImportTarget } from "../../../domain/import/targets.ts";
@@ -22,7 +22,7 @@ import { type ContactImport, type Step, useContactImport } from "./use-contact-i
 interface ImportContactsWizardProps {
   open: boolean;
   onClose: () => void;
-  /** After an import, while its result still shows. */
+  /** Called after an import, while the wizard still shows the result. */
   onCompleted: () => void;
 }
 
@@ -57,7 +57,7 @@ function OpenWizard({ onClose, onCompleted }: Omit<ImportContactsWizardProps, "o
   useDroppedFile(choice.takeFile);
 
   const { step, steps, result, isImporting } = run;
-  useStrayFiles(step === "upload" ? choice.takeFile : () => {});
+  useDropsElsewhere(step === "upload" ? choice.takeFile : () => {});
   const showReference = () => setShowsReference(true);
   return (
     <Modal
@@ -70,7 +70,7 @@ function OpenWizard({ onClose, onCompleted }: Omit<ImportContactsWizardProps, "o
       band={
         <WizardStepIndicator
           step={result ? steps.length + 1 : steps.indexOf(step) + 1}
-          labels={steps.map((one) => STEP_LABELS[one])}
+          labels={steps.map((name) => STEP_LABELS[name])}
         />
       }
       footerStart={!result && `step ${steps.indexOf(step) + 1} of ${steps.length}`}
@@ -171,19 +171,19 @@ function ReviewButton({ run }: { run: ContactImport }) {
 }
 
 function ImportButton({ run }: { run: ContactImport }) {
-  const isNothing = run.count === 0;
+  const importsNothing = run.count === 0;
   return (
     <PrimaryButton
       icon={Check}
       loading={run.isImporting}
       loadingLabel="Importing…"
-      disabled={isNothing}
+      disabled={importsNothing}
       title={
-        isNothing
+        importsNothing
           ? "Nothing in this file would be imported with these columns. Go Back and check the columns."
           : undefined
       }
-      // The second press of a double click on "Review" lands here.
+      // Ignores the second click of a double click on "Review", which was at the same place.
       onClick={({ detail }) => detail < 2 && run.commit()}
     >
       Import {countOf(run.count, "contact")}
@@ -199,24 +199,24 @@ function sheetNames({ sheets, file }: ContactImport) {
   };
 }
 
-/** Files dropped beside the drop area: left alone, the browser would open them in place of the page. */
-function useStrayFiles(take: (file: File) => void): void {
+/** Takes files that are dropped next to the drop area. Otherwise the browser would open them in place of the page. */
+function useDropsElsewhere(take: (file: File) => void): void {
   const latest = useRef(take);
   latest.current = take;
   useEffect(() => {
-    const over = (event: DragEvent) => event.preventDefault();
-    function drop(event: DragEvent) {
+    const onDragOver = (event: DragEvent) => event.preventDefault();
+    function onDrop(event: DragEvent) {
       const [file] = event.defaultPrevented ? [] : (event.dataTransfer?.files ?? []);
       event.preventDefault();
       if (file) latest.current(file);
     }
-    document.addEventListener("dragenter", over);
-    document.addEventListener("dragover", over);
-    document.addEventListener("drop", drop);
+    document.addEventListener("dragenter", onDragOver);
+    document.addEventListener("dragover", onDragOver);
+    document.addEventListener("drop", onDrop);
     return () => {
-      document.removeEventListener("dragenter", over);
-      document.removeEventListener("dragover", over);
-      document.removeEventListener("drop", drop);
+      document.removeEventListener("dragenter", onDragOver);
+      document.removeEventListener("dragover", onDragOver);
+      document.removeEventListener("drop", onDrop);
     };
   }, []);
 }

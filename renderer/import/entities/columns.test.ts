@@ -20,15 +20,15 @@ test.each<[Entity, string, string]>([
   ["companies", "Nom,Société,Ville", ",name,city"],
   ["companies", "Raison sociale,Site web,Secteur d’activité", "name,website,industry"],
   ["companies", "Homepage,Website,Sector,Industry", ",website,,industry"],
-  // Mostly a place.
+  // "Site" usually means a place, not a website.
   ["companies", "Name,Site", "name,"],
   ["companies", "constructor,company names,", ",,"],
   ["companies", "name,cf:gate_code", "name,cf.gate_code"],
-])("the columns of %s headed %j go into %j", (entity, headers, keys) => {
+])("in a file of %s, the headers %j are mapped to %j", (entity, headers, keys) => {
   expect(guessEntityColumns(entity, headers.split(",")).join()).toBe(keys);
 });
 
-test("rows hold what their cells say, and nothing for the empty ones", () => {
+test("rows contain only cells with text", () => {
   const rows = [["Acme ", "vip; lead|north", "4", "beyond"], ["Bolt", " ", ""], ["Solo"]];
   expect(buildEntityImportRows(rows, ["name", "tags", "cf.seats"])).toEqual([
     { name: "Acme", tags: ["vip", "lead", "north"], custom_fields: { seats: "4" } },

@@ -1,4 +1,4 @@
-/** The columns of company and deal files: what they can go into, the first guess, and the rows to send. */
+/** Maps the columns of company and deal files to fields, and builds the rows to send. */
 import type { ImportCompanyRow, ImportDealRow } from "../../../domain/api/import.ts";
 import { COMPANY_FIELDS } from "../../../domain/fields/companies.ts";
 import { DEAL_FIELDS } from "../../../domain/fields/deals.ts";
@@ -20,7 +20,7 @@ export interface ImportColumn {
   /** Empty for a column that isn't imported; `cf.` and the field's key for a custom field. */
   key: string;
   label: string;
-  /** Headers that mean it. A middle dot stands for a space, an underscore, a hyphen or nothing. */
+  /** Headers that are mapped to this column. A middle dot matches a space, an underscore, a hyphen or nothing. */
   headers?: string;
 }
 
@@ -74,19 +74,20 @@ export const ENTITY_IMPORT_COLUMNS: Record<Entity, ImportColumn[]> = {
   ]),
 };
 
-/** A record's own fields, and behind one of them what a file says besides. */
+/** Lists the fields of a record. The other columns that a file may have follow after the field `previous`. */
 function columnsOf<T extends FileTable>(
   table: T,
-  before: FileKey<T>,
+  previous: FileKey<T>,
   others: ImportColumn[],
 ): ImportColumn[] {
   return fileKeys(table).flatMap((key) => {
     const { title, headers } = table[key] as FileField;
     const own = { key, label: title, headers: headers ?? undefined };
-    return key === before ? [own, ...others] : [own];
+    return key === previous ? [own, ...others] : [own];
   });
 }
 
+/** The columns for headers in other languages. */
 const FOREIGN: Record<Entity, Partial<Record<ForeignKey, string>>> = {
   companies: {
     name: "name",
@@ -116,64 +117,65 @@ const FOREIGN: Record<Entity, Partial<Record<ForeignKey, string>>> = {
   },
 };
 
-/** What some programs put before each header, as in "Deal - Title". */
-const RECORD = /^(?:deal|organization) - /i;
+/** Some programs put the type of record before each header, as in "Deal - Title". */
+const RECORD_PREFIX = /^(?:deal|organization) - /i;
 
-/** How exports of this program head a custom field, by its key. */
-const EXPORTED = /^cf:(.+)$/;
-const CUSTOM = "cf.";
+/** Matches the headers of custom fields in files that Halvery has exported. They contain the key of the field. */
+const EXPORTED_CUSTOM = /^cf:(.+)$/;
+const CUSTOM_PREFIX = "cf.";
 
-/** The key for each header; every key is taken once, by the first header that means it. */
+/** Returns the key of a column for each header. Each key is used only once, for the first header that matches. */
 export function guessEntityColumns(entity: Entity, headers: readonly string[]): string[] {
-  const free = ENTITY_IMPORT_COLUMNS[entity].map(({ key, headers: forms = "" }) => ({
+  const unused = ENTITY_IMPORT_COLUMNS[entity].map(({ key, headers: forms = "" }) => ({
     key,
     form: new RegExp(`^(?:${forms.replaceAll(", ", "|").replaceAll("·", "[ _-]?")})$`, "i"),
   }));
-  const bare = (text: string) => text.trim().replace(RECORD, "");
+  const withoutPrefix = (text: string) => text.trim().replace(RECORD_PREFIX, "");
   const guess = (text: string) => {
-    const [, own] = EXPORTED.exec(text.trim()) ?? [];
-    if (own) return CUSTOM + own;
-    const header = bare(text);
+    const [, customKey] = EXPORTED_CUSTOM.exec(text.trim()) ?? [];
+    if (customKey) return CUSTOM_PREFIX + customKey;
+    const header = withoutPrefix(text);
     const foreign = foreignOf(header);
-    const other = foreign && FOREIGN[entity][foreign];
-    const found = free.findIndex(({ key, form }) => form.test(header) || key === other);
-    return found < 0 ? "" : (free.splice(found, 1)[0]?.key ?? "");
+    const foreignKey = foreign && FOREIGN[entity][foreign];
+    const index = unused.findIndex(({ key, form }) => form.test(header) || key === foreignKey);
+    return index < 0 ? "" : (unused.splice(index, 1)[0]?.key ?? "");
   };
   const keys = headers.map(() => "");
-  // "Homepage" is the website where no other column is called so, and "Client" names a deal only where nothing else does.
-  const turnOf = (text: string) => {
-    if (free.some(({ form }) => form.test(bare(text)))) return 0;
+  // Clear headers choose first. So "Homepage" means the website only if no column is called "Website", and "Client" is
+  // the name of a deal only if no other column is.
+  const rankOf = (text: string) => {
+    if (unused.some(({ form }) => form.test(withoutPrefix(text)))) return 0;
     return foreignOf(text) === "name" ? 2 : 1;
   };
-  const turns = headers.map((text, at) => ({ at, text, turn: turnOf(text) }));
-  for (const { at, text } of turns.sort((a, b) => a.turn - b.turn)) keys[at] = guess(text);
+  const ranked = headers.map((text, i) => ({ i, text, rank: rankOf(text) }));
+  for (const { i, text } of ranked.sort((a, b) => a.rank - b.rank)) keys[i] = guess(text);
   return keys;
 }
 
 const foreignOf = (header: string) => foreignKeyOf(foldText(plainHeader(header)));
 
 export const customColumn = (field: { field_key: string; label: string }): ImportColumn => ({
-  key: CUSTOM + field.field_key,
+  key: CUSTOM_PREFIX + field.field_key,
   label: `${field.label} (custom)`,
 });
 
-const ROWS_A_PIECE = 200;
+const ROWS_PER_CHUNK = 200;
 
-/** The same as JSON, in pieces of work between which the page can draw. */
+/** Encodes the rows as JSON. Pauses after each chunk, so that the page can draw. */
 export function* encodeEntityImportRows(
   rows: readonly string[][],
   mapping: readonly string[],
 ): Generator<void, Uint8Array> {
-  const pieces: string[] = [];
-  for (let at = 0; at < rows.length; at += ROWS_A_PIECE) {
-    const piece = buildEntityImportRows(rows.slice(at, at + ROWS_A_PIECE), mapping);
-    pieces.push(JSON.stringify(piece).slice(1, -1));
+  const chunks: string[] = [];
+  for (let start = 0; start < rows.length; start += ROWS_PER_CHUNK) {
+    const chunk = buildEntityImportRows(rows.slice(start, start + ROWS_PER_CHUNK), mapping);
+    chunks.push(JSON.stringify(chunk).slice(1, -1));
     yield;
   }
-  return new TextEncoder().encode(`[${pieces.join()}]`);
+  return new TextEncoder().encode(`[${chunks.join()}]`);
 }
 
-/** Only cells with text; `mapping` holds the key for each column. */
+/** Leaves out empty cells. `mapping` has the key of each column. */
 export function buildEntityImportRows(
   rows: readonly string[][],
   mapping: readonly string[],
@@ -183,15 +185,15 @@ export function buildEntityImportRows(
       const text = cells[i]?.trim();
       return key && text ? [[key, text]] : [];
     });
-    const custom = filled.filter(([key]) => key.startsWith(CUSTOM));
+    const custom = filled.filter(([key]) => key.startsWith(CUSTOM_PREFIX));
     const row = Object.fromEntries(
       filled
-        .filter(([key]) => !key.startsWith(CUSTOM))
+        .filter(([key]) => !key.startsWith(CUSTOM_PREFIX))
         .map(([key, text]) => [key, key === "tags" ? splitTagCell(text) : text]),
     ) as ImportRow;
     if (custom.length === 0) return row;
     const custom_fields = Object.fromEntries(
-      custom.map(([key, text]) => [key.slice(CUSTOM.length), text]),
+      custom.map(([key, text]) => [key.slice(CUSTOM_PREFIX.length), text]),
     );
     return { ...row, custom_fields };
   });

@@ -1,4 +1,4 @@
-/** Brings companies or deals in from a delimited file. */
+/** Imports companies or deals from a CSV file. */
 import { Upload } from "lucide-react";
 import { useRef } from "react";
 import { Link } from "react-router";
@@ -34,7 +34,7 @@ function ImportRecordsPage({ entity }: { entity: Entity }) {
   return (
     <div
       {...drop.props}
-      // The whole page takes the file: beside it, one begins an import of contacts.
+      // The whole page accepts the file. Without this, a drop next to the drop area would start an import of contacts.
       className="flex min-h-full flex-col items-start gap-5 px-(--content-inset) pt-4 pb-5 *:max-w-220"
     >
       <div className="flex flex-col gap-2">
@@ -102,7 +102,7 @@ interface OpenFileProps {
 function OpenFile({ entity, file, run }: OpenFileProps) {
   const { preview, isImporting } = run;
   const plan = preview.state === "loaded" ? preview.value : null;
-  // Deals that are there already stay as they are.
+  // Existing deals aren't changed.
   const changes = (plan?.create ?? 0) + (entity === "companies" ? (plan?.update ?? 0) : 0);
   return (
     <>
@@ -138,10 +138,10 @@ function OpenFile({ entity, file, run }: OpenFileProps) {
   );
 }
 
-const FIELDS_OF = { companies: "company", deals: "deal" } as const;
+const RECORD_KINDS = { companies: "company", deals: "deal" } as const;
 
 function ColumnTable({ entity, file, run }: OpenFileProps) {
-  const fields = useLoad(() => apiClient.customFields.list(FIELDS_OF[entity]), [entity]);
+  const fields = useLoad(() => apiClient.customFields.list(RECORD_KINDS[entity]), [entity]);
   const custom = fields.state === "loaded" ? fields.value.map(customColumn) : [];
   const columns = [...ENTITY_IMPORT_COLUMNS[entity], ...custom];
   return (

@@ -1,4 +1,4 @@
-/** One import of companies or deals: the file as it was read, where its columns go, and what comes of it. */
+/** Holds the state of one import of companies or deals, from the file to the result. */
 import { useEffect, useRef, useState } from "react";
 import { toast } from "sonner";
 import { eachCsvRow } from "../../../domain/import/csv-rows.ts";
@@ -21,7 +21,7 @@ export interface EntityFile {
   rows: string[][];
 }
 
-/** The last thing to tell, until the next file. */
+/** A message that is shown until the user opens another file. */
 export interface Outcome {
   isGood: boolean;
   text: string;
@@ -41,8 +41,8 @@ export function useEntityImport(entity: Entity) {
     };
   }, []);
 
-  /** Also to whoever has left the page meanwhile. */
-  function tell(outcome: Outcome) {
+  /** Uses a toast if the user has left the page meanwhile. */
+  function showOutcome(outcome: Outcome) {
     if (isShown.current) setOutcome(outcome);
     else toast[outcome.isGood ? "success" : "error"](outcome.text);
   }
@@ -62,24 +62,24 @@ export function useEntityImport(entity: Entity) {
   async function commit({ name, rows }: EntityFile) {
     const about = { kind: entity, fileName: name, rows: rows.length };
     const label = name.replace(/\.[^.]+$/, "").slice(0, 50);
-    const isMine = thisSession();
+    const isSameSession = thisSession();
     setImporting(true);
     setOutcome(null);
     try {
-      const sent = await finish(encodeEntityImportRows(rows, mapping));
-      const reply = await apiClient.importEntities(entity, sent, { label });
+      const body = await finish(encodeEntityImportRows(rows, mapping));
+      const reply = await apiClient.importEntities(entity, body, { label });
       const { created = 0, updated = 0, skipped = 0 } = reply;
       for (const kind of ["companies", "deals"] as const) listCache.invalidate(kind);
       trackImportFinished(about, { created, updated, skipped });
-      tell({ isGood: true, text: addedText(entity, created, updated) });
+      showOutcome({ isGood: true, text: addedText(entity, created, updated) });
       setFile(null);
     } catch (error) {
-      // It goes on without this window, and isn't the next user's concern.
-      if (!isMine()) return;
+      // The user has signed out. The import goes on, but whoever signs in next mustn't see this error.
+      if (!isSameSession()) return;
       console.error("[import] failed:", error);
       const { outcome, reason } = importFailure(error);
       trackImportFailed(about, reason);
-      tell({ isGood: false, text: `${outcome} ${reason}` });
+      showOutcome({ isGood: false, text: `${outcome} ${reason}` });
     } finally {
       setImporting(false);
     }
@@ -115,23 +115,23 @@ function* readEntityCsv(entity: Entity, name: string, bytes: Uint8Array): Work<E
   return { name, headers, rows };
 }
 
-/** Every change sends the whole file, so a run of changes counts as one. */
-const PAUSE = 400;
+/** Waits for further changes, because each preview sends the whole file. */
+const PREVIEW_DELAY_MS = 400;
 
 function usePreview(entity: Entity, file: EntityFile | null, mapping: string[]) {
-  const [asked, setAsked] = useState<{ rows: string[][]; mapping: string[] } | null>(null);
+  const [request, setRequest] = useState<{ rows: string[][]; mapping: string[] } | null>(null);
   useEffect(() => {
-    setAsked(null);
+    setRequest(null);
     if (!file) return;
-    const pause = setTimeout(() => setAsked({ rows: file.rows, mapping }), PAUSE);
+    const pause = setTimeout(() => setRequest({ rows: file.rows, mapping }), PREVIEW_DELAY_MS);
     return () => clearTimeout(pause);
   }, [file, mapping]);
 
   return useLoad(async () => {
-    if (!asked) return null;
-    const rows = await finish(encodeEntityImportRows(asked.rows, asked.mapping));
+    if (!request) return null;
+    const rows = await finish(encodeEntityImportRows(request.rows, request.mapping));
     return apiClient.importEntities(entity, rows, { preview: true });
-  }, [entity, asked]);
+  }, [entity, request]);
 }
 
 const addedText = (entity: Entity, created: number, updated: number): string =>

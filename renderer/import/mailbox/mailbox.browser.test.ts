@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import { openPage } from "../../testing/browser.ts";
-import { exchangeOf } from "./people.tsx";
+import { emailCountText } from "./people.tsx";
 
 const user = { id: "maya", email: "maya@example.test", onboarding_completed_at: "2026-01-05" };
 
@@ -9,11 +9,11 @@ test.each([
   [4, 0, "you wrote 4×"],
   [0, 1, "wrote to you"],
   [0, 3, "wrote to you 3×"],
-])("%d letters there and %d back read %j", (sent, received, text) => {
-  expect(exchangeOf({ sent, received })).toBe(text);
+])("%d sent and %d received emails are shown as %j", (sent, received, text) => {
+  expect(emailCountText({ sent, received })).toBe(text);
 });
 
-test("people one has written to become contacts, whatever the search shows", async () => {
+test("all ticked people become contacts, also those that the search hides", async () => {
   const added: { email: string }[][] = [];
   const person = (name: string, sent: number) => ({
     email: `${name.toLowerCase()}@far.test`,

@@ -1,4 +1,4 @@
-/** The people in the user's mail who aren't contacts yet, to be ticked and added. */
+/** Finds people in the user's emails who aren't contacts yet, so that the user can add them. */
 import { useState } from "react";
 import { Link, useNavigate } from "react-router";
 import type { EmailPeopleAddResult } from "../../../bridge/contract/import.ts";
@@ -23,12 +23,12 @@ export function ImportFromEmailPage() {
           sub="The people in your connected email who aren't contacts yet. Tick who to add. People you wrote to are ticked for you; people who only wrote to you aren't, so newsletters stay out."
         />
       </div>
-      {added ? <Outcome {...added} /> : <Found onAdded={setAdded} />}
+      {added ? <Outcome {...added} /> : <PeopleToAdd onAdded={setAdded} />}
     </div>
   );
 }
 
-function Found({ onAdded }: { onAdded: (result: EmailPeopleAddResult) => void }) {
+function PeopleToAdd({ onAdded }: { onAdded: (result: EmailPeopleAddResult) => void }) {
   const load = useLoad(() => apiClient.emailPeople.list(), []);
   const navigate = useNavigate();
   if (load.state === "loading") return <p className="text-muted">Looking through your email…</p>;
@@ -58,11 +58,11 @@ function Found({ onAdded }: { onAdded: (result: EmailPeopleAddResult) => void })
 }
 
 function Outcome({ created, updated, linked }: EmailPeopleAddResult) {
-  const known = updated > 0 && `, ${updated.toLocaleString()} already there and updated`;
+  const updatedText = updated > 0 && `, ${updated.toLocaleString()} already there and updated`;
   return (
     <div role="status" className="rounded-lg border border-line p-5">
       <p className="text-lead">
-        {countOf(created, "contact")} added{known}.
+        {countOf(created, "contact")} added{updatedText}.
       </p>
       {linked > 0 && (
         <p>{countOf(linked, "past email is", "past emails are")} now on their pages.</p>

@@ -1,4 +1,4 @@
-/** Whom the user's mail knows, and who of them becomes a contact. */
+/** Lists the people found in the user's emails. The user ticks those who become contacts. */
 import { useState } from "react";
 import { useNavigate } from "react-router";
 import type { EmailPeopleAddResult } from "../../../bridge/contract/import.ts";
@@ -28,13 +28,13 @@ export function PeopleList({ list, onAdded }: PeopleListProps) {
   const [query, setQuery] = useState("");
   const [isAdding, setAdding] = useState(false);
   const [error, setError] = useState<string | null>(null);
-  const isSought = searchFor(query);
-  const shown = people.filter(({ email, name }) => isSought([email, name]));
+  const matches = searchFor(query);
+  const shown = people.filter(({ email, name }) => matches([email, name]));
 
-  const tick = (some: readonly EmailPerson[]) =>
-    setTicked((now) => now.union(new Set(addressesOf(some))));
-  const untick = (some: readonly EmailPerson[]) =>
-    setTicked((now) => now.difference(new Set(addressesOf(some))));
+  const tick = (persons: readonly EmailPerson[]) =>
+    setTicked((now) => now.union(new Set(addressesOf(persons))));
+  const untick = (persons: readonly EmailPerson[]) =>
+    setTicked((now) => now.difference(new Set(addressesOf(persons))));
 
   async function add() {
     setAdding(true);
@@ -120,12 +120,12 @@ const Person = ({ person, isTicked, onTick }: PersonProps) => (
       <span className="block truncate font-medium">{person.name || person.email}</span>
       {person.name && <span className="block truncate text-muted text-small">{person.email}</span>}
     </span>
-    <span className="text-right text-muted text-small">{exchangeOf(person)}</span>
+    <span className="text-right text-muted text-small">{emailCountText(person)}</span>
   </label>
 );
 
-/** How many letters went each way. */
-export function exchangeOf({ sent, received }: Pick<EmailPerson, "sent" | "received">): string {
+/** Says how many emails the user and the person have sent each other. */
+export function emailCountText({ sent, received }: Pick<EmailPerson, "sent" | "received">): string {
   if (sent === 0) return received > 1 ? `wrote to you ${received}×` : "wrote to you";
   return `you wrote ${sent}×${received > 0 ? ` · they wrote ${received}×` : ""}`;
 }
