@@ -11,7 +11,7 @@ import { data } from "./data/index.ts";
 import { deals } from "./deals/index.ts";
 import { documents } from "./documents/index.ts";
 import { email } from "./email/index.ts";
-import { takeInEmail } from "./email/test-mail.ts";
+import { receiveTestEmail } from "./email/test-inbound.ts";
 import { frontdesk } from "./frontdesk/index.ts";
 import type { Area } from "./ground/area.ts";
 import { files } from "./ground/files/index.ts";
@@ -64,5 +64,5 @@ export const areas: Area[] = [
   purging,
   deletions,
   admin,
-  testDoor({ text: receiveTestText, email: takeInEmail, call: receiveTestCall }),
+  testDoor({ text: receiveTestText, email: receiveTestEmail, call: receiveTestCall }),
 ];

@@ -3,8 +3,8 @@ import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { createService } from "../../service/create-service.ts";
-import { fileMessage } from "../../service/email/file-message.ts";
-import { messagesOf } from "../../service/email/reading.ts";
+import { messagesOf } from "../../service/email/conversation.ts";
+import { storeMessage } from "../../service/email/store-message.ts";
 import { listThreads } from "../../service/email/thread-list.ts";
 import type { Tx } from "../../service/ground/store/account.ts";
 import type { Figure } from "../bench.ts";
@@ -60,12 +60,12 @@ export function receive(tx: Tx, n: number): void {
   if (n % 2_500 === 7) words.push("zebrawood");
   const id = (number: number) => `<${number}@far.test>`;
   const root = n - (n % 3);
-  fileMessage(tx, {
+  storeMessage(tx, {
     account_id: "bench",
     direction: "inbound",
     isOwn: false,
     folder: "inbox",
-    place: { folder_id: "bench", uid: n + 1 },
+    position: { folder_id: "bench", uid: n + 1 },
     isSeen: n % 10 > 0,
     receivedAt: new Date(Date.UTC(2026, 0, 1) + n * 1_500_000).toISOString(),
     isNew: false,

@@ -3,7 +3,7 @@
  * server is down. So none is written twice, and none goes out that is no longer true.
  */
 
-import { takeBackEmail } from "../email/write.ts";
+import { cancelEmail } from "../email/write.ts";
 import { type JobHandler, schedule } from "../ground/jobs/jobs.ts";
 import { Refusal } from "../ground/refusal.ts";
 import { insert, type Tx, update } from "../ground/store/account.ts";
@@ -89,7 +89,7 @@ function takeBack(tx: Tx, { text_id, email_id }: MessageRow): void {
     email_id,
   );
   if (text_id) unlessTooLate(() => cancelText(tx, text_id));
-  if (email_id && email) unlessTooLate(() => takeBackEmail(tx, email_id));
+  if (email_id && email) unlessTooLate(() => cancelEmail(tx, email_id));
 }
 
 function unlessTooLate(takeBack: () => void): void {

@@ -2,7 +2,7 @@
 import { DatabaseSync } from "node:sqlite";
 import { setImmediate } from "node:timers/promises";
 import type { Backup } from "../../domain/api/data.ts";
-import { formatOf } from "../email/backup.ts";
+import { htmlForBackup } from "../email/backup.ts";
 import { filePieces, STORED_FILES } from "../ground/files/backup.ts";
 import { hasFile } from "../ground/files/store.ts";
 import { accountZone } from "../ground/settings/zone.ts";
@@ -48,7 +48,7 @@ async function* backupText(account: Account): AsyncGenerator<Uint8Array> {
       for (; !next.done; next = rows.next()) {
         const row = next.value;
         for (const at of fileColumns) if (row[at]) files.add(String(row[at]));
-        const format = table === "email_messages" ? formatOf(db, String(row[id])) : {};
+        const format = table === "email_messages" ? htmlForBackup(db, String(row[id])) : {};
         text += separator + rowText(keys, row, format);
         separator = ",";
         if (text.length < CHUNK) continue;

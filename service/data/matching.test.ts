@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
-import { storeHtml } from "../email/file-message.ts";
 import { htmlOf } from "../email/outgoing.ts";
+import { storeHtml } from "../email/store-message.ts";
 import { insert } from "../ground/store/account.ts";
 import type { Client } from "../testing.ts";
 import { accountWithRecords, backupOf, names, password, restore } from "./testing.ts";

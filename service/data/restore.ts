@@ -11,7 +11,7 @@ import { contactSearch } from "../contacts/contacts.ts";
 import { readOlderNumbers } from "../contacts/numbers.ts";
 import { placeRestoredDeals } from "../deals/deals.ts";
 import { planRestoredDocuments } from "../documents/daily-job.ts";
-import { withFormat } from "../email/backup.ts";
+import { restoreHtml } from "../email/backup.ts";
 import { refreshSearch } from "../ground/records/search.ts";
 import { refuse } from "../ground/refusal.ts";
 import type { Tx } from "../ground/store/account.ts";
@@ -98,7 +98,7 @@ function storeBackup(tx: Tx, tables: string[], backup: BackupContent, matched: s
   const days = backupTranslator(tx, backup.timezone);
   const match = matchExisting(tx, matched);
   const reply = storeRows(tx, tables, uniqueFirst(tx.tables, backup), (table, row) =>
-    match(table, days.translate(table, withFormat(tx, table, row))),
+    match(table, days.translate(table, restoreHtml(tx, table, row))),
   );
   return { reply, days };
 }

@@ -1,8 +1,8 @@
 /** Follows emails to signers. An email counts as sent when a mail server has taken it. */
 import type { SigningEvent } from "../../domain/api/documents.ts";
+import { eraseMessages } from "../email/conversation.ts";
 import { unqueue } from "../email/queue.ts";
-import { eraseMessages } from "../email/reading.ts";
-import { sent } from "../email/sending.ts";
+import { waitUntilSent } from "../email/sending.ts";
 import { listen } from "../ground/jobs/events.ts";
 import { Refusal } from "../ground/refusal.ts";
 import type { Service } from "../ground/service.ts";
@@ -42,7 +42,7 @@ export async function waitForEmail(
   account: Account,
   messageId: string,
 ): Promise<Refusal | undefined> {
-  const refusal = await sent(service, account, messageId).then(
+  const refusal = await waitUntilSent(service, account, messageId).then(
     () => undefined,
     (error) => {
       if (error instanceof Refusal) return error;

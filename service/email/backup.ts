@@ -1,26 +1,29 @@
-/** The formatted text of messages in backups. */
+/** Adds the HTML of messages to backups, and reads it from there. */
 import type { Tx } from "../ground/store/account.ts";
 import type { Db, Value } from "../ground/store/sqlite.ts";
-import { storeHtml } from "./file-message.ts";
 import { unpackHtml } from "./html.ts";
+import { storeHtml } from "./store-message.ts";
 
 type Fields = Record<string, Value>;
 
-const LONGEST = 20_000_000;
+const MAX_LENGTH = 20_000_000;
 
-/** A message that lies on no mail server, such as a draft, brings it along; any other is read there again. */
-export function formatOf(db: Pick<Db, "all">, id: string): { body_html?: string } {
-  const [own] = db.all<{ packed: Uint8Array }>(
+/**
+ * Returns the HTML only if the message isn't on a mail server, such as a draft. Otherwise it can be read from there
+ * again.
+ */
+export function htmlForBackup(db: Pick<Db, "all">, id: string): { body_html?: string } {
+  const [row] = db.all<{ packed: Uint8Array }>(
     `SELECT packed FROM email_html WHERE message_id = ?
        AND message_id NOT IN (SELECT message_id FROM email_places WHERE message_id = ?1)`,
     id,
   );
-  return own ? { body_html: unpackHtml(own.packed) } : {};
+  return row ? { body_html: unpackHtml(row.packed) } : {};
 }
 
-export function withFormat(tx: Tx, table: string, row: Fields): Fields {
+export function restoreHtml(tx: Tx, table: string, row: Fields): Fields {
   const { id, body_html: html } = row;
-  const isHere = table === "email_messages" && typeof html === "string" && html.length < LONGEST;
+  const isHere = table === "email_messages" && typeof html === "string" && html.length < MAX_LENGTH;
   if (isHere) storeHtml(tx, String(id), html);
   return row;
 }

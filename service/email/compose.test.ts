@@ -14,7 +14,7 @@ test.each([
   expect((await readRecipients("to", typed)).map(({ email }) => email)).toEqual(emails);
 });
 
-test("a long list without an end holds nobody else up", async () => {
+test("a very long list of addresses is read quickly", async () => {
   const read = () => readRecipients("to", `a@${"'".repeat(99_000)}`).catch(() => {});
   expect(await workFor(read)).toBeLessThan(1_000);
 });

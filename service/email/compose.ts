@@ -1,4 +1,4 @@
-/** What the user writes: drafts, e-mails to be sent at once or at a time, and what makes up each on its way out. */
+/** Creates drafts and outgoing emails. */
 import { randomUUID } from "node:crypto";
 import type { EmailAddress } from "../../domain/api/email.ts";
 import { isEmailAddress, plainTextToHtml } from "../../domain/email-text.ts";
@@ -6,11 +6,11 @@ import { faulty } from "../ground/refusal.ts";
 import { insert, type Tx, update } from "../ground/store/account.ts";
 import type { About } from "../ground/store/messages.ts";
 import type { Db } from "../ground/store/sqlite.ts";
-import { storeHtml } from "./file-message.ts";
 import { type Mailbox, senderOf } from "./mailboxes.ts";
 import { contactWith, ownAddressIn } from "./partner.ts";
+import { storeHtml } from "./store-message.ts";
 
-export interface Written {
+export interface NewEmail {
   to: EmailAddress[];
   cc?: EmailAddress[];
   bcc?: EmailAddress[];
@@ -21,21 +21,21 @@ export interface Written {
   in_reply_to?: string | null;
   from_email?: string | null;
   from_name?: string | null;
-  /** Who gets the replies instead of the sender. */
+  /** The address for replies, if it isn't the sender's. */
   reply_to?: string | null;
   track_opens?: boolean;
   scheduled_send_at?: string | null;
   bulk_id?: string | null;
-  /** For what goes out by itself (`sending/again.ts`). */
+  /** The record that an automatic email is about (`sending/again.ts`). */
   about?: About;
 }
 
-/** The addresses of a typed list. A comma too many is no mistake, nor is one that is missing. */
+/** Reads a typed list of addresses. Missing and extra commas are allowed. */
 export async function readRecipients(field: string, typed = ""): Promise<EmailAddress[]> {
   const { addressParser } = await import("postal-mime");
-  // Else the second of two addresses would be taken for the name of the first.
-  const parted = typed.replace(/(@[^@\s,;<>"]+>?)\s+(?=[^\s,;<>(])/g, "$1, ");
-  const found = addressParser(parted, { flatten: true }).filter(
+  // Without a comma, the second of two addresses would be read as the name of the first.
+  const separated = typed.replace(/(@[^@\s,;<>"]+>?)\s+(?=[^\s,;<>(])/g, "$1, ");
+  const found = addressParser(separated, { flatten: true }).filter(
     ({ address, name }) => address || name,
   );
   return found.map(({ address = "", name }) => {
@@ -44,7 +44,7 @@ export async function readRecipients(field: string, typed = ""): Promise<EmailAd
   });
 }
 
-/** A draft's addresses may still be half typed. */
+/** Accepts incomplete addresses, because the user may still be typing. */
 export function draftRecipients(typed = ""): EmailAddress[] {
   return typed
     .split(",")
@@ -52,12 +52,12 @@ export function draftRecipients(typed = ""): EmailAddress[] {
     .filter(({ email }) => email);
 }
 
-/** Until it is sent it makes a conversation of its own, so that it can be found and taken back. */
+/** Stores an email that isn't sent yet. It gets a conversation of its own, so that it can be found and cancelled. */
 export function addUnsent(
   tx: Tx,
   mailbox: Mailbox,
   folder: "drafts" | "scheduled",
-  written: Written,
+  written: NewEmail,
   hasAttachments = false,
 ): string {
   const {
@@ -102,12 +102,12 @@ export function addUnsent(
   return id;
 }
 
-/** By which a message is known wherever it goes. */
+/** Creates a Message-ID, by which mail servers and programs identify the message. */
 export const newHeaderId = (sender: string): string =>
   `<${randomUUID()}@${sender.split("@").at(-1)}>`;
 
-export interface DraftPatch extends Partial<Omit<Written, "from_name">> {
-  /** Null takes the sender's own. */
+export interface DraftPatch extends Partial<Omit<NewEmail, "from_name">> {
+  /** Null means the sender's own name. */
   from_name?: string | null;
 }
 
@@ -132,25 +132,25 @@ export function updateDraft(tx: Tx, id: string, mailbox: Mailbox, patch: DraftPa
 
 export function withSignature(
   { signature_html, signature_text }: Mailbox,
-  { body_text, body_html }: Pick<Written, "body_text" | "body_html">,
+  { body_text, body_html }: Pick<NewEmail, "body_text" | "body_html">,
 ): { text: string; html: string | null } {
   if (!signature_html && !signature_text) return { text: body_text, html: body_html ?? null };
   const signature = signature_html || plainTextToHtml(signature_text ?? "");
   const html = body_html ?? plainTextToHtml(body_text);
-  // Within the document, if it is a whole one.
+  // If the HTML is a whole document, the signature must be within it.
   const end = /<\/body\s*>/i.exec(html)?.index ?? html.length;
   return {
     text: signature_text ? `${body_text}\n\n${signature_text}` : body_text,
-    html: `${html.slice(0, end)}<br>${lines(signature)}${html.slice(end)}`,
+    html: `${html.slice(0, end)}<br>${withLineBreaks(signature)}${html.slice(end)}`,
   };
 }
 
-/** People type signatures as plain lines, too. */
-function lines(signature: string): string {
+/** Signatures may be plain text, so keep their line breaks. */
+function withLineBreaks(signature: string): string {
   return /<[a-z]/i.test(signature) ? signature : signature.replace(/\r?\n/g, "<br>");
 }
 
-/** What the message answers, with all that this follows. */
+/** Returns the ids of the answered message and of all that it follows. */
 export function referencesOf(db: Db, accountId: string, inReplyTo: string | null): string[] {
   if (!inReplyTo) return [];
   const parent = db.get<{ reference_ids: string | null }>(

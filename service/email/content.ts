@@ -1,4 +1,6 @@
-/** The whole text of a message and what is attached to it, read from the mail server where it lies only there. */
+/**
+ * Returns the HTML and the attachments of a message. If these aren't stored here, they are read from the mail server.
+ */
 import type { MessageBody } from "../../domain/api/email.ts";
 import { isPicture } from "../../domain/email-text.ts";
 import { readFile, saveFile } from "../ground/files/store.ts";
@@ -6,16 +8,16 @@ import type { ImapFlow } from "../ground/providers/mail-servers.ts";
 import { refuse } from "../ground/refusal.ts";
 import type { Service } from "../ground/service.ts";
 import { type Account, update } from "../ground/store/account.ts";
-import { accessTo } from "./access.ts";
+import { withReason } from "./conversation.ts";
 import { fetchMails, mailReader } from "./fetch.ts";
-import { LARGEST_ATTACHMENT, storeHtml } from "./file-message.ts";
 import { mailboxById } from "./mailboxes.ts";
 import { htmlOf } from "./outgoing.ts";
-import { fillPlaces, MOST_PICTURES, placedPictures } from "./pictures.ts";
-import { isNumberedAs, placeOf } from "./places.ts";
-import { withReason } from "./reading.ts";
+import { insertPictures, MAX_PICTURE_BYTES, pictureIdsIn } from "./pictures.ts";
+import { hasSameNumbering, positionOf } from "./positions.ts";
+import { withMailServer } from "./sign-in.ts";
+import { MAX_ATTACHMENT_BYTES, storeHtml } from "./store-message.ts";
 
-interface Stored {
+interface StoredMessage {
   id: string;
   account_id: string;
   body_text: string | null;
@@ -34,22 +36,22 @@ interface Attachment {
 }
 
 const ATTACHMENT = "id, message_id, content_type, size_bytes, cid, part, file, download_status";
-/** Asked for at once. */
-const PORTION = 1024 * 1024;
+/** Bytes that are fetched together. */
+const CHUNK_BYTES = 1024 * 1024;
 
 export async function bodyOf(service: Service, account: Account, id: string): Promise<MessageBody> {
   const message = messageById(account, id);
   const body_text = withReason(message.body_text, message.send_error);
-  // It says why it wasn't sent, which its formatted text doesn't.
+  // The plain text ends with the reason why it wasn't sent, which the HTML doesn't contain.
   if (message.send_error) return { body_text, body_html: null };
-  const html = isPacked(account, id)
+  const html = hasHtml(account, id)
     ? htmlOf(account, id)
     : await fetchHtml(service, account, message).catch(() => null);
   return { body_text, body_html: html && (await withPictures(service, account, message, html)) };
 }
 
-function messageById(account: Account, id: string): Stored {
-  const message = account.get<Stored>(
+function messageById(account: Account, id: string): StoredMessage {
+  const message = account.get<StoredMessage>(
     `SELECT id, account_id, body_text, send_error FROM email_messages
      WHERE id = ? AND deleted_at IS NULL`,
     id,
@@ -58,16 +60,16 @@ function messageById(account: Account, id: string): Stored {
   return message;
 }
 
-const isPacked = (account: Account, id: string) =>
+const hasHtml = (account: Account, id: string) =>
   account.get("SELECT 1 FROM email_html WHERE message_id = ?", id) !== undefined;
 
-/** A restored backup has the plain texts only. */
+/** After a restore, only the plain text is stored. */
 async function fetchHtml(
   service: Service,
   account: Account,
-  message: Stored,
+  message: StoredMessage,
 ): Promise<string | null> {
-  const html = await atServer(service, account, message, async (client, uid) => {
+  const html = await onServer(service, account, message, async (client, uid) => {
     const read = mailReader(service, account);
     const { value: mails = [] } = await fetchMails(client, [uid], read).next();
     return mails[0]?.mail.html ?? "";
@@ -76,21 +78,21 @@ async function fetchHtml(
   return html || null;
 }
 
-/** Refuses when the message is no longer where it was. */
-async function atServer<T>(
+/** Opens the folder of a message on the server. Refuses if the message was moved or deleted there. */
+async function onServer<T>(
   service: Service,
   account: Account,
-  { id, account_id }: Stored,
+  { id, account_id }: StoredMessage,
   run: (client: ImapFlow, uid: number) => Promise<T>,
 ): Promise<T> {
-  const place = placeOf(account, id);
+  const position = positionOf(account, id);
   const moved = () => refuse("NOT_FOUND", "The mail server no longer has this, or has moved it.");
-  if (!place) throw moved();
-  return accessTo(service, account, mailboxById(account, account_id), async (client) => {
-    const lock = await client.getMailboxLock(place.path, { readOnly: true });
+  if (!position) throw moved();
+  return withMailServer(service, account, mailboxById(account, account_id), async (client) => {
+    const lock = await client.getMailboxLock(position.path, { readOnly: true });
     try {
-      if (!isNumberedAs(client, place)) throw moved();
-      return await run(client, place.uid);
+      if (!hasSameNumbering(client, position)) throw moved();
+      return await run(client, position.uid);
     } finally {
       lock.release();
     }
@@ -112,31 +114,34 @@ export async function attachmentContent(
   }
   if (attachment.file) return readFile(account, attachment.file);
   const message = messageById(account, attachment.message_id);
-  return atServer(service, account, message, (client, uid) => download(client, uid, attachment));
+  return onServer(service, account, message, (client, uid) => download(client, uid, attachment));
 }
 
 async function download(client: ImapFlow, uid: number, { part }: Attachment): Promise<Uint8Array> {
   const options = {
     uid: true,
     decodeText: false,
-    chunkSize: PORTION,
-    maxBytes: LARGEST_ATTACHMENT,
+    chunkSize: CHUNK_BYTES,
+    maxBytes: MAX_ATTACHMENT_BYTES,
   };
   const found = await client.download(String(uid), part ?? "1", options);
   if (!found.content) throw refuse("NOT_FOUND", "The mail server no longer has this attachment.");
   return Buffer.concat(await found.content.toArray());
 }
 
-/** The text with the pictures that came along with it, which are kept from then on. Without the server it has none. */
+/**
+ * Adds attached pictures to the HTML, and stores them for the next time. If the server can't be reached, the pictures
+ * are missing.
+ */
 async function withPictures(
   service: Service,
   account: Account,
-  message: Stored,
+  message: StoredMessage,
   html: string,
 ): Promise<string> {
-  const placed = placedPictures(html);
-  if (placed.size === 0) return html;
-  let room = MOST_PICTURES;
+  const usedIds = pictureIdsIn(html);
+  if (usedIds.size === 0) return html;
+  let remaining = MAX_PICTURE_BYTES;
   const pictures = account
     .all<Attachment & { cid: string }>(
       `SELECT ${ATTACHMENT} FROM email_attachments
@@ -144,25 +149,26 @@ async function withPictures(
       message.id,
     )
     .filter(({ cid, content_type, size_bytes }) => {
-      if (!placed.has(cid) || !isPicture(content_type)) return false;
-      room -= size_bytes;
-      return room >= 0;
+      if (!usedIds.has(cid) || !isPicture(content_type)) return false;
+      remaining -= size_bytes;
+      return remaining >= 0;
     });
 
   const addresses = new Map<string, string>();
-  const put = ({ cid, content_type }: (typeof pictures)[number], content: Uint8Array) =>
+  const addPicture = ({ cid, content_type }: (typeof pictures)[number], content: Uint8Array) =>
     addresses.set(cid, `data:${content_type};base64,${Buffer.from(content).toString("base64")}`);
   const missing = pictures.filter(({ file }) => !file);
-  for (const one of pictures) if (one.file) put(one, await readFile(account, one.file));
+  for (const picture of pictures)
+    if (picture.file) addPicture(picture, await readFile(account, picture.file));
   if (missing.length > 0) {
-    await atServer(service, account, message, async (client, uid) => {
+    await onServer(service, account, message, async (client, uid) => {
       for (const picture of missing) {
         const content = await download(client, uid, picture);
-        put(picture, content);
+        addPicture(picture, content);
         const file = await saveFile(account, content);
         account.write((tx) => update(tx, "email_attachments", picture.id, { file }));
       }
     }).catch(() => {});
   }
-  return fillPlaces(html, (cid) => addresses.get(cid));
+  return insertPictures(html, (cid) => addresses.get(cid));
 }

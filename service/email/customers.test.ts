@@ -7,11 +7,11 @@ import { insert } from "../ground/store/account.ts";
 import { testService } from "../testing.ts";
 import { writeToCustomer } from "./customers.ts";
 import { keepFile } from "./kept-files.ts";
-import { sent } from "./sending.ts";
+import { waitUntilSent } from "./sending.ts";
 
 const to = [{ email: "ada@far.test" }];
 
-test("without a mailbox the service's server writes on the shop's behalf, with the files", async () => {
+test("without a mailbox, the service's mail server sends the email with its files on behalf of the shop", async () => {
   const { url, mails } = await mailSink();
   const halvery = testService({
     env: { HALVERY_SMTP_URL: url, HALVERY_MAIL_FROM: "post@hub.test" },
@@ -28,7 +28,7 @@ test("without a mailbox the service's server writes on the shop's behalf, with t
   const id = account.write((tx) =>
     writeToCustomer(service, tx, { to, subject: "Invoice 7", body, files }),
   );
-  await sent(service, account, id);
+  await waitUntilSent(service, account, id);
   const [mail] = await mails();
   expect(mail).toMatchObject({
     subject: "Invoice 7",
@@ -41,7 +41,7 @@ test("without a mailbox the service's server writes on the shop's behalf, with t
   });
 });
 
-test("what can't wait for a mailbox that fails goes out through the service", async () => {
+test("an urgent email is sent by the service's mail server if the mailbox fails", async () => {
   vi.spyOn(console, "error").mockImplementation(() => {});
   const { url, mails } = await mailSink();
   const halvery = testService({ env: { HALVERY_SMTP_URL: url } });
@@ -68,10 +68,10 @@ test("what can't wait for a mailbox that fails goes out through the service", as
 });
 
 test.each([
-  ["who has just signed up", 20, {}, 0],
-  ["who has been there for a while", 300, {}, 8],
-  ["who was let in by name", 300, { HALVERY_SIGN_UP: "example.test" }, 0],
-])("a company's service writes only so often a day for %s", async (_, most, env, days) => {
+  ["a new user", 20, {}, 0],
+  ["a user of some days", 300, {}, 8],
+  ["a user whose address is allowed", 300, { HALVERY_SIGN_UP: "example.test" }, 0],
+])("a shared service limits the emails a day for %s", async (_, most, env, days) => {
   const { url, mails } = await mailSink();
   const halvery = testService({ ownComputer: false, env: { HALVERY_SMTP_URL: url, ...env } });
   const { account } = await halvery.signUp();
@@ -86,13 +86,13 @@ test.each([
   const body = await bodyOf({ text: ["Buy now."] });
   const write = (subject: string) =>
     account.write((tx) => writeToCustomer(halvery.service, tx, { to, subject, body }));
-  const send = () => sent(halvery.service, account, write("Offer"));
+  const send = () => waitUntilSent(halvery.service, account, write("Offer"));
   const count = async (subject: string) =>
     (await mails()).filter((mail) => mail.subject === subject).length;
   await send();
   await expect(send()).rejects.toThrow(`Only ${most} emails a day`);
   expect(await count("Offer")).toBe(1);
-  // What nobody waits for goes out when it may.
+  // An email that no user waits for is sent when the limit allows it.
   write("Reminder");
   for (let hour = 0; hour < 24; hour++) {
     await halvery.service.tick();
@@ -102,7 +102,7 @@ test.each([
   await send();
 });
 
-test("with neither of them nothing is written", async () => {
+test("without a mailbox and a mail server, writing is refused", async () => {
   const halvery = testService();
   const { account } = await halvery.signUp();
   const body = await bodyOf({ text: ["Hello"] });
@@ -111,7 +111,7 @@ test("with neither of them nothing is written", async () => {
   expect(write).toThrow("Connect a mailbox");
 });
 
-test("through the user's Resend account it comes from their address there, once", async () => {
+test("an email through the user's Resend account comes from their address there, and only once", async () => {
   vi.spyOn(console, "error").mockImplementation(() => {});
   const { account, on, resend } = await campaignAccount();
   const body = await bodyOf({ text: ["Here it is."] });
@@ -138,7 +138,7 @@ test("through the user's Resend account it comes from their address there, once"
   });
 });
 
-test("mails to customers open with the shop's name, and with its logo where they can see it", async () => {
+test("emails to customers begin with the shop's name, and with its logo if the service has a public address", async () => {
   let publicUrl = "http://localhost:4000";
   const halvery = testService({ publicUrl: () => publicUrl });
   const { account, call } = await halvery.signUp("joinery@shop.test");

@@ -1,13 +1,14 @@
 /**
- * Mails to the shop's customers have one way out, whichever area writes them: the address that was chosen, else the user's
- * first mailbox, else the service's own mail server, which writes on the shop's behalf. Each stands among the user's mail
- * with what became of it.
+ * Writes emails to the shop's customers for all areas:
  *
  *   const files = [await keepFile(account, { filename: "Invoice 7.pdf", content_type: "application/pdf", content })];
  *   const id = account.write((tx) => writeToCustomer(service, tx, { to, subject, body, files }));
- *   await sent(service, account, id);
+ *   await waitUntilSent(service, account, id);
  *
- * The last line is for who waits for it: it refuses when no server has taken the mail. Nobody needs to wait.
+ * The last line is optional. It waits until the email is sent, and refuses if no server has accepted it.
+ *
+ * The sender is the address that was chosen, otherwise the user's first mailbox, otherwise the service's own mail server
+ * on behalf of the shop. The email is listed among the user's emails with its status.
  */
 
 import type { EmailAddress } from "../../domain/api/email.ts";
@@ -23,27 +24,27 @@ import type { Db } from "../ground/store/sqlite.ts";
 import { timeAfter } from "../ground/store/times.ts";
 import { admitEmail } from "../sending/gate.ts";
 import { addUnsent } from "./compose.ts";
-import { underHead } from "./head.ts";
-import { attach, type KeptFile } from "./kept-files.ts";
+import { attachFiles, type KeptFile } from "./kept-files.ts";
 import { type Mailbox, mailboxes, senderOf } from "./mailboxes.ts";
-import type { Outgoing } from "./outgoing.ts";
+import type { OutgoingEmail } from "./outgoing.ts";
 import { queue } from "./queue.ts";
+import { withShopHeader } from "./shop-header.ts";
 
 export interface CustomerMail {
   to: EmailAddress[];
   cc?: EmailAddress[];
   subject: string;
-  /** As `bodyOf` (`mail/mail.ts`) makes it. */
+  /** Create it with `bodyOf` (`mail/mail.ts`). */
   body: { text: string; html: string };
   files?: KeptFile[];
   contact_id?: string | null;
   from?: ChosenSender;
-  /** It goes out through the service's server when the mailbox has failed for a while, since it can't wait. */
+  /** The email can't wait. If the mailbox fails for a while, the service's mail server sends it. */
   isUrgent?: boolean;
   about?: About;
 }
 
-/** How screens name a sender; without any, it is whatever there is. */
+/** The sender as screens name it. If it is empty, any available sender is used. */
 export interface ChosenSender {
   send_via?: "smtp" | "resend" | "halvery" | null;
   from_email?: string | null;
@@ -56,45 +57,51 @@ export function writeToCustomer(
   sendAt: string = tx.now,
 ): string {
   const dueAt = admitEmail(tx, mail, sendAt);
-  const own = mailboxFor(tx, from, isUrgent);
-  if (!own) assertHasServer(service);
-  const sender = own?.mailbox ?? onBehalf(service, tx);
+  const chosen = mailboxFor(tx, from, isUrgent);
+  if (!chosen) assertHasServer(service);
+  const sender = chosen?.mailbox ?? serviceSender(service, tx);
   const shop = shopOf(service, tx);
   const written = {
     ...mail,
     body_text: body.text,
-    body_html: underHead(service, shop, body.html),
-    from_email: own?.address,
-    reply_to: own ? undefined : shop.replyTo,
+    body_html: withShopHeader(service, shop, body.html),
+    from_email: chosen?.address,
+    reply_to: chosen ? undefined : shop.replyTo,
     scheduled_send_at: dueAt,
   };
   const id = addUnsent(tx, sender, "scheduled", written, files.length > 0);
-  const way = own?.mailbox.id ? "mailbox" : "resend";
-  const via = !own ? "service" : isUrgent ? `${way}, then service` : way === "resend" ? way : null;
-  update(tx, "email_messages", id, { via, account_id: own?.mailbox.id || null });
-  attach(tx, id, files);
+  const ownWay = chosen?.mailbox.id ? "mailbox" : "resend";
+  const via = !chosen
+    ? "service"
+    : isUrgent
+      ? `${ownWay}, then service`
+      : ownWay === "resend"
+        ? ownWay
+        : null;
+  update(tx, "email_messages", id, { via, account_id: chosen?.mailbox.id || null });
+  attachFiles(tx, id, files);
   queue(tx, { id, dueAt });
   return id;
 }
 
-const PATIENCE = 5 * 60_000;
+const MAX_WAIT_MS = 5 * 60_000;
 
 /**
- * Answers what lets the service send a mail that its mailbox couldn't, where that is wanted and possible: after a while, or
- * at once where it is known that the mailbox stands still.
+ * Returns a function that lets the service's mail server send an urgent email after the mailbox has failed for a while,
+ * or at once if the mailbox is known to fail. Returns undefined if this isn't wanted or possible.
  */
-export function insteadOfMailbox(
+export function sendByServiceInstead(
   service: Service,
   account: Account,
-  { id, via, scheduled_send_at }: Outgoing,
-  isStanding: boolean,
+  { id, via, scheduled_send_at }: OutgoingEmail,
+  isMailboxFailing: boolean,
 ): ((tx: Tx) => void) | undefined {
   const isWanted = via?.endsWith(", then service") && !withoutMailServer(service);
   const since = account.now().getTime() - Date.parse(scheduled_send_at ?? "");
-  if (!isWanted || (since < PATIENCE && !isStanding)) return undefined;
+  if (!isWanted || (since < MAX_WAIT_MS && !isMailboxFailing)) return undefined;
   return (tx) => {
     const shop = shopOf(service, tx);
-    const { email_address, display_name } = onBehalf(service, tx);
+    const { email_address, display_name } = serviceSender(service, tx);
     update(tx, "email_messages", id, {
       via: "service",
       account_id: null,
@@ -106,11 +113,11 @@ export function insteadOfMailbox(
   };
 }
 
-/** Whether the shop can write to its customers at all. */
+/** Returns whether the shop can write to its customers at all. */
 export const canWriteToCustomers = (service: Service, db: Db): boolean =>
   mailboxes(db).length > 0 || !withoutMailServer(service);
 
-/** For mails whose sender was chosen long ago: where that one is gone, whoever else writes for the shop takes over. */
+/** Returns the sender that was chosen earlier, or any available one if that was disconnected. */
 export function presentSender(service: Service, db: Db, chosen: ChosenSender): ChosenSender {
   if (chosen.send_via === "halvery") return withoutMailServer(service) ? {} : chosen;
   try {
@@ -120,7 +127,7 @@ export function presentSender(service: Service, db: Db, chosen: ChosenSender): C
   }
 }
 
-/** From the service's own address only so many go out a day: anybody could have signed up for it. */
+/** Limits the emails from the service's own address per day, because anybody may have signed up. */
 export function assertFewHosted(
   service: Service,
   tx: Tx,
@@ -154,7 +161,7 @@ function mailboxFor(
       return { mailbox, address: senderOf(db, mailbox, from_email).address };
     } catch {}
   }
-  // The service writes instead.
+  // The service's mail server sends it instead.
   if (isUrgent) return undefined;
   throw refuse(
     "EMAIL_NOT_CONFIGURED",
@@ -162,15 +169,15 @@ function mailboxFor(
   );
 }
 
-/** Who campaigns come from; in the place of a mailbox, without being one. */
+/** Returns the sender of campaigns in the form of a mailbox. */
 function resendSender(db: Db, isUrgent: boolean): ReturnType<typeof mailboxFor> {
-  const own = isUrgent ? resendAccount(db) : connectedResend(db);
-  if (!own) return undefined;
-  const { from_email: address, from_name } = own;
-  return { address, mailbox: standIn(address, from_name) };
+  const connection = isUrgent ? resendAccount(db) : connectedResend(db);
+  if (!connection) return undefined;
+  const { from_email: address, from_name } = connection;
+  return { address, mailbox: asMailbox(address, from_name) };
 }
 
-const standIn = (email_address: string, display_name: string | null) =>
+const asMailbox = (email_address: string, display_name: string | null) =>
   ({
     id: "",
     email_address,
@@ -184,7 +191,7 @@ function assertHasServer(service: Service): void {
   throw refuse("EMAIL_NOT_CONFIGURED", "Connect a mailbox under Settings → Email first.");
 }
 
-/** The service's address in the place of a mailbox. */
-function onBehalf(service: Service, tx: Tx): Mailbox {
-  return standIn(senderAddress(service), `${shopOf(service, tx).name} via Halvery`);
+/** Returns the service's address in the form of a mailbox. */
+function serviceSender(service: Service, tx: Tx): Mailbox {
+  return asMailbox(senderAddress(service), `${shopOf(service, tx).name} via Halvery`);
 }

@@ -1,15 +1,15 @@
 /**
- * Drafts, which may be open on several computers. Whoever saves or sends one tells from what they began: another's words
- * aren't lost unseen, and nothing goes out twice.
+ * Changes and sends drafts, which may be open on several computers. Each request contains the texts that the user began
+ * with, so that nobody overwrites another user's text unseen, and no draft is sent twice.
  */
 import type { DraftTexts, NewMessage } from "../../domain/api/email.ts";
 import { keepOthersChanges } from "../ground/records/changes.ts";
 import { refuse } from "../ground/refusal.ts";
 import type { Tx } from "../ground/store/account.ts";
 import { draftRecipients } from "./compose.ts";
-import { type Outgoing, outgoingById } from "./outgoing.ts";
+import { type OutgoingEmail, outgoingById } from "./outgoing.ts";
 
-export function draftById(tx: Tx, id: string): Outgoing {
+export function draftById(tx: Tx, id: string): OutgoingEmail {
   const draft = outgoingById(tx, id);
   if (draft?.folder === "drafts") return draft;
   throw refuse(
@@ -18,9 +18,9 @@ export function draftById(tx: Tx, id: string): Outgoing {
   );
 }
 
-/** `next` is what it is to be; it counts as one text, whichever part was changed. */
-export function keepOthersWords(
-  draft: Outgoing,
+/** Refuses if somebody else has changed the draft meanwhile. All its fields count as one text. */
+export function assertDraftUnchanged(
+  draft: OutgoingEmail,
   next: Partial<DraftTexts>,
   before: Partial<DraftTexts> = {},
 ): void {
@@ -34,25 +34,28 @@ export function keepOthersWords(
     subject,
     body_text,
   };
-  keepOthersChanges(stored, tidied(next), tidied(before));
+  keepOthersChanges(stored, normalized(next), normalized(before));
 }
 
-const LISTS = ["to", "cc", "bcc"];
+const ADDRESS_FIELDS = ["to", "cc", "bcc"];
 
-const tidied = (texts: Partial<DraftTexts>): Partial<DraftTexts> =>
+const normalized = (texts: Partial<DraftTexts>): Partial<DraftTexts> =>
   Object.fromEntries(
     Object.entries(texts).map(([name, text = ""]) => {
       const emails = () => draftRecipients(text).map(({ email }) => email);
-      return [name, LISTS.includes(name) ? emails().join(", ") : text];
+      return [name, ADDRESS_FIELDS.includes(name) ? emails().join(", ") : text];
     }),
   );
 
-/** In the transaction that sends it, so that nobody else does. It can come back until a server has taken the letter. */
-export function takeDraft(tx: Tx, { id, before }: NonNullable<NewMessage["draft"]>): void {
-  keepOthersWords(draftById(tx, id), before, before);
+/**
+ * Call this in the transaction that sends the draft, so that nobody else sends it. `restoreDraft` restores it if no
+ * server accepts the email.
+ */
+export function removeSentDraft(tx: Tx, { id, before }: NonNullable<NewMessage["draft"]>): void {
+  assertDraftUnchanged(draftById(tx, id), before, before);
   tx.run("UPDATE email_messages SET deleted_at = ? WHERE id = ?", tx.now, id);
 }
 
-export function giveBackDraft(tx: Tx, id: string): void {
+export function restoreDraft(tx: Tx, id: string): void {
   tx.run("UPDATE email_messages SET deleted_at = NULL WHERE id = ? AND folder = 'drafts'", id);
 }

@@ -1,15 +1,23 @@
 /**
- * Reads messages off a mail server: their headers and texts. What is attached stays there until somebody asks for it, so
- * a mailbox of gigabytes takes a fraction of that.
+ * Reads the headers and texts of messages from a mail server. Attachments stay there until somebody opens them, so that
+ * a mailbox of gigabytes needs only a small part of that here.
  */
 import type { FetchMessageObject } from "imapflow";
 import type { ImapFlow } from "../ground/providers/mail-servers.ts";
 import type { Service } from "../ground/service.ts";
 import type { Account } from "../ground/store/account.ts";
-import { isCut, LONGEST_PART, type Node, partsOf, placeOf, sizeOf, withTexts } from "./parts.ts";
+import {
+  isCut,
+  MAX_PART_BYTES,
+  type Node,
+  partNumber,
+  partsOf,
+  sizeOf,
+  withTexts,
+} from "./message-parts.ts";
 import type { ReceivedAttachment, ReceivedMail } from "./read-mail.ts";
 
-/** Reads what a stranger wrote, outside of this process. */
+/** Reads a message outside of this process, because a stranger may have made it hard to read. */
 export type MailReader = (raw: Uint8Array) => Promise<ReceivedMail>;
 
 export const mailReader =
@@ -20,13 +28,13 @@ export const mailReader =
 export interface FetchedMail {
   uid: number;
   isSeen: boolean;
-  /** When the server got it. */
+  /** When the server received it. */
   receivedAt: string | null;
   mail: ReceivedMail;
 }
 
-/** Of all messages that are held in memory at a time. */
-const LONGEST_PORTION = 8 * 1024 * 1024;
+/** The size of all messages that are held in memory at a time, in bytes. */
+const MAX_PORTION_BYTES = 8 * 1024 * 1024;
 
 interface Message {
   message: FetchMessageObject;
@@ -35,8 +43,8 @@ interface Message {
 }
 
 /**
- * Of the open folder, without drafts, which some providers keep among the rest. Some may be gone already. They come in
- * portions, so that a hundred long ones fit into memory.
+ * Reads messages of the open folder, except drafts, which some providers keep in normal folders. Some messages may be
+ * deleted already. The result comes in portions, so that a hundred long messages fit into memory.
  */
 export async function* fetchMails(
   client: ImapFlow,
@@ -44,8 +52,8 @@ export async function* fetchMails(
   read: MailReader,
 ): AsyncGenerator<FetchedMail[]> {
   if (uids.length === 0) return;
-  const wanted = { uid: true, flags: true, internalDate: true, bodyStructure: true, headers: true };
-  const all = await client.fetchAll(uids.join(","), wanted, { uid: true });
+  const query = { uid: true, flags: true, internalDate: true, bodyStructure: true, headers: true };
+  const all = await client.fetchAll(uids.join(","), query, { uid: true });
   const found = all.filter(({ flags }) => !flags?.has("\\Draft") && !flags?.has("\\Deleted"));
   const messages = found.map((message) => ({ message, ...partsOf(message.bodyStructure) }));
   for (const portion of portionsOf(messages)) yield await fetchTexts(client, portion, read);
@@ -54,15 +62,15 @@ export async function* fetchMails(
 function* portionsOf(messages: Message[]): Generator<Message[]> {
   let portion: Message[] = [];
   let size = 0;
-  for (const one of messages) {
-    const own = one.texts.reduce((sum, node) => sum + sizeOf(node), 0);
-    if (size + own > LONGEST_PORTION) {
+  for (const message of messages) {
+    const messageSize = message.texts.reduce((sum, node) => sum + sizeOf(node), 0);
+    if (size + messageSize > MAX_PORTION_BYTES) {
       yield portion;
       portion = [];
       size = 0;
     }
-    portion.push(one);
-    size += own;
+    portion.push(message);
+    size += messageSize;
   }
   yield portion;
 }
@@ -72,12 +80,14 @@ async function fetchTexts(
   messages: Message[],
   read: MailReader,
 ): Promise<FetchedMail[]> {
-  // One request for all that have their texts in the same places.
+  // Messages whose texts have the same part numbers are fetched with one request.
   const bodies = new Map<number, FetchMessageObject["bodyParts"]>();
-  const groups = Map.groupBy(messages, ({ texts }) => texts.map(placeOf).join());
+  const groups = Map.groupBy(messages, ({ texts }) => texts.map(partNumber).join());
   for (const [places, group] of groups) {
     if (!places) continue;
-    const bodyParts = places.split(",").map((key) => ({ key, start: 0, maxLength: LONGEST_PART }));
+    const bodyParts = places
+      .split(",")
+      .map((key) => ({ key, start: 0, maxLength: MAX_PART_BYTES }));
     const range = group.map(({ message }) => message.uid).join(",");
     for (const part of await client.fetchAll(range, { uid: true, bodyParts }, { uid: true })) {
       bodies.set(part.uid, part.bodyParts);
@@ -92,7 +102,7 @@ async function fetchTexts(
       if (Object(error).code !== "STOPPED") throw error;
       return { ...(await read(withTexts(headers, undefined, [], undefined))), text: UNREADABLE };
     });
-    // Servers tell the second. Those of the same one keep their order.
+    // Servers give times without milliseconds. The number keeps messages of the same second in their order.
     const time = new Date(message.internalDate ?? Number.NaN).getTime() + (message.uid % 1000);
     mails.push({
       uid: message.uid,
@@ -107,7 +117,7 @@ async function fetchTexts(
 const UNREADABLE = "This email can't be shown here. It is in your mailbox at your provider.";
 const CUT = "This email is too long to be shown. All of it is among its attachments.";
 
-/** Says so where the rest of a text is missing; in HTML at the top, since it may end within a tag. */
+/** Adds a note if a text was cut off. In HTML it comes first, because the text may end within a tag. */
 function withNotes(mail: ReceivedMail, texts: Node[]): ReceivedMail {
   const cut = texts.filter(isCut).map(({ type }) => type.toLowerCase());
   if (cut.length === 0) return mail;

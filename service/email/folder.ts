@@ -1,11 +1,10 @@
-/** Reads the messages of a folder on a mail server, from where the last look at it ended. */
+/** Reads the messages of a folder on a mail server. Continues where the last time ended. */
 
 import { setImmediate } from "node:timers/promises";
 import type { ImapFlow } from "../ground/providers/mail-servers.ts";
 import { type Account, update } from "../ground/store/account.ts";
 import { inParts } from "../ground/store/parts.ts";
 import { type FetchedMail, fetchMails, type MailReader } from "./fetch.ts";
-import { type Found, fileMessage } from "./file-message.ts";
 import {
   type Folder,
   type FolderState,
@@ -15,26 +14,27 @@ import {
 } from "./folder-state.ts";
 import { ownAddresses } from "./mailboxes.ts";
 import { customerOfForm } from "./partner.ts";
-import { leavePlaces, putAside } from "./places.ts";
+import { deletePositions, saveUnreadable } from "./positions.ts";
 import { takeReadMarks } from "./read-marks.ts";
+import { type ServerMessage, storeMessage } from "./store-message.ts";
 
 /**
- * The progress with a mailbox, over several connections if need be. Within a connection only `readMessages` changes it. It isn't
- * returned, because an error ends the connection, and the next one has to ask for fewer messages.
+ * The progress with a mailbox, which may need several connections. Within a connection only `readMessages` changes it.
+ * It isn't returned, because an error ends the connection, and the next one has to ask for fewer messages.
  */
-export interface Reading {
+export interface ReadProgress {
   read: MailReader;
-  /** How many messages weren't known. */
+  /** How many new messages were stored. */
   inserted: number;
   /** How many messages to ask for together. */
-  atOnce: number;
-  /** The connection ended, or the server refused, as messages were asked for. */
-  brokeOff: boolean;
+  batchSize: number;
+  /** True if the connection broke, or the server refused, while messages were fetched. */
+  hasBrokenOff: boolean;
 }
 
-export const AT_ONCE = 100;
-/** In one transaction, since nobody else can save meanwhile. */
-const WRITTEN_AT_ONCE = 10;
+export const BATCH_SIZE = 100;
+/** The number of messages in one transaction. Few, because other writes have to wait. */
+const WRITE_BATCH_SIZE = 10;
 
 /** A folder that the client has open. */
 export interface OpenFolder {
@@ -46,9 +46,9 @@ export interface OpenFolder {
   opened: ServerState;
   /** How far the folder has been read, as it is stored. `save` changes both. */
   state: FolderState;
-  /** The addresses of the user. */
+  /** The user's own addresses. */
   own: ReadonlySet<string>;
-  /** When the mailbox was last read, in whole seconds, as servers give times. */
+  /** When the mailbox was last read, without milliseconds, because servers don't have them. */
   lastSyncAt?: string;
 }
 
@@ -78,13 +78,13 @@ export async function openFolder(
   };
 }
 
-/** Reads what has arrived since the last time, and takes over what has changed. */
-export async function readNew(open: OpenFolder, reading: Reading): Promise<void> {
+/** Reads new messages and changes since the last time. */
+export async function readNew(open: OpenFolder, progress: ReadProgress): Promise<void> {
   const { client, account, folder, opened, state } = open;
   const uids = await uidsOf(client, state.last_uid + 1, opened.last_uid);
   while (uids.length > 0) {
-    const some = uids.splice(0, reading.atOnce);
-    await readMessages(open, reading, some, true);
+    const some = uids.splice(0, progress.batchSize);
+    await readMessages(open, progress, some, true);
     save(open, { last_uid: some.at(-1), message_count: state.message_count + some.length });
   }
   await takeReadMarks(client, account, state.id, state.modseq);
@@ -97,27 +97,31 @@ export const isNeverRead = ({ state }: OpenFolder): boolean => state.first_uid >
 export const hasOlder = ({ state }: OpenFolder): boolean => state.first_uid > 1;
 
 /** Reads older messages, the newest first, until the time is up. Reads at least one portion. */
-export async function readOlder(open: OpenFolder, reading: Reading, until: number): Promise<void> {
+export async function readOlder(
+  open: OpenFolder,
+  progress: ReadProgress,
+  until: number,
+): Promise<void> {
   const { client, account, state } = open;
   const uids = await uidsOf(client, 1, Math.min(state.first_uid - 1, state.last_uid));
   do {
-    const some = uids.splice(-reading.atOnce);
-    await readMessages(open, reading, some, false);
+    const some = uids.splice(-progress.batchSize);
+    await readMessages(open, progress, some, false);
     if (uids.length === 0) await removeLeftOver(account, state.id);
     save(open, { first_uid: uids.length > 0 ? some[0] : 1 });
   } while (hasOlder(open) && performance.now() < until);
 }
 
 /** Tries the messages again that couldn't be read. */
-export async function retryUnreadable(open: OpenFolder, reading: Reading): Promise<void> {
+export async function retryUnreadable(open: OpenFolder, progress: ReadProgress): Promise<void> {
   const { client, account, state } = open;
-  const aside = account.all<{ id: string; uid: number; is_new: 0 | 1 }>(
+  const unreadable = account.all<{ id: string; uid: number; is_new: 0 | 1 }>(
     "SELECT id, uid, is_new FROM email_places WHERE folder_id = ? AND message_id IS NULL ORDER BY id",
     state.id,
   );
-  for (const { id, uid, is_new } of aside) {
-    await readMessages(open, reading, [uid], is_new === 1);
-    // Its place is now that of the message, or the last one of those put aside, or it was deleted.
+  for (const { id, uid, is_new } of unreadable) {
+    await readMessages(open, progress, [uid], is_new === 1);
+    // The position is no longer needed. The message was stored, was deleted, or has a new entry as unreadable.
     account.write((tx) => tx.run("DELETE FROM email_places WHERE id = ?", id));
     if (!client.usable) return;
   }
@@ -130,45 +134,46 @@ function save({ account, state }: OpenFolder, fields: Partial<FolderState>): voi
 
 async function readMessages(
   open: OpenFolder,
-  reading: Reading,
+  progress: ReadProgress,
   uids: number[],
   isNew: boolean,
 ): Promise<void> {
   const { client, account, folder, state } = open;
   if (!client.usable) throw new Error("The connection to the mail server broke off.");
   try {
-    for await (const mails of fetchMails(client, uids, reading.read)) {
-      for (let at = 0; at < mails.length; at += WRITTEN_AT_ONCE) {
+    for await (const mails of fetchMails(client, uids, progress.read)) {
+      for (let start = 0; start < mails.length; start += WRITE_BATCH_SIZE) {
         const some = mails
-          .slice(at, at + WRITTEN_AT_ONCE)
-          .map((mail) => foundIn(open, mail, isNew))
-          .filter(({ isOwn, mail }) => !folder.isOthersOnly || (mail.from && !isOwn));
-        reading.inserted += account.write(
-          (tx) => some.filter((one) => fileMessage(tx, one)).length,
+          .slice(start, start + WRITE_BATCH_SIZE)
+          .map((mail) => toServerMessage(open, mail, isNew))
+          .filter(({ isOwn, mail }) => !folder.isOnlyFromOthers || (mail.from && !isOwn));
+        progress.inserted += account.write(
+          (tx) => some.filter((message) => storeMessage(tx, message)).length,
         );
         await setImmediate();
       }
     }
   } catch (error) {
-    // Many servers hang up when they can't read a message. It is found by asking for ever fewer, and left out.
+    // Many servers close the connection when they can't read a message. To find it, ask for fewer and fewer messages.
+    // Then skip it.
     const [uid, ...others] = uids;
     if (uid && others.length === 0) {
-      if (account.write((tx) => putAside(tx, { folder_id: state.id, uid }, isNew))) {
+      if (account.write((tx) => saveUnreadable(tx, { folder_id: state.id, uid }, isNew))) {
         const { message } = error as Error;
         console.warn(`[email] A message in ${folder.path} can't be read: ${message}`);
       }
     }
-    reading.brokeOff = true;
-    reading.atOnce = others.length > 0 ? Math.ceil(uids.length / 10) : AT_ONCE;
+    progress.hasBrokenOff = true;
+    progress.batchSize = others.length > 0 ? Math.ceil(uids.length / 10) : BATCH_SIZE;
     if (others.length > 0) throw error;
   }
 }
 
-function foundIn(
+function toServerMessage(
   { account, mailboxId, folder: { folder }, state, own, lastSyncAt }: OpenFolder,
   { uid, isSeen, receivedAt, mail }: FetchedMail,
   isNew: boolean,
-): Found {
+): ServerMessage {
   const now = account.now().toISOString();
   const time = receivedAt ?? mail.sentAt ?? now;
   const customer = customerOfForm(mail, own);
@@ -179,50 +184,51 @@ function foundIn(
     direction: isSent ? "outbound" : "inbound",
     isOwn,
     folder: isSent ? "sent" : folder === "inbox" ? folder : "archive",
-    place: { folder_id: state.id, uid },
+    position: { folder_id: state.id, uid },
     isSeen,
-    // Nothing was received in the time to come.
+    // The time of receipt can't be in the future.
     receivedAt: [time, now].sort()[0] as string,
-    // A folder may be new, too, such as one for a rule that was just made.
+    // A message in a folder that is read for the first time may be new, too, for example if the user has just created a
+    // rule.
     isNew: isNew || (lastSyncAt !== undefined && time >= lastSyncAt),
     mail: customer ? { ...mail, from: customer } : mail,
   };
 }
 
-/** Returns the numbers of messages in rising order, both ends included. */
+/** Returns the numbers of the messages in ascending order, both ends included. */
 async function uidsOf(client: ImapFlow, first: number, last: number): Promise<number[]> {
   if (first > last) return [];
   const found = await client.search({ uid: `${first}:${last}` }, { uid: true });
-  // Taken for an empty folder, this would lose messages.
+  // If this counted as an empty folder, messages would be lost.
   if (!found) throw new Error("The mail server doesn't say what the folder holds.");
   return found.sort((a, b) => a - b);
 }
 
 const LARGEST_UID = 2 ** 32 - 1;
 /** How many positions to compare together. */
-const SPAN = 10_000;
+const COMPARE_SIZE = 10_000;
 
 /** Removes the positions of messages that are no longer in the folder. */
 async function removeMissing({ client, account, state }: OpenFolder): Promise<void> {
-  const there = new Set(await uidsOf(client, 1, LARGEST_UID));
+  const uidsThere = new Set(await uidsOf(client, 1, LARGEST_UID));
   let last = 0;
   for (;;) {
     const some = account.all<{ id: string; uid: number }>(
-      `SELECT id, uid FROM email_places WHERE folder_id = ? AND uid > ? ORDER BY uid LIMIT ${SPAN}`,
+      `SELECT id, uid FROM email_places WHERE folder_id = ? AND uid > ? ORDER BY uid LIMIT ${COMPARE_SIZE}`,
       state.id,
       last,
     );
     await removePositions(
       account,
-      some.filter(({ uid }) => !there.has(uid)),
+      some.filter(({ uid }) => !uidsThere.has(uid)),
     );
     last = some.at(-1)?.uid ?? last;
-    if (some.length < SPAN) return;
+    if (some.length < COMPARE_SIZE) return;
     await setImmediate();
   }
 }
 
-/** Removes the positions from before the server numbered the folder anew that no message was found for. */
+/** Removes old positions for which no message was found after the server had renumbered the folder. */
 async function removeLeftOver(account: Account, folderId: string): Promise<void> {
   const unfound = account.all<{ id: string }>(
     "SELECT id FROM email_places WHERE folder_id = ? AND uid IS NULL ORDER BY rowid",
@@ -232,4 +238,4 @@ async function removeLeftOver(account: Account, folderId: string): Promise<void>
 }
 
 const removePositions = (account: Account, places: { id: string }[]) =>
-  inParts(account, places, leavePlaces);
+  inParts(account, places, deletePositions);

@@ -1,29 +1,30 @@
-/** Which folders of a mail server are read, and as what. */
+/** Decides which folders of a mail server are read, and as which kind. */
 import type { ListResponse } from "imapflow";
 import type { ImapFlow } from "../ground/providers/mail-servers.ts";
 import type { Folder } from "./folder-state.ts";
 
-const DEALT_WITH = ["\\Junk", "\\Trash"];
-const UNREAD = [...DEALT_WITH, "\\Drafts", "\\All", "\\Flagged"];
+const JUNK_AND_TRASH = ["\\Junk", "\\Trash"];
+const SKIPPED = [...JUNK_AND_TRASH, "\\Drafts", "\\All", "\\Flagged"];
 /**
- * Other programs keep these beside the mail, some named in the language of the mailbox. On most servers people put mail into
- * folders of such names, too; Microsoft's fill them with appointments and addresses.
+ * Folders in which other programs keep notes, appointments and the like, sometimes with names in the mailbox's
+ * language. On most servers such folders may also contain emails. Microsoft's servers fill them with appointments and
+ * addresses.
  */
-const NO_MAIL =
+const OTHER_CONTENT =
   /^(INBOX[./])?(calendar|calendrier|calend[aá]rio|kalender|contacts|contactos|contatti|kontakte|tasks|tâches|tareas|aufgaben|notes|notas|notizen|journal|templates|outbox)([./]|$)/i;
-const MOST_FOLDERS = 2_000;
+const MAX_FOLDERS = 2_000;
 
 interface Folders {
-  /** To be read, in this order. */
+  /** The folders to read, in this order. */
   folders: Folder[];
-  /** The paths of the trash and the like. */
-  dealtWith: string[];
+  /** The paths of the folders for junk and deleted emails. */
+  junkAndTrash: string[];
   folders_left_out: number;
 }
 
 /**
- * The inbox first, then what was sent, then wherever else mail is kept. A provider that has everything in one folder shows
- * the same messages in all the others.
+ * Returns the inbox first, then the sent emails, then all other folders. If a provider has a folder with all emails,
+ * the other folders only contain the same messages and are left out.
  */
 export async function foldersOf(client: ImapFlow): Promise<Folders> {
   const list = await client.list({
@@ -41,23 +42,25 @@ export async function foldersOf(client: ImapFlow): Promise<Folders> {
     if (path.toUpperCase() === "INBOX") return "inbox";
     if (specialUse === "\\Sent") return "sent";
     if (all) return path === all.path ? "archive" : undefined;
-    if (UNREAD.includes(specialUse) || (isMicrosoft && NO_MAIL.test(path))) return undefined;
+    if (SKIPPED.includes(specialUse) || (isMicrosoft && OTHER_CONTENT.test(path))) return undefined;
     return "archive";
   };
   const order = ["inbox", "sent", "archive"];
-  const there = list.filter(({ flags }) => !flags.has("\\Noselect") && !flags.has("\\NonExistent"));
-  const folders = there
+  const existing = list.filter(
+    ({ flags }) => !flags.has("\\Noselect") && !flags.has("\\NonExistent"),
+  );
+  const folders = existing
     .flatMap((entry) => {
       const { path, status } = entry;
       const folder = kindOf(entry);
-      return folder ? [{ path, folder, status, isOthersOnly: NO_MAIL.test(path) }] : [];
+      return folder ? [{ path, folder, status, isOnlyFromOthers: OTHER_CONTENT.test(path) }] : [];
     })
     .sort((a, b) => order.indexOf(a.folder) - order.indexOf(b.folder));
   return {
-    folders: folders.slice(0, MOST_FOLDERS),
-    dealtWith: there
-      .filter(({ specialUse = "" }) => DEALT_WITH.includes(specialUse))
+    folders: folders.slice(0, MAX_FOLDERS),
+    junkAndTrash: existing
+      .filter(({ specialUse = "" }) => JUNK_AND_TRASH.includes(specialUse))
       .map(({ path }) => path),
-    folders_left_out: Math.max(0, folders.length - MOST_FOLDERS),
+    folders_left_out: Math.max(0, folders.length - MAX_FOLDERS),
   };
 }

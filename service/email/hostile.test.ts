@@ -2,7 +2,7 @@ import { expect, test, vi } from "vitest";
 import { workFor } from "../../domain/testing.ts";
 import { refuse } from "../ground/refusal.ts";
 import { htmlToText } from "./html.ts";
-import { withTexts } from "./parts.ts";
+import { withTexts } from "./message-parts.ts";
 import { readMail } from "./read-mail.ts";
 import { mailAccount, mailTest, rawMail } from "./testing.ts";
 
@@ -14,11 +14,11 @@ test.each([
   ["styles that never end", "<style>".repeat(ENDLESS / 7)],
   ["nothing but blanks", " \n".repeat(ENDLESS)],
   ["blanks in disguise", `a${"&#9;".repeat(ENDLESS)}a`],
-])("%s don't hold up the reading", async (_, html) => {
+])("reading %s takes no longer than other text", async (_, html) => {
   expect(await workFor(() => htmlToText(html))).toBeLessThan(2_000);
 });
 
-test("returns without line feeds don't hold up the headers", async () => {
+test("carriage returns without line feeds don't slow down reading headers", async () => {
   const headers = Buffer.from("MIME-\r".repeat(ENDLESS / 6));
   expect(await workFor(() => withTexts(headers, undefined, [], undefined))).toBeLessThan(1_000);
 });
@@ -36,13 +36,9 @@ test.each([
     rawMail({ "Content-Type": "text/plain; charset=klingon" }, "Hello"),
     { text: expect.stringContaining("Hello") },
   ],
+  ["an impossible date", rawMail({ Date: "Thu, 99 Foo 20255 25:61:00" }), { sentAt: null }],
   [
-    "a date that there never was",
-    rawMail({ Date: "Thu, 99 Foo 20255 25:61:00" }),
-    { sentAt: null },
-  ],
-  [
-    "text only in its formatted form",
+    "only an HTML text",
     rawMail({ "Content-Type": "text/html" }, "<script>x()</script><p>A &lt;b&gt; &amp; c</p>d"),
     { text: "A <b> & c\nd" },
   ],
@@ -51,7 +47,7 @@ test.each([
 });
 
 mailTest(
-  "large parts stay on the server until they are asked for, pictures come along",
+  "large attachments stay on the server until they are opened, but pictures are loaded with the text",
   async () => {
     const { client, connect, receive, fetch, threads } = await mailAccount();
     const part = (headers: string, body: string) => `--x\r\n${headers}\r\n\r\n${body}\r\n`;
@@ -95,7 +91,7 @@ mailTest(
   },
 );
 
-mailTest("headers without end keep no other mail from coming", async () => {
+mailTest("an email with endless headers doesn't stop other emails", async () => {
   const { connect, receive, fetch, threads } = await mailAccount();
   const endless = "X-Endless: yes\r\n".repeat(200_000).trimEnd();
   await receive(rawMail({ Subject: "Long" }).replace("\r\n\r\n", `\r\n${endless}\r\n\r\n`));
@@ -104,22 +100,25 @@ mailTest("headers without end keep no other mail from coming", async () => {
   expect(await threads()).toMatchObject([{ subject: "Long" }]);
 });
 
-mailTest("of endless texts in one mail, a few are read and the others can be opened", async () => {
-  const { client, connect, receive, fetch } = await mailAccount();
-  const part = `--x\r\nContent-Type: text/plain\r\n\r\n${"word ".repeat(180_000)}\r\n`;
-  const type = 'multipart/mixed; boundary="x"';
-  const texts = [...Array(10).fill(part), "--x--"].join("");
-  await receive(rawMail({ "MIME-Version": "1.0", "Content-Type": type }, texts));
-  await connect();
-  expect(await fetch()).toBe(1);
-  const [mail] = client.account.all(
-    `SELECT length(body_text) / 1000000 AS megabytes, (SELECT count(*) FROM email_attachments) AS attached
+mailTest(
+  "if an email has endless texts, a few are shown and the others can be opened",
+  async () => {
+    const { client, connect, receive, fetch } = await mailAccount();
+    const part = `--x\r\nContent-Type: text/plain\r\n\r\n${"word ".repeat(180_000)}\r\n`;
+    const type = 'multipart/mixed; boundary="x"';
+    const texts = [...Array(10).fill(part), "--x--"].join("");
+    await receive(rawMail({ "MIME-Version": "1.0", "Content-Type": type }, texts));
+    await connect();
+    expect(await fetch()).toBe(1);
+    const [mail] = client.account.all(
+      `SELECT length(body_text) / 1000000 AS megabytes, (SELECT count(*) FROM email_attachments) AS attached
      FROM email_messages`,
-  );
-  expect(mail).toEqual({ megabytes: 1, attached: 8 });
-});
+    );
+    expect(mail).toEqual({ megabytes: 1, attached: 8 });
+  },
+);
 
-mailTest("a mail that takes too long to read is there, with its headers", async () => {
+mailTest("an email that takes too long to read is stored with its headers", async () => {
   const { halvery, connect, receive, fetch, threads, messages } = await mailAccount();
   const stopped = refuse("STOPPED", "This took too long.");
   vi.spyOn(halvery.service.workshop, "run").mockRejectedValueOnce(stopped);

@@ -1,7 +1,7 @@
-/** HTML of e-mails: as plain text, and packed for storing. */
+/** Converts the HTML of emails to plain text, and compresses it for storing. */
 import { zstdCompressSync, zstdDecompressSync } from "node:zlib";
 
-const SIGNS: Record<string, string> = {
+const ENTITIES: Record<string, string> = {
   amp: "&",
   lt: "<",
   gt: ">",
@@ -21,18 +21,18 @@ const SIGNS: Record<string, string> = {
   euro: "€",
 };
 
-/** What a reader sees of it, for searches, previews and those who prefer plain text. */
+/** Returns the visible text, for searches, previews and plain-text emails. */
 export function htmlToText(html: string): string {
   return (
     html
       .replace(/<!--[\s\S]*?(-->|$)/g, "")
       .replace(/<(style|script|head|title)\b[\s\S]*?(<\/\1\s*>|$)/gi, "")
       .replace(/\s+/g, " ")
-      // A tag ends before the next begins: looking further would take for ever in a text of nothing but "<".
+      // Stops at the next tag. Searching further would take extremely long in a text of nothing but "<".
       .replace(/<(br|\/p|\/div|\/li|\/tr|\/h\d)\b[^<>]*>/gi, "\n")
       .replace(/<[^<>]*>/g, "")
       .replace(/&(?:#(\d+)|#x([\da-f]+)|([a-z]+));/gi, (whole, decimal, hex, name) => {
-        if (name) return SIGNS[String(name).toLowerCase()] ?? whole;
+        if (name) return ENTITIES[String(name).toLowerCase()] ?? whole;
         const code = hex ? Number.parseInt(hex, 16) : Number(decimal);
         return code > 0 && code <= 0x10ffff ? String.fromCodePoint(code) : "";
       })
@@ -48,8 +48,8 @@ export function packHtml(html: string): Uint8Array {
   return zstdCompressSync(html);
 }
 
-const LONGEST = 32 * 1024 * 1024;
+const MAX_HTML_BYTES = 32 * 1024 * 1024;
 
 export function unpackHtml(packed: Uint8Array): string {
-  return zstdDecompressSync(packed, { maxOutputLength: LONGEST }).toString();
+  return zstdDecompressSync(packed, { maxOutputLength: MAX_HTML_BYTES }).toString();
 }

@@ -1,11 +1,14 @@
-/** The user's mail: mailboxes kept equal with their servers, conversations, sending, and who is never written to. */
+/**
+ * The user's email: mailboxes that are kept in sync with their servers, conversations, sending, and the do-not-email
+ * list.
+ */
 import type { Area } from "../ground/area.ts";
 import type { JobHandler } from "../ground/jobs/jobs.ts";
-import { spreadJob } from "./bulk.ts";
+import { createMessagesJob } from "./bulk.ts";
 import { mailboxRoutes } from "./mailbox-routes.ts";
 import { messageRoutes } from "./message-routes.ts";
 import { microsoftRoutes } from "./microsoft.ts";
-import { adopting, lending } from "./partner.ts";
+import { onContactDeletedOrRestored, onContactSaved } from "./partner.ts";
 import { peopleRoutes } from "./people.ts";
 import { emailSteps, emailTables } from "./schema.ts";
 import { bulkJob, sendJob } from "./sending.ts";
@@ -29,12 +32,12 @@ export const email: Area = {
     suppressionRoutes(app);
     peopleRoutes(app);
   },
-  listeners: { "email.adopt": adopting, "email.lend": lending },
+  listeners: { "email.adopt": onContactSaved, "email.lend": onContactDeletedOrRestored },
   jobs: {
     "email.sync": syncJob as JobHandler,
     "email.send": sendJob as JobHandler,
     "email.bulk": bulkJob as JobHandler,
-    "email.spread": spreadJob as JobHandler,
+    "email.spread": createMessagesJob as JobHandler,
     "email.copy": copyJob as JobHandler,
   },
 };

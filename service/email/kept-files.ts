@@ -1,7 +1,7 @@
-/** Files that go out with a letter: each is stored first, and then belongs to the letter that is put down. */
+/** Attaches files to emails. Each file is stored first, and then linked to the email when that is written. */
 import { saveFile } from "../ground/files/store.ts";
 import type { Account, Tx } from "../ground/store/account.ts";
-import { addAttachment } from "./file-message.ts";
+import { addAttachment } from "./store-message.ts";
 
 export interface KeptFile {
   file: string;
@@ -17,7 +17,7 @@ export async function keepFile(
   return { ...about, size: content.length, file: await saveFile(account, content) };
 }
 
-export function attach(tx: Tx, messageId: string, files: KeptFile[]): void {
+export function attachFiles(tx: Tx, messageId: string, files: KeptFile[]): void {
   for (const { file, filename, content_type: contentType, size } of files) {
     const about = { filename, contentType, size, cid: null, disposition: "attachment" } as const;
     addAttachment(tx, messageId, about, file);

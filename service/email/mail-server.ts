@@ -1,7 +1,7 @@
 /**
- * A real mail server for tests: Dovecot in a folder of its own, with any address as a mailbox and "secret" as every
- * password. What is sent lands in the mailbox "world", with its true recipients in the header X-RcptTo. Where there is no
- * Dovecot, tests that need the server are left out.
+ * Starts a real mail server for tests: Dovecot in a folder of its own. Every address has a mailbox with the password
+ * "secret". Sent emails arrive in the mailbox "world", with their true recipients in the header X-RcptTo. If Dovecot
+ * isn't installed, tests that need it are skipped.
  *
  *   const server = await startMailServer();
  *   test.skipIf(!server)("…", …);
@@ -16,9 +16,12 @@ import { getCACertificates, setDefaultCACertificates } from "node:tls";
 import { afterAll } from "vitest";
 
 export interface MailServer {
-  /** Signs in over TLS or STARTTLS; `host` "127.0.0.2" is the same server as strangers meet it. */
+  /**
+   * Returns the settings of a mailbox with TLS. With the host "127.0.0.2" it is the same server with STARTTLS, like a
+   * server on the internet.
+   */
   mailbox(address: string, host?: string): ReturnType<typeof mailboxAt>;
-  /** Where it keeps a folder of a mailbox. */
+  /** Returns the path of a mailbox's folder on the disk. */
   folder(address: string, name: string): string;
 }
 
@@ -26,7 +29,7 @@ const isRoot = process.getuid?.() === 0;
 
 export async function startMailServer(): Promise<MailServer | null> {
   if (!isInstalled()) return null;
-  // Somebody else may take one of its ports before it does.
+  // Tries twice, because another program may take one of the ports meanwhile.
   return begin().catch(begin);
 }
 
@@ -37,7 +40,7 @@ async function begin(): Promise<MailServer> {
   setDefaultCACertificates([...getCACertificates(), readFileSync(join(dir, "cert.pem"), "utf8")]);
   for (const folder of ["run", "mail/world"]) mkdirSync(join(dir, folder), { recursive: true });
   writeFileSync(join(dir, "dovecot.conf"), configuration(dir, ports));
-  // Dovecot opens no mailbox for root.
+  // Dovecot refuses to open mailboxes as root.
   const [user, group] = isRoot ? ["nobody", "nogroup"] : [userInfo().username, ""];
   if (isRoot) spawnSync("chown", ["-R", `${user}:${group}`, dir]);
 
@@ -72,13 +75,13 @@ function mailboxAt(address: string, host: string, [imap, imaps, smtp]: number[])
   };
 }
 
-/** `scripts/mail-server.ts` sees to it. Later versions name their settings otherwise. */
+/** `scripts/mail-server.ts` installs both. Later versions of Dovecot have other settings. */
 function isInstalled(): boolean {
   const version = (name: string) => String(spawnSync(name, ["--version"]).stdout ?? "");
   return version("dovecot").startsWith("2.3.") && version("aiosmtpd") !== "";
 }
 
-/** It ends when this process does, however that ends. */
+/** Starts a program that ends when this process ends, for whatever reason. */
 function run(...command: string[]): ChildProcess {
   const asNobody = ["setpriv", "--reuid=nobody", "--regid=nogroup", "--clear-groups"];
   const whole = isRoot ? [...asNobody, ...command] : command;

@@ -1,4 +1,4 @@
-/** The endpoints of mailboxes and of the addresses that may stand as their sender. */
+/** The requests for mailboxes and their sender addresses. */
 import { z } from "zod";
 import type {
   FetchReply,
@@ -12,7 +12,6 @@ import { emailAddress, readBody, readQuery, text } from "../ground/http/read.ts"
 import { changing } from "../ground/records/changes.ts";
 import type { Service } from "../ground/service.ts";
 import type { Db } from "../ground/store/sqlite.ts";
-import { headerLine } from "./bodies.ts";
 import {
   connectMailbox,
   disconnectMailbox,
@@ -21,6 +20,7 @@ import {
   secretOf,
   setSignature,
 } from "./mailboxes.ts";
+import { headerLine } from "./request-schemas.ts";
 import { PARTNER } from "./schema.ts";
 import { startSyncing, syncMailbox } from "./sync.ts";
 import { canTrack } from "./tracking.ts";
@@ -51,9 +51,9 @@ const signature = z.object({
 export function mailboxRoutes(app: App, service: Service): void {
   app.get("/email-accounts", (c) => {
     const { account } = c.var;
-    const accounts = mailboxes(account).map((one) => ({
-      ...one,
-      has_smtp_password: secretOf(account, service.secrets, one) !== null,
+    const accounts = mailboxes(account).map((mailbox) => ({
+      ...mailbox,
+      has_smtp_password: secretOf(account, service.secrets, mailbox) !== null,
       can_track: canTrack(service),
     }));
     return c.json({ accounts } satisfies MailboxesReply);
@@ -105,7 +105,7 @@ export function mailboxRoutes(app: App, service: Service): void {
   });
 }
 
-/** The mailbox that last wrote to somebody, if it is still connected. */
+/** Returns the mailbox from which somebody was last written to, if it is still connected. */
 function lastUsed(db: Db, { contact_id, email }: { contact_id?: string; email?: string }) {
   const address = /<([^<>]+)>/.exec(email ?? "")?.[1] ?? email?.split(",")[0]?.trim();
   const found = db.get<{ account_id: string }>(

@@ -1,4 +1,4 @@
-/** The user's mailboxes: their servers, who may stand as the sender, and the sealed way to sign in. */
+/** Reads and changes the user's mailboxes with their servers, sender addresses and encrypted passwords. */
 import type { MailboxBody, MailboxRecord, SignatureFields } from "../../domain/api/email.ts";
 import { columnList, columnsOf } from "../../domain/rows/sql.ts";
 import { withOthersChanges } from "../ground/records/changes.ts";
@@ -6,9 +6,9 @@ import { refuse } from "../ground/refusal.ts";
 import { type Account, deletionStamp, insert, type Tx, update } from "../ground/store/account.ts";
 import type { Secrets } from "../ground/store/secrets.ts";
 import type { Db } from "../ground/store/sqlite.ts";
-import { sendsAgain } from "./queue.ts";
+import { resumeMailbox } from "./queue.ts";
 
-/** What the service needs to sign in: the password, or what Microsoft gave after the user signed in there. */
+/** The secret for signing in: the password, or the token that Microsoft has given after the user signed in there. */
 export type MailSecret = { password: string } | { refresh_token: string };
 
 export type Mailbox = Omit<MailboxRecord, "has_smtp_password" | "can_track">;
@@ -52,7 +52,7 @@ export function mailboxes(db: Db): Mailbox[] {
     }));
 }
 
-/** Without an id, the first one. */
+/** Returns the first mailbox if no id is given. */
 export function mailboxById(db: Db, id?: string | null): Mailbox {
   const all = mailboxes(db);
   const found = id ? all.find((mailbox) => mailbox.id === id) : all[0];
@@ -62,7 +62,7 @@ export function mailboxById(db: Db, id?: string | null): Mailbox {
   throw refuse("EMAIL_NOT_CONFIGURED", "No email account configured. Connect one first.");
 }
 
-/** An address that is known already, also one that was disconnected, keeps its mailbox and its mail. */
+/** Connects a mailbox. If its address was connected before, it keeps its emails. */
 export function connectMailbox(
   tx: Tx,
   secrets: Secrets,
@@ -71,33 +71,33 @@ export function connectMailbox(
   provider: Mailbox["provider"] = "imap",
 ): string {
   const row = { ...fields, provider, last_sync_at: null, last_sync_error: null };
-  const known = tx.get<{ id: string; imap_host: string | null }>(
+  const former = tx.get<{ id: string; imap_host: string | null }>(
     `SELECT id, imap_host FROM email_accounts WHERE lower(email_address) = lower(?)
      ORDER BY deleted_at IS NOT NULL, deleted_at DESC LIMIT 1`,
     fields.email_address,
   );
-  if (known) tx.run("UPDATE email_accounts SET deleted_at = NULL WHERE id = ?", known.id);
-  if (known) update(tx, "email_accounts", known.id, row);
-  // Another server numbers its mail anew, though it may call its numbering the same.
-  if (known && known.imap_host !== fields.imap_host) {
-    tx.run("UPDATE email_folders SET uid_validity = '' WHERE account_id = ?", known.id);
+  if (former) tx.run("UPDATE email_accounts SET deleted_at = NULL WHERE id = ?", former.id);
+  if (former) update(tx, "email_accounts", former.id, row);
+  // Another server has other message numbers, even if its `uid_validity` happens to be the same.
+  if (former && former.imap_host !== fields.imap_host) {
+    tx.run("UPDATE email_folders SET uid_validity = '' WHERE account_id = ?", former.id);
   }
-  const id = known?.id ?? insert(tx, "email_accounts", row);
-  keepSecret(tx, secrets, mailboxById(tx, id), secret);
-  sendsAgain(tx, id);
+  const id = former?.id ?? insert(tx, "email_accounts", row);
+  saveSecret(tx, secrets, mailboxById(tx, id), secret);
+  resumeMailbox(tx, id);
   return id;
 }
 
-export function keepSecret(tx: Tx, secrets: Secrets, mailbox: Mailbox, secret: MailSecret): void {
+export function saveSecret(tx: Tx, secrets: Secrets, mailbox: Mailbox, secret: MailSecret): void {
   tx.run(
     `INSERT INTO email_secrets (account_id, sealed) VALUES (?, ?)
      ON CONFLICT (account_id) DO UPDATE SET sealed = excluded.sealed`,
     mailbox.id,
-    secrets.seal(JSON.stringify(secret), ownerOf(tx.userId, mailbox)),
+    secrets.seal(JSON.stringify(secret), secretContext(tx.userId, mailbox)),
   );
 }
 
-/** Null when the user has to enter it again. */
+/** Returns null if the user has to enter the password again. */
 export function secretOf(account: Account, secrets: Secrets, mailbox: Mailbox): MailSecret | null {
   const row = account.get<{ sealed: Uint8Array }>(
     "SELECT sealed FROM email_secrets WHERE account_id = ?",
@@ -105,14 +105,14 @@ export function secretOf(account: Account, secrets: Secrets, mailbox: Mailbox): 
   );
   if (!row) return null;
   try {
-    return JSON.parse(secrets.open(row.sealed, ownerOf(account.id, mailbox)));
+    return JSON.parse(secrets.open(row.sealed, secretContext(account.id, mailbox)));
   } catch {
-    // Sealed with another key, or for other servers: a restored backup may name any.
+    // The password was encrypted with another key or for other servers. A restored backup may name any server.
     return null;
   }
 }
 
-function ownerOf(accountId: string, mailbox: Mailbox): string {
+function secretContext(accountId: string, mailbox: Mailbox): string {
   const { id, username, imap_host, imap_port, smtp_host, smtp_port } = mailbox;
   return JSON.stringify([accountId, id, username, imap_host, imap_port, smtp_host, smtp_port]);
 }
@@ -126,8 +126,8 @@ export function setSignature(
 }
 
 /**
- * Its mail stays, and its aliases for the day when it is connected again. Nothing is sent from it any more, and its
- * password is forgotten.
+ * Disconnects a mailbox and deletes its password, so that nothing is sent from it any more. Its emails stay, and so do
+ * its aliases in case it is connected again.
  */
 export function disconnectMailbox(tx: Tx, id: string): void {
   tx.run("DELETE FROM email_secrets WHERE account_id = ?", id);
@@ -139,7 +139,7 @@ export interface Sender {
   name: string | null;
 }
 
-/** Refuses an address that is neither the mailbox's own nor one of its aliases. */
+/** Returns the sender for an address. Refuses addresses that don't belong to the mailbox. */
 export function senderOf(db: Db, mailbox: Mailbox, address?: string | null): Sender {
   const own = { address: mailbox.email_address, name: mailbox.display_name };
   if (!address || address.toLowerCase() === own.address.toLowerCase()) return own;
@@ -156,7 +156,7 @@ export function senderOf(db: Db, mailbox: Mailbox, address?: string | null): Sen
   );
 }
 
-/** All addresses, in lower case, that stand for the user. */
+/** Returns the user's own addresses in lower case. */
 export function ownAddresses(db: Db): Set<string> {
   const rows = db.all<{ address: string }>(
     `SELECT lower(email_address) AS address FROM email_accounts WHERE deleted_at IS NULL

@@ -1,4 +1,4 @@
-/** The endpoints of what the user writes: drafts, e-mails to one person or to many. */
+/** The requests for writing emails: drafts, and emails to one person or to many. */
 import type { z } from "zod";
 import type { SentNowReply, SentReply } from "../../domain/api/email.ts";
 import type { App } from "../ground/area.ts";
@@ -9,24 +9,24 @@ import type { Account } from "../ground/store/account.ts";
 import { once, replyTo } from "../ground/store/once.ts";
 import { writeUnlocked } from "../ground/store/unlocked.ts";
 import { admitEmail } from "../sending/gate.ts";
-import { bulk, draftPatch, message } from "./bodies.ts";
 import { sendBulk } from "./bulk.ts";
 import {
   addUnsent,
   draftRecipients,
+  type NewEmail,
   readRecipients,
   updateDraft,
-  type Written,
 } from "./compose.ts";
-import { draftById, giveBackDraft, keepOthersWords, takeDraft } from "./drafts.ts";
-import { attach, keepFile } from "./kept-files.ts";
+import { eraseMessages } from "./conversation.ts";
+import { assertDraftUnchanged, draftById, removeSentDraft, restoreDraft } from "./drafts.ts";
+import { attachFiles, keepFile } from "./kept-files.ts";
 import { type Mailbox, mailboxById } from "./mailboxes.ts";
 import { outgoingById } from "./outgoing.ts";
 import { queue } from "./queue.ts";
-import { eraseMessages } from "./reading.ts";
-import { sent, whyNotSent } from "./sending.ts";
+import { bulk, draftPatch, message } from "./request-schemas.ts";
+import { waitUntilSent, whyNotSent } from "./sending.ts";
 import { canTrack } from "./tracking.ts";
-import { sendEmailNow, takeBackEmail, waitOn } from "./write.ts";
+import { cancelEmail, keepWaiting, sendEmailNow } from "./write.ts";
 
 const MEGABYTE = 1024 * 1024;
 
@@ -36,7 +36,7 @@ export function messageRoutes(app: App, service: Service): void {
     const { account } = c.var;
     const mailbox = mailboxById(account, body.account_id);
     const reply = body.as_draft
-      ? { id: keepDraft(account, mailbox, body), message_id: null }
+      ? { id: saveDraft(account, mailbox, body), message_id: null }
       : await send(service, account, mailbox, body);
     return c.json(reply satisfies SentReply, 201);
   });
@@ -44,7 +44,7 @@ export function messageRoutes(app: App, service: Service): void {
   app.get("/email-messages/taken/:id", (c) => {
     const { account } = c.var;
     const { id } = JSON.parse(replyTo(account, c.req.param("id")) ?? "{}") as { id?: string };
-    // What was refused is erased.
+    // A refused email is deleted.
     return c.json({ taken: id !== undefined && outgoingById(account, id) !== undefined });
   });
 
@@ -62,7 +62,7 @@ export function messageRoutes(app: App, service: Service): void {
     const id = c.req.param("id");
     c.var.account.write((tx) => {
       const draft = draftById(tx, id);
-      keepOthersWords(draft, patch, before);
+      assertDraftUnchanged(draft, patch, before);
       const mailbox = mailboxById(tx, patch.account_id ?? draft.account_id);
       const isMoved = mailbox.id !== draft.account_id;
       updateDraft(tx, id, mailbox, {
@@ -79,13 +79,13 @@ export function messageRoutes(app: App, service: Service): void {
     const id = c.req.param("id");
     const { others, waited } = account.write((tx) => sendEmailNow(tx, id));
     const refusal = await whyNotSent(service, account, id);
-    if (refusal && waited) account.write((tx) => waitOn(tx, id));
+    if (refusal && waited) account.write((tx) => keepWaiting(tx, id));
     if (refusal) throw refusal;
     return c.json({ others } satisfies SentNowReply);
   });
 
   app.delete("/email-messages/:id", (c) => {
-    c.var.account.write((tx) => takeBackEmail(tx, c.req.param("id")));
+    c.var.account.write((tx) => cancelEmail(tx, c.req.param("id")));
     return c.json({ ok: true });
   });
 }
@@ -98,7 +98,7 @@ const draftLists = ({ to, cc, bcc }: Partial<Pick<Body, "to" | "cc" | "bcc">>) =
   bcc: bcc === undefined ? undefined : draftRecipients(bcc),
 });
 
-function keepDraft(account: Account, mailbox: Mailbox, body: Body): string {
+function saveDraft(account: Account, mailbox: Mailbox, body: Body): string {
   const { request_id, account_id: _, as_draft, attachments, draft: __, ...written } = body;
   const lists = draftLists(body);
   const draft = { ...written, ...lists, to: lists.to ?? [] };
@@ -123,7 +123,7 @@ async function send(
     scheduled_send_at,
     ...rest
   } = body;
-  const written: Written = {
+  const written: NewEmail = {
     ...rest,
     to: await readRecipients("to", body.to),
     cc: await readRecipients("cc", body.cc),
@@ -140,9 +140,9 @@ async function send(
   const { id } = await writeUnlocked(account, (tx) =>
     once(tx, request_id, () => {
       admitEmail(tx, written, scheduled_send_at ?? tx.now);
-      if (draft) takeDraft(tx, draft);
+      if (draft) removeSentDraft(tx, draft);
       const added = addUnsent(tx, mailbox, "scheduled", written, files.length > 0);
-      attach(tx, added, files);
+      attachFiles(tx, added, files);
       const isPlanned = Boolean(scheduled_send_at);
       queue(tx, {
         id: added,
@@ -154,8 +154,8 @@ async function send(
     }),
   );
   if (!scheduled_send_at) {
-    await sent(service, account, id).catch((failure) => {
-      if (draft) account.write((tx) => giveBackDraft(tx, draft.id));
+    await waitUntilSent(service, account, id).catch((failure) => {
+      if (draft) account.write((tx) => restoreDraft(tx, draft.id));
       throw failure;
     });
   }

@@ -1,4 +1,7 @@
-/** Mailboxes at Microsoft, which take no passwords from programs any more: the user signs in there. */
+/**
+ * The requests for connecting mailboxes at Microsoft. Users sign in there, because Microsoft doesn't accept passwords
+ * from programs any more.
+ */
 import type { ConnectUrlReply, MicrosoftMailReply } from "../../domain/api/email.ts";
 import type { App } from "../ground/area.ts";
 import { startConnecting } from "../ground/providers/connecting.ts";

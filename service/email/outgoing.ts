@@ -1,4 +1,4 @@
-/** A stored message as it goes out: to the server that sends it, and into the folder of what was sent. */
+/** Builds a stored message for sending, and for the copy in the server's folder of sent emails. */
 import type { SendMailOptions } from "nodemailer";
 import type { EmailAddress } from "../../domain/api/email.ts";
 import { pathOf } from "../ground/files/store.ts";
@@ -8,9 +8,9 @@ import type { Account } from "../ground/store/account.ts";
 import type { Db } from "../ground/store/sqlite.ts";
 import { referencesOf } from "./compose.ts";
 import { unpackHtml } from "./html.ts";
-import { tracked } from "./tracking.ts";
+import { withTracking } from "./tracking.ts";
 
-export interface Outgoing {
+export interface OutgoingEmail {
   id: string;
   account_id: string;
   folder: string;
@@ -30,17 +30,17 @@ export interface Outgoing {
   sent_at: string | null;
   track_opens: 0 | 1;
   about: string | null;
-  /** That its contact had when it was planned, if it goes there. */
+  /** The contact's address when the message was scheduled, if it goes there. */
   own_address: string | null;
-  /** Through the service's own server, at once or when the user's own way fails; otherwise from the mailbox. */
+  /** The server that sends it: the service's own, at once or if the user's fails. Null means the mailbox. */
   via: "service" | "resend" | "mailbox, then service" | "resend, then service" | null;
 }
 
-export const isFromMailbox = ({ via }: Pick<Outgoing, "via">): boolean =>
+export const isFromMailbox = ({ via }: Pick<OutgoingEmail, "via">): boolean =>
   via === null || via.startsWith("mailbox");
 
-export function outgoingById(db: Db, id: string): Outgoing | undefined {
-  return db.get<Outgoing>(
+export function outgoingById(db: Db, id: string): OutgoingEmail | undefined {
+  return db.get<OutgoingEmail>(
     `SELECT id, account_id, folder, header_id, in_reply_to, from_address, from_name, to_json, cc_json, bcc_json,
        reply_to_json, subject, body_text, contact_id, bulk_id, scheduled_send_at, sent_at, track_opens, about, own_address, via
      FROM email_messages WHERE id = ? AND deleted_at IS NULL`,
@@ -56,7 +56,11 @@ export function htmlOf(db: Db, id: string): string | null {
   return row ? unpackHtml(row.packed) || null : null;
 }
 
-export function mailOf(service: Service, account: Account, message: Outgoing): SendMailOptions {
+export function mailOf(
+  service: Service,
+  account: Account,
+  message: OutgoingEmail,
+): SendMailOptions {
   const references = referencesOf(account, message.account_id, message.in_reply_to);
   const html = htmlOf(account, message.id);
   const files = account.all<{ filename: string; content_type: string; file: string }>(
@@ -68,14 +72,14 @@ export function mailOf(service: Service, account: Account, message: Outgoing): S
     messageId: message.header_id,
     date: new Date(message.sent_at ?? account.now()),
     from: { address: message.from_address, name: message.from_name ?? "" },
-    to: people(message.to_json),
-    cc: people(message.cc_json),
-    bcc: people(message.bcc_json),
-    replyTo: people(message.reply_to_json),
+    to: toAddresses(message.to_json),
+    cc: toAddresses(message.cc_json),
+    bcc: toAddresses(message.bcc_json),
+    replyTo: toAddresses(message.reply_to_json),
     subject: message.subject,
     text: message.body_text,
     ...(html && {
-      html: message.track_opens ? tracked(service, account.id, message.id, html) : html,
+      html: message.track_opens ? withTracking(service, account.id, message.id, html) : html,
     }),
     ...(references.length > 0 && { inReplyTo: message.in_reply_to as string, references }),
     attachments: files.map(({ filename, content_type, file }) => ({
@@ -83,19 +87,19 @@ export function mailOf(service: Service, account: Account, message: Outgoing): S
       contentType: content_type,
       path: pathOf(account, file),
     })),
-    // Texts are the user's own: none of them names a file or an address to be read.
+    // No text may make the program read an address.
     disableUrlAccess: true,
   };
 }
 
-function people(json: string) {
+function toAddresses(json: string) {
   return (JSON.parse(json) as EmailAddress[]).map(({ email, name = "" }) => ({
     address: email,
     name,
   }));
 }
 
-/** The message as text, with those who got it unseen by the others. */
+/** Returns the raw message, including the Bcc recipients. */
 export async function rawOf(message: SendMailOptions): Promise<Buffer> {
   const { createTransport } = await loadMailer();
   const options = { streamTransport: true, buffer: true, newline: "windows" } as const;

@@ -1,4 +1,4 @@
-/** Whom a message was exchanged with, and the contact that they are. */
+/** Finds the contact at the other end of a message. */
 import { domainToASCII, domainToUnicode } from "node:url";
 import type { EmailAddress } from "../../domain/api/email.ts";
 import { partnerDetails } from "../contacts/contacts.ts";
@@ -13,45 +13,45 @@ import { PARTNER, REPLY_TO } from "./schema.ts";
 const EXCHANGED = "folder IN ('inbox', 'sent', 'archive')";
 
 /**
- * E-mails that are nobody's yet, and were exchanged with an address or ask to be answered there. The plus keeps SQLite from
- * going through all letters of strangers.
+ * SQL for emails without a contact that were sent to or from an address, or have it as Reply-To. The plus keeps SQLite
+ * from reading all emails without a contact.
  */
-const NOBODYS = `
+const SELECT_UNLINKED = `
   SELECT id FROM email_messages WHERE ${PARTNER} IN (SELECT value FROM json_each(?1))
     AND +contact_id IS NULL AND deleted_at IS NULL AND ${EXCHANGED}
   UNION
   SELECT id FROM email_messages WHERE ${REPLY_TO} IN (SELECT value FROM json_each(?1))
     AND direction = 'inbound' AND reply_to_json <> '[]' AND +contact_id IS NULL AND deleted_at IS NULL`;
 
-/** Puts past e-mails with these addresses on the pages of their contacts. Answers how many. */
-export async function linkPast(account: Account, emails: string[]): Promise<number> {
+/** Links earlier emails with these addresses to their contacts. Returns how many. */
+export async function linkOldEmails(account: Account, emails: string[]): Promise<number> {
   const found = await lookThrough(emails, (email) => {
     if (!contactWith(account, email.trim())) return [];
-    const messages = account.all<{ id: string }>(NOBODYS, spellingsOf(email));
+    const messages = account.all<{ id: string }>(SELECT_UNLINKED, spellingsOf(email));
     return messages.map(({ id }) => ({ id, email }));
   });
-  // As they stand in the file: neighbours are written together.
+  // In the order of the file, which makes writing faster.
   const messages = found.flat().sort((a, b) => (a.id < b.id ? -1 : 1));
   const linked = await inParts(account, messages, (tx, some) =>
-    some.filter(({ id, email }) => linkOne(tx, id, contactWith(tx, email.trim()))),
+    some.filter(({ id, email }) => linkEmail(tx, id, contactWith(tx, email.trim()))),
   );
   return linked.flat().length;
 }
 
-function linkOne(tx: Tx, id: string, contact: string | null): boolean {
+function linkEmail(tx: Tx, id: string, contact: string | null): boolean {
   const link = "UPDATE email_messages SET contact_id = ? WHERE id = ? AND contact_id IS NULL";
   if (!contact || tx.run(link, contact, id) === 0) return false;
   logOnContact(tx, id);
   return true;
 }
 
-/** Nobody reads these. */
-export const ROBOT =
+/** Addresses of programs. Nobody reads replies there. */
+export const AUTOMATIC_SENDER =
   /^(no|do-?not|never)[-_.]?reply|^(mailer-daemon|postmaster|bounces?|notifications?)\b/i;
 
 /**
- * Of a family with one address, whose mail is answered; else the oldest contact with it. One that nobody has is theirs who
- * got the answered letter alone, or had written it from there.
+ * Returns the contact with an address. If several share it, this is the one whose email was answered, or otherwise the
+ * oldest. If nobody has the address, it is the contact who got or wrote the answered email alone.
  */
 export function contactWith(
   db: Db,
@@ -65,7 +65,7 @@ export function contactWith(
     spellingsOf(address),
     answered,
   );
-  if (found || !answered || ROBOT.test(address)) return found?.id ?? null;
+  if (found || !answered || AUTOMATIC_SENDER.test(address)) return found?.id ?? null;
   const other = db.get<{ id: string }>(
     `SELECT c.id FROM email_messages m JOIN contacts c ON c.id = m.contact_id AND c.deleted_at IS NULL
      WHERE m.header_id = ?1 AND m.deleted_at IS NULL AND (${PARTNER} = lower(?2) OR (m.direction = 'outbound'
@@ -76,15 +76,18 @@ export function contactWith(
   return other?.id ?? null;
 }
 
-const MOST_ANSWERS = 200;
+const MAX_REPLIES = 200;
 
-/** Answers are often read before what they answer, and may come from an address that only this tells the owner of. */
-export function findAnswers(tx: Tx, threadId: string, since: string): void {
+/**
+ * Links replies that were stored before the email that they answer. They may come from an unknown address, and only
+ * this email shows whose it is.
+ */
+export function linkEarlierReplies(tx: Tx, threadId: string, since: string): void {
   const answers = tx.all<{ id: string; from_address: string; answered: string }>(
     `SELECT id, from_address, answered FROM (
        SELECT id, from_address, coalesce(in_reply_to, reference_ids) AS answered, contact_id, direction, deleted_at
        FROM email_messages INDEXED BY email_messages_thread
-       WHERE thread_id = ? AND received_at >= ? ORDER BY received_at, id LIMIT ${MOST_ANSWERS})
+       WHERE thread_id = ? AND received_at >= ? ORDER BY received_at, id LIMIT ${MAX_REPLIES})
      WHERE contact_id IS NULL AND direction = 'inbound' AND answered <> '' AND deleted_at IS NULL`,
     threadId,
     since,
@@ -97,34 +100,44 @@ export function findAnswers(tx: Tx, threadId: string, since: string): void {
   }
 }
 
-export const sameAddress = (one: string, other: string): boolean =>
-  one.toLowerCase() === other.toLowerCase();
+export const sameAddress = (address: string, other: string): boolean =>
+  address.toLowerCase() === other.toLowerCase();
 
-/** Empty for a contact without one, undefined where the contact is gone. */
+/** Returns an empty text if the contact has no address, and undefined if the contact was deleted. */
 export const presentAddress = (db: Db, contactId: string | null): string | undefined =>
   db.get<{ email: string }>(
     "SELECT trim(coalesce(email, '')) AS email FROM contacts WHERE id = ? AND deleted_at IS NULL",
     contactId,
   )?.email;
 
-/** The contact's own address, where a message goes there: it follows them, however long it waits. */
+/**
+ * Returns the contact's address if the message goes there. If the contact gets another address before the message is
+ * sent, the message follows.
+ */
 export function ownAddressIn(db: Db, contactId: string | null, to: EmailAddress[]): string | null {
-  const own = presentAddress(db, contactId);
-  return own && to.some(({ email }) => sameAddress(email, own)) ? own : null;
+  const contactAddress = presentAddress(db, contactId);
+  return contactAddress && to.some(({ email }) => sameAddress(email, contactAddress))
+    ? contactAddress
+    : null;
 }
 
-/** As JSON, and as SQLite lowers them: people write "müller.de", and mail programs "xn--mller-kva.de". */
+/**
+ * Returns the spellings of an address as JSON, because people write "müller.de", and mail programs "xn--mller-kva.de".
+ * Only A to Z become lower case, as in SQLite.
+ */
 function spellingsOf(address: string): string {
   const plain = address.trim().replace(/[A-Z]+/g, (letters) => letters.toLowerCase());
   const at = plain.lastIndexOf("@") + 1;
   const host = plain.slice(at);
   const hosts = new Set([host, domainToASCII(host), domainToUnicode(host)]);
-  return JSON.stringify([...hosts].flatMap((one) => (one ? plain.slice(0, at) + one : [])));
+  return JSON.stringify(
+    [...hosts].flatMap((spelling) => (spelling ? plain.slice(0, at) + spelling : [])),
+  );
 }
 
 /**
- * A form on the shop's own website writes from the shop's address to itself, and names the customer only as whom to answer:
- * the letter is theirs.
+ * Returns the customer who wrote by a form on the shop's own website. Such emails go from the shop's address to itself,
+ * and name the customer only as Reply-To.
  */
 export function customerOfForm(
   { from, to, replyTo }: Pick<ReceivedMail, "from" | "to" | "replyTo">,
@@ -132,14 +145,14 @@ export function customerOfForm(
 ): EmailAddress | undefined {
   const isOwn = ({ email }: EmailAddress) => own.has(email.toLowerCase());
   const isToItself = from !== null && isOwn(from) && to.some(isOwn);
-  return isToItself ? replyTo.find((one) => !isOwn(one)) : undefined;
+  return isToItself ? replyTo.find((address) => !isOwn(address)) : undefined;
 }
 
 /**
- * Of several contacts with one address, the oldest has its mail. While that one is deleted the next has it, and the lines
- * in its history remember whose it was.
+ * If several contacts have the same address, the oldest has its emails. While that one is deleted, the next one has
+ * them. The log entries remember the former contact.
  */
-export const lending = listen(
+export const onContactDeletedOrRestored = listen(
   ["contact.deleted", "contact.restored"],
   (tx, { name, entity_id: id }) => {
     const email = addressOf(tx, id);
@@ -156,10 +169,10 @@ export const lending = listen(
     const ids = JSON.stringify(lent.map((message) => message.id));
     const named = "IN (SELECT value FROM json_each(?2))";
     tx.run(`UPDATE email_messages SET contact_id = ?1 WHERE id ${named}`, holder, ids);
-    const told = { ...partnerDetails(tx, holder), lent_by: isGone ? id : null };
+    const details = { ...partnerDetails(tx, holder), lent_by: isGone ? id : null };
     tx.run(
       `UPDATE activity SET metadata = json_patch(metadata, ?1) WHERE entity_type = 'email' AND entity_id ${named}`,
-      JSON.stringify(told),
+      JSON.stringify(details),
       ids,
     );
   },
@@ -178,23 +191,24 @@ const addressOf = (db: Db, contactId: string): string =>
   db.get<{ email: string | null }>("SELECT email FROM contacts WHERE id = ?", contactId)?.email ??
   "";
 
-/** Who wrote before they were a contact brings their mail along. */
-export const adopting = listenAsync(
+/** Links earlier emails when an address becomes a contact. */
+export const onContactSaved = listenAsync(
   ["contact.created", "contact.updated", "contact.restored", "contact.imported"],
   async ({ payload: { email } }, { account }) => {
-    await linkPast(account, email ? [email] : []);
+    await linkOldEmails(account, email ? [email] : []);
   },
   {
-    wants: ({ payload: { email } }, db) => db.get(`${NOBODYS} LIMIT 1`, spellingsOf(email ?? "")),
+    wants: ({ payload: { email } }, db) =>
+      db.get(`${SELECT_UNLINKED} LIMIT 1`, spellingsOf(email ?? "")),
   },
 );
 
-/** As texts are let go (`unlinkTexts`). */
-export function letGoOfMails(tx: Tx, contactIds: string[], email?: string): void {
+/** Unlinks emails from contacts, like `unlinkTexts` does with texts. */
+export function unlinkEmails(tx: Tx, contactIds: string[], email?: string): void {
   const theirs = `contact_id IN (SELECT value FROM json_each(?1)) AND ${EXCHANGED}
     AND (?2 IS NULL OR lower(?2) IS ${PARTNER} OR lower(?2) IS ${REPLY_TO})`;
   const whose = [JSON.stringify(contactIds), email];
-  // Whoever gets them gets lines of their own.
+  // If another contact gets the emails, new log entries are added.
   tx.run(
     `DELETE FROM activity WHERE entity_type = 'email'
        AND entity_id IN (SELECT id FROM email_messages WHERE ${theirs})`,

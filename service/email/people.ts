@@ -1,29 +1,29 @@
-/** People in the user's mail who are no contacts yet. */
+/** Finds people in the user's emails who aren't contacts yet. */
 import { z } from "zod";
 import type { EmailPeopleList, EmailPerson } from "../../domain/api/email.ts";
 import type { App } from "../ground/area.ts";
 import { readBody, text } from "../ground/http/read.ts";
 import type { Db } from "../ground/store/sqlite.ts";
 import { ownAddresses } from "./mailboxes.ts";
-import { linkPast, ROBOT } from "./partner.ts";
+import { AUTOMATIC_SENDER, linkOldEmails } from "./partner.ts";
 
-const MOST = 500;
+const MAX_PEOPLE = 500;
 
 export function peopleRoutes(app: App): void {
   app.get("/import/email-people", (c) => c.json(emailPeople(c.var.account)));
 
   app.post("/import/email-people/link", async (c) => {
-    const { emails } = await readBody(c, z.object({ emails: z.array(text(320)).max(MOST) }));
-    return c.json({ linked: await linkPast(c.var.account, emails) });
+    const { emails } = await readBody(c, z.object({ emails: z.array(text(320)).max(MAX_PEOPLE) }));
+    return c.json({ linked: await linkOldEmails(c.var.account, emails) });
   });
 }
 
-/** Those whom the user wrote to come first. */
+/** People whom the user has written to come first. */
 function emailPeople(db: Db): EmailPeopleList {
   const own = ownAddresses(db);
   const found = db
     .all<EmailPerson>(
-      // Each half by an index that holds all it asks for: the mails themselves are long.
+      // Each half reads only an index that has all needed columns, because the rows themselves are long.
       `WITH met AS (
          SELECT lower(from_address) AS email, max(from_name) AS name, 0 AS sent, count(*) AS received
          FROM email_messages INDEXED BY email_messages_senders
@@ -37,13 +37,13 @@ function emailPeople(db: Db): EmailPeopleList {
        HAVING NOT EXISTS (SELECT 1 FROM contacts c WHERE lower(c.email) = met.email AND c.deleted_at IS NULL)
        ORDER BY sent DESC, received DESC, email`,
     )
-    .filter(({ email }) => !own.has(email) && !ROBOT.test(email));
+    .filter(({ email }) => !own.has(email) && !AUTOMATIC_SENDER.test(email));
   const about = db.get<{ since: string | null; mailboxes: number }>(
     `SELECT (SELECT min(received_at) FROM email_messages WHERE deleted_at IS NULL) AS since,
        (SELECT count(*) FROM email_accounts WHERE deleted_at IS NULL) AS mailboxes`,
   );
   return {
-    people: found.slice(0, MOST).map((one) => ({ ...one, name: one.name || null })),
+    people: found.slice(0, MAX_PEOPLE).map((person) => ({ ...person, name: person.name || null })),
     total: found.length,
     since: about?.since ?? null,
     mailboxes: about?.mailboxes ?? 0,

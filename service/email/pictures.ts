@@ -1,37 +1,43 @@
-/** The pictures that come along with a letter. Where it places them they stand in its text, else among its attachments. */
+/** Shows attached pictures within the text if the email places them there, and otherwise among the attachments. */
 import { isPicture } from "../../domain/email-text.ts";
 import type { ReceivedAttachment, ReceivedMail } from "./read-mail.ts";
 
-/** Of all pictures within a text. */
-export const MOST_PICTURES = 10 * 1024 * 1024;
+/** The size of all pictures within a text, in bytes. */
+export const MAX_PICTURE_BYTES = 10 * 1024 * 1024;
 
-const PLACE = /\bcid:([^"'\s)>]+)/gi;
+const CID_REFERENCE = /\bcid:([^"'\s)>]+)/gi;
 
-/** The letter with its pictures. One that it places thousands of times isn't copied that often. */
-export function fillPlaces(html: string, addressOf: (cid: string) => string | undefined): string {
-  let room = 2 * MOST_PICTURES;
-  return html.replace(PLACE, (whole, name: string) => {
+/**
+ * Puts the pictures into the HTML. Limits the size, because the HTML may contain the same picture thousands of times.
+ */
+export function insertPictures(
+  html: string,
+  addressOf: (cid: string) => string | undefined,
+): string {
+  let remaining = 2 * MAX_PICTURE_BYTES;
+  return html.replace(CID_REFERENCE, (whole, name: string) => {
     const address = addressOf(name) ?? addressOf(decoded(name));
-    if (!address || address.length > room) return whole;
-    room -= address.length;
+    if (!address || address.length > remaining) return whole;
+    remaining -= address.length;
     return address;
   });
 }
 
-/** The names of the pictures that a letter places. */
-export function placedPictures(html: string): Set<string> {
-  const names = new Set(html.matchAll(PLACE).map(([, name = ""]) => name));
+/** Returns the names of the pictures in the HTML. */
+export function pictureIdsIn(html: string): Set<string> {
+  const names = new Set(html.matchAll(CID_REFERENCE).map(([, name = ""]) => name));
   return names.union(new Set(names.values().map(decoded)));
 }
 
-/** Nothing that came along is hidden: what can't be shown in the text can be opened. */
+/** Marks pictures within the text as inline. All other files are shown as attachments, so that nothing is hidden. */
 export function sortAttachments({ html, attachments }: ReceivedMail): ReceivedAttachment[] {
-  const placed = placedPictures(html ?? "");
-  let room = MOST_PICTURES;
-  return attachments.map((one) => {
-    const isPlaced = one.cid !== null && placed.has(one.cid) && isPicture(one.contentType);
-    if (isPlaced) room -= one.size;
-    return { ...one, disposition: isPlaced && room >= 0 ? "inline" : "attachment" };
+  const usedIds = pictureIdsIn(html ?? "");
+  let remaining = MAX_PICTURE_BYTES;
+  return attachments.map((attachment) => {
+    const isUsed =
+      attachment.cid !== null && usedIds.has(attachment.cid) && isPicture(attachment.contentType);
+    if (isUsed) remaining -= attachment.size;
+    return { ...attachment, disposition: isUsed && remaining >= 0 ? "inline" : "attachment" };
   });
 }
 

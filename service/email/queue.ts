@@ -1,29 +1,29 @@
-/** What waits to be sent. */
+/** Plans when emails are sent. */
 import { schedule, unschedule } from "../ground/jobs/jobs.ts";
 import { type Account, type Tx, update } from "../ground/store/account.ts";
 
 export const BULK_PER_MINUTE = 120;
 
-export interface Queued {
+export interface QueuedEmail {
   id: string;
-  /** Somebody waits for it: it isn't tried again by itself. */
+  /** The user is waiting for it, so a failure is reported instead of trying again. */
   isAwaited?: boolean;
-  /** A person chose its time (`sending/late.ts`). */
+  /** The user has chosen its time (`sending/late.ts`). */
   isPlanned?: boolean;
-  /** It waits for the hours and limits of workflows. */
+  /** It is subject to the hours and limits of workflows. */
   isByWorkflow?: boolean;
   isForStranger?: boolean;
-  /** Its mailbox can't send at present (`standstill.ts`). */
+  /** It waits because its mailbox can't send at present (`failing-mailbox.ts`). */
   isHeld?: boolean;
 }
 
-interface ToQueue extends Queued {
+interface ToQueue extends QueuedEmail {
   dueAt: string;
   isBulk?: boolean;
 }
 
-/** It waits for its time or for its mailbox no more by itself: who asks hears how the next try goes. */
-export function awaitNow(tx: Tx, id: string): void {
+/** Tries an email at once if it waits for its mailbox. The next failure is reported to the user. */
+export function sendForUser(tx: Tx, id: string): void {
   tx.run(
     `UPDATE jobs SET payload = json_set(payload, '$.isAwaited', json('true')),
        due_at = iif(payload ->> '$.isHeld', ?, due_at)
@@ -38,8 +38,8 @@ export function queue(tx: Tx, { dueAt, isBulk, ...payload }: ToQueue): void {
   schedule(tx, { kind, key: payload.id, dueAt, payload });
 }
 
-/** A mailbox has sent a letter, or got a new password: all that waited for it go out. */
-export function sendsAgain(tx: Tx, mailboxId: string | null): void {
+/** Call this when a mailbox can send again or got a new password. Sends all emails that waited for it. */
+export function resumeMailbox(tx: Tx, mailboxId: string | null): void {
   const wasStanding = tx.run(
     `UPDATE email_accounts SET send_error = NULL, sends_again_at = NULL
      WHERE id = ? AND send_error IS NOT NULL`,
@@ -55,24 +55,24 @@ export function sendsAgain(tx: Tx, mailboxId: string | null): void {
   );
 }
 
-/** For `update` of a message that is to go out now, whatever became of it before. */
-export const waitingNow = ({ now }: Tx) => ({
+/** Pass this to `update` for a message that is sent now, whatever happened to it before. */
+export const waitingFields = ({ now }: Tx) => ({
   folder: "scheduled",
   scheduled_send_at: now,
   send_error: null,
   problem_code: null,
 });
 
-/** Refuses when it is being sent at this moment. */
+/** Cancels the job of an email. Refuses while it is being sent. */
 export function unqueue(tx: Tx, id: string): void {
   for (const kind of ["email.send", "email.bulk"]) unschedule(tx, kind, id);
 }
 
 /**
- * What came back with a backup waits for nobody. It may have been sent since the backup was made, or be sent by the
- * computer that it was made on, so the user decides.
+ * Marks emails from a backup as failed, because they have no jobs. They may have been sent since the backup was made,
+ * or another computer may still send them, so the user decides.
  */
-export function giveUpLost(account: Account): void {
+export function failEmailsWithoutJob(account: Account): void {
   const lost = account.all<{ id: string }>(
     `SELECT id FROM email_messages m INDEXED BY email_messages_unsent
      WHERE folder IN ('drafts', 'scheduled', 'outbox-failed') AND deleted_at IS NULL AND folder = 'scheduled'
@@ -81,10 +81,10 @@ export function giveUpLost(account: Account): void {
   if (lost.length === 0) return;
   account.write((tx) => {
     for (const { id } of lost) {
-      update(tx, "email_messages", id, { folder: "outbox-failed", send_error: LOST });
+      update(tx, "email_messages", id, { folder: "outbox-failed", send_error: FROM_BACKUP });
     }
   });
 }
 
-const LOST =
+const FROM_BACKUP =
   "This email came back with a backup and won't be sent by itself. Send it again if it is still needed.";

@@ -1,4 +1,4 @@
-/** Reads a message as it travels: headers, text and what is attached. Whatever a stranger may send comes through here. */
+/** Parses a raw message: headers, text and attachments. Everything that strangers send comes through here. */
 import { createHash } from "node:crypto";
 import type { Address, Email } from "postal-mime";
 import type { EmailAddress } from "../../domain/api/email.ts";
@@ -6,12 +6,14 @@ import { lineOf } from "../../domain/email-text.ts";
 import { htmlToText } from "./html.ts";
 
 export interface ReceivedMail {
-  /** The Message-ID, or one made up from the headers, by which the same message is known again. */
+  /**
+   * The Message-ID. If there is none, an id that is computed from the headers, so that the same message is recognised.
+   */
   headerId: string;
-  /** The one that it was sent with, where its provider has given it another. */
+  /** The id that it was sent with, if the provider has replaced it. */
   formerId?: string | null;
   inReplyTo: string | null;
-  /** The messages that it follows, the first one first. */
+  /** The ids of the messages that it follows, oldest first. */
   references: string[];
   from: EmailAddress | null;
   to: EmailAddress[];
@@ -20,7 +22,7 @@ export interface ReceivedMail {
   replyTo: EmailAddress[];
   subject: string | null;
   sentAt: string | null;
-  /** A program wrote it, such as "I am away until Monday". */
+  /** A program wrote it automatically, such as "I am away until Monday". */
   isAutomatic?: boolean;
   text: string | null;
   html: string | null;
@@ -33,27 +35,27 @@ export interface ReceivedAttachment {
   size: number;
   cid: string | null;
   disposition: "attachment" | "inline";
-  /** Its number within the message on the server. */
+  /** The number of the part on the server. */
   part?: string;
   content?: Uint8Array;
 }
 
-const LONGEST_LINE = 2_000;
-const LONGEST_TEXT = 2_000_000;
-/** The parser counts short lines as long ones, and reads nothing of a message with more. */
-const MOST_OF_HEADERS = 16 * 1024 * 1024;
-const MOST_ADDRESSES = 2_000;
-const MOST_REFERENCES = 50;
+const MAX_LINE_LENGTH = 2_000;
+const MAX_TEXT_LENGTH = 2_000_000;
+/** High, because the parser counts short lines as long ones, and reads nothing of a message above the limit. */
+const MAX_HEADERS_SIZE = 16 * 1024 * 1024;
+const MAX_ADDRESSES = 2_000;
+const MAX_REFERENCES = 50;
 
 export async function readMail(raw: Uint8Array): Promise<ReceivedMail> {
   const { default: PostalMime } = await import("postal-mime");
-  const mail = await PostalMime.parse(raw, { maxHeadersSize: MOST_OF_HEADERS });
-  const html = mail.html?.slice(0, LONGEST_TEXT) || null;
-  const text = mail.text?.slice(0, LONGEST_TEXT) ?? htmlToText(html ?? "");
+  const mail = await PostalMime.parse(raw, { maxHeadersSize: MAX_HEADERS_SIZE });
+  const html = mail.html?.slice(0, MAX_TEXT_LENGTH) || null;
+  const text = mail.text?.slice(0, MAX_TEXT_LENGTH) ?? htmlToText(html ?? "");
   const ids = idsOf(mail.references);
   const inReplyTo = idsOf(mail.inReplyTo)[0] ?? null;
   return {
-    headerId: idsOf(mail.messageId)[0] ?? madeUpId(mail),
+    headerId: idsOf(mail.messageId)[0] ?? computedId(mail),
     formerId: idsOf(headerOf(mail, "x-microsoft-original-message-id"))[0] ?? null,
     inReplyTo,
     references: ids.length > 0 || !inReplyTo ? ids : [inReplyTo],
@@ -86,30 +88,33 @@ function attachmentOf(found: Email["attachments"][number]): ReceivedAttachment {
 
 function addresses(list: Address[] = []): EmailAddress[] {
   return list
-    .flatMap((one) => one.group ?? [one])
-    .slice(0, MOST_ADDRESSES)
-    .filter((one) => one.address)
+    .flatMap((entry) => entry.group ?? [entry])
+    .slice(0, MAX_ADDRESSES)
+    .filter((entry) => entry.address)
     .map(({ address, name }) => ({
       email: line(address ?? ""),
       ...(name && { name: line(name) }),
     }));
 }
 
-/** Headers are single lines, however they came. */
+/** Makes a single line of a header. */
 function line(text = ""): string {
-  return lineOf(text).slice(0, LONGEST_LINE);
+  return lineOf(text).slice(0, MAX_LINE_LENGTH);
 }
 
-/** The first one and the latest: a reply to a long conversation names hundreds. */
+/** Returns the first id and the latest ones, because replies in long conversations name hundreds. */
 function idsOf(header = ""): string[] {
   const ids = (header.match(/<[^<>\s]+>/g) ?? []).map((id) => id.slice(0, 500));
-  return ids.length > MOST_REFERENCES ? [ids[0] as string, ...ids.slice(1 - MOST_REFERENCES)] : ids;
+  return ids.length > MAX_REFERENCES ? [ids[0] as string, ...ids.slice(1 - MAX_REFERENCES)] : ids;
 }
 
 const headerOf = ({ headers }: Email, name: string) =>
   headers.find(({ key }) => key === name)?.value;
 
-/** Forms on websites say that they are programs, too. What they carry is the words of whom they name to be answered. */
+/**
+ * Returns whether a form on a website has sent the message. Forms also say that they are programs, but the text is from
+ * the person in Reply-To.
+ */
 const isFromForm = ({ from, replyTo }: Email): boolean => {
   const customer = addresses(replyTo)[0]?.email.toLowerCase();
   return customer !== undefined && customer !== from?.address?.toLowerCase();
@@ -122,7 +127,7 @@ const isAutomatic = (mail: Email): boolean =>
   /^auto_reply/i.test(headerOf(mail, "precedence")?.trim() ?? "") ||
   ["x-autoreply", "x-autorespond"].some((name) => headerOf(mail, name) !== undefined);
 
-function madeUpId({ headerLines }: Email): string {
+function computedId({ headerLines }: Email): string {
   const headers = headerLines
     .map((header) => header.line)
     .filter((text) => !/^content-|^mime-/i.test(text))
@@ -132,6 +137,6 @@ function madeUpId({ headerLines }: Email): string {
 
 function timeOf(date: string | undefined): string | null {
   const time = Date.parse(date ?? "");
-  // Years of five digits don't compare as texts.
+  // Times are compared as texts, which doesn't work with years of five digits.
   return time > 0 && time < Date.parse("9000-01-01") ? new Date(time).toISOString() : null;
 }

@@ -1,18 +1,18 @@
-/** Which messages are read, on the server and here. */
+/** Keeps the read marks here and on the server the same. */
 import type { ImapFlow } from "../ground/providers/mail-servers.ts";
 import type { Account } from "../ground/store/account.ts";
 import { inParts } from "../ground/store/parts.ts";
-import { isNumberedAs, type Numbered, takeMark } from "./places.ts";
+import { type FolderNumbering, hasSameNumbering, takeReadMark } from "./positions.ts";
 
-interface Mark extends Numbered {
+interface Mark extends FolderNumbering {
   id: string;
   is_read: 0 | 1;
   uid: number;
 }
 
 /**
- * Tells the server what the user has read or marked unread here. What isn't found where it was is told when it is known
- * where it lies.
+ * Sends read marks to the server that the user has changed here. If a message isn't at its known position, this is
+ * tried again later.
  */
 export async function sendReadMarks(
   client: ImapFlow,
@@ -25,49 +25,49 @@ export async function sendReadMarks(
      WHERE m.account_id = ? AND m.seen_waits = 1 AND p.uid IS NOT NULL`,
     mailboxId,
   );
-  const untold = new Set<string>();
+  const notFound = new Set<string>();
   for (const [path, inFolder] of Map.groupBy(marks, (mark) => mark.path)) {
     const lock = await client.getMailboxLock(path).catch((error) => {
       if (!client.usable) throw error;
     });
     try {
-      const isSame = lock && isNumberedAs(client, inFolder[0] as Mark);
-      const there = isSame ? await tell(client, inFolder) : new Set();
-      for (const { id, uid } of inFolder) if (!there.has(uid)) untold.add(id);
+      const isSame = lock && hasSameNumbering(client, inFolder[0] as Mark);
+      const there = isSame ? await setFlags(client, inFolder) : new Set();
+      for (const { id, uid } of inFolder) if (!there.has(uid)) notFound.add(id);
     } finally {
       lock?.release();
     }
   }
-  const told = marks.filter(({ id }) => !untold.has(id));
-  await inParts(account, told, (tx, some) => {
-    for (const { id, is_read } of some) {
-      // Unless the user has changed their mind meanwhile.
+  const sentMarks = marks.filter(({ id }) => !notFound.has(id));
+  await inParts(account, sentMarks, (tx, batch) => {
+    for (const { id, is_read } of batch) {
+      // The user may have changed the mark again meanwhile.
       tx.run("UPDATE email_messages SET seen_waits = 0 WHERE id = ? AND is_read = ?", id, is_read);
     }
   });
 }
 
-/** Answers which of them the open folder still has. */
-async function tell(client: ImapFlow, marks: Mark[]): Promise<Set<number>> {
+/** Returns the numbers of those messages that are still in the open folder. */
+async function setFlags(client: ImapFlow, marks: Mark[]): Promise<Set<number>> {
   const there = new Set<number>();
-  // Servers take lines of some length only.
+  // Servers only accept lines up to some length.
   const portions = Map.groupBy(
     marks,
-    (mark, place) => mark.is_read + 2 * Math.floor(place / 1_000),
+    (mark, index) => mark.is_read + 2 * Math.floor(index / 1_000),
   );
-  for (const some of portions.values()) {
-    const isRead = some[0]?.is_read;
-    const uids = some.map((mark) => mark.uid).join(",");
-    const turn = isRead ? client.messageFlagsAdd : client.messageFlagsRemove;
-    await turn.call(client, uids, ["\\Seen"], { uid: true });
+  for (const batch of portions.values()) {
+    const isRead = batch[0]?.is_read;
+    const uids = batch.map((mark) => mark.uid).join(",");
+    const changeFlags = isRead ? client.messageFlagsAdd : client.messageFlagsRemove;
+    await changeFlags.call(client, uids, ["\\Seen"], { uid: true });
     for (const { uid } of await client.fetchAll(uids, { uid: true }, { uid: true })) there.add(uid);
   }
   return there;
 }
 
-const WITHOUT_HISTORY = 500;
+const NEWEST_MESSAGES = 500;
 
-/** Takes over what was read or marked unread elsewhere, since the state of the open folder that `since` names. */
+/** Takes over read marks that were changed in other programs. `since` is the last known state of the open folder. */
 export async function takeReadMarks(
   client: ImapFlow,
   account: Account,
@@ -80,14 +80,14 @@ export async function takeReadMarks(
   const { highestModseq, exists } = server;
   if (highestModseq && since === highestModseq.toString()) return;
   const wanted = { uid: true, flags: true };
-  // Some servers don't know what has changed, or have lost count: there the newest messages are asked for.
+  // Some servers don't number their changes, or have lost count. Then the marks of the newest messages are read.
   const found =
     highestModseq && since && BigInt(since) < highestModseq
       ? await client.fetchAll("1:*", wanted, { uid: true, changedSince: BigInt(since) })
-      : await client.fetchAll(`${Math.max(1, exists - WITHOUT_HISTORY + 1)}:*`, wanted);
-  await inParts(account, found, (tx, some) => {
-    for (const { uid, flags } of some) {
-      takeMark(tx, { folder_id, uid }, flags?.has("\\Seen") ?? false);
+      : await client.fetchAll(`${Math.max(1, exists - NEWEST_MESSAGES + 1)}:*`, wanted);
+  await inParts(account, found, (tx, batch) => {
+    for (const { uid, flags } of batch) {
+      takeReadMark(tx, { folder_id, uid }, flags?.has("\\Seen") ?? false);
     }
   });
 }

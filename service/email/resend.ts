@@ -1,4 +1,4 @@
-/** One mail to a customer through the user's Resend account, in place of a mail server. */
+/** Sends a single email through the user's Resend account instead of a mail server. */
 import { readFile } from "node:fs/promises";
 import type { SendMailOptions } from "nodemailer";
 import { domainOf, findDomain, openResend } from "../campaigns/resend/connection.ts";
@@ -10,7 +10,7 @@ import type { Account } from "../ground/store/account.ts";
 
 type Person = { address: string; name: string };
 
-/** Under the message's own id: asked again, Resend sends it no second time. */
+/** Uses the id of the message as the key, so that Resend doesn't send it twice. */
 export async function sendByResend(
   service: Service,
   account: Account,
@@ -39,7 +39,7 @@ export async function sendByResend(
     ...(attachments.length > 0 && { attachments }),
   };
   const resend = openResend(service, account);
-  // When it can't be reached at all, the mail surely hasn't left.
+  // If Resend can't be reached here, the email surely hasn't been sent.
   const domains = await resend.domains();
   if (!findDomain(domains, address)?.verified) {
     throw refuse("RESEND_REFUSED", `${domainOf(address)} isn't verified at Resend yet.`);
@@ -47,7 +47,7 @@ export async function sendByResend(
   await handToResend(resend, ready, id);
 }
 
-/** Asked again under the same key, it is the same mail there. */
+/** Tries a second time if the connection breaks. With the same key, Resend sends the email only once. */
 export async function handToResend(
   resend: ReturnType<typeof openResend>,
   mail: ResendMail,
@@ -63,7 +63,7 @@ export async function handToResend(
   }
 }
 
-/** Nobody knows whether Resend has it. */
+/** Returns whether it is unknown if Resend has accepted the email. */
 const isOpen = (error: unknown) =>
   error instanceof Refusal &&
   error.code === "RESEND_FAILED" &&

@@ -3,11 +3,16 @@ import { recordTable, type Step } from "../ground/store/steps.ts";
 import { goesWith, outlives, type Tables } from "../ground/store/tables.ts";
 import { jsonOf, listOfTexts, oneOf } from "../ground/store/values.ts";
 
-/** Whom a message was exchanged with (`partner.ts`). A landed step stands on it, so it never changes. */
+/**
+ * SQL for the address at the other end of a message (`partner.ts`). A released migration uses this, so never change it.
+ */
 export const PARTNER =
   "lower(iif(direction = 'inbound', from_address, json_extract(to_json, '$[0].email')))";
 
-/** Whom a message asks to be answered instead of its sender, as forms elsewhere do. A landed step stands on it, too. */
+/**
+ * SQL for the Reply-To address of a message. Forms on websites name the customer there. A released migration uses this,
+ * too.
+ */
 export const REPLY_TO = "lower(json_extract(reply_to_json, '$[0].email'))";
 
 export const emailSteps: Step[] = [
@@ -52,10 +57,11 @@ export const emailSteps: Step[] = [
          smtp_port INTEGER, smtp_secure INTEGER, username TEXT, provider TEXT NOT NULL DEFAULT 'imap',
          signature_html TEXT, signature_text TEXT`,
       )}
-      -- Sealed for its mailbox and servers: another server never gets the password of this one.
+      -- Encrypted for this mailbox and its servers, so that no other server ever gets the password.
       CREATE TABLE email_secrets (account_id TEXT PRIMARY KEY, sealed BLOB NOT NULL);
 
-      -- How far each folder of a mail server has been read: on from last_uid, and back to first_uid.
+      -- How far each folder of a mail server has been read. New messages have numbers above last_uid, unread older ones
+      -- below first_uid.
       ${recordTable(
         "email_folders",
         `account_id TEXT NOT NULL,
@@ -69,8 +75,8 @@ export const emailSteps: Step[] = [
       )}
       CREATE UNIQUE INDEX email_folders_path ON email_folders (account_id, path);
 
-      -- Where messages lie on the mail server, in as many places as they have copies there. Without a number the server has
-      -- numbered the folder anew; without a message nobody could read it yet.
+      -- The positions of messages on the mail server. A message with several copies there has several. Without a uid,
+      -- the server has renumbered the folder. Without a message_id, the message couldn't be read yet.
       ${recordTable(
         "email_places",
         "folder_id TEXT NOT NULL, uid INTEGER, message_id TEXT, is_new INTEGER NOT NULL DEFAULT 0",
@@ -78,7 +84,8 @@ export const emailSteps: Step[] = [
       CREATE INDEX email_places_folder ON email_places (folder_id, uid);
       CREATE INDEX email_places_message ON email_places (message_id);
 
-      -- header_id is the Message-ID. reference_ids names those that a message follows, the first one being thread_root.
+      -- header_id is the Message-ID. reference_ids are the messages that this one follows; the first of them is
+      -- thread_root.
       ${columns(
         "email_messages",
         `account_id TEXT, header_id TEXT, thread_id TEXT, thread_root TEXT, in_reply_to TEXT, reference_ids TEXT,
@@ -103,25 +110,25 @@ export const emailSteps: Step[] = [
         WHERE folder IN ('drafts', 'scheduled', 'outbox-failed') AND deleted_at IS NULL;
       CREATE INDEX email_messages_marks ON email_messages (account_id) WHERE seen_waits = 1;
 
-      -- The formatted text, packed. What comes from a mail server is read there again where it is missing.
+      -- The HTML, compressed. If a message has none here, it is read again from the mail server.
       CREATE TABLE email_html (message_id TEXT PRIMARY KEY, packed BLOB NOT NULL);
 
-      -- One text for many, with those for whom no message was made yet.
+      -- A text for many recipients. recipients_json has those whose message isn't created yet.
       ${recordTable(
         "email_bulks",
         `account_id TEXT NOT NULL, from_email TEXT, subject TEXT NOT NULL, body_text TEXT NOT NULL, body_html TEXT,
          reply_to TEXT, scheduled_send_at TEXT NOT NULL, recipients_json TEXT NOT NULL`,
       )}
 
-      -- A part of a message on the server, or the stored file.
+      -- part is the number within the message on the server, file the stored content.
       ${columns("email_attachments", "part TEXT, file TEXT")}
       CREATE INDEX email_attachments_file ON email_attachments (file);
 
       ${recordTable("email_suppressions", "email TEXT NOT NULL, source TEXT NOT NULL")}
       CREATE INDEX email_suppressions_email ON email_suppressions (lower(email));
 
-      -- The words of all messages. Rows of a table without a whole number as its key may change places in a copy, so
-      -- they get a number of their own.
+      -- The index for searching messages. It needs numbers that never change, but SQLite may change the row ids of
+      -- email_messages in a copy. So email_numbers gives each message a number.
       CREATE TABLE email_numbers (number INTEGER PRIMARY KEY, message_id TEXT NOT NULL UNIQUE);
       CREATE VIRTUAL TABLE email_words USING fts5(
         people, subject, body, content='', contentless_delete=1, tokenize='unicode61 remove_diacritics 2'
@@ -148,7 +155,7 @@ export const emailSteps: Step[] = [
   {
     name: "email:respelled",
     landed: "2027-01-01T02:48",
-    // "zloty" finds "złoty", too.
+    // Adds other spellings, so that "zloty" also finds "złoty".
     run: `
       DROP TRIGGER email_words_insert;
       DROP TRIGGER email_words_update;
@@ -167,17 +174,18 @@ export const emailSteps: Step[] = [
   {
     name: "email:about",
     landed: "2027-01-01T09:50",
-    // The record that a message is about, as JSON: it is asked again before the message leaves.
+    // The record that a message is about, as JSON. Its area is asked again before the message is sent.
     run: "ALTER TABLE email_messages ADD COLUMN about TEXT",
   },
   {
     name: "email:gone",
     landed: "2027-01-01T09:55",
-    // Unread mail that has gone from the inbox on the server, until it is known where to (`gone.ts`).
+    // 1 for unread messages that are no longer in the inbox on the server, until it is known where they are
+    // (`missing-messages.ts`).
     run: `
       ALTER TABLE email_messages ADD COLUMN is_gone INTEGER NOT NULL DEFAULT 0;
       CREATE INDEX email_messages_gone ON email_messages (account_id) WHERE is_gone = 1;
-      -- How many folders of the server are more than can be read.
+      -- How many folders of the server aren't read, because there are too many.
       ALTER TABLE email_accounts ADD COLUMN folders_left_out INTEGER NOT NULL DEFAULT 0;
     `,
   },
@@ -187,7 +195,7 @@ export const emailSteps: Step[] = [
     run: `
       ALTER TABLE email_accounts ADD COLUMN send_error TEXT;
       ALTER TABLE email_accounts ADD COLUMN sends_again_at TEXT;
-      -- That the contact had when the message was planned, if it goes there.
+      -- The contact's address when the message was scheduled, if it goes there.
       ALTER TABLE email_messages ADD COLUMN own_address TEXT;
       UPDATE email_messages SET own_address = (
         SELECT payload ->> '$.ownAddress' FROM jobs WHERE kind = 'email.send' AND key = email_messages.id)
@@ -202,7 +210,7 @@ export const emailSteps: Step[] = [
   {
     name: "email:unread",
     landed: "2027-01-01T11:31",
-    // The home and the count beside the inbox ask for them every minute.
+    // The home screen and the count beside the inbox read this index every minute.
     run: `
       DROP INDEX email_messages_unread;
       CREATE INDEX email_messages_waiting ON email_messages (received_at, id, contact_id, user_id)
@@ -232,7 +240,7 @@ export const emailSteps: Step[] = [
   },
 ];
 
-/** One statement for each column, as SQLite wants it. */
+/** SQLite adds only one column with each statement. */
 function columns(table: string, list: string): string {
   return list
     .split(",")
@@ -240,7 +248,7 @@ function columns(table: string, list: string): string {
     .join("\n");
 }
 
-/** The beginning of an endless text is enough to find it. */
+/** Indexes only the beginning of a long text, which is enough to find it. */
 function index(row: string, put = (text: string) => text): string {
   const people = `concat_ws(' ', ${row}.from_name, ${row}.from_address, ${row}.to_json, ${row}.cc_json)`;
   return `
@@ -338,7 +346,7 @@ export const emailTables: Tables = {
     links: { account_id: goesWith("email_accounts") },
     same: ["account_id", "email_address"],
   },
-  // Who asked not to be written to stays on this list, also when a backup from before is put back.
+  // Addresses stay on this list when an older backup is restored, because these people don't want emails.
   email_suppressions: {
     clients: {},
     reset: "kept",
@@ -347,7 +355,7 @@ export const emailTables: Tables = {
     links: {},
     same: ["email"],
   },
-  // Kept up to date by the messages themselves.
+  // The triggers of email_messages keep these up to date.
   email_numbers: { ...derived, links: { message_id: goesWith("email_messages") } },
   email_words: { ...derived, links: {} },
 };

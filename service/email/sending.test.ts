@@ -19,10 +19,10 @@ const write = (fields: object) => ({
 });
 
 mailTest(
-  "a bulk send reaches everybody once, though the service is killed in the middle",
+  "a bulk send reaches everybody once, even if the service is killed in the middle",
   async () => {
     vi.spyOn(console, "error").mockImplementation(() => {});
-    // A clock that tests move: the pace is that of the provider.
+    // The test moves the clock, because the emails are sent at the pace that providers allow.
     const mail = await mailAccount({ clock: "moved" });
     const { client, halvery } = mail;
     await mail.connect();
@@ -68,13 +68,13 @@ mailTest(
     expect(sent + (open?.n ?? 0)).toBe(30);
     expect(open?.send_error ?? "may not have been sent").toContain("may not have been sent");
     expect(arrived.length).toBeGreaterThanOrEqual(sent);
-    // What somebody put into their name stays that, and can't become part of the page.
+    // Placeholders and HTML in somebody's name stay plain text.
     expect(arrived.join()).toContain("Hi Ada{{email}}<7>");
     expect(arrived.join().replace(/=\r\n/g, "")).toContain("<p>Hi Ada{{email}}&lt;7&gt;</p>");
   },
 );
 
-mailTest("what is refused isn't sent, says why, and leaves nothing behind", async () => {
+mailTest("a refused email isn't sent or stored, and the user gets the reason", async () => {
   const { client, connect, threads } = await mailAccount();
   const send = async (fields: object = {}) =>
     (await client.call("POST", "/email-messages", write(fields))).body;
@@ -83,7 +83,7 @@ mailTest("what is refused isn't sent, says why, and leaves nothing behind", asyn
   expect(await send({ subject: "Hi\r\nBcc: x@y.test" })).toMatchObject({ error: "INVALID_BODY" });
   expect(await send({ to: "Ada" })).toMatchObject({ message: "To holds no valid address: Ada." });
   expect(await send({ from_email: "boss@far.test" })).toMatchObject({ error: "INVALID_BODY" });
-  // Whoever changes the server, by a restored backup say, doesn't get the password of the former one.
+  // If the server is changed, for example by a restored backup, it doesn't get the former server's password.
   client.account.write((tx) => tx.run("UPDATE email_accounts SET smtp_host = 'evil.test'"));
   expect(await send()).toMatchObject({
     message: expect.stringContaining("no SMTP password stored"),
@@ -91,27 +91,30 @@ mailTest("what is refused isn't sent, says why, and leaves nothing behind", asyn
   expect(await threads()).toEqual([]);
 });
 
-mailTest("who asks again after a lost reply is answered, and nothing is sent twice", async () => {
-  const { client, connect, threads } = await mailAccount();
-  await connect();
-  const send = async (request_id: string) =>
-    (await client.call<{ id?: string }>("POST", "/email-messages", write({ request_id }))).body;
-  const { id } = await send("one");
-  expect(await send("one")).toMatchObject({ id });
-  client.account.write((tx) => tx.run("UPDATE email_accounts SET smtp_host = 'evil.test'"));
-  for (let n = 0; n < 2; n++) expect(await send("two")).toMatchObject({ error: "MAIL_NOT_SENT" });
-  expect(await threads()).toHaveLength(1);
-  // Whose window has ended meanwhile asks only that.
-  const taken = async (id: string) =>
-    (await client.call("GET", `/email-messages/taken/${id}`)).body;
-  expect([await taken("one"), await taken("two"), await taken("three")]).toEqual([
-    { taken: true },
-    { taken: false },
-    { taken: false },
-  ]);
-});
+mailTest(
+  "a request that is repeated after a lost reply gets the same reply, and sends nothing twice",
+  async () => {
+    const { client, connect, threads } = await mailAccount();
+    await connect();
+    const send = async (request_id: string) =>
+      (await client.call<{ id?: string }>("POST", "/email-messages", write({ request_id }))).body;
+    const { id } = await send("one");
+    expect(await send("one")).toMatchObject({ id });
+    client.account.write((tx) => tx.run("UPDATE email_accounts SET smtp_host = 'evil.test'"));
+    for (let n = 0; n < 2; n++) expect(await send("two")).toMatchObject({ error: "MAIL_NOT_SENT" });
+    expect(await threads()).toHaveLength(1);
+    // After a lost reply, a new window only asks whether the email was accepted.
+    const taken = async (id: string) =>
+      (await client.call("GET", `/email-messages/taken/${id}`)).body;
+    expect([await taken("one"), await taken("two"), await taken("three")]).toEqual([
+      { taken: true },
+      { taken: false },
+      { taken: false },
+    ]);
+  },
+);
 
-/** Says what `replies` tell, or hangs up where that is nothing. */
+/** Starts a mail server that gives these replies. If a reply is empty, it closes the connection. */
 async function smtpServer(replies: [RegExp, string | (() => string)][]): Promise<number> {
   const usual: [RegExp, string][] = [
     [/\r\n\.\r\n$/, "250 ok"],
@@ -136,7 +139,7 @@ async function smtpServer(replies: [RegExp, string | (() => string)][]): Promise
 }
 
 mailTest(
-  "letters wait while their mailbox can't send, and one of them tries now and then",
+  "emails wait while their mailbox can't send, and one of them tries now and then",
   async () => {
     vi.spyOn(console, "error").mockImplementation(() => {});
     const mail = await mailAccount({ clock: "moved" });
@@ -162,7 +165,7 @@ mailTest(
     const sent = async () => (await threads()).filter(({ folder }) => folder === "sent").length;
     for (let n = 0; n < 9; n++) letter(`Reminder ${n}`);
     await halvery.service.tick();
-    // Those that were under way.
+    // These emails were being sent already.
     expect(tries).toBeLessThan(9);
     tries = 0;
     await wait(6 * 60);
@@ -173,7 +176,7 @@ mailTest(
     expect((await mail.messages(waiting[0]?.thread_id))[0]?.body_text).toContain("Wrong password");
     const { body } = await client.call("POST", "/email-messages", write({}));
     expect(body.message).toContain("Wrong password");
-    // Who presses too early hears why, and the letter waits on.
+    // "Send now" shows the reason, and the email waits on.
     const press = `/email-messages/${waiting[0]?.latest_message_id}/send`;
     expect((await client.call("POST", press)).body.message).toContain("Wrong password");
 
@@ -181,7 +184,7 @@ mailTest(
     await wait(40);
     expect(await sent()).toBe(9);
 
-    // Whoever enters a new password doesn't wait either.
+    // After a new password was entered, the emails are sent at once.
     answer = "454 4.7.0 Daily sending limit exceeded";
     letter("Reminder 10");
     await halvery.service.tick();
@@ -193,59 +196,59 @@ mailTest(
   },
 );
 
-mailTest(
-  "a draft that is open on two computers loses nobody's words, and goes out once",
-  async () => {
-    const { client, connect, threads } = await mailAccount();
-    await connect();
-    const texts = { to: "ada@far.test, ", cc: "", bcc: "", subject: "Offer", body_text: "One" };
-    const post = (fields: object) =>
-      client.call<{ id: string; error?: string }>("POST", "/email-messages", {
-        ...texts,
-        ...fields,
-      });
-    const { id } = (await post({ as_draft: true })).body;
-    const save = async (body_text: string, before: object) => {
-      const fields = { ...texts, body_text, before };
-      return (await client.call("PATCH", `/email-messages/${id}`, fields)).body;
-    };
-    const two = { ...texts, body_text: "Two" };
-    expect(await save("Two", texts)).toEqual({ id });
-    expect(await save("Three", texts)).toMatchObject({
-      error: "CHANGED",
-      present: { body_text: "Two" },
-    });
-    const send = async (before: object) => (await post({ draft: { id, before } })).body.error;
-    expect(await send(texts)).toBe("CHANGED");
-    client.account.write((tx) => tx.run("UPDATE email_accounts SET smtp_port = 1"));
-    expect(await send(two)).toBe("MAIL_NOT_SENT");
-    expect(await threads()).toMatchObject([{ folder: "drafts" }]);
-    await connect();
-    expect(await send(two)).toBeUndefined();
-    expect(await send(two)).toBe("DRAFT_GONE");
-    expect(await threads()).toMatchObject([{ folder: "sent" }]);
-  },
-);
-
-mailTest("a workflow that mails several people leaves out only who wants no mail", async () => {
-  const { client, connect } = await mailAccount({ clock: "moved" });
+mailTest("if a draft is open on two computers, no text is lost, and it is sent once", async () => {
+  const { client, connect, threads } = await mailAccount();
   await connect();
-  await client.call("POST", "/email-suppressions", { emails: ["ada@far.test"] });
-  const by = { kind: "workflow", id: "w", name: "Thanks" } as const;
-  const mail = (...people: string[]) => {
-    const to = people.map((email) => ({ email }));
-    const letter = { to, subject: "Hi", body_text: "Hi" };
-    return client.account.write((tx) => writeEmail(actingAs(tx, by), letter));
+  const texts = { to: "ada@far.test, ", cc: "", bcc: "", subject: "Offer", body_text: "One" };
+  const post = (fields: object) =>
+    client.call<{ id: string; error?: string }>("POST", "/email-messages", {
+      ...texts,
+      ...fields,
+    });
+  const { id } = (await post({ as_draft: true })).body;
+  const save = async (body_text: string, before: object) => {
+    const fields = { ...texts, body_text, before };
+    return (await client.call("PATCH", `/email-messages/${id}`, fields)).body;
   };
-  const id = mail("Ada@far.test", "owner@shop.test");
-  expect(client.account.get("SELECT to_json FROM email_messages WHERE id = ?", id)).toEqual({
-    to_json: JSON.stringify([{ email: "owner@shop.test" }]),
+  const two = { ...texts, body_text: "Two" };
+  expect(await save("Two", texts)).toEqual({ id });
+  expect(await save("Three", texts)).toMatchObject({
+    error: "CHANGED",
+    present: { body_text: "Two" },
   });
-  expect(() => mail("ada@far.test")).toThrow("do-not-email list");
+  const send = async (before: object) => (await post({ draft: { id, before } })).body.error;
+  expect(await send(texts)).toBe("CHANGED");
+  client.account.write((tx) => tx.run("UPDATE email_accounts SET smtp_port = 1"));
+  expect(await send(two)).toBe("MAIL_NOT_SENT");
+  expect(await threads()).toMatchObject([{ folder: "drafts" }]);
+  await connect();
+  expect(await send(two)).toBeUndefined();
+  expect(await send(two)).toBe("DRAFT_GONE");
+  expect(await threads()).toMatchObject([{ folder: "sent" }]);
 });
 
 mailTest(
-  "a letter outlives its mailbox, and one that a person planned waits for their press",
+  "a workflow's email to several people leaves out only those who have opted out",
+  async () => {
+    const { client, connect } = await mailAccount({ clock: "moved" });
+    await connect();
+    await client.call("POST", "/email-suppressions", { emails: ["ada@far.test"] });
+    const by = { kind: "workflow", id: "w", name: "Thanks" } as const;
+    const mail = (...people: string[]) => {
+      const to = people.map((email) => ({ email }));
+      const letter = { to, subject: "Hi", body_text: "Hi" };
+      return client.account.write((tx) => writeEmail(actingAs(tx, by), letter));
+    };
+    const id = mail("Ada@far.test", "owner@shop.test");
+    expect(client.account.get("SELECT to_json FROM email_messages WHERE id = ?", id)).toEqual({
+      to_json: JSON.stringify([{ email: "owner@shop.test" }]),
+    });
+    expect(() => mail("ada@far.test")).toThrow("do-not-email list");
+  },
+);
+
+mailTest(
+  'if a mailbox is disconnected, automatic emails use another one, and those that the user has scheduled wait for "Send now"',
   async () => {
     const other = await mailAccount();
     const mail = await mailAccount({ clock: "moved" });
@@ -272,38 +275,41 @@ mailTest(
     const waits = (await threads()).find(({ subject }) => subject === "Planned 41");
     const press = () => client.call("POST", `/email-messages/${waits?.latest_message_id}/send`);
     expect((await press()).status).toBe(200);
-    // To where the contact is reached by now.
+    // The email goes to the contact's present address.
     expect((await mail.arrived("Planned 41"))[0]).toContain("To: new@far.test");
   },
 );
 
-mailTest("whom the server refuses can be sent the same mail again, with its files", async () => {
-  const { client, mailbox, threads } = await mailAccount();
-  const replies: [RegExp, string][] = [[/^RCPT TO:<bob/, "550 full"]];
-  const smtp_port = await smtpServer(replies);
-  await client.call("POST", "/email-accounts", { ...mailbox, smtp_port });
-  const file = { filename: "a.txt", content_type: "text/plain", content_b64: "SGk=" };
-  const contact_id = await contact(client, { first_name: "Bob", email: "bob@far.test" });
-  const told = async () => {
-    const about = `/activity?contact_id=${contact_id}`;
-    const { body } = await client.call<{ activity: ActivityEntry[] }>("GET", about);
-    return body.activity.map(({ action }) => action).slice(0, -1);
-  };
-  const to = "bob@far.test, ada@far.test";
-  const fields = { to, contact_id, attachments: [file] };
-  await client.call("POST", "/email-messages", write(fields));
-  expect(await told()).toEqual(["email_delivery_failed"]);
-  const failed = (await threads()).find(({ folder }) => folder === "outbox-failed");
-  expect(failed).toMatchObject({ recipient: "Bob", has_attachments: 1 });
-  const again = () => client.call("POST", `/email-messages/${failed?.latest_message_id}/send`);
-  expect((await again()).body).toMatchObject({ message: expect.stringContaining("550 full") });
-  replies.pop();
-  expect((await again()).status).toBe(200);
-  expect((await threads()).map(({ folder }) => folder)).toEqual(["sent", "sent"]);
-  expect(await told()).toEqual(["sent", "email_delivery_failed"]);
-});
+mailTest(
+  "the email can be sent again, with its files, to recipients that the server refused",
+  async () => {
+    const { client, mailbox, threads } = await mailAccount();
+    const replies: [RegExp, string][] = [[/^RCPT TO:<bob/, "550 full"]];
+    const smtp_port = await smtpServer(replies);
+    await client.call("POST", "/email-accounts", { ...mailbox, smtp_port });
+    const file = { filename: "a.txt", content_type: "text/plain", content_b64: "SGk=" };
+    const contact_id = await contact(client, { first_name: "Bob", email: "bob@far.test" });
+    const told = async () => {
+      const about = `/activity?contact_id=${contact_id}`;
+      const { body } = await client.call<{ activity: ActivityEntry[] }>("GET", about);
+      return body.activity.map(({ action }) => action).slice(0, -1);
+    };
+    const to = "bob@far.test, ada@far.test";
+    const fields = { to, contact_id, attachments: [file] };
+    await client.call("POST", "/email-messages", write(fields));
+    expect(await told()).toEqual(["email_delivery_failed"]);
+    const failed = (await threads()).find(({ folder }) => folder === "outbox-failed");
+    expect(failed).toMatchObject({ recipient: "Bob", has_attachments: 1 });
+    const again = () => client.call("POST", `/email-messages/${failed?.latest_message_id}/send`);
+    expect((await again()).body).toMatchObject({ message: expect.stringContaining("550 full") });
+    replies.pop();
+    expect((await again()).status).toBe(200);
+    expect((await threads()).map(({ folder }) => folder)).toEqual(["sent", "sent"]);
+    expect(await told()).toEqual(["sent", "email_delivery_failed"]);
+  },
+);
 
-mailTest("what failed at a wrong address goes to the corrected one", async () => {
+mailTest("an email that failed at a wrong address is sent to the corrected one", async () => {
   vi.spyOn(console, "error").mockImplementation(() => {});
   const { client, halvery, mailbox, threads } = await mailAccount();
   const smtp_port = await smtpServer([[/^RCPT TO:<(ada|bob)@old/, "550 5.1.1 No such user"]]);
@@ -324,10 +330,10 @@ mailTest("what failed at a wrong address goes to the corrected one", async () =>
 });
 
 mailTest(
-  "a mail of which nobody knows whether it was sent says so, and isn't sent again",
+  "if it is unknown whether an email was sent, it says so and isn't sent again",
   async () => {
     const { client, mailbox, threads, messages } = await mailAccount();
-    // It hangs up when the mail is there.
+    // The server closes the connection after it has received the email.
     const smtp_port = await smtpServer([[/\r\n\.\r\n$/, ""]]);
     await client.call("POST", "/email-accounts", { ...mailbox, smtp_port });
     const { body } = await client.call("POST", "/email-messages", write({}));
@@ -336,13 +342,13 @@ mailTest(
     expect(thread).toMatchObject({ folder: "outbox-failed" });
     const [message] = await messages(thread?.thread_id);
     expect(message?.body_text).toContain("may not have been sent");
-    // The sentence may be reworded.
+    // The code decides, not the sentence.
     client.account.write((tx) => tx.run("UPDATE email_messages SET send_error = 'Who knows?'"));
     expect((await client.call("POST", `/email-messages/${message?.id}/send`)).status).toBe(409);
   },
 );
 
-mailTest("drafts and planned mails can be changed and taken back, sent ones can't", async () => {
+mailTest("drafts and scheduled emails can be changed and cancelled, sent ones can't", async () => {
   const mail = await mailAccount({ clock: "moved" });
   const { client, halvery } = mail;
   await mail.connect();
@@ -369,14 +375,14 @@ mailTest("drafts and planned mails can be changed and taken back, sent ones can'
   const late = await client.call("DELETE", `/email-messages/${planned.id}`);
   expect(late.body).toMatchObject({ error: "CONFLICT" });
 
-  // As it comes back with a backup.
+  // After a restore, a scheduled email has no job.
   const lost = await post({ subject: "Lost", scheduled_send_at: "2027-04-01T09:00:00.000Z" });
   client.account.write((tx) => tx.run("DELETE FROM jobs WHERE key = ?", lost.id));
   await halvery.passDays(1);
   expect((await mail.threads())[0]).toMatchObject({ subject: "Lost", folder: "outbox-failed" });
   await client.call("DELETE", `/email-messages/${lost.id}`);
 
-  // A copy lies on the server, and isn't taken for another message.
+  // The server has a copy, which isn't taken for another message.
   await halvery.passDays(1);
   const copies = await mail.atServer(async (imap) => (await imap.mailboxOpen("Sent")).exists);
   expect(copies).toBe(1);
@@ -388,7 +394,7 @@ mailTest("drafts and planned mails can be changed and taken back, sent ones can'
 });
 
 mailTest(
-  "what is sent later goes to whom it concerns then, and not unasked when late",
+  "scheduled emails use the contacts' present data, and wait for the user if they are too late",
   async () => {
     const mail = await mailAccount({ clock: "moved" });
     const { client, halvery } = mail;
@@ -426,7 +432,7 @@ mailTest(
 );
 
 mailTest(
-  "planned mails go to the address that the contact has by then; a late bulk send waits as a whole",
+  "scheduled emails go to the contact's present address, and all emails of a late bulk send wait together",
   async () => {
     const mail = await mailAccount({ clock: "moved" });
     const { client, halvery } = mail;
@@ -468,40 +474,43 @@ mailTest(
   },
 );
 
-mailTest("of a mail to many, two who are one person by then get it once", async () => {
-  const mail = await mailAccount({ clock: "moved" });
-  const { client, halvery } = mail;
-  await mail.connect();
-  const ids = await Promise.all(
-    [1, 2, 3].map((n) => contact(client, { first_name: `P${n}`, email: `couple${n}@far.test` })),
-  );
-  const scheduled_send_at = "2027-03-01T09:30:00.000Z";
-  const news = { subject: "Couples 5", body_text: "Hi", contact_ids: ids, scheduled_send_at };
-  await client.call("POST", "/email-messages/bulk", news);
-  for (const id of ids) await client.call("PATCH", `/contacts/${id}`, { email: "one@far.test" });
-  halvery.setTime(scheduled_send_at);
-  for (let n = 0; n < 5; n++) {
-    await halvery.service.tick();
-    halvery.setTime(10_000);
-  }
-  expect(await mail.arrived("Couples 5")).toHaveLength(1);
+mailTest(
+  "if recipients of a bulk send get the same address meanwhile, it is sent there once",
+  async () => {
+    const mail = await mailAccount({ clock: "moved" });
+    const { client, halvery } = mail;
+    await mail.connect();
+    const ids = await Promise.all(
+      [1, 2, 3].map((n) => contact(client, { first_name: `P${n}`, email: `couple${n}@far.test` })),
+    );
+    const scheduled_send_at = "2027-03-01T09:30:00.000Z";
+    const news = { subject: "Couples 5", body_text: "Hi", contact_ids: ids, scheduled_send_at };
+    await client.call("POST", "/email-messages/bulk", news);
+    for (const id of ids) await client.call("PATCH", `/contacts/${id}`, { email: "one@far.test" });
+    halvery.setTime(scheduled_send_at);
+    for (let n = 0; n < 5; n++) {
+      await halvery.service.tick();
+      halvery.setTime(10_000);
+    }
+    expect(await mail.arrived("Couples 5")).toHaveLength(1);
 
-  for (const [n, id] of ids.entries()) {
-    await client.call("PATCH", `/contacts/${id}`, { email: `couple${n}@far.test` });
-  }
-  const late = { ...news, subject: "Late 5", scheduled_send_at: "2027-03-01T12:00:00.000Z" };
-  await client.call("POST", "/email-messages/bulk", late);
-  await halvery.passDays(1);
-  for (const id of ids) await client.call("PATCH", `/contacts/${id}`, { email: "one@far.test" });
-  const [waiting] = (await mail.threads()).filter(({ subject }) => subject === "Late 5");
-  await client.call("POST", `/email-messages/${waiting?.latest_message_id}/send`);
-  halvery.setTime(20_000);
-  await halvery.service.tick();
-  expect(await mail.arrived("Late 5")).toHaveLength(1);
-});
+    for (const [n, id] of ids.entries()) {
+      await client.call("PATCH", `/contacts/${id}`, { email: `couple${n}@far.test` });
+    }
+    const late = { ...news, subject: "Late 5", scheduled_send_at: "2027-03-01T12:00:00.000Z" };
+    await client.call("POST", "/email-messages/bulk", late);
+    await halvery.passDays(1);
+    for (const id of ids) await client.call("PATCH", `/contacts/${id}`, { email: "one@far.test" });
+    const [waiting] = (await mail.threads()).filter(({ subject }) => subject === "Late 5");
+    await client.call("POST", `/email-messages/${waiting?.latest_message_id}/send`);
+    halvery.setTime(20_000);
+    await halvery.service.tick();
+    expect(await mail.arrived("Late 5")).toHaveLength(1);
+  },
+);
 
 mailTest(
-  "a mail to many goes on when its mailbox can send again, and asks first after an hour",
+  "a bulk send continues when its mailbox can send again, and waits for the user after an hour",
   async () => {
     vi.spyOn(console, "error").mockImplementation(() => {});
     const { client, halvery, mailbox, threads } = await mailAccount({ clock: "moved" });

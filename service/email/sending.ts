@@ -1,6 +1,6 @@
 /**
- * Sends what the user has written, each message at most once. It is marked before it is handed to the mail server; when
- * nobody knows whether the server has it, the message says so and isn't sent again.
+ * Sends emails, each at most once. An email is marked before it is handed to the mail server. If it is unknown whether
+ * the server accepted it, the email says so and isn't sent again.
  */
 import { setTimeout as pause } from "node:timers/promises";
 import { EMAIL_TOO_LATE, type EmailAddress } from "../../domain/api/email.ts";
@@ -19,64 +19,69 @@ import { timeAfter } from "../ground/store/times.ts";
 import { unlocked } from "../ground/store/unlocked.ts";
 import { assertFewHostedToday, countHosted } from "../sending/gate.ts";
 import { heldBack } from "../sending/suspended.ts";
-import { loginTo } from "./access.ts";
-import { fillAgain, isFirstOfBulk } from "./bulk.ts";
-import { newHeaderId, referencesOf } from "./compose.ts";
-import { firstOf, logOnContact, logUndelivered, tell } from "./contact-log.ts";
-import { insteadOfMailbox } from "./customers.ts";
-import { addAttachment, storeHtml } from "./file-message.ts";
-import { mailboxById } from "./mailboxes.ts";
-import { htmlOf, mailOf, type Outgoing, outgoingById } from "./outgoing.ts";
-import { ownAddressIn } from "./partner.ts";
 import {
-  askedAgain,
   fromPresentMailbox,
   isLate,
-  laterHours,
-  putOff,
+  laterOpenTime,
+  postpone,
+  recheckRecipients,
   toPresentAddress,
-} from "./planned.ts";
-import { awaitNow, BULK_PER_MINUTE, type Queued, sendsAgain, unqueue } from "./queue.ts";
+} from "./before-sending.ts";
+import { isFirstOfBulk, refillText } from "./bulk.ts";
+import { newHeaderId, referencesOf } from "./compose.ts";
+import { firstRecipient, logOnContact, logUndelivered, publishEmailEvent } from "./contact-log.ts";
+import { eraseMessages } from "./conversation.ts";
+import { sendByServiceInstead } from "./customers.ts";
+import {
+  holdEmail,
+  isAboutMailbox,
+  markMailboxFailing,
+  mustWaitForMailbox,
+} from "./failing-mailbox.ts";
+import { threadOf } from "./find-thread.ts";
+import { mailboxById } from "./mailboxes.ts";
+import { htmlOf, mailOf, type OutgoingEmail, outgoingById } from "./outgoing.ts";
+import { ownAddressIn } from "./partner.ts";
+import { BULK_PER_MINUTE, type QueuedEmail, resumeMailbox, sendForUser, unqueue } from "./queue.ts";
 import type { ReceivedAttachment } from "./read-mail.ts";
-import { eraseMessages } from "./reading.ts";
 import { sendByResend } from "./resend.ts";
-import { holdLetter, isAboutMailbox, mustWait, standStill } from "./standstill.ts";
-import { threadOf } from "./threads.ts";
+import { loginFor } from "./sign-in.ts";
+import { addAttachment, storeHtml } from "./store-message.ts";
 
-/** About a day, ever more rarely. */
-const MOST_TRIES = 11;
-/** Many providers put a copy of what they send into the folder by themselves. */
-const BEFORE_THE_COPY = 15_000;
-const LOOK_AGAIN = 50;
+/** Tries for about a day, less and less often. */
+const MAX_TRIES = 11;
+/** Milliseconds. Many providers save a copy of sent emails themselves, so wait before adding one. */
+const COPY_DELAY_MS = 15_000;
+const CHECK_EVERY_MS = 50;
 
 export const MAYBE_SENT =
   "This email may not have been sent: the connection to the mail server broke off. Ask the recipient before you send it again.";
 
-export const sendJob: JobHandler<Queued> = {
+export const sendJob: JobHandler<QueuedEmail> = {
   async run({ service, account, payload, job, handOver }) {
     const { id, isAwaited, isPlanned } = payload;
-    const written = outgoingById(account, id);
-    // The user has taken it back.
-    if (written?.folder !== "scheduled") return;
+    const stored = outgoingById(account, id);
+    // The user has cancelled it.
+    if (stored?.folder !== "scheduled") return;
     const held = heldBack({ account, job, payload }, "email");
     if (held) return held;
-    if (isPlanned && isLate(account, written)) {
+    if (isPlanned && isLate(account, stored)) {
       return (tx) => markFailed(tx, id, EMAIL_TOO_LATE, "TOO_LATE");
     }
-    while (!account.write((tx) => isFirstOfBulk(tx, job, written))) {
+    while (!account.write((tx) => isFirstOfBulk(tx, job, stored))) {
       if (!isAwaited) {
-        return (tx) => putOff(tx, job, payload, timeAfter(tx.now, UNTIL_FIRST_IS_DONE));
+        return (tx) => postpone(tx, job, payload, timeAfter(tx.now, UNTIL_FIRST_IS_DONE));
       }
-      // Somebody has pressed "Send now", and the other one is on its way.
-      await pause(LOOK_AGAIN);
+      // The user has pressed "Send now", and the other email to this address is being sent.
+      await pause(CHECK_EVERY_MS);
     }
-    const message = account.write((tx) => asOfNow(tx, written, payload));
+    const message = account.write((tx) => withPresentData(tx, stored, payload));
     if (typeof message === "string") return (tx) => markFailed(tx, id, message);
-    const later = !isAwaited && account.write((tx) => laterHours(tx, message, payload));
-    if (later) return (tx) => putOff(tx, job, payload, later);
-    if (!isAwaited && account.write((tx) => mustWait(tx, message))) {
-      const instead = insteadOfMailbox(service, account, message, true);
-      return instead ?? ((tx) => holdLetter(tx, message, job, payload));
+    const later = !isAwaited && account.write((tx) => laterOpenTime(tx, message, payload));
+    if (later) return (tx) => postpone(tx, job, payload, later);
+    if (!isAwaited && account.write((tx) => mustWaitForMailbox(tx, message))) {
+      const instead = sendByServiceInstead(service, account, message, true);
+      return instead ?? ((tx) => holdEmail(tx, message, job, payload));
     }
     try {
       const mail = mailOf(service, account, message);
@@ -91,13 +96,13 @@ export const sendJob: JobHandler<Queued> = {
     } catch (error) {
       if (!isSurelyNotSent(error)) throw error;
       const reason = (error as Error).message;
-      const isStanding = isAboutMailbox(message, error);
-      if (isStanding) account.write((tx) => standStill(tx, message, reason));
-      const instead = insteadOfMailbox(service, account, message, isStanding);
+      const isMailboxFault = isAboutMailbox(message, error);
+      if (isMailboxFault) account.write((tx) => markMailboxFailing(tx, message, reason));
+      const instead = sendByServiceInstead(service, account, message, isMailboxFault);
       if (instead) return instead;
-      if (isStanding && !isAwaited) return (tx) => holdLetter(tx, message, job, payload);
+      if (isMailboxFault && !isAwaited) return (tx) => holdEmail(tx, message, job, payload);
       const isFinal = error instanceof Refusal && Boolean(Object(error.details).final);
-      if (!isAwaited && !isFinal && job.tries < MOST_TRIES) throw error;
+      if (!isAwaited && !isFinal && job.tries < MAX_TRIES) throw error;
       return (tx) => {
         markFailed(tx, id, reason);
         if (!isAwaited) logUndelivered(tx, message, reason);
@@ -107,35 +112,42 @@ export const sendJob: JobHandler<Queued> = {
   uncertain: (tx, { id }) => markFailed(tx, id, MAYBE_SENT, "MAYBE_SENT"),
 };
 
-/** What it says, to whom and from where, may have changed since. Answers why it doesn't go out any more, where that is so. */
-function asOfNow(tx: Tx, written: Outgoing, payload: Queued): Outgoing | string {
-  let message: Outgoing | string = written;
-  for (const bring of [
-    written.bulk_id ? fillAgain : toPresentAddress,
+/**
+ * Updates the text, recipients and sender, which may have changed since the email was written. Returns a reason instead
+ * if it must not be sent any more.
+ */
+function withPresentData(
+  tx: Tx,
+  stored: OutgoingEmail,
+  payload: QueuedEmail,
+): OutgoingEmail | string {
+  let message: OutgoingEmail | string = stored;
+  for (const updateMessage of [
+    stored.bulk_id ? refillText : toPresentAddress,
     fromPresentMailbox,
-    ...(payload.isAwaited ? [] : [askedAgain]),
+    ...(payload.isAwaited ? [] : [recheckRecipients]),
   ]) {
-    message = bring(tx, message, payload);
+    message = updateMessage(tx, message, payload);
     if (typeof message === "string") break;
   }
   return message;
 }
 
-async function serverFor(service: Service, account: Account, { via, account_id }: Outgoing) {
+async function serverFor(service: Service, account: Account, { via, account_id }: OutgoingEmail) {
   if (via === "service") {
     const server = ownServer(service);
     if (server && !service.ownComputer) {
       assertFewHostedToday(account, isStranger(service, account.id) ? "stranger" : "known");
     }
-    // Some read a letter for half a minute before they accept it.
+    // Some servers check an email for half a minute before they accept it.
     if (server) return { ...server, socketTimeout: 60_000 };
     throw refuse("MAIL_NOT_SENT", "The service has no mail server any more.", { final: true });
   }
   const mailbox = mailboxById(account, account_id);
-  return smtpOptions(mailbox, await loginTo(service, account, mailbox), service.ownComputer);
+  return smtpOptions(mailbox, await loginFor(service, account, mailbox), service.ownComputer);
 }
 
-export const bulkJob: JobHandler<Queued> = { ...sendJob, perMinute: BULK_PER_MINUTE };
+export const bulkJob: JobHandler<QueuedEmail> = { ...sendJob, perMinute: BULK_PER_MINUTE };
 
 type Failure = Extract<ProblemCode, "MAYBE_SENT" | "TOO_LATE">;
 
@@ -148,15 +160,15 @@ function markFailed(
   update(tx, "email_messages", id, { folder: "outbox-failed", send_error, problem_code });
 }
 
-/** From then on it stands in the conversation that it belongs to. */
-function markSent(tx: Tx, message: Outgoing, refused: Refused[]): void {
+/** Marks the email as sent, and adds it to its conversation. */
+function markSent(tx: Tx, message: OutgoingEmail, refused: Refused[]): void {
   const { id, account_id, header_id, in_reply_to } = message;
   const references = referencesOf(tx, account_id, in_reply_to);
   const partners: EmailAddress[] = JSON.parse(message.to_json);
   const people: EmailAddress[] = [...partners, ...JSON.parse(message.cc_json)];
   if (message.via === "service") countHosted(tx);
-  else sendsAgain(tx, account_id);
-  // So long as some of a bulk send go, the others aren't late (`isLate`).
+  else resumeMailbox(tx, account_id);
+  // Shows that the bulk send is still going on, so that its other emails don't count as late (`isLate`).
   if (message.bulk_id) update(tx, "email_bulks", message.bulk_id, {});
   update(tx, "email_messages", id, {
     folder: "sent",
@@ -168,17 +180,20 @@ function markSent(tx: Tx, message: Outgoing, refused: Refused[]): void {
     thread_root: references[0] ?? header_id,
     reference_ids: references.join(" "),
   });
-  const missed = refused.find(({ address }) => address === firstOf(message.to_json));
-  if (missed) logUndelivered(tx, message, missed.reason);
+  const refusedFirst = refused.find(({ address }) => address === firstRecipient(message.to_json));
+  if (refusedFirst) logUndelivered(tx, message, refusedFirst.reason);
   else if (message.contact_id) logOnContact(tx, id);
-  tell(tx, id, "email.sent");
-  const contact_id = missed ? message.contact_id : null;
-  if (refused.length > 0) noteRefused(tx, { ...message, contact_id }, refused);
-  schedule(tx, { kind: "email.copy", key: id, dueAt: BEFORE_THE_COPY, payload: { id } });
+  publishEmailEvent(tx, id, "email.sent");
+  const contact_id = refusedFirst ? message.contact_id : null;
+  if (refused.length > 0) addFailedForRefused(tx, { ...message, contact_id }, refused);
+  schedule(tx, { kind: "email.copy", key: id, dueAt: COPY_DELAY_MS, payload: { id } });
 }
 
-/** The others have got the mail. Those who haven't stand in a failed one of their own, which can be sent again. */
-function noteRefused(tx: Tx, message: Outgoing, refused: Refused[]): void {
+/**
+ * Creates a failed email for the recipients that the server refused, so that the user can send it to them again. The
+ * others have got theirs.
+ */
+function addFailedForRefused(tx: Tx, message: OutgoingEmail, refused: Refused[]): void {
   const { account_id, contact_id, from_address, from_name, subject, body_text, in_reply_to } =
     message;
   const reasons = refused.map(({ address, reason }) => `${address}: ${reason}`);
@@ -212,13 +227,13 @@ function noteRefused(tx: Tx, message: Outgoing, refused: Refused[]): void {
 }
 
 /**
- * Resolves when a queued message has been sent, for the user who waits. One that surely wasn't sent leaves nothing behind,
- * since they still have it open before them.
+ * Waits until a queued email is sent, for a user who has it open. If it surely wasn't sent, it is deleted, because the
+ * user can try again.
  */
-export async function sent(service: Service, account: Account, id: string): Promise<void> {
-  account.write((tx) => awaitNow(tx, id));
+export async function waitUntilSent(service: Service, account: Account, id: string): Promise<void> {
+  account.write((tx) => sendForUser(tx, id));
   const refusal = await whyNotSent(service, account, id);
-  // Whoever waited for it writes down what became of it.
+  // The caller is going to store the result, so wait until writing is possible.
   await unlocked(account);
   if (refusal?.code === "MAIL_NOT_SENT") {
     account.write((tx) => {
@@ -229,7 +244,7 @@ export async function sent(service: Service, account: Account, id: string): Prom
   if (refusal) throw refusal;
 }
 
-/** Resolves when the job has ended, or has given up for the first time; with nothing when the mail has gone. */
+/** Waits until the job has ended or its first try has failed. Returns undefined if the email was sent. */
 export async function whyNotSent(
   service: Service,
   account: Account,
@@ -245,13 +260,13 @@ export async function whyNotSent(
     if (job.state === "waiting" && (job.tries > 0 || job.party)) {
       return refuse("MAIL_NOT_SENT", job.last_error);
     }
-    await pause(LOOK_AGAIN);
+    await pause(CHECK_EVERY_MS);
   }
   const message = account.get<{ folder: string; send_error: string; problem_code: string | null }>(
     "SELECT folder, send_error, problem_code FROM email_messages WHERE id = ?",
     id,
   );
-  // Who asked first has been told why.
+  // The request that sent it has got the reason.
   if (!message) return refuse("MAIL_NOT_SENT", "This email was not sent.");
   if (message.folder !== "outbox-failed") return undefined;
   const code = message.problem_code === "MAYBE_SENT" ? "MAYBE_SENT" : "MAIL_NOT_SENT";

@@ -1,21 +1,21 @@
-/** Puts a copy of what was sent into the folder for that on the mail server, unless the provider has done it. */
+/** Saves a copy of a sent email in the server's folder of sent emails, unless the provider has done it. */
 import type { JobHandler } from "../ground/jobs/jobs.ts";
-import { accessTo } from "./access.ts";
 import { mailboxes } from "./mailboxes.ts";
 import { mailOf, outgoingById, rawOf } from "./outgoing.ts";
+import { withMailServer } from "./sign-in.ts";
 
-/** Without a copy the message is still here. */
-const MOST_TRIES = 8;
+/** After that there is no copy on the server, but the email is still stored here. */
+const MAX_TRIES = 8;
 
 export const copyJob: JobHandler<{ id: string }> = {
   async run({ service, account, payload: { id }, job }) {
     const message = outgoingById(account, id);
-    const mailbox = mailboxes(account).find((one) => one.id === message?.account_id);
-    if (!message || !mailbox || job.tries > MOST_TRIES) return;
-    // What is tracked is tracked for the recipient, not for the user's own other programs.
+    const mailbox = mailboxes(account).find((candidate) => candidate.id === message?.account_id);
+    if (!message || !mailbox || job.tries > MAX_TRIES) return;
+    // The copy isn't tracked, because the user's own programs would count as readers.
     const mail = mailOf(service, account, { ...message, track_opens: 0 });
     const raw = await rawOf(mail);
-    await accessTo(service, account, mailbox, async (client) => {
+    await withMailServer(service, account, mailbox, async (client) => {
       const list = await client.list();
       const sent = list.find(({ specialUse }) => specialUse === "\\Sent")?.path;
       if (!sent) return;
@@ -23,9 +23,9 @@ export const copyJob: JobHandler<{ id: string }> = {
       try {
         const names = ["message-id", "x-microsoft-original-message-id"];
         const or = names.map((name) => ({ header: { [name]: message.header_id } }));
-        const known = await client.search({ or });
-        if (!known) throw new Error("The mail server doesn't tell whether it has a copy.");
-        if (known.length > 0) return;
+        const copies = await client.search({ or });
+        if (!copies) throw new Error("The mail server doesn't tell whether it has a copy.");
+        if (copies.length > 0) return;
       } finally {
         lock.release();
       }

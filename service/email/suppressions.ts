@@ -1,4 +1,4 @@
-/** The do-not-email list: addresses that campaigns and bulk e-mails never write to. */
+/** The do-not-email list: addresses that get no campaigns and bulk emails. */
 import { z } from "zod";
 import type {
   EmailSuppression,
@@ -33,7 +33,7 @@ export function suppressionRoutes(app: App): void {
     const valid = new Set<string>();
     const invalid: string[] = [];
     await lookThrough(emails, (typed) => {
-      // Lists from elsewhere hold them in quotes or angle brackets.
+      // Other programs export addresses in quotes or angle brackets.
       const email = /[^\s<"'](.*[^\s>"'])?/s.exec(typed)?.[0];
       if (!email) return;
       if (isEmailAddress(email)) valid.add(email.toLowerCase());
@@ -60,7 +60,7 @@ export function suppressionRoutes(app: App): void {
 
 async function suppressions(db: Db): Promise<EmailSuppression[]> {
   const rows = db.all<{ email: string; source: Source; since: string | null }>(
-    // What they have asked for themselves comes first.
+    // If there are several reasons, "unsubscribed" comes first, because the person has asked for it.
     `SELECT * FROM (${LISTED}) ORDER BY email, source = 'unsubscribed' DESC, since`,
   );
   return lookThrough(
@@ -72,26 +72,31 @@ async function suppressions(db: Db): Promise<EmailSuppression[]> {
        WHERE lower(c.email) = ? AND c.deleted_at IS NULL ORDER BY c.created_at, c.id LIMIT 1`,
         email,
       );
-      // What a tag says can't be taken back here.
-      const removable = !reasons.some((one) => one.source === "bounced" && one.since === null);
+      // If the reason is a tag of the contact, the entry can't be removed here.
+      const removable = !reasons.some(
+        (reason) => reason.source === "bounced" && reason.since === null,
+      );
       return { email, contact_name: contact?.name ?? null, source, since, removable };
     },
   );
 }
 
-/** What people ask for themselves is noted beside any other reason, and an address that only bounced isn't unwanted. */
+/**
+ * Adds an address to the list, unless an earlier reason is enough. "Unsubscribed" is always added, "bounced" only if
+ * there is no other reason.
+ */
 export function suppress(tx: Tx, email: string, source: Source): void {
   const reasons = tx.all<{ id: string; source: Source }>(
     "SELECT id, source FROM email_suppressions WHERE lower(email) = lower(?) AND deleted_at IS NULL",
     email,
   );
-  const saying = reasons.filter(
-    (one) =>
-      one.source === source ||
+  const sufficient = reasons.filter(
+    (reason) =>
+      reason.source === source ||
       source === "bounced" ||
-      (source !== "unsubscribed" && one.source !== "bounced"),
+      (source !== "unsubscribed" && reason.source !== "bounced"),
   );
-  if (reliable(tx, "email_suppressions", saying).length > 0) return;
+  if (reliable(tx, "email_suppressions", sufficient).length > 0) return;
   insert(tx, "email_suppressions", { email, source });
 }
 

@@ -1,6 +1,6 @@
 /**
- * Keeps a mailbox and its server equal. New mail comes first; what was there before follows from the newest back to the
- * oldest, a little at a time, so that a mailbox of any size can be used at once.
+ * Keeps mailboxes in sync with their servers. New emails come first. Older ones follow from the newest to the oldest,
+ * in small portions, so that a mailbox of any size can be used at once.
  */
 import { MINUTE_MS } from "../../domain/durations.ts";
 import { noteHappening } from "../ground/identity/happenings.ts";
@@ -11,64 +11,72 @@ import type { Service } from "../ground/service.ts";
 import { type Account, type Tx, update } from "../ground/store/account.ts";
 import { timeAfter } from "../ground/store/times.ts";
 import { noteAsked } from "../sending/heard.ts";
-import { accessTo } from "./access.ts";
 import { mailReader } from "./fetch.ts";
 import {
-  AT_ONCE,
+  BATCH_SIZE,
   hasOlder,
   isNeverRead,
   type OpenFolder,
   openFolder,
-  type Reading,
+  type ReadProgress,
   readNew,
   readOlder,
   retryUnreadable,
 } from "./folder.ts";
-import { type Folder, foldersWithUnread, forgetFolders, isUpToDate } from "./folder-state.ts";
+import {
+  deleteOtherFolders,
+  type Folder,
+  foldersWithUnreadable,
+  isUpToDate,
+} from "./folder-state.ts";
 import { foldersOf } from "./folders.ts";
-import { lookForGone } from "./gone.ts";
 import { type Mailbox, mailboxes, secretOf } from "./mailboxes.ts";
-import { giveUpLost } from "./queue.ts";
+import { decideOnMissing } from "./missing-messages.ts";
+import { failEmailsWithoutJob } from "./queue.ts";
 import { sendReadMarks } from "./read-marks.ts";
+import { withMailServer } from "./sign-in.ts";
 
-const EVERY = 5 * MINUTE_MS;
-/** After so many refused sign-ins in a row it is tried no more rarely. */
-const MOST_DOUBLINGS = 3;
-const TIME_FOR_HISTORY = 30_000;
-/** At once, where the server breaks off. It takes three to find out the message that it can't read. */
-const MOST_SIGN_INS = 9;
+const SYNC_EVERY_MS = 5 * MINUTE_MS;
+/** Each refused sign-in doubles the time until the next try, up to this many times. */
+const MAX_DOUBLINGS = 3;
+const HISTORY_TIME_MS = 30_000;
+/**
+ * The most connections for one sync, if the server closes them. Three are needed to find a message that the server
+ * can't read.
+ */
+const MAX_CONNECTIONS = 9;
 
-interface Synced {
-  /** How many messages weren't known. */
+interface SyncResult {
+  /** How many new messages were stored. */
   inserted: number;
-  /** Older mail is still to be read. */
+  /** True if there are older emails to read. */
   hasMore: boolean;
 }
 
-/** Reads older mail until the time is up, at least one portion of each folder. */
+/** Syncs a mailbox. Reads older emails until the time is up, at least one portion of each folder. */
 export async function syncMailbox(
   service: Service,
   account: Account,
   mailbox: Mailbox,
   timeForHistory = 0,
-): Promise<Synced> {
-  const note = (fields: { last_sync_error: string | null; last_sync_at?: string }) =>
+): Promise<SyncResult> {
+  const saveResult = (fields: { last_sync_error: string | null; last_sync_at?: string }) =>
     account.write((tx) => update(tx, "email_accounts", mailbox.id, fields));
   const read = mailReader(service, account);
-  const reading: Reading = { read, inserted: 0, atOnce: AT_ONCE, brokeOff: false };
+  const progress: ReadProgress = { read, inserted: 0, batchSize: BATCH_SIZE, hasBrokenOff: false };
   const until = timeForHistory && performance.now() + timeForHistory;
   for (let tries = 1; ; tries++) {
-    reading.brokeOff = false;
+    progress.hasBrokenOff = false;
     try {
-      const hasMore = await accessTo(service, account, mailbox, (client) =>
-        readFolders(client, account, mailbox.id, reading, until),
+      const hasMore = await withMailServer(service, account, mailbox, (client) =>
+        readFolders(client, account, mailbox.id, progress, until),
       );
-      note({ last_sync_at: account.now().toISOString(), last_sync_error: null });
-      return { inserted: reading.inserted, hasMore };
+      saveResult({ last_sync_at: account.now().toISOString(), last_sync_error: null });
+      return { inserted: progress.inserted, hasMore };
     } catch (error) {
-      if (reading.brokeOff && tries < MOST_SIGN_INS) continue;
+      if (progress.hasBrokenOff && tries < MAX_CONNECTIONS) continue;
       const { message } = error as Error;
-      note({ last_sync_error: message });
+      saveResult({ last_sync_error: message });
       if (!mailbox.last_sync_error) {
         const text = `${mailbox.email_address} can't be read: ${message}`;
         noteHappening(service, { kind: "mailbox", text, userId: account.id });
@@ -78,24 +86,24 @@ export async function syncMailbox(
   }
 }
 
-/** Answers whether older mail is still to be read. */
+/** Returns whether there are older emails to read. */
 async function readFolders(
   client: ImapFlow,
   account: Account,
   mailboxId: string,
-  reading: Reading,
+  progress: ReadProgress,
   until: number,
 ): Promise<boolean> {
-  const { folders, dealtWith, folders_left_out } = await foldersOf(client);
+  const { folders, junkAndTrash, folders_left_out } = await foldersOf(client);
   const paths = folders.map(({ path }) => path);
   account.write((tx) => {
-    forgetFolders(tx, mailboxId, paths);
+    deleteOtherFolders(tx, mailboxId, paths);
     update(tx, "email_accounts", mailboxId, { folders_left_out });
   });
 
   async function inFolder(folder: Folder, read: (open: OpenFolder) => Promise<void>) {
     const lock = await client.getMailboxLock(folder.path, { readOnly: true }).catch((error) => {
-      // One of many that can't be opened doesn't keep the others from being read.
+      // If one folder can't be opened, the others are still read.
       if (folder.folder === "inbox" || !client.usable) throw error;
     });
     if (!lock) return;
@@ -110,37 +118,41 @@ async function readFolders(
   for (const folder of folders) {
     if (isUpToDate(account, mailboxId, folder)) continue;
     await inFolder(folder, async (open) => {
-      await readNew(open, reading);
-      // Whoever waits for new mail sees the latest of a mailbox that was just connected, and no more.
-      if (hasOlder(open) && (until > 0 || isNeverRead(open))) await readOlder(open, reading, until);
+      await readNew(open, progress);
+      // If the user waits for new emails, read only the latest ones of a new mailbox.
+      if (hasOlder(open) && (until > 0 || isNeverRead(open)))
+        await readOlder(open, progress, until);
       hasMore ||= hasOlder(open);
     });
   }
-  // By now it is known where each message lies.
-  if (!hasMore) await lookForGone(client, account, mailboxId, dealtWith);
+  // Now the positions of all messages are known.
+  if (!hasMore) await decideOnMissing(client, account, mailboxId, junkAndTrash);
   await sendReadMarks(client, account, mailboxId);
-  for (const path of foldersWithUnread(account, mailboxId)) {
-    const folder = folders.find((one) => one.path === path);
-    // The server may hang up again: there is nothing left to be done.
-    if (folder && client.usable) await inFolder(folder, (open) => retryUnreadable(open, reading));
+  for (const path of foldersWithUnreadable(account, mailboxId)) {
+    const folder = folders.find((candidate) => candidate.path === path);
+    // This comes last, because the server may close the connection again.
+    if (folder && client.usable) await inFolder(folder, (open) => retryUnreadable(open, progress));
   }
   return hasMore;
 }
 
-/** From then on the mailbox is looked at every few minutes. */
+/** Starts syncing the mailbox every few minutes. */
 export function startSyncing(tx: Tx, mailboxId: string, dueAt: number = 0): void {
   schedule(tx, { kind: "email.sync", key: mailboxId, dueAt, payload: { id: mailboxId } });
 }
 
-const SOON = 10_000;
+const SOON_MS = 10_000;
 
-/** For what the server is to know before long. Asked often, it isn't put off each time. */
+/**
+ * Plans a sync within seconds, so that the server gets a change soon. If it is called often, the sync isn't postponed.
+ */
 export function syncSoon(tx: Tx, mailboxId: string | undefined): void {
   const next = tx.get<{ due_at: string }>(
     "SELECT due_at FROM jobs WHERE kind = 'email.sync' AND key = ?",
     mailboxId,
   );
-  if (mailboxId && next && next.due_at > timeAfter(tx.now, SOON)) startSyncing(tx, mailboxId, SOON);
+  if (mailboxId && next && next.due_at > timeAfter(tx.now, SOON_MS))
+    startSyncing(tx, mailboxId, SOON_MS);
 }
 
 interface Payload {
@@ -150,34 +162,35 @@ interface Payload {
 
 export const syncJob: JobHandler<Payload> = {
   async run({ service, account, job, payload: { id, failures = 0 } }) {
-    const mailbox = mailboxes(account).find((one) => one.id === id);
-    // It was disconnected, or its password has to be entered again; both start this anew.
+    const mailbox = mailboxes(account).find((candidate) => candidate.id === id);
+    // If the mailbox was disconnected or its password has to be entered again, no job is planned. Connecting it starts
+    // a new one.
     if (!mailbox || !secretOf(account, service.secrets, mailbox)) return;
-    giveUpLost(account);
+    failEmailsWithoutJob(account);
     const next = (dueAt: number, failed = 0) => {
       const payload = { id, failures: failed };
       return (tx: Tx) => schedule(tx, { kind: "email.sync", key: id, dueAt, payload });
     };
-    // The mails wait on their server, and the page says why.
+    // The emails stay on the server, and the page shows the reason.
     const full = service.sizes.whyFull(account);
     if (full) {
       noteAsked(account, job, false);
       return (tx) => {
         update(tx, "email_accounts", id, { last_sync_error: full.message });
-        next(EVERY)(tx);
+        next(SYNC_EVERY_MS)(tx);
       };
     }
     try {
-      const { hasMore } = await syncMailbox(service, account, mailbox, TIME_FOR_HISTORY);
+      const { hasMore } = await syncMailbox(service, account, mailbox, HISTORY_TIME_MS);
       noteAsked(account, job, true);
-      return next(hasMore ? 0 : EVERY);
+      return next(hasMore ? 0 : SYNC_EVERY_MS);
     } catch (error) {
       noteAsked(account, job, false);
       console.warn(`[email] ${mailbox.email_address}: ${(error as Error).message}`);
-      // A computer without a network has one again sooner than a mailbox its password.
+      // A lost network is usually back soon, but a refused password isn't, so only this one makes the next try later.
       const isRefused = error instanceof Refusal && Object(error.details).signInRefused;
-      const failed = isRefused ? Math.min(failures + 1, MOST_DOUBLINGS) : 0;
-      return next(EVERY * 2 ** failed, failed);
+      const failed = isRefused ? Math.min(failures + 1, MAX_DOUBLINGS) : 0;
+      return next(SYNC_EVERY_MS * 2 ** failed, failed);
     }
   },
 };

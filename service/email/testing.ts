@@ -1,32 +1,32 @@
-/** An account whose mailbox lies on a real mail server. */
+/** Creates accounts with a mailbox on a real mail server. */
 import { expect, test } from "vitest";
 import type { EmailThread, MessageRecord, ThreadsReply } from "../../domain/api/email.ts";
 import { type ImapFlow, withImap } from "../ground/providers/mail-servers.ts";
 import { testService } from "../testing.ts";
 import { startMailServer } from "./mail-server.ts";
 
-/** Null where none can be had. */
+/** Null if no mail server is installed. */
 export const mailServer = await startMailServer();
 
-/** Left out there. */
+/** A test that is skipped without a mail server. */
 export const mailTest = test.skipIf(!mailServer);
 
-/** Does something in a mailbox of the server. */
+/** Runs a function with an IMAP connection to a mailbox. */
 export function inMailbox<T>(address: string, run: (imap: ImapFlow) => Promise<T>): Promise<T> {
   if (!mailServer) throw new Error("There is no mail server.");
   const login = { user: address, pass: "secret" };
   return withImap(mailServer.mailbox(address), login, true, run);
 }
 
-/** Puts mails into its inbox. */
+/** Adds emails to the inbox. */
 export const deliver = (address: string, ...mails: string[]) =>
   inMailbox(address, async (imap) => {
-    for (const one of mails) await imap.append("INBOX", one);
+    for (const mail of mails) await imap.append("INBOX", mail);
   });
 
 let people = 0;
 
-/** By default its clock is that of the mail server; with another one, tests move it. */
+/** The account uses the real time, like the mail server. With `clock: "moved"`, the test sets the time. */
 export async function mailAccount({ host, clock }: { host?: string; clock?: "moved" } = {}) {
   if (!mailServer) throw new Error("There is no mail server.");
   const halvery = testService(clock ? {} : { now: () => new Date() });
@@ -47,7 +47,7 @@ export async function mailAccount({ host, clock }: { host?: string; clock?: "mov
       id = body.id;
       return id;
     },
-    /** Answers how many messages came in. */
+    /** Returns how many messages came in. */
     async fetch() {
       const path = `/email-accounts/${id}/fetch-inbound`;
       return (await client.call<{ inserted: number }>("POST", path)).body.inserted;
@@ -59,19 +59,19 @@ export async function mailAccount({ host, clock }: { host?: string; clock?: "mov
       const path = `/email-threads/${thread}/messages`;
       return (await client.call<{ messages: MessageRecord[] }>("GET", path)).body.messages;
     },
-    /** All that has left for the outside with these words in its subject, as it arrived there. */
+    /** Returns all emails that have left the mail server with these words in the subject. */
     arrived: (subject: string) =>
       inMailbox("world", async (imap) => {
         await imap.mailboxOpen("INBOX");
         const found = (await imap.search({ subject }, { uid: true })) || [];
         if (found.length === 0) return [];
         const mails = await imap.fetchAll(found.join(), { source: true }, { uid: true });
-        return mails.map((one) => String(one.source));
+        return mails.map((mail) => String(mail.source));
       }),
   };
 }
 
-/** A mail as it travels. */
+/** Builds a raw message. */
 export function rawMail(headers: Record<string, string>, text = "Hello"): string {
   const all = { From: "Ada <ada@far.test>", To: "shop@shop.test", ...headers };
   const lines = Object.entries(all).map(([name, value]) => `${name}: ${value}`);

@@ -1,4 +1,4 @@
-/** Conversations as the inbox lists them: by their latest message, found by words, page after page. */
+/** Lists and searches conversations by their latest message, page by page. */
 import type { EmailThread, ThreadsReply } from "../../domain/api/email.ts";
 import { contactName } from "../../domain/rows/sql.ts";
 import type { Db } from "../ground/store/sqlite.ts";
@@ -11,13 +11,14 @@ export interface ThreadQuery {
 }
 
 const UNSENT = "('drafts', 'scheduled', 'outbox-failed')";
-/** A bulk send can be taken back as long as it waits. */
-const MOST_UNSENT = 2_000;
+/** High, because all emails of a bulk send can be cancelled while they wait. */
+const MAX_UNSENT = 2_000;
 
 /**
- * A conversation stands where its latest message does, `w`, which is found by looking back from now: the cost is that of
- * the page, however much mail there is. What waits to be sent or finished is always on the first page. Of one mailbox, the
- * latest in it counts, and its row shows the latest of all, `m`, which may have left from another.
+ * `w` is the latest message of a conversation, and decides its place in the list. Reading from the newest message
+ * backwards costs as much as the page is long, however many emails there are. Unsent emails are always on the first
+ * page. If the list shows one mailbox, `w` is the latest message there. The row shows the latest of all, `m`, which may
+ * be in another mailbox.
  */
 const LATEST = `NOT EXISTS (
   SELECT 1 FROM email_messages later INDEXED BY email_messages_thread
@@ -58,7 +59,7 @@ export function listThreads(db: Db, query: ThreadQuery): ThreadsReply {
   const conditions = [
     "w.deleted_at IS NULL",
     ...(account ? ["w.account_id = ?1"] : []),
-    ...(words ? [matching(db, words)] : []),
+    ...(words ? [matchesWords(db, words)] : []),
   ].join(" AND ");
   const args = [account, words, time, id];
 
@@ -74,21 +75,23 @@ export function listThreads(db: Db, query: ThreadQuery): ThreadsReply {
     : db.all<Row>(
         `SELECT ${THREAD} FROM email_messages w INDEXED BY email_messages_unsent JOIN email_messages m ON m.id = w.id
          WHERE ${conditions} AND w.folder IN ${UNSENT} AND ?3 IS NULL AND ?4 IS NULL
-         ORDER BY w.received_at DESC, w.id DESC LIMIT ${MOST_UNSENT}`,
+         ORDER BY w.received_at DESC, w.id DESC LIMIT ${MAX_UNSENT}`,
         ...args,
       );
   const page = latest.slice(0, limit);
   const last = latest.length > limit ? page.at(-1) : undefined;
   return {
-    threads: [...unsent, ...page].sort((a, b) => (placeOf(a) < placeOf(b) ? 1 : -1)).map(threadOf),
+    threads: [...unsent, ...page]
+      .sort((a, b) => (sortKeyOf(a) < sortKeyOf(b) ? 1 : -1))
+      .map(toThread),
     next_before: last?.place ?? null,
   };
 }
 
-const placeOf = (row: Row) => `${row.received_at} ${row.latest_message_id}`;
+const sortKeyOf = (row: Row) => `${row.received_at} ${row.latest_message_id}`;
 
-/** One that was put into the archive stays there when the user answers, and leaves it when somebody else does. */
-function threadOf({ latest_folder, in_inbox, in_archive, place: _, ...row }: Row): EmailThread {
+/** An archived conversation stays archived when the user replies, and returns to the inbox when somebody else does. */
+function toThread({ latest_folder, in_inbox, in_archive, place: _, ...row }: Row): EmailThread {
   const isUnsent = !["inbox", "archive", "sent"].includes(latest_folder);
   const folder = isUnsent
     ? latest_folder
@@ -101,19 +104,19 @@ function threadOf({ latest_folder, in_inbox, in_archive, place: _, ...row }: Row
 }
 
 const MATCHES = "SELECT rowid FROM email_words WHERE email_words MATCH ?2";
-const COMMON = 1_000;
+const MAX_RARE_MATCHES = 1_000;
 
 /**
- * Conversations in which a message has the words. Rare ones are looked up; for those that stand everywhere it is faster to
- * look at one conversation after the other until the page is full. The plus keeps SQLite from trying all that was found for
- * each message.
+ * Matches conversations with a message that contains the words. Rare words are looked up in the index. For frequent
+ * ones it is faster to check one conversation after the other until the page is full. The plus keeps SQLite from going
+ * through all results for each message.
  */
-function matching(db: Db, words: string): string {
+function matchesWords(db: Db, words: string): string {
   const found = db.all(
-    `SELECT 1 FROM email_words WHERE email_words MATCH ? LIMIT ${COMMON}`,
+    `SELECT 1 FROM email_words WHERE email_words MATCH ? LIMIT ${MAX_RARE_MATCHES}`,
     words,
   );
-  return found.length < COMMON
+  return found.length < MAX_RARE_MATCHES
     ? `w.thread_id IN (
          SELECT f.thread_id FROM email_numbers n JOIN email_messages f ON f.id = n.message_id
          WHERE n.number IN (${MATCHES}) AND f.deleted_at IS NULL)`
@@ -122,7 +125,10 @@ function matching(db: Db, words: string): string {
          WHERE o.thread_id = w.thread_id AND o.deleted_at IS NULL AND +n.number IN (${MATCHES}))`;
 }
 
-/** Each word as typed, the last letters of a word left open; what signs the search itself knows mean nothing. */
+/**
+ * Returns the search terms for SQLite. Each word also finds longer words that begin like it. Quotes turn off the
+ * special characters of the search.
+ */
 function searchWords(text: string): string | null {
   const words = text.match(/[\p{L}\p{N}]+/gu) ?? [];
   return words.length > 0 ? words.map((word) => `"${word}"*`).join(" ") : null;

@@ -1,4 +1,4 @@
-/** The endpoints of conversations, and of what stands in messages. */
+/** The requests for conversations and for the content of messages. */
 import { z } from "zod";
 import type { MessageRecord, MessagesReply } from "../../domain/api/email.ts";
 import type { App } from "../ground/area.ts";
@@ -7,7 +7,7 @@ import type { Service } from "../ground/service.ts";
 import type { Tx } from "../ground/store/account.ts";
 import { canNote } from "../ground/store/unlocked.ts";
 import { attachmentContent, bodyOf } from "./content.ts";
-import { deleteThread, messagesOf, patchThread, snippetsOf } from "./reading.ts";
+import { deleteThread, messagesOf, patchThread, snippetsOf } from "./conversation.ts";
 import { syncSoon } from "./sync.ts";
 import { listThreads } from "./thread-list.ts";
 
@@ -15,12 +15,12 @@ const threadQuery = z.object({
   search: text(500).optional(),
   account: text(100).optional(),
   before: text(100).optional(),
-  // The inbox cuts its views from what it has: a short page would hide what waits among much that is archived.
+  // The page filters this list itself, so a short page could hide waiting emails behind many archived ones.
   limit: count(500, 500),
 });
 
-const known = z.object({ known_until: text(100).optional(), seen: text(100).optional() });
-const threadPatch = known.extend({
+const seenMessages = z.object({ known_until: text(100).optional(), seen: text(100).optional() });
+const threadPatch = seenMessages.extend({
   is_read: z.boolean().optional(),
   folder: z.enum(["archive", "inbox"]).optional(),
 });
@@ -32,10 +32,10 @@ export function threadRoutes(app: App, service: Service): void {
     const { account } = c.var;
     const id = c.req.param("id");
     const messages = messagesOf(account, id);
-    if (messages.some((one) => one.is_read === 0) && canNote(account)) {
+    if (messages.some((message) => message.is_read === 0) && canNote(account)) {
       account.write((tx) => {
         patchThread(tx, id, { is_read: true });
-        tellServers(tx, messages);
+        syncReadMarks(tx, messages);
       });
     }
     return c.json({ messages } satisfies MessagesReply);
@@ -46,13 +46,13 @@ export function threadRoutes(app: App, service: Service): void {
     const id = c.req.param("id");
     c.var.account.write((tx) => {
       patchThread(tx, id, patch);
-      if (patch.is_read !== undefined) tellServers(tx, messagesOf(tx, id));
+      if (patch.is_read !== undefined) syncReadMarks(tx, messagesOf(tx, id));
     });
     return c.json({ ok: true });
   });
 
   app.delete("/email-threads/:id", (c) => {
-    const upTo = readQuery(c, known);
+    const upTo = readQuery(c, seenMessages);
     c.var.account.write((tx) => deleteThread(tx, c.req.param("id"), upTo));
     return c.json({ ok: true });
   });
@@ -74,7 +74,7 @@ export function threadRoutes(app: App, service: Service): void {
   });
 }
 
-/** An answer may have left from another mailbox than the question came to. */
-function tellServers(tx: Tx, messages: MessageRecord[]): void {
+/** The reply may have been sent from another mailbox than the first message came to. */
+function syncReadMarks(tx: Tx, messages: MessageRecord[]): void {
   for (const id of new Set(messages.map(({ account_id }) => account_id))) syncSoon(tx, id);
 }

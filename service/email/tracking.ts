@@ -1,6 +1,6 @@
 /**
- * Whether a recipient has opened an e-mail or followed its links. Both need an address that strangers can reach; without
- * one nothing is tracked, and nothing is claimed.
+ * Counts when recipients open an email or click its links. Both need a public address of the service. Without one,
+ * emails aren't tracked.
  */
 import type { Hono } from "hono";
 import { notHere } from "../ground/guests/frame.ts";
@@ -11,14 +11,19 @@ import type { Account } from "../ground/store/account.ts";
 import { unlocked } from "../ground/store/unlocked.ts";
 import { isSuspended } from "../sending/suspended.ts";
 
-/** One clear point. */
+/** A transparent picture of one pixel. */
 const PIXEL = Buffer.from("R0lGODlhAQABAIAAAAAAAP///yH5BAEAAAAALAAAAAABAAEAAAIBRAA7", "base64");
 const LINK = /(<a\b[^<>]*?\shref\s*=\s*)"(https?:\/\/[^"<>\s]+)"/gi;
 
 export const canTrack = (service: Service) => publicAddress(service) !== null;
 
-/** The same text with a picture to be loaded from here, and links that lead through here. */
-export function tracked(service: Service, account: string, message: string, html: string): string {
+/** Adds a picture that is loaded from the service, and makes links lead through the service. */
+export function withTracking(
+  service: Service,
+  account: string,
+  message: string,
+  html: string,
+): string {
   const address = (kind: string, target = "") => {
     const mark = service.secrets.hash(JSON.stringify(["email", kind, account, message, target]));
     const base = `${service.publicUrl}/email/${kind}/${account}/${message}/${mark}`;
@@ -33,10 +38,10 @@ export function tracked(service: Service, account: string, message: string, html
 }
 
 export function serveTracking(app: Hono, service: Service): void {
-  const isReal = (kind: string, [account, message, mark]: string[], target = "") =>
+  const isSigned = (kind: string, [account, message, mark]: string[], target = "") =>
     mark === service.secrets.hash(JSON.stringify(["email", kind, account, message, target]));
-  /** Nobody waits for it. */
-  const note = async (kind: "open" | "click", accountId: string, message: string) => {
+  /** Counts in the background, so that the recipient doesn't wait. */
+  const countInBackground = async (kind: "open" | "click", accountId: string, message: string) => {
     try {
       const account = service.account(accountId);
       await unlocked(account);
@@ -48,19 +53,19 @@ export function serveTracking(app: Hono, service: Service): void {
 
   app.get("/email/open/:account/:message/:mark", (c) => {
     const { account, message, mark } = c.req.param();
-    if (isReal("open", [account, message, mark])) note("open", account, message);
+    if (isSigned("open", [account, message, mark])) countInBackground("open", account, message);
     return c.body(PIXEL, 200, { "content-type": "image/gif", "cache-control": "no-store" });
   });
 
   app.get("/email/click/:account/:message/:mark", (c) => {
     const { account, message, mark } = c.req.param();
     const target = c.req.query("to") ?? "";
-    // Only addresses that stood in a message: this leads nobody anywhere else.
-    if (!isReal("click", [account, message, mark], target)) return c.notFound();
-    // What it has sent may lead people astray, under the name of whoever runs the service.
+    // Redirect only to addresses from an email, because otherwise anybody could use the service for misleading links.
+    if (!isSigned("click", [account, message, mark], target)) return c.notFound();
+    // A suspended account may have sent misleading links, which must not work under the name of this service.
     const sender = accountNamed(service, account);
     if (!sender || isSuspended(sender, "email")) return notHere();
-    note("click", account, message);
+    countInBackground("click", account, message);
     return c.redirect(target);
   });
 }

@@ -1,10 +1,10 @@
 /**
- * E-mails that other areas make necessary, from the user's own mailbox:
+ * Writes emails from the user's mailbox for other areas:
  *
  *   const id = writeEmail(tx, { to: [{ email }], subject, body_text }, reminder_at);
- *   takeBackEmail(tx, id);
+ *   cancelEmail(tx, id);
  *
- * It goes out at its time, however often the service ends in between, and stands under Scheduled until then.
+ * The email is sent at its time, even if the service was restarted meanwhile. Until then it is listed under Scheduled.
  */
 import type { EmailAddress } from "../../domain/api/email.ts";
 import { refuse } from "../ground/refusal.ts";
@@ -12,16 +12,16 @@ import { type Tx, update } from "../ground/store/account.ts";
 import type { Db } from "../ground/store/sqlite.ts";
 import { whyUnwanted } from "../sending/again.ts";
 import { admitEmail } from "../sending/gate.ts";
-import { addUnsent, type Written } from "./compose.ts";
+import { sendOthersOfBulk } from "./before-sending.ts";
+import { addUnsent, type NewEmail } from "./compose.ts";
+import { eraseMessages } from "./conversation.ts";
 import { mailboxById } from "./mailboxes.ts";
 import { outgoingById } from "./outgoing.ts";
-import { sendOthersOfBulk } from "./planned.ts";
-import { type Queued, queue, unqueue, waitingNow } from "./queue.ts";
-import { eraseMessages } from "./reading.ts";
+import { type QueuedEmail, queue, unqueue, waitingFields } from "./queue.ts";
 import { MAYBE_SENT } from "./sending.ts";
 
-/** The first mailbox, unless one is named. Refuses with EMAIL_NOT_CONFIGURED where none is connected. */
-export interface EmailToWrite extends Written {
+/** Uses the first mailbox if none is named. Refuses with EMAIL_NOT_CONFIGURED if none is connected. */
+export interface EmailToWrite extends NewEmail {
   account_id?: string | null;
 }
 
@@ -30,7 +30,7 @@ export function writeEmail(
   { account_id, ...given }: EmailToWrite,
   sendAt: string = tx.now,
 ): string {
-  const written = tx.by?.kind === "workflow" ? withoutUnwanted(tx, given) : given;
+  const written = tx.by?.kind === "workflow" ? withoutOptedOut(tx, given) : given;
   const dueAt = admitEmail(tx, written, sendAt);
   const planned = { ...written, scheduled_send_at: dueAt };
   const id = addUnsent(tx, mailboxById(tx, account_id), "scheduled", planned);
@@ -39,8 +39,11 @@ export function writeEmail(
   return id;
 }
 
-/** Workflows write to nobody who wants no mail, but to the others. When nobody is left, it is refused. */
-function withoutUnwanted(tx: Tx, written: Written): Written {
+/**
+ * Leaves out recipients who have opted out, because workflows still write to the others. If nobody is left, the email
+ * is refused later.
+ */
+function withoutOptedOut(tx: Tx, written: NewEmail): NewEmail {
   const wanted = ({ email: to }: EmailAddress) =>
     !whyUnwanted(tx, { channel: "email", to, isByWorkflow: true });
   const to = written.to.filter(wanted);
@@ -48,7 +51,7 @@ function withoutUnwanted(tx: Tx, written: Written): Written {
   return { ...written, to, cc: written.cc?.filter(wanted), bcc: written.bcc?.filter(wanted) };
 }
 
-/** It waits or has failed, and nobody can have got it. */
+/** Returns whether the email waits or has failed, and surely hasn't arrived. */
 function wasSurelyNotSent(db: Db, id: string): boolean {
   const found = db.get(
     `SELECT id FROM email_messages WHERE id = ? AND deleted_at IS NULL
@@ -58,20 +61,20 @@ function wasSurelyNotSent(db: Db, id: string): boolean {
   return found !== undefined;
 }
 
-interface SentNow {
-  /** How many others go along. */
+interface SendNowResult {
+  /** How many other emails are sent with it. */
   others: number;
-  /** It would have gone by itself. */
+  /** The email was scheduled, so it would have been sent anyway. */
   waited: boolean;
 }
 
-/** What waits or has failed is tried at once. `whyNotSent` tells how that went. */
-export function sendEmailNow(tx: Tx, id: string): SentNow {
+/** Sends a waiting or failed email now. `whyNotSent` returns the result. */
+export function sendEmailNow(tx: Tx, id: string): SendNowResult {
   const message = outgoingById(tx, id);
   if (!message) throw refuse("NOT_FOUND", "This email is no longer there.");
   if (!wasSurelyNotSent(tx, id)) {
-    const isOpen = message.folder === "outbox-failed";
-    throw refuse("CONFLICT", isOpen ? MAYBE_SENT : "This email was already sent.");
+    const mayHaveArrived = message.folder === "outbox-failed";
+    throw refuse("CONFLICT", mayHaveArrived ? MAYBE_SENT : "This email was already sent.");
   }
   admitEmail(tx, { to: JSON.parse(message.to_json) }, tx.now);
   const others = sendOthersOfBulk(tx, message);
@@ -79,31 +82,31 @@ export function sendEmailNow(tx: Tx, id: string): SentNow {
   return { others, waited: message.folder === "scheduled" };
 }
 
-/** Who pressed "Send now" in vain doesn't keep it from going by itself later. */
-export function waitOn(tx: Tx, id: string): void {
+/** After "Send now" has failed, the email still waits for its next try. */
+export function keepWaiting(tx: Tx, id: string): void {
   const message = outgoingById(tx, id);
   if (!message || !wasSurelyNotSent(tx, id)) return;
   sendAgain(tx, id, { isPlanned: message.about === null });
 }
 
-/** Also what may have arrived already: the caller decides that twice is better than never. */
-export function sendAgain(tx: Tx, id: string, how: Partial<Queued> = {}): void {
+/** Sends an email again even if it may have arrived. The caller decides that twice is better than never. */
+export function sendAgain(tx: Tx, id: string, how: Partial<QueuedEmail> = {}): void {
   unqueue(tx, id);
-  update(tx, "email_messages", id, waitingNow(tx));
+  update(tx, "email_messages", id, waitingFields(tx));
   queue(tx, { ...how, id, dueAt: tx.now });
 }
 
-/** Drafts, and what waits or has failed. What was sent or received is no longer the user's to take back. */
-export function takeBackEmail(tx: Tx, id: string): void {
-  const known = tx.get<{ folder: string; deleted_at: string | null }>(
+/** Deletes a draft, or an email that waits or has failed. Refuses for emails that were sent or received. */
+export function cancelEmail(tx: Tx, id: string): void {
+  const stored = tx.get<{ folder: string; deleted_at: string | null }>(
     "SELECT folder, deleted_at FROM email_messages WHERE id = ?",
     id,
   );
-  if (!known) throw refuse("NOT_FOUND", "This email is no longer there.");
-  if (!["drafts", "scheduled", "outbox-failed"].includes(known.folder)) {
+  if (!stored) throw refuse("NOT_FOUND", "This email is no longer there.");
+  if (!["drafts", "scheduled", "outbox-failed"].includes(stored.folder)) {
     throw refuse("CONFLICT", "This email was already sent.");
   }
-  if (known.deleted_at) return;
+  if (stored.deleted_at) return;
   unqueue(tx, id);
   eraseMessages(tx, [id]);
 }

@@ -1,7 +1,7 @@
 /** Keeps calls, emails and texts when an import is undone. They go to the next contact with the number or address. */
 import type { ContactRecord } from "../../domain/api/contacts.ts";
 import { findContact } from "../contacts/contacts.ts";
-import { contactWith, letGoOfMails } from "../email/partner.ts";
+import { contactWith, unlinkEmails } from "../email/partner.ts";
 import type { TakenBack } from "../ground/records/batches.ts";
 import type { Tx } from "../ground/store/account.ts";
 import { unlinkCalls } from "../phone/calls/link-contacts.ts";
@@ -27,7 +27,7 @@ export function unlinkMessages(
   }
   unlinkTexts(tx, deletedIds);
   unlinkCalls(tx, deletedIds);
-  letGoOfMails(tx, deletedIds);
+  unlinkEmails(tx, deletedIds);
 
   for (const { of, id, was } of changed) {
     const contact = of === "contacts" ? findContact(tx, id) : undefined;
@@ -42,7 +42,7 @@ export function unlinkMessages(
       phones.add(phone);
     }
     for (const email of wrongValues(["email"])) {
-      letGoOfMails(tx, [id], email);
+      unlinkEmails(tx, [id], email);
       emails.add(email);
     }
     // Messages may have come from the right number or address meanwhile.

@@ -164,10 +164,10 @@ export function saveResult(
   tx: Tx,
   run: Run,
   { id = "", type }: WorkflowStep,
-  { output, followUp: goOnWith, ...outcome }: Outcome,
+  { output, followUp, ...outcome }: Outcome,
   after = id,
 ): void {
-  goOnWith?.(tx);
+  followUp?.(tx);
   // A wait has its result already.
   const others = run.results.filter((result) => result.id !== id);
   run.results = [...others, { id, type, ...outcome }];

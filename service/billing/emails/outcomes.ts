@@ -1,6 +1,7 @@
 /** Follows the emails that bring documents. A document counts as sent when a mail server has taken its email. */
+
+import { eraseMessages } from "../../email/conversation.ts";
 import { unqueue } from "../../email/queue.ts";
-import { eraseMessages } from "../../email/reading.ts";
 import { listen } from "../../ground/jobs/events.ts";
 import { Refusal } from "../../ground/refusal.ts";
 import { accountDay } from "../../ground/settings/zone.ts";

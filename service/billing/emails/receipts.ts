@@ -1,6 +1,6 @@
 /** Emails receipts for payments. Each has a number of its own, and is sent once. */
 import { priced } from "../../../domain/papers.ts";
-import { sent } from "../../email/sending.ts";
+import { waitUntilSent } from "../../email/sending.ts";
 import { type JobHandler, schedule } from "../../ground/jobs/jobs.ts";
 import { Refusal } from "../../ground/refusal.ts";
 import type { Service } from "../../ground/service.ts";
@@ -27,7 +27,7 @@ export async function sendReceipt(
 ): Promise<Receipt> {
   try {
     const { receipt_number, messageId } = await writeReceipt(service, account, paymentId);
-    await sent(service, account, messageId);
+    await waitUntilSent(service, account, messageId);
     return { receipt_number, receipt_error: null };
   } catch (error) {
     if (!(error instanceof Refusal)) throw error;

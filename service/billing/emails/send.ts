@@ -7,7 +7,7 @@ import type { Paper } from "../../../domain/paper.ts";
 import { pdfName } from "../../../domain/papers.ts";
 import { assertFewHosted, type ChosenSender, writeToCustomer } from "../../email/customers.ts";
 import { keepFile } from "../../email/kept-files.ts";
-import { sent } from "../../email/sending.ts";
+import { waitUntilSent } from "../../email/sending.ts";
 import { line, prose, text } from "../../ground/http/read.ts";
 import { faulty, refuse } from "../../ground/refusal.ts";
 import type { Service } from "../../ground/service.ts";
@@ -66,7 +66,7 @@ export async function sendDocument(
       return { id: write(tx) };
     });
   });
-  await sent(service, account, email.id);
+  await waitUntilSent(service, account, email.id);
   account.write((tx) => markSent(tx, email.id));
   const refused = refusedRecipients(account, email.id)?.send_error ?? null;
   return { pdf_problem: [problem, refused].filter(Boolean).join(" ") || null };

@@ -2,7 +2,7 @@
 
 import type { CampaignChannel } from "../../../domain/api/campaigns/campaigns.ts";
 import { DAY_MS } from "../../../domain/durations.ts";
-import { patchThread } from "../../email/reading.ts";
+import { patchThread } from "../../email/conversation.ts";
 import { listen } from "../../ground/jobs/events.ts";
 import type { Tx } from "../../ground/store/account.ts";
 import { timeAfter } from "../../ground/store/times.ts";

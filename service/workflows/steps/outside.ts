@@ -70,8 +70,8 @@ function postponed(
   const why = `${reason} It is tried again at ${clockTime(account, until)}.`;
   if (step.on_error !== "continue") return { until, why, tries: tries + 1 };
   const waiting = { run: run.id, step: step.id ?? "", wanted, tries: tries + 1 };
-  const after = (tx: Tx) => postLater(tx, waiting, wait);
-  return { status: "failed", detail: null, error: why, followUp: after };
+  const followUp = (tx: Tx) => postLater(tx, waiting, wait);
+  return { status: "failed", detail: null, error: why, followUp };
 }
 
 /** The step suggests `{{entity.id}}`, also on a deal, where it means the deal's contact. */

@@ -1,4 +1,4 @@
-/** What a person has planned for later: it goes to whom it concerns then, and not unasked when its time has long passed. */
+/** Updates scheduled emails right before they are sent, and keeps those back whose time has long passed. */
 import type { EmailAddress } from "../../domain/api/email.ts";
 import type { Job } from "../ground/jobs/jobs.ts";
 import { type Account, type Tx, update } from "../ground/store/account.ts";
@@ -6,54 +6,64 @@ import { askAgain } from "../sending/again.ts";
 import { isTooLate } from "../sending/late.ts";
 import { nextHours } from "../sending/placing.ts";
 import { mailboxes } from "./mailboxes.ts";
-import { isFromMailbox, type Outgoing, outgoingById } from "./outgoing.ts";
+import { isFromMailbox, type OutgoingEmail, outgoingById } from "./outgoing.ts";
 import { ownAddressIn, presentAddress, sameAddress } from "./partner.ts";
-import { type Queued, queue, waitingNow } from "./queue.ts";
+import { type QueuedEmail, queue, waitingFields } from "./queue.ts";
 
 /**
- * The message as its contact gets it by now. Answers why it doesn't go out any more, where that is so. Of what goes out by
- * itself its area decides (`recheckedAs`), until somebody presses "Send now".
+ * Replaces the contact's former address by the present one. Returns a reason instead if the email must not be sent any
+ * more. For automatic emails their area decides that (`recheckedAs`), until the user presses "Send now".
  */
 export function toPresentAddress(
   tx: Tx,
-  message: Outgoing,
-  { isAwaited }: Queued,
-): Outgoing | string {
-  const { id, own_address: known, contact_id, about } = message;
-  if (!known || (about && !isAwaited)) return message;
-  const own = presentAddress(tx, contact_id);
-  if (own === undefined) return "Not sent: the contact was deleted.";
-  if (!own || sameAddress(own, known)) return message;
+  message: OutgoingEmail,
+  { isAwaited }: QueuedEmail,
+): OutgoingEmail | string {
+  const { id, own_address: formerAddress, contact_id, about } = message;
+  if (!formerAddress || (about && !isAwaited)) return message;
+  const presentOwn = presentAddress(tx, contact_id);
+  if (presentOwn === undefined) return "Not sent: the contact was deleted.";
+  if (!presentOwn || sameAddress(presentOwn, formerAddress)) return message;
   const to: EmailAddress[] = JSON.parse(message.to_json);
-  const present = to.map((one) => (sameAddress(one.email, known) ? { ...one, email: own } : one));
-  update(tx, "email_messages", id, { to_json: JSON.stringify(present), own_address: own });
-  return outgoingById(tx, id) as Outgoing;
+  const present = to.map((address) =>
+    sameAddress(address.email, formerAddress) ? { ...address, email: presentOwn } : address,
+  );
+  update(tx, "email_messages", id, { to_json: JSON.stringify(present), own_address: presentOwn });
+  return outgoingById(tx, id) as OutgoingEmail;
 }
 
 const MAILBOX_GONE =
   "Not sent: its mailbox is no longer connected. Send it now to send it from another one, or remove it.";
 
 /**
- * Where its mailbox is no longer connected, the first one takes over. What a person planned waits for their press: the
- * customer would get it from an address that they may not know.
+ * If the mailbox was disconnected, uses the first one instead. But an email that the user has scheduled waits until
+ * they press "Send now", because the customer may not know the other address.
  */
 export function fromPresentMailbox(
   tx: Tx,
-  message: Outgoing,
-  { isPlanned, isAwaited }: Queued,
-): Outgoing | string {
+  message: OutgoingEmail,
+  { isPlanned, isAwaited }: QueuedEmail,
+): OutgoingEmail | string {
   const { id, account_id } = message;
   const all = mailboxes(tx);
   const [first] = all;
-  if (!first || !isFromMailbox(message) || all.some((one) => one.id === account_id)) return message;
+  if (!first || !isFromMailbox(message) || all.some((address) => address.id === account_id))
+    return message;
   if (isPlanned && !isAwaited) return MAILBOX_GONE;
   const { email_address: from_address, display_name: from_name } = first;
   update(tx, "email_messages", id, { account_id: first.id, from_address, from_name });
-  return outgoingById(tx, id) as Outgoing;
+  return outgoingById(tx, id) as OutgoingEmail;
 }
 
-/** What goes out by itself, as it is and to whom it goes by now. Answers why it doesn't any more, where that is so. */
-export function askedAgain(tx: Tx, message: Outgoing, { isByWorkflow }: Queued): Outgoing | string {
+/**
+ * Asks the area of an automatic email whether and to whom it still has to be sent. Returns a reason instead if it
+ * doesn't.
+ */
+export function recheckRecipients(
+  tx: Tx,
+  message: OutgoingEmail,
+  { isByWorkflow }: QueuedEmail,
+): OutgoingEmail | string {
   const to: EmailAddress[] = JSON.parse(message.to_json);
   const present = askAgain(tx, {
     channel: "email",
@@ -63,7 +73,7 @@ export function askedAgain(tx: Tx, message: Outgoing, { isByWorkflow }: Queued):
   });
   if (typeof present === "string") return present;
   const to_json = JSON.stringify(
-    to.flatMap((one, i) => (present[i] ? { ...one, email: present[i] } : [])),
+    to.flatMap((address, i) => (present[i] ? { ...address, email: present[i] } : [])),
   );
   if (to_json === message.to_json) return message;
   const own_address = ownAddressIn(tx, message.contact_id, JSON.parse(to_json));
@@ -71,18 +81,21 @@ export function askedAgain(tx: Tx, message: Outgoing, { isByWorkflow }: Queued):
   return { ...message, to_json, own_address };
 }
 
-export function laterHours(tx: Tx, message: Outgoing, payload: Queued) {
+export function laterOpenTime(tx: Tx, message: OutgoingEmail, payload: QueuedEmail) {
   const [first]: EmailAddress[] = JSON.parse(message.to_json);
   return nextHours(tx, "email", first?.email ?? "", { ...message, ...payload });
 }
 
-export function putOff(tx: Tx, { kind }: Job, payload: Queued, dueAt: string): void {
+export function postpone(tx: Tx, { kind }: Job, payload: QueuedEmail, dueAt: string): void {
   update(tx, "email_messages", payload.id, { scheduled_send_at: dueAt });
   queue(tx, { ...payload, dueAt, isBulk: kind === "email.bulk" });
 }
 
-/** Of a bulk send, each one leaves in its turn, which may be hours later. So long as others do, it isn't late. */
-export function isLate(account: Account, { bulk_id, scheduled_send_at }: Outgoing): boolean {
+/**
+ * Returns whether the email is too late. The emails of a bulk send take their turn, which may take hours. They aren't
+ * late while others of them are being sent.
+ */
+export function isLate(account: Account, { bulk_id, scheduled_send_at }: OutgoingEmail): boolean {
   if (!isTooLate(account, scheduled_send_at)) return false;
   const bulk = account.get<{ updated_at: string }>(
     "SELECT updated_at FROM email_bulks WHERE id = ?",
@@ -91,8 +104,8 @@ export function isLate(account: Account, { bulk_id, scheduled_send_at }: Outgoin
   return !bulk || isTooLate(account, bulk.updated_at);
 }
 
-/** What was late together is sent together: answers how many others of the same bulk send go along. */
-export function sendOthersOfBulk(tx: Tx, { id, bulk_id }: Outgoing): number {
+/** Sends the other late emails of the same bulk send, too. Returns how many. */
+export function sendOthersOfBulk(tx: Tx, { id, bulk_id }: OutgoingEmail): number {
   const late = "SELECT id FROM email_messages WHERE id = ? AND problem_code = 'TOO_LATE'";
   if (!bulk_id || !tx.get(late, id)) return 0;
   const others = tx.all<{ id: string }>(
@@ -103,7 +116,7 @@ export function sendOthersOfBulk(tx: Tx, { id, bulk_id }: Outgoing): number {
     id,
   );
   for (const other of others) {
-    update(tx, "email_messages", other.id, waitingNow(tx));
+    update(tx, "email_messages", other.id, waitingFields(tx));
     queue(tx, { id: other.id, dueAt: tx.now, isBulk: true });
   }
   return others.length;

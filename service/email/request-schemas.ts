@@ -1,9 +1,9 @@
-/** What the requests that write e-mails may hold. */
+/** Checks the requests that write emails. */
 import { z } from "zod";
 import { text } from "../ground/http/read.ts";
 import { time } from "../ground/records/bodies.ts";
 
-/** What goes into a header: a line break in it would begin another one. */
+/** Text for a header of an email. A line break in it would start another header. */
 export const headerLine = (longest = 2_000) =>
   text(longest).regex(/^[^\r\n]*$/, "holds a line break");
 
@@ -49,7 +49,7 @@ export const message = z.object({
     .default([]),
 });
 
-/** Of a draft, whatever has changed, and from what. */
+/** The changed fields of a draft, and their former texts in `before`. */
 export const draftPatch = message
   .partial()
   .omit({ request_id: true, attachments: true, draft: true })

@@ -7,65 +7,71 @@ import { HOUR_MS } from "../../domain/durations.ts";
 import { refuse } from "../ground/refusal.ts";
 import { mailAccount, mailServer, mailTest, rawMail } from "./testing.ts";
 
-mailTest("a mailbox is read with its conversations, whichever end comes first", async () => {
-  const { connect, receive, fetch, threads, messages } = await mailAccount();
-  await receive(
-    rawMail({ Subject: "Offer", "Message-ID": "<1@far.test>" }, "A blue bicycle"),
-    rawMail({ Subject: "Other", "Message-ID": "<2@far.test>" }),
-    rawMail({ Subject: "Re: Offer", "Message-ID": "<3@far.test>", References: "<1@far.test>" }),
-  );
-  await connect();
-  expect(await fetch()).toBe(3);
-  await receive(rawMail({ Subject: "Re: Offer", "In-Reply-To": "<3@far.test>" }));
-  expect(await fetch()).toBe(1);
-  const [offer, ...others] = await threads();
-  expect(offer).toMatchObject({ message_count: 3, unread_count: 3, folder: "inbox" });
-  expect(others).toMatchObject([{ subject: "Other", message_count: 1 }]);
-  expect((await messages(offer?.thread_id))[0]).toMatchObject({
-    subject: "Offer",
-    from_name: "Ada",
-  });
-  expect(await threads("?search=bicyc")).toMatchObject([{ thread_id: offer?.thread_id }]);
-});
-
-mailTest("of a family with one address, the answer is filed with whom it answers", async () => {
-  const { client, connect, receive, fetch, halvery } = await mailAccount();
-  const contact = async (first_name: string) => {
-    const fields = { first_name, email: "ada@far.test" };
-    return (await client.call<{ contact: { id: string } }>("POST", "/contacts", fields)).body
-      .contact.id;
-  };
-  const mother = await contact("Ada");
-  const child = await contact("Lily");
-  const account_id = await connect();
-  const mail = { account_id, to: "ada@far.test", subject: "Braces", body_text: "They are here." };
-  const { body } = await client.call("POST", "/email-messages", { ...mail, contact_id: child });
-  await receive(
-    rawMail({ Subject: "Re: Braces", "In-Reply-To": String(body.message_id) }),
-    rawMail({ Subject: "Mine" }),
-  );
-  await fetch();
-  const filed = (subject: string) =>
-    client.account.get("SELECT contact_id AS id FROM email_messages WHERE subject = ?", subject);
-  expect([filed("Re: Braces"), filed("Mine")]).toEqual([{ id: child }, { id: mother }]);
-
-  // While the one who has it is deleted, it stands with the other.
-  const history = async (id: string) =>
-    (await client.call<ActivityReply>("GET", `/activity?contact_id=${id}`)).body.activity.filter(
-      ({ entity_type }) => entity_type === "email",
-    ).length;
-  expect([await history(mother), await history(child)]).toEqual([1, 2]);
-  await client.call("DELETE", `/contacts/${mother}`);
-  await halvery.service.tick();
-  expect([filed("Mine"), await history(child)]).toEqual([{ id: child }, 3]);
-  await client.call("POST", "/contacts/restore", { ids: [mother] });
-  await halvery.service.tick();
-  expect([filed("Re: Braces"), filed("Mine")]).toEqual([{ id: child }, { id: mother }]);
-  expect([await history(mother), await history(child)]).toEqual([1, 2]);
-});
+mailTest(
+  "a mailbox is read with its conversations, also if replies come before the first message",
+  async () => {
+    const { connect, receive, fetch, threads, messages } = await mailAccount();
+    await receive(
+      rawMail({ Subject: "Offer", "Message-ID": "<1@far.test>" }, "A blue bicycle"),
+      rawMail({ Subject: "Other", "Message-ID": "<2@far.test>" }),
+      rawMail({ Subject: "Re: Offer", "Message-ID": "<3@far.test>", References: "<1@far.test>" }),
+    );
+    await connect();
+    expect(await fetch()).toBe(3);
+    await receive(rawMail({ Subject: "Re: Offer", "In-Reply-To": "<3@far.test>" }));
+    expect(await fetch()).toBe(1);
+    const [offer, ...others] = await threads();
+    expect(offer).toMatchObject({ message_count: 3, unread_count: 3, folder: "inbox" });
+    expect(others).toMatchObject([{ subject: "Other", message_count: 1 }]);
+    expect((await messages(offer?.thread_id))[0]).toMatchObject({
+      subject: "Offer",
+      from_name: "Ada",
+    });
+    expect(await threads("?search=bicyc")).toMatchObject([{ thread_id: offer?.thread_id }]);
+  },
+);
 
 mailTest(
-  "what was sent with another program is told, but not what had been there before",
+  "if a family shares an address, a reply is linked to the contact whose email it answers",
+  async () => {
+    const { client, connect, receive, fetch, halvery } = await mailAccount();
+    const contact = async (first_name: string) => {
+      const fields = { first_name, email: "ada@far.test" };
+      return (await client.call<{ contact: { id: string } }>("POST", "/contacts", fields)).body
+        .contact.id;
+    };
+    const mother = await contact("Ada");
+    const child = await contact("Lily");
+    const account_id = await connect();
+    const mail = { account_id, to: "ada@far.test", subject: "Braces", body_text: "They are here." };
+    const { body } = await client.call("POST", "/email-messages", { ...mail, contact_id: child });
+    await receive(
+      rawMail({ Subject: "Re: Braces", "In-Reply-To": String(body.message_id) }),
+      rawMail({ Subject: "Mine" }),
+    );
+    await fetch();
+    const filed = (subject: string) =>
+      client.account.get("SELECT contact_id AS id FROM email_messages WHERE subject = ?", subject);
+    expect([filed("Re: Braces"), filed("Mine")]).toEqual([{ id: child }, { id: mother }]);
+
+    // While the contact who has the email is deleted, the other one has it.
+    const history = async (id: string) =>
+      (await client.call<ActivityReply>("GET", `/activity?contact_id=${id}`)).body.activity.filter(
+        ({ entity_type }) => entity_type === "email",
+      ).length;
+    expect([await history(mother), await history(child)]).toEqual([1, 2]);
+    await client.call("DELETE", `/contacts/${mother}`);
+    await halvery.service.tick();
+    expect([filed("Mine"), await history(child)]).toEqual([{ id: child }, 3]);
+    await client.call("POST", "/contacts/restore", { ids: [mother] });
+    await halvery.service.tick();
+    expect([filed("Re: Braces"), filed("Mine")]).toEqual([{ id: child }, { id: mother }]);
+    expect([await history(mother), await history(child)]).toEqual([1, 2]);
+  },
+);
+
+mailTest(
+  "an email sent with another program publishes an event, but older ones don't",
   async () => {
     const { client, mailbox, connect, fetch, atServer } = await mailAccount();
     const send = (Subject: string) =>
@@ -80,7 +86,7 @@ mailTest(
   },
 );
 
-mailTest("those who run the service learn once that a mailbox can't be read any more", async () => {
+mailTest("the admins' log shows once that a mailbox can't be read any more", async () => {
   const { client, halvery, connect, fetch } = await mailAccount();
   await connect();
   client.account.write((tx) => tx.run("UPDATE email_accounts SET imap_port = 1"));
@@ -92,7 +98,7 @@ mailTest("those who run the service learn once that a mailbox can't be read any 
   expect(told).toEqual([{ user_id: client.account.id }]);
 });
 
-mailTest("mails wait on their server while the account has no room for them", async () => {
+mailTest("emails stay on the server while the account is full", async () => {
   const { halvery, client, connect, receive } = await mailAccount({ clock: "moved" });
   await connect();
   const pass = async () => {
@@ -111,7 +117,7 @@ mailTest("mails wait on their server while the account has no room for them", as
   expect(await pass()).toEqual({ error: null, mails: 1 });
 });
 
-mailTest("what is read, archived and deleted stays so, here and on the server", async () => {
+mailTest("read, archived and deleted messages stay so, here and on the server", async () => {
   const { client, connect, receive, fetch, threads, messages, atServer } = await mailAccount();
   await receive(...["One", "Two", "Three"].map((Subject) => rawMail({ Subject })));
   const id = await connect();
@@ -136,14 +142,14 @@ mailTest("what is read, archived and deleted stays so, here and on the server", 
   ];
   expect(await threads()).toMatchObject(left);
 
-  // Disconnected and connected again, it is the same mailbox.
+  // After disconnecting and connecting again, it is the same mailbox.
   await client.call("DELETE", `/email-accounts/${id}`);
   expect(await connect()).toBe(id);
   expect(await fetch()).toBe(0);
   expect(await threads()).toMatchObject(left);
 });
 
-mailTest("a message follows its way between the folders of the server", async () => {
+mailTest("a message that is moved between folders on the server moves here, too", async () => {
   const { mailbox, connect, receive, fetch, threads, atServer } = await mailAccount();
   await receive(rawMail({ Subject: "One", "Message-ID": "<one@far.test>" }));
   await atServer(async (imap) => {
@@ -169,50 +175,56 @@ mailTest("a message follows its way between the folders of the server", async ()
   expect(await after("INBOX", "messageMove", "Sent")).toEqual([["archive", 1]]);
 });
 
-mailTest("what leaves the inbox is still the copy that lies elsewhere", async () => {
-  const { connect, receive, fetch, threads, messages, atServer } = await mailAccount();
-  await receive(rawMail({ Subject: "One" }));
-  await atServer(async (imap) => {
-    await imap.mailboxOpen("INBOX");
-    await imap.messageCopy("1", "Archive");
-  });
-  await connect();
-  await fetch();
-  await atServer(async (imap) => {
-    await imap.mailboxOpen("INBOX");
-    await imap.messageDelete("1");
-  });
-  await fetch();
-  const [one] = await threads();
-  expect(one).toMatchObject({ folder: "archive", is_read: 0 });
-  await messages(one?.thread_id);
-  await fetch();
-  const seen = await atServer(async (imap) => {
-    await imap.mailboxOpen("Archive");
-    return imap.search({ seen: true });
-  });
-  expect(seen).toEqual([1]);
-});
+mailTest(
+  "a message that is deleted from the inbox is still linked to its copy in another folder",
+  async () => {
+    const { connect, receive, fetch, threads, messages, atServer } = await mailAccount();
+    await receive(rawMail({ Subject: "One" }));
+    await atServer(async (imap) => {
+      await imap.mailboxOpen("INBOX");
+      await imap.messageCopy("1", "Archive");
+    });
+    await connect();
+    await fetch();
+    await atServer(async (imap) => {
+      await imap.mailboxOpen("INBOX");
+      await imap.messageDelete("1");
+    });
+    await fetch();
+    const [one] = await threads();
+    expect(one).toMatchObject({ folder: "archive", is_read: 0 });
+    await messages(one?.thread_id);
+    await fetch();
+    const seen = await atServer(async (imap) => {
+      await imap.mailboxOpen("Archive");
+      return imap.search({ seen: true });
+    });
+    expect(seen).toEqual([1]);
+  },
+);
 
-mailTest("a mail that the server can't read holds up no other, and comes when it can", async () => {
-  const { halvery, mailbox, connect, fetch, threads, atServer } = await mailAccount();
-  await atServer(async (imap) => {
-    for (const Subject of ["One", "Two", "Three"]) {
-      await imap.append("Archive", rawMail({ Subject }), ["\\Seen"]);
-    }
-  });
-  const folder = join(mailServer?.folder(mailbox.username, "Archive") ?? "", "cur");
-  const broken = join(folder, readdirSync(folder)[1] ?? "");
-  chmodSync(broken, 0);
-  await connect();
-  await halvery.service.tick();
-  expect(await threads()).toHaveLength(2);
-  chmodSync(broken, 0o600);
-  expect(await fetch()).toBe(1);
-  expect(await threads()).toHaveLength(3);
-});
+mailTest(
+  "an email that the server can't read doesn't delay others, and is read later",
+  async () => {
+    const { halvery, mailbox, connect, fetch, threads, atServer } = await mailAccount();
+    await atServer(async (imap) => {
+      for (const Subject of ["One", "Two", "Three"]) {
+        await imap.append("Archive", rawMail({ Subject }), ["\\Seen"]);
+      }
+    });
+    const folder = join(mailServer?.folder(mailbox.username, "Archive") ?? "", "cur");
+    const broken = join(folder, readdirSync(folder)[1] ?? "");
+    chmodSync(broken, 0);
+    await connect();
+    await halvery.service.tick();
+    expect(await threads()).toHaveLength(2);
+    chmodSync(broken, 0o600);
+    expect(await fetch()).toBe(1);
+    expect(await threads()).toHaveLength(3);
+  },
+);
 
-mailTest("wherever the connection breaks off, no mail and no read mark is lost", async () => {
+mailTest("no email and no read mark is lost, whenever the connection breaks", async () => {
   const { mailbox, connect, receive, fetch, threads, messages, atServer } = await mailAccount();
   const { imap_port } = mailbox;
   let sendings = Number.POSITIVE_INFINITY;
@@ -246,28 +258,31 @@ mailTest("wherever the connection breaks off, no mail and no read mark is lost",
   expect(unread).toEqual([]);
 });
 
-mailTest("what was read here is never taken for another mail of a folder made anew", async () => {
-  const { connect, fetch, threads, messages, atServer } = await mailAccount();
-  const makeFolder = (Subject: string) =>
-    atServer(async (imap) => {
-      await imap.mailboxCreate("Plans");
-      await imap.append("Plans", rawMail({ Subject }));
-    });
-  await makeFolder("Old");
-  await connect();
-  await fetch();
-  await messages((await threads())[0]?.thread_id);
-  await atServer((imap) => imap.mailboxDelete("Plans"));
-  await makeFolder("New");
-  await fetch();
-  await fetch();
-  expect((await threads()).map(({ subject, is_read }) => [subject, is_read]).sort()).toEqual([
-    ["New", 0],
-    ["Old", 1],
-  ]);
-});
+mailTest(
+  "if a folder is deleted and created again, its new emails aren't taken for the old ones",
+  async () => {
+    const { connect, fetch, threads, messages, atServer } = await mailAccount();
+    const makeFolder = (Subject: string) =>
+      atServer(async (imap) => {
+        await imap.mailboxCreate("Plans");
+        await imap.append("Plans", rawMail({ Subject }));
+      });
+    await makeFolder("Old");
+    await connect();
+    await fetch();
+    await messages((await threads())[0]?.thread_id);
+    await atServer((imap) => imap.mailboxDelete("Plans"));
+    await makeFolder("New");
+    await fetch();
+    await fetch();
+    expect((await threads()).map(({ subject, is_read }) => [subject, is_read]).sort()).toEqual([
+      ["New", 0],
+      ["Old", 1],
+    ]);
+  },
+);
 
-mailTest("a folder that was renamed on the server holds nothing up", async () => {
+mailTest("a folder that was renamed on the server doesn't stop the sync", async () => {
   const { connect, fetch, threads, messages, atServer } = await mailAccount();
   await atServer(async (imap) => {
     await imap.mailboxCreate("Old");
@@ -287,9 +302,9 @@ mailTest("a folder that was renamed on the server holds nothing up", async () =>
 });
 
 mailTest(
-  "a reply reaches everybody with its files, and stands once in its conversation",
+  "a reply reaches all recipients with its files, and is listed once in its conversation",
   async () => {
-    // As a stranger meets the server: nothing goes to it in the clear.
+    // This host requires encryption, like a server on the internet.
     const mail = await mailAccount({ host: "127.0.0.2" });
     await mail.receive(rawMail({ Subject: "Offer 7", "Message-ID": "<a@far.test>" }));
     await mail.connect();

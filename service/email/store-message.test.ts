@@ -1,4 +1,4 @@
-/** Where a letter ends up: seen by somebody, in its conversation, with whom it is from. */
+/** Emails get the right folder, conversation and contact. */
 
 import { expect } from "vitest";
 import type { WaitingReply } from "../../domain/api/dashboard.ts";
@@ -38,7 +38,7 @@ async function shop() {
   return { ...mail, own, contact, filed, send, move, waiting };
 }
 
-mailTest("what the shop's own website form writes is the customer's", async () => {
+mailTest("an email from the shop's own website form belongs to the customer", async () => {
   const { own, contact, connect, receive, fetch, filed, threads, waiting } = await shop();
   const ada = await contact("Ada", "ada@far.test");
   await connect();
@@ -61,7 +61,7 @@ mailTest("what the shop's own website form writes is the customer's", async () =
 });
 
 mailTest(
-  "who wrote by a form elsewhere has a conversation, and brings it along as a contact",
+  "emails from forms elsewhere have a conversation for each person, and are linked when the person becomes a contact",
   async () => {
     const { halvery, contact, connect, receive, fetch, filed } = await shop();
     await connect();
@@ -82,7 +82,7 @@ mailTest(
   },
 );
 
-mailTest("an answer from another address of the same person is theirs", async () => {
+mailTest("a reply from another address of the same person is linked to their contact", async () => {
   const { contact, connect, receive, fetch, filed, send } = await shop();
   const ada = await contact("Ada", "ada@far.test");
   await connect();
@@ -105,38 +105,30 @@ mailTest("an answer from another address of the same person is theirs", async ()
   expect(owners).toEqual([ada, ada, null, null]);
 });
 
-mailTest(
-  "that answer is theirs also where it is read before the letter that it answers",
-  async () => {
-    const { own, contact, connect, receive, fetch, filed, atServer } = await shop();
-    const ada = await contact("Ada", "ada@far.test");
-    await connect();
-    await fetch();
-    const asked = {
-      From: own,
-      To: "ada@far.test",
-      Subject: "Offer",
-      "Message-ID": "<offer@phone>",
-    };
-    await atServer((imap) => imap.append("Sent", rawMail(asked), ["\\Seen"]));
-    const answer = { From: "ada@work.test", "In-Reply-To": "<offer@phone>" };
-    await receive(
-      rawMail({ ...answer, Subject: "Yes", "Message-ID": "<yes@work.test>" }),
-      rawMail({ ...answer, Subject: "Today?", "In-Reply-To": "<yes@work.test>" }),
-      rawMail({ ...answer, Subject: "Failed", From: "mailer-daemon@far.test" }),
-    );
-    await fetch();
-    const { Offer, Yes, "Today?": Today, Failed } = filed();
-    expect([Offer, Yes, Today, Failed].map((one) => one?.contact_id)).toEqual([
-      ada,
-      ada,
-      ada,
-      null,
-    ]);
-  },
-);
+mailTest("such a reply is also linked if it is read before the email that it answers", async () => {
+  const { own, contact, connect, receive, fetch, filed, atServer } = await shop();
+  const ada = await contact("Ada", "ada@far.test");
+  await connect();
+  await fetch();
+  const asked = {
+    From: own,
+    To: "ada@far.test",
+    Subject: "Offer",
+    "Message-ID": "<offer@phone>",
+  };
+  await atServer((imap) => imap.append("Sent", rawMail(asked), ["\\Seen"]));
+  const answer = { From: "ada@work.test", "In-Reply-To": "<offer@phone>" };
+  await receive(
+    rawMail({ ...answer, Subject: "Yes", "Message-ID": "<yes@work.test>" }),
+    rawMail({ ...answer, Subject: "Today?", "In-Reply-To": "<yes@work.test>" }),
+    rawMail({ ...answer, Subject: "Failed", From: "mailer-daemon@far.test" }),
+  );
+  await fetch();
+  const { Offer, Yes, "Today?": Today, Failed } = filed();
+  expect([Offer, Yes, Today, Failed].map((one) => one?.contact_id)).toEqual([ada, ada, ada, null]);
+});
 
-mailTest("a reference that isn't there joins only who have somebody in common", async () => {
+mailTest("an unknown reference only joins emails that have a person in common", async () => {
   const { connect, receive, fetch, filed } = await shop();
   const References = "<ticket@made.up>";
   const byGroup = { To: "info@shop.test", "Reply-To": "info@shop.test" };
@@ -157,7 +149,7 @@ mailTest("a reference that isn't there joins only who have somebody in common", 
   expect(Five?.thread_id).not.toBe(Six?.thread_id);
 });
 
-mailTest("a conversation goes on when the answer leaves from another own mailbox", async () => {
+mailTest("a conversation continues if the user replies from another mailbox", async () => {
   const sales = await mailAccount();
   const { client, connect, receive, fetch, filed, send, threads } = await shop();
   await connect();
@@ -167,37 +159,40 @@ mailTest("a conversation goes on when the answer leaves from another own mailbox
   await send({ account_id: body.id, subject: "Answer", in_reply_to: "<q@far.test>" });
   const { Question, Answer } = filed();
   expect(Answer?.thread_id).toBe(Question?.thread_id);
-  // Whichever mailbox is looked into, it says that the question was answered.
+  // The list of each mailbox shows that the question was answered.
   for (const query of ["", `?account=${body.id}`]) {
     expect(await threads(query)).toMatchObject([{ subject: "Answer", message_count: 2 }]);
   }
 });
 
-mailTest("nobody's unread letter goes to the archive, unless somebody put it there", async () => {
-  const { connect, receive, fetch, filed, move, messages, atServer, waiting } = await shop();
-  await atServer((imap) => imap.mailboxCreate("Trash"));
-  const names = ["Archived", "Deleted", "Taken away", "Read, then taken away", "Stays"];
-  await receive(
-    ...names.map((Subject, n) => rawMail({ Subject, "Message-ID": `<${n}@far.test>` })),
-  );
-  await connect();
-  await fetch();
-  await messages(filed()["Read, then taken away"]?.thread_id);
-  await fetch();
-  await move("INBOX", 1, "Archive");
-  await move("INBOX", 2, "Trash");
-  await atServer(async (imap) => {
-    await imap.mailboxOpen("INBOX");
-    await imap.messageDelete("3,4", { uid: true });
-  });
-  await fetch();
-  const places = names.map((name) => filed()[name]?.folder);
-  expect(places).toEqual(["archive", "archive", "inbox", "archive", "inbox"]);
-  expect(waiting().map(({ what }) => what)).toEqual(["Stays", "Taken away"]);
-});
+mailTest(
+  "an unread email only goes to the archive if the user has moved or deleted it on the server",
+  async () => {
+    const { connect, receive, fetch, filed, move, messages, atServer, waiting } = await shop();
+    await atServer((imap) => imap.mailboxCreate("Trash"));
+    const names = ["Archived", "Deleted", "Taken away", "Read, then taken away", "Stays"];
+    await receive(
+      ...names.map((Subject, n) => rawMail({ Subject, "Message-ID": `<${n}@far.test>` })),
+    );
+    await connect();
+    await fetch();
+    await messages(filed()["Read, then taken away"]?.thread_id);
+    await fetch();
+    await move("INBOX", 1, "Archive");
+    await move("INBOX", 2, "Trash");
+    await atServer(async (imap) => {
+      await imap.mailboxOpen("INBOX");
+      await imap.messageDelete("3,4", { uid: true });
+    });
+    await fetch();
+    const places = names.map((name) => filed()[name]?.folder);
+    expect(places).toEqual(["archive", "archive", "inbox", "archive", "inbox"]);
+    expect(waiting().map(({ what }) => what)).toEqual(["Stays", "Taken away"]);
+  },
+);
 
 mailTest(
-  "customers whose letters a rule has sorted away are heard, newsletters aren't",
+  "customers' emails that a rule has moved to a folder are shown in the inbox, newsletters aren't",
   async () => {
     const { own, contact, connect, fetch, filed, send, atServer } = await shop();
     await contact("Ada", "ada@far.test");
@@ -230,7 +225,7 @@ mailTest(
 );
 
 mailTest(
-  "a sent letter that its provider has renamed stands there once, and is answered there",
+  "a sent email whose id the provider has changed is stored once, and its replies join the conversation",
   async () => {
     const { own, connect, receive, fetch, filed, send, atServer, threads } = await shop();
     await connect();
@@ -251,23 +246,26 @@ mailTest(
   },
 );
 
-mailTest("who writes from müller.de is known however their program spells it", async () => {
-  const { contact, connect, receive, fetch, filed } = await shop();
-  const jo = await contact("Jo", "jo@müller.de");
-  await receive(rawMail({ From: "jo@xn--mller-kva.de", Subject: "Hi" }));
-  await connect();
-  await fetch();
-  expect(filed().Hi?.contact_id).toBe(jo);
-});
+mailTest(
+  "a contact at müller.de is found however their mail program spells the address",
+  async () => {
+    const { contact, connect, receive, fetch, filed } = await shop();
+    const jo = await contact("Jo", "jo@müller.de");
+    await receive(rawMail({ From: "jo@xn--mller-kva.de", Subject: "Hi" }));
+    await connect();
+    await fetch();
+    expect(filed().Hi?.contact_id).toBe(jo);
+  },
+);
 
 mailTest(
-  "an address that moves to another provider goes on, however that one numbers",
+  "a mailbox that moves to another provider still gets new emails, whatever their numbers are",
   async () => {
     const { client, connect, receive, fetch, filed } = await shop();
     await receive(rawMail({ Subject: "Before" }));
     await connect();
     await fetch();
-    // Many call their numbering "1", and the former mailbox held more.
+    // Many servers have the `uid_validity` "1", and the former mailbox had more messages.
     client.account.write((tx) => {
       tx.run("UPDATE email_folders SET last_uid = 900");
       tx.run("UPDATE email_accounts SET imap_host = 'former.test'");
@@ -280,7 +278,7 @@ mailTest(
 );
 
 mailTest(
-  "a customer's letter is seen though a rule has just made the folder it lies in",
+  "a customer's email is shown in the inbox even if a rule has just created its folder",
   async () => {
     const { contact, connect, fetch, filed, atServer } = await shop();
     await contact("Ada", "ada@far.test");
@@ -296,48 +294,56 @@ mailTest(
   },
 );
 
-mailTest("who archives or deletes a conversation does so with what they know of it", async () => {
-  const { client, connect, receive, fetch, threads } = await shop();
-  await connect();
-  const References = "<first@far.test>";
-  await receive(rawMail({ Subject: "First", "Message-ID": References }));
-  await fetch();
-  const [shown] = await threads();
-  await receive(rawMail({ Subject: "Second", References, "Message-ID": "<second@far.test>" }));
-  await fetch();
-  const path = `/email-threads/${shown?.thread_id}`;
-  // As older desktops say it.
-  const seen = shown?.latest_message_id;
-  await client.call("PATCH", path, { is_read: true, folder: "archive", seen });
-  expect(await threads()).toMatchObject([{ subject: "Second", folder: "inbox", unread_count: 1 }]);
-  await client.call("DELETE", `${path}?known_until=${shown?.last_arrival}`);
-  expect(await threads()).toMatchObject([{ subject: "Second", message_count: 1 }]);
-  await client.call("DELETE", path);
-  expect(await threads()).toEqual([]);
-});
+mailTest(
+  "archiving or deleting a conversation concerns only the messages that the user has seen",
+  async () => {
+    const { client, connect, receive, fetch, threads } = await shop();
+    await connect();
+    const References = "<first@far.test>";
+    await receive(rawMail({ Subject: "First", "Message-ID": References }));
+    await fetch();
+    const [shown] = await threads();
+    await receive(rawMail({ Subject: "Second", References, "Message-ID": "<second@far.test>" }));
+    await fetch();
+    const path = `/email-threads/${shown?.thread_id}`;
+    // Older desktops send the latest message.
+    const seen = shown?.latest_message_id;
+    await client.call("PATCH", path, { is_read: true, folder: "archive", seen });
+    expect(await threads()).toMatchObject([
+      { subject: "Second", folder: "inbox", unread_count: 1 },
+    ]);
+    await client.call("DELETE", `${path}?known_until=${shown?.last_arrival}`);
+    expect(await threads()).toMatchObject([{ subject: "Second", message_count: 1 }]);
+    await client.call("DELETE", path);
+    expect(await threads()).toEqual([]);
+  },
+);
 
-mailTest("a letter sent before the answer, and fetched after it, still waits", async () => {
-  const { client, connect, receive, fetch, threads, send, atServer, waiting } = await shop();
-  await connect();
-  const References = "<first@far.test>";
-  await receive(rawMail({ Subject: "First", "Message-ID": References }));
-  await fetch();
-  const sentAt = new Date();
-  const late = rawMail({ Subject: "Second", References });
-  await send({ subject: "Answer", in_reply_to: References });
-  const [shown] = await threads();
-  const path = `/email-threads/${shown?.thread_id}`;
-  await client.call("PATCH", path, { is_read: true });
-  expect(waiting()).toEqual([]);
-  await atServer((imap) => imap.append("INBOX", late, [], new Date(sentAt.getTime() - 60_000)));
-  await fetch();
-  expect(waiting()).toMatchObject([{ what: "Second" }]);
-  const archive = async (known_until = "") => {
-    await client.call("PATCH", path, { folder: "archive", known_until });
-    return (await threads())[0];
-  };
-  const left = { subject: "Answer", folder: "inbox", unread_count: 1, message_count: 3 };
-  const now = await archive(shown?.last_arrival);
-  expect(now).toMatchObject(left);
-  expect(await archive(now?.last_arrival)).toMatchObject({ folder: "archive" });
-});
+mailTest(
+  "an email that was sent before the user's reply, but fetched after it, still waits for a reply",
+  async () => {
+    const { client, connect, receive, fetch, threads, send, atServer, waiting } = await shop();
+    await connect();
+    const References = "<first@far.test>";
+    await receive(rawMail({ Subject: "First", "Message-ID": References }));
+    await fetch();
+    const sentAt = new Date();
+    const late = rawMail({ Subject: "Second", References });
+    await send({ subject: "Answer", in_reply_to: References });
+    const [shown] = await threads();
+    const path = `/email-threads/${shown?.thread_id}`;
+    await client.call("PATCH", path, { is_read: true });
+    expect(waiting()).toEqual([]);
+    await atServer((imap) => imap.append("INBOX", late, [], new Date(sentAt.getTime() - 60_000)));
+    await fetch();
+    expect(waiting()).toMatchObject([{ what: "Second" }]);
+    const archive = async (known_until = "") => {
+      await client.call("PATCH", path, { folder: "archive", known_until });
+      return (await threads())[0];
+    };
+    const left = { subject: "Answer", folder: "inbox", unread_count: 1, message_count: 3 };
+    const now = await archive(shown?.last_arrival);
+    expect(now).toMatchObject(left);
+    expect(await archive(now?.last_arrival)).toMatchObject({ folder: "archive" });
+  },
+);

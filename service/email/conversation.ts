@@ -1,4 +1,4 @@
-/** The messages of a conversation, and what the user does with it. */
+/** Reads the messages of a conversation, and marks, archives and deletes them. */
 import {
   type MessageRecord,
   MOST_MESSAGES,
@@ -15,15 +15,15 @@ const MESSAGE = `id, account_id, header_id AS message_id, thread_id, direction, 
   sent_at, received_at, scheduled_send_at, track_opens, open_count, first_opened_at, last_opened_at, click_count,
   first_clicked_at, last_clicked_at`;
 
-type Stored = Omit<MessageRecord, "to" | "cc" | "bcc" | "reply_to"> &
+type MessageRow = Omit<MessageRecord, "to" | "cc" | "bcc" | "reply_to"> &
   Record<"to_json" | "cc_json" | "bcc_json" | "reply_to_json", string> & {
     send_error: string | null;
   };
 
-/** Oldest first; of an endless conversation the latest. */
+/** Returns the messages, oldest first. If there are too many, only the latest. */
 export function messagesOf(db: Db, threadId: string): MessageRecord[] {
   return db
-    .all<Stored>(
+    .all<MessageRow>(
       `SELECT ${MESSAGE} FROM email_messages WHERE thread_id = ? AND deleted_at IS NULL
        ORDER BY received_at DESC, id DESC LIMIT ${MOST_MESSAGES}`,
       threadId,
@@ -39,33 +39,34 @@ export function messagesOf(db: Db, threadId: string): MessageRecord[] {
     }));
 }
 
-/** What could not be sent says why at its end. */
+/** Adds the reason to the end of an email that wasn't sent. */
 export function withReason(text: string | null, reason: string | null): string | null {
   return reason ? `${text ?? ""}\n\n— ${reason}` : text;
 }
 
-export interface Known extends Pick<ThreadPatch, "known_until"> {
-  /** Older desktops name the latest message instead, and overlook what was sent before it and fetched later. */
+export interface SeenMessages extends Pick<ThreadPatch, "known_until"> {
+  /** Older desktops send the latest message instead. They miss messages that were sent earlier but fetched later. */
   seen?: string;
 }
 
-/** Messages that the user knows of, where that is said: nobody has seen what came in since. */
-const KNOWN = `coalesce(coalesce(arrived_at, received_at) <= ?, true)
+/** Matches only messages that the user has seen in the list, if the request says which. */
+const IS_SEEN = `coalesce(coalesce(arrived_at, received_at) <= ?, true)
   AND coalesce((received_at, id) <= (SELECT received_at, id FROM email_messages WHERE id = ?), true)`;
 
-/** What the user reads or marks unread here is so on the server, too, with the next look at it. */
-export function patchThread(tx: Tx, id: string, patch: ThreadPatch & Known): void {
+/** Changes the read mark or the folder of a conversation. The next sync sends read marks to the server. */
+export function patchThread(tx: Tx, id: string, patch: ThreadPatch & SeenMessages): void {
   const { is_read, folder, known_until, seen } = patch;
   if (is_read === true) {
     tx.run(
       `UPDATE email_messages SET is_read = 1, seen_waits = 1
-       WHERE thread_id = ? AND is_read = 0 AND deleted_at IS NULL AND ${KNOWN}`,
+       WHERE thread_id = ? AND is_read = 0 AND deleted_at IS NULL AND ${IS_SEEN}`,
       id,
       known_until,
       seen,
     );
   } else if (is_read === false) {
-    // The latest answer is enough for the conversation to stand out again, or what the user wrote while there is none.
+    // Marks only the latest received message, or the latest one if none was received. This is enough to show the
+    // conversation as unread.
     tx.run(
       `UPDATE email_messages SET is_read = 0, seen_waits = 1 WHERE id = (
          SELECT id FROM email_messages WHERE thread_id = ? AND deleted_at IS NULL
@@ -76,7 +77,7 @@ export function patchThread(tx: Tx, id: string, patch: ThreadPatch & Known): voi
   if (!folder) return;
   tx.run(
     `UPDATE email_messages SET folder = ?
-     WHERE thread_id = ? AND folder IN ('inbox', 'sent', 'archive') AND deleted_at IS NULL AND ${KNOWN}`,
+     WHERE thread_id = ? AND folder IN ('inbox', 'sent', 'archive') AND deleted_at IS NULL AND ${IS_SEEN}`,
     folder === "archive" ? "archive" : "sent",
     id,
     known_until,
@@ -90,12 +91,12 @@ export function patchThread(tx: Tx, id: string, patch: ThreadPatch & Known): voi
 }
 
 /**
- * The mail server keeps its own copy. What stays here is by what the same messages are known again, so that they don't
- * return with the next look at the server.
+ * Deletes a conversation here, but not on the mail server. The ids of its messages stay, so that the next sync doesn't
+ * add them again.
  */
-export function deleteThread(tx: Tx, id: string, { known_until, seen }: Known): void {
+export function deleteThread(tx: Tx, id: string, { known_until, seen }: SeenMessages): void {
   const messages = tx.all<{ id: string; folder: string }>(
-    `SELECT id, folder FROM email_messages WHERE thread_id = ? AND deleted_at IS NULL AND ${KNOWN}`,
+    `SELECT id, folder FROM email_messages WHERE thread_id = ? AND deleted_at IS NULL AND ${IS_SEEN}`,
     id,
     known_until,
     seen,

@@ -15,7 +15,7 @@ const letter = (...parts: string[]) =>
     `${parts.join("")}--x--`,
   );
 
-/** What a user sees of a letter: its text, and the files beside it. */
+/** Returns what the user sees of an email: its text and its attachments. */
 async function read(mail: string | Buffer) {
   const { client, connect, atServer, fetch, threads } = await mailAccount();
   await atServer((imap) => imap.append("INBOX", mail));
@@ -30,12 +30,12 @@ async function read(mail: string | Buffer) {
   return { ...body, thread, files: files.map((file) => file.content_type) };
 }
 
-mailTest("of texts that follow one another, none is left out", async () => {
+mailTest("all texts that follow each other are shown", async () => {
   const mixed = letter(html("<p>First</p>"), plain("Second"), html("<b>Third</b>"));
   expect((await read(mixed)).body_html).toMatch(/First.*Second.*Third/s);
 });
 
-mailTest("a text with a name is the letter where it is all that there is to read", async () => {
+mailTest("a text with a file name is shown as the email if there is no other text", async () => {
   const report = part('Content-Type: text/html; name="report.html"', "<p>Sold: 3</p>");
   expect(await read(letter(report, picture("chart")))).toMatchObject({
     body_html: "<p>Sold: 3</p>",
@@ -44,23 +44,26 @@ mailTest("a text with a name is the letter where it is all that there is to read
   expect((await read(letter(plain("Look"), report))).files).toEqual(["text/html"]);
 });
 
-mailTest("pictures are shown where the letter places them, or beside it", async () => {
-  const text = html(`<img src="cid:in%40text"><img src="cid:drawn">`);
-  const drawing = picture("drawn", "image/svg+xml");
-  const seen = await read(letter(text, picture("in@text"), picture("beside"), drawing));
-  expect(seen.body_html).toMatch(/^<img src="data:image\/png;base64,\w+"><img src="cid:drawn">$/);
-  expect(seen.files).toEqual(["image/png", "image/svg+xml"]);
-  expect(seen.thread?.has_attachments).toBe(1);
-});
+mailTest(
+  "pictures are shown within the text if it uses them, and otherwise as attachments",
+  async () => {
+    const text = html(`<img src="cid:in%40text"><img src="cid:drawn">`);
+    const drawing = picture("drawn", "image/svg+xml");
+    const seen = await read(letter(text, picture("in@text"), picture("beside"), drawing));
+    expect(seen.body_html).toMatch(/^<img src="data:image\/png;base64,\w+"><img src="cid:drawn">$/);
+    expect(seen.files).toEqual(["image/png", "image/svg+xml"]);
+    expect(seen.thread?.has_attachments).toBe(1);
+  },
+);
 
-mailTest("a picture that is named ten thousand times isn't copied that often", async () => {
+mailTest("a picture that is used ten thousand times isn't copied that often", async () => {
   const text = html(`<img src="cid:pic">\r\n`.repeat(10_000));
   const { body_html } = await read(letter(text, picture("pic", "image/png", 20_000)));
   expect(body_html).toContain("data:image/png");
   expect(body_html.length).toBeLessThan(25_000_000);
 });
 
-mailTest("a text too long to be shown says so, and can be opened", async () => {
+mailTest("a text that is too long says so, and can be opened as an attachment", async () => {
   const long = `<p>${"word ".repeat(15)}</p>\r\n`.repeat(14_000);
   const seen = await read(letter(plain("Short"), html(long)));
   expect(seen.body_html).toMatch(/^<p>— This email is too long to be shown/);

@@ -14,13 +14,13 @@ import { update } from "../ground/store/account.ts";
 import { suspend } from "../sending/suspended.ts";
 import { acceptArrival, testService } from "../testing.ts";
 import { addUnsent } from "./compose.ts";
-import { keepSecret, type Mailbox, mailboxById, mailboxes, secretOf } from "./mailboxes.ts";
+import { type Mailbox, mailboxById, mailboxes, saveSecret, secretOf } from "./mailboxes.ts";
 import { microsoftToken } from "./microsoft-token.ts";
 import { mailOf, outgoingById } from "./outgoing.ts";
 import { startSyncing } from "./sync.ts";
 import { writeEmail } from "./write.ts";
 
-/** Without a mail server: what comes in is handed in by the test. */
+/** Creates an account without a mail server. Tests hand in incoming emails. */
 async function start(options: Partial<ServiceOptions> = {}) {
   const halvery = testService({ ...options, env: { HALVERY_TEST: "1", ...options.env } });
   const client = await halvery.signUp("shop@shop.test");
@@ -39,7 +39,7 @@ async function start(options: Partial<ServiceOptions> = {}) {
   return { ...halvery, service: halvery.service, halvery, client, receive };
 }
 
-test("new mail is announced once, and joins the contact made of its sender", async () => {
+test("a new email is announced once, and is linked when its sender becomes a contact", async () => {
   const { client, receive, setTime, service } = await start();
   const since = "2027-03-01T09:00:00.000Z";
   expect((await receive({ subject: "Offer" })).body).toMatchObject({ inserted: 1 });
@@ -62,7 +62,7 @@ test("new mail is announced once, and joins the contact made of its sender", asy
   );
 });
 
-test("a program that gives all its mails the same id loses none of them", async () => {
+test("no email is lost if a program gives all its emails the same id", async () => {
   const { receive } = await start();
   const inserted = async (day: number) => {
     const raw = `Message-ID: <form@shop.test>\r\nDate: ${day} Mar 2027 09:00:00 +0000\r\n\r\nHi`;
@@ -71,7 +71,7 @@ test("a program that gives all its mails the same id loses none of them", async 
   expect([await inserted(1), await inserted(2), await inserted(2)]).toEqual([1, 1, 0]);
 });
 
-test("mail comes back with a backup, can be found again, and the password isn't in it", async () => {
+test("a backup restores emails and their search, and doesn't contain the password", async () => {
   const { client, receive, signUp } = await start();
   await receive({ subject: "Offer", text: "A blue bicycle for Wałęsa" });
   const backup = await client.call("GET", "/backup/export");
@@ -92,7 +92,7 @@ test("mail comes back with a backup, can be found again, and the password isn't 
   expect(home.body.stopped).toMatchObject([{ section: "emailIntegration", isMessages: true }]);
 });
 
-test("opens and clicks are counted where strangers reach the service, and lead nowhere else", async () => {
+test("opens and clicks are counted, and the links can't lead to other addresses", async () => {
   const { client, service, call } = await start({ publicUrl: () => "https://crm.shop.test" });
   const { account } = client;
   const id = account.write((tx) =>
@@ -119,12 +119,12 @@ test("opens and clicks are counted where strangers reach the service, and lead n
   expect(
     account.get("SELECT open_count, click_count FROM email_messages WHERE id = ?", id),
   ).toEqual({ open_count: 1, click_count: 1 });
-  // Whoever runs the service stops an account that leads people astray.
+  // Whoever runs the service can suspend an account with misleading links.
   account.write((tx) => suspend(tx, ["email"]));
   expect((await visit(click)).status).toBe(404);
 });
 
-test("the do-not-email list tells why, and keeps who bounced", async () => {
+test('the do-not-email list shows reasons, and keeps contacts with the tag "bounced"', async () => {
   const { client } = await start();
   const emails = ["<One@far.test>", '"two@far.test"', "no address"];
   const added = await client.call("POST", "/email-suppressions", { emails, source: "imported" });
@@ -150,36 +150,39 @@ test("the do-not-email list tells why, and keeps who bounced", async () => {
 test.each([
   ["there is no network", null],
   ["Microsoft refuses for a reason of its own", { error: "invalid_client" }],
-])("letters of a mailbox at Microsoft wait while %s, and Home tells", async (_, refusal) => {
-  vi.spyOn(console, "error").mockImplementation(() => {});
-  const provider = createServer((_, reply) => {
-    if (refusal) reply.writeHead(401).end(JSON.stringify(refusal));
-    else reply.destroy();
-  });
-  await new Promise<void>((listening) => provider.listen(0, "127.0.0.1", listening));
-  onTestFinished(() => void provider.close());
-  const MICROSOFT_LOGIN_URL = `http://127.0.0.1:${(provider.address() as AddressInfo).port}`;
-  const env = { MICROSOFT_CLIENT_ID: "app", MICROSOFT_LOGIN_URL };
-  const { client, service, setTime } = await start({ env });
-  const { account } = client;
-  const letter = account.write((tx) => {
-    const [mailbox] = mailboxes(tx) as [Mailbox];
-    const signedIn = { ...mailbox, provider: "microsoft_oauth" } as const;
-    update(tx, "email_accounts", mailbox.id, { provider: "microsoft_oauth" });
-    keepSecret(tx, service.secrets, signedIn, { refresh_token: "r" });
-    startSyncing(tx, mailbox.id);
-    return writeEmail(tx, { to: [{ email: "ada@far.test" }], subject: "Hi", body_text: "Hi" });
-  });
-  for (let hour = 0; hour < 48; hour++) {
-    setTime(HOUR_MS);
-    await service.tick();
-  }
-  expect(outgoingById(account, letter)?.folder).toBe("scheduled");
-  const { body } = await client.call<DashboardFigures>("GET", "/dashboard-figures?zone=UTC");
-  expect(body.stopped).toMatchObject([{ what: "Mail to shop@shop.test doesn't come in" }]);
-});
+])(
+  "emails of a mailbox at Microsoft wait while %s, and the home screen shows why",
+  async (_, refusal) => {
+    vi.spyOn(console, "error").mockImplementation(() => {});
+    const provider = createServer((_, reply) => {
+      if (refusal) reply.writeHead(401).end(JSON.stringify(refusal));
+      else reply.destroy();
+    });
+    await new Promise<void>((listening) => provider.listen(0, "127.0.0.1", listening));
+    onTestFinished(() => void provider.close());
+    const MICROSOFT_LOGIN_URL = `http://127.0.0.1:${(provider.address() as AddressInfo).port}`;
+    const env = { MICROSOFT_CLIENT_ID: "app", MICROSOFT_LOGIN_URL };
+    const { client, service, setTime } = await start({ env });
+    const { account } = client;
+    const letter = account.write((tx) => {
+      const [mailbox] = mailboxes(tx) as [Mailbox];
+      const signedIn = { ...mailbox, provider: "microsoft_oauth" } as const;
+      update(tx, "email_accounts", mailbox.id, { provider: "microsoft_oauth" });
+      saveSecret(tx, service.secrets, signedIn, { refresh_token: "r" });
+      startSyncing(tx, mailbox.id);
+      return writeEmail(tx, { to: [{ email: "ada@far.test" }], subject: "Hi", body_text: "Hi" });
+    });
+    for (let hour = 0; hour < 48; hour++) {
+      setTime(HOUR_MS);
+      await service.tick();
+    }
+    expect(outgoingById(account, letter)?.folder).toBe("scheduled");
+    const { body } = await client.call<DashboardFigures>("GET", "/dashboard-figures?zone=UTC");
+    expect(body.stopped).toMatchObject([{ what: "Mail to shop@shop.test doesn't come in" }]);
+  },
+);
 
-test("a mailbox at Microsoft is connected by signing in there, and agreeing here", async () => {
+test("a mailbox at Microsoft is connected by signing in there and confirming here", async () => {
   const asked: URLSearchParams[] = [];
   const claims = Buffer.from(JSON.stringify({ email: "maya@shop.test", name: "Maya" }));
   const provider = createServer(async (request, reply) => {
@@ -225,7 +228,7 @@ test("a mailbox at Microsoft is connected by signing in there, and agreeing here
   expect(secretOf(client.account, service.secrets, stored)).toEqual({ refresh_token: "r1" });
   expect(asked[0]?.get("code_verifier")).toHaveLength(43);
 
-  // A passing key is asked for anew once it has ended, also where a clock that was ahead says otherwise.
+  // An access token is renewed when it has expired, also after the clock was ahead.
   const passed = async (time: string) => {
     halvery.setTime(time);
     const secret = secretOf(client.account, service.secrets, stored) as { refresh_token: string };

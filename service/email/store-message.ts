@@ -1,41 +1,46 @@
-/** Puts messages that came from a mail server among the user's mail: each once, in its conversation, with its contact. */
+/** Stores messages from a mail server: each only once, in its conversation, and with its contact. */
 
 import type { EmailFolder } from "../../domain/api/email.ts";
 import { DAY_MS } from "../../domain/durations.ts";
 import { insert, type Tx, update } from "../ground/store/account.ts";
 import { tellingOf } from "../ground/store/restored.ts";
 import { timeAfter } from "../ground/store/times.ts";
-import { logOnContact, tell } from "./contact-log.ts";
+import { logOnContact, publishEmailEvent } from "./contact-log.ts";
+import { threadOf, writerOf } from "./find-thread.ts";
 import { packHtml } from "./html.ts";
-import { contactWith, findAnswers } from "./partner.ts";
+import { contactWith, linkEarlierReplies } from "./partner.ts";
 import { sortAttachments } from "./pictures.ts";
-import { foundAt, type Place, putAt } from "./places.ts";
+import { type MailboxPosition, savePosition, updatePosition } from "./positions.ts";
 import type { ReceivedAttachment, ReceivedMail } from "./read-mail.ts";
-import { threadOf, writerOf } from "./threads.ts";
 
-export interface Found {
+export interface ServerMessage {
   account_id: string;
   direction: "inbound" | "outbound";
-  /** The user wrote it. One to themselves is there twice, as sent and as received. */
+  /** The user wrote this message. If they wrote to themselves, it is stored twice, as sent and as received. */
   isOwn: boolean;
   folder: Extract<EmailFolder, "inbox" | "sent" | "archive">;
-  /** Where it lies on the server. */
-  place: Place | null;
+  /** Its position on the server. */
+  position: MailboxPosition | null;
   isSeen: boolean;
   receivedAt: string;
-  /** It has just arrived, and wasn't there all along: the user is told, and workflows start. */
+  /** True if the message has just arrived. Then the user gets a notice, and workflows start. */
   isNew: boolean;
   mail: ReceivedMail;
 }
 
-export const LARGEST_ATTACHMENT = 25 * 1024 * 1024;
+export const MAX_ATTACHMENT_BYTES = 25 * 1024 * 1024;
 
-/** Answers the id of a message that wasn't known yet. `files` names the stored contents of its attachments. */
-export function fileMessage(tx: Tx, found: Found, files: (string | null)[] = []): string | null {
-  const { mail, account_id, direction, place, isSeen } = found;
-  // Some programs call all that they send the same. What others wrote may have been put into the folder of sent mail.
+/** Returns the id if the message is new, otherwise null. `files` has the stored contents of its attachments. */
+export function storeMessage(
+  tx: Tx,
+  message: ServerMessage,
+  files: (string | null)[] = [],
+): string | null {
+  const { mail, account_id, direction, position, isSeen } = message;
+  // Some programs give all their emails the same id, so compare the time and sender, too. The folder of sent emails may
+  // also contain emails from others.
   const headerIds = [mail.headerId, ...(direction === "outbound" ? [mail.formerId] : [])];
-  const known = tx.get<{ id: string; header_id: string }>(
+  const stored = tx.get<{ id: string; header_id: string }>(
     `SELECT id, header_id FROM email_messages
      WHERE header_id IN (SELECT value FROM json_each(?1)) AND account_id = ?2 AND (direction = 'outbound' OR sent_at IS ?3)
        AND (direction = ?4 OR (NOT ?5 AND from_address IS ?6))
@@ -44,22 +49,22 @@ export function fileMessage(tx: Tx, found: Found, files: (string | null)[] = [])
     account_id,
     mail.sentAt,
     direction,
-    found.isOwn,
+    message.isOwn,
     mail.from?.email,
   );
   const thread_root = mail.references[0] ?? mail.headerId;
   const isInbound = direction === "inbound";
-  const partners = isInbound ? [writerOf(mail)].flatMap((one) => one ?? []) : mail.to;
+  const partners = isInbound ? [writerOf(mail)].flatMap((writer) => writer ?? []) : mail.to;
   const { headerId: header_id, references } = mail;
   const people = [...mail.to, ...mail.cc];
   const thread = { account_id, header_id, references, partners, people };
-  if (known) {
-    // Whoever answers it names the one that it has by now.
-    if (known.header_id !== mail.headerId) {
-      update(tx, "email_messages", known.id, { header_id: mail.headerId, thread_root });
+  if (stored) {
+    // Replies to this email contain its new id.
+    if (stored.header_id !== mail.headerId) {
+      update(tx, "email_messages", stored.id, { header_id: mail.headerId, thread_root });
       threadOf(tx, thread);
     }
-    if (place) foundAt(tx, known.id, place, isSeen);
+    if (position) updatePosition(tx, stored.id, position, isSeen);
     return null;
   }
 
@@ -72,7 +77,7 @@ export function fileMessage(tx: Tx, found: Found, files: (string | null)[] = [])
   const id = insert(tx, "email_messages", {
     account_id,
     direction,
-    folder: isSortedAway(tx, found, contact_id) ? "inbox" : found.folder,
+    folder: isHiddenFromUser(tx, message, contact_id) ? "inbox" : message.folder,
     is_read: isSeen || direction === "outbound",
     header_id: mail.headerId,
     thread_id,
@@ -88,38 +93,41 @@ export function fileMessage(tx: Tx, found: Found, files: (string | null)[] = [])
     subject: mail.subject,
     is_automatic: mail.isAutomatic ?? false,
     contact_id,
-    has_attachments: attachments.some((one) => one.disposition === "attachment"),
+    has_attachments: attachments.some((attachment) => attachment.disposition === "attachment"),
     sent_at: mail.sentAt,
-    received_at: found.receivedAt,
-    arrived_at: found.isNew ? tx.now : null,
+    received_at: message.receivedAt,
+    arrived_at: message.isNew ? tx.now : null,
     body_text: mail.text,
   });
-  if (place) putAt(tx, id, place);
+  if (position) savePosition(tx, id, position);
   storeHtml(tx, id, mail.html ?? "");
-  for (const [place, one] of attachments.entries()) addAttachment(tx, id, one, files[place]);
+  for (const [index, attachment] of attachments.entries())
+    addAttachment(tx, id, attachment, files[index]);
   if (contact_id) {
     logOnContact(tx, id);
-    findAnswers(tx, thread_id, found.receivedAt);
+    linkEarlierReplies(tx, thread_id, message.receivedAt);
   }
-  // Also what the user has sent with another program.
-  if (found.isNew) {
+  // This includes emails that the user has sent with another program.
+  if (message.isNew) {
     const event = direction === "inbound" ? "email.received" : "email.sent";
-    tell(tellingOf(tx, found.receivedAt), id, event);
+    publishEmailEvent(tellingOf(tx, message.receivedAt), id, event);
   }
   return id;
 }
 
-/** Somebody may have been away. What is older was moved there with a whole folder. */
-const JUST_ARRIVED = 30 * DAY_MS;
+/**
+ * 30 days, so that emails from a holiday still count as new. Older ones only look new because a whole folder was moved.
+ */
+const NEW_FOR_MS = 30 * DAY_MS;
 
 /**
- * A rule of the provider has put it into a folder that nobody may look into, and a customer waits. Newsletters are better
- * off there.
+ * Returns whether a rule on the server has moved a customer's email to a folder where the user may not see it. It is
+ * shown in the inbox then. Newsletters stay where they are.
  */
-function isSortedAway(tx: Tx, found: Found, contactId: string | null): boolean {
-  const { folder, direction, isNew, isSeen, receivedAt, mail } = found;
+function isHiddenFromUser(tx: Tx, message: ServerMessage, contactId: string | null): boolean {
+  const { folder, direction, isNew, isSeen, receivedAt, mail } = message;
   if (folder !== "archive" || direction !== "inbound" || !isNew || isSeen) return false;
-  if (receivedAt < timeAfter(tx.now, -JUST_ARRIVED)) return false;
+  if (receivedAt < timeAfter(tx.now, -NEW_FOR_MS)) return false;
   if (contactId) return true;
   const answered = tx.get(
     `SELECT 1 FROM email_messages WHERE direction = 'outbound' AND header_id IN (SELECT value FROM json_each(?))`,
@@ -148,6 +156,6 @@ export function addAttachment(
     disposition,
     part,
     file,
-    download_status: size > LARGEST_ATTACHMENT ? "too_large" : null,
+    download_status: size > MAX_ATTACHMENT_BYTES ? "too_large" : null,
   });
 }

@@ -1,4 +1,4 @@
-/** Signing in to the servers of a mailbox. */
+/** Signs in to the servers of a mailbox. */
 import type { MailLogin } from "../../domain/mail-servers.ts";
 import { type ImapFlow, withImap } from "../ground/providers/mail-servers.ts";
 import { refuse } from "../ground/refusal.ts";
@@ -8,7 +8,7 @@ import { type Mailbox, secretOf } from "./mailboxes.ts";
 import { microsoftToken } from "./microsoft-token.ts";
 
 /** Refuses when the user has to enter the password again. */
-export async function loginTo(
+export async function loginFor(
   service: Service,
   account: Account,
   mailbox: Mailbox,
@@ -27,11 +27,11 @@ export async function loginTo(
     : { user, accessToken: await microsoftToken(service, account, mailbox, secret) };
 }
 
-export async function accessTo<T>(
+export async function withMailServer<T>(
   service: Service,
   account: Account,
   mailbox: Mailbox,
   run: (client: ImapFlow) => Promise<T>,
 ): Promise<T> {
-  return withImap(mailbox, await loginTo(service, account, mailbox), service.ownComputer, run);
+  return withImap(mailbox, await loginFor(service, account, mailbox), service.ownComputer, run);
 }

@@ -1,17 +1,17 @@
-/** E-mails that a test hands in (`http/test-door.ts`), as if a mail server had them. */
+/** Stores an email from a test (`http/test-door.ts`), as if it came from a mail server. */
 import { z } from "zod";
 import { saveFile } from "../ground/files/store.ts";
 import { check } from "../ground/http/read.ts";
 import { identityByEmail } from "../ground/identity/directory.ts";
 import { refuse } from "../ground/refusal.ts";
 import type { Service } from "../ground/service.ts";
-import { fileMessage } from "./file-message.ts";
 import { mailboxById, mailboxes } from "./mailboxes.ts";
 import { rawOf } from "./outgoing.ts";
 import { readMail } from "./read-mail.ts";
+import { storeMessage } from "./store-message.ts";
 
 const testEmail = z.object({
-  /** The login of whom it is for, where that isn't the address it goes to. */
+  /** The login of the account, if it isn't the address in `to`. */
   account: z.string().optional(),
   to: z.string(),
   from: z.string().default("Ada Lovelace <ada@far.test>"),
@@ -19,13 +19,13 @@ const testEmail = z.object({
   text: z.string().optional(),
   html: z.string().optional(),
   in_reply_to: z.string().optional(),
-  /** The whole message as it travels, in place of all that. */
+  /** The whole raw message. The other fields are ignored then. */
   raw: z.string().optional(),
-  /** Now, without it. */
+  /** The present time by default. */
   received_at: z.string().optional(),
 });
 
-export async function takeInEmail(
+export async function receiveTestEmail(
   service: Service,
   request: Record<string, unknown>,
 ): Promise<object> {
@@ -51,14 +51,14 @@ export async function takeInEmail(
     received.attachments.map(({ content }) => (content ? saveFile(account, content) : null)),
   );
   const id = account.write((tx) =>
-    fileMessage(
+    storeMessage(
       tx,
       {
         account_id: mailbox.id,
         direction: "inbound",
         isOwn: false,
         folder: "inbox",
-        place: null,
+        position: null,
         isSeen: false,
         receivedAt: received_at ?? tx.now,
         isNew: true,
