@@ -140,9 +140,7 @@ export function updateContact(
   return contact;
 }
 
-/**
- * Stores when somebody last wrote to or spoke with the contact. Ignores older times, because messages may arrive late.
- */
+/** Ignores older times, because messages may arrive late. */
 export function noteContacted(tx: Tx, id: string, at: string): void {
   tx.run(
     "UPDATE contacts SET last_contacted_at = ?1 WHERE id = ?2 AND coalesce(last_contacted_at, '') < ?1",
@@ -151,10 +149,7 @@ export function noteContacted(tx: Tx, id: string, at: string): void {
   );
 }
 
-/**
- * Returns the fields by which the activity log names the contact of a message. With the company, so that its timeline
- * shows the message too.
- */
+/** Contains the company, so that its timeline shows the message too. */
 export function partnerDetails(db: Db, contact_id: string | null) {
   const contact = db.get<{ name: string; company_id: string | null }>(
     `SELECT ${contactName("contacts")} AS name, company_id FROM contacts WHERE id = ?`,

@@ -1,7 +1,4 @@
-/**
- * Merges contacts into one. Everything that belongs to the others belongs to the kept one afterwards, their details
- * fill its blanks, and they are deleted for good.
- */
+/** Merges contacts into one, which gets everything that belongs to the others. */
 import type { ContactRecord, MergeBody } from "../../domain/api/contacts.ts";
 import { CONTACT_FIELDS } from "../../domain/fields/contacts.ts";
 import { keysOf } from "../../domain/fields/table.ts";
@@ -26,8 +23,8 @@ import { contactById, contactKind, contactSearch, findContact, fullName } from "
 import { moveLinks } from "./move-links.ts";
 
 /**
- * Returns how many contacts are merged into the kept one. Merges a few at a time, so that nobody waits for long. If it
- * is interrupted, calling it again continues with the rest.
+ * Merges a few contacts at a time, so that nobody waits for long. If it is interrupted, calling it again merges the
+ * rest.
  */
 export async function mergeContacts(
   account: Account,

@@ -62,7 +62,6 @@ export function contactPhotoRoutes(app: App): void {
   });
 }
 
-/** Returns the ids of the files, which may be deleted then. */
 function deletePhoto(tx: Pick<Account, "all">, contactId: string): string[] {
   return tx
     .all<{ file: string }>(

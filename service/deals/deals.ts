@@ -136,7 +136,7 @@ export function placeRestoredDeals(tx: Tx, ids: string[]): void {
   }
 }
 
-/** Puts a deal at an index of the stage, counted from 0. Without an index, puts it at the end. */
+/** Without an index, puts the deal at the end. */
 function placeInStage(tx: Tx, id: string, stageId: string, index?: number): void {
   const position = index === undefined ? undefined : positionAt(tx, id, stageId, index);
   update(tx, "deals", id, {

@@ -88,10 +88,7 @@ export function stageById(db: Db, id: string): DealStageRecord {
 const allStages = (db: Db): DealStageRecord[] =>
   pipelines(db).flatMap((pipeline) => stagesOf(db, pipeline.id));
 
-/**
- * Returns the stage for a deal whose own stage was deleted. It is of the same kind, so that won deals stay won, and in
- * the same pipeline if possible.
- */
+/** Prefers a stage of the same kind, so that won deals stay won, and one of the same pipeline. */
 export function stageInPlaceOf(db: Db, id: string): DealStageRecord {
   const deleted = db.get<DealStageRecord>("SELECT * FROM deal_stages WHERE id = ?", id);
   const sameKind = allStages(db).filter(
@@ -101,7 +98,6 @@ export function stageInPlaceOf(db: Db, id: string): DealStageRecord {
   return samePipeline ?? sameKind[0] ?? firstOpenStage(db);
 }
 
-/** Returns the stage for deals without one. */
 export function firstOpenStage(db: Db): DealStageRecord {
   const stages = allStages(db);
   const stage = stages.find((stage) => !stage.is_won && !stage.is_lost) ?? stages[0];

@@ -142,7 +142,7 @@ function assertNameIsFree(db: Db, wanted: string, except?: string): void {
   }
 }
 
-/** Deletes a status, and gives its contacts another one or none. Returns how many contacts were changed. */
+/** Returns how many contacts got another status. */
 async function removeStatus(
   account: Account,
   id: string,

@@ -42,9 +42,8 @@ export function receptionistRules(
 }
 
 /**
- * Finds the receptionist's part in a call that nobody else took, before the call counts as missed. Undefined means that
- * she had none, "unknown" that ElevenLabs can't be reached. Until the call is settled, its length and the caller may
- * change.
+ * Returns undefined if the receptionist had no part in the call, and "unknown" if ElevenLabs can't be reached. Until
+ * the call is settled, its length and the caller may change.
  */
 export async function findReceptionistCall(
   service: Service,

@@ -70,7 +70,6 @@ export function whyOff(db: Db, now: Date): string | null {
   return spentUntil(db, now) ? `${SPENT} You can raise it in Settings → Frontdesk.` : null;
 }
 
-/** Returns the hours in the format of the function at Twilio. */
 export function answeringHours(db: Db): AnsweringHours {
   const chosen = readStored(db, OVERRIDE, override);
   return {

@@ -1,7 +1,6 @@
 /**
- * Tells the receptionist who is calling, by their number. She also answers while this service is off, so the people are
- * in a private file next to the function in the user's Twilio account. It is uploaded once a day, and when something
- * has changed that she tells callers.
+ * Tells the receptionist who is calling. She also answers while this service is off, so the people are in a private
+ * file next to the function at Twilio. It is uploaded once a day, and when something urgent has changed.
  */
 import { phoneKey } from "../../domain/phone.ts";
 import { contactName } from "../../domain/rows/sql.ts";

@@ -119,7 +119,6 @@ interface Inventory {
   numbers: OwnedNumber[];
 }
 
-/** Returns the account, its subaccounts, and the numbers of all. */
 async function inventory(twilio: Twilio): Promise<Inventory> {
   const main = await twilio.account();
   const subaccounts = await twilio.subaccounts();

@@ -19,7 +19,6 @@ interface StoredAccount {
   problem: string | null;
 }
 
-/** Returns null if no account is connected. */
 export function connectedTwilio(service: Service, account: Account): Twilio | null {
   const main = mainAccount(account);
   return main ? twilioOf(service.env, loginOf(service, account, main)) : null;
@@ -74,7 +73,7 @@ export function mainAccount(db: Db): StoredAccount | undefined {
   return db.get("SELECT * FROM twilio_accounts WHERE is_main = 1");
 }
 
-/** Returns the secret with which Twilio signs requests for this account or subaccount, or null for any other. */
+/** The secret with which Twilio signs requests for this account or subaccount. */
 export function signingToken(service: Service, account: Account, accountSid: string) {
   const stored = account.get<StoredAccount>(
     "SELECT * FROM twilio_accounts WHERE account_sid = ?",
@@ -83,7 +82,6 @@ export function signingToken(service: Service, account: Account, accountSid: str
   return stored ? loginOf(service, account, stored).authToken : null;
 }
 
-/** Replaces the account that was connected before. */
 export function storeConnection(
   tx: Tx,
   { secrets }: Service,

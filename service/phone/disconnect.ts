@@ -1,7 +1,7 @@
 /**
- * Disconnects the user's Twilio account: restores the former addresses of its numbers, and deletes what Halvery has
- * created there. Fails while Twilio can't be reached, because the receptionist would go on answering at the user's
- * cost. If Twilio refuses the saved login, only the user can tidy up there.
+ * Restores the former addresses of the user's numbers, and deletes what Halvery has created at Twilio. Fails while
+ * Twilio can't be reached, because the receptionist would go on answering at the user's cost. If Twilio refuses the
+ * saved login, only the user can tidy up there.
  */
 import { formatPhone } from "../../domain/phone.ts";
 import { elevenLabsCleanup, replaceAgent } from "../frontdesk/agent/setup.ts";

@@ -38,7 +38,6 @@ export function storeLine(tx: Tx, { phone_number, sid, account_sid }: OwnedNumbe
   }
 }
 
-/** Returns undefined if the number is on none of the user's accounts. */
 export async function findOwned(
   twilio: Twilio,
   phoneNumber: string,
@@ -98,7 +97,6 @@ export async function routeTextsHere(
   );
 }
 
-/** Restores the former addresses of a number. */
 export async function restoreAddresses(
   account: Account,
   twilio: Twilio,

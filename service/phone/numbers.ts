@@ -47,14 +47,12 @@ export function numberById(db: Db, id: string): TwilioNumber {
   return found;
 }
 
-/** Returns the first wished number that still exists, otherwise the default number, otherwise the first one. */
 export function senderFor(db: Db, ...wishes: (string | null | undefined)[]) {
   const numbers = numbersOf(db);
   const wished = wishes.map((id) => numbers.find((number) => number.id === id)).find(Boolean);
   return wished ?? numbers.find(({ is_default }) => is_default) ?? numbers[0];
 }
 
-/** Returns another account of this service that uses the number. */
 export function otherOwner({ directory }: Service, { id }: Account, phoneNumber: string) {
   return directory.get<{ email: string }>(
     `SELECT i.email FROM phone_numbers p JOIN identities i ON i.id = p.user_id
@@ -109,8 +107,8 @@ export async function connectNumber(
 }
 
 /**
- * Disconnects numbers. They stay in the user's Twilio account, and get their former addresses back, at once or as soon
- * as Twilio can be reached (`sync-twilio.ts`).
+ * The numbers stay in the user's Twilio account, and get their former addresses back, at once or as soon as Twilio can
+ * be reached (`sync-twilio.ts`).
  */
 export async function disconnectNumbers(
   service: Service,
@@ -142,7 +140,6 @@ export async function disconnectNumbers(
 
 const RETRY_MS = 60_000;
 
-/** Soon compares what should exist at Twilio with what does (`sync-twilio.ts`). */
 export const syncSoon = (tx: Tx, dueAt: number | string = tx.now): void =>
   schedule(tx, { kind: "phone.look", key: "account", dueAt });
 

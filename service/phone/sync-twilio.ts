@@ -1,7 +1,6 @@
 /**
- * Compares regularly what should exist at Twilio with what does, because others change things there too. Creates what
- * is missing, and deletes what is no longer needed. If somebody has sent a number's calls elsewhere, that stays, and
- * the user is told.
+ * Compares what should exist at Twilio with what does, because others change things there too. Creates what is missing,
+ * and deletes what isn't needed any more. If somebody has sent a number's calls elsewhere, the user is told.
  */
 import type { TwilioNumber } from "../../domain/api/phone.ts";
 import type { JobHandler } from "../ground/jobs/jobs.ts";

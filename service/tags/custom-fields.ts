@@ -191,10 +191,7 @@ function isDate(value: string): boolean {
   }
 }
 
-/**
- * Writes values by field key; null or an empty text clears a value. Refuses unknown keys, and values that don't fit.
- * Returns whether a value has changed.
- */
+/** Null or an empty text clears a value. Returns whether a value has changed. */
 export function setCustomFieldValues(
   tx: Tx,
   entity: FieldEntity,

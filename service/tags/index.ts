@@ -1,4 +1,4 @@
-/** What the user arranges records by: tags, custom fields and saved views; and the activity log. */
+/** Tags, custom fields, saved views and the activity log. */
 import type { Area } from "../ground/area.ts";
 import { activityRoutes } from "./activity.ts";
 import { customFieldRoutes } from "./custom-fields.ts";

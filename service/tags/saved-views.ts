@@ -72,7 +72,7 @@ export function seedViews(tx: Tx): void {
     insert(tx, "saved_views", { entity_type: "contact", ...fields });
 }
 
-/** Returns an identical view if there is one, because several computers may upload the views of older versions. */
+/** Several computers may upload the views of older versions, so an identical one isn't added. */
 function createSavedView(
   tx: Tx,
   fields: ViewFields & { entity_type: ViewEntity },

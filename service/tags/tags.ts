@@ -157,7 +157,7 @@ interface TagSource {
   newIds?: Set<string>;
 }
 
-/** Adds the tag to records, or removes it. Skips unknown records, and those that have or lack it already. */
+/** Skips unknown records, and those that have or lack the tag already. */
 export function linkTag(
   tx: Tx,
   owner: TagOwner,

@@ -127,7 +127,7 @@ export function writeText(tx: Tx, draft: OutgoingText, at?: string | null): stri
   return id;
 }
 
-/** Returns the user's number to which this person wrote last, so that the reply comes from there. */
+/** Returns the number to which this person wrote last. */
 function replyNumber(tx: Tx, thread: string): string | undefined {
   const last = tx.get<{ to_number: string }>(
     `SELECT to_number FROM sms_messages WHERE thread_key = ? AND direction = 'inbound' AND deleted_at IS NULL
@@ -137,7 +137,6 @@ function replyNumber(tx: Tx, thread: string): string | undefined {
   return numbersOf(tx).find(({ phone_number }) => phone_number === last?.to_number)?.id;
 }
 
-/** Returns why no text can be sent, or null if texts can be sent. */
 export function senderProblem(db: Db): string | null {
   if (!senderFor(db)) return NO_NUMBER;
   if (mainAccount(db)) return null;

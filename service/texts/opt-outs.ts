@@ -121,7 +121,6 @@ export function optOut(tx: Tx, phones: readonly string[], source: string): void 
   }
 }
 
-/** Removes entries that an import has added. */
 export function removeOptOuts(tx: Tx, ids: string[]): void {
   const removed = tx.all<{ phone_number: string }>(
     `DELETE FROM comm_optout_contacts WHERE id IN (SELECT value FROM json_each(?)) AND deleted_at IS NULL
@@ -159,7 +158,6 @@ function logForContact(tx: Tx, phone: string, action: string, source: string): v
     change(tx, { entity: "contact", id: contact.id, action, metadata: { phone, source } });
 }
 
-/** Finds the entries for these numbers by an index. */
 function entriesOf(db: Db, phones: readonly string[]) {
   const end = phoneEnd("phone_number");
   return db.all<{ id: string; source: string; key: string }>(

@@ -1,7 +1,6 @@
 /**
- * Follows what becomes of texts after they are sent. The provider reports it, or is asked for it less and less often.
- * If nobody knows whether the provider has taken a text, the text says so, and a job looks for it in the provider's
- * list.
+ * Follows texts after they are sent. The provider reports their status, or is asked for it. If nobody knows whether it
+ * has taken a text, a job looks for the text in its list.
  */
 
 import { MAYBE_SENT, type SmsMessage, type TextStatus } from "../../domain/api/texts.ts";
@@ -115,7 +114,6 @@ export const statusJobs: JobHandlers = {
   } satisfies JobHandler<TextPayload>,
 };
 
-/** Returns the Twilio account that has the sender's number, or undefined if none is connected. */
 function senderAccount(service: Service, account: Account, text?: Pick<SmsMessage, "from_number">) {
   const twilio = twilioIfAny(service, account);
   const line = lineOf(account, text?.from_number ?? "");

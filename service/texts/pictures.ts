@@ -101,7 +101,6 @@ export function publicPictureRoutes(app: Hono, service: Service): void {
   });
 }
 
-/** Returns the pictures that the user has added to a text, in their order. */
 export function uploadedPictures(db: Db, mediaIds: readonly string[]): Medium[] {
   const ids = [...new Set(mediaIds)];
   if (ids.length > MAX_PICTURES) {
@@ -118,7 +117,6 @@ export function attachPictures(tx: Tx, textId: string, pictures: readonly Medium
   }
 }
 
-/** Returns the addresses from which the provider fetches the pictures of a text. */
 export async function addressesOfPictures(
   service: Service,
   account: Account,
@@ -194,7 +192,6 @@ function mediumById(db: Db, id: string): Medium {
   return medium;
 }
 
-/** Deletes pictures of texts that were never sent. */
 function deleteUnusedPictures(account: Account): void {
   const deleted = account.write((tx) =>
     tx.all<{ file: string }>(

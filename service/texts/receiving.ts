@@ -166,7 +166,6 @@ export const fetchTextsJob: JobHandler = {
   },
 };
 
-/** Twilio calls these routes. */
 export function webhookRoutes(app: Hono, service: Service): void {
   app.post(incomingPath(":account"), async (c) => {
     const { account, form } = await readTwilioRequest(c, service);

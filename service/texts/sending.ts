@@ -1,7 +1,4 @@
-/**
- * Hands texts to the provider, each at most once. A text that the user waits for is sent at once. Jobs send scheduled
- * texts and bulk sends. What becomes of them is in `outcome.ts`.
- */
+/** Hands texts to the provider, each at most once. `outcome.ts` follows what becomes of them. */
 import { MAYBE_SENT, type SmsMessage, TOO_LATE } from "../../domain/api/texts.ts";
 import { smsPhoneOf } from "../../domain/phone.ts";
 import { daytimeFor } from "../../domain/quiet-hours.ts";
@@ -196,7 +193,7 @@ function cancelWaiting(tx: Tx, id: string, reason: string | null = null): void {
   );
 }
 
-/** Returns the number that the contact has now. A number that the user chose stays as long as the contact has it. */
+/** A number that the user chose stays as long as the contact has it. */
 function presentNumber(
   db: Db,
   { contact_id, to_number }: WaitingText,

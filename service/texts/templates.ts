@@ -76,9 +76,7 @@ export function seedTemplates(tx: Tx): void {
   }
 }
 
-/**
- * Returns an identical template if there is one, because several computers may upload the templates of older versions.
- */
+/** Several computers may upload the templates of older versions, so an identical one isn't added. */
 function createTemplate(
   tx: Tx,
   fields: z.output<typeof template> & Pick<MessageTemplate, "type">,

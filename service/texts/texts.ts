@@ -77,7 +77,6 @@ type NewRow = Pick<SmsMessage, "contact_id" | "direction" | "body" | "from_numbe
     media?: readonly Pick<TextMedium, "content_type">[];
   };
 
-/** Returns the id. */
 export function addText(tx: Tx, { media = [], ...text }: NewRow): string {
   const { contact_id, direction, from_number, to_number, body } = text;
   const partner = direction === "inbound" ? from_number : to_number;
@@ -147,8 +146,8 @@ export function contactsByPhone(db: Db, phone: string | null): NamedContact[] {
 const PARTNER_NUMBER = "iif(direction = 'inbound', from_number, to_number)";
 
 /**
- * When an import is undone, its texts no longer belong to the contacts that it created or gave a wrong number. The next
- * contact with the number gets them. Texts that wait to be sent stay.
+ * Takes texts away from contacts that an undone import has created or given a wrong number. The next contact with the
+ * number gets them. Texts that wait to be sent stay.
  */
 export function unlinkTexts(tx: Tx, contactIds: string[], phone?: string): void {
   const theirs = `contact_id IN (SELECT value FROM json_each(?1)) AND deleted_at IS NULL

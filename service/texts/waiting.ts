@@ -54,7 +54,6 @@ const isBeingSent = (tx: Tx, id: string): boolean =>
   tx.get("SELECT 1 FROM jobs WHERE key = ? AND kind = 'texts.bulk' AND state = 'sending'", id) !==
   undefined;
 
-/** Sends texts that weren't sent at their time. */
 export function sendLate(tx: Tx, id: string, wholeSend = false): void {
   const late = sameSend(tx, id).filter((text) => text.error_message !== null);
   const selected = late.filter((text) => wholeSend || text.id === id);

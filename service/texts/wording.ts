@@ -29,7 +29,6 @@ export function fillTemplate(db: Db, template: string, contactId: string): strin
   return withOptOutWords(db, text, `c:${contactId}`);
 }
 
-/** Adds the opt-out words to every text, or only to the first one of a conversation, as the user has chosen. */
 export function withOptOutWords(db: Db, body: string, threadKey: string): string {
   const profile = profileOf(db);
   if (!profile.sms_optout_append_enabled) return body;

@@ -104,7 +104,7 @@ export interface Assistant {
   by: Actor;
 }
 
-/** Returns the assistant for a bearer token, or undefined if the token is unknown, expired or revoked. */
+/** Returns undefined if the token is unknown, expired or revoked. */
 export async function assistantWith(service: Service, header = ""): Promise<Assistant | undefined> {
   const token = /^Bearer (\S+)$/i.exec(header)?.[1] ?? "";
   const owner = token.startsWith(TOKEN_START)
@@ -121,13 +121,10 @@ export async function assistantWith(service: Service, header = ""): Promise<Assi
   return { account: writingAs(service.account(account.id, "usual"), by), by };
 }
 
-/**
- * Everything that is written through this account is logged as done by the assistant, also by functions that pages use.
- */
+/** Everything written through this account is logged as done by the assistant, also by functions of pages. */
 const writingAs = (account: Account, by: Actor): Account =>
   withWrite(account, (body) => account.write((tx) => body(actingAs(tx, by))));
 
-/** The column and value by which the key of a token is found. */
 interface KeyOwner {
   account: Account;
   column: "key_hash" | "grant_id";

@@ -5,7 +5,7 @@ import type { Account } from "../../ground/store/account.ts";
 
 export interface Work {
   service: Service;
-  /** Everything that is written through this account counts as done by the assistant, in the log and for the limits. */
+  /** Everything written through this account counts as done by the assistant, in the log and for the limits. */
   account: Account;
 }
 

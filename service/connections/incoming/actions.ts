@@ -222,7 +222,6 @@ function recordIn(type: Value | undefined, id: Value | undefined): RecordReferen
   return { kind: kind as Kind, id: textOf(id) ?? "" };
 }
 
-/** Adds a note with the values that no field could take. */
 export function addLeftoverNote(
   { tx, leftovers }: PostContext,
   earlier: EarlierRecords,

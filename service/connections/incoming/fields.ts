@@ -24,7 +24,6 @@ export function fieldsOf(data: object, erases: boolean): Fields {
   return Object.fromEntries(entries);
 }
 
-/** Custom fields come as one object, in which each value may be blank. */
 const withoutBlanks = (fields: object, erases: boolean): object =>
   Object.fromEntries(
     Object.entries(fields).filter(([, value]) => value !== "" && (erases || value !== null)),

@@ -1,6 +1,6 @@
 /**
- * Stores as much of a post as possible. Nobody watches while it comes in, and a lead mustn't be lost over a date that
- * can't be read. Values that their field refuses go into a note.
+ * Stores as much of a post as possible, because a lead mustn't be lost over a date that can't be read. Values that
+ * their field refuses go into a note.
  */
 import { textOf as wordsOf } from "../../../domain/workflows/mapping.ts";
 import { type ActionName, type Actions, act } from "../../actions.ts";
@@ -11,7 +11,6 @@ type Given = Record<string, unknown>;
 
 export interface PostContext {
   tx: Tx;
-  /** Lines for the note about refused values. */
   leftovers: string[];
 }
 

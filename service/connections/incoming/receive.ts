@@ -136,8 +136,8 @@ function copyOf({ type, data }: z.output<typeof envelope>): Step {
 const hashOf = (bytes: Buffer | string) => createHash("sha256").update(bytes).digest("base64url");
 
 /**
- * Returns a key by which a repeated post is recognized, also if it contains another time. The sender's id alone isn't
- * enough, because it may stand for an event with many guests, such as a workshop.
+ * Recognizes a repeated post, also with another time in it. The sender's id isn't enough, because it may stand for an
+ * event with many guests, such as a workshop.
  */
 function eventKeyOf(body: unknown, steps: Step[]): string | null {
   const posted = envelope.safeParse(body);

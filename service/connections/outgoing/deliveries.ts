@@ -1,6 +1,6 @@
 /**
- * Posts events to webhooks. Each post is stored first, keeps its id and content over all attempts, and is repeated
- * until the receiver takes it or the last delay is over.
+ * Posts events to webhooks. Each post is stored first, keeps its id and content, and is repeated until the receiver
+ * takes it or the last delay is over.
  */
 
 import type { WebhookDelivery } from "../../../domain/api/connections.ts";

@@ -72,7 +72,7 @@ const SAMPLES: Record<string, [make: ActionName, fields: object]> = {
   task: ["task.create", { title: "Test task" }],
 };
 
-/** Sends an event about an example record to one webhook. Returns the event's name. */
+/** Returns the event's name. */
 export function sendTest(account: Account, id: string): string {
   const webhook = webhookById(account, id);
   if (!webhook.is_active) throw refuse("CONFLICT", "This webhook is paused. Resume it first.");

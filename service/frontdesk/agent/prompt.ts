@@ -7,9 +7,7 @@ import type { AgentSetup } from "../../ground/providers/elevenlabs-agents.ts";
 /** The values that each call gives to the prompt, besides the other party's number. A call fails if one is missing. */
 export interface CallVariables {
   greeting: string;
-  /** What the agent has to do in this call. */
   task: string;
-  /** What is known of the other party. */
   person: string;
 }
 
@@ -27,7 +25,6 @@ export interface Knowledge {
   business: Business;
   /** Whether callers can be promised a call back within the hour. */
   isOwnerReached: boolean;
-  /** The scripts for outgoing calls. */
   scripts: Script[];
 }
 

@@ -29,6 +29,5 @@ export const notReady = (obstacle: string) =>
 export const isOn = (db: Db): boolean =>
   savedConfig(db)?.enabled !== false && missingFor(db).length === 0;
 
-/** Returns whether there is a number whose calls the agent takes. */
 export const isAnswering = (db: Db): boolean =>
   isOn(db) && numbersOf(db).some((number) => number.voice_enabled && number.ilvy_answers_inbound);

@@ -61,7 +61,6 @@ function scriptsOf(db: Db): Script[] {
 /** The agent is found by this name if the account comes from another computer. */
 const nameOf = ({ id }: Account) => `Ilvy, Halvery ${id.slice(0, 8)}`;
 
-/** Returns the id of the account's agent at ElevenLabs. Creates the agent if there is none. */
 async function findOrAdd(
   agents: ReturnType<typeof agentsOf>,
   account: Account,
@@ -86,7 +85,6 @@ export async function connectAgent(service: Service, account: Account, key: stri
   });
 }
 
-/** Deletes the agent from the user's ElevenLabs account. */
 export async function removeAgent(service: Service, account: Account): Promise<void> {
   await deleteAgent(service, account);
   await writeUnlocked(account, (tx) => tx.run("DELETE FROM agent_accounts"));
@@ -102,8 +100,8 @@ export const elevenLabsCleanup: Leave = {
 };
 
 /**
- * Deletes the agent, so that nobody who still hands calls to it gets an answer, and creates a new one soon. Returns
- * false if the key can't be read any more, so that only the user can delete the agent.
+ * Deletes the agent, so that no function that still uses it gets an answer, and creates a new one soon. Returns false
+ * if the key can't be read, so that only the user can delete the agent.
  */
 export async function replaceAgent(service: Service, account: Account): Promise<boolean> {
   if (storedAgent(account) && !connectedElevenLabs(service, account)) return false;
@@ -130,7 +128,6 @@ async function deleteAgent(service: Service, account: Account): Promise<void> {
   }
 }
 
-/** Sends the agent's setup to ElevenLabs if it has changed. */
 export async function updateAgent(service: Service, account: Account): Promise<void> {
   const agent = storedAgent(account);
   const elevenLabs = connectedElevenLabs(service, account);
@@ -160,8 +157,8 @@ async function recreateAgent(service: Service, account: Account): Promise<void> 
 }
 
 /**
- * Throws while ElevenLabs takes no calls, as without credit. Call this before a customer's phone rings. The error names
- * ElevenLabs as unreached, so that jobs wait until it takes calls again.
+ * Throws while ElevenLabs takes no calls, as without credit. Call this before a customer's phone rings. Jobs wait until
+ * it takes calls again.
  */
 export async function assertCanTalk(service: Service, account: Account): Promise<void> {
   const agents = agentsOf(elevenLabsFor(service, account));

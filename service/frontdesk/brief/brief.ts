@@ -44,7 +44,6 @@ export const savedBrief = (db: Db): FrontdeskBrief | null => readStored(db, KEY,
 
 export const saveBrief = (tx: Tx, brief: FrontdeskBrief): void => store(tx, KEY, brief);
 
-/** Returns the name of the business as the receptionist says it. */
 export const spokenName = (db: Db): string =>
   savedBrief(db)?.business_name || businessOf(db).name || "our office";
 

@@ -112,7 +112,6 @@ export async function callContact(
   return call_sid;
 }
 
-/** Returns what else keeps the agent from calling, as messages for the user. */
 function obstacles(service: Service, account: Account): string[] {
   return [
     ...(hostedFor(account) ? [] : ["Switch calls on for a number in Settings → Phone numbers."]),
@@ -128,7 +127,6 @@ interface CalledContact {
   phone: string;
 }
 
-/** Returns the contact with the number to call. */
 export function contactFor(db: Db, id: string): CalledContact {
   const found = db.get<Omit<CalledContact, "phone"> & Parameters<typeof smsPhoneOf>[0]>(
     `SELECT p.first_name, ${contactName("p")} AS name, c.name AS company,
@@ -162,7 +160,6 @@ function variablesFor(db: Db, contact: CalledContact, playbook: string | null): 
   };
 }
 
-/** Returns the voicemail drop that the user has chosen for these calls. */
 function messageFor(db: Db, hosted: Hosted): { sound?: string } {
   const drop = db.get<{ audio_file: string | null }>(
     "SELECT audio_file FROM voicemail_drops WHERE id = ? AND deleted_at IS NULL",
@@ -235,7 +232,6 @@ const CUT_SHORT: CallEnd = {
   outcome: "error",
   summary: "They picked up, but the call ended before Ilvy could talk with them.",
 };
-/** The result by how the call ended at Twilio. */
 const UNANSWERED: Partial<Record<CallStatus, CallEnd>> = {
   // Somebody picked up, but no person.
   completed: { status: "voicemail", outcome: "voicemail" },

@@ -44,10 +44,7 @@ export function settle(
   }
 }
 
-/**
- * Adds the transcript, the recording and the caller to the log of all calls. Called for both entries, because either
- * may be stored first.
- */
+/** Adds the agent's part to the log of all calls. Called for both entries, because either may be stored first. */
 function completeLog(tx: Tx, sid: string): void {
   const call = callBySid(tx, sid);
   if (!call?.settled_at || !call.conversation_id) return;

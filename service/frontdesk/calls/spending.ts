@@ -35,7 +35,6 @@ function capsOf(db: Db): SpendingCaps {
   return { daily_spend_cap_cents, monthly_spend_cap_cents };
 }
 
-/** Returns the account's present day and month, and a function for the time at which a day begins. */
 function periodsOf(db: Db, now: Date) {
   const zone = accountZone(db);
   const today = Temporal.PlainDate.from(dateKeyInZone(now.getTime(), zone));

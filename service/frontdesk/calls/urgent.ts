@@ -14,7 +14,6 @@ import { senderProblem, writeText } from "../../texts/composing.ts";
 import { fallbackPhone } from "../brief/brief.ts";
 import { callsWhere, type StoredCall } from "./rows.ts";
 
-/** Returns the number that gets the text, or undefined if there is none or no text can be sent. */
 const cellNumber = (db: Db): string | undefined =>
   senderProblem(db) === null
     ? (fallbackPhone(db) ?? callSettings(db).mobile_fallback_number ?? undefined)
@@ -24,7 +23,6 @@ const cellNumber = (db: Db): string | undefined =>
 export const isOwnerReached = (service: Service, db: Db): boolean =>
   !service.ownComputer && (ownServer(service) !== undefined || cellNumber(db) !== undefined);
 
-/** Returns a hint for the settings: how the user is notified, and what callers are promised. */
 export function urgentHint(service: Service, db: Db): string {
   const ways = [...(ownServer(service) ? ["a mail"] : []), ...(cellNumber(db) ? ["a text"] : [])];
   const way =

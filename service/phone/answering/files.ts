@@ -90,7 +90,6 @@ function peopleFile(account: Account, uploaded: string[], isThorough: boolean): 
   return current && !isThorough ? current : today && today + hashOf(urgentDetails(account));
 }
 
-/** Returns the sounds of greetings and voicemail drops. */
 function soundFiles(db: Db): string[] {
   const files = db.all<{ file: string }>(
     `SELECT greeting_file AS file FROM twilio_numbers WHERE greeting_file IS NOT NULL AND deleted_at IS NULL

@@ -155,7 +155,6 @@ async function answerForReceptionist(variables: Variables, event: CallEvent): Pr
   return handedOver || say(`${event.greeting ?? ""} ${EXCUSE}`.trim());
 }
 
-/** A call from the app. */
 function callFromApp(variables: Variables, event: CallEvent, account: AccountRules): string {
   const to = event.To || event.to || "";
   if (to.startsWith("hold:")) return `<Dial>${tag("Queue", to.slice(5))}</Dial>`;
@@ -226,9 +225,8 @@ async function tryReceptionist(
 }
 
 /**
- * Returns whether the receptionist may talk no more today or this month. The user's computer may be off, and this
- * function can't store anything, so it asks ElevenLabs how long she has talked. If that fails she takes the call,
- * because a customer is waiting.
+ * The user's computer may be off, and this function can't store anything. So it asks ElevenLabs how long the
+ * receptionist has talked. If that fails she takes the call, because a customer is waiting.
  */
 async function isTimeUsedUp(
   left: TimeLeft,

@@ -24,7 +24,7 @@ import { addLogin, loginRemovals } from "./login.ts";
 import { type Rules, rulesFor } from "./rules.ts";
 import { ANSWERING_JOB, scheduleNext } from "./scheduling.ts";
 
-/** Makes sure that calls can be answered. Throws if no Twilio account is connected. */
+/** Throws if no Twilio account is connected. */
 export async function setUpAnswering(service: Service, account: Account): Promise<Hosted> {
   const twilio = twilioFor(service, account);
   return inTurn(twilio, () => bringUpToDate(service, account, twilio));
@@ -34,10 +34,7 @@ export async function setUpAnswering(service: Service, account: Account): Promis
 const failed = new Set<string>();
 export const hasFailed = ({ id }: Account): boolean => failed.has(id);
 
-/**
- * Updates an existing function after changes of settings, greetings and the like. With `isThorough`, also checks
- * whether everything still exists at Twilio, because somebody may have deleted it.
- */
+/** With `isThorough`, also checks whether everything still exists at Twilio, because somebody may have deleted it. */
 export async function updateAnswering(
   service: Service,
   account: Account,
@@ -116,8 +113,8 @@ export const updateAnsweringJob: JobHandler = {
 };
 
 /**
- * For a receptionist who is switched off or has spent enough, while Twilio refuses the login. The function can't be
- * updated then, and would go on handing calls to her at the user's cost.
+ * If Twilio refuses the login, the function can't be updated. It would go on handing calls to a receptionist who is
+ * switched off or has spent enough.
  */
 async function silenceReceptionist(service: Service, account: Account): Promise<void> {
   const hosted = hostedFor(account);
@@ -131,7 +128,6 @@ async function silenceReceptionist(service: Service, account: Account): Promise<
   account.write((tx) => tx.run("UPDATE twilio_functions SET variables = ?", variables));
 }
 
-/** Deletes everything from the user's Twilio account, or throws. */
 export const removeAnswering = (account: Account, twilio: Twilio): Promise<void> =>
   inTurn(twilio, async () => {
     const hosted = hostedFor(account);
@@ -151,8 +147,8 @@ export const removeAnswering = (account: Account, twilio: Twilio): Promise<void>
 const ENVIRONMENT = "calls";
 
 /**
- * Finds or creates the service at Twilio. It exists already if the account comes from another computer. Deletes the
- * former login, and keeps the time since which calls have to be fetched.
+ * The service exists already if the account comes from another computer. Deletes the former login, and keeps the time
+ * since which calls have to be fetched.
  */
 async function findHosting(account: Account, twilio: Twilio, former?: Hosted): Promise<void> {
   if (former) await Promise.allSettled(loginRemovals(twilio, former));

@@ -98,7 +98,6 @@ const routeOf = (owned: OwnedNumber) => ({
   ...(owned.trunk_sid && { TrunkSid: owned.trunk_sid }),
 });
 
-/** Sends the number's calls to their former address. */
 export async function restoreCallAddress(
   account: Account,
   twilio: Twilio,

@@ -13,7 +13,6 @@ import { contactByPhone } from "../../texts/texts.ts";
 import { soundAddress, tomorrow } from "../sounds/links.ts";
 import { findCalledContact } from "./called-contacts.ts";
 
-/** A call that is over, whoever took it. */
 export interface EndedCall {
   /** The provider's id of the other party's leg. Each call is stored only once. */
   call_sid: string;
@@ -100,7 +99,6 @@ export interface RecordedSound {
   isPending: boolean;
 }
 
-/** Adds the recording of a call, or the caller's message, to the stored call. */
 export function storeRecording(service: Service, tx: Tx, id: string, sound: RecordedSound): void {
   const isThere = update(tx, "calls", id, {
     recording_file: sound.file,

@@ -1,6 +1,6 @@
 /**
- * Fetches new calls from Twilio, whoever answered them, because the service may have been off. With a public address,
- * Twilio reports when a call has ended, and calls are fetched at once.
+ * Fetches new calls from Twilio, because the service may have been off. With a public address, Twilio reports when a
+ * call has ended, and calls are fetched at once.
  */
 
 import { setImmediate } from "node:timers/promises";
@@ -32,7 +32,6 @@ const MARGIN_MS = 12 * HOUR_MS;
 const RECEPTIONIST_WAIT_MS = 3 * 60_000;
 
 interface FetchedCalls {
-  /** The number of new calls. */
   taken: number;
   /** The number of ended calls that have to be fetched again. */
   open: number;
@@ -58,7 +57,6 @@ export async function fetchCalls(service: Service, account: Account): Promise<Fe
   const isNew = (call: FoundCall) =>
     Date.parse(call.started_at) >= Date.parse(hosted.created_at) - 1_000 &&
     !isStored(account, call.call_sid);
-  // Recordings are fetched only if there are new calls.
   const isAnyNew = endedCalls({ ...found, recordings: [] }).some(isNew);
   const recordings = isAnyNew ? await calls.recordings(since) : [];
   const ended = endedCalls({ ...found, recordings }).filter(isNew);

@@ -1,4 +1,4 @@
-/** The text for callers whom nobody answered. It is sent within minutes or not at all, and not after every call. */
+/** A text for callers whom nobody answered: within minutes or not at all, and not after every call. */
 
 import { z } from "zod";
 import type { MissedCallText } from "../../../domain/api/phone/calls.ts";

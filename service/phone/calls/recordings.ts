@@ -21,12 +21,10 @@ const MAX_TRIES = 5;
 
 interface RecordingPayload {
   id: string;
-  /** The legs to which the recording may belong. */
   recorded: string[];
   looks?: number;
 }
 
-/** Schedules the download of a call's recording, if it is wanted. */
 export function scheduleRecording(tx: Tx, payload: RecordingPayload): void {
   const { status } = storedCall(tx, payload.id) ?? {};
   const isWanted =

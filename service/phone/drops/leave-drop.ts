@@ -37,7 +37,6 @@ export function leaveDropRoutes(app: App, service: Service): void {
   });
 }
 
-/** Calls a number, and plays the drop after the beep of its voicemail. */
 export async function leaveDrop(
   service: Service,
   account: Account,
@@ -54,7 +53,6 @@ export async function leaveDrop(
   return { call_sid, to, from, drop_id };
 }
 
-/** Returns instructions for Twilio to play the drop and hang up. */
 function playInstructions(service: Service, account: Account, id: string): string {
   const twilio = twilioFor(service, account);
   const file = storedDrop(account, id).audio_file;

@@ -20,7 +20,6 @@ export function storedDrop(db: Db, id: string): StoredDrop {
   return drop;
 }
 
-/** Replaces the former sound of the drop. */
 export async function storeDropSound(
   account: Account,
   id: string,

@@ -47,7 +47,6 @@ export function placingRoutes(app: App, service: Service): void {
   });
 }
 
-/** Returns a token for Twilio's voice client. */
 async function tokenFor(service: Service, account: Account): Promise<string> {
   const twilio = twilioFor(service, account);
   await keepLogin(service, account, twilio);
@@ -88,7 +87,6 @@ export function callableNumber(tx: Tx, typed: string): string {
   return to;
 }
 
-/** Returns the number from which to call: the wished one, or the usual one. */
 export function callerNumber(db: Db, wished?: string | null): TwilioNumber {
   const numbers = numbersOf(db);
   const main = mainAccount(db)?.account_sid;

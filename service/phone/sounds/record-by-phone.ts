@@ -28,7 +28,6 @@ interface SpokenPayload extends SpokenSound {
   looks: number;
 }
 
-/** Returns the id of the call. */
 export async function callToRecord(
   service: Service,
   account: Account,
@@ -59,7 +58,6 @@ export async function callToRecord(
 const checkLater = (tx: Parameters<typeof schedule>[0], payload: SpokenPayload) =>
   schedule(tx, { kind: "phone.greeting", key: payload.id, dueAt: INTERVAL_MS, payload });
 
-/** Checks whether the user has spoken, for as long as that may take. */
 export const fetchSpokenJob: JobHandler<SpokenPayload> = {
   async run({ service, account, payload }) {
     const { id, isDrop, call_sid, account_sid, looks } = payload;

@@ -1,6 +1,6 @@
 /**
- * Stores the data of the assistants' sign-in: registered programs, codes, tokens, and the grant to which all data of
- * one sign-in belongs. Tokens are found by their hashes.
+ * Stores programs, codes and tokens of the assistants' sign-in, and the grant to which all data of one sign-in belongs.
+ * Tokens are found by their hashes.
  */
 import type { Adapter, AdapterPayload } from "oidc-provider";
 import type { Service } from "../../../ground/service.ts";
@@ -89,7 +89,7 @@ export function keepClient({ directory }: Service, id: string): void {
   );
 }
 
-/** Deletes a grant with all its codes and tokens, and marks its key as revoked. */
+/** Deletes all codes and tokens of the grant too, and marks its key as revoked. */
 export async function endGrant(service: Service, id: string): Promise<void> {
   const ended = service.directory.all<{ user_id: string | null }>(
     "DELETE FROM sign_in_records WHERE grant_id = ? RETURNING user_id",
