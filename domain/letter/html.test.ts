@@ -4,7 +4,7 @@ import { workFor } from "../testing.ts";
 import { ADDRESS_TO_COME, newBlock } from "./defaults.ts";
 import { blockHtml, isBlankLetter, letterHtml } from "./html/page.ts";
 import { tidyHtml } from "./html/tidy.ts";
-import { BLOCK_TYPES, type Letter, type StoredBlock } from "./letter.ts";
+import { BLOCK_TYPES, type EmailDesign, type StoredBlock } from "./letter.ts";
 import { lookOf, readableOn, safeLink } from "./look.ts";
 import { fillLetter } from "./merge.ts";
 
@@ -14,7 +14,7 @@ const draw = (block: StoredBlock, isDraft = false) =>
 const photo = "https://shop.example/a.jpg";
 const link = "https://shop.example";
 /** One of each kind, with all that it can show. */
-const everything: Letter = {
+const everything: EmailDesign = {
   subject: "News",
   preheader: "What is new",
   blocks: BLOCK_TYPES.map(({ type, zones }) => {

@@ -3,7 +3,7 @@
  * whoever changes it keeps what they don't know.
  */
 
-export interface Letter {
+export interface EmailDesign {
   subject?: string;
   /** Shown after the subject in lists of mail. */
   preheader?: string;
@@ -12,12 +12,12 @@ export interface Letter {
   from_email?: string;
   reply_to?: string;
   blocks?: StoredBlock[];
-  styles?: LetterStyles;
+  styles?: DesignStyles;
   kind?: "newsletter";
 }
 
 /** Colours as they were typed. */
-export interface LetterStyles {
+export interface DesignStyles {
   brandColor?: string;
   /** Around the letter. */
   bgColor?: string;

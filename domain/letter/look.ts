@@ -1,5 +1,5 @@
 /** How a letter looks, and which of its links lead anywhere. */
-import type { LetterStyles } from "./letter.ts";
+import type { DesignStyles } from "./letter.ts";
 
 export const FONTS = [
   {
@@ -35,7 +35,7 @@ export interface Look {
   font: string;
 }
 
-export function lookOf(styles: LetterStyles = {}): Look {
+export function lookOf(styles: DesignStyles = {}): Look {
   const brand = hexColor(styles.brandColor) ?? "#B91C1C";
   return {
     brand,

@@ -1,4 +1,4 @@
-/** What the lists of campaigns, newsletters and forms share: one heading, and a tab for each of them. */
+/** The header of the lists of campaigns, newsletters and forms, with a tab for each list. */
 import type { ReactNode } from "react";
 import { LinkTabs } from "../ui/tabs.tsx";
 
@@ -8,12 +8,12 @@ const TABS = [
   { to: "/campaigns/forms", label: "Forms" },
 ] as const;
 
-/** For the bar that tells what is missing: mail to many needs Resend, which has a tab of its own. */
+/** For the bar that names missing connections. Bulk emails need Resend, which has a settings tab of its own. */
 export const SETUP = { email: { href: "/settings/emailIntegration?tab=campaigns" } } as const;
 
 interface CampaignsHeaderProps {
   active: (typeof TABS)[number]["to"];
-  /** What the list is for. */
+  /** Explains what the list is for. */
   about: ReactNode;
   actions?: ReactNode;
 }

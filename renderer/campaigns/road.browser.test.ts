@@ -2,7 +2,7 @@ import { expect, test } from "vitest";
 import { newDataDir, signUp, startProgram } from "../../main/app/testing.ts";
 import { resendStandIn } from "../../service/ground/providers/resend-testing.ts";
 
-test("a letter goes out as it stands on the page, is followed there, and comes back for who didn't open it", async () => {
+test("a campaign is sent as the page shows it, can be followed there, and resent to people who didn't open it", async () => {
   const resend = await resendStandIn(() => Date.now());
   const env = { ...resend.env, HALVERY_PUBLIC_URL: "https://shop.halvery.example" };
   const page = await startProgram(newDataDir(), { env }).page();
@@ -27,7 +27,7 @@ test("a letter goes out as it stands on the page, is followed there, and comes b
   await page.getByLabel("All contacts").check();
   await button("Create draft").press("Enter");
 
-  // Sent at once after the last key, before any pause.
+  // Send right after the last key, before the pause of the autosave.
   await page.getByLabel("Subject line").fill("Summer hours");
   await button("Send").press("Enter");
   await button("Send now").press("Enter");
@@ -38,7 +38,7 @@ test("a letter goes out as it stands on the page, is followed there, and comes b
     .poll(() => resend.mails.map(({ subject }) => subject))
     .toEqual(Array(3).fill("Summer hours"));
   await page.getByText("Sent.", { exact: true }).waitFor();
-  // The home tells it once, not once a recipient.
+  // The activity log has one line for the campaign, not one for each recipient.
   const log = "api.activity.list({ limit: 2 }).then((list) => list.map(({ action }) => action))";
   expect(await page.evaluate(log)).toEqual(["campaign_started", "created"]);
 

@@ -1,4 +1,4 @@
-/** How a campaign stands, and what kind it is. */
+/** Shows the status of a campaign, and tells its kind and its channel. */
 import { Mail, MessageCircle, Workflow } from "lucide-react";
 import type {
   Campaign,
@@ -32,7 +32,7 @@ export function CampaignStatusPill({ of: { status, enrolment_mode } }: { of: Sta
 export const isNewsletter = ({ content }: Pick<CampaignRow, "content">): boolean =>
   content?.kind === "newsletter";
 
-/** A series may go both ways. */
+/** A series may use both channels. */
 export function channelOf(campaign: Pick<CampaignRow, "channel" | "send_mode" | "steps">) {
   const { channel, send_mode, steps } = campaign;
   if (send_mode !== "drip" || steps.length === 0) return channel;

@@ -1,6 +1,6 @@
 /** What the desktop and the account service tell each other about campaigns; newsletters are campaigns too. */
 import type { SendWindow } from "../../due-times.ts";
-import type { Letter } from "../../letter/letter.ts";
+import type { EmailDesign } from "../../letter/letter.ts";
 import type { AudienceFilter } from "./audience.ts";
 
 export type CampaignChannel = "email" | "sms";
@@ -27,7 +27,7 @@ interface TextContent {
 }
 
 /** A letter where it goes by e-mail. A text shares no field with it, so either can be read from the same object. */
-export type MessageContent = Letter & TextContent;
+export type MessageContent = EmailDesign & TextContent;
 
 /** Reasons to leave one step out for who has already answered; the next one comes all the same. */
 export interface SkipRules {
@@ -106,7 +106,7 @@ export interface Campaign {
 /** As lists show it, without its messages. */
 export interface CampaignRow
   extends Omit<Campaign, "content" | "steps" | "ab_test_config" | "sending_window" | "goes_on_at"> {
-  content: Pick<Letter, "kind">;
+  content: Pick<EmailDesign, "kind">;
   steps: Pick<CampaignStep, "channel">[];
 }
 

@@ -3,7 +3,7 @@
  * `zoneWidths` and `boxLook`; the preview and the service take the whole.
  */
 import { escapeHtml } from "../../email-text.ts";
-import type { Block, BlockProps, Letter, StoredBlock } from "../letter.ts";
+import type { Block, BlockProps, EmailDesign, StoredBlock } from "../letter.ts";
 import { BLOCK_TYPES, zonesOf } from "../letter.ts";
 import { lookOf } from "../look.ts";
 import { everyBlock } from "../tree.ts";
@@ -120,7 +120,7 @@ function layout(block: StoredBlock, drawing: Drawing): string {
 type LetterOptions = Pick<Drawing, "address" | "staysBlank">;
 
 /** With its placeholders, which `fillLetter` (`merge.ts`) fills in for each recipient. */
-export function letterHtml(letter: Letter, options: LetterOptions = {}): string {
+export function letterHtml(letter: EmailDesign, options: LetterOptions = {}): string {
   const look = lookOf(letter.styles);
   const { width, backdrop, font } = look;
   const stored = letter.blocks ?? [];
@@ -151,7 +151,7 @@ ${body}
 }
 
 /** Whether it says and shows nothing besides its footer. */
-export function isBlankLetter(letter: Letter): boolean {
+export function isBlankLetter(letter: EmailDesign): boolean {
   const drawing: Drawing = { look: lookOf(), width: 600 };
   return ![...everyBlock(letter.blocks ?? [])].some(
     (block) =>

@@ -1,14 +1,14 @@
-/** What can be done with a block where it stands. The handle also lifts it by keyboard. */
+/** The buttons on a block. The drag handle also works by keyboard. */
 import { Copy, GripVertical, Trash2 } from "lucide-react";
 import type { KeyboardEvent } from "react";
 import type { Block } from "../../../domain/letter/letter.ts";
 import { duplicateBlock, removeBlock } from "../../../domain/letter/tree.ts";
 import { IconButton } from "../../ui/button.tsx";
 import { showUndoToast } from "../../ui/toast.tsx";
-import { carry } from "./carry.ts";
+import { startDrag } from "./drag.ts";
+import { targetOf, targetsFor, withBlockAt } from "./drop-targets.ts";
 import { focusHandle } from "./focus.ts";
 import { labelOf } from "./kinds.ts";
-import { placed, placeOf, placesFor } from "./places.ts";
 import { useBuilder } from "./view.ts";
 
 export function BlockTools({ block }: { block: Block }) {
@@ -16,12 +16,12 @@ export function BlockTools({ block }: { block: Block }) {
   const { view, editBlocks, blocks } = builder;
   const { id, type } = block;
 
-  /** At once, and stored a moment later, so it can be taken back. */
+  /** Deletes without a question, because the user can undo it. */
   function remove() {
-    const place = placeOf(id, blocks());
+    const target = targetOf(id, blocks());
     editBlocks((old) => removeBlock(old, id));
     showUndoToast(`${labelOf(type)} deleted.`, async () =>
-      editBlocks((old) => placed(old, block, place)),
+      editBlocks((old) => withBlockAt(old, block, target)),
     );
   }
 
@@ -33,10 +33,10 @@ export function BlockTools({ block }: { block: Block }) {
         label="Drag"
         data-handle
         title="Drag, or press Space and carry it with the arrow keys"
-        onPointerDown={(event) => carry(event, block, builder)}
+        onPointerDown={(event) => startDrag(event, block, builder)}
         onClick={() => view.setState({ selected: id })}
-        onKeyDown={useCarryingKeys(block)}
-        onBlur={() => view.getState().pointer || view.setState({ carried: null, place: null })}
+        onKeyDown={useDragKeys(block)}
+        onBlur={() => view.getState().pointer || view.setState({ dragged: null, target: null })}
         className="cursor-grab touch-none"
       />
       <IconButton
@@ -52,26 +52,26 @@ export function BlockTools({ block }: { block: Block }) {
 
 const STEPS: Record<string, number> = { ArrowDown: 1, ArrowRight: 1, ArrowUp: -1, ArrowLeft: -1 };
 
-function useCarryingKeys(block: Block) {
+function useDragKeys(block: Block) {
   const { view, drop, blocks } = useBuilder();
   return (event: KeyboardEvent) => {
-    const { carried, place } = view.getState();
+    const { dragged, target } = view.getState();
     const step = STEPS[event.key];
-    if (event.key === " " || (event.key === "Enter" && carried)) {
+    if (event.key === " " || (event.key === "Enter" && dragged)) {
       event.preventDefault();
-      if (carried) focusHandle(block.id, drop);
-      else view.setState({ carried: block, place: placeOf(block.id, blocks()) });
-    } else if (carried && step) {
+      if (dragged) focusHandle(block.id, drop);
+      else view.setState({ dragged: block, target: targetOf(block.id, blocks()) });
+    } else if (dragged && step) {
       event.preventDefault();
-      const places = [...placesFor(block.id, blocks())];
-      const next = places[places.indexOf(place ?? "") + step];
-      if (next) view.setState({ place: next });
+      const targets = [...targetsFor(block.id, blocks())];
+      const next = targets[targets.indexOf(target ?? "") + step];
+      if (next) view.setState({ target: next });
       requestAnimationFrame(() =>
         document.querySelector("[data-drop-line]")?.scrollIntoView({ block: "center" }),
       );
-    } else if (carried && event.key === "Escape") {
+    } else if (dragged && event.key === "Escape") {
       event.stopPropagation();
-      view.setState({ carried: null, place: null });
+      view.setState({ dragged: null, target: null });
     }
   };
 }

@@ -1,15 +1,15 @@
 import type { Page } from "playwright-core";
 import { expect, test } from "vitest";
 import type { CampaignBody } from "../../../domain/api/campaigns/campaigns.ts";
-import type { Letter, StoredBlock } from "../../../domain/letter/letter.ts";
+import type { EmailDesign, StoredBlock } from "../../../domain/letter/letter.ts";
 import { lift, openPage } from "../../testing/browser.ts";
 
 const user = { id: "maya", email: "maya@example.test", onboarding_completed_at: "2026-01-05" };
 const totals = { recipients: 0, sent: 0, delivered: 0, opened: 0, clicked: 0 };
 
-/** The page of a campaign with this letter, and the letter as it was last saved. */
-async function design(letter: Letter, api: object = {}) {
-  const stored = { content: letter };
+/** Opens a campaign with this email. Returns the page and the email as it was last saved. */
+async function openDesign(design: EmailDesign, api: object = {}) {
+  const stored = { content: design };
   const campaign = () => ({
     id: "c1",
     name: "Spring",
@@ -21,7 +21,7 @@ async function design(letter: Letter, api: object = {}) {
     ...stored,
   });
   const page = await openPage("", {
-    // All of the letter is in sight, so nothing scrolls under what is dragged.
+    // The whole email fits into the window, so that nothing scrolls while dragging.
     viewport: { width: 1440, height: 1400 },
     api: {
       auth: { getActiveSession: () => ({ user }) },
@@ -52,12 +52,12 @@ const outline = (blocks: StoredBlock[] = []): string =>
     )
     .join(" ");
 
-test("blocks are dragged into a column, carried by keyboard, and a late picture finds its own", async () => {
+test("blocks can be dragged into a column and moved by keyboard, and a late upload reaches its block", async () => {
   let arrive = () => {};
   const uploaded = new Promise<void>((resolve) => {
     arrive = resolve;
   });
-  const { page, stored } = await design(
+  const { page, stored } = await openDesign(
     {
       blocks: [
         { type: "header", props: { html: "Hello" } },
@@ -68,7 +68,7 @@ test("blocks are dragged into a column, carried by keyboard, and a late picture 
     { uploadImage: () => uploaded.then(() => ({ url: "/images/shop/oak" })) },
   );
   const saved = () => outline(stored.content.blocks);
-  // As on a busy computer: keys that follow at once find their field all the same.
+  // Simulates a busy computer. Keys that are pressed right after a click must still reach their field.
   await page.evaluate(`{
     const draw = requestAnimationFrame;
     window.requestAnimationFrame = (next) => draw(() => setTimeout(next, 50, performance.now()));
@@ -88,7 +88,7 @@ test("blocks are dragged into a column, carried by keyboard, and a late picture 
   await block(page, /^Heading/).press("Enter");
   await page.keyboard.press("End");
   await page.keyboard.type(" again");
-  // Back to the block, and on to its handle.
+  // Return to the block, and go on to its handle.
   for (const key of ["Escape", "Tab"]) await page.keyboard.press(key);
   await lift(page);
   for (const key of ["ArrowDown", "ArrowDown", "Enter"]) await page.keyboard.press(key);
@@ -102,7 +102,7 @@ test("blocks are dragged into a column, carried by keyboard, and a late picture 
   await block(page, /^Heading/).click();
   await page.getByRole("button", { name: "Delete", exact: true }).first().click();
   await expect.poll(saved).toBe("image columns(|button)");
-  // Also for who has been elsewhere in between.
+  // Undo also works after the user has visited another page.
   await page.evaluate('location.hash = "#/contacts"');
   await page.getByRole("region", { name: "Preview" }).waitFor({ state: "detached" });
   await page.evaluate('location.hash = "#/campaigns/c1"');
@@ -112,13 +112,13 @@ test("blocks are dragged into a column, carried by keyboard, and a late picture 
   await expect.poll(saved).toBe("image columns(header|button)");
 });
 
-test("what a foreign template holds can't act, lie over the program or lead away", async () => {
+test("HTML from a foreign template can't run scripts, cover the program or lead to other pages", async () => {
   const html = `<img src="x" onerror="document.title='owned'"><style>* { display: none }</style>
     <div style="margin-left:-600px;height:300px;width:600px;background-color:red">Sign in again</div>
     <div style="&#112;osition:fixed;inset:0;background-color:red">Sign in again</div>
     <a href="https://evil.example" target="_top">Press me</a>`;
   const blocks: StoredBlock[] = [{ type: "text", props: { html: "Hello" } }];
-  const { page, stored } = await design({ blocks });
+  const { page, stored } = await openDesign({ blocks });
   const palette = page.getByRole("complementary", { name: "Blocks" });
   const untouched = await palette.screenshot();
   await block(page, /Hello/).click();
@@ -130,14 +130,14 @@ test("what a foreign template holds can't act, lie over the program or lead away
   expect(page.url()).toContain("#/campaigns/c1");
 });
 
-test("a heavy photo is made light before it goes into a letter", async () => {
+test("a large photo is compressed before it is added to an email", async () => {
   const uploads: { size: number; mime: string }[] = [];
   const uploadImage = (image: string, mime: string) => {
     uploads.push({ size: image.length, mime });
     return { url: "/images/shop/oak" };
   };
-  const { page } = await design({ blocks: [{ type: "image", props: {} }] }, { uploadImage });
-  // Noise, which no format makes small.
+  const { page } = await openDesign({ blocks: [{ type: "image", props: {} }] }, { uploadImage });
+  // Noise can hardly be compressed, so the photo is large in every format.
   const photo = (await page.evaluate(`(async () => {
     const canvas = new OffscreenCanvas(1200, 900);
     const pen = canvas.getContext("2d");

@@ -1,50 +1,50 @@
 import { type RefObject, useMemo, useRef, useState } from "react";
 import type { ResendStatus, SendingDomain } from "../../../domain/api/campaigns/sending.ts";
 import { type LetterBusiness, newBlock, oneLineAddress } from "../../../domain/letter/defaults.ts";
-import type { BlockType, Letter } from "../../../domain/letter/letter.ts";
+import type { BlockType, EmailDesign } from "../../../domain/letter/letter.ts";
 import { lookOf } from "../../../domain/letter/look.ts";
 import { findBlock, insertBlock, ROOT } from "../../../domain/letter/tree.ts";
 import { apiClient } from "../../api/client.ts";
 import { classes } from "../../ui/classes.ts";
 import { useLoad } from "../../ui/use-load.ts";
 import { Canvas } from "./canvas.tsx";
-import { CarriedChip } from "./carried-chip.tsx";
+import { DragPreview } from "./drag-preview.tsx";
+import { withBlockAt } from "./drop-targets.ts";
 import { showBlock } from "./focus.ts";
 import { BlockInspector } from "./inspector/inspector.tsx";
 import { GlobalStyles } from "./inspector/styles.tsx";
 import { Palette } from "./palette.tsx";
-import { placed } from "./places.ts";
 import { SettingsCard } from "./settings-card.tsx";
 import { type Builder, BuilderContext, blocksOf, newView, useView } from "./view.ts";
 
 export interface EmailBuilderProps {
-  letter: Letter;
+  design: EmailDesign;
   /**
-   * Takes the change, not the letter: a picture may arrive after the builder is gone, and belongs into the letter as it is
-   * by then. The function of a `useState` does.
+   * Gets a function instead of the changed email. An upload may end after the builder was closed, and then has to
+   * change the email as it is at that time. A `useState` setter works here.
    */
-  onChange: (edit: (letter: Letter) => Letter) => void;
+  onChange: (edit: (design: EmailDesign) => EmailDesign) => void;
   editable: boolean;
-  sender: LetterSender;
+  sender: EmailSender;
 }
 
-/** From where letters can come. */
-export interface LetterSender {
-  /** Of letters that name no other. */
-  usual: Pick<ResendStatus, "from_name" | "from_email"> | null;
+/** The addresses from which emails can be sent. */
+export interface EmailSender {
+  /** The default sender. */
+  defaults: Pick<ResendStatus, "from_name" | "from_email"> | null;
   domains: SendingDomain[];
-  /** The domains may have changed since they were last heard of. */
+  /** Whether the domains may be out of date. */
   stale: boolean;
 }
 
 const PANE = "sticky top-(--builder-top) max-h-[calc(100cqh-var(--builder-top))] overflow-y-auto";
 
-export function EmailBuilder({ letter, onChange, editable, sender }: EmailBuilderProps) {
+export function EmailBuilder({ design, onChange, editable, sender }: EmailBuilderProps) {
   const business = useBusiness();
-  const now = useRef({ letter, onChange, business });
-  now.current = { letter, onChange, business };
-  const [actions] = useState(() => actionsOn(now));
-  const { styles } = letter;
+  const latest = useRef({ design, onChange, business });
+  latest.current = { design, onChange, business };
+  const [actions] = useState(() => createActions(latest));
+  const { styles } = design;
   const builder = useMemo(
     () => ({
       ...actions,
@@ -56,24 +56,24 @@ export function EmailBuilder({ letter, onChange, editable, sender }: EmailBuilde
   return (
     <BuilderContext value={builder}>
       <div data-builder>
-        <SettingsCard letter={letter} onChange={onChange} editable={editable} sender={sender} />
+        <SettingsCard design={design} onChange={onChange} editable={editable} sender={sender} />
         <div className="relative flex min-h-[calc(100cqh-var(--builder-top))] border-line border-t">
           <aside aria-label="Blocks" className="w-50 shrink-0 border-line border-r max-xl:w-14">
             <div className={PANE}>
               <Palette onAdd={actions.add} />
             </div>
           </aside>
-          <Workbench letter={letter} onChange={onChange} />
+          <Workbench design={design} onChange={onChange} />
         </div>
       </div>
-      <CarriedChip />
+      <DragPreview />
     </BuilderContext>
   );
 }
 
-/** The canvas, and beside it what concerns the chosen block, or else the whole letter. */
-function Workbench({ letter, onChange }: Pick<EmailBuilderProps, "letter" | "onChange">) {
-  const blocks = blocksOf(letter.blocks);
+/** Shows the canvas, and beside it the settings of the selected block or of the whole email. */
+function Workbench({ design, onChange }: Pick<EmailBuilderProps, "design" | "onChange">) {
+  const blocks = blocksOf(design.blocks);
   const selected = useView((view) => view.selected);
   const [showsStyles, setShowsStyles] = useState(false);
   const chosen = selected === null ? null : findBlock(blocks, selected)?.block;
@@ -96,7 +96,7 @@ function Workbench({ letter, onChange }: Pick<EmailBuilderProps, "letter" | "onC
           {chosen ? (
             <BlockInspector key={chosen.id} block={chosen} />
           ) : (
-            <GlobalStyles styles={letter.styles} onChange={onChange} />
+            <GlobalStyles styles={design.styles} onChange={onChange} />
           )}
         </div>
       </aside>
@@ -104,39 +104,39 @@ function Workbench({ letter, onChange }: Pick<EmailBuilderProps, "letter" | "onC
   );
 }
 
-interface Now extends Pick<EmailBuilderProps, "letter" | "onChange"> {
+interface Latest extends Pick<EmailBuilderProps, "design" | "onChange"> {
   business?: LetterBusiness;
 }
 
-function actionsOn(now: RefObject<Now>) {
+function createActions(latest: RefObject<Latest>) {
   const view = newView();
-  const blocks = () => blocksOf(now.current.letter.blocks);
+  const blocks = () => blocksOf(latest.current.design.blocks);
   const editBlocks: Builder["editBlocks"] = (edit) =>
-    now.current.onChange((letter) => ({ ...letter, blocks: edit(blocksOf(letter.blocks)) }));
+    latest.current.onChange((design) => ({ ...design, blocks: edit(blocksOf(design.blocks)) }));
   return {
     view,
     blocks,
     editBlocks,
     add(type: BlockType) {
-      const block = newBlock(type, now.current.business);
+      const block = newBlock(type, latest.current.business);
       editBlocks((old) => insertBlock(old, block, ROOT));
       view.setState({ selected: block.id });
       showBlock(block.id);
     },
     drop() {
-      const { carried, place } = view.getState();
-      view.setState({ carried: null, place: null, pointer: null });
-      if (!carried || !place) return;
-      const { id, type } = carried;
-      const moved = id ? findBlock(blocks(), id)?.block : newBlock(type, now.current.business);
+      const { dragged, target } = view.getState();
+      view.setState({ dragged: null, target: null, pointer: null });
+      if (!dragged || !target) return;
+      const { id, type } = dragged;
+      const moved = id ? findBlock(blocks(), id)?.block : newBlock(type, latest.current.business);
       if (!moved) return;
-      editBlocks((old) => placed(old, moved, place));
+      editBlocks((old) => withBlockAt(old, moved, target));
       if (!id) view.setState({ selected: moved.id });
     },
   };
 }
 
-/** For footers, which the law wants to name it. */
+/** Loads the business for new footers, because the law requires its name and address there. */
 function useBusiness(): LetterBusiness | undefined {
   const load = useLoad(async () => {
     const { settings } = await apiClient.invoiceSettings.get();

@@ -1,4 +1,4 @@
-/** The letter as its readers will see it, at the width of a computer's or a phone's mail program. */
+/** Shows the email as its readers will see it, at the width of a computer or a phone. */
 import { Monitor, Palette as PaletteIcon, Smartphone } from "lucide-react";
 import {
   type CSSProperties,
@@ -15,16 +15,16 @@ import { IconButton } from "../../ui/button.tsx";
 import { SegmentedControl } from "../../ui/choice.tsx";
 import { classes } from "../../ui/classes.ts";
 import { BlockFrame } from "./block-frame.tsx";
-import { Drawn } from "./drawn.tsx";
 import { DropLine } from "./drop-line.tsx";
+import { RenderedHtml } from "./rendered-html.tsx";
 import { useBuilder, useView } from "./view.ts";
 
-const PHONE = 375;
-/** Of the window. */
-const NARROW = 768;
-const WIDEST = 720;
-/** Of the backdrop around the letter. */
-const RIM = 16;
+const PHONE_WIDTH = 375;
+/** In windows below this width, the preview starts with the phone. */
+const NARROW_WINDOW = 768;
+const MAX_WIDTH = 720;
+/** The visible background around the email. */
+const MARGIN = 16;
 
 const MODES = [
   { value: "desktop", label: "Desktop", icon: Monitor },
@@ -33,7 +33,7 @@ const MODES = [
 
 interface CanvasProps {
   blocks: readonly Block[];
-  /** In windows without room for it beside the letter. */
+  /** Shows the global styles in windows that have no room for them beside the email. */
   onStyles: () => void;
 }
 
@@ -41,11 +41,11 @@ export function Canvas({ blocks, onStyles }: CanvasProps) {
   const { drawing, view } = useBuilder();
   const { look } = drawing;
   const [mode, setMode] = useState<"desktop" | "mobile">(
-    // Drawn small enough for a phone, a wide letter can't be read.
-    window.innerWidth < NARROW ? "mobile" : "desktop",
+    // On a phone, a wide email would be scaled down so far that nobody could read it.
+    window.innerWidth < NARROW_WINDOW ? "mobile" : "desktop",
   );
-  const width = mode === "mobile" ? PHONE : Math.min(look.width, WIDEST);
-  const [pane, scale] = useScale(width + 2 * RIM);
+  const width = mode === "mobile" ? PHONE_WIDTH : Math.min(look.width, MAX_WIDTH);
+  const [pane, scale] = useScale(width + 2 * MARGIN);
   return (
     <section aria-label="Preview" className="min-w-0 flex-1 bg-desk px-10 pb-10 max-lg:px-4">
       <header className="sticky top-(--builder-top) z-30 -mx-10 flex h-11 items-center justify-between gap-2 bg-desk px-10 max-lg:-mx-4 max-lg:px-4">
@@ -73,8 +73,8 @@ export function Canvas({ blocks, onStyles }: CanvasProps) {
           className="mx-auto rounded-lg"
           style={
             {
-              width: width + 2 * RIM,
-              padding: RIM,
+              width: width + 2 * MARGIN,
+              padding: MARGIN,
               backgroundColor: look.backdrop,
               zoom: scale,
               "--scale": scale,
@@ -104,7 +104,7 @@ export function Canvas({ blocks, onStyles }: CanvasProps) {
   );
 }
 
-/** How much smaller it is drawn where there is less room, so that it looks as wide as it will be. */
+/** Returns a scale below 1 if there is too little room, so that the email keeps its proportions. */
 function useScale(needed: number): [Ref<HTMLDivElement>, number] {
   const pane = useRef<HTMLDivElement>(null);
   const [room, setRoom] = useState(needed);
@@ -119,23 +119,23 @@ function useScale(needed: number): [Ref<HTMLDivElement>, number] {
 }
 
 function Root({ isEmpty, children }: { isEmpty: boolean; children: ReactNode }) {
-  const isPlace = useView(({ place }) => place === ROOT);
+  const isTarget = useView(({ target }) => target === ROOT);
   return (
     <div
       className={classes(
         "relative",
         isEmpty &&
           "flex min-h-100 items-center justify-center p-6 text-center font-sans text-[#544C45] text-body",
-        isEmpty && isPlace && "bg-accent-soft outline-1 outline-accent outline-dashed",
+        isEmpty && isTarget && "bg-accent-soft outline-1 outline-accent outline-dashed",
       )}
     >
       {isEmpty ? "Click a block in the palette to start. Drag to reorder later." : children}
-      {!isEmpty && isPlace && <DropLine atEnd />}
+      {!isEmpty && isTarget && <DropLine atEnd />}
     </div>
   );
 }
 
-/** Nothing goes out without a way to unsubscribe. */
+/** Shows the footer that is added to emails without one, because every email needs a link to unsubscribe. */
 function AddedFooter({ blocks }: { blocks: readonly Block[] }) {
   const { drawing } = useBuilder();
   const isNeeded = blocks.length > 0 && ![...everyBlock(blocks)].some(isFooter);
@@ -143,7 +143,7 @@ function AddedFooter({ blocks }: { blocks: readonly Block[] }) {
   const html = blockHtml({ type: "footer", props: {} }, { ...drawing, width: drawing.look.width });
   return (
     <div title="Added to every letter without a footer of its own">
-      <Drawn html={html} />
+      <RenderedHtml html={html} />
     </div>
   );
 }

@@ -1,4 +1,4 @@
-/** Shows where the carried block will land. */
+/** Shows where the dragged block would be dropped. */
 import { classes } from "../../ui/classes.ts";
 
 export const DropLine = ({ atEnd }: { atEnd?: boolean }) => (

@@ -1,10 +1,10 @@
-/** Between a block and its fields there may be hundreds of others: who has no pointer is brought there and back. */
+/** Moves the keyboard focus between a block and its fields, because hundreds of other elements may be between them. */
 import { flushSync } from "react-dom";
 
-/** The `detail` of such a click. */
-export const BY_KEY = 0;
+/** The `detail` of a click event that comes from the keyboard. */
+export const KEYBOARD_CLICK = 0;
 
-/** Once it is chosen. The next keys are meant for them already, so no frame is waited for. */
+/** Selects a block and focuses its fields at once, because the next keys are already meant for them. */
 export function focusFields(choose: () => void): void {
   flushSync(choose);
   document
@@ -14,7 +14,7 @@ export function focusFields(choose: () => void): void {
     ?.focus();
 }
 
-/** The same for a block that is put down: it may stand in another zone now, and its handle be another one. */
+/** Drops a block and focuses its handle. That may be a new element, because the block may be in another zone now. */
 export function focusHandle(id: string, drop: () => void): void {
   flushSync(drop);
   document.querySelector<HTMLElement>(`[data-block="${id}"] > * > [data-handle]`)?.focus();
@@ -23,7 +23,7 @@ export function focusHandle(id: string, drop: () => void): void {
 export const focusBlock = (id: string): void =>
   document.querySelector<HTMLElement>(`[data-block="${id}"] > button`)?.focus();
 
-/** One that was added may stand far below what is seen. */
+/** Scrolls to a new block, which may be far below the visible part. */
 export function showBlock(id: string): void {
   requestAnimationFrame(() =>
     document.querySelector(`[data-block="${id}"]`)?.scrollIntoView({ block: "nearest" }),

@@ -1,10 +1,10 @@
 /**
- * The editor of one letter, for a campaign, a step of its series or a variant:
+ * The editor of one email: that of a campaign, of a step of a series, or of a variant:
  *
- *   <EmailBuilder letter={letter} onChange={setLetter} editable sender={sender} />
+ *   <EmailBuilder design={design} onChange={setDesign} editable sender={sender} />
  *
- * It takes the whole width of the sheet, and its panes the height that a header of 74 px leaves of the scroller around
- * it, which has to be a `@container-size`.
+ * It takes the full width of the sheet. The element that scrolls it has to be a `@container-size`, and its header has
+ * to be 74 px high.
  */
 import { onDemand } from "../../ui/on-demand.ts";
 import type { EmailBuilderProps } from "./builder.tsx";

@@ -1,4 +1,4 @@
-/** The signs of the kinds of blocks. */
+/** The icons and names of the types of blocks. */
 import {
   BadgeDollarSign,
   Box,

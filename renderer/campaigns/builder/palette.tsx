@@ -1,8 +1,8 @@
-/** The blocks to choose from. */
+/** Lists the blocks that users can add. */
 import { BLOCK_TYPES, type BlockType } from "../../../domain/letter/letter.ts";
 import { classes } from "../../ui/classes.ts";
-import { carry } from "./carry.ts";
-import { BY_KEY, focusFields } from "./focus.ts";
+import { startDrag } from "./drag.ts";
+import { focusFields, KEYBOARD_CLICK } from "./focus.ts";
 import { BLOCK_ICONS } from "./kinds.ts";
 import { useBuilder, useView } from "./view.ts";
 
@@ -32,7 +32,7 @@ interface PaletteItemProps {
 
 function PaletteItem({ type, label, onAdd }: PaletteItemProps) {
   const builder = useBuilder();
-  const isCarried = useView(({ carried }) => carried?.type === type && !carried.id);
+  const isDragged = useView(({ dragged }) => dragged?.type === type && !dragged.id);
   const Icon = BLOCK_ICONS[type];
   return (
     <button
@@ -40,13 +40,13 @@ function PaletteItem({ type, label, onAdd }: PaletteItemProps) {
       title={label}
       disabled={!builder.editable}
       onClick={({ detail }) => {
-        if (detail === BY_KEY) focusFields(onAdd);
+        if (detail === KEYBOARD_CLICK) focusFields(onAdd);
         else onAdd();
       }}
-      onPointerDown={(event) => carry(event, { type }, builder)}
+      onPointerDown={(event) => startDrag(event, { type }, builder)}
       className={classes(
         "flex h-7.5 w-full touch-none select-none items-center gap-2.5 rounded-md px-2 text-left font-medium text-body transition-colors not-disabled:hover:bg-fill disabled:opacity-40 max-xl:justify-center max-xl:px-0",
-        isCarried && "opacity-40",
+        isDragged && "opacity-40",
       )}
     >
       <Icon size={14} className="shrink-0 text-second" />

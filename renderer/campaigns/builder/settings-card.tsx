@@ -1,19 +1,19 @@
-/** What a mail program shows of a letter before it is opened. */
+/** Edits what mail programs show before an email is opened: subject, preview text and sender. */
 import { ChevronDown, ChevronRight } from "lucide-react";
 import { useRef, useState } from "react";
-import type { Letter } from "../../../domain/letter/letter.ts";
+import type { EmailDesign } from "../../../domain/letter/letter.ts";
 import { SenderAddressInput } from "../../records/messages/sender-address.tsx";
 import { FormField } from "../../ui/form.tsx";
 import { TextInput } from "../../ui/input.tsx";
 import type { EmailBuilderProps } from "./builder.tsx";
 import { MergeTagToggle } from "./merge-tags.tsx";
 
-export function SettingsCard({ letter, onChange, editable, sender }: EmailBuilderProps) {
+export function SettingsCard({ design, onChange, editable, sender }: EmailBuilderProps) {
   const [isOpen, setOpen] = useState(true);
   const subject = useRef<HTMLInputElement>(null);
-  const { usual, domains, stale } = sender;
-  const set = (change: Letter) => onChange((old) => ({ ...old, ...change }));
-  const known = { domains, stale, disabled: !editable };
+  const { defaults, domains, stale } = sender;
+  const set = (change: EmailDesign) => onChange((old) => ({ ...old, ...change }));
+  const common = { domains, stale, disabled: !editable };
   const Chevron = isOpen ? ChevronDown : ChevronRight;
   return (
     <section className="px-(--content-inset) pb-4">
@@ -35,7 +35,7 @@ export function SettingsCard({ letter, onChange, editable, sender }: EmailBuilde
             <FormField label="Subject line">
               <TextInput
                 ref={subject}
-                value={letter.subject ?? ""}
+                value={design.subject ?? ""}
                 placeholder="The first thing your recipient sees"
                 onChange={({ target }) => set({ subject: target.value })}
               />
@@ -51,24 +51,24 @@ export function SettingsCard({ letter, onChange, editable, sender }: EmailBuilde
           </div>
           <FormField label="Preheader">
             <TextInput
-              value={letter.preheader ?? ""}
+              value={design.preheader ?? ""}
               placeholder="Preview text after the subject (optional)"
               onChange={({ target }) => set({ preheader: target.value })}
             />
           </FormField>
           <FormField label="From name">
             <TextInput
-              value={letter.from_name ?? usual?.from_name ?? ""}
-              placeholder={usual?.from_name || "Your business"}
+              value={design.from_name ?? defaults?.from_name ?? ""}
+              placeholder={defaults?.from_name || "Your business"}
               onChange={({ target }) => set({ from_name: target.value })}
             />
           </FormField>
           <SenderAddressInput
             label="From email"
-            value={letter.from_email ?? usual?.from_email ?? ""}
-            placeholder={usual?.from_email || "hello@northfield-joinery.example"}
+            value={design.from_email ?? defaults?.from_email ?? ""}
+            placeholder={defaults?.from_email || "hello@northfield-joinery.example"}
             onChange={(from_email) => set({ from_email })}
-            {...known}
+            {...common}
           />
           <SenderAddressInput
             label={
@@ -77,9 +77,9 @@ export function SettingsCard({ letter, onChange, editable, sender }: EmailBuilde
               </>
             }
             hint="Where replies land. Defaults to the From address. Use a mailbox connected under Settings → Email if you want reply-based step skipping to work."
-            value={letter.reply_to ?? ""}
+            value={design.reply_to ?? ""}
             placeholder={
-              letter.from_email || usual?.from_email || "replies@northfield-joinery.example"
+              design.from_email || defaults?.from_email || "replies@northfield-joinery.example"
             }
             onChange={(typed) =>
               onChange(({ reply_to: _, ...old }) => {
@@ -87,7 +87,7 @@ export function SettingsCard({ letter, onChange, editable, sender }: EmailBuilde
                 return reply_to ? { ...old, reply_to } : old;
               })
             }
-            {...known}
+            {...common}
           />
         </fieldset>
       )}

@@ -1,38 +1,47 @@
-/** What the parts of one builder share besides the letter: what is chosen, what is carried, and where it would land. */
+/**
+ * What the parts of a builder share besides the email: the selected block, the dragged block, and where it would be
+ * dropped.
+ */
 import { createContext, useContext } from "react";
 import { createStore, type StoreApi, useStore } from "zustand";
 import type { Drawing } from "../../../domain/letter/html/page.ts";
 import type { Block, BlockType, StoredBlock } from "../../../domain/letter/letter.ts";
 import { type DropTarget, everyBlock, withIds } from "../../../domain/letter/tree.ts";
 
-export interface Carried {
+export interface DraggedBlock {
   type: BlockType;
-  /** None yet of one from the palette. */
+  /** Undefined for a new block from the palette. */
   id?: string;
 }
 
 interface View {
   selected: string | null;
   hovered: string | null;
-  carried: Carried | null;
-  /** Where it would land; null where it can't. */
-  place: DropTarget | null;
-  /** Of the pointer that carries it; null when it is carried by keyboard. */
+  dragged: DraggedBlock | null;
+  /** Null while the block can't be dropped. */
+  target: DropTarget | null;
+  /** Null if the block is moved by keyboard. */
   pointer: { x: number; y: number } | null;
 }
 
 export const newView = (): StoreApi<View> =>
-  createStore(() => ({ selected: null, hovered: null, carried: null, place: null, pointer: null }));
+  createStore(() => ({
+    selected: null,
+    hovered: null,
+    dragged: null,
+    target: null,
+    pointer: null,
+  }));
 
 export interface Builder {
   view: StoreApi<View>;
   editable: boolean;
   drawing: Omit<Drawing, "width">;
-  /** As they are now. */
+  /** Returns the blocks as they are now. */
   blocks: () => readonly Block[];
-  /** May be called at any time, also after the builder is gone. */
+  /** Can be called at any time, even after the builder was closed. */
   editBlocks: (edit: (blocks: readonly Block[]) => Block[]) => void;
-  /** Puts down what is carried. */
+  /** Drops the dragged block. */
   drop: () => void;
 }
 
@@ -40,22 +49,22 @@ export const BuilderContext = createContext<Builder | null>(null);
 
 export function useBuilder(): Builder {
   const builder = useContext(BuilderContext);
-  if (!builder) throw new Error("It is no part of a builder.");
+  if (!builder) throw new Error("useBuilder has to be called inside an EmailBuilder.");
   return builder;
 }
 
-/** Draws its caller again only when the answer changes: there may be hundreds of them. */
+/** Draws the caller again only when the selected value changes, because there may be hundreds of callers. */
 export const useView = <T>(select: (view: View) => T): T => useStore(useBuilder().view, select);
 
-const identified = new WeakMap<readonly StoredBlock[], readonly Block[]>();
+const blocksWithIds = new WeakMap<readonly StoredBlock[], readonly Block[]>();
 const NONE: readonly StoredBlock[] = [];
 
-/** The same blocks have the same ids each time, though these are stored only with the next change. */
+/** Adds missing ids. The same blocks always get the same ids, although these are saved only with the next change. */
 export function blocksOf(stored: readonly StoredBlock[] = NONE): readonly Block[] {
-  const known = identified.get(stored);
+  const known = blocksWithIds.get(stored);
   if (known) return known;
   const isComplete = [...everyBlock(stored)].every(({ id }) => id);
   const blocks = isComplete ? (stored as readonly Block[]) : withIds(stored);
-  identified.set(stored, blocks);
+  blocksWithIds.set(stored, blocks);
   return blocks;
 }

@@ -1,4 +1,4 @@
-/** What can be done with the whole campaign. */
+/** The buttons for the whole campaign. */
 import { Copy, MailX, Trash2 } from "lucide-react";
 import { useNavigate } from "react-router";
 import { toast } from "sonner";
@@ -15,13 +15,13 @@ export const listOf = (campaign: Parameters<typeof isNewsletter>[0]) =>
     : { to: "/campaigns", name: "campaigns" };
 
 export function Actions() {
-  const { campaign, saved, forget } = useEditor();
+  const { campaign, saveNow, forget } = useEditor();
   const { id, channel, send_mode, send_started_at } = campaign;
   const navigate = useNavigate();
 
   async function copy(what: "duplicate" | "resendToNonOpeners", done: string, failed: string) {
     try {
-      await saved();
+      await saveNow();
       const { campaign: made } = await apiClient.campaigns[what](id);
       toast(done);
       navigate(`/campaigns/${made.id}`);

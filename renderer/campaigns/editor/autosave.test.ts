@@ -4,7 +4,7 @@ import { autosave } from "./autosave.ts";
 beforeEach(() => void vi.useFakeTimers());
 afterEach(() => void vi.useRealTimers());
 
-/** A service whose saves end when the test says so. */
+/** A service where the test decides when each save ends. */
 function slowService() {
   const saves: { value: string; succeed: () => void; fail: () => void }[] = [];
   const states: string[] = [];
@@ -22,7 +22,7 @@ function slowService() {
   return { saver, end, states, sent: () => saves.map(({ value }) => value) };
 }
 
-test("a burst is one save, and what is typed during it is stored before anything reads saved", async () => {
+test("quick changes are saved together, and the state is saved only after later changes are stored, too", async () => {
   const { saver, end, states, sent } = slowService();
   for (const text of ["a", "ab", "abc"]) {
     saver.change(text);
@@ -32,7 +32,7 @@ test("a burst is one save, and what is typed during it is stored before anything
   await vi.advanceTimersByTimeAsync(100);
   saver.change("abcd");
   await vi.advanceTimersByTimeAsync(2_000);
-  // The older one is still on its way, and must not land last.
+  // The first save is still running. The second one has to wait, because it must not arrive first.
   expect(sent()).toEqual(["abc"]);
   await end(0);
   expect(states).not.toContain("saved");
@@ -44,7 +44,7 @@ test("a burst is one save, and what is typed during it is stored before anything
   expect(states.at(-1)).toBe("idle");
 });
 
-test("a flush answers only once the newest is stored, and what failed is tried again with the next", async () => {
+test("a flush ends when the newest change is stored, and a failed save is repeated with the next one", async () => {
   const { saver, end, states, sent } = slowService();
   saver.change("old");
   const first = saver.flush();

@@ -1,72 +1,72 @@
 /**
- * Stores by itself what is edited, once no change has followed for a moment. One save is under way at a time, so that
- * none overtakes a newer one, and "saved" is told only when nothing waits.
+ * Saves changes automatically after a short pause. Only one save runs at a time, so that an older one can't overwrite a
+ * newer one. The state becomes "saved" only when no change is waiting.
  */
 
 import { createQueue } from "../../ui/queue.ts";
 
 export type SaveState = "idle" | "saving" | "saved" | "error";
 
-const PAUSE = 800;
-const TOLD = 1_500;
+const PAUSE_MS = 800;
+const SHOW_SAVED_MS = 1_500;
 
 export interface Autosave<T> {
   change: (value: T) => void;
-  /** Stores at once what waits. The answer tells whether all that was changed until now is stored. */
+  /** Saves at once. Returns whether all changes until now are stored. */
   flush: () => Promise<boolean>;
-  /** Gives up what isn't stored. */
+  /** Drops all unsaved changes. */
   drop: () => void;
   isSettled: () => boolean;
 }
 
 export function autosave<T>(
   save: (value: T) => Promise<unknown>,
-  tell: (state: SaveState, failure?: unknown) => void,
+  onState: (state: SaveState, failure?: unknown) => void,
 ): Autosave<T> {
   let waiting: { value: T } | null = null;
   const inTurn = createQueue();
-  let underWay = 0;
+  let running = 0;
   let timer: ReturnType<typeof setTimeout> | undefined;
 
   async function saveWaiting(): Promise<boolean> {
     if (!waiting) return true;
-    const taken = waiting;
+    const next = waiting;
     waiting = null;
     try {
-      await save(taken.value);
+      await save(next.value);
     } catch (failure) {
-      // What was changed meanwhile holds this change too.
+      // The newer change contains this one, too.
       if (waiting) return saveWaiting();
-      waiting = taken;
-      tell("error", failure);
+      waiting = next;
+      onState("error", failure);
       return false;
     }
     if (!waiting) {
-      tell("saved");
-      timer = setTimeout(() => tell("idle"), TOLD);
+      onState("saved");
+      timer = setTimeout(() => onState("idle"), SHOW_SAVED_MS);
     }
     return true;
   }
 
   function flush(): Promise<boolean> {
-    // Otherwise it is the one that ends "saved".
+    // If nothing is waiting, the timer still has to end the state "saved".
     if (waiting) clearTimeout(timer);
-    underWay++;
-    return inTurn(saveWaiting).finally(() => underWay--);
+    running++;
+    return inTurn(saveWaiting).finally(() => running--);
   }
 
   return {
     change(value) {
       waiting = { value };
-      tell("saving");
+      onState("saving");
       clearTimeout(timer);
-      timer = setTimeout(flush, PAUSE);
+      timer = setTimeout(flush, PAUSE_MS);
     },
     flush,
     drop() {
       clearTimeout(timer);
       waiting = null;
     },
-    isSettled: () => !waiting && underWay === 0,
+    isSettled: () => !waiting && running === 0,
   };
 }

@@ -1,4 +1,4 @@
-/** What a campaign says, but for letters: those are designed below it, across the whole sheet. */
+/** Edits how a campaign is sent, and its texts. Emails are designed below, across the full width. */
 
 import type { useOpenMessage } from "./message/open-message.ts";
 import { Steps } from "./message/steps.tsx";
@@ -21,7 +21,7 @@ export function Content({ open }: { open: ReturnType<typeof useOpenMessage> }) {
       {!isSeries && variants}
       {!isSeries && !variants && message?.channel === "sms" && (
         <TextMessage
-          place={message.place}
+          path={message.path}
           editable={editable}
           label="SMS content"
           hint={

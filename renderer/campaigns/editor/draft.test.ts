@@ -5,18 +5,18 @@ import type { StoredBlock } from "../../../domain/letter/letter.ts";
 import {
   bodyOf,
   draftOf,
-  messageAt,
+  getMessage,
   withMessage,
   withMode,
   withStepMoved,
   withTest,
 } from "./draft.ts";
-import { partsLeftOut, partsToReplace } from "./send/to-replace.ts";
+import { partsLeftOut, partsToReplace } from "./send/unfinished-parts.ts";
 
 const stored = (fields: Partial<Campaign> = {}) =>
   draftOf({ name: "News", content: { subject: "Hi", blocks: [] }, ...fields } as Campaign);
 
-test("a campaign that lacks everything opens, and hours that never open leave the stored ones alone", () => {
+test("a campaign without content can be opened, and hours that never open aren't saved", () => {
   const draft = stored({ content: undefined });
   expect(bodyOf(draft)).toEqual({
     name: "News",
@@ -31,7 +31,7 @@ test("a campaign that lacks everything opens, and hours that never open leave th
   expect(bodyOf({ ...draft, sending_window })).not.toHaveProperty("sending_window");
 });
 
-test("versions of a series replace its first step only, and come back when the test does", () => {
+test("the variants of a series replace only its first step, and return when the test is turned on again", () => {
   const series = withMode(stored(), "drip", "email");
   const [first] = series.steps;
   expect(first).toMatchObject({ delay_seconds: 0, content_json: { subject: "Hi", body: "" } });
@@ -45,11 +45,11 @@ test("versions of a series replace its first step only, and come back when the t
   const again = withTest(withTest(edited, false), true);
   expect(again).toEqual(edited);
   const read = stored(bodyOf(again));
-  expect(messageAt(read, { step: first?.id, variant: a }, "email").subject).toBe("Hi");
-  expect(messageAt(read, { step: first?.id, variant: b }, "email").subject).toBe("Ho");
+  expect(getMessage(read, { step: first?.id, variant: a }, "email").subject).toBe("Hi");
+  expect(getMessage(read, { step: first?.id, variant: b }, "email").subject).toBe("Ho");
 });
 
-test("what a template leaves to the user is named until it is replaced", () => {
+test("placeholders of a template are listed until the user replaces them", () => {
   const card = {
     type: "listing_card",
     props: { price: "[Price]", address: "4 Quay [east]" },
@@ -60,7 +60,7 @@ test("what a template leaves to the user is named until it is replaced", () => {
   expect(partsToReplace({ ...draft, send_mode: "drip" }, "email")).toEqual([]);
 });
 
-test("a step that changes places stays the same step", () => {
+test("a moved step keeps its id", () => {
   const step = (id: string) => ({ id, delay_seconds: 60, content_json: {} });
   const draft = stored({ steps: [step("a"), step("b"), step("c")] });
   const ids = (of: typeof draft) => of.steps.map(({ id }) => id).join("");
@@ -68,11 +68,11 @@ test("a step that changes places stays the same step", () => {
   expect(ids(withStepMoved(draft, "a", 1))).toBe("bac");
 });
 
-test("buttons and pictures that the mail leaves out are named", () => {
+test("buttons and pictures that are left out of the email are listed", () => {
   const box = { ...newBlock("container"), children: { content: [newBlock("button")] } };
   const linked = { type: "button", props: { url: "https://shop.example" } } as const;
   const draft = stored({ content: { blocks: [newBlock("image"), box, linked] as StoredBlock[] } });
   expect(partsLeftOut(draft, "email")).toEqual(["an image (no picture)", "“Click me” (no link)"]);
-  // It has become a text, which keeps the letter.
+  // As a text campaign, it keeps its email, but doesn't send it.
   expect(partsLeftOut(draft, "sms")).toEqual([]);
 });

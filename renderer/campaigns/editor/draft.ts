@@ -1,4 +1,4 @@
-/** What the editor holds of a campaign while it is written, and every change to it. */
+/** A campaign as the editor holds it, and all changes to it. */
 import type {
   AbTestConfig,
   Campaign,
@@ -12,7 +12,7 @@ import type { Change } from "../../../domain/changes.ts";
 import { opensAtAll } from "../../../domain/due-times.ts";
 
 export interface DraftVariant extends Omit<Variant, "content_json"> {
-  /** Missing: the message that the test is about. */
+  /** Without a message, the variant has the one that is tested. */
   message?: MessageContent;
 }
 
@@ -20,14 +20,14 @@ export interface DraftStep extends CampaignStep {
   id: string;
 }
 
-export interface Draft
+export interface CampaignDraft
   extends Pick<Campaign, "name" | "content" | "send_mode" | "enrolment_mode" | "sending_window"> {
   steps: DraftStep[];
-  /** Its versions stay while the test is off, until the page is left. */
+  /** The variants stay while the test is turned off, until the user leaves the page. */
   test: { enabled: boolean; variants: DraftVariant[] };
 }
 
-export function draftOf(campaign: Campaign): Draft {
+export function draftOf(campaign: Campaign): CampaignDraft {
   const { name, content, send_mode, enrolment_mode, sending_window, ab_test_config } = campaign;
   return {
     name,
@@ -55,8 +55,8 @@ function readMessage(json: string | undefined): MessageContent | undefined {
   }
 }
 
-/** Without hours in which nothing would ever go out: those stored before stay. */
-export function bodyOf({ test, sending_window, ...draft }: Draft): CampaignBody {
+/** Leaves out hours in which nothing could ever be sent, so the stored hours stay. */
+export function bodyOf({ test, sending_window, ...draft }: CampaignDraft): CampaignBody {
   const variants = test.variants.map(({ message, ...variant }) => ({
     ...variant,
     ...(message && { content_json: JSON.stringify(message) }),
@@ -68,14 +68,14 @@ export function bodyOf({ test, sending_window, ...draft }: Draft): CampaignBody 
   };
 }
 
-/** Where the user began: what the service has stored, and how it stood on the page. */
+/** The stored campaign and the draft from which the user began. */
 export interface Start {
   stored: Campaign;
-  draft: Draft;
+  draft: CampaignDraft;
 }
 
-/** Only what was changed since, so that others may change the rest; null for nothing. */
-export function changesIn(draft: Draft, start: Start): Change<CampaignBody> | null {
+/** Returns only the user's changes, so that others can change the rest. Returns null if there are none. */
+export function changesIn(draft: CampaignDraft, start: Start): Change<CampaignBody> | null {
   const known = new Map(Object.entries(bodyOf(start.draft)));
   const changes = Object.entries(bodyOf(draft)).filter(
     ([name, value]) => JSON.stringify(value) !== JSON.stringify(known.get(name)),
@@ -85,12 +85,16 @@ export function changesIn(draft: Draft, start: Start): Change<CampaignBody> | nu
   return { ...body, before: fieldsOf(start.stored, body) };
 }
 
-/** Of the campaign, what the other has too. */
+/** Returns those fields of a campaign that `other` has, too. */
 export const fieldsOf = (campaign: Campaign, other: CampaignBody): CampaignBody =>
   Object.fromEntries(Object.entries(campaign).filter(([name]) => Object.hasOwn(other, name)));
 
-/** With what somebody else has changed meanwhile. */
-export function withTheirs(draft: Draft, stored: Campaign, theirs: CampaignBody): Draft {
+/** Takes over what somebody else has changed. */
+export function withTheirs(
+  draft: CampaignDraft,
+  stored: Campaign,
+  theirs: CampaignBody,
+): CampaignDraft {
   const whole = draftOf({ ...stored, ...theirs });
   const parts = Object.entries(whole).filter(([name]) =>
     Object.hasOwn(theirs, name === "test" ? "ab_test_config" : name),
@@ -98,49 +102,61 @@ export function withTheirs(draft: Draft, stored: Campaign, theirs: CampaignBody)
   return { ...draft, ...Object.fromEntries(parts) };
 }
 
-/** Kept for good, so that nobody gets a step twice once the steps have changed places. */
+/** A step keeps its id for good. Otherwise, people could get a step twice after the steps were reordered. */
 const newId = () => crypto.randomUUID();
 
-/** Which message is meant: the campaign's own unless a step or a version is named. */
-export interface Place {
+/** Names a message: that of a step, that of a variant, or otherwise the campaign's own. */
+export interface MessagePath {
   step?: string;
   variant?: string;
 }
 
-export function messageAt(draft: Draft, { step, variant }: Place, channel: CampaignChannel) {
+export function getMessage(
+  draft: CampaignDraft,
+  { step, variant }: MessagePath,
+  channel: CampaignChannel,
+) {
   const base = step
     ? (draft.steps.find(({ id }) => id === step)?.content_json ?? {})
     : draft.content;
   if (!variant) return base;
-  const own = draft.test.variants.find(({ id }) => id === variant)?.message;
-  // Nobody would notice that a version says the same as the other: its text begins empty.
-  return own ?? (channel === "sms" ? {} : base);
+  const variantMessage = draft.test.variants.find(({ id }) => id === variant)?.message;
+  // A text starts empty, because nobody would notice if two variants were the same.
+  return variantMessage ?? (channel === "sms" ? {} : base);
 }
 
 export function withMessage(
-  draft: Draft,
-  place: Place,
+  draft: CampaignDraft,
+  path: MessagePath,
   channel: CampaignChannel,
   edit: (message: MessageContent) => MessageContent,
-): Draft {
-  const { step, variant } = place;
-  const message = edit(messageAt(draft, place, channel));
+): CampaignDraft {
+  const { step, variant } = path;
+  const message = edit(getMessage(draft, path, channel));
   if (variant) return withVariant(draft, variant, { message });
   return step ? withStep(draft, step, { content_json: message }) : { ...draft, content: message };
 }
 
-export const withStep = (draft: Draft, id: string, change: Partial<DraftStep>): Draft => ({
+export const withStep = (
+  draft: CampaignDraft,
+  id: string,
+  change: Partial<DraftStep>,
+): CampaignDraft => ({
   ...draft,
   steps: draft.steps.map((step) => (step.id === id ? { ...step, ...change } : step)),
 });
 
-export const withVariant = (draft: Draft, id: string, change: Partial<DraftVariant>): Draft =>
+export const withVariant = (
+  draft: CampaignDraft,
+  id: string,
+  change: Partial<DraftVariant>,
+): CampaignDraft =>
   withVariants(
     draft,
     draft.test.variants.map((variant) => (variant.id === id ? { ...variant, ...change } : variant)),
   );
 
-export const withVariants = (draft: Draft, variants: DraftVariant[]): Draft => ({
+export const withVariants = (draft: CampaignDraft, variants: DraftVariant[]): CampaignDraft => ({
   ...draft,
   test: { ...draft.test, variants },
 });
@@ -153,12 +169,12 @@ export const newStep = (channel: CampaignChannel): DraftStep => ({
   content_json: channel === "email" ? { subject: "", body: "" } : { body: "" },
 });
 
-/** A series begins with what was written so far, but for the blocks of a letter. */
+/** A series begins with the present message, but without the blocks of an email. */
 export function withMode(
-  draft: Draft,
-  send_mode: Draft["send_mode"],
+  draft: CampaignDraft,
+  send_mode: CampaignDraft["send_mode"],
   channel: CampaignChannel,
-): Draft {
+): CampaignDraft {
   if (send_mode === "now" || draft.steps.length > 0) return { ...draft, send_mode };
   const { subject = "", body = "" } = draft.content;
   const content_json = channel === "email" ? { subject, body } : { body };
@@ -166,7 +182,7 @@ export function withMode(
   return { ...draft, send_mode, steps };
 }
 
-export function withStepMoved(draft: Draft, id: string, by: 1 | -1): Draft {
+export function withStepMoved(draft: CampaignDraft, id: string, by: 1 | -1): CampaignDraft {
   const steps = [...draft.steps];
   const from = steps.findIndex((step) => step.id === id);
   const [step] = steps.splice(from, 1);
@@ -174,15 +190,15 @@ export function withStepMoved(draft: Draft, id: string, by: 1 | -1): Draft {
   return { ...draft, steps };
 }
 
-export const LETTERS = ["A", "B", "C", "D"] as const;
+export const VARIANT_LETTERS = ["A", "B", "C", "D"] as const;
 
 export const newVariant = (position: number): DraftVariant => ({
   id: `v_${Math.random().toString(36).slice(2, 8)}`,
-  name: `Variant ${LETTERS[position]}`,
+  name: `Variant ${VARIANT_LETTERS[position]}`,
 });
 
-/** The first version begins as a copy of the message, whose place both take. */
-export function withTest(draft: Draft, enabled: boolean): Draft {
+/** The first variant starts as a copy of the tested message. */
+export function withTest(draft: CampaignDraft, enabled: boolean): CampaignDraft {
   const variants = [...draft.test.variants];
   while (enabled && variants.length < 2) variants.push(newVariant(variants.length));
   const [first, ...others] = variants;
@@ -195,7 +211,7 @@ export function withTest(draft: Draft, enabled: boolean): Draft {
       enabled,
       variants:
         isNew && first
-          ? [{ ...first, message: messageAt(draft, { step }, "email") }, ...others]
+          ? [{ ...first, message: getMessage(draft, { step }, "email") }, ...others]
           : variants,
     },
   };

@@ -4,7 +4,7 @@ import type { Change } from "../../../domain/changes.ts";
 import { testDesktop } from "../../../main/ipc/testing.ts";
 import { openPage } from "../../testing/browser.ts";
 
-test("what is typed while the service is slow or away is neither lost nor told as saved", async () => {
+test("text that is typed while the service is slow or unreachable is neither lost nor shown as saved", async () => {
   const { api } = await testDesktop();
   const { campaign } = await api.campaigns.create({ name: "News", channel: "sms" });
   const stored = async () => (await api.campaigns.get(campaign.id)).campaign;
@@ -31,7 +31,7 @@ test("what is typed while the service is slow or away is neither lost nor told a
   await page.getByRole("navigation", { name: "Places" }).getByRole("link").first().waitFor();
   await page.evaluate(`location.hash = "#/campaigns/${campaign.id}"`);
   const text = page.getByLabel("SMS content");
-  const told = (words: string) => page.getByText(words, { exact: true }).waitFor();
+  const waitForText = (words: string) => page.getByText(words, { exact: true }).waitFor();
 
   await text.fill("One");
   await expect.poll(() => updates).toBe(1);
@@ -41,13 +41,13 @@ test("what is typed while the service is slow or away is neither lost nor told a
   letFirstArrive();
   await page.getByText("All contacts", { exact: true }).first().waitFor();
   expect(await text.inputValue()).toBe("One two");
-  await told("Saved");
+  await waitForText("Saved");
   expect(await stored()).toMatchObject({
     content: { body: "One two" },
     audience_filter: { all: [{ type: "all_contacts" }] },
   });
 
-  // The page was left open, and another computer used.
+  // The page stayed open while the user worked on another computer.
   await api.campaigns.update(campaign.id, { content: { body: "From home" }, before: {} });
   await page.evaluate(`
     const later = Date.now() + 60_000;
@@ -57,14 +57,14 @@ test("what is typed while the service is slow or away is neither lost nor told a
   `);
   await expect.poll(() => text.inputValue()).toBe("From home");
 
-  // A colleague writes in it at the same time.
+  // A colleague edits the campaign at the same time.
   const together = { name: "Spring", content: { body: "From Ben" }, before: {} };
   await api.campaigns.update(campaign.id, together);
   await text.fill("From Ada");
   await page.getByRole("button", { name: "Take theirs" }).click();
   await expect.poll(() => text.inputValue()).toBe("From Ben");
   await text.fill("From both");
-  await told("Saved");
+  await waitForText("Saved");
   expect(await stored()).toMatchObject({ name: "Spring", content: { body: "From both" } });
   await api.campaigns.update(campaign.id, together);
   await text.fill("From Ada");
@@ -79,11 +79,11 @@ test("what is typed while the service is slow or away is neither lost nor told a
 
   isAway = true;
   await text.fill("Three");
-  await told("Not saved");
+  await waitForText("Not saved");
   expect(await page.getByRole("button", { name: "Send now" }).isDisabled()).toBe(true);
   isAway = false;
   await text.pressSequentially("!");
-  // Whoever leaves at once takes nothing away.
+  // Leaving the page right after typing loses nothing.
   await page.getByRole("link", { name: "Back to campaigns" }).click();
   await page.getByRole("heading", { name: "Campaigns" }).waitFor();
   await expect.poll(async () => (await stored()).content.body).toBe("Three!");

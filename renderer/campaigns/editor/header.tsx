@@ -1,4 +1,4 @@
-/** The head of the editor. It stays while the rest scrolls. */
+/** The header of the editor, which stays visible while the rest scrolls. */
 import { ArrowLeft, Workflow } from "lucide-react";
 import type { ReactNode } from "react";
 import { Link } from "react-router";
@@ -18,7 +18,7 @@ const SAVE_WORDS: Record<SaveState, string> = {
 };
 
 interface EditorHeaderProps {
-  /** Buttons for what has no column of its own. */
+  /** Buttons that open the panels if there is no column for them. */
   parts: ReactNode;
 }
 
@@ -79,7 +79,7 @@ export function EditorHeader({ parts }: EditorHeaderProps) {
 
 const UNNAMED = "Untitled campaign";
 
-/** The heading is the field. */
+/** The heading is an input field. */
 function CampaignName() {
   const { draft, edit, editable } = useEditor();
   const rename = (name: string) => edit((old) => ({ ...old, name }));
@@ -93,7 +93,7 @@ function CampaignName() {
         disabled={!editable}
         maxLength={200}
         onChange={({ target }) => rename(target.value)}
-        // Without a name nobody would find it again.
+        // Without a name, nobody would find the campaign again.
         onBlur={() => !draft.name.trim() && rename(UNNAMED)}
         className="field-sizing-content h-9 max-w-full text-ellipsis rounded-md border border-transparent bg-transparent px-2 text-title outline-none transition-colors not-disabled:hover:bg-quiet focus:border-ink focus:bg-sheet! focus:shadow-focus"
       />

@@ -1,4 +1,4 @@
-/** The page of one campaign: what it says, whom it goes to, and what became of it. */
+/** The page of a campaign: its content, its audience and its results. */
 import { ChevronDown, ChevronRight } from "lucide-react";
 import { useCallback, useState } from "react";
 import { useParams } from "react-router";
@@ -19,19 +19,19 @@ import type { RecipientKey } from "../stats/filters.ts";
 import { Recipients } from "../stats/recipients.tsx";
 import { channelOf } from "../status.tsx";
 import { Content } from "./content.tsx";
-import { messageAt, withMessage } from "./draft.ts";
+import { getMessage, withMessage } from "./draft.ts";
 import { EditorHeader } from "./header.tsx";
 import { type OpenMessage, useOpenMessage } from "./message/open-message.ts";
 import { SenderNotice } from "./notices.tsx";
 import { PartButtons, PartColumn } from "./parts.tsx";
-import { EditorContext, useEditor, useNewEditor } from "./use-editor.ts";
+import { EditorContext, useEditor, useEditorState } from "./use-editor.ts";
 
 export function CampaignPage() {
   const { id = "" } = useParams();
-  return <Stored key={id} id={id} />;
+  return <ExistingCampaign key={id} id={id} />;
 }
 
-function Stored({ id }: { id: string }) {
+function ExistingCampaign({ id }: { id: string }) {
   const load = useLoad(() => orAbsent(apiClient.campaigns.get(id)), []);
   if (load.state === "loaded" && load.value) return <Editor stored={load.value.campaign} />;
   return (
@@ -43,25 +43,25 @@ function Stored({ id }: { id: string }) {
 }
 
 function Editor({ stored }: { stored: Campaign }) {
-  const editor = useNewEditor(stored);
+  const editor = useEditorState(stored);
   const { campaign, draft, polls, refresh, theirs, choose } = editor;
   const open = useOpenMessage(campaign, draft);
   const hasRecipients = campaign.totals.recipients > 0;
   const [showsContent, setShowsContent] = useState(false);
   const [filter, setFilter] = useState<RecipientKey>("all");
   const sender = useLoad(currentSender, []);
-  const known = sender.state === "loaded" ? sender.value : null;
-  const goesByMail = channelOf({ ...campaign, ...draft }) !== "sms" && campaign.status !== "sent";
+  const senderStatus = sender.state === "loaded" ? sender.value : null;
+  const usesEmail = channelOf({ ...campaign, ...draft }) !== "sms" && campaign.status !== "sent";
   const isNarrow = useMedia("(width < 1080px)");
 
   const isContentOpen = showsContent || !hasRecipients;
-  const letter = isContentOpen && open.message?.channel === "email" ? open.message : null;
-  const hasColumn = !letter && !isNarrow;
+  const emailMessage = isContentOpen && open.message?.channel === "email" ? open.message : null;
+  const hasColumn = !emailMessage && !isNarrow;
   const refreshQuietly = useCallback(() => void refresh().catch(() => {}), [refresh]);
-  // Each save holds all of it: what was written on another computer since would be gone with the next word.
+  // Loads changes from other computers, so that the next save doesn't conflict with them.
   useReturn(refreshQuietly);
   const parts = {
-    sender: known,
+    sender: senderStatus,
     onFigure(key: RecipientKey) {
       setFilter(key);
       document.querySelector("[data-recipients]")?.scrollIntoView({ behavior: "smooth" });
@@ -96,12 +96,12 @@ function Editor({ stored }: { stored: Campaign }) {
               </div>
             )}
             {campaign.problem && <Callout tone="danger" title={campaign.problem} />}
-            {goesByMail && sender.state === "failed" && (
+            {usesEmail && sender.state === "failed" && (
               <FailureLine onRetry={sender.reload}>
                 Couldn’t look whether Resend is connected ({sender.error}).
               </FailureLine>
             )}
-            {goesByMail && known && <SenderNotice sender={known} />}
+            {usesEmail && senderStatus && <SenderNotice sender={senderStatus} />}
             {hasRecipients && (
               <>
                 <Recipients
@@ -126,13 +126,13 @@ function Editor({ stored }: { stored: Campaign }) {
           </div>
           {hasColumn && <PartColumn {...parts} />}
         </div>
-        {letter && <LetterBuilder message={letter} usual={known} />}
+        {emailMessage && <MessageBuilder message={emailMessage} defaults={senderStatus} />}
       </div>
     </EditorContext>
   );
 }
 
-/** A domain may have been verified since Resend was last asked. */
+/** Asks Resend again, because a domain may have been verified since. */
 async function currentSender(): Promise<ResendStatus> {
   const status = await apiClient.resend.status();
   if (!status.connected || status.domain_verified) return status;
@@ -140,23 +140,23 @@ async function currentSender(): Promise<ResendStatus> {
   return apiClient.resend.status();
 }
 
-interface LetterBuilderProps {
+interface MessageBuilderProps {
   message: OpenMessage;
-  usual: ResendStatus | null;
+  defaults: ResendStatus | null;
 }
 
-function LetterBuilder({ message: { place, channel }, usual }: LetterBuilderProps) {
+function MessageBuilder({ message: { path, channel }, defaults }: MessageBuilderProps) {
   const { campaign, draft, edit, editable } = useEditor();
   const load = useLoad(() => apiClient.resend.domains(), []);
   const { domains, stale } =
     load.state === "loaded" ? load.value : { domains: [], stale: load.state === "failed" };
   return (
     <EmailBuilder
-      key={`${place.step} ${place.variant}`}
-      letter={messageAt(draft, place, channel)}
-      editable={place.variant ? campaign.status === "draft" : editable}
-      sender={{ usual, domains, stale }}
-      onChange={(change) => edit((old) => withMessage(old, place, channel, change))}
+      key={`${path.step} ${path.variant}`}
+      design={getMessage(draft, path, channel)}
+      editable={path.variant ? campaign.status === "draft" : editable}
+      sender={{ defaults, domains, stale }}
+      onChange={(change) => edit((old) => withMessage(old, path, channel, change))}
     />
   );
 }

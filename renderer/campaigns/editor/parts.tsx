@@ -1,4 +1,4 @@
-/** What stands beside the message, or opens from the head where the message needs the whole width. */
+/** The panels beside the message. If the message needs the full width, buttons in the header open them. */
 import { ChevronDown } from "lucide-react";
 import type { ReactNode } from "react";
 import type { ResendStatus } from "../../../domain/api/campaigns/sending.ts";
@@ -40,7 +40,7 @@ export function PartButtons({ sender, onFigure }: PartsProps) {
       <PartButton label="Test send">
         <TestPart />
       </PartButton>
-      <PartButton label="Send" leads>
+      <PartButton label="Send" isPrimary>
         <SendPart sender={sender} />
         <Figures onFigure={onFigure} />
         <div className="border-line border-t px-4 py-3">
@@ -59,21 +59,21 @@ function Figures({ onFigure }: Pick<PartsProps, "onFigure">) {
 
 interface PartButtonProps {
   label: string;
-  /** Muted after the label. */
+  /** Shown in grey after the label. */
   note?: string;
-  leads?: boolean;
+  isPrimary?: boolean;
   children: ReactNode;
 }
 
-const PartButton = ({ label, note, leads, children }: PartButtonProps) => (
+const PartButton = ({ label, note, isPrimary, children }: PartButtonProps) => (
   <Popover
     label={label}
     align="end"
     width={300}
-    // The cards lose their edge in the float, which has one.
+    // The popover has a border of its own, so the cards in it have none.
     className="p-0! *:border-0! *:bg-transparent!"
     trigger={
-      <button type="button" className={buttonClass(leads ? "accent" : "default")}>
+      <button type="button" className={buttonClass(isPrimary ? "accent" : "default")}>
         {label}
         {note && <span className="font-normal text-muted">{note}</span>}
         <ChevronDown size={12} className="max-md:hidden" />

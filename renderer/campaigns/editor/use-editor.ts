@@ -1,4 +1,4 @@
-/** The campaign that is open: as it is stored, as it is written, and what is done with it. */
+/** Holds the open campaign: as it is stored, as it is edited, and the actions on it. */
 import { createContext, useContext, useEffect, useRef, useState } from "react";
 import { toast } from "sonner";
 import {
@@ -13,55 +13,55 @@ import { changedMeanwhile } from "../../records/form/changed-meanwhile.ts";
 import { cleanErrorMessage } from "../../ui/error-text.ts";
 import { useUnsavedChanges } from "../../ui/unsaved.ts";
 import { autosave, type SaveState } from "./autosave.ts";
-import { bodyOf, changesIn, type Draft, draftOf, fieldsOf, withTheirs } from "./draft.ts";
+import { bodyOf, type CampaignDraft, changesIn, draftOf, fieldsOf, withTheirs } from "./draft.ts";
 import { useLiveCounts } from "./live.ts";
 
-export type Editor = ReturnType<typeof useNewEditor>;
+export type Editor = ReturnType<typeof useEditorState>;
 
 export const EditorContext = createContext<Editor | null>(null);
 
 export function useEditor(): Editor {
   const editor = useContext(EditorContext);
-  if (!editor) throw new Error("There is no campaign around this.");
+  if (!editor) throw new Error("useEditor has to be called inside the page of a campaign.");
   return editor;
 }
 
 export const NOT_SAVED =
   "Your last change didn’t save. Fix that before sending — otherwise the older version would go out.";
 
-/** By their campaigns. What comes late, such as an undo, is done in the one that is open by then. */
-const openEditors = new Map<string, (change: (draft: Draft) => Draft) => void>();
+/** The open editors by campaign id. A late change, such as an undo, goes to the editor that is open by then. */
+const openEditors = new Map<string, (change: (draft: CampaignDraft) => CampaignDraft) => void>();
 
-/** What people get, and who. */
-const sentOf = (campaign: Campaign) => {
+/** Returns the fields that decide what is sent, and to whom. */
+const sentFields = (campaign: Campaign) => {
   const { channel, content, steps, ab_test_config, audience_filter, sending_window } = campaign;
   const { send_mode, enrolment_mode } = campaign;
   const how = { channel, send_mode, enrolment_mode, sending_window };
   return { ...how, content, steps, ab_test_config, audience_filter };
 };
 
-export function useNewEditor(stored: Campaign) {
+export function useEditorState(stored: Campaign) {
   const [campaign, setCampaign] = useState(stored);
   const [draft, setDraft] = useState(() => draftOf(stored));
   const [saveState, setSaveState] = useState<SaveState>("idle");
   const [theirs, setTheirs] = useState<CampaignBody | null>(null);
   const { id } = stored;
-  const now = useRef({ draft, campaign, start: { stored, draft } });
-  now.current.campaign = campaign;
+  const latest = useRef({ draft, campaign, start: { stored, draft } });
+  latest.current.campaign = campaign;
 
   const [saver] = useState(() =>
-    autosave<Draft>(
+    autosave<CampaignDraft>(
       async (value) => {
-        const { start } = now.current;
+        const { start } = latest.current;
         const changes = changesIn(value, start);
         if (!changes) return;
         const { campaign: saved } = await apiClient.campaigns.update(id, changes);
         const stored = { ...start.stored, ...fieldsOf(saved, changes) };
-        now.current.start = { stored, draft: value };
+        latest.current.start = { stored, draft: value };
       },
       (state, failure) => {
         setSaveState(state);
-        // Both may have come to the same words.
+        // The conflict is over. Both users may have typed the same.
         if (state === "saved") setTheirs(null);
         if (state !== "error") return;
         const present = changedMeanwhile<CampaignBody>(failure);
@@ -86,63 +86,66 @@ export function useNewEditor(stored: Campaign) {
   const isEditable = (of: Campaign) => EDITABLE_STATUSES.includes(of.status);
 
   const [actions] = useState(() => ({
-    edit(change: (draft: Draft) => Draft): void {
+    edit(change: (draft: CampaignDraft) => CampaignDraft): void {
       const present = openEditors.get(id);
       if (present && present !== actions.edit) {
         present(change);
         return;
       }
-      // A picture may arrive after the campaign has gone out.
-      if (!isEditable(now.current.campaign)) return;
-      now.current.draft = change(now.current.draft);
-      setDraft(now.current.draft);
-      saver.change(now.current.draft);
-      // Whoever comes back to the page reads what is stored.
+      // An upload may end after the campaign was sent.
+      if (!isEditable(latest.current.campaign)) return;
+      latest.current.draft = change(latest.current.draft);
+      setDraft(latest.current.draft);
+      saver.change(latest.current.draft);
+      // The editor is closed. Save at once, because reopening it loads the stored campaign.
       if (!present) void saver.flush();
     },
 
-    /** Where somebody else has changed the same, nothing is saved before the user has chosen. */
+    /** After a conflict, nothing is saved until the user has chosen. */
     choose(whose: "mine" | "theirs", present: CampaignBody) {
-      const { start, draft: mine } = now.current;
+      const { start, draft: mine } = latest.current;
       const stored = { ...start.stored, ...present };
-      now.current.start = { stored, draft: withTheirs(start.draft, stored, present) };
+      latest.current.start = { stored, draft: withTheirs(start.draft, stored, present) };
       setTheirs(null);
       actions.edit(() => (whose === "mine" ? mine : withTheirs(mine, stored, present)));
     },
 
-    /** Whatever goes out or is copied is what stands on the page. Answers its version. */
-    async saved(): Promise<string> {
+    /**
+     * Saves the draft, and returns the version of the campaign. Fails if the page doesn't show what is stored, because
+     * then something else would be sent or copied.
+     */
+    async saveNow(): Promise<string> {
       if (!(await saver.flush())) throw new Error(NOT_SAVED);
       const { campaign: read } = await apiClient.campaigns.get(id);
-      const { channel, audience_filter } = now.current.campaign;
-      const shown = { ...now.current.start.stored, channel, audience_filter };
-      if (isSame(sentOf(read), sentOf(shown))) return read.updated_at;
+      const { channel, audience_filter } = latest.current.campaign;
+      const shown = { ...latest.current.start.stored, channel, audience_filter };
+      if (isSame(sentFields(read), sentFields(shown))) return read.updated_at;
       await actions.refresh();
       throw new Error(
         "Somebody else has changed this campaign since. Look at what it says now, then go on.",
       );
     },
 
-    /** Once the campaign is gone, so are its changes. */
+    /** Drops unsaved changes after the campaign was deleted. */
     forget: saver.drop,
 
-    /** Reads the campaign anew, and leaves alone what was written meanwhile. */
+    /** Loads the campaign again, but keeps what was typed meanwhile. */
     async refresh(): Promise<void> {
-      const before = now.current.draft;
+      const before = latest.current.draft;
       const { campaign: read } = await apiClient.campaigns.get(id);
       setCampaign(read);
-      if (!saver.isSettled() || now.current.draft !== before) return;
+      if (!saver.isSettled() || latest.current.draft !== before) return;
       const fresh = draftOf(read);
-      // The same letter made of other objects would be drawn anew, and lose its chosen block; and the versions of a test
-      // that was switched off stand only here.
+      // If nothing has changed, keep the same objects. New ones would be drawn again and lose the selected block, and a
+      // test that was turned off would lose its variants.
       if (JSON.stringify(bodyOf(fresh)) === JSON.stringify(bodyOf(before))) return;
-      now.current.start = { stored: read, draft: fresh };
-      now.current.draft = fresh;
+      latest.current.start = { stored: read, draft: fresh };
+      latest.current.draft = fresh;
       setDraft(fresh);
     },
 
     async switchChannel(channel: CampaignChannel): Promise<void> {
-      const before = now.current.campaign.channel;
+      const before = latest.current.campaign.channel;
       const show = (shown: CampaignChannel) => setCampaign((old) => ({ ...old, channel: shown }));
       show(channel);
       try {
@@ -166,11 +169,11 @@ export function useNewEditor(stored: Campaign) {
     campaign,
     draft,
     saveState,
-    /** What somebody else has changed while it was changed here. */
+    /** Somebody else's changes that conflict with those of the user. */
     theirs,
     editable: isEditable(campaign),
     isLive,
-    /** Grows with each look at the counts. */
+    /** Counts up whenever the numbers were loaded again. */
     polls,
     ...actions,
   };

@@ -1,4 +1,4 @@
-/** What a submission leads to, for who sends it and in the user's contacts. */
+/** Edits what happens after a submission, for the visitor and for the contact. */
 import { useState } from "react";
 import type { LeadFormFields } from "../../../domain/api/campaigns/forms.ts";
 import type { ContactStatusRecord } from "../../../domain/api/deals.ts";
@@ -15,7 +15,7 @@ interface AfterSubmitProps {
 
 export function AfterSubmit({ form, statuses }: AfterSubmitProps) {
   const { values, set } = form;
-  const usual = statuses.find(({ is_default }) => is_default);
+  const defaultStatus = statuses.find(({ is_default }) => is_default);
   return (
     <Card title="After someone submits">
       <div className="flex flex-col gap-3 px-4 pb-4">
@@ -60,8 +60,8 @@ export function AfterSubmit({ form, statuses }: AfterSubmitProps) {
               }
             >
               <option value="">
-                {usual
-                  ? `New contacts get the default (${usual.name})`
+                {defaultStatus
+                  ? `New contacts get the default (${defaultStatus.name})`
                   : "New contacts get no status"}
               </option>
               {statuses.map(({ id, name }) => (
@@ -95,7 +95,7 @@ function Tags({ form: { values, start, set } }: Pick<AfterSubmitProps, "form">) 
   function type(typed: string) {
     setText(typed);
     const names = typed.split(",").map((name) => name.trim());
-    // A stored tag may have a comma in its name.
+    // A stored tag may contain a comma, so unchanged text keeps the stored tags.
     const isStored = typed === start.tags.join(", ");
     set({ tags: isStored ? start.tags : names.filter(Boolean) });
   }

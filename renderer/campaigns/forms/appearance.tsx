@@ -1,4 +1,4 @@
-/** The colours and the font of a form's page. */
+/** Edits the colours and the font of a form's page. */
 import type { FormFont, LeadFormStyle } from "../../../domain/api/campaigns/forms.ts";
 import { FORM_FONTS, formLook } from "../../../domain/lead-forms.ts";
 import { Card, CardAction } from "../../ui/card.tsx";
@@ -18,7 +18,7 @@ interface AppearanceProps {
 
 export function Appearance({ style, onChange }: AppearanceProps) {
   const look = formLook(style);
-  /** Only what differs from the usual look is kept. */
+  /** Stores only what differs from the default look. */
   function set(key: keyof LeadFormStyle, value: string | undefined) {
     const { [key]: _, ...others } = style;
     onChange(value ? { ...others, [key]: value } : others);

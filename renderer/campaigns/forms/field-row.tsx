@@ -1,4 +1,4 @@
-/** One question of a form, with all that its kind needs to know. */
+/** Edits one field of a form, with the settings of its type. */
 import { ArrowDown, ArrowUp, X } from "lucide-react";
 import {
   FORM_FIELD_TYPES,
@@ -30,7 +30,7 @@ const PLACEHOLDERS: { [type in FormFieldType]?: string } = {
 
 interface FieldRowProps {
   field: LeadFormField;
-  /** Of the form's page. */
+  /** The address of the form's page. */
   url: string;
   onChange: (change: Partial<LeadFormField>) => void;
   onUp?: () => void;
@@ -63,9 +63,9 @@ export function FieldRow({ field, url, onChange, onUp, onDown, onRemove }: Field
           onChange={({ target }) => choose(target.value as FormFieldType)}
           className="w-30!"
         >
-          {FORM_FIELD_TYPES.map((one) => (
-            <option key={one} value={one}>
-              {TYPE_LABELS[one]}
+          {FORM_FIELD_TYPES.map((option) => (
+            <option key={option} value={option}>
+              {TYPE_LABELS[option]}
             </option>
           ))}
         </SelectInput>

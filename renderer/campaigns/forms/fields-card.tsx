@@ -1,4 +1,4 @@
-/** The questions of a form, and the words between them. */
+/** Edits the fields of a form, and the texts between them. */
 import { Plus } from "lucide-react";
 import type { LeadFormField } from "../../../domain/api/campaigns/forms.ts";
 import { SecondaryButton } from "../../ui/button.tsx";
@@ -7,7 +7,7 @@ import { FieldRow } from "./field-row.tsx";
 
 interface FieldsCardProps {
   fields: readonly LeadFormField[];
-  /** Of the form's page. */
+  /** The address of the form's page. */
   url: string;
   onChange: (change: { fields: LeadFormField[] }) => void;
 }
@@ -17,8 +17,8 @@ export function FieldsCard({ fields, url, onChange }: FieldsCardProps) {
   const add = (field: Omit<LeadFormField, "key" | "label">) =>
     set([...fields, { key: "", label: "", ...field }]);
   const swap = (at: number, other: number) => {
-    const [one, two] = [fields[at], fields[other]];
-    if (one && two) set(fields.with(at, two).with(other, one));
+    const [first, second] = [fields[at], fields[other]];
+    if (first && second) set(fields.with(at, second).with(other, first));
   };
   return (
     <Card title="Fields">

@@ -1,4 +1,4 @@
-/** The forms by which strangers become contacts. */
+/** Lists the lead forms. */
 import { ClipboardList, Code, Copy, Plus } from "lucide-react";
 import { type MouseEvent, useState } from "react";
 import { Link, useNavigate } from "react-router";
@@ -22,11 +22,11 @@ import { UPDATED_COLUMN } from "../pages/columns.tsx";
 import { copyFormLink } from "./link.ts";
 import { Starters } from "./starters.tsx";
 
-/** Room for most forms, within somebody else's page. */
-const EMBED_HEIGHT = 620;
+/** High enough for most forms when they are embedded in another website. */
+const EMBED_HEIGHT_PX = 620;
 
-/** For buttons within a row, which would open otherwise. */
-const within = (act: () => void) => (event: MouseEvent) => {
+/** For buttons inside a row, so that the click doesn't open the row as well. */
+const withoutOpening = (act: () => void) => (event: MouseEvent) => {
   event.preventDefault();
   act();
 };
@@ -51,14 +51,14 @@ const COLUMNS = tableColumns<LeadFormRow>({
     align: "right",
     render: ({ url, name }) => (
       <span className="inline-flex gap-1.5">
-        <SecondaryButton icon={Copy} size="sm" onClick={within(() => copyFormLink(url))}>
+        <SecondaryButton icon={Copy} size="sm" onClick={withoutOpening(() => copyFormLink(url))}>
           Copy link
         </SecondaryButton>
         <SecondaryButton
           icon={Code}
           size="sm"
           title="Copy code to put this form on your own website"
-          onClick={within(() => copyEmbedCode(url, name, EMBED_HEIGHT))}
+          onClick={withoutOpening(() => copyEmbedCode(url, name, EMBED_HEIGHT_PX))}
         >
           Embed
         </SecondaryButton>

@@ -1,4 +1,4 @@
-/** The form's page as it will be, drawn by the service that shows it to visitors. */
+/** Shows the form's page as visitors will see it. The service draws it. */
 import { useEffect, useRef, useState } from "react";
 import type { LeadFormFields } from "../../../domain/api/campaigns/forms.ts";
 import { apiClient } from "../../api/client.ts";
@@ -21,7 +21,7 @@ export function FormPreviewFrame({ id, draft }: FormPreviewFrameProps) {
   const html = load.state === "loaded" ? load.value.html : "";
   useEffect(() => {
     const page = frame.current?.contentDocument;
-    // The page itself stays, and with it how far it was scrolled.
+    // Replaces only the content, so that the page keeps its scroll position.
     if (isReady && page) page.documentElement.innerHTML = html;
   }, [isReady, html]);
   const error = load.state === "loading" ? undefined : load.error;
@@ -35,7 +35,7 @@ export function FormPreviewFrame({ id, draft }: FormPreviewFrameProps) {
       <iframe
         ref={frame}
         title="Preview of the form"
-        // Nothing in it can run, send or lead elsewhere.
+        // The page can't run scripts, submit the form or open links.
         sandbox="allow-same-origin"
         srcDoc="<!doctype html>"
         onLoad={() => setReady(true)}

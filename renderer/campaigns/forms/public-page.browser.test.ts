@@ -24,7 +24,7 @@ async function fill(page: Awaited<ReturnType<typeof visit>>["page"]) {
   await page.getByLabel("How can we help?").fill("A window seat");
 }
 
-test("on an old phone the fields have edges, and the form works again after the way back", async () => {
+test("on an old phone, the fields have borders, and the form can be sent again after going back", async () => {
   const redirect_url = "https://crm.test/assets/guests.css";
   const { service, page, sent } = await visit({ redirect_url });
   const edge = await page.evaluate(
@@ -33,7 +33,7 @@ test("on an old phone the fields have edges, and the form works again after the 
   expect(edge).toContain("1px solid");
   await fill(page);
   service.setTime(60_000);
-  // The browser keeps the page as it was left.
+  // The browser keeps the page as the visitor left it.
   await page.route(redirect_url, (route) => route.fulfill({ status: 204 }));
   await page.getByRole("button", { name: "Send" }).click();
   await expect.poll(sent).toBe(1);
@@ -46,7 +46,7 @@ test("on an old phone the fields have edges, and the form works again after the 
   await expect.poll(sent).toBe(2);
 });
 
-test("without its script a form comes back with the answers and the reason", async () => {
+test("without JavaScript, a refused form is shown again with the answers and the reason", async () => {
   const { service, page, sent } = await visit({}, { javaScriptEnabled: false });
   await fill(page);
   await page.getByRole("button", { name: "Send" }).click();
@@ -58,7 +58,7 @@ test("without its script a form comes back with the answers and the reason", asy
   expect(sent()).toBe(1);
 });
 
-test("a question that was added while the form was open is asked, and nothing has to be written again", async () => {
+test("a field that was added while the form was open is asked for, and the other answers stay", async () => {
   const { service, page, sent, change, form } = await visit({});
   await fill(page);
   const town = { key: "town", label: "Which town?", type: "text", required: true };

@@ -5,7 +5,7 @@ import { openPage } from "../../testing/browser.ts";
 
 const goTo = (page: Page, route: string) => page.evaluate(`location.hash = "#${route}"`);
 
-test("a form is written beside its page, outlives a reload, and brings in who fills it in", async () => {
+test("the editor previews a form and keeps unsaved changes, and visitors who fill in the form become contacts", async () => {
   const page = await signedUpPage();
   const home = page.getByRole("heading", { name: /Maya$/ });
   await home.waitFor();
@@ -39,7 +39,7 @@ test("a form is written beside its page, outlives a reload, and brings in who fi
   await guest.getByLabel(/^Email/).fill("elena@marsh.example");
   await guest.getByLabel(/^How can we help/).fill("The bay in our front room");
   await guest.getByText("Stairs").click();
-  // Nobody fills in a form faster.
+  // The service refuses forms that are filled in faster than a person can.
   await guest.waitForTimeout(2_000);
   await guest.getByRole("button", { name: "Send" }).click();
   await guest.getByText("Thank you!").waitFor();

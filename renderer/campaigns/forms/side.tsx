@@ -1,4 +1,4 @@
-/** Beside the form's settings: its link, how it looks, and what it has brought in. */
+/** The column beside the form's settings: its link, its preview and its submissions. */
 import { Copy, ExternalLink as OpenIcon } from "lucide-react";
 import { useState } from "react";
 import { Link } from "react-router";
@@ -22,7 +22,7 @@ interface FormSideProps {
   form: LeadForm;
   draft: LeadFormFields;
   isChanged: boolean;
-  /** Of the saved form. */
+  /** The fields of the saved form. */
   fields: readonly LeadFormField[];
   submissions: readonly FormSubmission[];
 }
@@ -91,32 +91,36 @@ function Submissions({ fields, submissions }: Pick<FormSideProps, "fields" | "su
   if (submissions.length === 0) return <p className="px-5 py-2 text-muted">None yet.</p>;
   return (
     <ul className="min-h-0 flex-1 overflow-y-auto border-line border-t">
-      {drawn.map((one) => (
-        <li key={one.id} className="border-line border-b px-5 py-3">
+      {drawn.map((submission) => (
+        <li key={submission.id} className="border-line border-b px-5 py-3">
           <div className="flex items-baseline gap-2">
             <span className="min-w-0 flex-1 truncate font-semibold">
-              {one.contact_id ? (
-                <Link to={`/contacts/${one.contact_id}`} className="hover:underline">
-                  {one.contact_name || "Contact"}
+              {submission.contact_id ? (
+                <Link to={`/contacts/${submission.contact_id}`} className="hover:underline">
+                  {submission.contact_name || "Contact"}
                 </Link>
               ) : (
-                one.contact_name || "Deleted contact"
+                submission.contact_name || "Deleted contact"
               )}
             </span>
-            <span className="text-muted text-small">{formatRelativeTime(one.created_at)}</span>
+            <span className="text-muted text-small">
+              {formatRelativeTime(submission.created_at)}
+            </span>
           </div>
-          {one.source_campaign_name && (
-            <p className="text-second text-small">From campaign: {one.source_campaign_name}</p>
+          {submission.source_campaign_name && (
+            <p className="text-second text-small">
+              From campaign: {submission.source_campaign_name}
+            </p>
           )}
           <dl className="mt-1 text-second">
             {fields
-              .filter(({ key }) => one.data[key])
+              .filter(({ key }) => submission.data[key])
               .map(({ key, label }) => (
                 <div key={key} className="[overflow-wrap:anywhere]">
                   <dt className="inline text-muted">
                     {/\W$/.test(label) ? label : `${label || key}:`}{" "}
                   </dt>
-                  <dd className="inline whitespace-pre-line">{one.data[key]}</dd>
+                  <dd className="inline whitespace-pre-line">{submission.data[key]}</dd>
                 </div>
               ))}
           </dl>

@@ -8,15 +8,15 @@ import { formatRelativeTime } from "../../ui/dates.ts";
 import { CampaignStatusPill } from "../status.tsx";
 import { scheduledTimeText } from "./words.ts";
 
-/** What is counted as delivered isn't counted as sent. */
-const sentOf = ({ totals }: CampaignRow): number => totals.sent + totals.delivered;
+/** The service counts each recipient as either sent or delivered. */
+const sentCount = ({ totals }: CampaignRow): number => totals.sent + totals.delivered;
 
 const shareColumn = (label: string, count: keyof CampaignTotals): ColumnOf<CampaignRow> => ({
   label,
   width: 104,
   align: "right",
   render(row) {
-    if (sentOf(row) === 0) return <EmptyCell />;
+    if (sentCount(row) === 0) return <EmptyCell />;
     const { [count]: done, recipients } = row.totals;
     return (
       <>
@@ -66,7 +66,7 @@ export const CAMPAIGN_COLUMNS = {
     label: "Sent",
     width: 88,
     align: "right",
-    render: (row) => (sentOf(row) > 0 ? sentOf(row).toLocaleString() : <EmptyCell />),
+    render: (row) => (sentCount(row) > 0 ? sentCount(row).toLocaleString() : <EmptyCell />),
   },
   opened: shareColumn("Opened", "opened_unique"),
   clicked: shareColumn("Clicked", "clicked_unique"),

@@ -1,4 +1,4 @@
-/** All campaigns but newsletters: to whom each goes, how it stands and what became of it. */
+/** Lists all campaigns except newsletters. */
 import { Megaphone, Plus } from "lucide-react";
 import { useNavigate } from "react-router";
 import type {
@@ -66,14 +66,14 @@ const COLUMNS = tableColumns<CampaignRow>({
 const countIn = (counts: CampaignsReply["status_counts"], status?: CampaignStatus): number =>
   status ? (counts[status] ?? 0) : Object.values(counts).reduce((sum, count) => sum + count, 0);
 
-interface Chosen {
+interface CampaignFilter {
   channel?: CampaignChannel;
   status?: CampaignStatus;
 }
 
 export function CampaignsPage() {
   const navigate = useNavigate();
-  const [chosen, choose] = useKeptState<Chosen>("chosen", () => ({}));
+  const [chosen, choose] = useKeptState<CampaignFilter>("chosen", () => ({}));
   const [text, find] = useKeptState("text", () => "");
   const q = useDebounced(text.trim());
   const list = useCampaigns({ ...chosen, kind: "campaign", ...(q && { q }) });

@@ -1,4 +1,4 @@
-/** The issues of newsletters. The next one begins as a copy of an earlier one. */
+/** Lists the issues of newsletters. Users start the next issue from a copy of an earlier one. */
 import { Newspaper, Plus } from "lucide-react";
 import { useState } from "react";
 import { useNavigate } from "react-router";
@@ -49,7 +49,7 @@ export function NewslettersPage() {
         title="Copy this issue into a new draft for this month"
         disabled={copied !== null}
         onClick={(event) => {
-          // The row would open the issue.
+          // Otherwise the click would open the row, too.
           event.preventDefault();
           startNext(issue);
         }}

@@ -1,4 +1,4 @@
-/** A list of campaigns that comes a page at a time. */
+/** Loads a list of campaigns page by page. */
 import type { CampaignQuery } from "../../../domain/api/campaigns/campaigns.ts";
 import { apiClient } from "../../api/client.ts";
 import { joined, renewed, useMore } from "../../records/list/more.tsx";
@@ -26,7 +26,7 @@ export function useCampaigns(query: CampaignQuery) {
   const value = load.state === "loaded" ? load.value : null;
   return {
     rows: value?.campaigns ?? [],
-    /** Undefined until they are there. */
+    /** Undefined while the campaigns load. */
     counts: value?.status_counts,
     hasMore: value?.has_more ?? false,
     loading: load.state === "loading",

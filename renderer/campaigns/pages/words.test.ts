@@ -14,7 +14,7 @@ test.each<[AudienceFilter | null, string | null]>([
   [{ all: [{ type: "status", value: ["a"] }], any: [tag("a")] }, "2 rules"],
 ])("%j reads %s", (filter, words) => expect(audienceSummary(filter)).toBe(words));
 
-test("the next issue is named for this month, whatever stood there before", () => {
+test("the name of the next issue ends with the present month", () => {
   const july = new Date(2026, 6, 9);
   const cases = {
     "Market update — June 2025": "Market update",
@@ -29,11 +29,11 @@ test("the next issue is named for this month, whatever stood there before", () =
   }
 });
 
-test("a time within the week is told by its weekday, any other by its date", () => {
+test("a time within a week is shown with its weekday, any other with its date", () => {
   const now = new Date(2026, 6, 9, 12).getTime();
-  const told = (...date: [number, number, number]) =>
+  const textFor = (...date: [number, number, number]) =>
     scheduledTimeText(new Date(...date, 9).toISOString(), now).replace(/\s/g, " ");
-  expect(told(2026, 6, 10)).toBe("9:00 AM Fri");
-  expect(told(2026, 6, 17)).toBe("Jul 17, 9:00 AM");
-  expect(told(2025, 6, 8)).toBe("Jul 8, 2025, 9:00 AM");
+  expect(textFor(2026, 6, 10)).toBe("9:00 AM Fri");
+  expect(textFor(2026, 6, 17)).toBe("Jul 17, 9:00 AM");
+  expect(textFor(2025, 6, 8)).toBe("Jul 8, 2025, 9:00 AM");
 });

@@ -1,11 +1,11 @@
-/** What the lists tell of a campaign beside its name. */
+/** Describes campaigns in lists. */
 
 import type { AudienceFilter, AudienceRule } from "../../../domain/api/campaigns/audience.ts";
 import { DAY_MS } from "../../../domain/durations.ts";
 import { countOf } from "../../ui/counts.ts";
 import { dateInWords } from "../../ui/dates.ts";
 
-/** Null where nobody was chosen. */
+/** Returns null if nobody was chosen. */
 export function audienceSummary(filter: AudienceFilter | null): string | null {
   const rules = [...(filter?.all ?? []), ...(filter?.any ?? [])];
   const chosen = filter?.include_contacts?.length ?? 0;
@@ -27,7 +27,7 @@ function rulesSummary(rules: AudienceRule[]): string {
 
 const WEEK_MS = 7 * DAY_MS;
 
-/** "9:00 AM Tue" within a week, later on the date. */
+/** "9:00 AM Tue" within a week, otherwise with the date. */
 export function scheduledTimeText(at: string, now = Date.now()): string {
   const time = dateInWords(at, { hour: "numeric", minute: "2-digit" });
   const ahead = Date.parse(at) - now;
@@ -43,7 +43,7 @@ export function scheduledTimeText(at: string, now = Date.now()): string {
 
 let monthNames: Set<string> | undefined;
 
-/** "january" and so on, as the user's language has them beside a year. */
+/** Returns the names of the months in lower case, in the form that the user's language has beside a year. */
 function months(): Set<string> {
   monthNames ??= new Set(
     Array.from({ length: 12 }, (_, month) => monthOf(monthAndYear(new Date(2000, month, 1)))),
@@ -55,7 +55,7 @@ const monthAndYear = (date: Date) => dateInWords(date, { month: "long", year: "n
 const monthOf = (text: string) =>
   text.replace(/\d{4}/, "").replace(/\s+/g, " ").trim().toLowerCase();
 
-/** "Market update — June 2025" gives "Market update — July 2026" in that month. */
+/** Replaces the month in the name of an issue: "Market update — June 2025" becomes "Market update — July 2026". */
 export function nextIssueName(name: string, now = new Date()): string {
   const [, before = name, ending = ""] = /^(.*)\s+[—-]\s+(.+)$/s.exec(name) ?? [];
   const base = months().has(monthOf(ending)) ? before : name;

@@ -1,4 +1,4 @@
-/** What can have become of a recipient, by which the figures and the list go. */
+/** The results that a recipient can have. The statistics and the list of recipients use the same filters. */
 import type {
   CampaignCounts,
   CampaignRecipient,
@@ -13,7 +13,7 @@ interface Filter {
   key: RecipientKey;
   label: string;
   count: (counts: CampaignCounts) => number;
-  /** Told as a share of the recipients, too. */
+  /** Whether the percentage of recipients is shown, too. */
   isShare?: boolean;
 }
 
@@ -28,7 +28,7 @@ export const RECIPIENT_FILTERS: readonly Filter[] = [
   { key: "failed", label: "Failed", count: ({ failed }) => failed },
 ];
 
-/** The first that happened counts. */
+/** A recipient shows the first of these that has happened. */
 const OUTCOMES = [
   ["failed", "danger"],
   ["bounced", "danger"],
@@ -52,7 +52,7 @@ const SPANS = [
   [7 * 86_400, 86_400, "d"],
 ] as const;
 
-/** "5m ago"; null for what hasn't happened. */
+/** "5m ago". Returns null if there is no time. */
 export function shortTimeAgo(stored: string | null, now = Date.now()): string | null {
   const time = parseTimestamp(stored);
   if (time === null) return null;

@@ -1,4 +1,4 @@
-/** What the list tells of each recipient. */
+/** The columns of the list of recipients. */
 import { Link } from "react-router";
 import type { Campaign, CampaignChannel } from "../../../domain/api/campaigns/campaigns.ts";
 import type { CampaignRecipient } from "../../../domain/api/campaigns/recipients.ts";
@@ -56,17 +56,17 @@ const timeColumn = (
 interface RecipientColumns {
   campaign: Campaign;
   rows: readonly CampaignRecipient[];
-  /** Of whom it goes out again just now. */
-  sentAgain: string | null;
-  sendAgain: (recipient: CampaignRecipient) => void;
+  /** The id of the recipient to whom the message is being sent again. */
+  resendingId: string | null;
+  resend: (recipient: CampaignRecipient) => void;
 }
 
 export function recipientColumns(props: RecipientColumns): Record<string, Column | null> {
-  const { campaign, rows, sentAgain, sendAgain } = props;
-  const some = (test: (recipient: CampaignRecipient) => boolean, column: Column) =>
+  const { campaign, rows, resendingId, resend } = props;
+  const columnIf = (test: (recipient: CampaignRecipient) => boolean, column: Column) =>
     rows.some(test) ? column : null;
   return {
-    version: some(({ variant_id }) => variant_id !== null, {
+    version: columnIf(({ variant_id }) => variant_id !== null, {
       label: "Version",
       width: 104,
       render: ({ variant_id }) =>
@@ -78,7 +78,7 @@ export function recipientColumns(props: RecipientColumns): Record<string, Column
           </span>
         ),
     }),
-    step: some(({ step_index }) => step_index > 0, {
+    step: columnIf(({ step_index }) => step_index > 0, {
       label: "Step",
       width: 56,
       render: ({ step_index }) => step_index + 1,
@@ -91,22 +91,22 @@ export function recipientColumns(props: RecipientColumns): Record<string, Column
         return <StatusPill tone={tone}>{word}</StatusPill>;
       },
     },
-    again: some(({ status }) => status === "failed", {
+    again: columnIf(({ status }) => status === "failed", {
       label: "",
       width: 112,
       render: (recipient) =>
         recipient.status === "failed" && (
           <button
             type="button"
-            disabled={sentAgain !== null}
+            disabled={resendingId !== null}
             onClick={(event) => {
               // The row would open the contact.
               event.preventDefault();
-              sendAgain(recipient);
+              resend(recipient);
             }}
             className={buttonClass("default", "sm")}
           >
-            {sentAgain === recipient.id ? "Queuing…" : "Send again"}
+            {resendingId === recipient.id ? "Queuing…" : "Send again"}
           </button>
         ),
     }),

@@ -1,4 +1,4 @@
-/** Everybody who got a campaign, and what each did with it. */
+/** Lists the recipients of a campaign, with their results. */
 import { RefreshCw } from "lucide-react";
 import { memo, useState } from "react";
 import { useNavigate } from "react-router";
@@ -22,26 +22,26 @@ interface RecipientsProps {
   polls: number;
   filter: RecipientKey;
   onFilter: (key: RecipientKey) => void;
-  /** After one was sent again. */
+  /** Called after a message was sent again. */
   onChanged: () => void;
 }
 
-const HEAD = 33;
-const ROW = 40;
-const MOST_ROWS = 10;
+const HEADER_PX = 33;
+const ROW_PX = 40;
+const MAX_VISIBLE_ROWS = 10;
 
 export const Recipients = memo(function Recipients(props: RecipientsProps) {
   const { campaign, polls, filter, onFilter, onChanged } = props;
   const navigate = useNavigate();
-  // The times in the table go on, also once nothing is sent any more.
+  // Keeps the times in the table up to date, also after the campaign has ended.
   useNow();
   const list = useRecipients(campaign.id, filter, polls);
   const { rows, total, error } = list;
-  const [sentAgain, setSentAgain] = useState<string | null>(null);
+  const [resendingId, setResendingId] = useState<string | null>(null);
 
-  async function sendAgain(recipient: CampaignRecipient) {
+  async function resend(recipient: CampaignRecipient) {
     if (!(await confirm(questionFor(recipient, campaign)))) return;
-    setSentAgain(recipient.id);
+    setResendingId(recipient.id);
     try {
       const reply = await apiClient.campaigns.retryRecipient(campaign.id, recipient.id);
       toast(
@@ -54,7 +54,7 @@ export const Recipients = memo(function Recipients(props: RecipientsProps) {
     } catch (failure) {
       toast.error(cleanErrorMessage(failure, "Could not send it again."));
     }
-    setSentAgain(null);
+    setResendingId(null);
   }
 
   return (
@@ -85,14 +85,14 @@ export const Recipients = memo(function Recipients(props: RecipientsProps) {
       {rows?.length === 0 && <p className="py-3 text-muted">No recipients match this filter.</p>}
       {rows && rows.length > 0 && (
         <div
-          style={{ height: HEAD + Math.min(rows.length, MOST_ROWS) * ROW }}
+          style={{ height: HEADER_PX + Math.min(rows.length, MAX_VISIBLE_ROWS) * ROW_PX }}
           className="flex flex-col overflow-hidden rounded-lg border border-line border-t-0 [--content-inset:16px]"
         >
           <RecordTable
             label="Recipients"
             rows={rows}
             filter={filter}
-            columns={tableColumns(recipientColumns({ campaign, rows, sentAgain, sendAgain }))}
+            columns={tableColumns(recipientColumns({ campaign, rows, resendingId, resend }))}
             nameLabel="Contact"
             nameWidth={272}
             renderName={(recipient) => (
@@ -110,12 +110,12 @@ export const Recipients = memo(function Recipients(props: RecipientsProps) {
 
 function questionFor(recipient: CampaignRecipient, { channel, status }: Campaign) {
   const isEmail = channel === "email";
-  const maybeThere = recipient.problem_code === "MAYBE_SENT";
+  const mayHaveArrived = recipient.problem_code === "MAYBE_SENT";
   const place = isEmail ? "address" : "number";
   return {
     title: `Send this ${isEmail ? "email" : "text"} to ${nameOf(recipient) || "this contact"} again?`,
     body: [
-      maybeThere
+      mayHaveArrived
         ? "The first try was cut off before we heard back, so it may already have arrived. Sending again could reach them twice."
         : `It goes to the ${place} on their contact now, so fix that first if it was wrong.`,
       status === "paused"

@@ -1,4 +1,4 @@
-/** What became of a campaign, in figures. A press on one shows whom it counts. */
+/** Shows the results of a campaign as numbers. A click on a number shows its recipients. */
 import type { Campaign } from "../../../domain/api/campaigns/campaigns.ts";
 import type { VariantStats } from "../../../domain/api/campaigns/recipients.ts";
 import { apiClient } from "../../api/client.ts";
@@ -9,7 +9,7 @@ import { variantName } from "./variant-name.ts";
 
 interface StatsPartProps {
   campaign: Campaign;
-  /** Grows with each look at the counts. */
+  /** Counts up whenever the numbers were loaded again. */
   polls: number;
   onChoose: (key: RecipientKey) => void;
 }

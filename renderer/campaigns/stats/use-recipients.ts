@@ -1,34 +1,34 @@
-/** Whom a campaign reached, a page at a time, and anew while it is sent. */
+/** Loads the recipients of a campaign page by page, and again while it is sent. */
 import type { RecipientPage } from "../../../domain/api/campaigns/recipients.ts";
 import { apiClient } from "../../api/client.ts";
 import { joined, useMore } from "../../records/list/more.tsx";
 import { useLoad } from "../../ui/use-load.ts";
 import type { RecipientKey } from "./filters.ts";
 
-const PAGE = 500;
+const PAGE_SIZE = 500;
 
 interface Loaded extends RecipientPage {
   filter: RecipientKey;
 }
 
 export function useRecipients(id: string, filter: RecipientKey, polls: number) {
-  async function page(offset: number): Promise<Loaded> {
+  async function loadPage(offset: number): Promise<Loaded> {
     const status = filter === "all" ? null : filter;
-    const reply = await apiClient.campaigns.recipients(id, status, { limit: PAGE, offset });
+    const reply = await apiClient.campaigns.recipients(id, status, { limit: PAGE_SIZE, offset });
     return { ...reply, filter };
   }
-  const load = useLoad(() => page(0), [id, filter, polls], {
+  const load = useLoad(() => loadPage(0), [id, filter, polls], {
     keep: true,
     join(fresh, shown) {
-      if (shown.filter !== filter || shown.recipients.length <= PAGE) return fresh;
-      // The further pages stay, and so does the place in them.
+      if (shown.filter !== filter || shown.recipients.length <= PAGE_SIZE) return fresh;
+      // Keeps the further pages, so that the list doesn't jump.
       const recipients = joined(fresh.recipients, shown.recipients);
       return { ...shown, total: fresh.total, recipients };
     },
   });
   const value = load.state === "loaded" && load.value.filter === filter ? load.value : null;
   const { loadMore } = useMore(load, async ({ next_offset }) => {
-    const next = await page(next_offset ?? 0);
+    const next = await loadPage(next_offset ?? 0);
     return (now) =>
       now.filter === filter
         ? { ...next, recipients: joined(now.recipients, next.recipients) }

@@ -1,7 +1,7 @@
-/** What can be set on the cards of people, homes and markets. */
+/** The settings of the blocks for people, homes and market figures. */
 import { FormField } from "../../../ui/form.tsx";
 import { SelectInput } from "../../../ui/input.tsx";
-import { Note, Words } from "./controls.tsx";
+import { Note, TextSetting } from "./controls.tsx";
 import { asText, useBlockForm } from "./form.ts";
 import { Stats } from "./lists.tsx";
 
@@ -10,18 +10,22 @@ export const ContactCardFields = () => (
     <Note>
       Fills itself from your profile. Tags like {"{{user.name}}"} are replaced when it sends.
     </Note>
-    <Words label="Photo URL" name="photoUrl" />
-    <Words label="Name" name="name" />
-    <Words label="Title (optional)" name="title" placeholder="e.g. REALTOR®, Mortgage specialist" />
-    <Words label="Phone" name="phone" />
-    <Words label="Email" name="email" />
-    <Words label="Website (optional)" name="website" />
-    <Words
+    <TextSetting label="Photo URL" name="photoUrl" />
+    <TextSetting label="Name" name="name" />
+    <TextSetting
+      label="Title (optional)"
+      name="title"
+      placeholder="e.g. REALTOR®, Mortgage specialist"
+    />
+    <TextSetting label="Phone" name="phone" />
+    <TextSetting label="Email" name="email" />
+    <TextSetting label="Website (optional)" name="website" />
+    <TextSetting
       label="Short note (optional)"
       name="note"
       placeholder="Thinking of moving? Happy to talk anytime."
     />
-    <Words label="Business or brokerage" name="brokerage" placeholder="Your business name" />
+    <TextSetting label="Business or brokerage" name="brokerage" placeholder="Your business name" />
     <Note>
       Real estate agents: most Canadian real estate advertising has to name your brokerage, so keep
       it filled in.
@@ -43,7 +47,7 @@ export function ListingFields() {
   const status = asText(props.status);
   return (
     <>
-      <Words label="Photo URL" name="imageUrl" />
+      <TextSetting label="Photo URL" name="imageUrl" />
       <FormField label="Badge">
         <SelectInput value={status} onChange={({ target }) => patch({ status: target.value })}>
           <option value="">None</option>
@@ -52,23 +56,23 @@ export function ListingFields() {
           ))}
         </SelectInput>
       </FormField>
-      <Words label="Price" name="price" />
-      <Words label="Address" name="address" />
+      <TextSetting label="Price" name="price" />
+      <TextSetting label="Address" name="address" />
       <div className="grid grid-cols-3 gap-2">
-        <Words label="Beds" name="beds" />
-        <Words label="Baths" name="baths" />
-        <Words label="Sq ft" name="sqft" />
+        <TextSetting label="Beds" name="beds" />
+        <TextSetting label="Baths" name="baths" />
+        <TextSetting label="Sq ft" name="sqft" />
       </div>
-      <Words label="Listing link" name="url" />
-      <Words label="Button text" name="buttonText" />
+      <TextSetting label="Listing link" name="url" />
+      <TextSetting label="Button text" name="buttonText" />
     </>
   );
 }
 
 export const MarketFields = () => (
   <>
-    <Words label="Title" name="title" />
+    <TextSetting label="Title" name="title" />
     <Stats />
-    <Words label="Footnote / source" name="footnote" />
+    <TextSetting label="Footnote / source" name="footnote" />
   </>
 );

@@ -1,4 +1,4 @@
-/** The fields that a block's properties are edited with. */
+/** The fields that edit the properties of a block. */
 import { type ReactNode, useRef, useState } from "react";
 import { hexColor } from "../../../../domain/letter/look.ts";
 import { SegmentedControl } from "../../../ui/choice.tsx";
@@ -6,31 +6,31 @@ import { ColourSwatch } from "../../../ui/colour-swatch.tsx";
 import { FormField } from "../../../ui/form.tsx";
 import { TextArea, TextInput } from "../../../ui/input.tsx";
 import { MergeTagToggle } from "../merge-tags.tsx";
-import { asText, type PropName, typedInto, useBlockForm } from "./form.ts";
+import { asText, inputHandlers, type PropName, useBlockForm } from "./form.ts";
 
 interface PropFieldProps {
   label: ReactNode;
   name: PropName;
-  /** Shown while the block doesn't say. */
-  otherwise?: string;
+  /** Shown if the block has no value. */
+  fallback?: string;
   placeholder?: string;
 }
 
-interface WordsProps extends PropFieldProps {
-  /** More than one line. */
+interface TextSettingProps extends PropFieldProps {
+  /** If there are rows, the field is a text area. */
   rows?: number;
-  /** The recipient's name and more can be put in. */
+  /** Whether users can insert merge tags, such as the recipient's name. */
   merge?: boolean;
 }
 
-export function Words({ label, name, otherwise, rows, merge, placeholder }: WordsProps) {
+export function TextSetting({ label, name, fallback, rows, merge, placeholder }: TextSettingProps) {
   const { props, patch, editable } = useBlockForm();
   const field = useRef<HTMLTextAreaElement & HTMLInputElement>(null);
   const input = {
     ref: field,
-    value: asText(props[name], otherwise),
+    value: asText(props[name], fallback),
     placeholder,
-    ...typedInto(name, patch),
+    ...inputHandlers(name, patch),
   };
   return (
     <div className="flex flex-col gap-1">
@@ -47,20 +47,20 @@ export function Words({ label, name, otherwise, rows, merge, placeholder }: Word
   );
 }
 
-interface AmountProps extends Omit<PropFieldProps, "otherwise"> {
-  otherwise: number;
+interface NumberSettingProps extends Omit<PropFieldProps, "fallback"> {
+  fallback: number;
   min?: number;
   max?: number;
   step?: number;
 }
 
-export function Amount({ label, name, otherwise, ...bounds }: AmountProps) {
+export function NumberSetting({ label, name, fallback, ...bounds }: NumberSettingProps) {
   const { props, patch } = useBlockForm();
   return (
     <FormField label={label}>
       <NumberInput
         {...bounds}
-        value={Number(props[name] ?? otherwise) || 0}
+        value={Number(props[name] ?? fallback) || 0}
         onChange={(value) => patch({ [name]: value })}
       />
     </FormField>
@@ -75,7 +75,7 @@ interface NumberInputProps {
   step?: number;
 }
 
-/** An emptied field stays empty, and means 0. */
+/** The field may be empty, which means 0. */
 export function NumberInput({ value, onChange, ...input }: NumberInputProps) {
   const [typed, setTyped] = useState(String(value));
   return (
@@ -91,12 +91,12 @@ export function NumberInput({ value, onChange, ...input }: NumberInputProps) {
   );
 }
 
-export function Colour({ label, name, otherwise = "#000000" }: PropFieldProps) {
+export function ColourSetting({ label, name, fallback = "#000000" }: PropFieldProps) {
   const { props, patch } = useBlockForm();
   return (
     <ColourInput
       label={label}
-      value={asText(props[name], otherwise)}
+      value={asText(props[name], fallback)}
       onChange={(value) => patch({ [name]: value })}
     />
   );
@@ -105,7 +105,7 @@ export function Colour({ label, name, otherwise = "#000000" }: PropFieldProps) {
 interface ColourInputProps {
   label: ReactNode;
   hint?: ReactNode;
-  /** As typed, so it may be no colour yet. */
+  /** As typed, so it may not be a valid colour yet. */
   value: string;
   onChange: (value: string) => void;
 }
@@ -130,21 +130,21 @@ export function ColourInput({ label, hint, value, onChange }: ColourInputProps) 
   );
 }
 
-interface ChoiceProps<V extends string | number> {
+interface ChoiceSettingProps<V extends string | number> {
   label: string;
   name: PropName;
-  otherwise: V;
+  fallback: V;
   options: readonly { value: V; label: string }[];
 }
 
-export function Choice<V extends string | number>(props: ChoiceProps<V>) {
-  const { label, name, otherwise, options } = props;
+export function ChoiceSetting<V extends string | number>(props: ChoiceSettingProps<V>) {
+  const { label, name, fallback, options } = props;
   const form = useBlockForm();
   return (
     <FormField label={label}>
       <SegmentedControl
         aria-label={label}
-        value={asText(form.props[name], String(otherwise))}
+        value={asText(form.props[name], String(fallback))}
         onChange={(chosen) =>
           form.patch({ [name]: options.find(({ value }) => String(value) === chosen)?.value })
         }
@@ -154,11 +154,11 @@ export function Choice<V extends string | number>(props: ChoiceProps<V>) {
   );
 }
 
-export const Alignment = ({ otherwise = "center" }: { otherwise?: "left" | "center" }) => (
-  <Choice
+export const Alignment = ({ fallback = "center" }: { fallback?: "left" | "center" }) => (
+  <ChoiceSetting
     label="Alignment"
     name="align"
-    otherwise={otherwise}
+    fallback={fallback}
     options={[
       { value: "left", label: "Left" },
       { value: "center", label: "Center" },

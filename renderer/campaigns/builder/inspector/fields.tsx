@@ -1,10 +1,17 @@
-/** What can be set on each kind of block. */
+/** The settings of each type of block. */
 import type { ComponentType } from "react";
 import type { BlockType } from "../../../../domain/letter/letter.ts";
 import { readableOn } from "../../../../domain/letter/look.ts";
 import { FormField } from "../../../ui/form.tsx";
 import { ContactCardFields, ListingFields, MarketFields } from "./card-fields.tsx";
-import { Alignment, Amount, Choice, Colour, Note, Words } from "./controls.tsx";
+import {
+  Alignment,
+  ChoiceSetting,
+  ColourSetting,
+  Note,
+  NumberSetting,
+  TextSetting,
+} from "./controls.tsx";
 import { useBlockForm } from "./form.ts";
 import { FormLink } from "./form-link.tsx";
 import { ImageUpload } from "./image-upload.tsx";
@@ -14,27 +21,27 @@ function TextFields() {
   const { look } = useBlockForm();
   return (
     <>
-      <Words
+      <TextSetting
         label="Content"
         name="html"
         rows={6}
         merge
         placeholder={"Hi {{contact.first_name}},\n\nWrite your message here."}
       />
-      <Alignment otherwise="left" />
-      <Colour label="Text color" name="color" otherwise={look.text} />
-      <Words label="Padding" name="padding" otherwise="16px 24px" />
+      <Alignment fallback="left" />
+      <ColourSetting label="Text color" name="color" fallback={look.text} />
+      <TextSetting label="Padding" name="padding" fallback="16px 24px" />
     </>
   );
 }
 
 const HeadingFields = () => (
   <>
-    <Words label="Text" name="html" merge />
-    <Choice
+    <TextSetting label="Text" name="html" merge />
+    <ChoiceSetting
       label="Size"
       name="level"
-      otherwise={2}
+      fallback={2}
       options={[1, 2, 3].map((value) => ({ value, label: `H${value}` }))}
     />
   </>
@@ -46,13 +53,17 @@ function ImageFields() {
     <>
       {editable && (
         <ImageUpload
-          // Words that were emptied on purpose stay empty.
+          // An alt text that the user has emptied stays empty.
           onUploaded={(src, name) => change((old) => ({ alt: name, ...old, src }))}
         />
       )}
-      <Words label="Image URL" name="src" />
-      <Words label="Alt text" name="alt" placeholder="Describe the image for screen readers" />
-      <Amount label="Width (px)" name="width" otherwise={600} />
+      <TextSetting label="Image URL" name="src" />
+      <TextSetting
+        label="Alt text"
+        name="alt"
+        placeholder="Describe the image for screen readers"
+      />
+      <NumberSetting label="Width (px)" name="width" fallback={600} />
       <Alignment />
     </>
   );
@@ -60,14 +71,14 @@ function ImageFields() {
 
 const VideoFields = () => (
   <>
-    <Words label="Video URL" name="url" placeholder="https://www.youtube.com/watch?v=…" />
-    <Words
+    <TextSetting label="Video URL" name="url" placeholder="https://www.youtube.com/watch?v=…" />
+    <TextSetting
       label="Thumbnail URL (optional)"
       name="thumbnailUrl"
       placeholder="Auto-detected for YouTube"
     />
-    <Words label="Alt text" name="alt" />
-    <Amount label="Width (px)" name="width" otherwise={560} />
+    <TextSetting label="Alt text" name="alt" />
+    <NumberSetting label="Width (px)" name="width" fallback={560} />
     <Alignment />
     <Note>
       Email can't autoplay video — recipients see a thumbnail + play button that links to the video
@@ -80,16 +91,16 @@ function ButtonFields() {
   const { props, look, editable } = useBlockForm();
   return (
     <>
-      <Words label="Button text" name="text" />
+      <TextSetting label="Button text" name="text" />
       <div className="flex flex-col gap-2">
-        <Words label="Link URL" name="url" placeholder="https://" />
+        <TextSetting label="Link URL" name="url" placeholder="https://" />
         {editable && <FormLink />}
       </div>
-      <Colour label="Background color" name="bgColor" otherwise={look.button} />
-      <Colour
+      <ColourSetting label="Background color" name="bgColor" fallback={look.button} />
+      <ColourSetting
         label="Text color"
         name="textColor"
-        otherwise={readableOn(props.bgColor ?? look.button)}
+        fallback={readableOn(props.bgColor ?? look.button)}
       />
       <Alignment />
     </>
@@ -98,18 +109,22 @@ function ButtonFields() {
 
 const QuoteFields = () => (
   <>
-    <Words label="Quote" name="quote" rows={4} />
-    <Words label="Author" name="author" />
-    <Words label="Role / company (optional)" name="role" placeholder="Owner, Northfield Bakery" />
-    <Words label="Avatar URL (optional)" name="avatarUrl" />
+    <TextSetting label="Quote" name="quote" rows={4} />
+    <TextSetting label="Author" name="author" />
+    <TextSetting
+      label="Role / company (optional)"
+      name="role"
+      placeholder="Owner, Northfield Bakery"
+    />
+    <TextSetting label="Avatar URL (optional)" name="avatarUrl" />
   </>
 );
 
 const StarFields = () => (
   <>
-    <Amount label="Rating (0-5)" name="rating" otherwise={5} min={0} max={5} step={0.5} />
-    <Amount label="Size (px)" name="size" otherwise={20} min={12} max={48} />
-    <Colour label="Star color" name="color" otherwise="#F59E0B" />
+    <NumberSetting label="Rating (0-5)" name="rating" fallback={5} min={0} max={5} step={0.5} />
+    <NumberSetting label="Size (px)" name="size" fallback={20} min={12} max={48} />
+    <ColourSetting label="Star color" name="color" fallback="#F59E0B" />
     <Alignment />
   </>
 );
@@ -119,31 +134,31 @@ const LogoFields = () => (
     <FormField label="Logos">
       <Logos />
     </FormField>
-    <Amount label="Height (px)" name="height" otherwise={32} min={16} max={96} />
+    <NumberSetting label="Height (px)" name="height" fallback={32} min={16} max={96} />
     <Alignment />
   </>
 );
 
 const SectionTitleFields = () => (
   <>
-    <Words label="Title" name="title" />
-    <Words label="Subtitle" name="subtitle" />
-    <Colour label="Underline color" name="dividerColor" otherwise="#B91C1C" />
-    <Alignment otherwise="left" />
+    <TextSetting label="Title" name="title" />
+    <TextSetting label="Subtitle" name="subtitle" />
+    <ColourSetting label="Underline color" name="dividerColor" fallback="#B91C1C" />
+    <Alignment fallback="left" />
   </>
 );
 
 const Gap = () => (
-  <Amount label="Gap between columns (px)" name="gap" otherwise={16} min={0} max={64} />
+  <NumberSetting label="Gap between columns (px)" name="gap" fallback={16} min={0} max={64} />
 );
 
 const UnevenColumnsFields = () => (
   <>
     <Gap />
-    <Choice
+    <ChoiceSetting
       label="Narrow side"
       name="ratio"
-      otherwise="left-narrow"
+      fallback="left-narrow"
       options={[
         { value: "left-narrow", label: "Left (1/3)" },
         { value: "right-narrow", label: "Right (1/3)" },
@@ -154,22 +169,22 @@ const UnevenColumnsFields = () => (
 
 const BoxFields = () => (
   <>
-    <Colour label="Background color" name="bgColor" otherwise="#F5F5F4" />
-    <Words label="Padding" name="padding" otherwise="16px 20px" />
-    <Amount label="Corner radius (px)" name="borderRadius" otherwise={6} min={0} max={32} />
+    <ColourSetting label="Background color" name="bgColor" fallback="#F5F5F4" />
+    <TextSetting label="Padding" name="padding" fallback="16px 20px" />
+    <NumberSetting label="Corner radius (px)" name="borderRadius" fallback={6} min={0} max={32} />
   </>
 );
 
 const FooterFields = () => (
   <>
-    <Words label="Business name" name="businessName" />
-    <Words
+    <TextSetting label="Business name" name="businessName" />
+    <TextSetting
       label="Mailing address"
       name="businessAddress"
       placeholder="12 Mill Street, Northfield ON"
     />
-    <Words label="Tagline" name="tagline" rows={2} />
-    <Words label="Unsubscribe link text" name="unsubText" otherwise="Unsubscribe" />
+    <TextSetting label="Tagline" name="tagline" rows={2} />
+    <TextSetting label="Unsubscribe link text" name="unsubText" fallback="Unsubscribe" />
     <Note>
       The unsubscribe link auto-points to a working endpoint per recipient. CAN-SPAM / CASL friendly
       — the address + unsubscribe satisfies the bulk-email rules in most jurisdictions.
@@ -195,10 +210,10 @@ export const FIELDS: Record<BlockType, ComponentType> = {
   columns3: Gap,
   columns_asym: UnevenColumnsFields,
   container: BoxFields,
-  divider: () => <Colour label="Line color" name="color" otherwise="#E7E5E4" />,
-  spacer: () => <Amount label="Height (px)" name="height" otherwise={24} min={4} max={200} />,
+  divider: () => <ColourSetting label="Line color" name="color" fallback="#E7E5E4" />,
+  spacer: () => <NumberSetting label="Height (px)" name="height" fallback={24} min={4} max={200} />,
   footer: FooterFields,
   html: () => (
-    <Words label="Raw HTML" name="html" rows={8} placeholder="<div>Anything you want</div>" />
+    <TextSetting label="Raw HTML" name="html" rows={8} placeholder="<div>Anything you want</div>" />
   ),
 };

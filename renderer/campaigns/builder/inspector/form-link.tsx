@@ -1,4 +1,4 @@
-/** Offers the user's own lead forms as what a button leads to. */
+/** Lets users link a button to one of their lead forms. */
 import { apiClient } from "../../../api/client.ts";
 import { SelectInput } from "../../../ui/input.tsx";
 import { reachWords } from "../../../ui/reach-note.tsx";

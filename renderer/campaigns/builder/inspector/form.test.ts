@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { wholeLink } from "./form.ts";
+import { completeLink } from "./form.ts";
 
 test.each([
   ["url", " shop.example/review?a=1 ", "https://shop.example/review?a=1"],
@@ -10,5 +10,5 @@ test.each([
   ["src", "/images/a/b", "/images/a/b"],
   ["text", "shop.example", "shop.example"],
 ])("%s, typed as %j, becomes %s", (name, typed, whole) => {
-  expect(wholeLink(name, typed)).toBe(whole);
+  expect(completeLink(name, typed)).toBe(whole);
 });

@@ -1,4 +1,4 @@
-/** How the fields of a block read and change it. */
+/** Gives the fields of a block access to its properties. */
 import { createContext, useContext } from "react";
 import { isEmailAddress } from "../../../../domain/email-text.ts";
 import type { BlockProps } from "../../../../domain/letter/letter.ts";
@@ -12,7 +12,7 @@ type Props = { readonly [name in PropName]?: unknown };
 export interface BlockForm {
   props: Props;
   patch: (change: Props) => void;
-  /** For what takes long: by then the block may have others. */
+  /** Changes the properties as they are at that time, for changes that take long, such as an upload. */
   change: (edit: (props: Props) => Props) => void;
   look: Look;
   editable: boolean;
@@ -26,30 +26,33 @@ export function useBlockForm(): BlockForm {
   return form;
 }
 
-/** Of anything that a template may hold there, only text and numbers can be shown. */
-export const asText = (value: unknown, otherwise = ""): string =>
-  typeof value === "string" || typeof value === "number" ? String(value) : otherwise;
+/** Returns only texts and numbers, because a template may contain any other value. */
+export const asText = (value: unknown, fallback = ""): string =>
+  typeof value === "string" || typeof value === "number" ? String(value) : fallback;
 
-const LINKS = /^(url|website|src|\w+Url)$/;
-const PLACE = /^[\p{L}\p{N}-]+(\.[\p{L}\p{N}-]+)+(:\d+)?([/?#]\S*)?$/u;
+const LINK_NAMES = /^(url|website|src|\w+Url)$/;
+const WEB_ADDRESS = /^[\p{L}\p{N}-]+(\.[\p{L}\p{N}-]+)+(:\d+)?([/?#]\S*)?$/u;
 
-/** An address as people type it, with what it needs to lead anywhere from a mail. Other properties stay as they are. */
-export function wholeLink(name: string, typed: string): string {
+/**
+ * Adds a missing "https://" or "mailto:", because a link in an email doesn't work without it. Properties that aren't
+ * links stay as they are.
+ */
+export function completeLink(name: string, typed: string): string {
   const link = typed.trim();
-  if (!LINKS.test(name)) return typed;
+  if (!LINK_NAMES.test(name)) return typed;
   if (isEmailAddress(link)) return `mailto:${link}`;
-  return PLACE.test(link) ? `https://${link}` : typed;
+  return WEB_ADDRESS.test(link) ? `https://${link}` : typed;
 }
 
 interface Typed {
   target: { value: string };
 }
 
-/** For the field in which a property of that name is typed. */
-export const typedInto = (name: string, set: (change: Record<string, string>) => void) => ({
+/** Returns the handlers for the input of this property. */
+export const inputHandlers = (name: string, set: (change: Record<string, string>) => void) => ({
   onChange: ({ target }: Typed) => set({ [name]: target.value }),
   onBlur({ target }: Typed) {
-    const whole = wholeLink(name, target.value);
-    if (whole !== target.value) set({ [name]: whole });
+    const completed = completeLink(name, target.value);
+    if (completed !== target.value) set({ [name]: completed });
   },
 });

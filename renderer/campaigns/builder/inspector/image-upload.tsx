@@ -1,4 +1,4 @@
-/** Chooses a picture of this computer, and stores it where the letter's readers can see it. */
+/** Uploads a picture to an address where readers of the email can load it. */
 import { Upload } from "lucide-react";
 import { type ChangeEvent, useRef, useState } from "react";
 import { apiClient } from "../../../api/client.ts";
@@ -7,7 +7,7 @@ import { cleanErrorMessage } from "../../../ui/error-text.ts";
 import { drawJpeg } from "../../../ui/media.ts";
 
 interface ImageUploadProps {
-  /** Also when the button is gone by then. */
+  /** Also called if the button is no longer shown. */
   onUploaded: (url: string, fileName: string) => void;
 }
 
@@ -18,13 +18,13 @@ export function ImageUpload({ onUploaded }: ImageUploadProps) {
 
   async function upload({ target }: ChangeEvent<HTMLInputElement>) {
     const file = target.files?.[0];
-    // The same file can be chosen again.
+    // Without this, the same file couldn't be chosen again.
     target.value = "";
     if (!file) return;
     setError(null);
     setBusy(true);
     try {
-      const picture = await fitForMail(file);
+      const picture = await compressForEmail(file);
       const image = new Uint8Array(await picture.arrayBuffer()).toBase64();
       const { url } = await apiClient.campaigns.uploadImage(image, picture.type, file.name);
       onUploaded(url, file.name);
@@ -63,20 +63,22 @@ export function ImageUpload({ onUploaded }: ImageUploadProps) {
   );
 }
 
-const LIGHT = 600 * 1024;
-/** Twice as wide as a letter, for sharp screens. */
-const LIMITS = { side: 1_600, quality: 0.85 };
+const MAX_UNCHANGED_BYTES = 600 * 1024;
+/** Twice the width of an email, for sharp screens. */
+const JPEG_LIMITS = { side: 1_600, quality: 0.85 };
 
-/** Every recipient loads it, so a phone's photo is made lighter. Some mail programs don't show WebP. */
-async function fitForMail(file: Blob): Promise<Blob> {
+/**
+ * Compresses large photos, because every recipient loads them. Converts WebP, because some mail programs don't show it.
+ */
+async function compressForEmail(file: Blob): Promise<Blob> {
   const isKnown = ["image/png", "image/jpeg"].includes(file.type);
-  // Drawn again, what moves would stand still.
-  if (file.type === "image/gif" || (isKnown && file.size <= LIGHT)) return file;
-  // What is no picture, the service says.
+  // A GIF would lose its animation.
+  if (file.type === "image/gif" || (isKnown && file.size <= MAX_UNCHANGED_BYTES)) return file;
+  // If the file isn't a picture, the service refuses it with a message.
   const picture = await createImageBitmap(file).catch(() => null);
   if (!picture) return file;
   try {
-    return await drawJpeg(picture, LIMITS);
+    return await drawJpeg(picture, JPEG_LIMITS);
   } finally {
     picture.close();
   }

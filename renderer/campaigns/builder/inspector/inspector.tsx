@@ -1,4 +1,4 @@
-/** All that can be set on the chosen block. */
+/** The settings of the selected block. */
 import { X } from "lucide-react";
 import type { Block } from "../../../../domain/letter/letter.ts";
 import { updateBlock } from "../../../../domain/letter/tree.ts";
@@ -38,7 +38,7 @@ export function BlockInspector({ block }: { block: Block }) {
           Deselect
         </CardAction>
       </header>
-      {/* Signs of HTML stay apart. */}
+      {/* Without ligatures, all characters of HTML code can be told apart. */}
       <fieldset
         data-block-fields
         disabled={!editable}

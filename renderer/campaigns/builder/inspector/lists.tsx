@@ -1,11 +1,11 @@
-/** The blocks that hold a list: logos, links to social sites, and figures. */
+/** The settings of blocks that contain a list: logos, social links and market figures. */
 import { Plus, X } from "lucide-react";
 import type { ReactNode } from "react";
 import type { Logo, SocialLink, Stat } from "../../../../domain/letter/letter.ts";
 import { IconButton } from "../../../ui/button.tsx";
 import { CardAction } from "../../../ui/card.tsx";
 import { SelectInput, TextInput } from "../../../ui/input.tsx";
-import { asText, type PropName, typedInto, useBlockForm } from "./form.ts";
+import { asText, inputHandlers, type PropName, useBlockForm } from "./form.ts";
 
 const PLATFORMS = [
   "twitter",
@@ -19,17 +19,17 @@ const PLATFORMS = [
 
 interface EntriesProps<Entry> {
   name: PropName;
-  /** What one of them is called. */
-  word: string;
-  /** On the button. */
-  add: string;
-  added: Entry;
-  most?: number;
+  /** What one entry is called. */
+  noun: string;
+  /** The label of the button that adds an entry. */
+  addLabel: string;
+  newEntry: Entry;
+  maxEntries?: number;
   children: (entry: Entry, set: (change: Partial<Entry>) => void) => ReactNode;
 }
 
 function Entries<Entry extends object>(props: EntriesProps<Entry>) {
-  const { name, word, add, added, most = Number.POSITIVE_INFINITY, children } = props;
+  const { name, noun, addLabel, newEntry, maxEntries = Number.POSITIVE_INFINITY, children } = props;
   const form = useBlockForm();
   const stored = form.props[name];
   const entries: Entry[] = Array.isArray(stored) ? stored : [];
@@ -39,13 +39,13 @@ function Entries<Entry extends object>(props: EntriesProps<Entry>) {
       {entries.map((entry, at) => (
         <fieldset key={at} className="flex flex-col gap-1.5">
           <legend className="float-left flex h-7 w-full items-center justify-between font-medium text-second text-small">
-            {word} {at + 1}
+            {noun} {at + 1}
             {form.editable && (
               <IconButton
                 icon={X}
                 size={28}
                 className="-mr-1.5"
-                label={`Remove ${word.toLowerCase()} ${at + 1}`}
+                label={`Remove ${noun.toLowerCase()} ${at + 1}`}
                 onClick={() => set(entries.toSpliced(at, 1))}
               />
             )}
@@ -53,10 +53,10 @@ function Entries<Entry extends object>(props: EntriesProps<Entry>) {
           {children(entry, (change) => set(entries.with(at, { ...entry, ...change })))}
         </fieldset>
       ))}
-      {form.editable && entries.length < most && (
+      {form.editable && entries.length < maxEntries && (
         <span className="-ml-1.5">
-          <CardAction icon={Plus} onClick={() => set([...entries, added])}>
-            {add}
+          <CardAction icon={Plus} onClick={() => set([...entries, newEntry])}>
+            {addLabel}
           </CardAction>
         </span>
       )}
@@ -76,12 +76,17 @@ const EntryField = <Entry,>({ entry, set, name, placeholder }: EntryFieldProps<E
     aria-label={placeholder}
     placeholder={placeholder}
     value={asText(entry[name])}
-    {...typedInto(name, (change) => set(change as Partial<Entry>))}
+    {...inputHandlers(name, (change) => set(change as Partial<Entry>))}
   />
 );
 
 export const Logos = () => (
-  <Entries<Logo> name="logos" word="Logo" add="Add logo" added={{ src: "", alt: "", url: "" }}>
+  <Entries<Logo>
+    name="logos"
+    noun="Logo"
+    addLabel="Add logo"
+    newEntry={{ src: "", alt: "", url: "" }}
+  >
     {(entry, set) => (
       <>
         <EntryField {...{ entry, set }} name="src" placeholder="Logo image URL" />
@@ -95,9 +100,9 @@ export const Logos = () => (
 export const SocialLinks = () => (
   <Entries<SocialLink>
     name="links"
-    word="Link"
-    add="Add link"
-    added={{ platform: "twitter", url: "https://" }}
+    noun="Link"
+    addLabel="Add link"
+    newEntry={{ platform: "twitter", url: "https://" }}
   >
     {(entry, set) => (
       <>
@@ -119,10 +124,10 @@ export const SocialLinks = () => (
 export const Stats = () => (
   <Entries<Stat>
     name="stats"
-    word="Number"
-    add="Add a number"
-    added={{ label: "", value: "", change: "" }}
-    most={4}
+    noun="Number"
+    addLabel="Add a number"
+    newEntry={{ label: "", value: "", change: "" }}
+    maxEntries={4}
   >
     {(entry, set) => (
       <>

@@ -1,5 +1,5 @@
-/** The look of the whole letter. */
-import type { Letter, LetterStyles } from "../../../../domain/letter/letter.ts";
+/** The styles of the whole email. */
+import type { DesignStyles, EmailDesign } from "../../../../domain/letter/letter.ts";
 import { FONTS, lookOf } from "../../../../domain/letter/look.ts";
 import { stripProps } from "../../../../domain/letter/tree.ts";
 import { FormField } from "../../../ui/form.tsx";
@@ -8,14 +8,14 @@ import { blocksOf, useBuilder } from "../view.ts";
 import { ColourInput, Note, NumberInput } from "./controls.tsx";
 
 interface GlobalStylesProps {
-  styles?: LetterStyles;
-  onChange: (edit: (letter: Letter) => Letter) => void;
+  styles?: DesignStyles;
+  onChange: (edit: (design: EmailDesign) => EmailDesign) => void;
 }
 
 export function GlobalStyles({ styles = {}, onChange }: GlobalStylesProps) {
   const { editable } = useBuilder();
   const look = lookOf(styles);
-  const set = (change: LetterStyles) => onChange((letter) => restyled(letter, change));
+  const set = (change: DesignStyles) => onChange((design) => withStyles(design, change));
   return (
     <fieldset disabled={!editable} className="flex flex-col gap-4">
       <h2 className="-mb-4 flex h-11 items-center font-semibold">Global styles</h2>
@@ -66,15 +66,15 @@ export function GlobalStyles({ styles = {}, onChange }: GlobalStylesProps) {
   );
 }
 
-/** A colour for all is meant for all: blocks with one of their own lose it. */
-function restyled(letter: Letter, change: LetterStyles): Letter {
-  const styles = { ...letter.styles, ...change };
-  const blocks = blocksOf(letter.blocks);
+/** A colour for all blocks also applies to those with a colour of their own, which lose theirs. */
+function withStyles(design: EmailDesign, change: DesignStyles): EmailDesign {
+  const styles = { ...design.styles, ...change };
+  const blocks = blocksOf(design.blocks);
   if (change.buttonColor !== undefined) {
-    return { ...letter, styles, blocks: stripProps(blocks, "button", ["bgColor", "textColor"]) };
+    return { ...design, styles, blocks: stripProps(blocks, "button", ["bgColor", "textColor"]) };
   }
   if (change.textColor !== undefined) {
-    return { ...letter, styles, blocks: stripProps(blocks, "text", ["color"]) };
+    return { ...design, styles, blocks: stripProps(blocks, "text", ["color"]) };
   }
-  return { ...letter, styles };
+  return { ...design, styles };
 }

@@ -1,4 +1,4 @@
-/** Adds single contacts to a campaign, on top of its rules. */
+/** Adds single contacts to a campaign, in addition to its rules. */
 import { Plus } from "lucide-react";
 import { useState } from "react";
 import { toast } from "sonner";
@@ -14,7 +14,7 @@ import { useDebounced } from "../../../ui/use-debounced.ts";
 import { useLoad } from "../../../ui/use-load.ts";
 import { useEditor } from "../use-editor.ts";
 
-const SHOWN = 8;
+const MAX_SHOWN = 8;
 
 export function AddContactsByName() {
   const { campaign, editable } = useEditor();
@@ -98,7 +98,7 @@ function PickContacts({ onClose }: { onClose: () => void }) {
         </ul>
       )}
       <div className="-mx-2 flex flex-col">
-        {found?.slice(0, SHOWN).map((contact) => (
+        {found?.slice(0, MAX_SHOWN).map((contact) => (
           <button
             key={contact.id}
             type="button"

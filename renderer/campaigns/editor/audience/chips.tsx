@@ -1,4 +1,4 @@
-/** Tags and statuses of which any number can be picked. */
+/** Lets users pick any number of tags or statuses. */
 import type { ContactStatusRecord } from "../../../../domain/api/deals.ts";
 import { apiClient } from "../../../api/client.ts";
 import { FilterChip } from "../../../ui/pill.tsx";
@@ -7,15 +7,15 @@ import { useLoad } from "../../../ui/use-load.ts";
 
 interface PickerProps {
   picked: readonly string[];
-  onToggle: (one: string) => void;
+  onToggle: (value: string) => void;
 }
 
-/** By name, as audiences hold them. */
+/** Picks tags by name, because audiences store their names. */
 export function TagChips({ picked, onToggle }: PickerProps) {
   const load = useLoad(() => apiClient.tags.list().catch(() => []), []);
   const tags = load.state === "loaded" ? load.value : null;
   if (!tags) return <p className="text-muted">Loading tags…</p>;
-  // A template's tag may not be there yet, and a deleted one is still asked for.
+  // A template may name a tag that doesn't exist yet, and an audience may name a deleted one.
   const unknown = picked.filter((name) => tags.every((tag) => tag.name !== name));
   if (tags.length + unknown.length === 0) {
     return <p className="text-muted">No tags yet. Create one in Settings → Tags.</p>;
@@ -46,7 +46,7 @@ export function TagChips({ picked, onToggle }: PickerProps) {
   );
 }
 
-/** Null while they load. */
+/** Returns null while the statuses load. */
 export function useStatuses(): readonly ContactStatusRecord[] | null {
   const load = useLoad(
     () =>

@@ -1,4 +1,4 @@
-/** Puts another audience in the place of the stored one. Who was added by name stays. */
+/** Replaces the audience of a campaign. Contacts that were added by name stay. */
 import { useId, useState } from "react";
 import { toast } from "sonner";
 import { apiClient } from "../../../api/client.ts";
@@ -37,8 +37,8 @@ export function ChooseAudience({ statuses, onClose }: ChooseAudienceProps) {
     mode: read.mode === "tag" || read.mode === "status" ? read.mode : "all",
   }));
   const [isSaving, setSaving] = useState(false);
-  const [began] = useState({ audience_filter: stored });
-  const replace = useChange(began);
+  const [start] = useState({ audience_filter: stored });
+  const replace = useChange(start);
   const group = useId();
   const change = (changes: Partial<AudienceChoice>) => setChoice({ ...choice, ...changes });
 

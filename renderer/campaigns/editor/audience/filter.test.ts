@@ -19,7 +19,7 @@ test.each<[AudienceFilter | null, string]>([
   [{ all: [{ type: "campaign", op: "not_opened", value: "c" }] }, "custom"],
 ])("%j is read as %s", (filter, mode) => expect(readAudience(filter).mode).toBe(mode));
 
-test("what is chosen reads back the same, and keeps who was added by name", () => {
+test("a chosen audience is read back the same, and keeps contacts that were added by name", () => {
   const before = { include_contacts: ["ada"] };
   for (const choice of [
     { mode: "all", tags: [], statuses: [] },

@@ -1,18 +1,18 @@
-/** The simple forms of an audience, which the editor and the wizard offer. */
+/** The simple audiences that the editor and the wizard offer. */
 import type { AudienceFilter } from "../../../../domain/api/campaigns/audience.ts";
 
 export type AudienceMode = "all" | "tag" | "status";
 
 export interface AudienceChoice {
   mode: AudienceMode;
-  /** By name. */
+  /** The names of the tags. */
   tags: string[];
-  /** By id. */
+  /** The ids of the statuses. */
   statuses: string[];
 }
 
 export interface ReadAudience extends Omit<AudienceChoice, "mode"> {
-  /** "named" are only those that were added by name; "custom" was put together elsewhere. */
+  /** "named" means only contacts that were added by name. "custom" means rules that the editor doesn't offer. */
   mode: AudienceMode | "named" | "none" | "custom";
 }
 
@@ -26,22 +26,22 @@ export function readAudience(filter: AudienceFilter | null): ReadAudience {
   });
   const rules = [...all, ...any];
   if (rules.length === 0) return read(include_contacts.length > 0 ? "named" : "none");
-  // A single rule says the same in either list.
+  // A single rule means the same in both lists.
   if (rules.length === 1 || all.length === 0) {
     const [rule] = rules;
     if (rules.length === 1 && rule?.type === "all_contacts") return read("all");
     if (rules.length === 1 && rule?.type === "status" && rule.op !== "is_not") {
       return read("status", { statuses: rule.value });
     }
-    const tags = rules.flatMap((one) =>
-      one.type === "tag" && one.op !== "has_not" ? one.value : [],
+    const tags = rules.flatMap((entry) =>
+      entry.type === "tag" && entry.op !== "has_not" ? entry.value : [],
     );
     if (tags.length === rules.length) return read("tag", { tags });
   }
   return read("custom");
 }
 
-/** Keeps who was added by name. */
+/** Keeps contacts that were added by name. */
 export function filterOf(
   { mode, tags, statuses }: AudienceChoice,
   before?: AudienceFilter | null,
@@ -55,12 +55,12 @@ export function filterOf(
   return { ...rules[mode], ...(named.length > 0 && { include_contacts: named }) };
 }
 
-/** What is still to be chosen, in words. */
+/** Tells the user what is still to be chosen. */
 export function missingIn({ mode, tags, statuses }: AudienceChoice): string | null {
   if (mode === "tag" && tags.length === 0) return "Pick at least one tag.";
   if (mode === "status" && statuses.length === 0) return "Pick at least one status.";
   return null;
 }
 
-export const toggled = (chosen: readonly string[], one: string): string[] =>
-  chosen.includes(one) ? chosen.filter((other) => other !== one) : [...chosen, one];
+export const toggled = (chosen: readonly string[], value: string): string[] =>
+  chosen.includes(value) ? chosen.filter((other) => other !== value) : [...chosen, value];

@@ -1,4 +1,4 @@
-/** Whom a campaign goes to, and how many they are just now. */
+/** Shows who gets a campaign, and how many contacts that is now. */
 import { Fragment, useState } from "react";
 import type { AudiencePerson } from "../../../../domain/api/campaigns/audience.ts";
 import { apiClient } from "../../../api/client.ts";
@@ -29,7 +29,7 @@ export function useReach(): Reach {
 
 export function AudiencePart({ reach }: { reach: Reach }) {
   const { campaign, editable } = useEditor();
-  // Whom a finished one reached, its figures tell.
+  // For a finished campaign, the statistics tell who got it.
   const canStillReach = editable || campaign.status === "sending";
   const [isChoosing, setChoosing] = useState(false);
   const statuses = useStatuses();
@@ -67,11 +67,11 @@ function AudienceInWords({ statuses }: { statuses: ReturnType<typeof useStatuses
     return (
       <p className="text-second">
         Status:{" "}
-        {ids.map((id, place) => {
-          const status = statuses?.find((one) => one.id === id);
+        {ids.map((id, index) => {
+          const status = statuses?.find((candidate) => candidate.id === id);
           return (
             <Fragment key={id}>
-              {place > 0 && " or "}
+              {index > 0 && " or "}
               {status && (
                 <span className="mr-1.5 ml-0.5">
                   <ColourDot color={status.color ?? "var(--muted)"} />

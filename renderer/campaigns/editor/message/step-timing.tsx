@@ -1,4 +1,4 @@
-/** When a later step of a series goes out, and to whom it doesn't. */
+/** Edits when a later step of a series is sent, and who skips it. */
 import { Fragment } from "react";
 import type { CampaignChannel, SkipRules } from "../../../../domain/api/campaigns/campaigns.ts";
 import { apiClient } from "../../../api/client.ts";
@@ -29,8 +29,8 @@ export function timingInWords({ delay_seconds }: DraftStep, index: number): stri
   return wait ? `Waits ${wait} after step ${index}` : `Fires immediately after step ${index}`;
 }
 
-/** As long as a series may wait. */
-const MOST = { days: 1_800, hours: 23, minutes: 59 };
+/** The longest wait that a series allows. */
+const MAX_DELAY = { days: 1_800, hours: 23, minutes: 59 };
 
 const RULES: { key: keyof SkipRules; label: string; ofEmail?: boolean }[] = [
   { key: "open", label: "Opened the previous email", ofEmail: true },
@@ -42,15 +42,15 @@ const RULES: { key: keyof SkipRules; label: string; ofEmail?: boolean }[] = [
 
 interface StepTimingProps {
   step: DraftStep;
-  /** Of the step before it, from 1. */
-  after: number;
-  afterChannel: CampaignChannel;
+  /** The number of the previous step, counted from 1. */
+  previousStep: number;
+  previousChannel: CampaignChannel;
   editable: boolean;
   onChange: (change: Partial<DraftStep>) => void;
 }
 
 export function StepTiming(props: StepTimingProps) {
-  const { step, after, afterChannel, editable, onChange } = props;
+  const { step, previousStep, previousChannel, editable, onChange } = props;
   const parts = delayParts(step.delay_seconds);
   const rules = step.exit_on ?? {};
   return (
@@ -67,7 +67,7 @@ export function StepTiming(props: StepTimingProps) {
               onFocus={({ target }) => target.select()}
               onChange={({ target }) => {
                 const typed = Number(target.value.replace(/\D/g, ""));
-                const delay = { ...parts, [unit]: Math.min(typed, MOST[unit]) };
+                const delay = { ...parts, [unit]: Math.min(typed, MAX_DELAY[unit]) };
                 onChange({ delay_seconds: secondsOf(delay) });
               }}
               className="w-11! text-center"
@@ -75,13 +75,13 @@ export function StepTiming(props: StepTimingProps) {
             <span>{unit}</span>
           </Fragment>
         ))}
-        after step {after}
+        after step {previousStep}
       </div>
       <p className="mt-4 mb-1.5 font-medium text-second text-small">
         Skip this step if the contact already…
       </p>
       <div className="flex flex-col items-start gap-1">
-        {RULES.filter(({ ofEmail }) => !ofEmail || afterChannel === "email").map(
+        {RULES.filter(({ ofEmail }) => !ofEmail || previousChannel === "email").map(
           ({ key, label }) => (
             <div key={key} className="flex flex-col">
               <Checkbox

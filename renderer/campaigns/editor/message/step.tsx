@@ -1,4 +1,4 @@
-/** One step of a series: a line, and under it, when it is open, its time and its message. */
+/** A step of a series. While it is open, its timing and its message are shown below. */
 import { ArrowDown, ArrowUp, Clock, Mail, MessageCircle, Trash2 } from "lucide-react";
 import type { ReactNode } from "react";
 import type { CampaignChannel } from "../../../../domain/api/campaigns/campaigns.ts";
@@ -17,8 +17,8 @@ interface StepRowProps {
   step: DraftStep;
   index: number;
   isLast: boolean;
-  /** How the step before it goes out. */
-  afterChannel: CampaignChannel;
+  /** The channel of the previous step. */
+  previousChannel: CampaignChannel;
   isOpen: boolean;
   onToggle: () => void;
   hasVersions: boolean;
@@ -33,7 +33,7 @@ export function StepRow(props: StepRowProps) {
   const subject = channel === "email" && !hasVersions && step.content_json.subject;
   return (
     <li className="group relative not-first:border-line not-first:border-t">
-      {/* The thread through the numbers. */}
+      {/* The line that connects the numbers. */}
       <span
         aria-hidden="true"
         className={classes(
@@ -100,7 +100,7 @@ function StepTools({
     <span
       className={classes(
         "flex opacity-0 focus-within:opacity-100 group-hover:opacity-100 max-md:opacity-100",
-        // Phones have no pointer to show them by, and no room for all.
+        // Phones show the buttons only on the open step, because they have no hover and little room.
         !isOpen && "max-md:hidden",
       )}
     >
@@ -130,7 +130,7 @@ function StepTools({
 }
 
 function OpenStep(props: StepRowProps & { channel: CampaignChannel }) {
-  const { step, index, afterChannel, hasVersions, variants, channel } = props;
+  const { step, index, previousChannel, hasVersions, variants, channel } = props;
   const { draft, edit, editable } = useEditor();
   const change = (changes: Partial<DraftStep>) => edit((old) => withStep(old, step.id, changes));
   const isLater = index > 0;
@@ -145,8 +145,8 @@ function OpenStep(props: StepRowProps & { channel: CampaignChannel }) {
       {isLater && (
         <StepTiming
           step={step}
-          after={index}
-          afterChannel={afterChannel}
+          previousStep={index}
+          previousChannel={previousChannel}
           editable={editable}
           onChange={change}
         />
@@ -185,7 +185,7 @@ function OpenStep(props: StepRowProps & { channel: CampaignChannel }) {
         )}
         {!hasVersions && channel === "sms" && (
           <TextMessage
-            place={{ step: step.id }}
+            path={{ step: step.id }}
             editable={editable}
             label="Message"
             hint="Plain text + merge tags. Opt-out copy appended if SMS compliance is enabled."

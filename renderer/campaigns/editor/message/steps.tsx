@@ -1,4 +1,4 @@
-/** The steps of a series. The letter of an open one stands below them, since it takes the whole width. */
+/** Lists the steps of a series. The email of the open step is shown below the list, because it needs the full width. */
 import { ListOrdered, Plus } from "lucide-react";
 import type { ReactNode } from "react";
 import { EmptyState } from "../../../records/page-states.tsx";
@@ -11,7 +11,7 @@ import { StepRow } from "./step.tsx";
 interface StepsProps {
   openStep: string | null;
   onOpen: (id: string | null) => void;
-  /** In place of the first step's message, while that is open. */
+  /** Shown instead of the message of the first step. */
   variants: ReactNode;
 }
 
@@ -44,7 +44,7 @@ export function Steps({ openStep, onOpen, variants }: StepsProps) {
             step={step}
             index={index}
             isLast={index === steps.length - 1}
-            afterChannel={channelOfStep(steps[index - 1], campaign)}
+            previousChannel={channelOfStep(steps[index - 1], campaign)}
             isOpen={step.id === openStep}
             onToggle={() => onOpen(step.id === openStep ? null : step.id)}
             hasVersions={index === 0 && test.enabled}

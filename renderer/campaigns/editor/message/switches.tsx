@@ -1,4 +1,6 @@
-/** How a campaign goes out: at once or in steps, once or for good, in which hours, and in how many versions. */
+/**
+ * Edits how a campaign is sent: at once or as a series, one time or ongoing, in which hours, and with a test or not.
+ */
 import { Mail, MessageCircle } from "lucide-react";
 import { QuietHoursEditor } from "../../../records/messages/quiet-hours.tsx";
 import { SegmentedControl, ToggleRow } from "../../../ui/choice.tsx";
@@ -11,11 +13,11 @@ export function Switches() {
   const { status, channel } = campaign;
   const { send_mode, enrolment_mode } = draft;
   const isDraft = status === "draft";
-  const isLetter = isNewsletter(draft);
+  const isIssue = isNewsletter(draft);
   const isOngoing = enrolment_mode === "ongoing";
   return (
     <>
-      {!isLetter && (editable || (status === "sending" && isOngoing)) && (
+      {!isIssue && (editable || (status === "sending" && isOngoing)) && (
         <div>
           <div className="mb-2 flex flex-wrap gap-2 empty:hidden">
             {isDraft && (

@@ -1,32 +1,32 @@
-/** The words of a text message. */
+/** Edits the text of a text message. */
 import { type ReactNode, useRef } from "react";
 import { TextLength } from "../../../records/messages/text-length.tsx";
 import { FormField } from "../../../ui/form.tsx";
 import { TextArea } from "../../../ui/input.tsx";
 import { MergeTagToggle } from "../../builder/index.ts";
-import { messageAt, type Place, withMessage } from "../draft.ts";
+import { getMessage, type MessagePath, withMessage } from "../draft.ts";
 import { useEditor } from "../use-editor.ts";
 
-/** A text may take ten messages. */
-const LONGEST = 1_530;
+/** The length of ten messages. */
+const MAX_LENGTH = 1_530;
 
 interface TextMessageProps {
-  place: Place;
+  path: MessagePath;
   label: string;
   placeholder?: string;
   hint: ReactNode;
   editable: boolean;
 }
 
-export function TextMessage({ place, label, placeholder, hint, editable }: TextMessageProps) {
+export function TextMessage({ path, label, placeholder, hint, editable }: TextMessageProps) {
   const { draft, edit } = useEditor();
   const field = useRef<HTMLTextAreaElement>(null);
-  const { body = "" } = messageAt(draft, place, "sms");
+  const { body = "" } = getMessage(draft, path, "sms");
   const write = (change: (text: string) => string) =>
     edit((old) =>
-      withMessage(old, place, "sms", (message) => ({
+      withMessage(old, path, "sms", (message) => ({
         ...message,
-        body: change(message.body ?? "").slice(0, LONGEST),
+        body: change(message.body ?? "").slice(0, MAX_LENGTH),
       })),
     );
   return (
@@ -37,7 +37,7 @@ export function TextMessage({ place, label, placeholder, hint, editable }: TextM
           rows={6}
           value={body}
           disabled={!editable}
-          maxLength={LONGEST}
+          maxLength={MAX_LENGTH}
           placeholder={placeholder ?? "Hi {{contact.first_name}}, …"}
           onChange={({ target }) => write(() => target.value)}
         />

@@ -1,4 +1,4 @@
-/** The versions of a message, each for as many people as the others. */
+/** Edits the variants of a message. Each is sent to an equal part of the recipients. */
 import { Copy, Plus, Trash2 } from "lucide-react";
 import { SecondaryButton } from "../../../ui/button.tsx";
 import { SegmentedControl } from "../../../ui/choice.tsx";
@@ -7,9 +7,9 @@ import { TextInput } from "../../../ui/input.tsx";
 import { showUndoToast } from "../../../ui/toast.tsx";
 import {
   type DraftVariant,
-  LETTERS,
-  messageAt,
+  getMessage,
   newVariant,
+  VARIANT_LETTERS,
   withVariant,
   withVariants,
 } from "../draft.ts";
@@ -23,12 +23,12 @@ interface VariantsProps {
   onChoose: (id: string) => void;
 }
 
-export function Variants({ message: { place, channel }, variant, onChoose }: VariantsProps) {
+export function Variants({ message: { path, channel }, variant, onChoose }: VariantsProps) {
   const { campaign, draft, edit } = useEditor();
   const { variants } = draft.test;
   const editable = campaign.status === "draft";
   const position = variants.indexOf(variant);
-  const letter = LETTERS[position];
+  const letter = VARIANT_LETTERS[position];
   const source = variants.at(position - 1) as DraftVariant;
   const change = (changes: Partial<DraftVariant>) =>
     edit((old) => withVariant(old, variant.id, changes));
@@ -45,14 +45,14 @@ export function Variants({ message: { place, channel }, variant, onChoose }: Var
     showUndoToast(`Variant ${letter} removed.`, async () =>
       edit((old) => {
         const { variants: now } = old.test;
-        const hasRoom = now.length < LETTERS.length;
+        const hasRoom = now.length < VARIANT_LETTERS.length;
         return hasRoom ? withVariants(old, now.toSpliced(position, 0, variant)) : old;
       }),
     );
   }
   const copy = () =>
     change({
-      message: messageAt(draft, { ...place, variant: source.id }, channel),
+      message: getMessage(draft, { ...path, variant: source.id }, channel),
       ...(channel === "email" && source.subject !== undefined && { subject: source.subject }),
     });
 
@@ -63,19 +63,19 @@ export function Variants({ message: { place, channel }, variant, onChoose }: Var
           aria-label="Version"
           value={variant.id}
           onChange={onChoose}
-          options={variants.map(({ id }, place) => ({
+          options={variants.map(({ id }, index) => ({
             value: id,
-            label: `Variant ${LETTERS[place]}`,
+            label: `Variant ${VARIANT_LETTERS[index]}`,
           }))}
         />
-        {editable && variants.length < LETTERS.length && (
+        {editable && variants.length < VARIANT_LETTERS.length && (
           <SecondaryButton icon={Plus} onClick={add}>
             Add variant
           </SecondaryButton>
         )}
         {editable && (
           <SecondaryButton icon={Copy} onClick={copy}>
-            Copy from Variant {LETTERS[variants.indexOf(source)]}
+            Copy from Variant {VARIANT_LETTERS[variants.indexOf(source)]}
           </SecondaryButton>
         )}
         {editable && variants.length > 2 && (
@@ -123,7 +123,7 @@ export function Variants({ message: { place, channel }, variant, onChoose }: Var
       {channel === "sms" && (
         <TextMessage
           key={variant.id}
-          place={place}
+          path={path}
           editable={editable}
           label="Message for this variant"
           placeholder="Different wording for this variant"

@@ -1,4 +1,4 @@
-/** Plans a campaign for a time, or for another one. */
+/** Schedules a campaign, or changes its time. */
 
 import { useState } from "react";
 import { toast } from "sonner";
@@ -15,11 +15,11 @@ import { useAction } from "./use-action.ts";
 export const timeInWords = (at: string): string =>
   dateInWords(at, { dateStyle: "medium", timeStyle: "short" });
 
-/** In seconds: by then the campaign has to be planned. */
-const SOONEST = 30;
+/** In seconds. The campaign has to be scheduled before its time comes. */
+const MIN_SECONDS_AHEAD = 30;
 
 interface SendLaterProps {
-  /** For when it is planned now. */
+  /** The time for which the campaign is scheduled, if any. */
   at: string | null;
   allowed: boolean;
 }
@@ -37,7 +37,7 @@ export function SendLater({ at, allowed }: SendLaterProps) {
   function plan() {
     if (!time) return toast.error("Pick a valid date and time.");
     const seconds = Math.floor(Date.parse(time) / 1_000);
-    if (seconds <= Math.floor(Date.now() / 1_000) + SOONEST) {
+    if (seconds <= Math.floor(Date.now() / 1_000) + MIN_SECONDS_AHEAD) {
       return toast.error("Pick a time at least 30 seconds in the future.");
     }
     run("plan", "Schedule failed.", async (version) => {

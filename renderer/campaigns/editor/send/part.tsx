@@ -1,4 +1,4 @@
-/** Moves a campaign on: what is offered follows from how it stands. */
+/** Shows the status of a campaign, and the actions that it allows. */
 import { Check } from "lucide-react";
 import type { ResendStatus } from "../../../../domain/api/campaigns/sending.ts";
 import { apiClient } from "../../../api/client.ts";
@@ -9,8 +9,8 @@ import { countOf } from "../../../ui/counts.ts";
 import { channelOf } from "../../status.tsx";
 import { NOT_SAVED, useEditor } from "../use-editor.ts";
 import { SendLater, timeInWords } from "./later.tsx";
-import { partsLeftOut, partsToReplace } from "./to-replace.ts";
 import { TrialWarning } from "./trial-warning.tsx";
+import { partsLeftOut, partsToReplace } from "./unfinished-parts.ts";
 import { useAction } from "./use-action.ts";
 
 export function SendPart({ sender }: { sender: ResendStatus | null }) {
@@ -24,10 +24,10 @@ export function SendPart({ sender }: { sender: ResendStatus | null }) {
             <Check size={14} /> Sent.
           </p>
         )}
-        {status === "sending" && <UnderWay />}
-        {status === "scheduled" && scheduled_at && <Planned at={scheduled_at} />}
+        {status === "sending" && <SendingActions />}
+        {status === "scheduled" && scheduled_at && <ScheduledActions at={scheduled_at} />}
         {!["sent", "sending"].includes(status) && !(status === "scheduled" && scheduled_at) && (
-          <ToSend sender={sender} />
+          <SendActions sender={sender} />
         )}
       </div>
     </SideCard>
@@ -36,7 +36,7 @@ export function SendPart({ sender }: { sender: ResendStatus | null }) {
 
 const SOON_MS = 60_000;
 
-function UnderWay() {
+function SendingActions() {
   const { campaign } = useEditor();
   const { id, enrolment_mode, goes_on_at } = campaign;
   const { busy, run } = useAction();
@@ -69,7 +69,7 @@ function UnderWay() {
   );
 }
 
-function Planned({ at }: { at: string }) {
+function ScheduledActions({ at }: { at: string }) {
   const { campaign } = useEditor();
   const { busy, run } = useAction();
   return (
@@ -93,7 +93,7 @@ function Planned({ at }: { at: string }) {
   );
 }
 
-function ToSend({ sender }: { sender: ResendStatus | null }) {
+function SendActions({ sender }: { sender: ResendStatus | null }) {
   const { campaign, draft, editable, saveState } = useEditor();
   const { id, name, status, enrolment_mode } = campaign;
   const { busy, run } = useAction();
@@ -157,12 +157,12 @@ function Resume() {
   const { campaign } = useEditor();
   const { id, send_started_at, scheduled_at } = campaign;
   const { busy, run } = useAction();
-  const returns = !send_started_at && scheduled_at;
+  const returnsToSchedule = !send_started_at && scheduled_at;
   return (
     <>
       <p className="text-second">
         Paused.{" "}
-        {returns ? (
+        {returnsToSchedule ? (
           <>
             Resuming returns it to{" "}
             <b className="font-semibold text-ink">{timeInWords(scheduled_at)}</b>.

@@ -1,4 +1,4 @@
-/** A Twilio account on trial changes texts, and reaches hardly anybody. */
+/** Warns that a Twilio trial account adds words to texts, and can reach hardly anybody. */
 import { apiClient } from "../../../api/client.ts";
 import { useLoad } from "../../../ui/use-load.ts";
 

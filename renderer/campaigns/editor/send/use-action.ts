@@ -1,14 +1,14 @@
-/** What a button does with the campaign as it stands on the page: stored first, and read anew after. */
+/** Runs the action of a button. Saves the campaign before, and loads it again after. */
 import { useState } from "react";
 import { toast } from "sonner";
 import { cleanErrorMessage } from "../../../ui/error-text.ts";
 import { useEditor } from "../use-editor.ts";
 
 export function useAction() {
-  const { saved, refresh } = useEditor();
+  const { saveNow, refresh } = useEditor();
   const [busy, setBusy] = useState<string | null>(null);
 
-  /** `work` gets the version that stands on the page, and answers what to tell once it is done. */
+  /** `work` gets the version that the page shows. It returns the message to show at the end. */
   async function run(
     name: string,
     failed: string,
@@ -16,8 +16,8 @@ export function useAction() {
   ) {
     setBusy(name);
     try {
-      const told = await work(await saved());
-      if (told) toast(told);
+      const message = await work(await saveNow());
+      if (message) toast(message);
       await refresh().catch(() => toast.error("Could not load campaign."));
     } catch (failure) {
       toast.error(cleanErrorMessage(failure, failed));

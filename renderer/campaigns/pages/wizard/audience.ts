@@ -1,4 +1,4 @@
-/** Whom a new campaign goes to: by rules, or exactly those who were picked. */
+/** The audience of a new campaign: rules, or single contacts. */
 import type { AudienceFilter } from "../../../../domain/api/campaigns/audience.ts";
 import type { CampaignTemplate } from "../../../../domain/api/campaigns/campaigns.ts";
 import {
@@ -8,16 +8,19 @@ import {
   missingIn,
 } from "../../editor/audience/filter.ts";
 
-export interface Wanted extends Omit<AudienceChoice, "mode"> {
+export interface NewAudience extends Omit<AudienceChoice, "mode"> {
   mode: AudienceMode | "contacts";
-  /** By id. */
+  /** The ids of the contacts. */
   contacts: string[];
 }
 
-export const EVERYBODY: Wanted = { mode: "all", tags: [], statuses: [], contacts: [] };
+export const EVERYBODY: NewAudience = { mode: "all", tags: [], statuses: [], contacts: [] };
 
-/** Of a template, only one tag or the statuses are taken over. */
-export function wantedBy({ audience_filter }: CampaignTemplate, before: Wanted): Wanted {
+/** Takes only one tag or the statuses from a template. */
+export function audienceFrom(
+  { audience_filter }: CampaignTemplate,
+  before: NewAudience,
+): NewAudience {
   for (const rule of audience_filter?.all ?? []) {
     if (rule.type === "tag" && rule.value) return { ...before, mode: "tag", tags: [rule.value] };
     if (rule.type === "status") return { ...before, mode: "status", statuses: rule.value };
@@ -25,13 +28,13 @@ export function wantedBy({ audience_filter }: CampaignTemplate, before: Wanted):
   return { ...before, mode: "all" };
 }
 
-export function filterFor({ mode, contacts, ...chosen }: Wanted): AudienceFilter {
+export function filterFor({ mode, contacts, ...chosen }: NewAudience): AudienceFilter {
   if (mode === "contacts") return { all: [], include_contacts: contacts };
   return filterOf({ ...chosen, mode });
 }
 
-export function missingFor(wanted: Wanted): string | null {
-  const { mode, contacts } = wanted;
-  if (mode !== "contacts") return missingIn({ ...wanted, mode });
+export function missingFor(audience: NewAudience): string | null {
+  const { mode, contacts } = audience;
+  if (mode !== "contacts") return missingIn({ ...audience, mode });
   return contacts.length === 0 ? "Pick at least one contact." : null;
 }

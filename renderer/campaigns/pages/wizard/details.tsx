@@ -1,4 +1,4 @@
-/** The second step: the name, and whom it goes to. */
+/** The second step of the wizard: the name and the audience. */
 import type { ReactNode } from "react";
 import type { CampaignChannel } from "../../../../domain/api/campaigns/campaigns.ts";
 import { ManualContactPicker } from "../../../records/messages/audience/custom.tsx";
@@ -7,20 +7,20 @@ import { FormField } from "../../../ui/form.tsx";
 import { TextInput } from "../../../ui/input.tsx";
 import { StatusChipPicker, TagChips, useStatuses } from "../../editor/audience/chips.tsx";
 import { toggled } from "../../editor/audience/filter.ts";
-import type { Wanted } from "./audience.ts";
+import type { NewAudience } from "./audience.ts";
 
 interface DetailsProps {
   templateName: string | undefined;
   channel: CampaignChannel;
   name: string;
   onName: (name: string) => void;
-  wanted: Wanted;
-  onWanted: (wanted: Wanted) => void;
-  /** Enter in the name. */
+  audience: NewAudience;
+  onAudience: (audience: NewAudience) => void;
+  /** Called when the user presses Enter in the name field. */
   onDone: () => void;
 }
 
-const CHOICES: { mode: Wanted["mode"]; label: string; about: ReactNode }[] = [
+const CHOICES: { mode: NewAudience["mode"]; label: string; about: ReactNode }[] = [
   {
     mode: "all",
     label: "All contacts",
@@ -55,9 +55,9 @@ const CHOICES: { mode: Wanted["mode"]; label: string; about: ReactNode }[] = [
 ];
 
 export function Details(props: DetailsProps) {
-  const { templateName, channel, name, onName, wanted, onWanted, onDone } = props;
-  const change = (changes: Partial<Wanted>) => onWanted({ ...wanted, ...changes });
-  const { mode, tags, contacts } = wanted;
+  const { templateName, channel, name, onName, audience, onAudience, onDone } = props;
+  const change = (changes: Partial<NewAudience>) => onAudience({ ...audience, ...changes });
+  const { mode, tags, contacts } = audience;
   return (
     <>
       <h2 className="text-title">Name and audience</h2>
@@ -66,7 +66,7 @@ export function Details(props: DetailsProps) {
           ? `Using template ${templateName} — tweak the name and audience, then create the draft.`
           : "A friendly name for your own reference + who gets the message."}
       </p>
-      {/* Of its own, so that Enter in the search for people picks one. */}
+      {/* The name has a form of its own, because Enter in the contact search has to pick a contact. */}
       <form
         onSubmit={(event) => {
           event.preventDefault();
@@ -107,7 +107,7 @@ export function Details(props: DetailsProps) {
                     onToggle={(tag) => change({ tags: toggled(tags, tag) })}
                   />
                 )}
-                {mode === "status" && <Statuses wanted={wanted} change={change} />}
+                {mode === "status" && <Statuses audience={audience} change={change} />}
                 {mode === "contacts" && (
                   <ManualContactPicker
                     requires={channel === "sms" ? "phone" : "email"}
@@ -125,11 +125,11 @@ export function Details(props: DetailsProps) {
 }
 
 interface StatusesProps {
-  wanted: Wanted;
-  change: (changes: Partial<Wanted>) => void;
+  audience: NewAudience;
+  change: (changes: Partial<NewAudience>) => void;
 }
 
-const Statuses = ({ wanted: { statuses }, change }: StatusesProps) => (
+const Statuses = ({ audience: { statuses }, change }: StatusesProps) => (
   <StatusChipPicker
     statuses={useStatuses()}
     picked={statuses}

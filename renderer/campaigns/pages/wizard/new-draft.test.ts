@@ -13,7 +13,7 @@ const template = {
   })),
 } as CampaignTemplate;
 
-const begun = {
+const choices = {
   name: " June ",
   isNewsletter: false,
   template,
@@ -22,7 +22,7 @@ const begun = {
 };
 
 test("a template's further messages become steps that wait whole days", () => {
-  const { name, send_mode, steps } = newCampaign(begun);
+  const { name, send_mode, steps } = newCampaign(choices);
   expect([name, send_mode]).toEqual(["June", "drip"]);
   expect(steps?.map((step) => [step.channel, step.delay_seconds / 86_400])).toEqual([
     ["sms", 0],
@@ -32,9 +32,9 @@ test("a template's further messages become steps that wait whole days", () => {
   ]);
 });
 
-test("a newsletter is one letter by e-mail, whatever it began from", () => {
+test("a newsletter is always one email, whichever template it uses", () => {
   for (const from of [template, null]) {
-    const made = newCampaign({ ...begun, isNewsletter: true, template: from });
+    const made = newCampaign({ ...choices, isNewsletter: true, template: from });
     expect(made).toMatchObject({
       channel: "email",
       send_mode: "now",

@@ -1,4 +1,4 @@
-/** What a new campaign begins with. */
+/** Creates the content of a new campaign. */
 
 import type { AudienceFilter } from "../../../../domain/api/campaigns/audience.ts";
 import type {
@@ -20,16 +20,16 @@ export interface NewCampaign {
 
 const DAY_SECONDS = 86_400;
 
-export function newCampaign(begun: NewCampaign): CampaignBody {
-  const { isNewsletter, template, channel, audience_filter } = begun;
-  const name = begun.name.trim();
+export function newCampaign(choices: NewCampaign): CampaignBody {
+  const { isNewsletter, template, channel, audience_filter } = choices;
+  const name = choices.name.trim();
   const common = { name, audience_filter };
   if (isNewsletter) {
-    const letter = template?.content ?? blankNewsletter(name);
-    const content = { ...letter, kind: "newsletter" as const };
+    const design = template?.content ?? blankNewsletter(name);
+    const content = { ...design, kind: "newsletter" as const };
     return { ...common, channel: "email", send_mode: "now", content };
   }
-  const content = template?.content ?? blankLetter(name);
+  const content = template?.content ?? blankEmail(name);
   if (!template || !isSeries(template)) return { ...common, channel, send_mode: "now", content };
   const later = template.suggested_steps.map(({ delay_days, channel, content }) => ({
     channel,
@@ -49,7 +49,7 @@ const text = (html: string): StoredBlock => ({
   props: { html, align: "left", color: "#1C1917", padding: "16px 24px" },
 });
 
-const blankLetter = (subject: string): MessageContent => ({
+const blankEmail = (subject: string): MessageContent => ({
   subject,
   preheader: "",
   blocks: [text("<p>Write your email here…</p>")],

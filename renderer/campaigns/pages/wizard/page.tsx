@@ -1,4 +1,4 @@
-/** Begins a campaign or a newsletter in two steps, and opens it in the editor. */
+/** Creates a campaign or a newsletter in two steps, and opens it in the editor. */
 import { ArrowLeft } from "lucide-react";
 import { useState } from "react";
 import { useNavigate, useSearchParams } from "react-router";
@@ -14,7 +14,7 @@ import { cleanErrorMessage } from "../../../ui/error-text.ts";
 import { useDebounced } from "../../../ui/use-debounced.ts";
 import { useLoad } from "../../../ui/use-load.ts";
 import { WizardStepIndicator } from "../../../ui/wizard-steps.tsx";
-import { EVERYBODY, filterFor, missingFor, type Wanted, wantedBy } from "./audience.ts";
+import { audienceFrom, EVERYBODY, filterFor, missingFor, type NewAudience } from "./audience.ts";
 import { Details } from "./details.tsx";
 import { newCampaign } from "./new-draft.ts";
 import { Templates } from "./templates.tsx";
@@ -31,7 +31,7 @@ function Wizard({ isNewsletter }: { isNewsletter: boolean }) {
   const [step, setStep] = useState(1);
   const [template, setTemplate] = useState<CampaignTemplate | null>(null);
   const [name, setName] = useState("");
-  const [wanted, setWanted] = useState<Wanted>(EVERYBODY);
+  const [audience, setAudience] = useState<NewAudience>(EVERYBODY);
   const [isCreating, setCreating] = useState(false);
   const channel: CampaignChannel = isNewsletter ? "email" : (template?.channel ?? "email");
   const templates = useLoad(async () => {
@@ -42,17 +42,17 @@ function Wizard({ isNewsletter }: { isNewsletter: boolean }) {
   function choose(chosen: CampaignTemplate | null) {
     setTemplate(chosen);
     setName(chosen?.name ?? "");
-    setWanted(chosen ? wantedBy(chosen, wanted) : EVERYBODY);
+    setAudience(chosen ? audienceFrom(chosen, audience) : EVERYBODY);
     setStep(2);
   }
   async function create() {
     setCreating(true);
     try {
-      const audience_filter = filterFor(wanted);
+      const audience_filter = filterFor(audience);
       const { campaign } = await apiClient.campaigns.create(
         newCampaign({ name, isNewsletter, template, channel, audience_filter }),
       );
-      // The way back from the editor leads past the wizard.
+      // Replaces the wizard in the history, so that the way back from the editor skips it.
       navigate(`/campaigns/${campaign.id}`, { replace: true });
     } catch (failure) {
       toast.error(cleanErrorMessage(failure, "Could not create campaign."));
@@ -64,7 +64,7 @@ function Wizard({ isNewsletter }: { isNewsletter: boolean }) {
     else navigate(isNewsletter ? "/campaigns/newsletters" : "/campaigns");
   }
 
-  const missing = name.trim() ? missingFor(wanted) : "Give the campaign a name to continue.";
+  const missing = name.trim() ? missingFor(audience) : "Give the campaign a name to continue.";
   return (
     <div data-fills-sheet className="flex h-full min-h-0 flex-col">
       <header className="flex h-14 shrink-0 items-center gap-2 border-line border-b px-(--content-inset)">
@@ -87,8 +87,8 @@ function Wizard({ isNewsletter }: { isNewsletter: boolean }) {
               channel={channel}
               name={name}
               onName={setName}
-              wanted={wanted}
-              onWanted={setWanted}
+              audience={audience}
+              onAudience={setAudience}
               onDone={() => {
                 if (missing === null && !isCreating) void create();
               }}
@@ -100,7 +100,7 @@ function Wizard({ isNewsletter }: { isNewsletter: boolean }) {
         <footer data-footer className="shrink-0 border-line border-t px-(--content-inset) py-3">
           <div className="mx-auto flex max-w-150 items-center gap-2">
             <p role="status" className="flex-1 text-second">
-              {missing ?? <Reach wanted={wanted} channel={channel} />}
+              {missing ?? <Reach audience={audience} channel={channel} />}
             </p>
             <SecondaryButton onClick={back}>Back</SecondaryButton>
             <PrimaryButton
@@ -119,8 +119,8 @@ function Wizard({ isNewsletter }: { isNewsletter: boolean }) {
   );
 }
 
-function Reach({ wanted, channel }: { wanted: Wanted; channel: CampaignChannel }) {
-  const filter = useDebounced(JSON.stringify(filterFor(wanted)));
+function Reach({ audience, channel }: { audience: NewAudience; channel: CampaignChannel }) {
+  const filter = useDebounced(JSON.stringify(filterFor(audience)));
   const load = useLoad(
     () => apiClient.campaigns.previewAudience(JSON.parse(filter), channel),
     [filter, channel],

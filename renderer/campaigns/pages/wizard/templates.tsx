@@ -1,4 +1,4 @@
-/** The first step: from which message to begin. */
+/** The first step of the wizard: choose a template. */
 import { PenLine } from "lucide-react";
 import { useState } from "react";
 import type {
@@ -15,7 +15,7 @@ import { isSeries } from "./new-draft.ts";
 interface TemplatesProps {
   load: Load<CampaignTemplate[]>;
   isNewsletter: boolean;
-  /** Null for a blank one. */
+  /** Null to start without a template. */
   onChoose: (template: CampaignTemplate | null) => void;
 }
 

@@ -1,10 +1,10 @@
 /**
- * A drawn part of the letter, shut off from the program: no rule of one reaches the other, nothing of it can be pressed or
- * focused, and it draws within its own box only.
+ * Draws a part of the email in a shadow root, so that its styles and those of the program don't affect each other.
+ * Nothing in it can be clicked or focused, and it can't draw outside of its own box.
  */
 import { memo, useLayoutEffect, useRef } from "react";
 
-export const Drawn = memo(function Drawn({ html }: { html: string }) {
+export const RenderedHtml = memo(function RenderedHtml({ html }: { html: string }) {
   const host = useRef<HTMLDivElement>(null);
   useLayoutEffect(() => {
     if (!host.current) return;

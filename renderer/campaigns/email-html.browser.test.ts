@@ -6,7 +6,7 @@ import { openPage } from "../testing/browser.ts";
 
 const PICTURE = "https://far.example/picture.jpg";
 
-/** One of each kind, with pictures that never load. */
+/** One block of each type, with pictures that never load. */
 const blocks = BLOCK_TYPES.map(({ type, zones }): StoredBlock => {
   const block = newBlock(type);
   const shown = {
@@ -22,12 +22,12 @@ const blocks = BLOCK_TYPES.map(({ type, zones }): StoredBlock => {
   return block;
 });
 
-test("a letter fits a narrow phone without its pictures, and leaves no words to a dark program's colours", async () => {
+test("an email fits a narrow phone without its pictures, and sets a colour for each text", async () => {
   const page = await openPage("", { viewport: { width: 320, height: 640 } });
   await page.route("https://far.example/**", (route) => route.abort());
-  const letter = letterHtml({ subject: "News", blocks }, { address: "1 Main St" });
-  // Such a program writes in light letters wherever a mail names no colour.
-  await page.setContent(letter.replace("<html>", '<html style="color: rgb(250, 251, 252)">'));
+  const email = letterHtml({ subject: "News", blocks }, { address: "1 Main St" });
+  // In dark mode, mail programs use light text wherever an email sets no colour.
+  await page.setContent(email.replace("<html>", '<html style="color: rgb(250, 251, 252)">'));
   const found = await page.evaluate(() => {
     const texts = document.createTreeWalker(document.body, NodeFilter.SHOW_TEXT);
     const colourless: string[] = [];

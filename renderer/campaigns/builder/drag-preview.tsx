@@ -1,14 +1,14 @@
-/** What follows the pointer while a block is carried, and the same in words for who doesn't see it. */
+/** Shows the dragged block beside the pointer, and tells screen readers where it would be dropped. */
 import { createPortal } from "react-dom";
 import { findBlock, ROOT } from "../../../domain/letter/tree.ts";
 import { BLOCK_ICONS, labelOf } from "./kinds.ts";
 import { useBuilder, useView } from "./view.ts";
 
-export function CarriedChip() {
-  const carried = useView((view) => view.carried);
+export function DragPreview() {
+  const dragged = useView((view) => view.dragged);
   const pointer = useView((view) => view.pointer);
-  const words = useWhere();
-  const Icon = carried && BLOCK_ICONS[carried.type];
+  const words = useTargetText();
+  const Icon = dragged && BLOCK_ICONS[dragged.type];
   return createPortal(
     <>
       <p role="status" className="sr-only">
@@ -20,7 +20,7 @@ export function CarriedChip() {
           className="layer-float pointer-events-none fixed flex h-8 items-center gap-2 rounded-md bg-float px-3 font-medium text-body text-ink shadow-float"
         >
           <Icon size={14} className="text-second" />
-          {labelOf(carried.type)}
+          {labelOf(dragged.type)}
         </span>
       )}
     </>,
@@ -28,18 +28,18 @@ export function CarriedChip() {
   );
 }
 
-function useWhere(): string {
+function useTargetText(): string {
   const { blocks } = useBuilder();
-  const carried = useView((view) => view.carried);
-  const place = useView((view) => view.place);
-  if (!carried) return "";
-  const next = place && findBlock(blocks(), place)?.block;
+  const dragged = useView((view) => view.dragged);
+  const target = useView((view) => view.target);
+  if (!dragged) return "";
+  const next = target && findBlock(blocks(), target)?.block;
   const where = next
     ? `before ${labelOf(next.type)}`
-    : place === ROOT
+    : target === ROOT
       ? "at the end of the letter"
-      : place
+      : target
         ? "at the end of a column or box"
         : "nowhere";
-  return `${labelOf(carried.type)}: ${where}`;
+  return `${labelOf(dragged.type)}: ${where}`;
 }

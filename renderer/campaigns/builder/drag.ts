@@ -1,21 +1,25 @@
-/** Carrying a block by the pointer. A short press stays a press. */
+/** Drags a block with the pointer. A press without movement stays a click. */
 import type { PointerEvent as PointerPress } from "react";
-import { placeAt } from "./places.ts";
-import type { Builder, Carried } from "./view.ts";
+import { targetAt } from "./drop-targets.ts";
+import type { Builder, DraggedBlock } from "./view.ts";
 
-const NOTICED_PX = 4;
-/** So near the edge of what scrolls, it scrolls. */
+const MIN_DRAG_PX = 4;
+/** The email scrolls when the pointer is this close to the edge. */
 const EDGE_PX = 96;
 
-export function carry(press: PointerPress, carried: Carried, { view, drop }: Builder): void {
+export function startDrag(
+  press: PointerPress,
+  dragged: DraggedBlock,
+  { view, drop }: Builder,
+): void {
   if (press.button !== 0) return;
   const listening = new AbortController();
   const { signal } = listening;
   const scroller = scrollerOf(press.currentTarget);
-  let isCarried = false;
+  let isDragging = false;
 
-  function follow(x: number, y: number) {
-    view.setState({ carried, pointer: { x, y }, place: placeAt(x, y, carried) });
+  function moveTo(x: number, y: number) {
+    view.setState({ dragged, pointer: { x, y }, target: targetAt(x, y, dragged) });
   }
   function scroll() {
     const { pointer } = view.getState();
@@ -25,16 +29,16 @@ export function carry(press: PointerPress, carried: Carried, { view, drop }: Bui
       Math.min(pointer.y - top - EDGE_PX, 0) || Math.max(pointer.y - bottom + EDGE_PX, 0);
     if (over) {
       scroller.scrollBy(0, over / 6);
-      follow(pointer.x, pointer.y);
+      moveTo(pointer.x, pointer.y);
     }
     requestAnimationFrame(scroll);
   }
-  function end(isDropped: boolean) {
+  function endDrag(isDropped: boolean) {
     listening.abort();
-    if (!isCarried) return;
+    if (!isDragging) return;
     if (isDropped) drop();
-    else view.setState({ carried: null, place: null, pointer: null });
-    // Put down on the button that it came from, it is no press of that button.
+    else view.setState({ dragged: null, target: null, pointer: null });
+    // Dropping a palette button on itself must not count as a click.
     const swallow = (event: MouseEvent) => event.stopPropagation();
     window.addEventListener("click", swallow, { capture: true, once: true });
     setTimeout(() => window.removeEventListener("click", swallow, { capture: true }));
@@ -43,32 +47,32 @@ export function carry(press: PointerPress, carried: Carried, { view, drop }: Bui
   window.addEventListener(
     "pointermove",
     ({ clientX: x, clientY: y }) => {
-      if (!isCarried) {
-        if (Math.hypot(x - press.clientX, y - press.clientY) < NOTICED_PX) return;
-        isCarried = true;
+      if (!isDragging) {
+        if (Math.hypot(x - press.clientX, y - press.clientY) < MIN_DRAG_PX) return;
+        isDragging = true;
         requestAnimationFrame(scroll);
       }
-      follow(x, y);
+      moveTo(x, y);
     },
     { signal },
   );
   window.addEventListener(
     "pointerup",
     ({ clientX: x, clientY: y }) => {
-      // Columns and boxes take blocks only since something is carried.
-      if (isCarried) follow(x, y);
-      end(true);
+      // Columns and boxes only accept blocks during a drag, so look for the target again.
+      if (isDragging) moveTo(x, y);
+      endDrag(true);
     },
     { signal },
   );
-  window.addEventListener("pointercancel", () => end(false), { signal });
-  window.addEventListener("blur", () => end(false), { signal });
+  window.addEventListener("pointercancel", () => endDrag(false), { signal });
+  window.addEventListener("blur", () => endDrag(false), { signal });
   window.addEventListener(
     "keydown",
     (event) => {
-      if (event.key !== "Escape" || !isCarried) return;
+      if (event.key !== "Escape" || !isDragging) return;
       event.stopPropagation();
-      end(false);
+      endDrag(false);
     },
     { signal, capture: true },
   );

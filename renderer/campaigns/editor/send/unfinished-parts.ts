@@ -1,4 +1,7 @@
-/** What is not yet as it should go out: told beside "Send now", since it may be meant. */
+/**
+ * Finds parts of a message that look unfinished. They are listed beside "Send now", but don't prevent sending, because
+ * they may be intended.
+ */
 import type {
   CampaignChannel,
   MessageContent,
@@ -6,13 +9,13 @@ import type {
 import { ADDRESS_TO_COME } from "../../../../domain/letter/defaults.ts";
 import { safeLink, safePicture } from "../../../../domain/letter/look.ts";
 import { everyBlock } from "../../../../domain/letter/tree.ts";
-import type { Draft } from "../draft.ts";
+import type { CampaignDraft } from "../draft.ts";
 
-function messagesOf(draft: Draft, usual: CampaignChannel): MessageContent[] {
+function messagesOf(draft: CampaignDraft, usual: CampaignChannel): MessageContent[] {
   const { content, test } = draft;
   const steps =
     draft.send_mode === "drip" ? draft.steps : [{ content_json: content, channel: usual }];
-  // A text that was a letter before keeps it, in case it becomes one again.
+  // A campaign that was changed to texts keeps its email, in case the user changes it back.
   const sent = (message: MessageContent = {}, channel = usual) =>
     channel === "sms" ? { body: message.body } : message;
   return [
@@ -21,15 +24,15 @@ function messagesOf(draft: Draft, usual: CampaignChannel): MessageContent[] {
   ];
 }
 
-/** What templates leave to the user: "[Price]". */
-export function partsToReplace(draft: Draft, channel: CampaignChannel): string[] {
+/** Returns the placeholders that a template leaves to the user, such as "[Price]". */
+export function partsToReplace(draft: CampaignDraft, channel: CampaignChannel): string[] {
   const found = JSON.stringify(messagesOf(draft, channel)).match(/\[\p{Lu}[^[\]{}"]*\]/gu) ?? [];
-  // The address of the business takes its place.
+  // The service replaces this one by the address of the business.
   return [...new Set(found)].filter((part) => part !== ADDRESS_TO_COME);
 }
 
-/** What the canvas shows, and the mail doesn't. */
-export function partsLeftOut(draft: Draft, channel: CampaignChannel): string[] {
+/** Returns what the canvas shows, but the sent email leaves out. */
+export function partsLeftOut(draft: CampaignDraft, channel: CampaignChannel): string[] {
   const blocks = messagesOf(draft, channel).flatMap((message) => [
     ...everyBlock(message.blocks ?? []),
   ]);
