@@ -1,4 +1,4 @@
-/** What one call came to, and all that was said. */
+/** Shows the summary and the transcript of one call. */
 import { ConciergeBell } from "lucide-react";
 import type { AiCallWithTranscript } from "../../domain/api/frontdesk.ts";
 import { formatDateText } from "../ui/dates.ts";
@@ -15,7 +15,7 @@ interface CallDialogProps {
 
 export function CallDialog({ call, onClose }: CallDialogProps) {
   const { summary_text: summary, summary_next_steps: next, summary_outcome: outcome } = call;
-  const about = [
+  const details = [
     formatDateText(call.started_at, "MMM d, yyyy, h:mm a"),
     formatMinSec(call.duration_sec),
     call.retail_cents !== null && inDollars(call.retail_cents),
@@ -27,7 +27,7 @@ export function CallDialog({ call, onClose }: CallDialogProps) {
       dismissOnClickOutside
       icon={ConciergeBell}
       title={nameOf(call)}
-      subtitle={about.filter(Boolean).join(" · ")}
+      subtitle={details.filter(Boolean).join(" · ")}
       onClose={onClose}
     >
       {summary && (

@@ -1,4 +1,4 @@
-/** Has the receptionist call somebody, by one of the user's scripts. */
+/** Lets the user have the receptionist call a contact, with one of the playbooks. */
 import { ConciergeBell } from "lucide-react";
 import { useState } from "react";
 import { toast } from "sonner";
@@ -16,7 +16,7 @@ interface CallOutDialogProps {
   onClose: () => void;
 }
 
-async function readChoice() {
+async function loadOptions() {
   const [{ missing }, playbooks] = await Promise.all([
     apiClient.aiCalls.preflight(),
     apiClient.ilvy.listPlaybooks(),
@@ -25,7 +25,7 @@ async function readChoice() {
 }
 
 export function CallOutDialog({ onCalled, onClose }: CallOutDialogProps) {
-  const load = useLoad(readChoice, []);
+  const load = useLoad(loadOptions, []);
   const [contact, setContact] = useState<PickedRecord | null>(null);
   const [playbook, setPlaybook] = useState("");
   const [isCalling, setCalling] = useState(false);
@@ -67,8 +67,8 @@ export function CallOutDialog({ onCalled, onClose }: CallOutDialogProps) {
         <FormNotice tone="warn">
           Ilvy can’t call yet. What is missing:
           <ul className="ml-4 list-disc">
-            {missing.map((one) => (
-              <li key={one}>{one}</li>
+            {missing.map((item) => (
+              <li key={item}>{item}</li>
             ))}
           </ul>
         </FormNotice>

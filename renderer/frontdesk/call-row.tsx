@@ -13,20 +13,21 @@ interface CallRowProps {
   onOpen: () => void;
 }
 
-const SUMMED_UP_WITHIN = 5 * 60_000;
+const SUMMARY_TIMEOUT_MS = 5 * 60_000;
 
 export function CallRow({ call, onOpen }: CallRowProps) {
   const { playbook_key: script, summary_outcome: outcome, summary_text: summary } = call;
   const [state, colour] = STATES[call.terminal_status];
   const recording = agentRecordingOf(call.id);
-  const isFresh = call.ended_at && Date.now() - Date.parse(call.ended_at) < SUMMED_UP_WITHIN;
+  const isSummarizing =
+    call.ended_at && Date.now() - Date.parse(call.ended_at) < SUMMARY_TIMEOUT_MS;
   return (
     <li className="relative flex gap-3 border-line border-b px-4 py-2.5 last:border-b-0 hover:bg-quiet">
       <span className={classes("w-17 shrink-0 text-small leading-5", colour)}>{state}</span>
       <div className="min-w-0 flex-1">
         <div className="flex items-center gap-3">
           <span className="flex min-w-0 flex-1 items-center gap-2.5">
-            {/* The whole row opens the call, but for what stands above it. */}
+            {/* This button covers the whole row, except the elements with `z-1`. */}
             <button
               type="button"
               onClick={onOpen}
@@ -60,7 +61,7 @@ export function CallRow({ call, onOpen }: CallRowProps) {
         {summary ? (
           <p className="line-clamp-2 pr-10 text-second">{summary}</p>
         ) : (
-          isFresh && <p className="text-muted">Summarizing…</p>
+          isSummarizing && <p className="text-muted">Summarizing…</p>
         )}
         <div className="relative z-1 mt-1 empty:hidden">
           <Wave of={recording.of} />

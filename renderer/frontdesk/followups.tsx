@@ -1,4 +1,4 @@
-/** The tasks that follow by themselves from how a call ended. */
+/** Edits the rules that create a task after a call. There is one rule for each outcome of a call. */
 import { ChevronDown, ChevronRight } from "lucide-react";
 import { useEffect, useRef, useState } from "react";
 import { toast } from "sonner";
@@ -47,18 +47,18 @@ function Rules() {
   const { value: rules, change } = load;
 
   async function flip(outcome: CallOutcome, on: boolean) {
-    const others = (now: FollowupRule[]) => now.filter((rule) => rule.outcome !== outcome);
+    const withoutRule = (now: FollowupRule[]) => now.filter((rule) => rule.outcome !== outcome);
     try {
       if (on) {
         const { event, task } = OUTCOMES[outcome];
         const body = task || `Follow up on Frontdesk call (${event})`;
         const rule = ruleFor(outcome, body, 0);
-        // Where a colleague has just made one, theirs stays.
-        const made = await apiClient.ilvy.upsertFollowupRule({ ...rule, before: rule });
-        change((now) => [...others(now), made]);
+        // If a colleague has just created this rule, theirs is kept.
+        const saved = await apiClient.ilvy.upsertFollowupRule({ ...rule, before: rule });
+        change((now) => [...withoutRule(now), saved]);
       } else {
         await apiClient.ilvy.deleteFollowupRule(outcome, null);
-        change(others);
+        change(withoutRule);
       }
     } catch (failure) {
       toast.error(cleanErrorMessage(failure, "Save failed."));
@@ -67,7 +67,7 @@ function Rules() {
   return (
     <ul className="mt-3 rounded-lg border border-line">
       {(Object.keys(OUTCOMES) as CallOutcome[]).map((outcome) => {
-        const rule = rules.find((one) => one.outcome === outcome);
+        const rule = rules.find((existing) => existing.outcome === outcome);
         const { event } = OUTCOMES[outcome];
         return (
           <li
@@ -98,25 +98,25 @@ const ruleFor = (outcome: CallOutcome, body: string, hours: number): FollowupRul
   playbook_key: null,
 });
 
-const LONGEST_DELAY = 90 * 24;
+const MAX_DELAY_HOURS = 90 * 24;
 
-/** What is typed stays; the latest of it is stored, one save after the other. */
+/** Saves while the user types, one request after the other. A late reply doesn't overwrite the typed text. */
 function RuleFields({ rule }: { rule: FollowupRule }) {
   const [text, setText] = useState(rule.action_body);
   const [hours, setHours] = useState(String(rule.delay_hours));
-  const known = useRef({ action_body: rule.action_body, delay_hours: rule.delay_hours });
-  const store = useLatestSaved(async (action_body: string, delay_hours: number) => {
-    const before = known.current;
-    known.current = { action_body, delay_hours };
+  const stored = useRef({ action_body: rule.action_body, delay_hours: rule.delay_hours });
+  const saveLater = useDelayedSave(async (action_body: string, delay_hours: number) => {
+    const before = stored.current;
+    stored.current = { action_body, delay_hours };
     const changes = { ...ruleFor(rule.outcome, action_body, delay_hours), before };
     await apiClient.ilvy.upsertFollowupRule(changes).catch((failure) => {
-      // What is typed next is a decision.
-      known.current = { ...before, ...changedMeanwhile<typeof before>(failure) };
+      // After a conflict, these are the colleague's values. The next text that the user types replaces them.
+      stored.current = { ...before, ...changedMeanwhile<typeof before>(failure) };
       throw failure;
     });
   });
   const delayOf = (typed: string) =>
-    Math.min(LONGEST_DELAY, Math.max(0, Math.floor(Number(typed)) || 0));
+    Math.min(MAX_DELAY_HOURS, Math.max(0, Math.floor(Number(typed)) || 0));
   return (
     <span className="flex min-w-60 flex-1 flex-wrap items-center gap-2">
       <TextInput
@@ -125,7 +125,7 @@ function RuleFields({ rule }: { rule: FollowupRule }) {
         value={text}
         onChange={({ target }) => {
           setText(target.value);
-          store(target.value, delayOf(hours));
+          saveLater(target.value, delayOf(hours));
         }}
         className="h-7! min-w-50 flex-1"
       />
@@ -138,11 +138,11 @@ function RuleFields({ rule }: { rule: FollowupRule }) {
           id={`due-${rule.id}`}
           type="number"
           min={0}
-          max={LONGEST_DELAY}
+          max={MAX_DELAY_HOURS}
           value={hours}
           onChange={({ target }) => {
             setHours(target.value);
-            store(text, delayOf(target.value));
+            saveLater(text, delayOf(target.value));
           }}
           className="h-7! w-18!"
         />
@@ -152,9 +152,9 @@ function RuleFields({ rule }: { rule: FollowupRule }) {
   );
 }
 
-const TYPING_PAUSE = 500;
+const SAVE_DELAY_MS = 500;
 
-function useLatestSaved<Args extends unknown[]>(save: (...args: Args) => Promise<void>) {
+function useDelayedSave<Args extends unknown[]>(save: (...args: Args) => Promise<void>) {
   const [queue] = useState(() => {
     let waiting: Args | null = null;
     let isSaving = false;
@@ -178,11 +178,11 @@ function useLatestSaved<Args extends unknown[]>(save: (...args: Args) => Promise
       later(...args: Args) {
         waiting = args;
         clearTimeout(timer);
-        timer = setTimeout(run, TYPING_PAUSE);
+        timer = setTimeout(run, SAVE_DELAY_MS);
       },
     };
   });
-  // Whoever leaves at once has still typed it.
+  // If the user leaves the page, saves at once.
   useEffect(() => () => void queue.run(), [queue]);
   return queue.later;
 }

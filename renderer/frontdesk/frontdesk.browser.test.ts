@@ -5,7 +5,7 @@ import { openPage } from "../testing/browser.ts";
 const user = { id: "maya", email: "maya@example.test", onboarding_completed_at: "2026-01-05" };
 const period = { calls: 0, total_cents: 0, avg_seconds: 0 };
 
-test("what is typed into a rule stays, and the latest of it is stored last", async () => {
+test("a late reply doesn't overwrite the text typed into a rule, and the latest text is saved last", async () => {
   const rule = { id: "r1", outcome: "callback", action_body: "Call", delay_hours: 0 };
   const settings = {
     ...{ mode_now: "ilvy", override: null, ilvy_enabled: true, timezone: "UTC" },
@@ -13,8 +13,8 @@ test("what is typed into a rule stays, and the latest of it is stored last", asy
   };
   const patches: FrontdeskModePatch[] = [];
   const saved: string[] = [];
-  let underWay = 0;
-  const typedOn = Promise.withResolvers<void>();
+  let runningSaves = 0;
+  const typedMore = Promise.withResolvers<void>();
   const page = await openPage("", {
     api: {
       auth: { getActiveSession: () => ({ user }) },
@@ -34,11 +34,11 @@ test("what is typed into a rule stays, and the latest of it is stored last", asy
       ilvy: {
         listFollowupRules: () => [rule],
         async upsertFollowupRule(body: FollowupRuleBody) {
-          expect(++underWay).toBe(1);
-          // The first answer comes late, with a text from before.
-          if (saved.length === 0) await typedOn.promise;
+          expect(++runningSaves).toBe(1);
+          // The first reply comes late, with an older text.
+          if (saved.length === 0) await typedMore.promise;
           saved.push(body.action_body);
-          underWay--;
+          runningSaves--;
           return { ...rule, ...body };
         },
       },
@@ -49,11 +49,11 @@ test("what is typed into a rule stays, and the latest of it is stored last", asy
   await page.getByRole("button", { name: /Auto-followups/ }).click();
   const task = page.getByLabel("Task after “Callback requested”");
   await task.fill("Call them");
-  await expect.poll(() => underWay).toBe(1);
+  await expect.poll(() => runningSaves).toBe(1);
   await task.pressSequentially(" back today");
-  // Longer than the pause after which typed text is saved.
+  // Wait longer than the delay before a save.
   await page.waitForTimeout(700);
-  typedOn.resolve();
+  typedMore.resolve();
   await expect.poll(() => saved.at(-1)).toBe("Call them back today");
   expect(saved[0]).toBe("Call them");
   expect(await task.inputValue()).toBe("Call them back today");

@@ -1,4 +1,4 @@
-/** When calls ring the user first, day by day. */
+/** Shows and edits the hours in which calls ring the user first. */
 import type { FormEvent } from "react";
 import { toast } from "sonner";
 import type { FrontdeskHours, FrontdeskModeSettings } from "../../domain/api/frontdesk.ts";
@@ -75,7 +75,9 @@ export function HoursEditor({ settings, onSaved }: HoursEditorProps) {
     read: async () => daysOf(await get()),
   });
   const { values: days } = form;
-  const isFaulty = openDays(days).some(([, { start, end }]) => !start || !end || start === end);
+  const hasInvalidDay = openDays(days).some(
+    ([, { start, end }]) => !start || !end || start === end,
+  );
   const edit = (key: string, change: Partial<Day>) =>
     form.set((now) => ({ [key]: { ...(now[key] as Day), ...change } }));
 
@@ -120,14 +122,14 @@ export function HoursEditor({ settings, onSaved }: HoursEditorProps) {
           </div>
         );
       })}
-      {isFaulty && (
+      {hasInvalidDay && (
         <p role="alert" className="mt-1 text-danger text-small">
           Each day needs a time at which it begins, and another at which it ends.
         </p>
       )}
       <TheirChanges form={form} />
       <div className="mt-3 flex flex-wrap items-center gap-3">
-        <PrimaryButton size="sm" disabled={isFaulty} loading={form.isSaving}>
+        <PrimaryButton size="sm" disabled={hasInvalidDay} loading={form.isSaving}>
           Save hours
         </PrimaryButton>
         <span className="text-muted text-small">

@@ -1,4 +1,4 @@
-/** A call that goes on, as it is spoken. */
+/** Shows a running call and its transcript, and lets the user end the call. */
 import { PhoneOff } from "lucide-react";
 import { useEffect, useRef, useState } from "react";
 import { toast } from "sonner";
@@ -25,16 +25,19 @@ interface LiveCallProps {
 
 export function LiveCall({ call, onEnded }: LiveCallProps) {
   const { call_sid: sid, contact_id, contact_name, started_at } = call;
-  const said = useLoad(async () => (await apiClient.aiCalls.liveTranscript(sid)).turns, [sid]);
-  usePoll(said.reload, POLL_MS);
-  const turns = said.state === "loaded" ? said.value : [];
+  const transcript = useLoad(
+    async () => (await apiClient.aiCalls.liveTranscript(sid)).turns,
+    [sid],
+  );
+  usePoll(transcript.reload, POLL_MS);
+  const turns = transcript.state === "loaded" ? transcript.value : [];
   const seconds = useSecondsSince(parseTimestamp(started_at));
   const [isEnding, setEnding] = useState(false);
   const name = nameOf(call);
 
-  const area = useRef<HTMLDivElement>(null);
+  const log = useRef<HTMLDivElement>(null);
   useEffect(() => {
-    area.current?.scrollTo(0, area.current.scrollHeight);
+    log.current?.scrollTo(0, log.current.scrollHeight);
   }, [turns.length]);
 
   async function end() {
@@ -69,12 +72,14 @@ export function LiveCall({ call, onEnded }: LiveCallProps) {
           {isEnding ? "Ending…" : "End call"}
         </SecondaryButton>
       </header>
-      <div ref={area} role="log" aria-label="Transcript" className="max-h-80 overflow-y-auto py-3">
+      <div ref={log} role="log" aria-label="Transcript" className="max-h-80 overflow-y-auto py-3">
         {turns.length > 0 ? (
           <Transcript turns={turns} />
         ) : (
           <p className="text-muted">
-            {said.state === "loaded" ? "The words show here as they are spoken." : "Connecting…"}
+            {transcript.state === "loaded"
+              ? "The words show here as they are spoken."
+              : "Connecting…"}
           </p>
         )}
       </div>

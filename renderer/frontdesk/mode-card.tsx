@@ -1,4 +1,4 @@
-/** Who answers now, for how long, and when calls ring the user first. */
+/** Shows who answers calls now. The user can change this for some hours, and edit the usual hours. */
 
 import { Clock, ConciergeBell, Phone } from "lucide-react";
 import { useState } from "react";
@@ -27,7 +27,8 @@ const MODES: Record<FrontdeskMode, [title: string, about: string]> = {
   ],
 };
 
-const HOURS = 4;
+const OVERRIDE_HOURS = 4;
+/** Each with the mode to save, the mode that then applies, and the label of the button. */
 const OVERRIDES = [
   ["ilvy", "ilvy", "Frontdesk takes everything"],
   ["me", "ring_then_ilvy", "Ring me first"],
@@ -47,10 +48,10 @@ export function ModeCard({ settings, onChanged }: ModeCardProps) {
   const Icon = mode === "ilvy" ? ConciergeBell : Phone;
 
   async function choose(next: "ilvy" | "me" | null) {
-    const until = new Date(Date.now() + HOURS * HOUR_MS).toISOString();
+    const until = new Date(Date.now() + OVERRIDE_HOURS * HOUR_MS).toISOString();
     const done = {
-      ilvy: `Frontdesk takes everything for ${HOURS}h.`,
-      me: `Rings you first for ${HOURS}h.`,
+      ilvy: `Frontdesk takes everything for ${OVERRIDE_HOURS}h.`,
+      me: `Rings you first for ${OVERRIDE_HOURS}h.`,
       none: "Back to your schedule.",
     }[next ?? "none"];
     setBusy(true);
@@ -100,18 +101,18 @@ export function ModeCard({ settings, onChanged }: ModeCardProps) {
         <>
           <h3 className="mt-2 mb-1.5 font-medium text-second text-small">Right now:</h3>
           <div className="flex flex-col gap-1.5 md:max-xl:flex-row md:max-xl:*:flex-1">
-            {OVERRIDES.map(([to, during, label]) => {
-              const isActive = override !== null && mode === during;
+            {OVERRIDES.map(([chosen, applied, label]) => {
+              const isActive = override !== null && mode === applied;
               return (
                 <button
-                  key={to}
+                  key={chosen}
                   type="button"
                   aria-pressed={isActive}
                   disabled={isBusy}
-                  onClick={() => choose(to)}
+                  onClick={() => choose(chosen)}
                   className={buttonClass(isActive ? "accent" : "default", "sm")}
                 >
-                  {label} · {HOURS}h
+                  {label} · {OVERRIDE_HOURS}h
                 </button>
               );
             })}

@@ -1,4 +1,4 @@
-/** What the receptionist does right now, who answers, and what she did. */
+/** Shows the running and recent calls of Ilvy, the AI receptionist, and who answers calls now. */
 import { PhoneOutgoing, Settings2 } from "lucide-react";
 import { useState } from "react";
 import { useNavigate } from "react-router";
@@ -19,7 +19,7 @@ import { Totals } from "./totals.tsx";
 
 const POLL_MS = 5_000;
 
-async function look() {
+async function loadOverview() {
   const { aiCalls, frontdeskSettings } = apiClient;
   const [active, recent, totals, settings] = await Promise.all([
     aiCalls.active(),
@@ -31,7 +31,7 @@ async function look() {
 }
 
 export function FrontdeskPage() {
-  const load = useLoad(look, []);
+  const load = useLoad(loadOverview, []);
   const [isCallingOut, setCallingOut] = useState(false);
   const navigate = useNavigate();
   usePoll(load.reload, POLL_MS);

@@ -1,4 +1,4 @@
-/** The calls that the receptionist took and made. */
+/** Lists the calls that the receptionist has answered or made. */
 import { ChevronDown, ConciergeBell } from "lucide-react";
 import { useState } from "react";
 import { toast } from "sonner";
@@ -91,7 +91,7 @@ export function RecentCalls({ calls }: { calls: readonly AiCall[] }) {
 interface FilterMenuProps {
   label: string;
   value: string | null;
-  /** Those that the calls have; one alone leaves nothing to choose. */
+  /** The keys of all calls. The menu is hidden if they are all the same. */
   keys: readonly (string | null)[];
   nameOf: (key: string) => string;
   onChange: (value: string | null) => void;
@@ -120,10 +120,10 @@ function FilterMenu({ label, value, keys, nameOf, onChange }: FilterMenuProps) {
       }
       items={[
         { label: "All", checked: value === null, onClick: () => onChange(null) },
-        ...options.map((key, at) => ({
+        ...options.map((key, i) => ({
           label: nameOf(key),
           checked: key === value,
-          apart: at === 0,
+          apart: i === 0,
           onClick: () => onChange(key),
         })),
       ]}

@@ -8,10 +8,10 @@ const SPEAKERS: Record<string, [name: string, colour: string]> = {
 
 export const Transcript = ({ turns }: { turns: readonly TranscriptTurn[] }) => (
   <ol className="flex flex-col gap-2">
-    {turns.map(({ role, text }, at) => {
+    {turns.map(({ role, text }, i) => {
       const [name, colour] = SPEAKERS[role] ?? ["Sys", "text-muted"];
       return (
-        <li key={at} className="flex gap-1">
+        <li key={i} className="flex gap-1">
           <span className={classes("w-12 shrink-0 font-semibold text-small leading-5", colour)}>
             {name}
           </span>

@@ -1,4 +1,4 @@
-/** Calls of the receptionist in words. */
+/** The texts and colours that describe the receptionist's calls. */
 import {
   type AiCall,
   type AiCallStatus,
@@ -27,9 +27,9 @@ export const STATES: Record<AiCallStatus, [label: string, colour: string]> = {
 interface OutcomeWords {
   badge: string;
   tone: Tone;
-  /** In the table of tasks that follow. */
+  /** The label in the list of follow-up rules. */
   event: string;
-  /** What that task says until the user changes it. */
+  /** The default text of the follow-up task. */
   task: string;
 }
 
@@ -58,13 +58,13 @@ export const OUTCOMES: Record<CallOutcome, OutcomeWords> = {
 export const isOutcome = (text: string): text is CallOutcome =>
   (CALL_OUTCOMES as readonly string[]).includes(text);
 
-/** "quote_follow_up" reads "Quote follow up". */
+/** Turns "quote_follow_up" into "Quote follow up". */
 export function scriptName(key: string): string {
   const text = key.replaceAll("_", " ");
   return text.charAt(0).toUpperCase() + text.slice(1);
 }
 
-/** What ElevenLabs charges is in US dollars, whatever the account's own currency. */
+/** ElevenLabs charges in US dollars, also if the account uses another currency. */
 export const inDollars = (cents: number): string => `$${(cents / 100).toFixed(2)}`;
 
 const UNITS: [seconds: number, letter: string][] = [
@@ -74,11 +74,11 @@ const UNITS: [seconds: number, letter: string][] = [
   [1, "s"],
 ];
 
-/** "52m ago": for a narrow column. */
+/** Returns a short text such as "52m ago", for a narrow column. */
 export function formatTimeAgo(time: string, now = Date.now()): string {
-  const at = parseTimestamp(time);
-  if (at === null) return "—";
-  const seconds = Math.max(0, Math.floor((now - at) / 1_000));
+  const timestamp = parseTimestamp(time);
+  if (timestamp === null) return "—";
+  const seconds = Math.max(0, Math.floor((now - timestamp) / 1_000));
   if (seconds >= 7 * 86_400) return shortDay(time, now);
   const [unit, letter] = UNITS.find(([unit]) => seconds >= unit) ?? [1, "s"];
   return `${Math.floor(seconds / unit)}${letter} ago`;

@@ -1,4 +1,4 @@
-/** The ElevenLabs account in which the receptionist lives. */
+/** Connects the user's ElevenLabs account, which runs the receptionist. */
 import { useState } from "react";
 import { toast } from "sonner";
 import { apiClient } from "../../api/client.ts";
@@ -10,18 +10,18 @@ import { ExternalLink } from "../../ui/external-link.tsx";
 import { SecretField } from "../../ui/form.tsx";
 import { Callout, SettingsSection } from "../../ui/page.tsx";
 import { useLoad } from "../../ui/use-load.ts";
-import { tellFrontdeskChanged, useFrontdeskChanged } from "./changed.ts";
+import { reloadFrontdeskCards, useFrontdeskReload } from "./reload-cards.ts";
 
 const KEYS_PAGE = "https://elevenlabs.io/app/settings/api-keys";
 
 export function AgentAccountCard() {
   const load = useLoad(() => apiClient.frontdesk.account(), []);
-  useFrontdeskChanged(load.reload);
+  useFrontdeskReload(load.reload);
   const [key, setKey] = useState("");
   const [problem, setProblem] = useState<string | null>(null);
   const [isBusy, setBusy] = useState(false);
   if (load.state !== "loaded") return null;
-  const { connected, problem: fault } = load.value;
+  const { connected, problem: accountProblem } = load.value;
 
   async function connect() {
     setBusy(true);
@@ -31,7 +31,7 @@ export function AgentAccountCard() {
       load.state === "loaded" && load.change(() => account);
       setKey("");
       toast.success("ElevenLabs connected.");
-      tellFrontdeskChanged();
+      reloadFrontdeskCards();
     } catch (failure) {
       setProblem(cleanErrorMessage(failure, "The key could not be checked."));
     }
@@ -48,7 +48,7 @@ export function AgentAccountCard() {
     try {
       const account = await apiClient.frontdesk.disconnectAccount();
       load.state === "loaded" && load.change(() => account);
-      tellFrontdeskChanged();
+      reloadFrontdeskCards();
     } catch (failure) {
       toast.error(cleanErrorMessage(failure, "Could not disconnect."));
     }
@@ -57,13 +57,16 @@ export function AgentAccountCard() {
     <SettingsSection title="Your ElevenLabs account">
       {connected && (
         <Callout
-          tone={fault ? "danger" : "info"}
-          title={fault ? "ElevenLabs needs you" : "ElevenLabs connected"}
-          body={fault ?? "Ilvy speaks with this account, and ElevenLabs charges it for her calls."}
+          tone={accountProblem ? "danger" : "info"}
+          title={accountProblem ? "ElevenLabs needs you" : "ElevenLabs connected"}
+          body={
+            accountProblem ??
+            "Ilvy speaks with this account, and ElevenLabs charges it for her calls."
+          }
           action={<DangerLinkButton onClick={disconnect}>Disconnect</DangerLinkButton>}
         />
       )}
-      {(!connected || fault) && (
+      {(!connected || accountProblem) && (
         <Card className="mt-2 p-4">
           <p className="text-second">
             {connected

@@ -1,4 +1,4 @@
-/** What the receptionist knows of the business. */
+/** Edits the brief, which tells the receptionist all that she may say about the business. */
 import { CircleCheck, TriangleAlert } from "lucide-react";
 import { toast } from "sonner";
 import type { FrontdeskBrief, FrontdeskBriefReply } from "../../../domain/api/frontdesk.ts";
@@ -12,11 +12,11 @@ import { cleanErrorMessage } from "../../ui/error-text.ts";
 import { Callout, SettingsSection } from "../../ui/page.tsx";
 import { useLoad } from "../../ui/use-load.ts";
 import { BriefFields } from "./brief-fields.tsx";
-import { useFrontdeskChanged } from "./changed.ts";
+import { useFrontdeskReload } from "./reload-cards.ts";
 
 export function FrontdeskBriefEditor() {
   const load = useLoad(() => apiClient.frontdesk.briefGet(), []);
-  useFrontdeskChanged(load.reload);
+  useFrontdeskReload(load.reload);
   const reply = load.state === "loaded" ? load.value : null;
   const isNew = reply?.brief === null;
   return (
@@ -108,8 +108,8 @@ function Editor({ reply, onSaved }: EditorProps) {
               title="Not ready to answer yet"
               body={
                 <ul className="ml-4 list-disc">
-                  {readiness.missing.map((one) => (
-                    <li key={one}>{one}</li>
+                  {readiness.missing.map((item) => (
+                    <li key={item}>{item}</li>
                   ))}
                 </ul>
               }

@@ -1,4 +1,4 @@
-/** Finds a local number, and takes it for the receptionist. */
+/** Finds a local phone number, and buys it for the receptionist. */
 import { useState } from "react";
 import { toast } from "sonner";
 import type { FrontdeskCountry, NumberCandidate } from "../../../domain/api/frontdesk.ts";
@@ -10,20 +10,19 @@ import { cleanErrorMessage } from "../../ui/error-text.ts";
 import { FormField } from "../../ui/form.tsx";
 import { SelectInput, TextInput } from "../../ui/input.tsx";
 import { formatPhone } from "../../ui/phone.ts";
-import { tellFrontdeskChanged } from "./changed.ts";
+import { reloadFrontdeskCards } from "./reload-cards.ts";
 
-export function FindNumber({ country: first }: { country: FrontdeskCountry }) {
-  const [country, setCountry] = useState(first);
+export function FindNumber({ country: initialCountry }: { country: FrontdeskCountry }) {
+  const [country, setCountry] = useState(initialCountry);
   const [area, setArea] = useState("");
-  /** With the country that they were looked for in. */
-  const [found, setFound] = useState<{ in: FrontdeskCountry; numbers: NumberCandidate[] }>();
+  const [found, setFound] = useState<{ country: FrontdeskCountry; numbers: NumberCandidate[] }>();
   const [running, setRunning] = useState<"search" | "take" | null>(null);
 
   async function find() {
     setRunning("search");
     try {
       const { candidates } = await apiClient.frontdesk.numberFind(country, area || undefined);
-      setFound({ in: country, numbers: candidates });
+      setFound({ country, numbers: candidates });
       if (candidates.length === 0) {
         toast.error(
           area
@@ -36,7 +35,7 @@ export function FindNumber({ country: first }: { country: FrontdeskCountry }) {
     }
     setRunning(null);
   }
-  async function take(candidate: NumberCandidate, from: FrontdeskCountry) {
+  async function take(candidate: NumberCandidate, country: FrontdeskCountry) {
     const { phone_number } = candidate;
     const place = placeOf(candidate);
     const sure = await confirm({
@@ -48,7 +47,7 @@ export function FindNumber({ country: first }: { country: FrontdeskCountry }) {
     if (!sure) return;
     setRunning("take");
     try {
-      const { number } = await apiClient.frontdesk.numberProvision({ country: from, phone_number });
+      const { number } = await apiClient.frontdesk.numberProvision({ country, phone_number });
       toast.success(
         number ? `Your Frontdesk number is ${formatPhone(number.phone_number)}.` : "Done.",
       );
@@ -57,7 +56,7 @@ export function FindNumber({ country: first }: { country: FrontdeskCountry }) {
       setFound(undefined);
     }
     setRunning(null);
-    tellFrontdeskChanged();
+    reloadFrontdeskCards();
   }
   return (
     <Card className="p-4">
@@ -109,7 +108,7 @@ export function FindNumber({ country: first }: { country: FrontdeskCountry }) {
               <SecondaryButton
                 size="sm"
                 disabled={running !== null}
-                onClick={() => take(candidate, found.in)}
+                onClick={() => take(candidate, found.country)}
               >
                 Take this one
               </SecondaryButton>

@@ -1,4 +1,4 @@
-/** The number that the receptionist answers, and the user's own ones that she may answer too. */
+/** Shows the phone number that belongs to the receptionist, and the user's own numbers, which she can answer, too. */
 import { useState } from "react";
 import { Link } from "react-router";
 import { toast } from "sonner";
@@ -13,8 +13,8 @@ import { cleanErrorMessage } from "../../ui/error-text.ts";
 import { Callout, SettingsSection } from "../../ui/page.tsx";
 import { formatPhone } from "../../ui/phone.ts";
 import { useLoad } from "../../ui/use-load.ts";
-import { tellFrontdeskChanged, useFrontdeskChanged } from "./changed.ts";
 import { FindNumber } from "./find-number.tsx";
+import { reloadFrontdeskCards, useFrontdeskReload } from "./reload-cards.ts";
 
 async function readNumbers() {
   const [frontdesk, all, { waiting_because: waiting }] = await Promise.all([
@@ -22,13 +22,13 @@ async function readNumbers() {
     apiClient.frontdesk.numbers(),
     apiClient.frontdeskSettings.get(),
   ]);
-  const own = all.filter((one) => one.voice_enabled === 1 && one.frontdesk_managed !== 1);
+  const own = all.filter((number) => number.voice_enabled === 1 && number.frontdesk_managed !== 1);
   return { frontdesk, own, waiting };
 }
 
 export function FrontdeskNumberCard() {
   const load = useLoad(readNumbers, []);
-  useFrontdeskChanged(load.reload);
+  useFrontdeskReload(load.reload);
   if (load.state === "loading") return null;
   if (load.state === "failed") {
     return (
@@ -51,7 +51,7 @@ export function FrontdeskNumberCard() {
     } catch (failure) {
       toast.error(cleanErrorMessage(failure, "Could not change that."));
     }
-    tellFrontdeskChanged();
+    reloadFrontdeskCards();
   }
   return (
     <SettingsSection title="Your Frontdesk number">
@@ -61,7 +61,7 @@ export function FrontdeskNumberCard() {
         </div>
       )}
       {frontdesk.number ? (
-        <Held frontdesk={frontdesk} number={frontdesk.number} onAnswer={answer} />
+        <FrontdeskNumber frontdesk={frontdesk} number={frontdesk.number} onAnswer={answer} />
       ) : frontdesk.can_provision ? (
         <FindNumber country={frontdesk.default_country} />
       ) : (
@@ -85,7 +85,7 @@ export function FrontdeskNumberCard() {
             page.
           </p>
           {own.map((number) => (
-            <Answers key={number.id} number={number} label={number.label} onAnswer={answer} />
+            <AnswerSwitch key={number.id} number={number} label={number.label} onAnswer={answer} />
           ))}
         </Card>
       )}
@@ -101,16 +101,16 @@ export function FrontdeskNumberCard() {
   );
 }
 
-type Answered = Pick<TwilioNumber, "id" | "phone_number" | "ilvy_answers_inbound">;
-type OnAnswer = (number: Answered, on: boolean) => Promise<void>;
+type AnswerableNumber = Pick<TwilioNumber, "id" | "phone_number" | "ilvy_answers_inbound">;
+type OnAnswer = (number: AnswerableNumber, on: boolean) => Promise<void>;
 
-interface AnswersProps {
-  number: Answered;
+interface AnswerSwitchProps {
+  number: AnswerableNumber;
   label: string | null;
   onAnswer: OnAnswer;
 }
 
-function Answers({ number, label, onAnswer }: AnswersProps) {
+function AnswerSwitch({ number, label, onAnswer }: AnswerSwitchProps) {
   const [isChanging, setChanging] = useState(false);
   const name = formatPhone(number.phone_number);
   return (
@@ -132,13 +132,13 @@ function Answers({ number, label, onAnswer }: AnswersProps) {
   );
 }
 
-interface HeldProps {
+interface FrontdeskNumberProps {
   frontdesk: FrontdeskNumberReply;
-  number: Answered;
+  number: AnswerableNumber;
   onAnswer: OnAnswer;
 }
 
-function Held({ frontdesk, number, onAnswer }: HeldProps) {
+function FrontdeskNumber({ frontdesk, number, onAnswer }: FrontdeskNumberProps) {
   const [isReleasing, setReleasing] = useState(false);
   async function release() {
     const sure = await confirm({
@@ -155,11 +155,11 @@ function Held({ frontdesk, number, onAnswer }: HeldProps) {
       toast.error(cleanErrorMessage(failure, "Could not release the number."));
     }
     setReleasing(false);
-    tellFrontdeskChanged();
+    reloadFrontdeskCards();
   }
   return (
     <Card className="px-4 pb-4">
-      <Answers number={number} label="Takes calls for Ilvy only" onAnswer={onAnswer} />
+      <AnswerSwitch number={number} label="Takes calls for Ilvy only" onAnswer={onAnswer} />
       <h3 className="mt-2 font-semibold">Forward your line to it</h3>
       <ul className="mt-1 ml-4 list-disc text-second">
         {frontdesk.instructions.map((step) => (

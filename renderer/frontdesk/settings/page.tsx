@@ -1,18 +1,18 @@
-/** All that the receptionist needs: an account to speak with, what she knows, and a number. */
+/** The settings of Ilvy, the AI receptionist. */
 import { PageHeader } from "../../ui/page.tsx";
 import { usePoll } from "../../ui/use-poll.ts";
 import { AgentAccountCard } from "./account.tsx";
 import { FrontdeskBriefEditor } from "./brief.tsx";
-import { tellFrontdeskChanged } from "./changed.ts";
 import { FrontdeskNumberCard } from "./number.tsx";
 import { Playbooks } from "./playbooks.tsx";
+import { reloadFrontdeskCards } from "./reload-cards.ts";
 import { SpendingCard } from "./spending.tsx";
 
 const POLL_MS = 15_000;
 
 export function FrontdeskSettings() {
-  // Credit that was added at ElevenLabs and a network that is back change the cards without a press here.
-  usePoll(tellFrontdeskChanged, POLL_MS);
+  // Problems can also end elsewhere, for example when the user adds credit at ElevenLabs.
+  usePoll(reloadFrontdeskCards, POLL_MS);
   return (
     <>
       <PageHeader

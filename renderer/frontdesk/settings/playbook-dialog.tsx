@@ -10,15 +10,14 @@ import { FormDialog } from "../../ui/form-dialog.tsx";
 import { TextArea, TextInput } from "../../ui/input.tsx";
 
 interface PlaybookDialogProps {
-  /** Null for a new one. */
+  /** Null to create a playbook. */
   playbook: IlvyPlaybook | null;
-  /** The keys that there are. */
-  taken: readonly string[];
+  takenKeys: readonly string[];
   onSaved: () => void;
   onClose: () => void;
 }
 
-export function PlaybookDialog({ playbook, taken, onSaved, onClose }: PlaybookDialogProps) {
+export function PlaybookDialog({ playbook, takenKeys, onSaved, onClose }: PlaybookDialogProps) {
   const { createPlaybook, getPlaybook, upsertPlaybook } = apiClient.ilvy;
   const form = useSharedForm({
     name: `playbook ${playbook?.key ?? "new"}`,
@@ -40,7 +39,7 @@ export function PlaybookDialog({ playbook, taken, onSaved, onClose }: PlaybookDi
         ({ before, ...body }) =>
           playbook
             ? upsertPlaybook({ ...body, before })
-            : createPlaybook({ ...body, key: keyFor(body.name, taken) }),
+            : createPlaybook({ ...body, key: keyFor(body.name, takenKeys) }),
       );
       if (!saved) return;
       onSaved();
@@ -101,7 +100,7 @@ const valuesOf = (playbook: IlvyPlaybook | null) => ({
   more: playbook?.config.custom_prompt_additions ?? "",
 });
 
-/** Whatever else the playbook holds stays. */
+/** Keeps the fields of the playbook that the form doesn't show. */
 function bodyOf(
   { questions, more, ...fields }: ReturnType<typeof valuesOf>,
   playbook: IlvyPlaybook | null,
@@ -122,14 +121,14 @@ function bodyOf(
   };
 }
 
-/** "Quote follow-up" becomes "quote_follow_up", by which calls keep what they followed. */
-function keyFor(name: string, taken: readonly string[]): string {
+/** Turns "Quote follow-up" into "quote_follow_up". Calls store this key, so it never changes. */
+function keyFor(name: string, takenKeys: readonly string[]): string {
   const words = name
     .normalize("NFKD")
     .toLowerCase()
     .match(/[a-z0-9]+/g) ?? ["playbook"];
   const base = words.join("_").slice(0, 90);
   let key = base;
-  for (let n = 2; taken.includes(key); n++) key = `${base}_${n}`;
+  for (let n = 2; takenKeys.includes(key); n++) key = `${base}_${n}`;
   return key;
 }

@@ -1,4 +1,4 @@
-/** What the receptionist says in calls that she makes: one script for each kind of call. */
+/** Lists the playbooks. Each is a script for one kind of call that the receptionist makes. */
 import { Pencil, Plus, Trash2 } from "lucide-react";
 import { useState } from "react";
 import type { IlvyPlaybook } from "../../../domain/api/frontdesk.ts";
@@ -54,7 +54,7 @@ export function Playbooks() {
       {open && (
         <PlaybookDialog
           playbook={open === "new" ? null : open}
-          taken={(data ?? []).map(({ key }) => key)}
+          takenKeys={(data ?? []).map(({ key }) => key)}
           onSaved={reload}
           onClose={() => setOpen(null)}
         />

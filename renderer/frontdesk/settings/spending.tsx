@@ -1,4 +1,4 @@
-/** What her calls may cost. Above it they ring the user. */
+/** Limits what the receptionist's calls may cost. Above the limits, calls ring the user. */
 import { toast } from "sonner";
 import type { FrontdeskSpending } from "../../../domain/api/frontdesk.ts";
 import { readAmount } from "../../../domain/typed.ts";
@@ -13,7 +13,7 @@ import { TextInput } from "../../ui/input.tsx";
 import { SettingsSection } from "../../ui/page.tsx";
 import { useLoad } from "../../ui/use-load.ts";
 import { inDollars } from "../words.ts";
-import { tellFrontdeskChanged } from "./changed.ts";
+import { reloadFrontdeskCards } from "./reload-cards.ts";
 
 export function SpendingCard() {
   const load = useLoad(() => apiClient.frontdesk.spending(), []);
@@ -39,13 +39,13 @@ const typedCaps = (caps: FrontdeskSpending) => ({
 });
 
 const centsOf = (text: string): number => readAmount(text, asUserWrites()) ?? Number.NaN;
-const faultOf = (text: string) => (centsOf(text) >= 0 ? null : "Not an amount such as 10");
+const errorOf = (text: string) => (centsOf(text) >= 0 ? null : "Not an amount such as 10");
 
 function Caps({ stored, onSaved }: CapsProps) {
   const read = async () => typedCaps(await apiClient.frontdesk.spending());
   const form = useSharedForm({ name: "what Ilvy may cost", start: typedCaps(stored), read });
   const { day, month } = form.values;
-  const isFaulty = faultOf(day) !== null || faultOf(month) !== null;
+  const hasError = errorOf(day) !== null || errorOf(month) !== null;
 
   async function save() {
     try {
@@ -59,7 +59,7 @@ function Caps({ stored, onSaved }: CapsProps) {
       );
       if (saved) {
         onSaved(saved);
-        tellFrontdeskChanged();
+        reloadFrontdeskCards();
         toast.success("Saved.");
       }
     } catch (failure) {
@@ -72,7 +72,7 @@ function Caps({ stored, onSaved }: CapsProps) {
         <FormField
           label="At most a day (US$)"
           hint={`${inDollars(stored.today_cents)} today`}
-          error={faultOf(day)}
+          error={errorOf(day)}
         >
           <TextInput
             inputMode="decimal"
@@ -83,7 +83,7 @@ function Caps({ stored, onSaved }: CapsProps) {
         <FormField
           label="At most a month (US$)"
           hint={`${inDollars(stored.month_cents)} this month`}
-          error={faultOf(month)}
+          error={errorOf(month)}
         >
           <TextInput
             inputMode="decimal"
@@ -95,7 +95,7 @@ function Caps({ stored, onSaved }: CapsProps) {
       <TheirChanges form={form} />
       <SecondaryButton
         className="mt-3"
-        disabled={!form.isDirty || form.isSaving || isFaulty}
+        disabled={!form.isDirty || form.isSaving || hasError}
         onClick={save}
       >
         {form.isSaving ? "Saving…" : "Save"}

@@ -1,4 +1,4 @@
-/** What people call about, in their own words, and what the receptionist does with it. */
+/** Edits what people call about, and how the receptionist reacts. */
 import { Plus, X } from "lucide-react";
 import type { FrontdeskBrief, TopicAction } from "../../../domain/api/frontdesk.ts";
 import { IconButton, SecondaryButton } from "../../ui/button.tsx";
@@ -18,8 +18,8 @@ interface TopicsProps {
 }
 
 export function Topics({ topics, onChange }: TopicsProps) {
-  const edit = (at: number, change: Partial<Topic>) =>
-    onChange(topics.map((topic, index) => (index === at ? { ...topic, ...change } : topic)));
+  const edit = (index: number, change: Partial<Topic>) =>
+    onChange(topics.map((topic, i) => (i === index ? { ...topic, ...change } : topic)));
   return (
     <section className="flex flex-col gap-3 py-4">
       <header className="flex items-start gap-3">
@@ -41,18 +41,18 @@ export function Topics({ topics, onChange }: TopicsProps) {
       {topics.length === 0 && (
         <p className="text-second">Nothing yet. Add the first thing people call about.</p>
       )}
-      {topics.map(({ topic, action, note }, at) => (
-        <div key={at} className="flex items-center gap-2 max-md:flex-wrap">
+      {topics.map(({ topic, action, note }, index) => (
+        <div key={index} className="flex items-center gap-2 max-md:flex-wrap">
           <TextInput
             aria-label="What they ask"
             placeholder="What they ask"
             value={topic}
-            onChange={({ target }) => edit(at, { topic: target.value })}
+            onChange={({ target }) => edit(index, { topic: target.value })}
           />
           <SelectInput
             aria-label="What Ilvy does"
             value={action}
-            onChange={({ target }) => edit(at, { action: target.value as TopicAction })}
+            onChange={({ target }) => edit(index, { action: target.value as TopicAction })}
             className="w-40! shrink-0"
           >
             {Object.entries(ACTIONS).map(([value, [label]]) => (
@@ -65,13 +65,13 @@ export function Topics({ topics, onChange }: TopicsProps) {
             aria-label={ACTIONS[action][1]}
             placeholder={ACTIONS[action][1]}
             value={note}
-            onChange={({ target }) => edit(at, { note: target.value })}
+            onChange={({ target }) => edit(index, { note: target.value })}
           />
           <IconButton
             icon={X}
             size={28}
             label="Remove"
-            onClick={() => onChange(topics.filter((_, index) => index !== at))}
+            onClick={() => onChange(topics.filter((_, i) => i !== index))}
           />
         </div>
       ))}
