@@ -9,12 +9,12 @@ if (window !== top) document.documentElement.dataset.framed = "";
 if (form) {
   const button = form.querySelector("button.main");
   const label = button.textContent;
-  const rest = () => {
+  const enableButton = () => {
     button.disabled = false;
     button.textContent = label;
   };
   // When a visitor comes back, browsers show the page as it was left, with its button disabled.
-  addEventListener("pageshow", rest);
+  addEventListener("pageshow", enableButton);
 
   form.onsubmit = async (event) => {
     event.preventDefault();
@@ -27,28 +27,28 @@ if (form) {
         headers: { accept: "application/json" },
         body: new URLSearchParams(new FormData(form)),
       });
-      const told = await reply.json();
-      if (told.redirect) {
-        top.location.href = told.redirect;
+      const result = await reply.json();
+      if (result.redirect) {
+        top.location.href = result.redirect;
         return;
       }
-      if (told.thanks) {
+      if (result.thanks) {
         const height = main.offsetHeight;
-        main.innerHTML = told.thanks;
+        main.innerHTML = result.thanks;
         main.style.minHeight = `${height}px`;
         main.firstElementChild.focus();
         return;
       }
-      if (told.opened) form.elements.page_opened.value = told.opened;
-      const faults = told.faults || {};
+      if (result.opened) form.elements.page_opened.value = result.opened;
+      const faults = result.faults || {};
       // A field was added since the page was opened. A normal submit loads the new form and keeps the answers.
       if (Object.keys(faults).some((name) => !form.elements.namedItem(name))) return form.submit();
       showFaults(faults);
-      if (!told.faults) complain(told.message);
+      if (!result.faults) showProblem(result.message);
     } catch {
-      complain("This could not be sent. Check your connection and try again.");
+      showProblem("This could not be sent. Check your connection and try again.");
     }
-    rest();
+    enableButton();
   };
 
   form.oninput = ({ target }) => {
@@ -57,8 +57,8 @@ if (form) {
 }
 
 function showFaults(faults) {
-  for (const place of main.querySelectorAll("[data-fault]")) {
-    showFault(place.dataset.fault, faults[place.dataset.fault] || "");
+  for (const faultLine of main.querySelectorAll("[data-fault]")) {
+    showFault(faultLine.dataset.fault, faults[faultLine.dataset.fault] || "");
   }
   const first = main.querySelector("[aria-invalid]");
   if (first) first.focus();
@@ -70,14 +70,14 @@ function showFault(name, text) {
     if (text) field.setAttribute("aria-invalid", "true");
     else field.removeAttribute("aria-invalid");
   }
-  for (const place of main.querySelectorAll("[data-fault]")) {
-    if (place.dataset.fault !== name) continue;
-    place.textContent = text;
-    place.hidden = !text;
+  for (const faultLine of main.querySelectorAll("[data-fault]")) {
+    if (faultLine.dataset.fault !== name) continue;
+    faultLine.textContent = text;
+    faultLine.hidden = !text;
   }
 }
 
-function complain(text) {
+function showProblem(text) {
   const problem = find("problem");
   problem.textContent = text;
   problem.hidden = false;
