@@ -54,7 +54,7 @@ export function DealsPage() {
   const page = usePipelineDeals(fields, mode === "kanban");
   const { view, list, deals, shown, figures, shownFigures, stages, pipelines, pipeline } = page;
   const { filter, setFilter } = view;
-  const countFor = useViewCounts(view.views, list.isStart ? null : deals, fields, viewMatcher);
+  const countFor = useViewCounts(view.views, list.isPartial ? null : deals, fields, viewMatcher);
   const [adding, setAdding] = useState<NewDeal>(null);
   const { openMenu, menu } = useContextMenu();
 

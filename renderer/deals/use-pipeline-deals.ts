@@ -43,7 +43,7 @@ export function usePipelineDeals(fields: readonly FilterField[], isBoard: boolea
     kind: "deals",
     request: { setup: true },
     everyMs,
-    async ask() {
+    async loadAll() {
       const [stages, pipelines, figures] = await Promise.all([
         apiClient.deals.stages.list(),
         apiClient.deals.pipelines.list().catch(() => []),
@@ -55,9 +55,10 @@ export function usePipelineDeals(fields: readonly FilterField[], isBoard: boolea
   const list = useRows<Deal>({
     kind: "deals",
     request: {},
-    ask: () => apiClient.deals.list(),
-    askFirst: isBoard && !isNarrowed ? (perStage) => apiClient.deals.list({ perStage }) : undefined,
-    inSight: IN_SIGHT,
+    loadAll: () => apiClient.deals.list(),
+    loadFirst:
+      isBoard && !isNarrowed ? (perStage) => apiClient.deals.list({ perStage }) : undefined,
+    visibleCount: IN_SIGHT,
     everyMs,
   });
   const { change } = list;
@@ -73,7 +74,7 @@ export function usePipelineDeals(fields: readonly FilterField[], isBoard: boolea
   const { stages: allStages, pipelines, figures: counted } = setup.rows[0] ?? NO_SETUP;
   const { deals: all, move } = useMoves(
     useSteadyRows(list.rows),
-    list.isStart ? counted : null,
+    list.isPartial ? counted : null,
     stored,
     reload,
   );
@@ -96,10 +97,10 @@ export function usePipelineDeals(fields: readonly FilterField[], isBoard: boolea
 
   const figures = useMemo(
     () =>
-      list.isStart
+      list.isPartial
         ? counted.filter(({ stage_id }) => stages.some(({ id }) => id === stage_id))
         : stageFigures(deals, since),
-    [list.isStart, counted, stages, deals, since],
+    [list.isPartial, counted, stages, deals, since],
   );
   const shownFigures = useMemo(
     () => (isNarrowed ? stageFigures(shown, since) : figures),

@@ -1,8 +1,8 @@
-/** What sentences about a record's activity are made of. */
+/** The details of an activity entry, and how sentences use them. */
 
-/** What the service noted with an entry. */
+/** Stored by the service with each entry. */
 export type Details = Record<string, unknown>;
 
-/** A lead and a value, or nothing without the value. */
+/** Joins `lead` and `value`, or returns "" without a value. */
 export const after = (lead: string, value: unknown, end = ""): string =>
   value ? `${lead}${value}${end}` : "";

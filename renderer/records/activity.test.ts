@@ -54,12 +54,12 @@ test.each([
   expect(describeActivity(entry(key, details))).toBe(sentence);
 });
 
-test("a reminder that gave up says how to go on", () => {
+test("reminders that were stopped say how to resume them", () => {
   const stopped = describeActivity(entry("invoice:reminder_stopped", { failures: 0 }));
   expect(stopped).toContain("stopped after repeated failed sends.");
 });
 
-test("an entry leads to the contact or campaign it concerns", () => {
+test("an entry links to the contact or campaign it is about", () => {
   expect(activityPage(entry("contact:created"))).toBe("/contacts/e1");
   expect(activityPage(entry("deal:won", { contact_id: "c1" }))).toBe("/contacts/c1");
   expect(activityPage(entry("campaign:campaign_started"))).toBe("/campaigns/e1");

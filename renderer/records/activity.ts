@@ -1,4 +1,4 @@
-/** What happened to a record, as one plain sentence. */
+/** Describes entries of the activity log in one sentence each. */
 import type { ActivityEntry } from "../../bridge/contract/tags.ts";
 import { after, type Details } from "./activity-details.ts";
 import { describeCampaignEvent } from "./campaign-activity.ts";
@@ -23,7 +23,7 @@ export function describeActivity(entry: Activity): string {
   return SENTENCES[`${entity_type}:${action}`]?.(details) ?? `${entity_type} ${action}`;
 }
 
-/** The page of the contact or campaign that an entry concerns. */
+/** The page of the contact or campaign that an entry is about. */
 export function activityPage(entry: Activity): string | null {
   const { entity_type, entity_id } = entry;
   if (entity_type === "campaign") return `/campaigns/${entity_id}`;

@@ -1,8 +1,8 @@
-/** What a campaign did with a contact, as one plain sentence. */
+/** Describes what a campaign did with a contact. */
 import { countOf } from "../ui/counts.ts";
 import { after, type Details } from "./activity-details.ts";
 
-/** Null for anything that campaigns don't note. */
+/** Returns null if the action isn't one of campaigns. */
 export function describeCampaignEvent(action: string, details: Details): string | null {
   const campaign = after(" — ", details.campaign_name);
   const newsletter = details.newsletter === true;

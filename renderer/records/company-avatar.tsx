@@ -1,4 +1,3 @@
-/** A company as the first letter of its name on a square. */
 import { Avatar, type AvatarProps } from "../ui/avatar.tsx";
 
 interface CompanyAvatarProps extends Pick<AvatarProps, "size"> {

@@ -1,4 +1,4 @@
-/** The one way to ask before a deletion, and to take back one that nobody was asked about. */
+/** Asks before something is deleted, or offers "Undo" afterwards to users who turned these questions off. */
 import { toast } from "sonner";
 import type { Deleting, Undoable } from "../../domain/api/records.ts";
 import { recentlyDeleted } from "../api/recently-deleted.ts";
@@ -11,45 +11,45 @@ export interface DeleteQuestion {
   body?: string;
   confirmLabel?: string;
   cancelLabel?: string;
-  /** Ask even if the user turned such questions off: for what no undo brings back. */
+  /** Asks even if the user turned these questions off. For what can't be undone. */
   force?: boolean;
-  /** What goes, where other things may name it: the question tells what becomes of them. */
+  /** The records to delete. The question lists the effects, such as workflows that will stop. */
   deleting?: Deleting;
-  /** Ask only where something becomes of them. */
-  onlyForOthers?: boolean;
+  /** Asks only if there are such effects. */
+  onlyWithConsequences?: boolean;
 }
 
-/** True when the deletion may go ahead. */
+/** Returns true if the caller may delete. */
 export async function confirmDelete(question: DeleteQuestion): Promise<boolean> {
-  const { force, deleting, onlyForOthers, body = "", ...words } = question;
-  const told = deleting ? await consequencesOf(deleting) : [];
-  if (onlyForOthers && told.length === 0) return true;
+  const { force, deleting, onlyWithConsequences, body = "", ...words } = question;
+  const consequences = deleting ? await consequencesOf(deleting) : [];
+  if (onlyWithConsequences && consequences.length === 0) return true;
   if (!force && !useAppStore.getState().confirmDeletes) {
-    if (told.length > 0) toast.warning(told.join(" "), { duration: 8000 });
+    if (consequences.length > 0) toast.warning(consequences.join(" "), { duration: 8000 });
     return true;
   }
   return confirm({
     confirmLabel: "Delete",
     cancelLabel: "Cancel",
     ...words,
-    body: [body, told.join("\n")].filter(Boolean).join("\n\n") || undefined,
+    body: [body, consequences.join("\n")].filter(Boolean).join("\n\n") || undefined,
     danger: true,
   });
 }
 
-/** The question comes all the same when nobody can tell. */
+/** Without an answer from the service, the question is asked without its effects. */
 export const consequencesOf = (deleting: Deleting): Promise<string[]> =>
   recentlyDeleted.consequences(deleting).catch(() => []);
 
 export interface Deleted {
   kind: Undoable;
   id: string | string[];
-  /** It goes without a question, whatever the user chose. */
+  /** No question was asked, whatever the user's setting. */
   isUnasked?: boolean;
 }
 
-/** Who turned the questions off gets an "Undo" instead. */
-export function tellDeleted(
+/** Confirms the deletion, and adds "Undo" if no question was asked. */
+export function toastDeleted(
   message: string,
   { kind, id, isUnasked }: Deleted,
   after?: () => void,

@@ -1,5 +1,3 @@
-/** How a contact is called. */
-
 interface Named {
   first_name?: string | null;
   last_name?: string | null;

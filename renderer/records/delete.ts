@@ -1,4 +1,4 @@
-/** Deletes contacts or companies, after a question, and offers to take it back. */
+/** Deletes contacts or companies after a question, and offers "Undo". */
 import { toast } from "sonner";
 import type { BulkDeleteResult } from "../../bridge/bulk-delete.ts";
 import { apiClient } from "../api/client.ts";
@@ -23,13 +23,13 @@ const KINDS = {
 } as const;
 
 interface About {
-  /** Of a single one. */
+  /** The name, if it is only one. */
   name?: string;
-  /** On its own page, what goes with it. There the question always comes. */
+  /** For a record's own page: what else is deleted. Always asks then. */
   consequence?: string;
 }
 
-/** Answers whether they are gone; lists on the screen follow by themselves. */
+/** Returns whether they were deleted. Lists on the screen update themselves. */
 export async function deleteRecords(
   kind: keyof typeof KINDS,
   ids: readonly string[],
@@ -37,14 +37,14 @@ export async function deleteRecords(
 ): Promise<boolean> {
   const { noun, gone, body } = KINDS[kind];
   const what = countOf(ids.length, noun[0], noun[1]);
-  const asked = await confirmDelete({
+  const isConfirmed = await confirmDelete({
     title: `Delete ${name ?? what}?`,
     body: consequence ? `${consequence} ${RESTORE_HINT}` : body,
     confirmLabel: consequence ? "Delete" : `Delete ${name ? noun[0] : what}`,
     force: consequence !== undefined,
     deleting: { kind, ids: [...ids] },
   });
-  if (!asked) return false;
+  if (!isConfirmed) return false;
   const refreshBadges = () => void useAppStore.getState().refreshBadges();
   let result: BulkDeleteResult;
   try {

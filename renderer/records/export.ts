@@ -1,4 +1,4 @@
-/** Writes records to a file that the user names. */
+/** Exports records to a file that the user chooses. */
 import { toast } from "sonner";
 import { apiClient } from "../api/client.ts";
 import { countOf } from "../ui/counts.ts";
@@ -10,7 +10,7 @@ const NOUNS = {
   deal: ["deal", "deals"],
 } as const;
 
-/** All of a kind when no ids are given. Says nothing when the user thinks better of it. */
+/** Exports all records of the kind if `ids` is empty. Shows nothing if the user cancels. */
 export async function exportRecords(
   format: "csv" | "pdf",
   kind: keyof typeof NOUNS,

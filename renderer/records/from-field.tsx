@@ -1,5 +1,5 @@
 /**
- * The address that a document comes from: the user's own first, and the service's at the end.
+ * Chooses the address that a document is sent from. The user's own addresses come before that of the service.
  *
  *   const from = useSender(ownSender, "billing");
  *   <FromField from={from} />   then send({ …, ...from.sendFields })
@@ -23,7 +23,7 @@ interface Sender {
 
 export type SenderChoice = ReturnType<typeof useSender>;
 
-/** `ownSender` is the service's address, null without one, and undefined until it is known. */
+/** `ownSender` is the service's address, null if it has none, and undefined while it loads. */
 export function useSender(ownSender: string | null | undefined, purpose: keyof typeof MOST_HOSTED) {
   const own = ownSender ?? null;
   const load = useLoad(() => loadSenders(own, MOST_HOSTED[purpose]), [own], { keep: true });
@@ -45,7 +45,7 @@ export function useSender(ownSender: string | null | undefined, purpose: keyof t
   };
 }
 
-/** `also` is a sentence after the one on where the address is from. */
+/** `also` is one more sentence for the hint. */
 export function FromField({ from, also = "" }: { from: SenderChoice; also?: string }) {
   const { isReady, options, sender } = from;
   const hint = also && sender ? `${sender.hint.replace(/\.$/, "")}. ${also}` : sender?.hint;
@@ -84,7 +84,7 @@ export function FromField({ from, also = "" }: { from: SenderChoice; also?: stri
   );
 }
 
-async function loadSenders(ownSender: string | null, most: number) {
+async function loadSenders(ownSender: string | null, maxPerDay: number) {
   const sources = await Promise.allSettled([
     apiClient.email.accounts(),
     apiClient.email.sendAs.list(),
@@ -97,19 +97,19 @@ async function loadSenders(ownSender: string | null, most: number) {
     const label = name ? `${name} <${email}>` : email;
     if (!byKey.has(key)) byKey.set(key, { key, label, hint, email, via });
   };
-  for (const { email_address, display_name } of given(mailboxes) ?? []) {
+  for (const { email_address, display_name } of fulfilled(mailboxes) ?? []) {
     add("smtp", "Your connected mailbox", email_address, display_name);
   }
-  for (const { email_address, display_name } of given(aliases) ?? []) {
+  for (const { email_address, display_name } of fulfilled(aliases) ?? []) {
     add("smtp", "Send-as address", email_address, display_name);
   }
-  const { connected, from_email, from_name } = given(resend) ?? {};
+  const { connected, from_email, from_name } = fulfilled(resend) ?? {};
   if (connected && from_email) add("resend", "Through Resend", from_email, from_name ?? null);
   if (ownSender) {
     byKey.set("halvery", {
       key: "halvery",
       label: `Halvery’s address (${ownSender})`,
-      hint: `Shows as “your name via Halvery”. Replies go to your login email. Up to ${most} a day.`,
+      hint: `Shows as “your name via Halvery”. Replies go to your login email. Up to ${maxPerDay} a day.`,
       email: ownSender,
       via: "halvery",
     });
@@ -120,5 +120,5 @@ async function loadSenders(ownSender: string | null, most: number) {
   };
 }
 
-const given = <T,>(outcome: PromiseSettledResult<T>): T | null =>
+const fulfilled = <T,>(outcome: PromiseSettledResult<T>): T | null =>
   outcome.status === "fulfilled" ? outcome.value : null;

@@ -1,7 +1,7 @@
 /** What the user has set up, loaded, changed one thing at a time, and read again after each change. */
 import { type ReactNode, useState } from "react";
 import { toast } from "sonner";
-import { type Deleted, tellDeleted } from "../records/confirm-delete.ts";
+import { type Deleted, toastDeleted } from "../records/confirm-delete.ts";
 import { changedMeanwhile, changedNote } from "../records/form/changed-meanwhile.ts";
 import { cleanErrorMessage } from "../ui/error-text.ts";
 import { FailureLine } from "../ui/failure-line.tsx";
@@ -50,7 +50,7 @@ export function useSettingsData<Data>(read: () => Promise<Data>): SettingsData<D
       const item = Object(reply);
       if (load.state === "loaded" && item.id) load.change((shown) => withItem(shown, item));
       const words = typeof done === "function" ? done(reply) : done;
-      if (words && deletes) tellDeleted(words, deletes, load.reload);
+      if (words && deletes) toastDeleted(words, deletes, load.reload);
       else if (words) toast(words);
     } catch (failure) {
       stored = false;

@@ -1,7 +1,7 @@
 /** How far the sheet is scrolled: a new page begins at its top, one that somebody comes back to where they left it. */
 import { type RefObject, useLayoutEffect, useRef } from "react";
 import { useLocation } from "react-router";
-import { usePlace } from "../../records/list/kept-state.ts";
+import { useStateKey } from "../../records/list/kept-state.ts";
 
 const scrolled = new Map<string, number>();
 
@@ -11,13 +11,13 @@ const TAKES_OVER = ["wheel", "pointerdown", "keydown"];
 
 export function useSheetPlace(sheet: RefObject<HTMLElement | null>): void {
   const { pathname } = useLocation();
-  const place = usePlace("sheet");
-  const shown = useRef(place);
+  const key = useStateKey("sheet");
+  const shown = useRef(key);
   useLayoutEffect(() => {
     const element = sheet.current;
     if (!element) return;
     const note = () => scrolled.set(shown.current, element.scrollTop);
-    const stop = scrollOnceThere(element, scrolled.get(place) ?? 0);
+    const stop = scrollOnceThere(element, scrolled.get(key) ?? 0);
     element.addEventListener("scroll", note);
     return () => {
       stop();
@@ -26,9 +26,9 @@ export function useSheetPlace(sheet: RefObject<HTMLElement | null>): void {
   }, [pathname, sheet]);
   // Links that lead to the page that shows leave it where it is.
   useLayoutEffect(() => {
-    shown.current = place;
-    if (sheet.current && !scrolled.has(place)) scrolled.set(place, sheet.current.scrollTop);
-  }, [place, sheet]);
+    shown.current = key;
+    if (sheet.current && !scrolled.has(key)) scrolled.set(key, sheet.current.scrollTop);
+  }, [key, sheet]);
 }
 
 /** Answers how to give up, as it does by itself once somebody scrolls or presses something. */

@@ -125,7 +125,7 @@ export function AgendaPage() {
           count={selected.length}
           noun={["task", "tasks"]}
           onClear={selection.clear}
-          hasPlace={false}
+          replacesChips={false}
         >
           <ListSecondaryAction icon={Check} onClick={() => actions.completeAll(selected)}>
             Mark done

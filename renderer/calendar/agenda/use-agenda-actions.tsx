@@ -6,7 +6,7 @@ import { toast } from "sonner";
 import type { TaskDeletion } from "../../../domain/api/tasks.ts";
 import { changeFrom } from "../../../domain/changes.ts";
 import { apiClient } from "../../api/client.ts";
-import { confirmDelete, tellDeleted } from "../../records/confirm-delete.ts";
+import { confirmDelete, toastDeleted } from "../../records/confirm-delete.ts";
 import { changedMeanwhile } from "../../records/form/changed-meanwhile.ts";
 import { materializeIfProjected, type ShownTask, taskPage } from "../../records/projected-task.ts";
 import { useAppStore } from "../../stores/app.ts";
@@ -94,7 +94,7 @@ export function useAgendaActions(options: AgendaActionsOptions): AgendaActions {
     if (!answer) return;
     try {
       tellAboutGoogle(await apiClient.tasks.delete(id, undefined, answer));
-      tellDeleted("Task deleted.", { kind: "tasks", id }, refreshBadges);
+      toastDeleted("Task deleted.", { kind: "tasks", id }, refreshBadges);
       refreshBadges();
     } catch {
       toast.error("Failed to delete task.");
@@ -113,7 +113,7 @@ export function useAgendaActions(options: AgendaActionsOptions): AgendaActions {
     });
     if (!asked || !(await removePlain(tasks))) return;
     const ids = tasks.map(({ id }) => id);
-    tellDeleted(`Deleted ${what}.`, { kind: "tasks", id: ids }, refreshBadges);
+    toastDeleted(`Deleted ${what}.`, { kind: "tasks", id: ids }, refreshBadges);
   }
 
   async function removePlain(tasks: readonly ShownTask[]): Promise<boolean> {

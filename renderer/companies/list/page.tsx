@@ -65,7 +65,7 @@ export function CompaniesPage() {
   const industries = useRows<Industry>({
     kind: "companies",
     request: { industries: true },
-    ask: () => apiClient.companies.industries(),
+    loadAll: () => apiClient.companies.industries(),
   });
   const named = useMemo(
     () => industries.rows.flatMap(({ industry, count }) => (industry ? { industry, count } : [])),
@@ -87,8 +87,8 @@ export function CompaniesPage() {
   const list = useRows<Company>({
     kind: "companies",
     request: {},
-    ask: () => apiClient.companies.list(),
-    askFirst: isFiltered || !isByName ? undefined : (limit) => apiClient.companies.list({ limit }),
+    loadAll: () => apiClient.companies.list(),
+    loadFirst: isFiltered || !isByName ? undefined : (limit) => apiClient.companies.list({ limit }),
   });
   const shown = useSliced(
     function* () {
@@ -108,8 +108,13 @@ export function CompaniesPage() {
   );
   const columns = useMemo(() => companyColumns(customFields), [customFields]);
   const layout = useColumnLayout("company", columns);
-  const selection = useSelection(shown, !list.isStart);
-  const countFor = useViewCounts(view.views, list.isStart ? null : list.rows, fields, viewMatcher);
+  const selection = useSelection(shown, !list.isPartial);
+  const countFor = useViewCounts(
+    view.views,
+    list.isPartial ? null : list.rows,
+    fields,
+    viewMatcher,
+  );
   const [adding, setAdding] = useState(false);
 
   // Nobody should delete what is ticked and out of sight.
@@ -118,7 +123,7 @@ export function CompaniesPage() {
   const isWhole = !isFiltered || shown.length === list.rows.length;
   const some = `${shown.length.toLocaleString()} of ${list.rows.length.toLocaleString()}`;
   const counted = isFiltered ? 0 : industries.rows.reduce((sum, { count }) => sum + count, 0);
-  const total = list.isStart ? counted || undefined : list.rows.length;
+  const total = list.isPartial ? counted || undefined : list.rows.length;
   const ids = [...selection.ids];
   const open = ({ id }: Company) => navigate(`/companies/${id}`, FROM_LIST);
   const remove = ({ id, name }: Company) => deleteRecords("companies", [id], { name });
@@ -187,7 +192,7 @@ export function CompaniesPage() {
           count={ids.length}
           noun={NOUN}
           onClear={selection.clear}
-          hasPlace={filter.conditions !== undefined}
+          replacesChips={filter.conditions !== undefined}
         >
           <SelectionMenuButton
             label="Export"

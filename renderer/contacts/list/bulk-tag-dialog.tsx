@@ -25,7 +25,7 @@ export function BulkTagDialog(props: BulkTagDialogProps) {
   const { mode, contactIds, onClose, onDone } = props;
   const tags = useLoad(() => apiClient.tags.list(), []);
   const [picked, setPicked] = useState<readonly string[]>([]);
-  const { values, set, add, underWay } = useAdding({ name: "" });
+  const { values, set, add, pendingCount } = useAdding({ name: "" });
   const [isApplying, setApplying] = useState(false);
   const adds = mode === "add";
   const verb = adds ? "Add" : "Remove";
@@ -84,7 +84,7 @@ export function BulkTagDialog(props: BulkTagDialogProps) {
           </SecondaryButton>
           <PrimaryButton
             type="button"
-            disabled={picked.length === 0 || underWay > 0}
+            disabled={picked.length === 0 || pendingCount > 0}
             loading={isApplying}
             onClick={apply}
           >

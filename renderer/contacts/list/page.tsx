@@ -16,13 +16,13 @@ import { ListPrimaryAction, ToolbarButton } from "../../records/list/buttons.tsx
 import { useColumnLayout } from "../../records/list/column-layout.ts";
 import { ColumnsMenu } from "../../records/list/columns-menu.tsx";
 import { ListBody } from "../../records/list/list-body.tsx";
-import { useOneShot } from "../../records/list/one-shot.ts";
 import {
   ChipDivider,
   ListFooter,
   ListPage,
   ListPageHeader,
 } from "../../records/list/page-frame.tsx";
+import { useQueryAction } from "../../records/list/query-action.ts";
 import { RecordTable } from "../../records/list/record-table.tsx";
 import type { ViewFilter } from "../../records/list/saved-views.ts";
 import { SavedViewsBar } from "../../records/list/saved-views-bar.tsx";
@@ -53,7 +53,7 @@ export function ContactsPage() {
   const { filter, setFilter } = view;
   const columns = useMemo(() => contactColumns(customFields), [customFields]);
   const layout = useColumnLayout("contact", columns);
-  const selection = useSelection(shown, !list.isStart);
+  const selection = useSelection(shown, !list.isPartial);
   const everyone = useRef<readonly Contact[]>(null);
   const isNarrowed = filter.query !== "" || filter.tagName !== undefined;
   if (!isNarrowed && !list.loading && !list.refreshing) everyone.current = list.rows;
@@ -78,8 +78,10 @@ export function ContactsPage() {
   );
   const [dialog, setDialog] = useState<"new" | "import" | null>(null);
 
-  useOneShot("import", () => setDialog("import"));
-  useOneShot("status", (status) => setFilter({ ...filter, conditions: [statusCondition(status)] }));
+  useQueryAction("import", () => setDialog("import"));
+  useQueryAction("status", (status) =>
+    setFilter({ ...filter, conditions: [statusCondition(status)] }),
+  );
   // Nobody should delete what is ticked and out of sight.
   useEffect(selection.clear, [filter, sort]);
 
@@ -110,7 +112,7 @@ export function ContactsPage() {
     <ListPage>
       <ListPageHeader
         title="Contacts"
-        count={list.isStart ? "" : isWhole ? shown.length : some}
+        count={list.isPartial ? "" : isWhole ? shown.length : some}
         isRefreshing={list.refreshing}
         search={{
           value: filter.query,
@@ -167,7 +169,7 @@ export function ContactsPage() {
         <ContactSelectionBar
           selection={selection}
           customFields={customFields}
-          hasPlace={filter.conditions !== undefined}
+          replacesChips={filter.conditions !== undefined}
         />
       ) : (
         <ActiveFilterChips fields={fields} value={filter} onChange={setFilter} />
@@ -201,7 +203,7 @@ export function ContactsPage() {
         />
       </ListBody>
       {/* It keeps its place while there are only the first rows. */}
-      {list.rows.length > 0 && <ListFooter label={list.isStart ? "" : counted} />}
+      {list.rows.length > 0 && <ListFooter label={list.isPartial ? "" : counted} />}
       <ContactFormDialog open={dialog === "new"} onClose={close} onSaved={changed} />
       <ImportContactsWizard open={dialog === "import"} onClose={close} onCompleted={changed} />
     </ListPage>

@@ -17,13 +17,13 @@ import { BulkTagDialog } from "./bulk-tag-dialog.tsx";
 interface ContactSelectionBarProps {
   selection: Selection;
   customFields: readonly CustomField[];
-  hasPlace: boolean;
+  replacesChips: boolean;
 }
 
 type Task = "edit" | "add" | "remove" | SelectionAction;
 
 export function ContactSelectionBar(props: ContactSelectionBarProps) {
-  const { selection, customFields, hasPlace } = props;
+  const { selection, customFields, replacesChips } = props;
   const [task, setTask] = useState<Task | null>(null);
   // The same as long as the ticks are: a dialog that has them all would compare them.
   const ids = useMemo(() => [...selection.ids], [selection.ids]);
@@ -35,7 +35,7 @@ export function ContactSelectionBar(props: ContactSelectionBarProps) {
       count={ids.length}
       noun={["contact", "contacts"]}
       onClear={selection.clear}
-      hasPlace={hasPlace}
+      replacesChips={replacesChips}
     >
       <SelectionMenuButton
         label="Tag"

@@ -37,8 +37,8 @@ export function useContactList(fields: readonly FilterField[]) {
   const list = useRows<Contact>({
     kind: "contacts",
     request,
-    ask: () => apiClient.contacts.list(request),
-    askFirst:
+    loadAll: () => apiClient.contacts.list(request),
+    loadFirst:
       conditions || customKey
         ? undefined
         : (limit) => apiClient.contacts.list({ ...request, limit }),

@@ -5,7 +5,7 @@ import { useNavigate } from "react-router";
 import type { CallRecord } from "../../../domain/api/phone/calls.ts";
 import { callerName, callIcon, otherNumber } from "../../records/calls/call-words.ts";
 import { useStopOnLeaving } from "../../records/calls/player.ts";
-import { TranscriptDialog } from "../../records/calls/said.tsx";
+import { TranscriptDialog } from "../../records/calls/transcript.tsx";
 import { ToolbarButton } from "../../records/list/buttons.tsx";
 import { ListBody } from "../../records/list/list-body.tsx";
 import { ListFooter, ListPage, ListPageHeader } from "../../records/list/page-frame.tsx";

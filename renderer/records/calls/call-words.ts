@@ -1,4 +1,4 @@
-/** A call of the log in words. */
+/** Names, states and icons of calls. */
 import { PhoneIncoming, PhoneMissed, PhoneOutgoing, Voicemail } from "lucide-react";
 import type { CallRecord } from "../../../domain/api/phone/calls.ts";
 import type { IconType } from "../../ui/icon.tsx";
@@ -37,7 +37,7 @@ export function callIcon(call: CallRecord): { icon: IconType; colour: string } {
     : { icon: PhoneOutgoing, colour: "text-second" };
 }
 
-/** What stands in place of a transcript that there isn't, or isn't yet; null where nothing is to be said. */
+/** Says why there is no transcript. Null if there is nothing to say. */
 export function transcriptNote(call: CallRecord): string | null {
   if (call.transcription_text === "[UNAVAILABLE]") return "Transcription unavailable.";
   switch (call.transcription_status) {

@@ -1,7 +1,7 @@
 import { Avatar, NumberAvatar } from "../../ui/avatar.tsx";
 
 interface CallerAvatarProps {
-  /** Empty while nobody knows whose number it is. */
+  /** Empty if the number belongs to no contact. */
   name: string | null;
   contactId: string | null;
   size: number;

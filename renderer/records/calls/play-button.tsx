@@ -1,18 +1,17 @@
-/** Starts a recording, or lets it rest. */
+/** Plays or pauses a recording. */
 import { Pause, Play } from "lucide-react";
 import { classes } from "../../ui/classes.ts";
 import { type Sound, togglePlaying, usePlayer } from "./player.ts";
 
 interface PlayButtonProps {
-  /** As the player knows the recording. */
+  /** The recording's key in the player. */
   of: string;
   load: () => Promise<Sound>;
-  /** What is played: "recording". */
+  /** The word in the label, such as "recording". */
   noun?: string;
   size?: 24 | 28 | 32;
-  /** Without an edge while it rests, for rows with other signs beside it. */
+  /** Without a border until it plays, for rows that have other icons beside it. */
   plain?: boolean;
-  /** Once it can be heard. */
   onPlaying?: () => void;
 }
 

@@ -6,13 +6,13 @@ import { whenSessionEnds } from "../../api/this-session.ts";
 import { cleanErrorMessage } from "../../ui/error-text.ts";
 
 interface PlayerState {
-  /** Whose recording is loaded: `call:` or `ai:`, and the id. */
+  /** The loaded recording: `call:` or `ai:`, and the call's id. */
   key: string | null;
   state: "loading" | "playing" | "paused";
   /** In seconds. */
   at: number;
   length: number;
-  /** How loud it is from beginning to end, each from 0 to 1; empty until that is known. */
+  /** The volume from beginning to end, each value from 0 to 1. Empty until it is known. */
   wave: readonly number[];
 }
 
@@ -36,7 +36,7 @@ function stopPlaying(): void {
 }
 whenSessionEnds(stopPlaying);
 
-/** Starts it, or lets it rest. Answers whether it was started and could be heard. */
+/** Plays or pauses. Returns true if it started a recording that wasn't loaded before. */
 export async function togglePlaying(key: string, load: () => Promise<Sound>): Promise<boolean> {
   const now = getState();
   if (now.key === key) {
@@ -46,26 +46,27 @@ export async function togglePlaying(key: string, load: () => Promise<Sound>): Pr
   }
   stopPlaying();
   setState({ key, state: "loading" });
-  // A press elsewhere meanwhile has the word.
-  const isWanted = () => getState().key === key;
+  // False once the user has started another recording.
+  const isCurrent = () => getState().key === key;
   try {
     const { bytes, mime = "audio/mpeg" } = await load();
-    if (!isWanted()) return false;
-    const own = new Audio(URL.createObjectURL(new Blob([bytes], { type: mime })));
-    audio = own;
-    const tell = (change: () => Partial<PlayerState>) => () => own === audio && setState(change());
-    own.onplay = tell(() => ({ state: "playing" }));
-    own.onpause = tell(() => ({ state: "paused" }));
-    own.ontimeupdate = tell(() => ({ at: own.currentTime }));
-    own.ondurationchange = tell(() =>
-      Number.isFinite(own.duration) ? { length: own.duration } : {},
+    if (!isCurrent()) return false;
+    const sound = new Audio(URL.createObjectURL(new Blob([bytes], { type: mime })));
+    audio = sound;
+    const ifCurrent = (change: () => Partial<PlayerState>) => () =>
+      sound === audio && setState(change());
+    sound.onplay = ifCurrent(() => ({ state: "playing" }));
+    sound.onpause = ifCurrent(() => ({ state: "paused" }));
+    sound.ontimeupdate = ifCurrent(() => ({ at: sound.currentTime }));
+    sound.ondurationchange = ifCurrent(() =>
+      Number.isFinite(sound.duration) ? { length: sound.duration } : {},
     );
-    own.onended = () => own === audio && stopPlaying();
-    void waveOf(bytes).then((wave) => own === audio && setState({ wave }));
-    await own.play();
+    sound.onended = () => sound === audio && stopPlaying();
+    void waveOf(bytes).then((wave) => sound === audio && setState({ wave }));
+    await sound.play();
     return true;
   } catch (failure) {
-    if (!isWanted()) return false;
+    if (!isCurrent()) return false;
     stopPlaying();
     const isUnplayable = failure instanceof DOMException;
     toast.error(
@@ -75,7 +76,7 @@ export async function togglePlaying(key: string, load: () => Promise<Sound>): Pr
   }
 }
 
-/** When the phone rings. What is still on its way doesn't begin. */
+/** For when the phone rings. A recording that is still loading doesn't start. */
 export function pausePlaying(): void {
   if (getState().state === "loading") stopPlaying();
   else audio?.pause();
@@ -87,24 +88,23 @@ export function playFrom(seconds: number): void {
   setState({ at: seconds });
 }
 
-/** What a page plays ends with it. */
 export const useStopOnLeaving = (): void => useEffect(() => stopPlaying, []);
 
 const BARS = 150;
 
 async function waveOf(bytes: Uint8Array<ArrayBuffer>): Promise<number[]> {
   try {
-    // The decoder takes its bytes away.
+    // `decodeAudioData` empties the buffer it gets, so pass a copy.
     const sound = await new OfflineAudioContext(1, 1, 8_000).decodeAudioData(bytes.slice().buffer);
     const samples = sound.getChannelData(0);
     const width = Math.max(1, Math.floor(samples.length / BARS));
-    const loudest = Array.from({ length: BARS }, (_, bar) =>
+    const volumes = Array.from({ length: BARS }, (_, bar) =>
       samples
         .subarray(bar * width, (bar + 1) * width)
-        .reduce((most, one) => Math.max(most, Math.abs(one)), 0),
+        .reduce((most, sample) => Math.max(most, Math.abs(sample)), 0),
     );
-    const top = Math.max(...loudest) || 1;
-    return loudest.map((one) => one / top);
+    const loudest = Math.max(...volumes) || 1;
+    return volumes.map((volume) => volume / loudest);
   } catch {
     return [];
   }

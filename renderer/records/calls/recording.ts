@@ -1,4 +1,4 @@
-/** The recordings that there are, for their play buttons. */
+/** Props of `PlayButton` for the recordings of calls. */
 import { apiClient } from "../../api/client.ts";
 import type { Sound } from "./player.ts";
 
@@ -12,7 +12,7 @@ const MISSING: Partial<Record<string, string>> = {
   NO_RECORDING: "No recording for this call.",
 };
 
-/** Of a call that the receptionist took or made. */
+/** For a call that the AI receptionist took or made. */
 export const agentRecordingOf = (callId: string) => ({
   of: `ai:${callId}`,
   async load(): Promise<Sound> {

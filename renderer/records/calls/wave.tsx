@@ -1,4 +1,4 @@
-/** The recording that is loaded, as it sounds: pressed anywhere, it goes on from there. */
+/** The sound wave of the loaded recording. A click continues from that point. */
 import { formatMinSec } from "../../ui/durations.ts";
 import { playFrom, usePlayer } from "./player.ts";
 

@@ -1,4 +1,4 @@
-/** The one dialog in which a contact is created or changed. */
+/** The dialog that creates or changes a contact. */
 import { UserPen, UserPlus } from "lucide-react";
 import { useNavigate } from "react-router";
 import type { Contact } from "../../../domain/api/contacts.ts";
@@ -15,11 +15,10 @@ interface ContactFormDialogProps {
   open: boolean;
   onClose: () => void;
   onSaved: () => void;
-  /** The contact to change; without one, a new one is made. */
+  /** The contact to change. Without it, creates a new one. */
   editingContact?: Contact;
-  /** Where a new contact works. */
   initialCompanyId?: string;
-  /** Where a new contact wrote or called from. */
+  /** The number that a new contact wrote or called from. */
   initialPhone?: string;
 }
 
@@ -28,7 +27,7 @@ type OpenProps = Omit<ContactFormDialogProps, "open">;
 export const ContactFormDialog = ({ open, ...props }: ContactFormDialogProps) =>
   open && <LinkedDialog {...props} />;
 
-/** Shows once it is known which company is meant. */
+/** Opens once the company is loaded. */
 function LinkedDialog({ initialCompanyId, ...props }: OpenProps) {
   const company = useLoad(
     async () => (initialCompanyId ? apiClient.companies.get(initialCompanyId) : null),

@@ -1,4 +1,4 @@
-/** Before a contact is made a second time. */
+/** Asks before a contact is created that may exist already. */
 import { UsersRound } from "lucide-react";
 import { useState } from "react";
 import { PrimaryButton, SecondaryButton } from "../../ui/button.tsx";
@@ -8,8 +8,8 @@ import type { Duplicates } from "./use-contact-form.ts";
 
 const SHARED = { email: "email", phone: "phone number", both: "phone number and email" };
 
-/** Nobody reads the question faster. */
-const READING = 600;
+/** Milliseconds. A click that comes sooner can't be an answer to the question. */
+const MIN_READING_MS = 600;
 
 interface DuplicateWarningProps {
   duplicates: Duplicates;
@@ -39,8 +39,8 @@ export function DuplicateWarning(props: DuplicateWarningProps) {
           <PrimaryButton
             type="button"
             data-first-focus
-            // A second Enter was meant for the form, and what was typed there would be lost.
-            onClick={() => Date.now() - shownAt > READING && onOpenExisting(match.id)}
+            // A second press of Enter was meant for the form, and would discard it.
+            onClick={() => Date.now() - shownAt > MIN_READING_MS && onOpenExisting(match.id)}
           >
             Open existing
           </PrimaryButton>

@@ -1,4 +1,3 @@
-/** The fields of a contact's form. */
 import { Plus } from "lucide-react";
 import { type ReactNode, useState } from "react";
 import type { ContactStatusesReply } from "../../../domain/api/deals.ts";
@@ -25,11 +24,11 @@ type TextName = {
 }[keyof ContactValues];
 
 export function ContactFormFields({ contactForm }: { contactForm: ContactForm }) {
-  const { form, isNew, theirs, wrong } = contactForm;
+  const { form, isNew, theirs, errors } = contactForm;
   const { values, set } = form;
 
   const errorOf = (name: keyof typeof theirs): ReactNode =>
-    wrong[name] ?? (name in theirs && changedNote(name === "company_id" ? null : theirs[name]));
+    errors[name] ?? (name in theirs && changedNote(name === "company_id" ? null : theirs[name]));
   const text = (name: TextName) => ({
     value: values[name],
     onChange: ({ target }: { target: { value: string } }) => set({ [name]: target.value }),
@@ -149,7 +148,6 @@ function AddressFields({ text, isTyped }: { text: TextProps; isTyped: boolean })
 
 const lastStatuses = lastOfSession<ContactStatusesReply>();
 
-/** Nothing to choose where the account has no statuses. */
 function StatusField({ text }: { text: TextProps }) {
   const load = useLoad(() => apiClient.contactStatuses.list(), [], { last: lastStatuses });
   const statuses = load.state === "loaded" ? load.value.statuses : [];

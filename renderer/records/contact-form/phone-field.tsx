@@ -1,4 +1,4 @@
-/** A phone number with the star that marks the one for texts. */
+/** A phone number, and the star of the number that texts are sent to. */
 import { Star } from "lucide-react";
 import type { ComponentProps } from "react";
 import { classes } from "../../ui/classes.ts";

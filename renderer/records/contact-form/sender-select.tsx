@@ -1,4 +1,4 @@
-/** Which of the user's numbers texts to this contact come from. */
+/** Chooses the user's number that texts to this contact are sent from. */
 import { FormField } from "../../ui/form.tsx";
 import { SelectInput } from "../../ui/input.tsx";
 import { formatPhone } from "../../ui/phone.ts";

@@ -1,4 +1,4 @@
-/** What happens when a contact's form is saved, and what can come between. */
+/** Saves the form of a contact, and handles duplicates and conflicts. */
 import { useState } from "react";
 import { toast } from "sonner";
 import type { Contact, ContactFields } from "../../../domain/api/contacts.ts";
@@ -16,15 +16,15 @@ import {
   contactFields,
   contactValues,
   firstAddress,
+  inputErrors,
   isNamed,
   NO_CONTACT,
   newContactFields,
-  unreadable,
 } from "./values.ts";
 
 export interface Duplicates {
   contacts: Contact[];
-  /** What the first of them shares with the new one. */
+  /** The fields that the first of them has in common with the new contact. */
   kind: "email" | "phone" | "both";
 }
 
@@ -50,19 +50,19 @@ export function useContactForm(options: ContactFormOptions) {
   const { values, changed, origin } = form;
   const [saving, setSaving] = useState(false);
   const [duplicates, setDuplicates] = useState<Duplicates | null>(null);
-  /** What others have saved in fields that were changed here too. */
+  /** Values that others have saved meanwhile in fields that the user changed too. */
   const [theirs, setTheirs] = useState<ContactFields>({});
-  const [wrong, setWrong] = useState<ReturnType<typeof unreadable>>({});
+  const [errors, setErrors] = useState<ReturnType<typeof inputErrors>>({});
 
   async function submit() {
     if (!isNamed(values) || saving) return;
-    const found = unreadable(changed);
-    setWrong(found);
-    if (Object.keys(found).length > 0) return;
+    const errors = inputErrors(changed);
+    setErrors(errors);
+    if (Object.keys(errors).length > 0) return;
     setSaving(true);
-    const others = contact ? null : await findDuplicates(newContactFields(values));
+    const duplicates = contact ? null : await findDuplicates(newContactFields(values));
     setSaving(false);
-    if (others) setDuplicates(others);
+    if (duplicates) setDuplicates(duplicates);
     else await save();
   }
 
@@ -71,7 +71,7 @@ export function useContactForm(options: ContactFormOptions) {
     setSaving(true);
     try {
       const company = await madeCompany(values.company);
-      // A second try must not make it again.
+      // So that a second try doesn't create the company again.
       form.set({ company });
       if (origin) await update(origin, { ...values, company });
       else await create({ ...values, company });
@@ -103,7 +103,7 @@ export function useContactForm(options: ContactFormOptions) {
     toast("Contact updated.");
   }
 
-  /** From here on the contact exists, and only what failed besides is told: a second try would make a second one. */
+  /** Once the contact is created, later failures are only reported: a second try would create it twice. */
   async function create(values: ContactValues) {
     const created = await apiClient.contacts.create(newContactFields(values));
     try {
@@ -129,7 +129,7 @@ export function useContactForm(options: ContactFormOptions) {
     isNew: !contact,
     saving,
     theirs,
-    wrong,
+    errors,
     submit,
     duplicates,
     createAnyway: save,
@@ -137,7 +137,7 @@ export function useContactForm(options: ContactFormOptions) {
     async close() {
       if (!saving && (await form.mayClose())) onClose();
     },
-    /** Without a question: the contact is there already. */
+    /** Closes without asking, because the contact exists already. */
     discard() {
       form.finish();
       onClose();
@@ -147,7 +147,7 @@ export function useContactForm(options: ContactFormOptions) {
 
 const tagsOf = ({ typedTag, tags }: ContactValues) => addTagByName(typedTag, tags, tags);
 
-/** Null when there are none, and when nobody can tell: that must not hold up a new customer. */
+/** Returns null also if the search fails, since that must not block a new customer. */
 async function findDuplicates(fields: ContactFields): Promise<Duplicates | null> {
   const { email, phone: first, phone_secondary: second } = fields;
   const phone = first ?? second;

@@ -1,4 +1,4 @@
-/** What the form for a contact holds, and what it sends. */
+/** Converts between a contact and the values of its form. */
 import type { Contact, ContactFields } from "../../../domain/api/contacts.ts";
 import type { AddressFields } from "../../../domain/api/records.ts";
 import type { RecordTag } from "../../../domain/api/tags.ts";
@@ -6,23 +6,22 @@ import { isEmailAddress } from "../../../domain/email-text.ts";
 import { avatarColorFor } from "../../ui/names.ts";
 import { formatPhone, hasExtension, homeOfNumbers, readPhone } from "../../ui/phone.ts";
 
-/** What is typed as it is stored. Another such field takes its name here and its place in `fields.tsx`. */
+/** Fields that are stored as typed. To add one, name it here and place it in `fields.tsx`. */
 const TEXTS = ["first_name", "last_name", "email", "position", "city", "source", "notes"] as const;
 type Texts = Record<(typeof TEXTS)[number], string>;
 
 export interface ContactValues extends Texts {
   phone: string;
   phone_secondary: string;
-  /** The number that texts go to. */
   primary_phone: "phone" | "phone_secondary";
   preferred_twilio_number_id: string | null;
   company: { id: string; name: string } | null;
   tags: RecordTag[];
-  /** A tag that was typed and not yet added. */
+  /** Text in the tag field that isn't added yet. */
   typedTag: string;
-  /** Of a new contact: a status id, or "" for the account's default, or none at all. */
+  /** For new contacts: a status id, "" for the account's default, or `WITHOUT_STATUS`. */
   status: string;
-  /** The rest of a new contact's first address; its city stands above. */
+  /** For new contacts: the first address, together with `city`. */
   street: string;
   province: string;
   postal_code: string;
@@ -50,7 +49,7 @@ export const NO_CONTACT: ContactValues = {
   country: "",
 };
 
-/** Either name is enough: imported lists often have the last one alone. */
+/** One name is enough, because imported lists often have only last names. */
 export const isNamed = ({ first_name, last_name }: ContactValues): boolean =>
   Boolean(first_name.trim() || last_name.trim());
 
@@ -70,7 +69,7 @@ export function contactValues(contact: Contact): ContactValues {
 
 const PHONES = ["phone", "phone_secondary"] as const;
 
-/** Only what was changed. A number that was not touched stays as it is stored, however it was written. */
+/** Returns only changed fields, so that a stored number keeps its form until the user edits it. */
 export function contactFields(
   values: ContactValues,
   changed: Partial<ContactValues> = values,
@@ -101,7 +100,7 @@ export function newContactFields(values: ContactValues): ContactFields {
   };
 }
 
-/** Null when no more than a country was typed. */
+/** Null if nothing but a city or country was typed. */
 export function firstAddress(values: ContactValues): AddressFields | null {
   const { street, city, province, postal_code, country } = values;
   if (![street, province, postal_code].some((text) => text.trim())) return null;
@@ -110,7 +109,7 @@ export function firstAddress(values: ContactValues): AddressFields | null {
   return { label: "Primary", is_primary: true, ...trimmed };
 }
 
-/** The starred number, or the other one when it is empty. */
+/** The starred number, or the other one if that is empty. */
 function primaryPhone(values: ContactValues): "phone" | "phone_secondary" | null {
   const starred = values.primary_phone;
   const other = starred === "phone" ? "phone_secondary" : "phone";
@@ -123,8 +122,8 @@ const badPhone = () =>
 const WITH_EXTENSION =
   "Extensions can't be dialled or texted. Leave it out here, and keep it in a note.";
 
-/** What was typed and can't be a number or an address, by field. What is stored already may stay as it is. */
-export function unreadable(changed: Partial<ContactValues>): Partial<Record<string, string>> {
+/** Errors of changed phone numbers and email addresses, by field. */
+export function inputErrors(changed: Partial<ContactValues>): Partial<Record<string, string>> {
   const phones = PHONES.filter((name) => changed[name]?.trim() && !readPhone(changed[name]));
   const email = changed.email?.trim();
   return {

@@ -1,4 +1,4 @@
-/** The one dialog in which a deal is created or changed. */
+/** The dialog that creates or changes a deal. */
 import { Handshake } from "lucide-react";
 import { useState } from "react";
 import { flushSync } from "react-dom";
@@ -29,16 +29,16 @@ interface DealFormDialogProps {
   open: boolean;
   onClose: () => void;
   onSaved: (deal: Deal) => void;
-  /** The deal to change; without one, a new one is made. */
+  /** The deal to change. Without it, creates a new one. */
   editingDeal?: Deal;
   initialContactId?: string;
   initialCompanyId?: string;
   initialStageId?: string;
-  /** The one that the page shows. */
+  /** The pipeline of the page, for a new deal. */
   pipelineId?: string;
 }
 
-/** What a deal can be put into and linked to, known before the form shows. */
+/** Loaded before the form opens. */
 export interface DealChoices extends Pick<DealValues, "contact" | "company"> {
   stages: readonly DealStageRecord[];
   pipelines: readonly PipelineRecord[];
@@ -49,7 +49,6 @@ type OpenProps = Omit<DealFormDialogProps, "open">;
 export const DealFormDialog = ({ open, ...props }: DealFormDialogProps) =>
   open && <LinkedDialog {...props} />;
 
-/** Shows once its choices are known. */
 function LinkedDialog(props: OpenProps) {
   const load = useLoad(() => loadChoices(props), []);
   if (load.state === "loading") return null;
@@ -163,7 +162,10 @@ function OpenDialog(props: OpenDialogProps) {
   const focusFault = () =>
     document.querySelector<HTMLElement>("#deal-form [aria-invalid=true]")?.focus();
 
-  /** Makes whom the deal is for, where they are new. A second try must not make them again. */
+  /**
+   * Creates the contact and the company if they are new. Puts them into the form, so that a second try doesn't create
+   * them again.
+   */
   async function makeLinked(): Promise<DealValues> {
     const company = await madeCompany(values.company);
     form.set({ company });

@@ -1,4 +1,3 @@
-/** The fields of a deal's form. */
 import type { ComponentProps } from "react";
 import type { DealFields } from "../../../domain/api/deals.ts";
 import { DateField } from "../../ui/date-time-field.tsx";
@@ -17,7 +16,7 @@ import { type DealValues, typedCents, withContact } from "./values.ts";
 interface DealFormFieldsProps {
   form: Pick<Form<DealValues>, "values" | "set" | "origin">;
   choices: DealChoices;
-  /** What others have saved in fields that were changed here too. */
+  /** Values that others have saved meanwhile in fields that the user changed too. */
   theirs: Partial<DealFields>;
   contactError: boolean;
 }
@@ -64,7 +63,7 @@ export function DealFormFields(props: DealFormFieldsProps) {
           {...text("value")}
           onBlur={() => {
             const cents = typedCents(values.value);
-            // What was understood, before it is saved.
+            // Shows how the amount was understood before it is saved.
             if (cents) set({ value: String(cents / 100) });
           }}
         />

@@ -1,4 +1,4 @@
-/** What the form for a deal holds, and what it sends. */
+/** Converts between a deal and the values of its form. */
 import type { Deal, DealFields } from "../../../domain/api/deals.ts";
 import type { RecordTag } from "../../../domain/api/tags.ts";
 import { readAmount } from "../../../domain/typed.ts";
@@ -17,16 +17,16 @@ export interface DealValues {
   close_date: string;
   notes: string;
   tags: RecordTag[];
-  /** A tag that was typed and not yet added. */
+  /** Text in the tag field that isn't added yet. */
   typedTag: string;
 }
 
 export interface DealCompany extends PickedRecord {
-  /** Nobody chose it: it came with the contact, and goes with it. */
+  /** Filled in from the contact, and removed with it. */
   isContacts?: boolean;
 }
 
-/** With the contact's company, unless another one was chosen. */
+/** Adds the contact's company, unless the user chose another one. */
 export function withContact(
   contact: PickedContact | null,
   company: DealCompany | null,
@@ -62,16 +62,15 @@ export function dealValues(deal: Deal): DealValues {
   };
 }
 
-/** "8,500.00" and "8.500,00" alike; null for what is no amount. */
+/** Reads "8,500.00" and "8.500,00". Returns null if it is no amount. */
 export function typedCents(text: string): number | null {
-  // "8500." is on its way to "8500.50".
+  // The user may be about to type "8500.50".
   const typed = text.trim().replace(/[.,]$/, "");
   if (!typed) return 0;
   const cents = readAmount(typed, asUserWrites(homeCurrencyCode()));
   return cents !== null && cents >= 0 ? cents : null;
 }
 
-/** Only what was changed. */
 export function dealFields(values: DealValues, changed: Partial<DealValues> = values): DealFields {
   const fields: DealFields = {};
   if ("title" in changed) fields.title = values.title.trim();

@@ -1,4 +1,4 @@
-/** The form for one postal address, in its place in the list. */
+/** The form for a postal address, shown in the list of addresses. */
 import { useState } from "react";
 import type { ListedAddress } from "../../../bridge/contract/records.ts";
 import type { AddressFields } from "../../../domain/api/records.ts";
@@ -27,14 +27,14 @@ const LINES = [
 
 interface AddressEditorProps {
   recordId: string;
-  /** The address to change; without one, a new one is made. */
+  /** The address to change. Without it, creates a new one. */
   initial?: ListedAddress;
   onClose: () => void;
-  /** `save` hands out what was changed, and from what. Answers whether it is stored. */
+  /** `save` passes on the changed fields and their former values. Returns whether they were saved. */
   onSave: (save: Save<AddressFields>) => Promise<boolean>;
 }
 
-/** The focus alone would bring only the first fields into sight. */
+/** Focusing the first field would scroll only that into view. */
 const showWhole = (form: HTMLElement | null): void => form?.scrollIntoView({ block: "nearest" });
 
 export function AddressEditor({ recordId, initial, onClose, onSave }: AddressEditorProps) {

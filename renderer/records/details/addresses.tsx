@@ -1,4 +1,4 @@
-/** The postal addresses of a contact or a company, changed in place. */
+/** The postal addresses of a contact or company, edited in place. */
 import { MapPin, Pencil, Plus, Star, Trash2 } from "lucide-react";
 import { useState } from "react";
 import { toast } from "sonner";
@@ -13,11 +13,10 @@ import type { Save } from "../form/use-change.ts";
 import { ADDRESS_LABELS, AddressEditor } from "./address-editor.tsx";
 
 interface AddressListProps {
-  /** Whose they are. */
   recordId: string;
   addresses: readonly ListedAddress[];
   operations: typeof apiClient.contacts.addresses;
-  /** The record is to be read again. */
+  /** The record has to be loaded again. */
   onChanged: () => void;
 }
 
@@ -26,7 +25,7 @@ export function AddressList(props: AddressListProps) {
   const [adding, setAdding] = useState(false);
   const [editing, setEditing] = useState<string | null>(null);
 
-  /** Answers whether it went well. */
+  /** Returns whether it succeeded. */
   async function run(work: Promise<unknown>, done: string | null, failed: string) {
     let isDone = true;
     try {
@@ -36,7 +35,7 @@ export function AddressList(props: AddressListProps) {
       isDone = false;
       toast.error(cleanErrorMessage(failure, failed));
     }
-    // Also after a failure: somebody else may have changed it.
+    // Reload after a failure too, because somebody else may have changed the address.
     onChanged();
     return isDone;
   }

@@ -1,4 +1,4 @@
-/** The account's own fields of one record, each saved by itself as soon as it is filled in. */
+/** The custom fields of a record. Each is saved as soon as the user leaves it. */
 import { useEffect, useRef, useState } from "react";
 import { toast } from "sonner";
 import type { CustomField } from "../../../bridge/contract/tags.ts";
@@ -19,9 +19,9 @@ import { SectionLabel } from "../page/panel.tsx";
 interface CustomFieldsPanelProps {
   entity: FieldEntity;
   record: { id: string; custom_field_values?: unknown };
-  /** What was stored, by field key. */
+  /** Gets the saved values by field key. */
   onSaved: (values: Record<string, string>) => void;
-  /** Under a label of its own instead of in a card. */
+  /** With a small heading instead of a card. */
   plain?: boolean;
 }
 
@@ -66,7 +66,7 @@ const textOf = (value: unknown) => (value == null ? "" : String(value));
 interface CustomFieldValueRowProps {
   field: CustomField;
   saved: string;
-  /** `before` is what the user began from. What somebody else has saved since refuses it once. */
+  /** `before` is the value that the user saw. If somebody else has saved another one, the first try fails. */
   onSave: (value: string, before: string) => Promise<void>;
 }
 
@@ -76,13 +76,13 @@ const INPUT_TYPES: Partial<Record<FieldType, string>> = { url: "url", email: "em
 function CustomFieldValueRow({ field, saved, onSave }: CustomFieldValueRowProps) {
   /** Null while nothing is being typed. */
   const [typed, setTyped] = useState<string | null>(null);
-  /** What is stored or on its way there, also while the page doesn't have it back yet. */
+  /** The last value that was saved or is being saved. `saved` follows only after a reload. */
   const stored = useRef(saved);
   useEffect(() => {
     stored.current = saved;
   }, [saved]);
   const { label, field_type: type } = field;
-  /** Why what stands there isn't stored. */
+  /** Why the text in the field isn't saved. */
   const [problem, setProblem] = useState<"unreadable" | { reason: string } | null>(null);
   useUnsavedChanges(problem !== null, () => {
     setTyped(null);
@@ -109,14 +109,14 @@ function CustomFieldValueRow({ field, saved, onSave }: CustomFieldValueRowProps)
       }
       setProblem(null);
     }
-    // Not what was typed while this was on its way.
+    // Keep what the user typed while it was saving.
     setTyped((now) => (now === shown || now === text ? null : now));
   }
 
-  // Whoever goes back right away has still typed it.
-  const leave = useRef(() => {});
-  leave.current = () => typed !== null && void commit(typed);
-  useEffect(() => () => leave.current(), []);
+  // Saves also when the user leaves the page without leaving the field.
+  const saveOnLeave = useRef(() => {});
+  saveOnLeave.current = () => typed !== null && void commit(typed);
+  useEffect(() => () => saveOnLeave.current(), []);
 
   const input = {
     "aria-label": label,

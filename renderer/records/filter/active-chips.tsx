@@ -1,4 +1,4 @@
-/** The conditions in force, each as a chip that can be taken away. */
+/** The active filter conditions, each as a chip with a button to remove it. */
 import { ListFilter } from "lucide-react";
 import { ChipRemoveButton } from "../../ui/pill.tsx";
 import {
@@ -31,7 +31,7 @@ export function ActiveFilterChips<F extends RecordFilter>(props: ActiveFilterChi
             onChange(
               withConditions(
                 value,
-                conditions.filter((one) => one !== condition),
+                conditions.filter((other) => other !== condition),
               ),
             )
           }

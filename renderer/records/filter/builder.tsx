@@ -1,4 +1,4 @@
-/** The "Filter" button of list pages, with the popover in which conditions are built. Each edit counts at once. */
+/** The "Filter" button of list pages, and its popover with the conditions. Every change applies at once. */
 import { ListFilter, Plus, X } from "lucide-react";
 import { useState } from "react";
 import { Button, IconButton } from "../../ui/button.tsx";
@@ -83,7 +83,9 @@ export function FilterBuilder<F extends RecordFilter>(props: FilterBuilderProps<
             fields={fields}
             first={index === 0}
             onChange={(change) =>
-              set(conditions.map((one) => (one === condition ? { ...one, ...change } : one)))
+              set(
+                conditions.map((other) => (other === condition ? { ...other, ...change } : other)),
+              )
             }
             onRemove={() => set(conditions.filter((one) => one !== condition))}
           />
@@ -111,8 +113,8 @@ function conditionCount(count: number): string {
   return `${count} ${count === 1 ? "condition" : "conditions"} · AND`;
 }
 
-/** Asks the field's first question, with nothing to compare it with yet. */
-function asking(field: FilterField | undefined, fieldKey: string) {
+/** A condition on the field with its first operator and no value yet. */
+function emptyCondition(field: FilterField | undefined, fieldKey: string) {
   return {
     fieldKey,
     operator: field ? (operatorsFor(field.type)[0] ?? "eq") : ("eq" as const),
@@ -121,7 +123,7 @@ function asking(field: FilterField | undefined, fieldKey: string) {
 }
 
 function newCondition(field: FilterField | undefined): FilterCondition {
-  return { id: newConditionId(), ...asking(field, field?.key ?? "first_name") };
+  return { id: newConditionId(), ...emptyCondition(field, field?.key ?? "first_name") };
 }
 
 interface ConditionRowProps {
@@ -145,7 +147,7 @@ function ConditionRow({ condition, fields, first, onChange, onRemove }: Conditio
         value={condition.fieldKey}
         onChange={({ target }) =>
           onChange(
-            asking(
+            emptyCondition(
               fields.find(({ key }) => key === target.value),
               target.value,
             ),

@@ -3,7 +3,7 @@ import { conditionMatches } from "./match.ts";
 import { type FilterOperator, filterFieldsFor } from "./model.ts";
 
 test.each<[stored: string | null, operator: FilterOperator, day: string, matches: boolean]>([
-  // Half past nine on the evening of the 1st.
+  // 9:30 pm on May 1 in Toronto.
   ["2024-05-02T01:30:00.000Z", "eq", "2024-05-01", true],
   ["2024-05-02T01:30:00.000Z", "eq", "2024-05-02", false],
   ["2024-05-02T01:30:00.000Z", "before", "2024-05-02", true],

@@ -51,19 +51,19 @@ test.each<Case>([
   [{ company_name: "  " }, "company_name", "empty", "", true],
   [{ status: { name: "Lead" } }, "status_name", "eq", "lead", true],
   [{ status: null }, "status_name", "empty", "", true],
-  // Tag names are compared to the letter.
+  // Tag names are case-sensitive.
   [{ tags: [{ name: "lead" }] }, "tags", "in", ["Lead"], false],
   [{ tags: [{ name: "Lead" }] }, "tags", "in", ["Hot", "Lead"], true],
   [{}, "tags", "not_in", ["Lead"], true],
   [{ is_won: 0 }, "is_won", "eq", false, true, "deal"],
   [{ is_won: 1 }, "is_won", "eq", false, false, "deal"],
-  // Any address counts, and one is enough to rule a record out.
+  // "Equals" needs one matching address, "not equals" needs none.
   [{ addresses_json: JSON.stringify([oslo, paris]) }, "address_city", "eq", "paris", true],
   [{ addresses_json: JSON.stringify([oslo, paris]) }, "address_city", "ne", "paris", false],
   [{ addresses: [oslo] }, "address_postal", "empty", "", true],
   [{ addresses_json: "[" }, "address_has_any", "eq", false, true],
   [{ addresses: [oslo] }, "address_has_any", "eq", true, true],
-  // Own fields come as text or as an object.
+  // Custom fields come as JSON text or as an object.
   [{ custom_field_values: '{"size":"12"}' }, "custom__size", "gt", 5, true],
   [{ custom_field_values: { size: "12" } }, "custom__size", "gt", 50, false],
   [{ custom_field_values: "{}" }, "custom__size", "not_empty", "", false],
@@ -73,7 +73,7 @@ test.each<Case>([
   expect(conditionMatches(record, { id: "c", fieldKey, operator, value }, field)).toBe(matches);
 });
 
-test("incomplete conditions and those on fields that are gone narrow nothing", () => {
+test("incomplete conditions and those on deleted fields are ignored", () => {
   const fields = filterFieldsFor("contact", []);
   const city = { id: "1", fieldKey: "city", operator: "eq", value: "Oslo" } as const;
   const filter = {

@@ -1,4 +1,4 @@
-/** Whether records meet the conditions of a filter. */
+/** Checks whether records match a filter. */
 import { isSameDay } from "date-fns";
 import type { ListedAddress } from "../../../bridge/contract/records.ts";
 import { readCustomFieldValue } from "../own-fields.ts";
@@ -14,10 +14,10 @@ import {
   type RecordFilter,
 } from "./model.ts";
 
-// Rows of every list pass through here, each with columns of its own.
+// Any object, since every list has columns of its own.
 export type FilteredRecord = object;
 
-/** What doesn't depend on the record is worked out once. */
+/** Prepares the filter once, for use on many records. */
 export function matcherFor(
   { conditions = [] }: RecordFilter,
   fields: readonly FilterField[],
@@ -77,18 +77,18 @@ const COMPARE: Record<FilterFieldType, Compare> = {
 const lower = (value: unknown) => (value == null ? "" : String(value).toLowerCase());
 
 function compareTexts(found: unknown, wanted: unknown, operator: FilterOperator): boolean {
-  const [text, sought] = [lower(found), lower(wanted)];
-  if (operator === "eq") return text === sought;
-  if (operator === "ne") return text !== sought;
-  if (operator === "contains") return sought !== "" && text.includes(sought);
-  return operator === "not_contains" && (sought === "" || !text.includes(sought));
+  const [text, wantedText] = [lower(found), lower(wanted)];
+  if (operator === "eq") return text === wantedText;
+  if (operator === "ne") return text !== wantedText;
+  if (operator === "contains") return wantedText !== "" && text.includes(wantedText);
+  return operator === "not_contains" && (wantedText === "" || !text.includes(wantedText));
 }
 
 const phoneDigits = (value: unknown) => (value == null ? "" : String(value).replace(/\D/g, ""));
 
-/** Whether two numbers are the same: from ten digits on, with or without the country's code. */
-export function phonesMatch(one: unknown, other: unknown): boolean {
-  const [a, b] = [phoneDigits(one), phoneDigits(other)];
+/** Compares phone numbers by their last ten digits, so that the country code doesn't matter. */
+export function phonesMatch(first: unknown, second: unknown): boolean {
+  const [a, b] = [phoneDigits(first), phoneDigits(second)];
   if (!a || !b) return false;
   return a === b || (a.length >= 10 && b.length >= 10 && a.slice(-10) === b.slice(-10));
 }
@@ -116,7 +116,9 @@ function compareNumbers(found: unknown, wanted: unknown, operator: FilterOperato
   return operator === "lt" && number < sought;
 }
 
-/** Times without a zone and with a space are stored in UTC. A day alone is the user's, as lists show it. */
+/**
+ * Times with a space and no zone are stored in UTC. A date without a time is in the user's time zone, as lists show it.
+ */
 function toFilterTime(value: unknown): number | null {
   let text = value == null ? "" : String(value);
   if (/^\d{4}-\d\d-\d\d$/.test(text)) text += "T00:00";
@@ -159,7 +161,7 @@ function matchesAddress(record: FilteredRecord, condition: FilterCondition): boo
 
 const readAddresses = new WeakMap<FilteredRecord, ListedAddress[]>();
 
-/** A row's addresses, which lists carry as JSON text; each row is read once. */
+/** The addresses of a row. Lists carry them as JSON text, which is parsed once per row. */
 export function recordAddresses(record: FilteredRecord): ListedAddress[] {
   const row = record as { addresses?: unknown; addresses_json?: string | null };
   if (Array.isArray(row.addresses)) return row.addresses;

@@ -1,6 +1,6 @@
 /**
- * The conditions by which a list is narrowed: their fields, operators and wording, and the text in which a saved view
- * keeps them. `match.ts` applies them.
+ * The conditions of a list filter: fields, operators, labels, and the JSON in which saved views store them. `match.ts`
+ * applies them.
  */
 import type { CustomField } from "../../../bridge/contract/tags.ts";
 import type { COMPANY_FIELDS } from "../../../domain/fields/companies.ts";
@@ -8,12 +8,12 @@ import type { CONTACT_FIELDS } from "../../../domain/fields/contacts.ts";
 import type { DEAL_FIELDS } from "../../../domain/fields/deals.ts";
 import type { FileField, FileTable, Placed } from "../../../domain/fields/table.ts";
 
-/** Every condition must hold. Without any, the list is absent rather than empty. */
+/** All conditions must match. Without conditions, the list is missing, not empty. */
 export interface RecordFilter {
   conditions?: FilterCondition[];
 }
 
-/** Saved views hold these as JSON text, with the members in this order. */
+/** Stored in saved views as JSON, in this order of members. */
 export interface FilterCondition {
   id: string;
   fieldKey: string;
@@ -34,7 +34,7 @@ export interface FilterField {
   /** The choices of a select field. */
   options?: readonly string[];
   custom?: true;
-  /** Under which key a record holds the value of a custom field. */
+  /** The key of a custom field's value. */
   customKey?: string;
 }
 
@@ -56,7 +56,7 @@ export type FilterOperator = keyof typeof OPERATOR_LABELS;
 
 const OF_TEXTS = ["contains", "not_contains", "eq", "ne", "empty", "not_empty"] as const;
 
-/** In the order of the menu; the first is taken when a field is chosen. */
+/** In the order of the menu. The first is the default. */
 const OPERATORS_BY_TYPE: Record<FilterFieldType, readonly FilterOperator[]> = {
   text: OF_TEXTS,
   phone: OF_TEXTS,
@@ -72,7 +72,10 @@ export const operatorsFor = (type: FilterFieldType) => OPERATORS_BY_TYPE[type];
 export const isValuelessOperator = (operator: FilterOperator) =>
   operator === "empty" || operator === "not_empty";
 
-/** Asks for what was deleted, and is met by nothing. Its value tells what that was. */
+/**
+ * The field key of a condition whose tag, field or the like was deleted. It matches nothing, and its value says what
+ * was deleted.
+ */
 export const GONE = "gone";
 
 export function isConditionComplete({ operator, value }: FilterCondition): boolean {
@@ -85,11 +88,11 @@ export function newConditionId(): string {
   return Array.from(random, (byte) => (byte % 36).toString(36)).join("");
 }
 
-/** Saved views hold it in several ways. */
+/** Saved views store yes in several ways. */
 export const isYes = (value: FilterValue) =>
   value === "true" || value === "yes" || Number(value) === 1;
 
-/** The filter with other conditions; everything else that a page keeps in it stays. */
+/** Replaces the conditions, and keeps what else a page stores in the filter. */
 export function withConditions<F extends RecordFilter>(
   filter: F,
   conditions: FilterCondition[],
@@ -98,7 +101,7 @@ export function withConditions<F extends RecordFilter>(
   return (conditions.length > 0 ? { ...rest, conditions } : rest) as F;
 }
 
-/** The words of a condition's chip: what is compared, and with what. */
+/** The text of a condition's chip, and the value it compares with. */
 export function describeCondition(
   { fieldKey, operator, value }: FilterCondition,
   field?: FilterField,
@@ -129,7 +132,7 @@ const ADDRESS: Record<string, Entry> = {
 };
 
 const FIELDS: Record<FilterEntity, FilterField[]> = {
-  contact: catalogue<typeof CONTACT_FIELDS>({
+  contact: toFilterFields<typeof CONTACT_FIELDS>({
     first_name: ["First name", "text"],
     last_name: ["Last name", "text"],
     email: ["Email", "text"],
@@ -147,7 +150,7 @@ const FIELDS: Record<FilterEntity, FilterField[]> = {
     last_contacted_at: ["Last contact", "date"],
     created_at: ["Created", "date"],
   }),
-  company: catalogue<typeof COMPANY_FIELDS>({
+  company: toFilterFields<typeof COMPANY_FIELDS>({
     name: ["Company name", "text"],
     industry: ["Industry", "select"],
     website: ["Website", "text"],
@@ -162,7 +165,7 @@ const FIELDS: Record<FilterEntity, FilterField[]> = {
     last_activity_at: ["Last activity", "date"],
     created_at: ["Created", "date"],
   }),
-  deal: catalogue<typeof DEAL_FIELDS>({
+  deal: toFilterFields<typeof DEAL_FIELDS>({
     title: ["Title", "text"],
     value_cents: ["Value ($)", "number", money],
     stage_name: ["Stage", "select"],
@@ -175,7 +178,7 @@ const FIELDS: Record<FilterEntity, FilterField[]> = {
     is_lost: ["Is lost", "boolean"],
     created_at: ["Created", "date"],
   }),
-  task: catalogue({
+  task: toFilterFields({
     title: ["Title", "text"],
     is_done: ["Done", "boolean"],
     is_priority: ["Priority", "boolean"],
@@ -190,8 +193,8 @@ const FIELDS: Record<FilterEntity, FilterField[]> = {
   }),
 };
 
-/** In the order of the menu. */
-function catalogue<T extends FileTable = Record<never, FileField>>(
+/** Keeps the order, which is that of the menu. */
+function toFilterFields<T extends FileTable = Record<never, FileField>>(
   entries: Placed<T, Entry>,
 ): FilterField[] {
   return Object.entries<Entry | null>(entries).flatMap(([key, entry]) => {
@@ -201,7 +204,7 @@ function catalogue<T extends FileTable = Record<never, FileField>>(
   });
 }
 
-/** What can be asked of a kind of record, with the account's own fields last. */
+/** All fields of a kind of record, with the custom fields last. */
 export function filterFieldsFor(
   entity: FilterEntity,
   customFields: readonly CustomField[],
@@ -228,7 +231,6 @@ function customFilterField(field: CustomField): FilterField {
   };
 }
 
-/** The choices of a custom field, which are stored as JSON text. */
 export function fieldOptions({ options }: Pick<CustomField, "options">): string[] {
   try {
     const read: unknown = JSON.parse(options ?? "[]");

@@ -1,4 +1,4 @@
-/** Tag names as chips in a field that finds more by typing. A name without a tag can be chosen too. */
+/** Chooses tags by name. The user can also enter a name that no tag has. */
 import { type KeyboardEvent, useState } from "react";
 import { apiClient } from "../../api/client.ts";
 import { classes } from "../../ui/classes.ts";

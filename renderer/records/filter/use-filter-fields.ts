@@ -1,4 +1,4 @@
-/** What a list can be filtered by, with the account's own fields, statuses and stages. */
+/** Loads the fields of a list filter, with custom fields, statuses and stages. */
 import { useMemo } from "react";
 import type { CustomField } from "../../../bridge/contract/tags.ts";
 import { apiClient } from "../../api/client.ts";
@@ -7,16 +7,15 @@ import { type FilterEntity, type FilterField, filterFieldsFor } from "./model.ts
 
 export interface FilterFields {
   fields: FilterField[];
-  /** The account's own fields for this kind of record. */
   customFields: CustomField[];
-  /** Asks again for what may have been changed elsewhere. */
+  /** Loads statuses and stages again, which may have changed elsewhere. */
   refresh: () => void;
 }
 
 const NONE: never[] = [];
 const NO_OPTIONS = {};
 
-/** Without an answer a choice offers nothing; the other conditions work all the same. */
+/** If loading fails, select fields have no options, but the other conditions work. */
 export function useFilterFields(
   entity: FilterEntity,
   extraOptions: Readonly<Record<string, readonly string[]>> = NO_OPTIONS,

@@ -1,4 +1,4 @@
-/** What a condition compares with, typed or chosen as its field asks. */
+/** The input for a condition's value, depending on the field's type. */
 import { useState } from "react";
 import { readTypedNumber } from "../../../domain/typed.ts";
 import { DateField } from "../../ui/date-time-field.tsx";
@@ -61,7 +61,7 @@ interface NumberInputProps {
   onChange: (value: FilterValue) => void;
 }
 
-/** A field for text: browsers read the "10.000" of a German as 10. */
+/** Not `type="number"`, because browsers read the "10.000" of a German user as 10. */
 function NumberInput({ value, onChange }: NumberInputProps) {
   const [typed, setTyped] = useState("");
   const read = (text: string) => readTypedNumber(text, asUserWrites()) ?? "";

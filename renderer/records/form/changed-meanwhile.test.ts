@@ -6,7 +6,7 @@ test.each([
   ["Ash, not oak", "to “Ash, not oak”"],
   [["Trade", "+3 days"], "to “Trade, +3 days”"],
   [null, "meanwhile"],
-])("what a colleague has saved is told as forms show it: %j", (present, words) => {
+])("the note shows a colleague's value as forms show it: %j", (present, words) => {
   expect(changedNote(present)).toBe(
     `Somebody else has changed this ${words}. Save again to keep yours.`,
   );

@@ -1,19 +1,19 @@
-/** What somebody else has saved while a form was open. */
+/** Handles saves that are refused because somebody else has changed the same fields. */
 import { formatPhone } from "../../ui/phone.ts";
 
-/** The fields that both changed, with what stands there now; null for any other failure. */
+/** Returns the fields that both changed, with the values of the other person. Null for any other error. */
 export function changedMeanwhile<Fields extends object>(failure: unknown): Fields | null {
   const { code, present } = failure as { code?: string; present?: Fields };
   return code === "CHANGED" && present ? present : null;
 }
 
-/** The note under such a field. Saving again is a decision then. */
+/** The note below such a field. If the user saves again, their value wins. */
 export function changedNote(present: unknown): string {
   const words = [present]
     .flat()
-    .filter((one) => typeof one === "string" || typeof one === "number")
-    // Other text stays as it is.
-    .map((one) => formatPhone(String(one)));
+    .filter((part) => typeof part === "string" || typeof part === "number")
+    // Formats phone numbers, and leaves other text unchanged.
+    .map((part) => formatPhone(String(part)));
   const what = words.join() ? `to “${words.join(", ")}”` : "meanwhile";
   return `Somebody else has changed this ${what}. Save again to keep yours.`;
 }

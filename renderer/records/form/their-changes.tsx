@@ -1,8 +1,8 @@
-/** Where somebody else has saved the same since a form was opened: what they have, and the choice between both. */
+/** Shows what somebody else has saved in the same fields while the form was open, and lets the user choose. */
 import { FormNotice } from "../../ui/form.tsx";
 import type { SharedForm } from "./use-shared-form.ts";
 
-const LONGEST = 200;
+const MAX_LENGTH = 200;
 
 export function TheirChanges({
   form,
@@ -11,11 +11,11 @@ export function TheirChanges({
 }) {
   const theirs = Object.values(form.theirs);
   if (theirs.length === 0) return null;
-  const told = theirs.map(inWords).filter(Boolean).join(", ");
+  const description = theirs.map(inWords).filter(Boolean).join(", ");
   return (
     <FormNotice tone="danger">
-      Somebody else has changed the same meanwhile{told && `: ${told}`}. Save again to keep yours,
-      or{" "}
+      Somebody else has changed the same meanwhile{description && `: ${description}`}. Save again to
+      keep yours, or{" "}
       <button type="button" onClick={form.takeTheirs} className="font-medium underline">
         take theirs
       </button>
@@ -24,11 +24,11 @@ export function TheirChanges({
   );
 }
 
-/** Rows and the like are seen once they are taken. */
+/** Returns null for lists and objects, which are too long to show here. */
 function inWords(value: unknown): string | null {
   if (typeof value === "boolean") return value ? "on" : "off";
   if (value === null || value === "") return "left blank";
   if (typeof value === "object") return null;
   const text = `${value}`;
-  return `“${text.length > LONGEST ? `${text.slice(0, LONGEST)}…` : text}”`;
+  return `“${text.length > MAX_LENGTH ? `${text.slice(0, MAX_LENGTH)}…` : text}”`;
 }

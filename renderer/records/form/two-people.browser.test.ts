@@ -3,19 +3,19 @@ import { expect, test } from "vitest";
 import { signedUpPage } from "../../../main/app/testing.ts";
 
 interface Case {
-  /** Runs in the page, and answers what the other scripts know as `one`. */
+  /** A script that creates the record. The other scripts get it as `one`. */
   made: string;
   route: string;
-  /** The buttons that lead to the form. */
+  /** The buttons to click to get to the form. */
   open?: string[];
   field: string;
-  /** What a colleague saves while the form is open. */
+  /** A script that saves a colleague's change while the form is open. */
   theirs: string;
   save?: string;
-  /** It is saved twice: what a colleague changes after the first time counts as well. */
+  /** The form stays open after saving, so it is tested a second time. */
   staysOpen?: boolean;
   read: string;
-  /** With `OURS`, which is typed here. */
+  /** The expected record, with `OURS` as typed in this test. */
   both: object;
 }
 
@@ -108,7 +108,7 @@ const FORMS: Record<string, Case> = {
   },
 };
 
-test("what a colleague has saved meanwhile stays, whatever the form", async () => {
+test("no form overwrites what a colleague has saved meanwhile", async () => {
   const page = await signedUpPage();
   page.setDefaultTimeout(10_000);
   for (const [name, form] of Object.entries(FORMS)) {
@@ -121,19 +121,19 @@ test("what a colleague has saved meanwhile stays, whatever the form", async () =
 
 interface List {
   made: string;
-  /** What a colleague makes of it; the name stands for `name`. */
+  /** A script that saves a colleague's change. The variable `name` holds the new name. */
   theirs: string;
-  /** The button of its row's form, and its field. */
+  /** The button that opens the row's form, and the form's field. */
   open: string;
   field?: string;
   read: string;
-  /** What the colleague has changed besides the name. */
+  /** Other fields that the colleague has changed. */
   rest?: object;
 }
 
 const COLOURED = { rest: { color: "#222222" } };
 
-/** By their routes. */
+/** Keys are the routes below `/settings`. */
 const LISTS: Record<string, List> = {
   tags: {
     made: `await api.tags.create({ name: "Ours", color: "#111111" })`,
@@ -179,7 +179,7 @@ const LISTS: Record<string, List> = {
   },
 };
 
-test("in a list of the settings one decides about what both have changed, and about nothing else", async () => {
+test("rows of the settings ask only about fields that both have changed", async () => {
   const page = await signedUpPage();
   page.setDefaultTimeout(10_000);
   for (const [route, list] of Object.entries(LISTS)) {
@@ -205,7 +205,7 @@ async function decide(page: Page, route: string, list: List): Promise<void> {
   const openRow = (shown: string) =>
     rows.filter({ hasText: shown }).getByRole("button", { name: open, exact: true }).click();
   let shown = "Ours";
-  // First the colleague saves while the form is open, then after ours was saved.
+  // The colleague saves while the form is open, and then once more after our save.
   for (const [others, ours] of [
     [`Theirs in ${route}`, OURS],
     [`Their second in ${route}`, "Our second"],
@@ -215,7 +215,7 @@ async function decide(page: Page, route: string, list: List): Promise<void> {
     await run(theirs, one, others);
     await name.press("Enter");
     await page.getByText(`Somebody else has changed this to “${others}”.`).last().waitFor();
-    // Some close meanwhile, and keep what was typed.
+    // Some forms close. They keep the typed text.
     if (!(await name.isVisible())) await openRow(others);
     await name.press("Enter");
     await expect.poll(() => run(read, one)).toMatchObject({ name: ours, ...rest });
@@ -224,7 +224,7 @@ async function decide(page: Page, route: string, list: List): Promise<void> {
   }
 }
 
-test("who types in a row hears of others, also when the list was read anew meanwhile", async () => {
+test("a row reports a colleague's change even if the list was reloaded meanwhile", async () => {
   const page = await signedUpPage();
   page.setDefaultTimeout(10_000);
   await page.evaluate(`api.voicemailDrops.create("Ours")`);
@@ -242,7 +242,7 @@ test("who types in a row hears of others, also when the list was read anew meanw
   await page.getByRole("listitem").filter({ hasText: OURS }).waitFor();
 });
 
-test("a rule that a colleague has just switched on and written stays as it is", async () => {
+test("switching a rule on keeps what a colleague has just written", async () => {
   const page = await signedUpPage();
   page.setDefaultTimeout(10_000);
   await goTo(page, "/frontdesk");
@@ -256,7 +256,7 @@ test("a rule that a colleague has just switched on and written stays as it is", 
   await expect.poll(() => task.inputValue()).toBe("Theirs");
 });
 
-/** What is stored by itself: its route, field, what a colleague has made of it, and the button that isn't needed everywhere. */
+/** Settings that are saved one by one. `theirs` is a colleague's change, and `save` the button, if there is one. */
 const LIMITS: [route: string, field: string, theirs: string, read: string, save?: string][] = [
   [
     "invoicing?tab=email",
@@ -273,7 +273,7 @@ const LIMITS: [route: string, field: string, theirs: string, read: string, save?
   ],
 ];
 
-test("days and limits that a colleague has just set are told before others take their place", async () => {
+test("a colleague's new days and limits are shown before they are overwritten", async () => {
   const page = await signedUpPage();
   page.setDefaultTimeout(10_000);
   for (const [route, label, theirs, read, button] of LIMITS) {
@@ -291,7 +291,7 @@ test("days and limits that a colleague has just set are told before others take 
   }
 });
 
-test("who hears that somebody else was first can save the same again, and it counts", async () => {
+test("saving a second time overwrites what somebody else has saved", async () => {
   const page = await signedUpPage();
   await goTo(page, "/settings/general");
   const name = page.getByLabel("First name", { exact: true });
@@ -336,7 +336,7 @@ async function fill(page: Page, form: Case): Promise<void> {
   await expect.poll(() => run(form.read, one)).toMatchObject(form.both);
 }
 
-/** Its list is read anew while somebody writes. */
+/** The list of notes is reloaded while the user is writing. */
 async function writeNote(page: Page): Promise<void> {
   const note = await page.evaluate<string>(`(async () => {
     const { id } = await api.contacts.create({ first_name: "Ben" });

@@ -6,7 +6,7 @@
  *   form.add(({ name, color }) => change(() => apiClient.tags.create({ name, color }), { named: name, … }));
  *
  * `add` empties the fields at once, so that the next thing can be typed and sent while this one is saved. If the save fails,
- * the fields get their text back. If something else was typed by then, `back` joins the two. Without `back` the new text
+ * the fields get their text back. If something else was typed by then, `restore` joins the two. Without `restore` the new text
  * stays, so the message has to name what wasn't saved.
  */
 import { useState } from "react";
@@ -21,32 +21,32 @@ interface Adding<Fields> {
   /** Something is being saved, and nothing else typed yet. The button that adds shows it. */
   isAdding: boolean;
   /** How many are being saved. */
-  underWay: number;
+  pendingCount: number;
 }
 
 export function useAdding<Fields extends object>(
   blank: Fields,
-  back = (_sent: Fields, now: Fields): Fields => now,
+  restore = (_sent: Fields, now: Fields): Fields => now,
 ): Adding<Fields> {
   const [values, setValues] = useState(blank);
-  const [underWay, setUnderWay] = useState(0);
+  const [pendingCount, setPendingCount] = useState(0);
   const [inTurn] = useState(createQueue);
   return {
     values,
     set: (fields) => setValues((known) => ({ ...known, ...fields })),
     async add(store) {
       setValues(blank);
-      setUnderWay((count) => count + 1);
+      setPendingCount((count) => count + 1);
       let isStored = false;
       try {
         isStored = await inTurn(() => store(values));
       } finally {
-        setUnderWay((count) => count - 1);
-        if (!isStored) setValues((now) => (isSame(now, blank) ? values : back(values, now)));
+        setPendingCount((count) => count - 1);
+        if (!isStored) setValues((now) => (isSame(now, blank) ? values : restore(values, now)));
       }
       return isStored;
     },
-    isAdding: underWay > 0 && isSame(values, blank),
-    underWay,
+    isAdding: pendingCount > 0 && isSame(values, blank),
+    pendingCount,
   };
 }

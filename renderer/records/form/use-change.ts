@@ -1,6 +1,6 @@
 /**
- * For what is changed outside of a form that several people share. It is told from what its user began, and where somebody
- * else was first they hear of it, and the next try is a decision:
+ * Saves single changes that aren't part of a form, such as a switch. Sends along the former values, so that the service
+ * finds conflicts. After a conflict, the user sees the other value, and the next save wins:
  *
  *   const change = useChange(settings);
  *   onChanged(await change({ override }, apiClient.frontdeskSettings.update));
@@ -9,7 +9,7 @@ import { useRef } from "react";
 import { type Change, changeFrom } from "../../../domain/changes.ts";
 import { changedMeanwhile, changedNote } from "./changed-meanwhile.ts";
 
-/** Hands what was changed here to whoever stores it. */
+/** Passes the changed fields and their former values to `send`. */
 export type Save<Fields extends object> = <Reply>(
   send: (change: Change<Fields>) => Promise<Reply>,
 ) => Promise<Reply>;
@@ -17,8 +17,8 @@ export type Save<Fields extends object> = <Reply>(
 type Values = Record<string, unknown>;
 const first = (values: Values) => Object.values(values)[0];
 
-/** `stored` is what its user sees, or saw when they began to type. `told` picks what they hear of what others have. */
-export function useChange(stored: object, told: (theirs: Values) => unknown = first) {
+/** `stored` is what the user sees, or saw when they began to type. `pickShown` picks the value of the others to show. */
+export function useChange(stored: object, pickShown: (theirs: Values) => unknown = first) {
   const theirs = useRef({});
   return async function change<Fields extends object, Reply>(
     fields: Fields,
@@ -32,7 +32,7 @@ export function useChange(stored: object, told: (theirs: Values) => unknown = fi
       const present = changedMeanwhile<Values>(failure);
       if (!present) throw failure;
       theirs.current = { ...theirs.current, ...present };
-      throw new Error(changedNote(told(present)));
+      throw new Error(changedNote(pickShown(present)));
     }
   };
 }

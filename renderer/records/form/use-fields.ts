@@ -1,11 +1,11 @@
 /**
- * What is typed into a few fields, as in a row of a list:
+ * A small form, such as a row of a list:
  *
  *   const form = useFields({ name: tag.name, color: tag.color });
  *   form.set({ name });   await form.save((change) => apiClient.tags.update(tag.id, change));
  *
- * What is stored may be read anew meanwhile. What its user hasn't touched follows it, and a save says from what they began;
- * where somebody else was first, the next one is a decision (`use-change.ts`). What is typed during a save stays.
+ * If `stored` is loaded again, fields that the user hasn't touched follow it. Conflicts are handled as in
+ * `use-change.ts`. Text that is typed during a save stays.
  */
 import { useState } from "react";
 import { formerly, isSame } from "../../../domain/changes.ts";
@@ -13,14 +13,14 @@ import { type Save, useChange } from "./use-change.ts";
 
 export type SaveFields<Fields extends object> = Save<Partial<Fields>>;
 
-export interface SomeFields<Fields extends object> {
+export interface FieldsForm<Fields extends object> {
   values: Fields;
   set: (fields: Partial<Fields>) => void;
   reset: () => void;
   save: SaveFields<Fields>;
 }
 
-export function useFields<Fields extends object>(stored: Fields): SomeFields<Fields> {
+export function useFields<Fields extends object>(stored: Fields): FieldsForm<Fields> {
   const [edited, setEdited] = useState<Edited<Fields>>(UNTOUCHED);
   const { typed } = edited;
   const change = useChange(edited.began);
@@ -36,9 +36,12 @@ export function useFields<Fields extends object>(stored: Fields): SomeFields<Fie
       const reply = await change(typed, send);
       setEdited((now) => {
         const entries = Object.entries(now.typed) as [keyof Fields, unknown][];
-        const since = entries.filter(([name, value]) => !isSame(value, typed[name]));
-        const left = Object.fromEntries(since) as Partial<Fields>;
-        return { typed: left, began: formerly<Partial<Fields>>({ ...now.began, ...typed }, left) };
+        const typedSince = entries.filter(([name, value]) => !isSame(value, typed[name]));
+        const remaining = Object.fromEntries(typedSince) as Partial<Fields>;
+        return {
+          typed: remaining,
+          began: formerly<Partial<Fields>>({ ...now.began, ...typed }, remaining),
+        };
       });
       return reply;
     },
@@ -47,7 +50,7 @@ export function useFields<Fields extends object>(stored: Fields): SomeFields<Fie
 
 interface Edited<Fields> {
   typed: Partial<Fields>;
-  /** What stood there when its user began to type. */
+  /** The stored values when the user began to type. */
   began: Partial<Fields>;
 }
 const UNTOUCHED = { typed: {}, began: {} };

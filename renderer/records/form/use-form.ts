@@ -1,10 +1,10 @@
 /**
- * The values of a form while somebody works on them:
+ * The values of a form:
  *
  *   const form = useForm({ name: `contact ${id}`, start: valuesOf(contact), origin: contact });
  *   form.values.city, form.set({ city: "Oslo" }), form.changed: what differs from the start
  *
- * What is typed outlives a reload and a crash: a form of the same name, opened again, has it back.
+ * Typed text survives a reload or a crash: a form that opens with the same name gets it back.
  */
 import { useCallback, useEffect, useRef, useState } from "react";
 import { joined } from "../../../domain/changes.ts";
@@ -14,26 +14,26 @@ import { useUnsavedChanges } from "../../ui/unsaved.ts";
 
 export interface Form<Values, Origin = unknown> {
   values: Values;
-  /** Always the same function, so that a long form draws only what has changed. */
+  /** Always the same function, so that long forms render only what has changed. */
   set: (change: Partial<Values> | ((values: Values) => Partial<Values>)) => void;
   start: Values;
-  /** What differs from the values that the user began from. */
+  /** The values that the user has changed. */
   changed: Partial<Values>;
   isDirty: boolean;
-  /** The record that the user began from, by which a save finds what others have changed since. */
+  /** The record as the user saw it, so that a save finds what others have changed since. */
   origin: Origin;
   setOrigin: (origin: Origin) => void;
-  /** Goes on from what is stored now, with all that was changed here since `base`: for forms that stay open. */
+  /** Continues from newly stored values, and keeps all changes since `base`. For forms that stay open. */
   rebase: (stored: Values, base?: Values) => void;
-  /** The same since the form was opened, where each part and entry counts by itself. */
+  /** Like `rebase`, but merges changes within one field, such as entries of a list. */
   join: (stored: Values) => void;
-  /** After saving: nothing is unsaved any more. */
+  /** Call after saving: nothing is unsaved any more. */
   finish: () => void;
-  /** Whether the form may close; asks when something would be lost. */
+  /** Returns whether the form may close. Asks first if there are changes. */
   mayClose: () => Promise<boolean>;
 }
 
-interface Draft<Values, Origin> {
+interface FormState<Values, Origin> {
   start: Values;
   values: Values;
   origin: Origin;
@@ -45,16 +45,16 @@ export function useForm<Values extends object, Origin>(options: {
   origin: Origin;
 }): Form<Values, Origin> {
   const { name } = options;
-  const [draft, setDraft] = useState<Draft<Values, Origin>>(() => {
-    const begun = { start: options.start, values: options.start, origin: options.origin };
-    const left = readDraft<Draft<Values, Origin>>(name);
-    if (!left) return begun;
-    if (left.origin) return left;
-    // What nobody has typed over is as it is now: a new invoice has today's date.
-    return { ...begun, values: { ...options.start, ...differing(left.start, left.values) } };
+  const [draft, setDraft] = useState<FormState<Values, Origin>>(() => {
+    const fresh = { start: options.start, values: options.start, origin: options.origin };
+    const kept = readDraft<FormState<Values, Origin>>(name);
+    if (!kept) return fresh;
+    if (kept.origin) return kept;
+    // Fields that the user didn't change get fresh values: a new invoice has today's date.
+    return { ...fresh, values: { ...options.start, ...changedValues(kept.start, kept.values) } };
   });
   const { start, values, origin } = draft;
-  const changed = differing(start, values);
+  const changed = changedValues(start, values);
   const isDirty = Object.keys(changed).length > 0;
   const isDone = useRef(false);
 
@@ -92,7 +92,7 @@ export function useForm<Values extends object, Origin>(options: {
       setDraft((old) => ({
         ...old,
         start: stored,
-        values: { ...stored, ...differing(base, old.values) },
+        values: { ...stored, ...changedValues(base, old.values) },
       })),
     join: (stored) =>
       setDraft((old) => ({
@@ -105,7 +105,7 @@ export function useForm<Values extends object, Origin>(options: {
   };
 }
 
-function differing<Values extends object>(start: Values, values: Values): Partial<Values> {
+function changedValues<Values extends object>(start: Values, values: Values): Partial<Values> {
   const entries = Object.entries(values).filter(
     ([name, value]) => JSON.stringify(value) !== JSON.stringify(start[name as keyof Values]),
   );

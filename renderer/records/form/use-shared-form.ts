@@ -1,26 +1,26 @@
 /**
- * A form for what several people can have open. A save tells from what its user began, so that the service keeps what
- * others have changed since:
+ * A form for records that several people may edit at the same time. A save sends the former values along, so that the
+ * service keeps what others have changed:
  *
  *   const form = useSharedForm({ name, start: valuesOf(item), read: async () => valuesOf(await items.get(id)) });
  *   const saved = await form.save(bodyOf, (change) => items.update(id, change));
  *
- * Where both have changed the same, nothing is saved yet, and `TheirChanges` shows the choice. A form that stays open adds
- * `valuesOf`, and goes on from what is stored then.
+ * If both changed the same field, nothing is saved yet, and `TheirChanges` lets the user choose. Forms that stay open
+ * also pass `valuesOf`, to continue from what was saved.
  */
 import { useState } from "react";
 import { type Change, joined } from "../../../domain/changes.ts";
 import { type Form, useForm } from "./use-form.ts";
 
 export interface SharedForm<Values> extends Form<Values, true | null> {
-  /** Null where somebody else has changed the same. Rejects with all other failures. */
+  /** Returns null if somebody else has changed the same. Throws all other errors. */
   save: <Fields extends object, Reply>(
     fieldsOf: (values: Values) => Fields,
     send: (change: Change<Fields>) => Promise<Reply>,
     valuesOf?: (reply: Awaited<Reply>) => Values,
   ) => Promise<Reply | null>;
   isSaving: boolean;
-  /** What they have in the parts that both changed. */
+  /** The others' values of the fields that both changed. */
   theirs: Partial<Values>;
   takeTheirs: () => void;
 }
@@ -28,7 +28,7 @@ export interface SharedForm<Values> extends Form<Values, true | null> {
 export function useSharedForm<Values extends object>(options: {
   name: string;
   start: Values;
-  /** Reads it anew; left out for what is new. */
+  /** Loads the record again. Leave it out for a new record. */
   read?: () => Promise<Values>;
 }): SharedForm<Values> {
   const { name, start, read } = options;
@@ -36,19 +36,19 @@ export function useSharedForm<Values extends object>(options: {
   const [theirs, setTheirs] = useState<Partial<Values>>({});
   const [isSaving, setSaving] = useState(false);
 
-  const store: SharedForm<Values>["save"] = async (fieldsOf, send) => {
+  const trySave: SharedForm<Values>["save"] = async (fieldsOf, send) => {
     try {
       return await send({ ...fieldsOf(form.values), before: fieldsOf(form.start) });
     } catch (failure) {
       if (!read || Object(failure).code !== "CHANGED") throw failure;
       const stored = await read();
-      const both = bothChanged(stored, form);
-      // What is stored is only written in another way than this form does.
-      if (Object.keys(both).length === 0) {
+      const conflicts = findConflicts(stored, form);
+      // No real conflict: the stored value is only written in another way.
+      if (Object.keys(conflicts).length === 0) {
         const { value } = joined(stored, form.values, form.start);
         return send({ ...fieldsOf(value), before: {} });
       }
-      setTheirs(both);
+      setTheirs(conflicts);
       form.join(stored);
       return null;
     }
@@ -61,7 +61,7 @@ export function useSharedForm<Values extends object>(options: {
     async save(fieldsOf, send, valuesOf) {
       setSaving(true);
       try {
-        const reply = await store(fieldsOf, send);
+        const reply = await trySave(fieldsOf, send);
         if (reply === null) return null;
         setTheirs({});
         if (valuesOf) form.rebase(valuesOf(reply));
@@ -77,7 +77,7 @@ export function useSharedForm<Values extends object>(options: {
   };
 }
 
-function bothChanged<Values extends object>(
+function findConflicts<Values extends object>(
   stored: Values,
   { values, start }: Pick<Form<Values>, "values" | "start">,
 ): Partial<Values> {

@@ -1,14 +1,17 @@
-/** What a colleague has saved of a record that is stored as a whole, while its form was open here. */
+/** Handles conflicts of records that are saved as a whole. */
 import { useState } from "react";
 import type { Form } from "./use-form.ts";
 
-/** For forms whose `origin` is the time of the version that the user began from. */
+/** `origin` of the form is the time of the version that the user began from. */
 export function useTheirs<Values extends object>(form: Form<Values, string | null>) {
-  /** Their version of the parts that were changed here too. */
+  /** The colleague's values of the fields that both changed. */
   const [theirs, setTheirs] = useState<Partial<Values>>({});
   return {
     theirs,
-    /** Takes over what only they have changed. Where both did, ours stays, and saving again is a decision. */
+    /**
+     * Takes over what only the colleague has changed. In the other fields the user's values stay, and win if they save
+     * again.
+     */
     joinTheirs(stored: Values, updatedAt: string) {
       const parts = Object.keys(form.changed) as (keyof Values)[];
       const both = parts.filter((part) => !isSame(form.start[part], stored[part]));

@@ -1,4 +1,4 @@
-/** The buttons of a list's heading line and of its selection bar. */
+/** Buttons in the header and in the selection bar of lists. */
 import type { ComponentProps, ReactNode } from "react";
 import { buttonClass, PrimaryButton } from "../../ui/button.tsx";
 import { classes } from "../../ui/classes.ts";
@@ -13,12 +13,12 @@ export const ListPrimaryAction = (props: ListButtonProps) => (
 );
 
 interface ToolbarButtonProps extends ListButtonProps {
-  /** Its panel is open, or its filter in force. */
+  /** The button's panel is open, or its filter is on. */
   active?: boolean;
   count?: ReactNode;
 }
 
-/** In windows too narrow for its words, icon and count remain. */
+/** A narrow window shows only the icon and the count. */
 export function ToolbarButton(props: ToolbarButtonProps) {
   const { icon: Icon, active, count, className, children, ...button } = props;
   return (

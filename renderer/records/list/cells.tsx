@@ -1,4 +1,4 @@
-/** What stands in the cells of a list. */
+/** Contents of table cells. */
 import type { ReactNode } from "react";
 import { classes } from "../../ui/classes.ts";
 import { ColourDot } from "../../ui/pill.tsx";
@@ -10,7 +10,7 @@ interface TextCellProps {
   muted?: boolean;
 }
 
-/** One line, or a dash for nothing. */
+/** Shows a dash if there is nothing to show. */
 export function TextCell({ children, muted }: TextCellProps) {
   if (children == null || children === "" || children === false) return <EmptyCell />;
   return <span className={classes(muted && "text-second")}>{children}</span>;
@@ -18,7 +18,7 @@ export function TextCell({ children, muted }: TextCellProps) {
 
 interface ContactStatusBadgeProps {
   status: { name: string; color: string | null };
-  /** On a quiet ground of its own, beside a name. */
+  /** With a background, to stand beside a name. */
   pill?: boolean;
 }
 

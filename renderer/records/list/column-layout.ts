@@ -1,15 +1,14 @@
-/** Which columns a list shows and in which order, as chosen on this computer. */
+/** The columns of a list and their order, as chosen on this computer. */
 import { useState } from "react";
 
 export interface ColumnLayout<Column> {
-  /** In the order shown, hidden ones included. */
+  /** All columns in their order, including hidden ones. */
   all: Column[];
   visible: Column[];
   hidden: ReadonlySet<string>;
   toggle: (key: string) => void;
-  /** One place earlier (−1) or later (1). */
+  /** Moves by one: -1 to the left, 1 to the right. */
   move: (key: string, step: number) => void;
-  /** The dragged column takes the target's place. */
   reorder: (dragged: string, target: string) => void;
   reset: () => void;
 }
@@ -19,51 +18,56 @@ interface Stored {
   hidden: string[];
 }
 
-interface LaidOut {
+interface ColumnOptions {
   key: string;
   custom?: boolean;
   spare?: boolean;
 }
 
-/** Until somebody chooses, spare columns and the account's own fields are hidden; later ones join at the end, shown. */
-export function useColumnLayout<Column extends LaidOut>(
+/**
+ * At first, spare columns and custom fields are hidden. Columns that are new since the user's choice appear at the end.
+ */
+export function useColumnLayout<Column extends ColumnOptions>(
   entity: string,
   columns: readonly Column[],
 ): ColumnLayout<Column> {
   const [stored, setStored] = useState(() => readColumnLayout(entity));
-  const all = inOrder(columns, stored?.order ?? []);
+  const all = sortColumns(columns, stored?.order ?? []);
   const hidden = new Set(
     stored?.hidden ?? columns.filter(({ custom, spare }) => custom || spare).map(({ key }) => key),
   );
   const order = all.map(({ key }) => key);
 
-  function keep(layout: Stored | null) {
+  function store(layout: Stored | null) {
     setStored(layout);
     try {
       if (layout) localStorage.setItem(columnLayoutKey(entity), JSON.stringify(layout));
       else localStorage.removeItem(columnLayoutKey(entity));
     } catch {
-      // It holds as long as the page is open.
+      // Without storage, the layout is kept until the page is closed.
     }
   }
-  function place(key: string, at: number) {
-    if (!order.includes(key) || at < 0 || at >= order.length) return;
+  function moveTo(key: string, index: number) {
+    if (!order.includes(key) || index < 0 || index >= order.length) return;
     const others = order.filter((other) => other !== key);
-    keep({ order: others.toSpliced(at, 0, key), hidden: [...hidden] });
+    store({ order: others.toSpliced(index, 0, key), hidden: [...hidden] });
   }
 
   return {
     all,
     visible: all.filter(({ key }) => !hidden.has(key)),
     hidden,
-    toggle: (key) => keep({ order, hidden: [...hidden.symmetricDifference(new Set([key]))] }),
-    move: (key, step) => place(key, order.indexOf(key) + step),
-    reorder: (dragged, target) => place(dragged, order.indexOf(target)),
-    reset: () => keep(null),
+    toggle: (key) => store({ order, hidden: [...hidden.symmetricDifference(new Set([key]))] }),
+    move: (key, step) => moveTo(key, order.indexOf(key) + step),
+    reorder: (dragged, target) => moveTo(dragged, order.indexOf(target)),
+    reset: () => store(null),
   };
 }
 
-function inOrder<Column extends LaidOut>(columns: readonly Column[], order: string[]): Column[] {
+function sortColumns<Column extends ColumnOptions>(
+  columns: readonly Column[],
+  order: string[],
+): Column[] {
   const known = order.flatMap((key) => columns.find((column) => column.key === key) ?? []);
   return [...known, ...columns.filter((column) => !known.includes(column))];
 }

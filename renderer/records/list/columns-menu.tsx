@@ -11,7 +11,7 @@ import type { ColumnHead } from "./table-header.tsx";
 
 interface ColumnsMenuProps {
   layout: ColumnLayout<ColumnHead>;
-  /** The column that always stands first. */
+  /** The first column, which can't be moved. */
   lockedLabel?: string;
 }
 

@@ -1,4 +1,4 @@
-/** The column of one of the account's own fields. */
+/** Table columns for custom fields. */
 import type { CustomField } from "../../../bridge/contract/tags.ts";
 import { customFieldCellText, readCustomFieldValue } from "../own-fields.ts";
 import { TextCell } from "./cells.tsx";
@@ -17,6 +17,6 @@ export const customFieldColumn = <Row extends object>(field: CustomField): Table
   ),
 });
 
-/** The field that a column or sort key names; null for a column of the list itself. */
+/** The custom field of a column or sort key. Null for the list's own columns. */
 export const customKeyOf = (key: string): string | null =>
   key.startsWith(PREFIX) ? key.slice(PREFIX.length) : null;

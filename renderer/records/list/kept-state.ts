@@ -1,4 +1,4 @@
-/** State of a page that is there again when the user comes back to it, also after a reload. */
+/** Keeps the state of a page for when the user comes back to it, or reloads it. */
 import {
   type Dispatch,
   type RefObject,
@@ -10,58 +10,58 @@ import {
 import { useLocation } from "react-router";
 import { whenSessionEnds } from "../../api/this-session.ts";
 
-const STORED = "hv.kept";
-const kept = new Map<string, unknown>(JSON.parse(sessionStorage.getItem(STORED) ?? "[]"));
+const STORAGE_KEY = "hv.kept";
+const kept = new Map<string, unknown>(JSON.parse(sessionStorage.getItem(STORAGE_KEY) ?? "[]"));
 whenSessionEnds(() => {
   kept.clear();
-  sessionStorage.removeItem(STORED);
+  sessionStorage.removeItem(STORAGE_KEY);
 });
 
-function keep(place: string, value: unknown): void {
-  kept.set(place, value);
-  sessionStorage.setItem(STORED, JSON.stringify([...kept]));
+function keep(key: string, value: unknown): void {
+  kept.set(key, value);
+  sessionStorage.setItem(STORAGE_KEY, JSON.stringify([...kept]));
 }
 
 /**
- * What a notice or the tray opens is no return to the page as it was. The router gives all of these one key, so they get
- * their own before it looks.
+ * Pages that are opened from a notification or the tray must not get old state. The router gives all of them the same
+ * key, so this gives each its own key first.
  */
-export function tellArrivalsApart(): void {
+export function giveNewPagesOwnKeys(): void {
   addEventListener("popstate", ({ state }) => {
     if (state === null)
       history.replaceState({ usr: null, key: crypto.randomUUID(), idx: null }, "");
   });
 }
 
-/** The window's first pages all have the same key. */
-export function usePlace(name: string): string {
+/** Includes the path, because the first pages of the window share one key. */
+export function useStateKey(name: string): string {
   const { key, pathname } = useLocation();
   return `${key} ${pathname} ${name}`;
 }
 
-/** Each entry of the window's history has its own; a page opened anew begins with `first`. */
+/** Each entry of the browser history has its own state. A page that is newly opened starts with `first`. */
 export function useKeptState<Value>(
   name: string,
   first: () => Value,
 ): [Value, Dispatch<SetStateAction<Value>>] {
-  const place = usePlace(name);
+  const key = useStateKey(name);
   const [value, setValue] = useState<Value>(() =>
-    kept.has(place) ? (kept.get(place) as Value) : first(),
+    kept.has(key) ? (kept.get(key) as Value) : first(),
   );
-  useEffect(() => keep(place, value), [place, value]);
+  useEffect(() => keep(key, value), [key, value]);
   return [value, setValue];
 }
 
-/** What was kept when the user left the page, if this is a return. */
-export function useFormer<Value>(name: string): Value | undefined {
-  const place = usePlace(name);
-  return useState(() => kept.get(place) as Value | undefined)[0];
+/** Returns the kept value if the user came back to this page. */
+export function useReturnedState<Value>(name: string): Value | undefined {
+  const key = useStateKey(name);
+  return useState(() => kept.get(key) as Value | undefined)[0];
 }
 
-/** The same for what is shown without drawing anew, such as how far a list was scrolled. */
+/** Like `useKeptState`, but without rendering again, for things like the scroll position. */
 export function useKeptRef<Value>(name: string, first: Value): RefObject<Value> {
-  const place = usePlace(name);
-  const ref = useRef<Value>(kept.has(place) ? (kept.get(place) as Value) : first);
-  useEffect(() => () => keep(place, ref.current), [place]);
+  const key = useStateKey(name);
+  const ref = useRef<Value>(kept.has(key) ? (kept.get(key) as Value) : first);
+  useEffect(() => () => keep(key, ref.current), [key]);
   return ref;
 }

@@ -1,17 +1,17 @@
-/** What stands under the chips of a list page: its table, or why there is none. */
+/** The content of a list page: the table, or the reason why there is none. */
 import type { ReactNode } from "react";
 import { EmptyState, LoadFailureBanner, useRetry } from "../page-states.tsx";
 import { TableSkeleton } from "./table-skeleton.tsx";
 
 interface ListBodyProps {
-  /** What the list holds, in a sentence: "contacts". */
+  /** The plural noun, such as "contacts". */
   noun: string;
   list: { loading: boolean; error: string | null; rows: readonly unknown[]; reload: () => void };
-  /** How many of the rows the conditions leave. */
+  /** The number of rows that match the filter. */
   shown: number;
-  /** Instead of a list without rows. */
+  /** Shown if there are no rows at all. */
   empty: ReactNode;
-  /** What to say when the conditions leave none, instead of the usual words. */
+  /** Replaces the usual text if no row matches the filter. */
   noMatches?: [title: string, hint: string];
   onClearFilters: () => void;
   children: ReactNode;
@@ -47,7 +47,7 @@ export function ListBody(props: ListBodyProps) {
       ) : (
         <EmptyState
           variant="plain"
-          // The footer stays where it is.
+          // Keeps the footer at the bottom.
           className="flex-1"
           title={title}
           hint={hint}

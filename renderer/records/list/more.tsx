@@ -1,12 +1,12 @@
 /**
- * Lists that come a page at a time:
+ * Lists that are loaded page by page:
  *
  *   const more = useMore(load, async ({ rows }) => {
  *     const next = await ask(rows.length);
  *     return (now) => ({ ...now, rows: joined(now.rows, next) });
  *   });
  *
- * Where such a list is read anew while it shows, `renewed` keeps its further pages, as `join` of `useLoad`.
+ * Pass `renewed` to `useLoad` as `join`, to keep the further pages when the list is reloaded.
  */
 import { useState } from "react";
 import { toast } from "sonner";
@@ -18,7 +18,7 @@ export interface More {
   isLoadingMore: boolean;
 }
 
-/** `ask` answers how to add the next page to what shows by then. */
+/** `ask` loads the next page, and returns a function that adds it to the value shown by then. */
 export function useMore<Value>(
   load: Load<Value>,
   ask: (shown: Value) => Promise<(now: Value) => Value>,
@@ -38,13 +38,13 @@ export function useMore<Value>(
   return { loadMore, isLoadingMore };
 }
 
-/** What is in both stands once, as the first has it. */
+/** Appends rows. A row that is in both lists is taken from the first one. */
 export function joined<Row extends { id: string }>(first: readonly Row[], others: readonly Row[]) {
   const known = new Set(first.map(({ id }) => id));
   return [...first, ...others.filter(({ id }) => !known.has(id))];
 }
 
-/** The first page as it is now, and the further ones as they show: whoever has gone far down stays there. */
+/** Replaces the first page, and keeps the further ones, so that the user stays where they have scrolled to. */
 export function renewed<Row extends { id: string }>(
   first: readonly Row[],
   shown: readonly Row[],
@@ -60,7 +60,7 @@ interface RestOfListProps {
   more: More;
 }
 
-/** Under a list without a footer, while there are more. */
+/** Shown below a list without a footer, while there are more rows. */
 export const RestOfList = ({ shown, total, more }: RestOfListProps) =>
   shown < total && (
     <p className="py-3 text-center text-muted text-small">
@@ -69,7 +69,7 @@ export const RestOfList = ({ shown, total, more }: RestOfListProps) =>
     </p>
   );
 
-/** In the footer, after how many there are. Disabled, it would lose the focus, and Enter would bring no further page. */
+/** Not `disabled` while loading: the button would lose the focus, and the next press of Enter would do nothing. */
 export const MoreButton = ({ of, label = "Load more" }: { of: More; label?: string }) => (
   <button
     type="button"

@@ -1,15 +1,15 @@
-/** One choice among chips: as many as fit stand in a row, the rest in a list behind "More". */
+/** A row of chips of which one can be active. Those that don't fit are in the menu "More". */
 import { ChevronDown, Plus } from "lucide-react";
 import { useCallback, useLayoutEffect, useRef, useState } from "react";
 import { Menu } from "../../ui/menu.tsx";
 import { ChipRemoveButton, FilterChip } from "../../ui/pill.tsx";
 
 export interface ChipBarValue {
-  /** Also its identity. */
+  /** Must be unique. */
   name: string;
   count?: number;
   leadingDot?: string;
-  /** Offered only in the list, with `sortMode` "input-order". */
+  /** Only in the menu. Works with `sortMode` "input-order". */
   dropdownOnly?: boolean;
 }
 
@@ -21,7 +21,7 @@ interface OverflowChipBarProps {
   allLabel?: string;
   moreLabel?: string;
   hideAll?: boolean;
-  /** By count, the most frequent first and single ones in the list, or as given. */
+  /** "count-desc" puts the highest counts first, and values with a count of 1 into the menu. */
   sortMode?: "count-desc" | "input-order";
 }
 
@@ -30,10 +30,10 @@ const GAP = 6;
 export function OverflowChipBar(props: OverflowChipBarProps) {
   const { values, activeValue, onSelect, maxChips = 7, sortMode = "count-desc" } = props;
   const { allLabel = "All", moreLabel = "More", hideAll } = props;
-  const { chips, listed } = splitChips(values, sortMode);
+  const { chips, inMenu } = splitChips(values, sortMode);
   const { bar, measured, fitting } = useFitting(chips.map(({ name }) => name).join("\n"));
   const shown = chips.slice(0, Math.min(fitting, maxChips));
-  const more = [...chips.slice(shown.length), ...listed];
+  const more = [...chips.slice(shown.length), ...inMenu];
   const active = values.find(({ name }) => name === activeValue);
   const pick = (name: string) => onSelect(name === activeValue ? null : name);
 
@@ -96,18 +96,18 @@ export function OverflowChipBar(props: OverflowChipBarProps) {
 function splitChips(
   values: readonly ChipBarValue[],
   sortMode: OverflowChipBarProps["sortMode"],
-): { chips: ChipBarValue[]; listed: ChipBarValue[] } {
+): { chips: ChipBarValue[]; inMenu: ChipBarValue[] } {
   const byCount = sortMode !== "input-order";
   const isListed = ({ count, dropdownOnly }: ChipBarValue) =>
     byCount ? count === 1 : dropdownOnly;
   const chips = values.filter((value) => (byCount ? (value.count ?? 0) > 1 : !value.dropdownOnly));
   return {
     chips: byCount ? chips.sort((a, b) => (b.count ?? 0) - (a.count ?? 0)) : chips,
-    listed: values.filter(isListed).sort((a, b) => a.name.localeCompare(b.name)),
+    inMenu: values.filter(isListed).sort((a, b) => a.name.localeCompare(b.name)),
   };
 }
 
-/** How many of the chips fit beside those for all and for more. `names` tells when they have changed. */
+/** Measures how many chips fit into the row. `names` changes with the chips. */
 function useFitting(names: string) {
   const bar = useRef<HTMLDivElement>(null);
   const measured = useRef<HTMLDivElement>(null);
@@ -118,12 +118,12 @@ function useFitting(names: string) {
     const fixed = widths.length - (names ? names.split("\n").length : 0);
     const taken = widths.slice(0, fixed).reduce((sum, width) => sum + width + GAP, 0);
     const more = (widths[fixed - 1] ?? 0) + GAP;
-    let room = (bar.current?.clientWidth ?? 0) - taken;
+    let space = (bar.current?.clientWidth ?? 0) - taken;
     let count = 0;
     for (const width of widths.slice(fixed)) {
-      room -= width + GAP;
+      space -= width + GAP;
       const isLast = count === widths.length - fixed - 1;
-      if (room + (isLast ? more : 0) < 0) break;
+      if (space + (isLast ? more : 0) < 0) break;
       count++;
     }
     setFitting(count);

@@ -1,5 +1,5 @@
 /**
- * The frame of a list page, from heading line to footer:
+ * The layout of a list page:
  *
  *   <ListPage>
  *     <ListPageHeader title="Contacts" count={12} … />
@@ -11,7 +11,7 @@ import type { ReactNode } from "react";
 import { classes } from "../../ui/classes.ts";
 import { SearchInput } from "../../ui/input.tsx";
 
-/** Fills the sheet, so that the rows scroll and the rest stays. */
+/** Fills the page, so that only the rows scroll. */
 export const ListPage = ({ children }: { children: ReactNode }) => (
   <div data-fills-sheet className="flex h-full min-h-0 flex-col">
     {children}
@@ -28,11 +28,11 @@ interface ListPageHeaderProps {
   title: string;
   count: number | string;
   countLabel?: ReactNode;
-  /** Rows are on their way, while others show. */
+  /** New rows are loading while old ones are shown. */
   isRefreshing?: boolean;
   search?: ListSearchBoxProps;
   actions?: ReactNode;
-  /** Instead of the actions in narrow windows. */
+  /** Replaces the actions in a narrow window. */
   phoneActions?: ReactNode;
   chips?: ReactNode;
 }
@@ -71,7 +71,7 @@ export function ListPageHeader(props: ListPageHeaderProps) {
   );
 }
 
-/** Between two rows of chips that stand in one line. */
+/** Separates two groups of chips in one line. */
 export const ChipDivider = () => <span className="mx-1.5 h-4 border-edge border-l max-lg:hidden" />;
 
 const ListSearchBox = ({ value, onChange, placeholder }: ListSearchBoxProps) => (
@@ -89,20 +89,23 @@ interface SelectionBarProps {
   count: number;
   noun: readonly [one: string, many: string];
   onClear: () => void;
-  /** Whether conditions have left it their place; otherwise it lies over the chips, so that no row moves. */
-  hasPlace: boolean;
+  /** True if the bar replaces the filter chips. Otherwise it covers the chips above, so that no row moves. */
+  replacesChips: boolean;
   children: ReactNode;
 }
 
-/** Stands in for the conditions while rows are ticked. */
+/** Replaces the filter chips while rows are selected. */
 export function SelectionBar(props: SelectionBarProps) {
-  const { count, noun, onClear, hasPlace, children } = props;
+  const { count, noun, onClear, replacesChips, children } = props;
   return (
-    <section aria-label="Selection" className={classes("relative shrink-0", !hasPlace && "h-0")}>
+    <section
+      aria-label="Selection"
+      className={classes("relative shrink-0", !replacesChips && "h-0")}
+    >
       <div
         className={classes(
           "flex h-10 items-center gap-5 px-(--content-inset) [background:var(--selected)]",
-          !hasPlace && "absolute inset-x-0 bottom-0 z-10",
+          !replacesChips && "absolute inset-x-0 bottom-0 z-10",
         )}
       >
         <span role="status" className="shrink-0 font-semibold">

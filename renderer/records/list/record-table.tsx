@@ -1,6 +1,6 @@
 /**
- * The table of contacts and companies: only the rows in sight are drawn, heading, ticks and names stay while the rest
- * scrolls. It reports what is pressed; the page orders and filters its rows.
+ * A table that renders only the visible rows. The header, the checkboxes and the names stay while the rest scrolls. The
+ * page filters and sorts the rows.
  */
 import { useVirtualizer } from "@tanstack/react-virtual";
 import {
@@ -29,45 +29,45 @@ import {
 
 export interface TableColumn<Row> extends ColumnHead {
   width: number;
-  /** It takes what a wide window has left, instead of the room after the last one. */
+  /** Takes the free space of a wide window. */
   grows?: boolean;
   render: (row: Row) => ReactNode;
 }
 
 export type ColumnOf<Row> = Omit<TableColumn<Row>, "key">;
 
-/** From an object that has them by their keys. */
+/** Turns an object of columns by key into a list. */
 export function tableColumns<Row>(
   columns: Readonly<Record<string, ColumnOf<Row> | null>>,
 ): TableColumn<Row>[] {
   return Object.entries(columns).flatMap(([key, column]) => (column ? [{ key, ...column }] : []));
 }
 
-/** Without `onSort` the rows stay as they come. */
+/** Without `onSort`, the table can't be sorted. */
 interface RecordTableProps<Row extends { id: string }> extends Partial<Sorting> {
-  /** What the table lists, for screen readers. */
+  /** For screen readers. */
   label: string;
   rows: readonly Row[];
-  /** By what they were found. Rows found or sorted otherwise are seen from the first on. */
+  /** The filter of the rows. When it or the sorting changes, the table scrolls to the top. */
   filter?: unknown;
   columns: readonly TableColumn<Row>[];
   nameLabel?: string;
   nameWidth: number;
   renderName: (row: Row) => ReactNode;
-  /** The words by which a row's box is known. */
+  /** The name in the label of a row's checkbox. */
   nameOf: (row: Row) => string;
-  /** Without one, rows have no boxes to tick. */
+  /** Without it, rows have no checkboxes. */
   selection?: Selection;
   onRowClick?: (row: Row) => void;
   rowMenu?: (row: Row) => readonly MenuItem[];
   onReorderColumn?: (dragged: string, target: string) => void;
-  /** For lists that come a page at a time: asks for the next one. */
+  /** Loads the next page. */
   onNearEnd?: () => void;
 }
 
 const CHECKBOX_COLUMN_WIDTH = 42;
 const ROW_HEIGHT = 40;
-/** With the padding of a cell, figures then end where the page does. */
+/** Aligns the last column's figures with the right edge of the page. */
 const LAST_INSET = "calc(var(--content-inset) - 12px)";
 const OVERSCAN = 12;
 
@@ -93,7 +93,7 @@ export function RecordTable<Row extends { id: string }>(props: RecordTableProps<
     isFirst.current = false;
   }, [filter, sortKey, sortDir]);
   const { openMenu, menu } = useContextMenu();
-  // The rows stay as they are while the page's functions change around them.
+  // Functions that never change, so that rows aren't rendered again when the page passes new ones.
   const latest = useRef(props);
   latest.current = props;
   const [actions] = useState<RowActions>(() => ({
@@ -148,7 +148,7 @@ export function RecordTable<Row extends { id: string }>(props: RecordTableProps<
           {columns.map(({ key, width, grows }) => (
             <col key={key} style={{ width: grows ? undefined : width }} />
           ))}
-          {/* Takes what a wide window has left. */}
+          {/* Takes the free space of a wide window. */}
           <col style={{ width: columns.some(({ grows }) => grows) ? LAST_INSET : undefined }} />
         </colgroup>
         <thead className="sticky top-0 z-20">
@@ -202,9 +202,9 @@ export function RecordTable<Row extends { id: string }>(props: RecordTableProps<
                   columns={columns as readonly TableColumn<never>[]}
                   renderName={props.renderName as (row: never) => ReactNode}
                   name={props.nameOf(row)}
-                  ticks={selection !== undefined}
+                  hasCheckbox={selection !== undefined}
                   selected={selection?.ids.has(row.id) ?? false}
-                  opens={Boolean(props.onRowClick)}
+                  isClickable={Boolean(props.onRowClick)}
                   actions={actions}
                 />
               )
@@ -220,9 +220,9 @@ export function RecordTable<Row extends { id: string }>(props: RecordTableProps<
 
 const HEADING_ROWS = 2;
 
-/** Cells that stay make each frame of scrolling dearer by a fifth, so they do only while the list is scrolled sideways. */
+/** Sticky cells make scrolling 20% slower, so they are sticky only while the table is scrolled sideways. */
 const STAYING_CELL_CLASS = "in-data-aside:sticky z-10 border-line border-b [background:inherit]";
-/** As `truncate` does it, but without making each cell something that could be scrolled. */
+/** Like `truncate`, but doesn't make each cell a scroll container. */
 const CUT_CLASS = "overflow-clip text-ellipsis whitespace-nowrap";
 
 const Spacer = ({ height }: { height: number }) => (
@@ -243,15 +243,15 @@ interface TableRowProps {
   columns: readonly TableColumn<never>[];
   renderName: (row: never) => ReactNode;
   name: string;
-  /** Whether it has a box. */
-  ticks: boolean;
+  /** Whether the row has a checkbox. */
+  hasCheckbox: boolean;
   selected: boolean;
-  opens: boolean;
+  isClickable: boolean;
   actions: RowActions;
 }
 
 const TableRow = memo(function TableRow(props: TableRowProps) {
-  const { index, columns, renderName, name, ticks, selected, opens, actions } = props;
+  const { index, columns, renderName, name, hasCheckbox, selected, isClickable, actions } = props;
   const row = props.row as never;
   return (
     <tr
@@ -259,17 +259,17 @@ const TableRow = memo(function TableRow(props: TableRowProps) {
       aria-selected={selected}
       onClick={(event) => {
         const isTick = (event.target as Element).closest("[data-tick]");
-        // A link in the row has led there already.
+        // A click on a link in the row has navigated already.
         if (!isTick && !event.defaultPrevented) actions.open(row);
       }}
       onContextMenu={(event) => actions.menu(event, row)}
       className={classes(
         "h-10 hover:bg-quiet",
         selected ? "[background:var(--selected)]!" : "bg-sheet",
-        opens && "cursor-pointer",
+        isClickable && "cursor-pointer",
       )}
     >
-      {ticks && (
+      {hasCheckbox && (
         <td
           data-tick
           className={classes(
@@ -287,12 +287,12 @@ const TableRow = memo(function TableRow(props: TableRowProps) {
         </td>
       )}
       <td
-        style={{ left: ticks ? CHECKBOX_COLUMN_WIDTH : 0 }}
+        style={{ left: hasCheckbox ? CHECKBOX_COLUMN_WIDTH : 0 }}
         className={classes(
           STAYING_CELL_CLASS,
           CUT_CLASS,
           "px-3 font-semibold",
-          !ticks && "pl-(--content-inset)!",
+          !hasCheckbox && "pl-(--content-inset)!",
         )}
       >
         {renderName(row)}

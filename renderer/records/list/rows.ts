@@ -1,62 +1,62 @@
-/** The rows of a list page: those kept from before at once, then always fresh ones, and only the latest answer. */
+/** Loads the rows of a list page. Shows cached rows at once, then loads fresh ones, and ignores late replies. */
 import { useCallback, useEffect, useLayoutEffect, useRef, useState } from "react";
 import { neededUntil } from "../../../bridge/client.ts";
 import { type CachedKind, listCache } from "../../api/list-cache.ts";
 import { cleanErrorMessage } from "../../ui/error-text.ts";
 import { usePoll } from "../../ui/use-poll.ts";
 import { useReturn } from "../../ui/use-return.ts";
-import { useFormer } from "./kept-state.ts";
+import { useReturnedState } from "./kept-state.ts";
 
 interface RowsOptions<Row> {
   kind: CachedKind;
-  /** What the rows depend on; each has rows of its own in the cache. */
+  /** What the rows depend on. The cache has separate rows for each request. */
   request: object;
-  ask: () => Promise<Row[]>;
+  loadAll: () => Promise<Row[]>;
   /**
-   * Asks for the rows in sight, where all take long. They show until there is a whole list; fewer than `inSight` are one.
-   * Without it, as where the page narrows or sorts the rows itself, those from before show until then.
+   * Loads the first `visibleCount` rows, which are shown while a long list is loading. If there are fewer, the list is
+   * complete. Leave it out if the page filters or sorts the rows itself: the old rows are shown meanwhile.
    */
-  askFirst?: (inSight: number) => Promise<Row[]>;
-  inSight?: number;
-  /** Somebody is typing: wait for further keys. */
+  loadFirst?: (visibleCount: number) => Promise<Row[]>;
+  visibleCount?: number;
+  /** The user is typing: wait for more keys. */
   isTyping?: boolean;
-  /** How often to look for what colleagues have changed, where it isn't enough when the user comes back. */
+  /** Milliseconds between reloads, if reloading when the user comes back isn't enough. */
   everyMs?: number;
 }
 
 export interface Rows<Row> {
   rows: readonly Row[];
-  /** There hasn't been any answer yet. */
+  /** Nothing is loaded yet. */
   loading: boolean;
-  /** There are only the first rows yet. */
-  isStart: boolean;
-  /** Those for the present request are on their way; meanwhile the ones before them stay. */
+  /** Only the first rows are loaded. */
+  isPartial: boolean;
+  /** The rows shown belong to an earlier request, and the new ones are loading. */
   refreshing: boolean;
-  /** Why the present request failed. The rows from before stay. */
+  /** Why the current request failed. The old rows stay. */
   error: string | null;
   reload: () => void;
-  /** Shows a change at once, until the next answer. */
+  /** Changes the rows at once, until the next load. */
   change: (change: (rows: readonly Row[]) => readonly Row[]) => void;
 }
 
-const TYPING_PAUSE = 200;
-/** More than the highest window shows. */
-const IN_SIGHT = 60;
+const TYPING_PAUSE_MS = 200;
+/** More rows than the largest window shows. */
+const MAX_VISIBLE = 60;
 const NONE: never[] = [];
 
 interface Shown<Row> {
-  /** The request that found them; null while there are at most the first ones. */
+  /** The request of these rows, or null if only the first rows are loaded. */
   key: string | null;
   rows: readonly Row[];
 }
 
 export function useRows<Row>(options: RowsOptions<Row>): Rows<Row> {
-  const { kind, request, ask, isTyping, inSight = IN_SIGHT } = options;
+  const { kind, request, loadAll, isTyping, visibleCount = MAX_VISIBLE } = options;
   const key = JSON.stringify(request);
   const [formerKey] = useState(key);
-  // Who comes back wants to stand where they were.
-  const isFormer = Boolean(useFormer<number>("scrolled")) && key === formerKey;
-  const askFirst = isFormer ? undefined : options.askFirst;
+  // A user who comes back needs all rows to see the same place in the list.
+  const isFormer = Boolean(useReturnedState<number>("scrolled")) && key === formerKey;
+  const loadFirst = isFormer ? undefined : options.loadFirst;
   const kept = (): Shown<Row> | null => {
     const rows = listCache.getCached<readonly Row[]>(kind, key);
     return rows && { key, rows };
@@ -64,29 +64,30 @@ export function useRows<Row>(options: RowsOptions<Row>): Rows<Row> {
   const [shown, setShown] = useState(() => kept() ?? { key: null, rows: [] });
   const [failure, setFailure] = useState<{ key: string; reason: string } | null>(null);
   const hasRows = shown.key === key;
-  const latest = useRef({ ask, askFirst, key, hasRows });
-  // A list that is whole stays so while it is read anew.
-  latest.current = { ask, askFirst: hasRows ? undefined : askFirst, key, hasRows };
+  const latest = useRef({ loadAll, loadFirst, key, hasRows });
+  // A complete list stays complete while it is reloaded.
+  latest.current = { loadAll, loadFirst: hasRows ? undefined : loadFirst, key, hasRows };
   const run = useRef<AbortController>(null);
 
   const load = useCallback(async () => {
-    // A long list that nobody waits for any more would hold up the next one.
+    // Cancel the last request: a long list that isn't needed any more would delay the new one.
     run.current?.abort();
     run.current = new AbortController();
     const { signal } = run.current;
-    const { ask, askFirst, key, hasRows } = latest.current;
-    // The note of a failure stays above rows until there is an answer, because they would move each time it comes and goes.
+    const { loadAll, loadFirst, key, hasRows } = latest.current;
+    // Keep the error above the rows until there is a reply. Otherwise the rows would jump each time it disappears.
     if (!hasRows) setFailure(null);
-    async function askAll() {
-      // Should they fail, the whole list says why.
+    async function loadRows() {
+      // Ignore an error here, because loading all rows will report it.
       const first =
-        askFirst && (await neededUntil(signal, () => askFirst(inSight)).catch(() => undefined));
-      if (first && first.length < inSight) return first;
+        loadFirst &&
+        (await neededUntil(signal, () => loadFirst(visibleCount)).catch(() => undefined));
+      if (first && first.length < visibleCount) return first;
       if (first && !signal.aborted) setShown({ key: null, rows: first });
-      return neededUntil(signal, ask);
+      return neededUntil(signal, loadAll);
     }
     try {
-      const rows = await listCache.fetch(kind, key, askAll);
+      const rows = await listCache.fetch(kind, key, loadRows);
       if (signal.aborted) return;
       setShown({ key, rows });
       setFailure(null);
@@ -95,18 +96,18 @@ export function useRows<Row>(options: RowsOptions<Row>): Rows<Row> {
       console.error(failure);
       setFailure({ key, reason: cleanErrorMessage(failure) });
     }
-  }, [kind, inSight]);
+  }, [kind, visibleCount]);
 
-  // Asked for before the browser draws what stands there meanwhile.
+  // A layout effect sends the request before the browser draws the loading state.
   useLayoutEffect(() => {
     run.current?.abort();
     const known = kept();
     if (known) setShown(known);
     if (!isTyping && !known) return void load();
-    // Where rows from before show already, fresh ones let somebody who goes on typing pass.
-    const timer = setTimeout(load, TYPING_PAUSE);
+    // If there are rows to show, wait: the user may type on.
+    const timer = setTimeout(load, TYPING_PAUSE_MS);
     return () => clearTimeout(timer);
-    // `isTyping` belongs to the request.
+    // `isTyping` changes only together with the request.
   }, [load, key]);
 
   useEffect(() => listCache.onInvalidate(kind, load), [kind, load]);
@@ -119,8 +120,8 @@ export function useRows<Row>(options: RowsOptions<Row>): Rows<Row> {
 
   const error = failure?.key === key ? failure.reason : null;
   const refreshing = shown.key !== key && error === null;
-  const isStart = shown.key === null;
-  const rows = isStart && !askFirst ? NONE : shown.rows;
-  const loading = isStart && rows.length === 0;
-  return { rows, loading, isStart, refreshing, error, reload: load, change };
+  const isPartial = shown.key === null;
+  const rows = isPartial && !loadFirst ? NONE : shown.rows;
+  const loading = isPartial && rows.length === 0;
+  return { rows, loading, isPartial, refreshing, error, reload: load, change };
 }

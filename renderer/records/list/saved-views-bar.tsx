@@ -1,4 +1,4 @@
-/** The views of a list as chips, after the one for all records. */
+/** The saved views of a list as chips. The first chip shows all records. */
 import { Bookmark } from "lucide-react";
 import { type FormEvent, useState } from "react";
 import { toast } from "sonner";
@@ -10,7 +10,7 @@ import { FormField } from "../../ui/form.tsx";
 import { TextInput } from "../../ui/input.tsx";
 import { Modal } from "../../ui/modal.tsx";
 import { ChipRemoveButton, FilterChip } from "../../ui/pill.tsx";
-import { confirmDelete, tellDeleted } from "../confirm-delete.ts";
+import { confirmDelete, toastDeleted } from "../confirm-delete.ts";
 
 interface SavedViewsBarProps {
   allLabel: string;
@@ -41,7 +41,7 @@ export function SavedViewsBar(props: SavedViewsBarProps) {
       toast.error(cleanErrorMessage(failure, "Could not delete the view"));
       return;
     }
-    tellDeleted(`Deleted "${name}".`, { kind: "saved_views", id }, props.onDeleted);
+    toastDeleted(`Deleted "${name}".`, { kind: "saved_views", id }, props.onDeleted);
     props.onDeleted();
     if (id === activeId) onPick(null);
   }

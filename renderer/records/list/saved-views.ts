@@ -1,4 +1,4 @@
-/** The saved views of a list, as the page loads them and reads their filters. */
+/** Loads saved views, and reads their filters. */
 import type { ListedView } from "../../../bridge/contract/tags.ts";
 import { apiClient } from "../../api/client.ts";
 import { useAppStore } from "../../stores/app.ts";
@@ -7,7 +7,7 @@ import { type FilterCondition, GONE } from "../filter/model.ts";
 
 const NONE: ListedView[] = [];
 
-/** `entity` in the plural that pages use. Without an answer there are none. */
+/** `entity` is a plural, such as "contacts". Returns no views if loading fails. */
 export function useSavedViews(entity: string): { views: ListedView[]; reload: () => void } {
   const load = useLoad(async () => {
     try {
@@ -19,7 +19,7 @@ export function useSavedViews(entity: string): { views: ListedView[]; reload: ()
   return { views: load.state === "loaded" ? load.value : NONE, reload: load.reload };
 }
 
-/** What any list may keep in a view; whatever isn't of its type counts as not there. */
+/** The parts of a view's filter. Values of a wrong type are ignored. */
 export interface ViewFilter {
   query: string;
   tagName?: string;
@@ -27,7 +27,9 @@ export interface ViewFilter {
   conditions?: FilterCondition[];
 }
 
-/** One that asks for what was deleted shows nothing, and says so, until somebody takes that condition away. */
+/**
+ * If the view uses something that was deleted, it matches nothing and says why, until the user removes that condition.
+ */
 export function parseViewFilter({
   filter_json,
   problem,

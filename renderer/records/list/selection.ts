@@ -1,26 +1,25 @@
-/** Which rows of a list are ticked. */
+/** The selected rows of a list. */
 import { useEffect, useMemo, useRef, useState } from "react";
 
 export interface Selection {
-  /** In the order in which they were ticked. */
+  /** In the order of selection. */
   ids: ReadonlySet<string>;
-  /** Every row shown is ticked. */
   all: boolean;
-  /** One row, or with Shift all from the last single one to this. */
+  /** Selects one row, or with Shift all rows from the last one to this. */
   selectAt: (index: number, shift: boolean) => void;
   toggleAll: () => void;
-  /** Otherwise only some of the rows are there yet, which isn't all that somebody means. */
+  /** Whether all rows are loaded. "Select all" is disabled until then, because it would miss some. */
   isWhole: boolean;
   clear: () => void;
 }
 
 export function useSelection(rows: readonly { id: string }[], isWhole = true): Selection {
   const [ids, setIds] = useState<ReadonlySet<string>>(new Set());
-  // By its record, since a new order or filter moves it.
+  // By id, because sorting and filtering move the row.
   const anchor = useRef<{ id: string; index: number } | null>(null);
-  // Rows that somebody has deleted are ticked no longer.
-  useEffect(() => setIds((now) => stillThere(now, rows)), [rows]);
-  // The page is drawn more often than rows or ticks change, and there may be 50,000 of each.
+  // Deselect rows that were deleted.
+  useEffect(() => setIds((now) => withoutDeleted(now, rows)), [rows]);
+  // Memoised, because there may be 50,000 rows, and the page renders often.
   const all = useMemo(() => rows.length > 0 && rows.every(({ id }) => ids.has(id)), [rows, ids]);
   return {
     ids,
@@ -28,7 +27,7 @@ export function useSelection(rows: readonly { id: string }[], isWhole = true): S
     selectAt(index, shift) {
       const row = rows[index];
       if (!row) return;
-      const from = shift ? placeOf(anchor.current, rows) : -1;
+      const from = shift ? indexOfRow(anchor.current, rows) : -1;
       const range = from >= 0 && from !== index;
       if (!range) anchor.current = { id: row.id, index };
       const changed = range
@@ -43,8 +42,8 @@ export function useSelection(rows: readonly { id: string }[], isWhole = true): S
   };
 }
 
-/** A record can have several rows, so its place counts as long as it is there. */
-function placeOf(
+/** A record can have several rows, so check the old index first. */
+function indexOfRow(
   row: { id: string; index: number } | null,
   rows: readonly { id: string }[],
 ): number {
@@ -52,14 +51,14 @@ function placeOf(
   return rows[row.index]?.id === row.id ? row.index : rows.findIndex(({ id }) => id === row.id);
 }
 
-function stillThere(
+function withoutDeleted(
   ids: ReadonlySet<string>,
   rows: readonly { id: string }[],
 ): ReadonlySet<string> {
   if (ids.size === 0) return ids;
   const present = new Set(rows.map(({ id }) => id));
-  const there = [...ids].filter((id) => present.has(id));
-  return there.length === ids.size ? ids : new Set(there);
+  const remaining = [...ids].filter((id) => present.has(id));
+  return remaining.length === ids.size ? ids : new Set(remaining);
 }
 
 function toggleSelectAll(

@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import { filterRows, sortRows, type Work } from "./slices.ts";
 
-test("sorting in slices gives what sorting at once gives, and equal rows keep their order", () => {
+test("sorting in slices gives the same result as sorting at once, also for equal rows", () => {
   const rows = Array.from({ length: 1234 }, (_, id) => ({ id, size: (id * 7919) % 50 }));
   const sorted = run(
     sortRows(

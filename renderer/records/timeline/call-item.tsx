@@ -4,7 +4,7 @@ import { formatRelativeTime, parseTimestamp } from "../../ui/dates.ts";
 import { formatMinSec } from "../../ui/durations.ts";
 import { formatPhone } from "../../ui/phone.ts";
 import { callIcon, callState, isVoicemail, otherNumber } from "../calls/call-words.ts";
-import { Said } from "../calls/said.tsx";
+import { CallTranscript } from "../calls/transcript.tsx";
 import type { TimelineItem } from "./items.ts";
 
 /** `them` is the first name of whom the page is about. */
@@ -26,7 +26,7 @@ export function callItem(call: CallRecord, them = "They"): TimelineItem {
     lead,
     title: seconds > 0 ? formatMinSec(seconds) : callState(call),
     sub: formatPhone(otherNumber(call)),
-    extra: <Said call={call} />,
+    extra: <CallTranscript call={call} />,
     kind: "call",
     when: formatRelativeTime(started_at),
     at: parseTimestamp(started_at) ?? 0,

@@ -22,7 +22,7 @@ import { formatRelativeTime, parseTimestamp } from "../../ui/dates.ts";
 import type { IconType } from "../../ui/icon.tsx";
 import { describeActivity, detailsOf } from "../activity.ts";
 import type { Details } from "../activity-details.ts";
-import { agentRecording } from "../calls/said.tsx";
+import { agentRecording } from "../calls/transcript.tsx";
 
 export type TimelineKind = "call" | "sms" | "email" | "note" | "money" | "other";
 

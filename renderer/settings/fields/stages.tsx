@@ -53,7 +53,7 @@ export function DealStagesSettings() {
       (await confirmDelete({
         title: `Delete stage "${stage.name}"?`,
         deleting: { kind: "deal_stages", ids: [stage.id] },
-        onlyForOthers: true,
+        onlyWithConsequences: true,
       }));
     if (isSure) await remove(stage);
   }

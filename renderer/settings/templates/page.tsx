@@ -2,7 +2,7 @@
 import { FileText, Mail, MessageCircle, Pencil, Trash2 } from "lucide-react";
 import { useState } from "react";
 import { toast } from "sonner";
-import { confirmDelete, tellDeleted } from "../../records/confirm-delete.ts";
+import { confirmDelete, toastDeleted } from "../../records/confirm-delete.ts";
 import { EmptyState } from "../../records/page-states.tsx";
 import { Button } from "../../ui/button.tsx";
 import { SegmentedControl } from "../../ui/choice.tsx";
@@ -48,7 +48,7 @@ function TemplatesList({ kind }: { kind: Kind }) {
     if (!sure) return;
     try {
       await words.remove(id);
-      tellDeleted(`Deleted "${name}".`, { kind: "message_templates", id }, reload);
+      toastDeleted(`Deleted "${name}".`, { kind: "message_templates", id }, reload);
       reload();
     } catch {
       toast.error("Failed to delete template.");

@@ -4,7 +4,7 @@ import { useState } from "react";
 import { toast } from "sonner";
 import type { TimeEntry, TimeEntryFields } from "../../../domain/api/time.ts";
 import { timeEntries } from "../../api/time-entries.ts";
-import { confirmDelete, tellDeleted } from "../../records/confirm-delete.ts";
+import { confirmDelete, toastDeleted } from "../../records/confirm-delete.ts";
 import { useChange } from "../../records/form/use-change.ts";
 import { useForm } from "../../records/form/use-form.ts";
 import { useTimerStore } from "../../stores/timer.ts";
@@ -112,7 +112,7 @@ function OpenDialog(props: Omit<TimeEntryDialogProps, "open">) {
       await timeEntries.remove(id);
       timer.touch();
       if (running) void timer.refresh();
-      tellDeleted("Time entry deleted.", { kind: "time_entries", id }, timer.touch);
+      toastDeleted("Time entry deleted.", { kind: "time_entries", id }, timer.touch);
       done();
     }, "Could not delete");
   }

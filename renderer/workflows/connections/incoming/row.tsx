@@ -2,7 +2,7 @@ import { Pause, Play, RefreshCw, Trash2, Waypoints } from "lucide-react";
 import { useState } from "react";
 import type { InboundDelivery, InboundWebhook } from "../../../../domain/api/connections.ts";
 import { apiClient } from "../../../api/client.ts";
-import { confirmDelete, tellDeleted } from "../../../records/confirm-delete.ts";
+import { confirmDelete, toastDeleted } from "../../../records/confirm-delete.ts";
 import { IconButton } from "../../../ui/button.tsx";
 import { StatusPill, type Tone } from "../../../ui/pill.tsx";
 import { FoldRow } from "../../fold-row.tsx";
@@ -45,7 +45,7 @@ export function IncomingRow(props: IncomingRowProps) {
     if (!isSure) return;
     const failed = "Failed to delete";
     const deleted = await act(() => apiClient.inboundWebhooks.delete(id), { failed });
-    if (deleted) tellDeleted("Webhook deleted", { kind: "inbound_webhooks", id }, onChanged);
+    if (deleted) toastDeleted("Webhook deleted", { kind: "inbound_webhooks", id }, onChanged);
   }
   const tool = { size: 28, disabled: isBusy } as const;
   return (

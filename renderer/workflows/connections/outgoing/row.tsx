@@ -2,7 +2,7 @@ import { Pause, Play, Send, Trash2 } from "lucide-react";
 import { useState } from "react";
 import type { WebhookDelivery, WebhookSubscription } from "../../../../domain/api/connections.ts";
 import { apiClient } from "../../../api/client.ts";
-import { confirmDelete, tellDeleted } from "../../../records/confirm-delete.ts";
+import { confirmDelete, toastDeleted } from "../../../records/confirm-delete.ts";
 import { IconButton } from "../../../ui/button.tsx";
 import { countOf } from "../../../ui/counts.ts";
 import { StatusPill, type Tone } from "../../../ui/pill.tsx";
@@ -27,7 +27,7 @@ export function OutgoingRow({
     });
     if (!isSure) return;
     const deleted = await act(() => apiClient.webhooks.delete(id), { failed: "Failed to delete" });
-    if (deleted) tellDeleted("Webhook deleted", { kind: "webhooks", id }, onChanged);
+    if (deleted) toastDeleted("Webhook deleted", { kind: "webhooks", id }, onChanged);
   }
   const tool = { size: 28, disabled: isBusy } as const;
   return (

@@ -1,9 +1,9 @@
-/** A word in the route that makes the page do something once, and is taken away at once. */
+/** A query parameter that starts an action once, and is then removed from the address. */
 import { useEffect, useRef } from "react";
 import { useSearchParams } from "react-router";
 import { OWN_CHANGE } from "./view-in-route.ts";
 
-export function useOneShot(name: string, act: (value: string) => void): void {
+export function useQueryAction(name: string, act: (value: string) => void): void {
   const [query, setQuery] = useSearchParams();
   const latest = useRef(act);
   latest.current = act;

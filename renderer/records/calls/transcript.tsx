@@ -1,4 +1,4 @@
-/** What was said in a call, in the history of whom it was with. */
+/** Recording and transcript of a call in a record's history. */
 import { useState } from "react";
 import type { CallRecord } from "../../../domain/api/phone/calls.ts";
 import { formatRelativeTime } from "../../ui/dates.ts";
@@ -7,8 +7,8 @@ import { callerName, callIcon, callState, transcriptNote, transcriptOf } from ".
 import { PlayButton } from "./play-button.tsx";
 import { agentRecordingOf, recordingOf } from "./recording.ts";
 
-export function Said({ call }: { call: CallRecord }) {
-  const [isRead, setRead] = useState(false);
+export function CallTranscript({ call }: { call: CallRecord }) {
+  const [isOpen, setOpen] = useState(false);
   const text = transcriptOf(call);
   const note = call.recording_url && !text ? transcriptNote(call) : null;
   if (!call.recording_url && !text) return null;
@@ -18,14 +18,14 @@ export function Said({ call }: { call: CallRecord }) {
       {text && (
         <button
           type="button"
-          onClick={() => setRead(true)}
+          onClick={() => setOpen(true)}
           className="rounded-sm font-medium text-second text-small hover:text-ink hover:underline"
         >
           Transcript
         </button>
       )}
       {note && <span className="text-muted text-small">{note}</span>}
-      {isRead && <TranscriptDialog call={call} onClose={() => setRead(false)} />}
+      {isOpen && <TranscriptDialog call={call} onClose={() => setOpen(false)} />}
     </span>
   );
 }
@@ -49,7 +49,7 @@ export const TranscriptDialog = ({ call, onClose }: TranscriptDialogProps) => (
   </Modal>
 );
 
-/** For an entry of the log that tells of a call which the receptionist took or made. */
+/** The play button for a log entry about a call of the AI receptionist. */
 export const agentRecording = ({ ai_call_id: id }: Readonly<Record<string, unknown>>) =>
   typeof id === "string" && id ? (
     <span className="ml-2 inline-block align-middle">
