@@ -1,4 +1,4 @@
-/** Conversations by text: the list of them, the open one, and whom it is with. */
+/** Shows the list of text conversations, the open one, and the contact it is with. */
 import { MessageCircle } from "lucide-react";
 import { useDeferredValue, useEffect, useRef, useState } from "react";
 import { useLocation, useNavigate } from "react-router";
@@ -42,13 +42,13 @@ export function TextsPage() {
   const [version, setVersion] = useState(0);
   const [dialog, setDialog] = useState<Dialog | null>(null);
   const [chosen, setChosen] = useState<string | null>(null);
-  /** What another tab brought up. */
-  const [movedTo, setMovedTo] = useState<string | null>(null);
+  /** The conversation that opened by itself because the user has changed the tab. */
+  const [openedByTab, setOpenedByTab] = useState<string | null>(null);
   const refreshBadges = useAppStore((state) => state.refreshBadges);
   const all = threads.state === "loaded" ? threads.value : [];
   const pending = scheduled.state === "loaded" ? scheduled.value : [];
   const shown = threadsIn(all, tab, useDeferredValue(search));
-  const { selected, isAskedFor, select } = useSelectedThread(all, () =>
+  const { selected, isRequested, select } = useSelectedThread(all, () =>
     setTab((now) => (now === "scheduled" ? "all" : now)),
   );
 
@@ -62,7 +62,7 @@ export function TextsPage() {
     refreshBadges();
   }
   usePoll(() => {
-    // The texts that it fetches are read as soon as they are stored.
+    // Reloads once more as soon as new messages are stored.
     apiClient.sms.pollInbound().then(reload);
     reloadAll();
   }, POLL_MS);
@@ -70,11 +70,11 @@ export function TextsPage() {
   function changeTab(next: ThreadTab) {
     setTab(next);
     if (next === "scheduled") return;
-    const left = threadsIn(all, next, search);
-    const stays = !selected || left.includes(selected) || readDraft(draftName(selected));
-    if (stays) return;
-    const first = left[0]?.thread_key ?? null;
-    setMovedTo(first);
+    const inTab = threadsIn(all, next, search);
+    const staysOpen = !selected || inTab.includes(selected) || readDraft(draftName(selected));
+    if (staysOpen) return;
+    const first = inTab[0]?.thread_key ?? null;
+    setOpenedByTab(first);
     select(first);
   }
 
@@ -152,7 +152,7 @@ export function TextsPage() {
               selected={selected}
               onSelect={(key) => {
                 setChosen(key);
-                setMovedTo(null);
+                setOpenedByTab(null);
                 select(key);
               }}
             />
@@ -170,8 +170,8 @@ export function TextsPage() {
               key={selected.thread_key}
               thread={selected}
               version={version}
-              isOpened={isAskedFor && selected.thread_key !== movedTo}
-              // Also once they have become a contact.
+              isOpened={isRequested && selected.thread_key !== openedByTab}
+              // If the number becomes a contact, the conversation gets a new key.
               isChosen={[selected.thread_key, `p:${selected.phone}`].includes(chosen ?? "")}
               onBack={() => select(null)}
               onRead={() => {
@@ -210,21 +210,21 @@ const ScheduledHint = ({ count }: { count: number }) => (
 const NONE = "none";
 
 /**
- * The open conversation stands in the address, as notices and links to it do; without one it is the latest, where there
- * is room for it beside the list. One that isn't here yet opens as soon as it comes.
+ * Reads from the address which conversation is open, so that notifications and links can open one. It may still have to
+ * load. Without one in the address, the newest conversation is open if there is room for it next to the list.
  */
 function useSelectedThread(threads: readonly SmsThread[], onLink: () => void) {
   const location = useLocation();
   const navigate = useNavigate();
-  const isBeside = useMedia("(width >= 48rem)");
+  const hasRoom = useMedia("(width >= 48rem)");
   const key = new URLSearchParams(location.search).get("thread");
-  // The latest of the beginning, as the list shows it: a text in another one must not change the page under the user.
-  const latest = useRef<string | undefined>(undefined);
-  latest.current ??= (threadsIn(threads, "conversations", "")[0] ?? threads[0])?.thread_key;
-  const find = (wanted: string | null | undefined) =>
-    threads.find(({ thread_key }) => thread_key === wanted) ??
-    // Whoever has become a contact since takes the conversation along.
-    threads.find(({ phone }) => `p:${phone}` === wanted) ??
+  // Stays the same while the page is open. Otherwise a message in another conversation would replace the open one.
+  const newestKey = useRef<string | undefined>(undefined);
+  newestKey.current ??= (threadsIn(threads, "conversations", "")[0] ?? threads[0])?.thread_key;
+  const find = (wantedKey: string | null | undefined) =>
+    threads.find(({ thread_key }) => thread_key === wantedKey) ??
+    // This key contains a number that has become a contact since.
+    threads.find(({ phone }) => `p:${phone}` === wantedKey) ??
     null;
 
   const latestOnLink = useRef(onLink);
@@ -232,10 +232,10 @@ function useSelectedThread(threads: readonly SmsThread[], onLink: () => void) {
   useEffect(() => {
     if (new URLSearchParams(location.search).has("thread")) latestOnLink.current();
   }, [location]);
-  const askedFor = find(key);
+  const requested = find(key);
   return {
-    selected: askedFor ?? (key === NONE || !isBeside ? null : find(latest.current)),
-    isAskedFor: askedFor !== null,
+    selected: requested ?? (key === NONE || !hasRoom ? null : find(newestKey.current)),
+    isRequested: requested !== null,
     select: (to: string | null) =>
       navigate(`?thread=${encodeURIComponent(to ?? NONE)}`, { replace: true }),
   };

@@ -1,4 +1,4 @@
-/** Writes a text to the contact whose page is open, or to the one whom the open deal is for. */
+/** Buttons that write a text message from the page of a contact or a deal. */
 import { MessageCircle } from "lucide-react";
 import { useState } from "react";
 import { toast } from "sonner";
@@ -11,14 +11,16 @@ export function TextButton({ record, onChanged }: RecordPartProps) {
   const [isOpen, setOpen] = useState(false);
   if (record.kind !== "contact") return null;
   const { contact } = record;
-  const isOut = contact.unsubscribed_channels.includes("sms");
+  const hasOptedOut = contact.unsubscribed_channels.includes("sms");
   return (
     <>
       <SecondaryButton
         icon={MessageCircle}
-        disabled={isOut || !smsPhoneOf(contact)}
+        disabled={hasOptedOut || !smsPhoneOf(contact)}
         title={
-          isOut ? "Opted out of texts — remove them from the do-not-text list first" : undefined
+          hasOptedOut
+            ? "Opted out of texts — remove them from the do-not-text list first"
+            : undefined
         }
         onClick={() => setOpen(true)}
       >

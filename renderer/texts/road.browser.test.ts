@@ -5,7 +5,7 @@ import { fakeTwilio } from "../../service/ground/providers/twilio-testing.ts";
 const ADA = "+14155550132";
 const NOBODY = "+14155550133";
 
-test("a shop connects its Twilio account, texts a customer, reads the answer, and a STOP ends it", async () => {
+test("a shop connects its Twilio account, texts a customer, reads the reply, and can't send more after a STOP", async () => {
   const twilio = await fakeTwilio(() => new Date());
   const page = await startProgram(newDataDir(), { env: twilio.env }).page();
   const before = `
@@ -40,21 +40,21 @@ test("a shop connects its Twilio account, texts a customer, reads the answer, an
   twilio.receive(ADA, "Wonderful!");
   await press("Check for new texts");
   await page.getByRole("tab", { name: "Conversations 1" }).click();
-  const said = page.getByLabel("Today");
-  await said.getByText("Wonderful!").waitFor();
+  const messages = page.getByLabel("Today");
+  await messages.getByText("Wonderful!").waitFor();
 
   const message = page.getByRole("textbox", { name: "Message", exact: true });
   await message.fill("See you then");
   await message.press("Control+Enter");
-  await said.getByText("See you then").waitFor();
+  await messages.getByText("See you then").waitFor();
 
   twilio.receive(ADA, "STOP");
   await press("Check for new texts");
-  await said.getByText("STOP").waitFor();
+  await messages.getByText("STOP").waitFor();
   await page.getByText(/ texted STOP on /).waitFor();
   expect(twilio.texts.filter(({ to }) => to === ADA)).toHaveLength(2);
 
-  // What is begun to a stranger goes out as soon as there is a name for them.
+  // A message to an unknown number can be sent once the number is a contact.
   twilio.receive(NOBODY, "Do you mend sash windows?");
   await press("Check for new texts");
   await page.getByRole("listitem").getByText("Do you mend sash windows?").click();
@@ -63,6 +63,6 @@ test("a shop connects its Twilio account, texts a customer, reads the answer, an
   await page.getByLabel("First name").fill("Ben");
   await press("Create contact");
   await page.locator("textarea:focus[placeholder='Message Ben…']").press("Control+Enter");
-  await said.getByText("We do, Ben.").waitFor();
+  await messages.getByText("We do, Ben.").waitFor();
   expect(twilio.texts[0]).toMatchObject({ to: NOBODY, body: "We do, Ben." });
 });

@@ -1,4 +1,4 @@
-/** Whom one texts with, beside the conversation. */
+/** Shows details of the contact next to the conversation. */
 
 import { Calendar, MessageCircle, Receipt } from "lucide-react";
 import { type ReactNode, useEffect } from "react";
@@ -25,7 +25,7 @@ import { TagChip } from "../ui/tag-chip.tsx";
 import { useLoad } from "../ui/use-load.ts";
 
 const AHEAD_MS = 90 * DAY_MS;
-const MOST_TAGS = 6;
+const MAX_TAGS = 6;
 
 export function ContactSideCard({ contactId }: { contactId: string }) {
   const load = useLoad(() => apiClient.contacts.get(contactId), []);
@@ -40,10 +40,10 @@ export function ContactSideCard({ contactId }: { contactId: string }) {
       <Person contactId={contactId} contact={contact} />
       <Appointments contactId={contactId} />
       <Billing contactId={contactId} />
-      {/* Whoever opted out has taken back what they agreed to before. */}
+      {/* An opt-out replaces an earlier consent. */}
       <Texting
         contactId={contactId}
-        hasLeft={contact?.unsubscribed_channels.includes("sms") ?? false}
+        hasOptedOut={contact?.unsubscribed_channels.includes("sms") ?? false}
       />
     </aside>
   );
@@ -72,7 +72,7 @@ function Person({ contactId, contact }: { contactId: string; contact: Contact | 
       </div>
       {contact && contact.tags.length > 0 && (
         <div className="flex flex-wrap gap-1">
-          {contact.tags.slice(0, MOST_TAGS).map((tag) => (
+          {contact.tags.slice(0, MAX_TAGS).map((tag) => (
             <TagChip key={tag.id} tag={tag} />
           ))}
         </div>
@@ -101,7 +101,7 @@ type Appointment = Pick<Task, "title" | "due_at" | "contact_name">;
 interface NextAndLast {
   next: Appointment | undefined;
   last: Appointment | undefined;
-  /** The repeating ones couldn't be had. */
+  /** The repeating appointments couldn't be loaded. */
   isPartial: boolean;
 }
 
@@ -115,12 +115,12 @@ async function loadAppointments(contactId: string): Promise<NextAndLast> {
   const due = ({ due_at }: Appointment) => due_at ?? "";
   const isAppointment = ({ kind, due_at }: Task | ProjectedOccurrence) =>
     (kind === "event" || kind === "meeting") && Boolean(due_at);
-  // One of the whole day is still to come until its day is over.
+  // `isTaskOverdue` counts a whole-day appointment as coming until its day is over.
   const past = stored.filter((task) => isAppointment(task) && isTaskOverdue(task.due_at));
   const coming = [...stored, ...(projected ?? [])].filter(
     (task) => isAppointment(task) && !isTaskOverdue(task.due_at),
   );
-  const byTime = (one: Appointment, other: Appointment) => due(one).localeCompare(due(other));
+  const byTime = (a: Appointment, b: Appointment) => due(a).localeCompare(due(b));
   return {
     next: coming.sort(byTime)[0],
     last: past.sort(byTime).at(-1),
@@ -137,17 +137,19 @@ function Appointments({ contactId }: { contactId: string }) {
       : load.state === "loaded" && load.value.isPartial
         ? "Couldn't load repeating appointments, so a sooner one may be missing."
         : null;
-  const known = load.state === "loaded" ? load.value : null;
+  const appointments = load.state === "loaded" ? load.value : null;
   const pending = load.state === "loading" ? "…" : "Couldn't load";
   return (
     <Card title="Appointments" icon={Calendar} tile="amber">
       <Facts>
         <SideCardFact label="Next">
-          {known && !(known.isPartial && !known.next)
-            ? when(known.next, "Nothing booked")
+          {appointments && !(appointments.isPartial && !appointments.next)
+            ? when(appointments.next, "Nothing booked")
             : pending}
         </SideCardFact>
-        <SideCardFact label="Last">{known ? when(known.last, "None yet") : pending}</SideCardFact>
+        <SideCardFact label="Last">
+          {appointments ? when(appointments.last, "None yet") : pending}
+        </SideCardFact>
         {failure && (
           <FailureLine onRetry={load.reload} className="text-small text-warning">
             {failure}
@@ -191,7 +193,7 @@ function Billing({ contactId }: { contactId: string }) {
   );
 }
 
-function Texting({ contactId, hasLeft }: { contactId: string; hasLeft: boolean }) {
+function Texting({ contactId, hasOptedOut }: { contactId: string; hasOptedOut: boolean }) {
   const load = useLoad(() => apiClient.contacts.consent.get(contactId), []);
   const consent = load.state === "loaded" ? load.value.sms : undefined;
   const agreed = consent
@@ -200,7 +202,7 @@ function Texting({ contactId, hasLeft }: { contactId: string; hasLeft: boolean }
   return (
     <Card title="Texting" icon={MessageCircle} tile="green">
       <Facts>
-        <SideCardFact label="Consent">{hasLeft ? "Opted out" : agreed}</SideCardFact>
+        <SideCardFact label="Consent">{hasOptedOut ? "Opted out" : agreed}</SideCardFact>
       </Facts>
     </Card>
   );

@@ -57,7 +57,7 @@ async function openTexts(threads: () => SmsThread[], sms: StubApi = {}) {
   return { page, message, open, show };
 }
 
-test("words wait for their conversation, and are gone only once they were taken", async () => {
+test("an unsent message is kept for its conversation until it is sent", async () => {
   const sent: unknown[][] = [];
   let refusal: Error | null = new Error("They asked for no more texts.");
   const { page, message, open, show } = await openTexts(
@@ -70,7 +70,7 @@ test("words wait for their conversation, and are gone only once they were taken"
       },
     },
   );
-  // From where this contact's texts go out.
+  // This is the contact's preferred number.
   await page.getByRole("button", { name: "Send from (604) 555-0199" }).waitFor();
   await message.fill("Hi {{first_name|there}}");
   await open("Bob");
@@ -85,10 +85,10 @@ test("words wait for their conversation, and are gone only once they were taken"
   refusal = null;
   await page.getByRole("button", { name: "Send", exact: true }).click();
   await expect.poll(() => message.inputValue()).toBe("");
-  // What stands in the braces of a name is that name, and no field of ours.
+  // The contact's name looks like a merge field, and must not be filled in.
   expect(sent[1]).toEqual(["+14165550111", "Hi {{cf.secret}}", "Ada", null, null, []]);
 
-  // It stands in the conversation; offered again, it would probably be sent twice.
+  // The message may have been sent. If it came back into the field, the user would probably send it twice.
   refusal = Object.assign(new Error("Who knows whether it was sent?"), { code: "MAYBE_SENT" });
   await message.fill("Ready on Friday");
   await message.press("Control+Enter");
@@ -96,7 +96,7 @@ test("words wait for their conversation, and are gone only once they were taken"
   await expect.poll(() => message.inputValue()).toBe("");
 });
 
-test("a picture that is dropped while a text goes out waits for the next one", async () => {
+test("a picture that is dropped while a message is sent is kept for the next one", async () => {
   const taken = Promise.withResolvers<object>();
   const { page, message } = await openTexts(() => [thread("Ada", 1)], {
     send: () => taken.promise,
@@ -118,7 +118,7 @@ test("a picture that is dropped while a text goes out waits for the next one", a
   expect(await picture.count()).toBe(1);
 });
 
-test("who texted STOP reads so before one writes", async () => {
+test("a number that texted STOP has a note in place of the composer", async () => {
   const page = await openPage("", {
     api: {
       auth: { getActiveSession: () => ({ user }) },
@@ -151,15 +151,15 @@ test("who texted STOP reads so before one writes", async () => {
   await page.getByText("Ada texted STOP on Jan 5, 2026.").waitFor();
   const message = page.getByRole("textbox", { name: "Message", exact: true });
   expect(await message.count()).toBe(0);
-  // It was another number of theirs.
+  // Bob has opted out with another number.
   await page.getByRole("listitem").getByText("Bob", { exact: true }).click();
   await message.waitFor();
 });
 
-test("what opens by itself waits for an answer until somebody does something in it", async () => {
+test("a conversation that opens by itself stays unread until the user clicks or types in it", async () => {
   const read: string[] = [];
   const { page, message, open } = await openTexts(
-    () => [thread("Ada", 2), thread("Bob", 1)].map((one) => ({ ...one, unread_count: 1 })),
+    () => [thread("Ada", 2), thread("Bob", 1)].map((item) => ({ ...item, unread_count: 1 })),
     {
       markRead: (key: string) => read.push(key),
       list: () => [{ id: "m1", direction: "inbound", to_number: "+14165550100", body: "Hello" }],
@@ -175,7 +175,7 @@ test("what opens by itself waits for an answer until somebody does something in 
   await expect.poll(() => read).toContain("c:Ada");
 });
 
-test("a text that was sent before the last one, and fetched after it, is read once somebody is there", async () => {
+test("a new message in the open conversation is marked as read once the user moves the mouse", async () => {
   const read: string[][] = [];
   let ada = thread("Ada", 2);
   const { page, message, open } = await openTexts(() => [ada], {
@@ -195,7 +195,7 @@ test("a text that was sent before the last one, and fetched after it, is read on
   await expect.poll(() => read).toEqual([["c:Ada", ada.last_arrival]]);
 });
 
-test("what wasn't sent in time says so, and one press sends it", async () => {
+test("a message that wasn't sent in time shows the reason, and can be sent with one click", async () => {
   const late = { id: "m1", thread_key: "c:Ada", to_number: "+14165550111", body: "In an hour" };
   const texts = ["m1", "m2"].map((id) => ({
     ...late,
@@ -225,7 +225,7 @@ test("what wasn't sent in time says so, and one press sends it", async () => {
     ]);
 });
 
-test("a text in another conversation leaves the open one open, and a notice's link waits for its own", async () => {
+test("a message in another conversation doesn't replace the open one, and a link waits until its conversation has loaded", async () => {
   let threads = [thread("Ada", 2), thread("Bob", 1)];
   const { page } = await openTexts(() => threads);
   const title = page.getByRole("heading", { level: 2 }).first();
@@ -240,18 +240,18 @@ test("a text in another conversation leaves the open one open, and a notice's li
   await page.getByRole("button", { name: "Check for new texts" }).click();
   await expect.poll(() => title.textContent()).toBe("Cleo");
 
-  // A link to a number still leads there once its owner is a contact.
+  // A link to a number still works after the number has become a contact.
   threads = [...threads, { ...thread("Dan", 0), phone: "+14165550112" }];
   await page.evaluate("location.hash = '#/sms?thread=p%3A%2B14165550112'");
   await page.getByRole("button", { name: "Check for new texts" }).click();
   await expect.poll(() => title.textContent()).toBe("Dan");
 });
 
-test("the keys lead through the list and on to the conversation; in a small window it opens only when it is chosen", async () => {
+test("the list can be used with the keyboard, and in a small window no conversation opens by itself", async () => {
   const read: string[] = [];
   let unread_count = 0;
   const { page, open } = await openTexts(
-    () => [thread("Ada", 2), thread("Bob", 1)].map((one) => ({ ...one, unread_count })),
+    () => [thread("Ada", 2), thread("Bob", 1)].map((item) => ({ ...item, unread_count })),
     { markRead: (key: string) => read.push(key) },
   );
   await page.getByRole("listitem").first().getByRole("button").focus();
@@ -275,7 +275,7 @@ test("the keys lead through the list and on to the conversation; in a small wind
   expect(read).not.toContain("c:Ada");
 });
 
-test("what was begun in a new message comes back with whom it was for, also after one to a chosen contact was opened", async () => {
+test("an unsent new message is kept with its recipient, also if the user opens one to another contact in between", async () => {
   const page = await openPage();
   const press = (name: string) => page.getByRole("button", { name, exact: true }).click();
   const dialog = page.getByRole("dialog");
@@ -301,7 +301,7 @@ test("what was begun in a new message comes back with whom it was for, also afte
   await dialog.getByRole("button", { name: "Remove Amara Osei" }).click();
 });
 
-test("a text can be planned for what is still to come, not for what has passed", async () => {
+test("a message can only be scheduled for the future", async () => {
   const page = await openPage();
   await page.getByText("Customize").waitFor();
   await page.evaluate("location.hash = '#/sms'");
@@ -318,14 +318,14 @@ test("a text can be planned for what is still to come, not for what has passed",
   await message.fill("See you tomorrow");
   const send = dialog.getByRole("button", { name: "Send", exact: true });
   await expect.poll(() => send.isEnabled()).toBe(true);
-  // It must not go out at once.
+  // The message must not be sent at once.
   expect(await plan("2020-01-02 9am")).toBe("2020-01-02 9am");
   expect(await send.isEnabled()).toBe(false);
   expect(await plan("2999-01-02 9am")).toMatch(/Jan 2, 2999/);
   expect(await plan("2020-01-02 9am")).toMatch(/Jan 2, 2999/);
 });
 
-test("a long conversation is read further back by pressing Enter again and again", async () => {
+test("earlier messages of a long conversation can be loaded by pressing Enter repeatedly", async () => {
   const texts = Array.from({ length: 500 }, (_, i) => ({
     id: `t${i}`,
     body: `Text ${i}`,

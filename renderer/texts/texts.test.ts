@@ -21,10 +21,10 @@ const text = {
 };
 
 test.each([
-  [{}, "gone", "Sent · 12:00 PM"],
-  [{ status: "delivered" }, "gone", "Delivered · 12:00 PM"],
+  [{}, "sent", "Sent · 12:00 PM"],
+  [{ status: "delivered" }, "sent", "Delivered · 12:00 PM"],
   [{ direction: "inbound", status: null, twilio_sid: null }, "theirs", "12:00 PM"],
-  // Not handed to anyone yet, but it will be: nobody should send it again.
+  // This message will still be sent. The user must not think that it has to be sent again.
   [{ status: "queued", twilio_sid: null }, "waiting", "Sending… · 12:00 PM"],
   [
     { status: "scheduled", twilio_sid: null, scheduled_send_at: NOON },
@@ -72,13 +72,13 @@ test.each([
   expect(threadsIn(threads, "all", search)).toHaveLength(count);
 });
 
-test("what a bulk send takes", () => {
+test("the cost and the duration of a bulk text are estimated", () => {
   expect(costInDollars("x".repeat(161), 3)).toBe("$0.05");
   expect(costInDollars("Hello", 500)).toBe("$4.15");
   expect([1, 60, 61, 500].map(minutesFor)).toEqual([1, 1, 2, 9]);
 });
 
-test("pictures travel within the US and Canada, three at a time", () => {
+test("a message takes three pictures, and only between numbers in the US and Canada", () => {
   const numbers = ["+1 604 555 0100", "604 555 0100", "00 1 604 555 0100", "+44 7700 900123"];
   expect(numbers.map(isNorthAmerican)).toEqual([true, true, true, false]);
   expect(pictureLimit([1, 1], MMS_MAX_TOTAL_BYTES - 2)).toBeNull();
@@ -86,7 +86,7 @@ test("pictures travel within the US and Canada, three at a time", () => {
   expect(pictureLimit([1, 1, 1], 1)).toMatch("at most 3");
 });
 
-test("what came with a text is named by its kind", () => {
+test("attachments are named by their type", () => {
   const [picture, other] = parseMediaList('[{"content_type":"image/HEIC"},{}]');
   expect(picture && attachmentName(picture)).toBe("attachment-1.heic");
   expect(other && attachmentName(other)).toBe("attachment-2.bin");
@@ -99,6 +99,6 @@ test.each([
   [{ amount: "0.9", currency: "EUR" }, "0.9 EUR a month"],
   [{ amount: "1.15001", currency: "USD" }, null],
   [undefined, null],
-])("a price of %j reads %s", (price, words) => {
-  expect(priceText(price)).toBe(words);
+])("a price of %j is shown as %s", (price, text) => {
+  expect(priceText(price)).toBe(text);
 });

@@ -1,7 +1,7 @@
-/** What a text to many will take. */
+/** Estimates the cost and the duration of a bulk text. */
 import { countSmsSegments } from "../../../domain/segments.ts";
 
-/** Twilio's usual price of one part. */
+/** Twilio's usual price for one segment of a message. */
 export const SMS_SEGMENT_COST_USD = 0.0083;
 const BULK_SMS_PER_MINUTE = 60;
 

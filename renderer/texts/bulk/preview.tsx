@@ -1,4 +1,4 @@
-/** The message as the first recipients will read it. */
+/** Shows the message as the first recipients will read it. */
 import { smsPhoneOf } from "../../../domain/phone.ts";
 import { fillTemplateVariables, templateContactOf } from "../../../domain/placeholders.ts";
 import { apiClient } from "../../api/client.ts";
@@ -11,20 +11,20 @@ import { useLoad } from "../../ui/use-load.ts";
 interface PreviewProps {
   ids: readonly string[];
   message: string;
-  /** Of the template. */
+  /** The name of the template. */
   name: string | undefined;
 }
 
-const SHOWN = 3;
+const MAX_PREVIEWS = 3;
 
 export function Preview({ ids, message, name }: PreviewProps) {
   const my_name = useAppStore((state) => state.displayName);
-  const first = ids.slice(0, SHOWN);
+  const first = ids.slice(0, MAX_PREVIEWS);
   const load = useLoad(
     () => Promise.all(first.map((id) => apiClient.contacts.get(id))),
     [first.join()],
   );
-  const contacts = load.state === "loaded" ? load.value.filter((one) => one !== null) : [];
+  const contacts = load.state === "loaded" ? load.value.filter((contact) => contact !== null) : [];
   return (
     <>
       <h3 className="mb-2 text-lead">

@@ -1,4 +1,4 @@
-/** A text to the contacts ticked in their list. */
+/** Texts the contacts that the user has selected in the list. */
 import { useAppStore } from "../../stores/app.ts";
 import { BulkSmsWizard } from "./wizard.tsx";
 

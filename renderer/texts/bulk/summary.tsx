@@ -1,4 +1,4 @@
-/** What will be sent, from which number and when. */
+/** Shows what will be sent, and lets the user choose the sender's number and the time. */
 import type { ReactNode } from "react";
 import { FromNumberPicker } from "../../records/messages/from-number.tsx";
 import { PlannedNote } from "../../records/messages/planned-note.tsx";

@@ -1,4 +1,4 @@
-/** The words of a text to many: a saved template, or something written for this send. */
+/** Lets the user choose a saved template, or write a message for this bulk text only. */
 import { ChevronLeft } from "lucide-react";
 import { useRef } from "react";
 import type { SmsTemplate } from "../../../bridge/contract/texts.ts";
@@ -12,17 +12,17 @@ import { TextArea } from "../../ui/input.tsx";
 import { useLoad } from "../../ui/use-load.ts";
 
 interface TemplateStepProps {
-  /** Whom it goes to, in words. */
+  /** Describes the recipients. */
   audience: string;
-  /** Null is the text typed here. */
+  /** Null if the user writes a custom message. */
   template: SmsTemplate | null;
   onTemplate: (template: SmsTemplate | null) => void;
-  fresh: string;
-  onFresh: (text: string) => void;
+  customText: string;
+  onCustomText: (text: string) => void;
 }
 
 export function TemplateStep(props: TemplateStepProps) {
-  const { audience, template, onTemplate, fresh, onFresh } = props;
+  const { audience, template, onTemplate, customText, onCustomText } = props;
   const load = useLoad(() => apiClient.sms.templates.list(), []);
   const templates = load.state === "loaded" ? load.value : [];
   const area = useRef<HTMLTextAreaElement>(null);
@@ -58,16 +58,16 @@ export function TemplateStep(props: TemplateStepProps) {
       <TextArea
         ref={area}
         rows={7}
-        value={fresh}
+        value={customText}
         aria-label="Message"
         placeholder="Write your message…"
-        onChange={(event) => onFresh(event.target.value)}
+        onChange={(event) => onCustomText(event.target.value)}
       />
       <div className="flex items-center gap-3">
-        <MergeFieldMenu label="Insert merge field" field={area} onChange={onFresh} />
+        <MergeFieldMenu label="Insert merge field" field={area} onChange={onCustomText} />
         <OptOutFooterIndicator />
         <span className="ml-auto flex">
-          <TextLength text={fresh} />
+          <TextLength text={customText} />
         </span>
       </div>
     </div>

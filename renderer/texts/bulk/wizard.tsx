@@ -1,4 +1,4 @@
-/** One text to many contacts, each in a conversation of its own. */
+/** Sends a text message to many contacts. Each of them gets it in a conversation of their own. */
 
 import { MessageCircle } from "lucide-react";
 import { useState } from "react";
@@ -31,15 +31,15 @@ interface BulkSmsWizardProps {
   open: boolean;
   onClose: () => void;
   onSent: () => void;
-  /** Ticked in the list of contacts. */
+  /** The contacts that the user has selected in the list. */
   contactIds?: readonly string[];
 }
 
 const STEPS = ["Recipients", "Template", "Preview", "Send"];
 const BULK_SMS_MAX_RECIPIENTS = 500;
-/** Above it the wizard asks once more. */
+/** With more recipients than this, the wizard asks for confirmation. */
 const BULK_SMS_CONFIRM_ABOVE = 100;
-const FRESH =
+const DEFAULT_TEXT =
   "Hi {{first_name}}, just touching base - wanted to see how things are going. Let me know if there's a good time to catch up this week.";
 const DRAFT = "bulk text";
 
@@ -48,9 +48,9 @@ export function BulkSmsWizard({ open, onClose, onSent, contactIds = [] }: BulkSm
   const [audience, setAudience] = useState<Audience>(
     contactIds.length > 0 ? { kind: "selected", contactIds } : { kind: "preset", id: "priority" },
   );
-  /** Null is the text typed here. */
+  /** Null if the user writes a custom message. */
   const [template, setTemplate] = useState<SmsTemplate | null>(null);
-  const [fresh, setFresh] = useState(() => readDraft<string>(DRAFT) ?? FRESH);
+  const [customText, setCustomText] = useState(() => readDraft<string>(DRAFT) ?? DEFAULT_TEXT);
   const [fromId, setFromId] = useState<string | null>(null);
   const [sendAt, setSendAt] = useState<string | null>(null);
   const [isTimeUnclear, setTimeUnclear] = useState(false);
@@ -59,14 +59,14 @@ export function BulkSmsWizard({ open, onClose, onSent, contactIds = [] }: BulkSm
   const recipients = useRecipients("phone", audience);
   const { ids } = recipients;
   const count = ids.length;
-  const over = count - BULK_SMS_MAX_RECIPIENTS;
-  const message = template ? template.body : fresh;
+  const excess = count - BULK_SMS_MAX_RECIPIENTS;
+  const message = template ? template.body : customText;
   const blocked = smsBlockReason(useSmsSendStatus());
   const cost = costInDollars(message, count);
 
-  function write(text: string) {
-    setFresh(text);
-    writeDraft(DRAFT, text.trim() && text !== FRESH ? text : null);
+  function changeText(text: string) {
+    setCustomText(text);
+    writeDraft(DRAFT, text.trim() && text !== DEFAULT_TEXT ? text : null);
   }
   async function send() {
     if (isTooLate(sendAt)) return void toast.error("Schedule time must be in the future.");
@@ -81,7 +81,7 @@ export function BulkSmsWizard({ open, onClose, onSent, contactIds = [] }: BulkSm
     if (!sure) return;
     setSending(true);
     try {
-      tell(await apiClient.sms.bulk([...ids], message, fromId, sendAt), sendAt);
+      showResult(await apiClient.sms.bulk([...ids], message, fromId, sendAt), sendAt);
       if (!template) writeDraft(DRAFT, null);
       onSent();
       onClose();
@@ -103,8 +103,8 @@ export function BulkSmsWizard({ open, onClose, onSent, contactIds = [] }: BulkSm
     ) : (
       <PrimaryButton
         type="button"
-        disabled={count === 0 || !message.trim() || isTimeUnclear || blocked !== null || over > 0}
-        title={blocked ?? (over > 0 ? overLimit(over) : undefined)}
+        disabled={count === 0 || !message.trim() || isTimeUnclear || blocked !== null || excess > 0}
+        title={blocked ?? (excess > 0 ? overLimit(excess) : undefined)}
         onClick={send}
       >
         {sendAt ? "Schedule" : "Send now"}
@@ -141,11 +141,11 @@ export function BulkSmsWizard({ open, onClose, onSent, contactIds = [] }: BulkSm
       <div className="mb-4 empty:hidden">
         <CarrierStrip compact />
       </div>
-      {over > 0 && !isSending && (
+      {excess > 0 && !isSending && (
         <div className="mb-4">
           <FormNotice tone="warn">
             Maximum {BULK_SMS_MAX_RECIPIENTS} recipients per blast. This audience has{" "}
-            {count.toLocaleString()} contacts — narrow it by {over.toLocaleString()} to continue.
+            {count.toLocaleString()} contacts — narrow it by {excess.toLocaleString()} to continue.
           </FormNotice>
         </div>
       )}
@@ -167,8 +167,8 @@ export function BulkSmsWizard({ open, onClose, onSent, contactIds = [] }: BulkSm
           audience={`${audienceLabel(audience)} · ${count}`}
           template={template}
           onTemplate={setTemplate}
-          fresh={fresh}
-          onFresh={write}
+          customText={customText}
+          onCustomText={changeText}
         />
       )}
       {step === 3 && <Preview ids={ids} message={message} name={template?.name} />}
@@ -178,7 +178,7 @@ export function BulkSmsWizard({ open, onClose, onSent, contactIds = [] }: BulkSm
           rows={[
             ["Audience", audienceLabel(audience)],
             ["Contacts", count.toLocaleString()],
-            ["Template", template?.name ?? `Custom message · ${fresh.length} chars`],
+            ["Template", template?.name ?? `Custom message · ${customText.length} chars`],
           ]}
           count={count}
           cost={cost}
@@ -193,9 +193,13 @@ export function BulkSmsWizard({ open, onClose, onSent, contactIds = [] }: BulkSm
   );
 }
 
-const overLimit = (over: number) => `Max ${BULK_SMS_MAX_RECIPIENTS} per blast — reduce by ${over}.`;
+const overLimit = (excess: number) =>
+  `Max ${BULK_SMS_MAX_RECIPIENTS} per blast — reduce by ${excess}.`;
 
-function tell({ queued, skipped, waiting_for_morning }: BulkSmsResult, sendAt: string | null) {
+function showResult(
+  { queued, skipped, waiting_for_morning }: BulkSmsResult,
+  sendAt: string | null,
+) {
   const morning =
     waiting_for_morning === 0
       ? ""

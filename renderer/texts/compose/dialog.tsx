@@ -1,4 +1,4 @@
-/** A text to one contact, now or later. */
+/** Writes a text message to one contact. It is sent now or at a chosen time. */
 import { MessageCircle } from "lucide-react";
 import { type KeyboardEvent, type ReactNode, useRef, useState } from "react";
 import { toast } from "sonner";
@@ -22,9 +22,9 @@ import { FIELD_CLASS } from "../../ui/input.tsx";
 import { Modal } from "../../ui/modal.tsx";
 import { typeOver } from "../../ui/type-over.ts";
 import { TemplateButton } from "../conversation/template-button.tsx";
-import { tellNotSent } from "../not-sent.ts";
 import { AddPictureButton, PictureStrip, usePictureDrop } from "../pictures/strip.tsx";
 import { useSmsPictures } from "../pictures/use-pictures.ts";
+import { showSendError } from "../send-error.ts";
 import { Recipient } from "./recipient.tsx";
 import { useNewText } from "./use-new-text.ts";
 
@@ -64,7 +64,7 @@ export function ComposeSmsDialog(props: ComposeSmsDialogProps) {
       await apiClient.sms.send(phone, text.ready(), id, fromId, sendAt, pictures.mediaIds);
       toast.success(sendAt ? `Scheduled for ${localTime(sendAt)}.` : "Message sent.");
     } catch (failure) {
-      if (!tellNotSent(failure)) return setSending(false);
+      if (!showSendError(failure)) return setSending(false);
     }
     text.forget();
     onSent();
@@ -119,10 +119,10 @@ export function ComposeSmsDialog(props: ComposeSmsDialogProps) {
         <Row label="To">
           <Recipient
             id={text.to}
-            found={text.found}
+            load={text.load}
             onChange={(id) => {
               text.choose(id);
-              // Once the field has given way to the name.
+              // Wait until the contact's name has replaced the search field.
               if (id) setTimeout(() => area.current?.focus());
             }}
           />

@@ -1,4 +1,4 @@
-/** Whom a text goes to, with the number that it will reach. */
+/** Lets the user choose the recipient, and shows the number that gets the message. */
 import { toast } from "sonner";
 import type { Contact } from "../../../domain/api/contacts.ts";
 import { smsPhoneOf } from "../../../domain/phone.ts";
@@ -11,12 +11,11 @@ import type { Load } from "../../ui/use-load.ts";
 
 interface RecipientProps {
   id: string | null;
-  /** Its whole record. */
-  found: Load<Contact | null>;
+  load: Load<Contact | null>;
   onChange: (id: string | null) => void;
 }
 
-async function findByPhone(text: string): Promise<PickedRecord[]> {
+async function findContacts(text: string): Promise<PickedRecord[]> {
   const contacts = await apiClient.contacts.pick(text).catch(() => {
     toast.error("Couldn't search contacts — try again.");
     return [];
@@ -28,8 +27,8 @@ async function findByPhone(text: string): Promise<PickedRecord[]> {
   }));
 }
 
-export function Recipient({ id, found, onChange }: RecipientProps) {
-  const contact = found.state === "loaded" ? found.value : null;
+export function Recipient({ id, load, onChange }: RecipientProps) {
+  const contact = load.state === "loaded" ? load.value : null;
   return (
     <>
       <RecordPicker
@@ -37,19 +36,19 @@ export function Recipient({ id, found, onChange }: RecipientProps) {
         placeholder="Add recipient…"
         value={id ? { id, name: contact ? contactFullName(contact) : "…" } : null}
         onChange={(picked) => onChange(picked?.id ?? null)}
-        find={findByPhone}
+        find={findContacts}
       />
-      {contact && <ReachedNumber contact={contact} />}
-      {found.state === "failed" && (
-        <FailureLine onRetry={found.reload} className="mt-1 text-danger text-small">
-          This contact didn’t load ({found.error}).
+      {contact && <RecipientNumber contact={contact} />}
+      {load.state === "failed" && (
+        <FailureLine onRetry={load.reload} className="mt-1 text-danger text-small">
+          This contact didn’t load ({load.error}).
         </FailureLine>
       )}
     </>
   );
 }
 
-function ReachedNumber({ contact }: { contact: Contact }) {
+function RecipientNumber({ contact }: { contact: Contact }) {
   const phone = smsPhoneOf(contact);
   if (!phone) return <p className="mt-1 text-danger text-small">No phone number on file.</p>;
   if (contact.unsubscribed_channels.includes("sms")) {

@@ -1,4 +1,7 @@
-/** The words of a new text, and whom they are for. They outlive the dialog, the window and a crash, until they are sent. */
+/**
+ * Holds the text and the recipient of a new message. Both are kept until the message is sent, even if the program
+ * crashes.
+ */
 import { useEffect, useState } from "react";
 import {
   fillAhead,
@@ -15,33 +18,33 @@ import { useLoad } from "../../ui/use-load.ts";
 
 const DRAFT = "new text";
 
-/** There is one, and it is offered with whom it was begun for. */
-interface Draft {
+/** Only one unsent message is kept, together with its recipient. */
+interface TextDraft {
   body: string;
   to: string | null;
-  /** The template that was put into it last. */
+  /** The template that was inserted last. */
   filled?: Filled<"body">;
 }
 
-const EMPTY: Draft = { body: "", to: null };
+const EMPTY: TextDraft = { body: "", to: null };
 
 export function useNewText(initialContactId?: string) {
   const [draft, setDraft] = useState(() =>
     initialContactId ? { ...EMPTY, to: initialContactId } : lastDraft(),
   );
   const { body, to } = draft;
-  const found = useLoad(async () => {
+  const load = useLoad(async () => {
     const contact = to && (await apiClient.contacts.get(to));
-    // It was deleted: somebody else can be looked for.
+    // The contact was deleted. Let the user choose another one.
     if (!contact) setDraft((now) => ({ ...now, to: null }));
     return contact || null;
   }, [to]);
-  const recipient = found.state === "loaded" ? found.value : null;
+  const recipient = load.state === "loaded" ? load.value : null;
 
-  function change(changes: Partial<Draft>) {
+  function change(changes: Partial<TextDraft>) {
     const next = { ...draft, ...changes };
     setDraft(next);
-    // Choosing somebody is no reason to forget the words for another.
+    // Without a text, keep the stored message to somebody else.
     if (next.body.trim()) writeDraft(DRAFT, next);
     else if (body.trim()) writeDraft(DRAFT, null);
   }
@@ -54,36 +57,36 @@ export function useNewText(initialContactId?: string) {
   const reader = {
     id: recipient?.id ?? null,
     name: contactFullName(recipient ?? {}),
-    fill: (text: Pick<Draft, "body">) => ({ body: fillAhead(text.body, values, options) }),
+    fill: (text: Pick<TextDraft, "body">) => ({ body: fillAhead(text.body, values, options) }),
   };
-  const anew = draft.filled && fillAnew(draft.filled, { body }, reader);
+  const refilled = draft.filled && fillAnew(draft.filled, { body }, reader);
   useEffect(() => {
-    // Who was just chosen may still be loading.
-    if (anew && reader.id === to) change({ ...anew.texts, filled: anew.filled });
+    // A contact who was just chosen may still be loading.
+    if (refilled && reader.id === to) change({ ...refilled.texts, filled: refilled.filled });
   }, [reader.id]);
 
   return {
     body,
     to,
-    found,
+    load,
     recipient,
     write: (body: string) => change({ body }),
     choose: (to: string | null) => change({ to }),
-    /** `type` puts it into its field. */
-    applyTemplate(template: Pick<Draft, "body">, type: (body: string) => void) {
+    /** `insert` types the text into the field. */
+    applyTemplate(template: Pick<TextDraft, "body">, insert: (body: string) => void) {
       const filled = fillIn({ body: template.body }, reader);
-      type(textsOf(filled).body);
+      insert(textsOf(filled).body);
       change({ ...textsOf(filled), filled });
     },
-    /** Who is named in what was edited since it was filled in. */
-    filledForOther: anew?.other,
+    /** The text was filled in for this person, and couldn't be filled in again, because the user has edited it. */
+    filledForOther: refilled?.other,
     ready: () => fillTemplateVariables(body, values, options),
     forget: () => writeDraft(DRAFT, null),
   };
 }
 
-/** Once it was but the words. */
-function lastDraft(): Draft {
-  const kept = readDraft<Draft | string>(DRAFT);
-  return typeof kept === "string" ? { ...EMPTY, body: kept } : (kept ?? EMPTY);
+/** Older versions stored only the text. */
+function lastDraft(): TextDraft {
+  const stored = readDraft<TextDraft | string>(DRAFT);
+  return typeof stored === "string" ? { ...EMPTY, body: stored } : (stored ?? EMPTY);
 }

@@ -1,4 +1,4 @@
-/** One text of a conversation. */
+/** Shows one message of a conversation. */
 import { CircleAlert, Clock } from "lucide-react";
 import type { SmsMessage } from "../../../domain/api/texts.ts";
 import { SecondaryButton } from "../../ui/button.tsx";
@@ -8,7 +8,7 @@ import { MessageMedia, parseMediaList } from "./media.tsx";
 
 const LOOKS: Record<BubbleLook, string> = {
   theirs: "rounded-bl-sm border-transparent bg-fill",
-  gone: "rounded-br-sm border-transparent bg-accent-soft",
+  sent: "rounded-br-sm border-transparent bg-accent-soft",
   waiting: "rounded-br-sm border-edge",
   failed: "rounded-br-sm border-danger-edge",
   local: "rounded-br-sm border-edge border-dashed text-muted",

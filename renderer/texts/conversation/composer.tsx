@@ -1,4 +1,4 @@
-/** Writes the next text of a conversation. */
+/** The box below a conversation where the user writes the next message. */
 import { type KeyboardEvent, useEffect, useRef, useState } from "react";
 import type { SmsThread } from "../../../bridge/contract/texts.ts";
 import { fillAhead, fillTemplateVariables } from "../../../domain/placeholders.ts";
@@ -17,21 +17,21 @@ import { homeCurrencyCode } from "../../ui/money.ts";
 import { readPhone } from "../../ui/phone.ts";
 import { typeOver } from "../../ui/type-over.ts";
 import { useLoad } from "../../ui/use-load.ts";
-import { tellNotSent } from "../not-sent.ts";
 import { AddPictureButton, PictureStrip, usePictureDrop } from "../pictures/strip.tsx";
 import { useSmsPictures } from "../pictures/use-pictures.ts";
-import { Stopped } from "./stopped.tsx";
-import { Stranger } from "./stranger.tsx";
+import { showSendError } from "../send-error.ts";
+import { AddContactPrompt } from "./add-contact.tsx";
+import { OptOutNotice } from "./opt-out-notice.tsx";
 import { TemplateButton } from "./template-button.tsx";
 
 interface ComposerProps {
   thread: SmsThread;
-  /** Changes whenever new texts may have come. */
+  /** Changes when there may be new messages. */
   version: unknown;
-  /** From where the answer goes, unless the contact has a preferred number. */
+  /** The user's number that sends the message, unless the contact has a preferred number. */
   ownNumber: string | null;
   autoFocus: boolean;
-  /** Also when it was refused: the text stands in the conversation with the reason. */
+  /** Also called if sending failed, because the conversation then shows the message with the reason. */
   onSent: () => void;
 }
 
@@ -41,7 +41,7 @@ export function Composer(props: ComposerProps) {
   const { contact_id, phone } = props.thread;
   const numbers = usePhoneNumbers();
   if (!numbers) return <div className="h-25" />;
-  // Codes and names of companies are nobody's number.
+  // Short codes and company names can't receive replies.
   if (!contact_id && !readPhone(phone ?? "")) {
     return <p className="pb-6 text-center text-muted">This sender can’t be answered by text.</p>;
   }
@@ -68,28 +68,28 @@ function WriteBox({ thread, version, ownId, autoFocus, onSent }: WriteBoxProps) 
   const draft = useTextDraft(thread);
   const [fromId, setFromId] = useState<string | null>(null);
   const [isSending, setSending] = useState(false);
-  const contact = useLoad(
+  const load = useLoad(
     async () => (contactId ? apiClient.contacts.get(contactId) : null),
-    // They may just have asked for no more texts.
+    // Load the contact again, because a new message may be a STOP.
     [contactId, version],
     { keep: true },
   );
-  const reader = contact.state === "loaded" ? contact.value : null;
-  const preferredId = reader?.preferred_twilio_number_id ?? ownId;
+  const contact = load.state === "loaded" ? load.value : null;
+  const preferredId = contact?.preferred_twilio_number_id ?? ownId;
   const pictures = useSmsPictures(phone, fromId ?? preferredId);
   const drop = usePictureDrop(pictures);
   const area = useRef<HTMLTextAreaElement>(null);
   useEffect(() => {
     if (!autoFocus) return;
     area.current?.focus();
-    // Behind what was begun.
+    // Put the cursor after the unsent text.
     area.current?.setSelectionRange(area.current.value.length, area.current.value.length);
   }, [autoFocus]);
 
   const isEmpty = draft.text.trim() === "" && pictures.items.length === 0;
   const canSend = !isEmpty && !isSending && !pictures.uploading && contactId !== null && phone;
 
-  async function filled(text: string, fill = fillTemplateVariables) {
+  async function fillFields(text: string, fill = fillTemplateVariables) {
     const values = await mergeValuesOf(contactId, { first_name, last_name, phone });
     return fill(text, values, {
       my_name: useAppStore.getState().displayName,
@@ -100,17 +100,17 @@ function WriteBox({ thread, version, ownId, autoFocus, onSent }: WriteBoxProps) 
     if (!canSend) return;
     setSending(true);
     const { text } = draft;
-    // The next one can be typed meanwhile, and nobody who opens the conversation again is offered this one.
+    // Empty the field at once, so that the user can type the next message meanwhile.
     draft.set("");
-    let isGone = true;
+    let mayBeSent = true;
     try {
-      const body = text.includes("{{") ? await filled(text) : text;
+      const body = text.includes("{{") ? await fillFields(text) : text;
       await apiClient.sms.send(phone, body, contactId, fromId, null, pictures.mediaIds);
     } catch (failure) {
-      isGone = tellNotSent(failure);
+      mayBeSent = showSendError(failure);
     }
-    if (!isGone) draft.putBack(text);
-    // Others may have been added for the next one.
+    if (!mayBeSent) draft.putBack(text);
+    // Remove only these, because the user may have added others for the next message.
     else for (const { key } of pictures.items) pictures.remove(key);
     setSending(false);
     onSent();
@@ -140,7 +140,7 @@ function WriteBox({ thread, version, ownId, autoFocus, onSent }: WriteBoxProps) 
         placeholder={`Message ${first_name || "them"}…`}
         className="field-sizing-content max-h-40 min-h-10 w-full resize-none bg-transparent leading-5 outline-none"
       />
-      {!contactId && phone && <Stranger phone={phone} onAdded={onSent} />}
+      {!contactId && phone && <AddContactPrompt phone={phone} onAdded={onSent} />}
       <div className="-mr-1 -mb-1 -ml-2 flex items-center gap-1">
         <FromNumberPicker
           value={fromId}
@@ -151,8 +151,8 @@ function WriteBox({ thread, version, ownId, autoFocus, onSent }: WriteBoxProps) 
         <TemplateButton
           disabled={isSending}
           onChoose={async ({ body }) => {
-            // Sending fills what is left, once it is known who they are.
-            typeOver(area.current, contactId ? await filled(body, fillAhead) : body);
+            // Without a contact, the placeholders stay until the message is sent.
+            typeOver(area.current, contactId ? await fillFields(body, fillAhead) : body);
             area.current?.focus();
           }}
         />
@@ -177,19 +177,19 @@ function WriteBox({ thread, version, ownId, autoFocus, onSent }: WriteBoxProps) 
       </div>
     </div>
   );
-  if (!reader?.unsubscribed_channels?.includes("sms")) return box;
+  if (!contact?.unsubscribed_channels?.includes("sms")) return box;
   return (
-    <Stopped contact={reader} phone={phone}>
+    <OptOutNotice contact={contact} phone={phone}>
       {box}
-    </Stopped>
+    </OptOutNotice>
   );
 }
 
-/** Words that wait for this conversation until they are sent, also through another one. */
+/** Keeps the unsent text of this conversation, also when the user opens another one. */
 function useTextDraft(thread: SmsThread) {
   const name = draftName(thread);
   const [text, setText] = useState(() => {
-    // They may have become a contact since it was begun.
+    // If the number has become a contact, the conversation has a new key. Move the text there.
     renameDraft(draftName({ thread_key: `p:${thread.phone}` }), name);
     return readDraft<string>(name) ?? "";
   });
@@ -207,7 +207,7 @@ function useTextDraft(thread: SmsThread) {
   return {
     text,
     set,
-    /** Above another text that was begun meanwhile. */
+    /** Puts back a text that wasn't sent, above anything typed since. */
     putBack: (sent: string) => set([sent, readDraft<string>(name)].filter(Boolean).join("\n")),
   };
 }

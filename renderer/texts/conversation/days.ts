@@ -1,8 +1,8 @@
-/** A conversation parted into days. */
+/** Groups the messages of a conversation by day. */
 import { differenceInCalendarDays, isSameWeek } from "date-fns";
 import { formatDateText, parseTimestamp } from "../../ui/dates.ts";
 
-export interface DayOf<Message> {
+export interface DayGroup<Message> {
   label: string;
   messages: Message[];
 }
@@ -10,8 +10,8 @@ export interface DayOf<Message> {
 export function groupMessagesByDay<Message extends { sent_at: string }>(
   messages: readonly Message[],
   now = new Date(),
-): DayOf<Message>[] {
-  const days: DayOf<Message>[] = [];
+): DayGroup<Message>[] {
+  const days: DayGroup<Message>[] = [];
   for (const message of messages) {
     const label = dayLabel(message.sent_at, now);
     const last = days.at(-1);

@@ -1,21 +1,21 @@
-/** How far a text has come, as its bubble tells. */
+/** Turns the status of a message into the look and the texts of its bubble. */
 import type { SmsMessage } from "../../../domain/api/texts.ts";
 import { formatDateText } from "../../ui/dates.ts";
 
-/** Filled means that it has left this computer. */
-export type BubbleLook = "theirs" | "gone" | "waiting" | "failed" | "local";
+/** The bubble of a sent message is filled, that of a waiting one isn't. */
+export type BubbleLook = "theirs" | "sent" | "waiting" | "failed" | "local";
 
 export interface Delivery {
   look: BubbleLook;
-  /** Under the bubble. */
+  /** Shown below the bubble. */
   line: string;
-  /** More about what went wrong. */
+  /** Explains what went wrong. */
   reason?: string;
-  /** Its time has passed, and it waits for the user. */
+  /** The message missed its time, and waits for the user to send it. */
   isLate?: boolean;
 }
 
-type Told = Pick<
+type StatusFields = Pick<
   SmsMessage,
   | "direction"
   | "status"
@@ -28,15 +28,15 @@ type Told = Pick<
 >;
 
 const FAILED = ["failed", "undelivered", "canceled"];
-const WORDS: Record<string, string> = { delivered: "Delivered", sent: "Sent" };
+const STATUS_TEXTS: Record<string, string> = { delivered: "Delivered", sent: "Sent" };
 
-export function deliveryOf(text: Told): Delivery {
+export function deliveryOf(text: StatusFields): Delivery {
   const { direction, status, scheduled_send_at: due } = text;
   const time = formatDateText(text.sent_at, "h:mm a");
   if (direction === "inbound") return { look: "theirs", line: time };
   if (FAILED.includes(status ?? "")) {
-    const fate = text.problem_code === "MAYBE_SENT" ? "May not have been sent" : "Not delivered";
-    return { look: "failed", line: `${fate} · ${time}`, reason: reasonOf(text) };
+    const outcome = text.problem_code === "MAYBE_SENT" ? "May not have been sent" : "Not delivered";
+    return { look: "failed", line: `${outcome} · ${time}`, reason: reasonOf(text) };
   }
   if (status === "scheduled") {
     const dueTime = formatDateText(due, "EEE, MMM d, h:mm a");
@@ -49,14 +49,14 @@ export function deliveryOf(text: Told): Delivery {
     return { look: "waiting", line: `Sending… · ${time}` };
   }
   if (isLocalOnlyMessage(text)) return { look: "local", line: time };
-  return { look: "gone", line: `${WORDS[status ?? ""] ?? "Sending…"} · ${time}` };
+  return { look: "sent", line: `${STATUS_TEXTS[status ?? ""] ?? "Sending…"} · ${time}` };
 }
 
-/** Stored, but never handed to the provider. */
-const isLocalOnlyMessage = ({ direction, status, twilio_sid }: Told): boolean =>
+/** True if the message was stored, but never handed to the provider. */
+const isLocalOnlyMessage = ({ direction, status, twilio_sid }: StatusFields): boolean =>
   direction === "outbound" && (status === "local" || !twilio_sid);
 
-function reasonOf({ status, error_code: code, error_message: message }: Told): string {
+function reasonOf({ status, error_code: code, error_message: message }: StatusFields): string {
   if (message) return code ? `${message} (Twilio ${code})` : message;
   return code ? `Message ${status} — Twilio error ${code}` : `Message ${status}`;
 }

@@ -1,4 +1,4 @@
-/** Whom a conversation is with, and what can be done about it. */
+/** Shows whom the conversation is with, and buttons such as "Call". */
 import { CalendarCheck, ChevronLeft, Ellipsis, Phone, Trash2, UserRound } from "lucide-react";
 import { useNavigate } from "react-router";
 import type { SmsThread } from "../../../bridge/contract/texts.ts";
@@ -8,8 +8,8 @@ import { IconButton, SecondaryButton } from "../../ui/button.tsx";
 import type { IconType } from "../../ui/icon.tsx";
 import { Menu } from "../../ui/menu.tsx";
 import { formatPhone } from "../../ui/phone.ts";
-import { threadName } from "../name.ts";
-import { OtherSide } from "../other-side.tsx";
+import { ThreadAvatar } from "../thread-avatar.tsx";
+import { threadName } from "../thread-name.ts";
 
 interface ConversationHeaderProps {
   thread: SmsThread;
@@ -29,7 +29,7 @@ export function ConversationHeader({ thread, onBack, onDelete }: ConversationHea
         onClick={onBack}
         className="-ml-2 md:hidden"
       />
-      <OtherSide thread={thread} />
+      <ThreadAvatar thread={thread} />
       <div className="min-w-0 flex-1">
         <h2 className="truncate text-lead">{name}</h2>
         {phone && phone !== name && <p className="truncate text-muted text-small">{phone}</p>}
@@ -65,7 +65,7 @@ export function ConversationHeader({ thread, onBack, onDelete }: ConversationHea
 
 interface ThreadAction {
   label: string;
-  /** Where there is little room. */
+  /** A shorter label for the button. */
   short?: string;
   icon: IconType;
   onClick: () => void;

@@ -1,4 +1,4 @@
-/** Pictures and files that came with a text. */
+/** Shows the pictures and files of a message. */
 import { Download, ImageOff } from "lucide-react";
 import { Dialog } from "radix-ui";
 import { useState } from "react";
@@ -10,13 +10,13 @@ import { DialogCloseButton } from "../../ui/modal.tsx";
 import { useLoad } from "../../ui/use-load.ts";
 
 interface MediaItem {
-  /** Its place in the text, from 0. */
+  /** The position in the message, from 0. */
   index: number;
-  /** Empty when nobody said. */
+  /** Empty if unknown. */
   content_type: string;
 }
 
-const INLINE = ["image/jpeg", "image/png", "image/gif", "image/webp", "image/bmp"];
+const INLINE_TYPES = ["image/jpeg", "image/png", "image/gif", "image/webp", "image/bmp"];
 const MEDIA_EXTENSIONS: Record<string, string | undefined> = {
   "image/jpeg": "jpg",
   "image/png": "png",
@@ -31,7 +31,7 @@ const MEDIA_EXTENSIONS: Record<string, string | undefined> = {
 };
 
 const isInlinePicture = ({ content_type }: MediaItem): boolean =>
-  INLINE.includes(content_type.toLowerCase());
+  INLINE_TYPES.includes(content_type.toLowerCase());
 
 export const attachmentName = ({ index, content_type }: MediaItem): string =>
   `attachment-${index + 1}.${MEDIA_EXTENSIONS[content_type.toLowerCase()] ?? "bin"}`;
@@ -52,7 +52,7 @@ interface MessageMediaProps {
   ours: boolean;
 }
 
-/** How large each picture stands, by how many there are. */
+/** The size of each picture, by the number of pictures in the message. */
 const SIZES: Record<number, string | undefined> = {
   1: "max-h-60 max-w-60",
   2: "h-26 w-38.75 object-cover",
@@ -82,7 +82,7 @@ export function MessageMedia({ messageId, items, ours }: MessageMediaProps) {
   );
 }
 
-const NAME = "Picture in the message";
+const PICTURE_LABEL = "Picture in the message";
 
 function MessagePicture({ load, size }: { load: () => Promise<string>; size: string }) {
   const picture = useLoad(load, []);
@@ -122,7 +122,7 @@ function MessagePicture({ load, size }: { load: () => Promise<string>; size: str
       <Dialog.Trigger asChild>
         <button
           type="button"
-          aria-label={NAME}
+          aria-label={PICTURE_LABEL}
           title="Open full size"
           className="cursor-zoom-in rounded-md"
         >
@@ -137,7 +137,7 @@ function MessagePicture({ load, size }: { load: () => Promise<string>; size: str
           onClick={() => setOpen(false)}
           className="layer-modal fixed inset-0 flex animate-fade items-center justify-center bg-black/92 p-12 text-ink outline-none"
         >
-          <Dialog.Title className="sr-only">{NAME}</Dialog.Title>
+          <Dialog.Title className="sr-only">{PICTURE_LABEL}</Dialog.Title>
           <img src={picture.value} alt="" className="max-h-full max-w-full" />
           <DialogCloseButton onClose={() => setOpen(false)} className="absolute top-3 right-4" />
         </Dialog.Content>

@@ -1,4 +1,4 @@
-/** What was said, day by day, with the newest at the foot. */
+/** Lists the messages of a conversation by day, with the newest at the bottom. */
 import { useEffect, useRef } from "react";
 import type { SmsMessage } from "../../../domain/api/texts.ts";
 import { FailureLine } from "../../ui/failure-line.tsx";
@@ -38,7 +38,7 @@ export function Messages({ load, onEarlier, onSendNow }: MessagesProps) {
     );
   }
   return (
-    // Reversed, it begins at its end, and stays there while pictures take their places.
+    // `flex-col-reverse` starts at the bottom, and stays there while pictures load.
     <div ref={frame} className="flex min-h-0 flex-1 flex-col-reverse overflow-y-auto">
       <div className="shrink-0 grow pt-4 pb-5">
         {hasEarlier && (

@@ -1,4 +1,4 @@
-/** One conversation: what was said, and the place to answer. Another conversation is another pane. */
+/** Shows one conversation, with a composer for the next message. Another conversation needs another `key`. */
 import { useEffect, useRef, useState } from "react";
 import { toast } from "sonner";
 import type { SmsMessage, SmsThread } from "../../../bridge/contract/texts.ts";
@@ -10,27 +10,29 @@ import { cleanErrorMessage } from "../../ui/error-text.ts";
 import { useLoad } from "../../ui/use-load.ts";
 import { usePoll } from "../../ui/use-poll.ts";
 import { useSeenValue } from "../../ui/use-seen-value.ts";
-import { threadName } from "../name.ts";
 import { sendLate } from "../send-late.ts";
+import { threadName } from "../thread-name.ts";
 import { Composer, draftName } from "./composer.tsx";
 import { ConversationHeader } from "./header.tsx";
 import { Messages } from "./messages.tsx";
 
-/** More would take long to draw, and hardly anybody reads so far back. */
-const AT_ONCE = 200;
-/** Whoever has just sent something watches for it to leave. */
-const ON_ITS_WAY = ["queued", "sending"];
-const SOON_MS = 4_000;
+/** More messages would take long to draw, and users rarely read that far back. */
+const PAGE_SIZE = 200;
+/** While a message has one of these, the pane reloads often, because the user may watch it being sent. */
+const SENDING_STATUSES = ["queued", "sending"];
+const SENDING_POLL_MS = 4_000;
 
 interface ConversationPaneProps {
   thread: SmsThread;
-  /** Changes whenever new texts may have come. */
+  /** Changes when there may be new messages. */
   version: unknown;
-  /** It was opened by somebody. What opens by itself is read once they do something in it. */
+  /**
+   * The user has opened the conversation. One that opens by itself is marked as read only after a click or a key press.
+   */
   isOpened: boolean;
-  /** Whoever opened it from the list is about to answer. */
+  /** The user has chosen the conversation in the list, so the composer gets the focus. */
   isChosen: boolean;
-  /** To the list, where it isn't beside it. */
+  /** Returns to the list. Only used if there is no room for both. */
   onBack: () => void;
   onRead: () => void;
   onSent: () => void;
@@ -40,20 +42,20 @@ interface ConversationPaneProps {
 export function ConversationPane(props: ConversationPaneProps) {
   const { thread, version, onBack, onRead, onDeleted } = props;
   const { thread_key: key, last_arrival } = thread;
-  const [most, setMost] = useState(AT_ONCE);
+  const [limit, setLimit] = useState(PAGE_SIZE);
   const load = useLoad(
     async () => {
-      // One more tells whether there are any before them.
-      const latest = await apiClient.sms.list({ threadKey: key, limit: most + 1 });
-      return { texts: latest.slice(0, most).reverse(), hasEarlier: latest.length > most };
+      // Ask for one more, to know whether there are earlier messages.
+      const latest = await apiClient.sms.list({ threadKey: key, limit: limit + 1 });
+      return { texts: latest.slice(0, limit).reverse(), hasEarlier: latest.length > limit };
     },
-    [version, last_arrival, most],
+    [version, last_arrival, limit],
     { keep: true },
   );
   const texts = load.state === "loaded" ? load.value.texts : [];
   const isShown = load.state === "loaded" && !load.refreshing;
-  const isUnderWay = texts.some(({ status }) => ON_ITS_WAY.includes(status ?? ""));
-  usePoll(() => isUnderWay && load.reload(), SOON_MS);
+  const isSending = texts.some(({ status }) => SENDING_STATUSES.includes(status ?? ""));
+  usePoll(() => isSending && load.reload(), SENDING_POLL_MS);
   const [isTouched, setTouched] = useState(false);
   const isUnread = thread.unread_count > 0 && (props.isOpened || isTouched);
   const isSeen = useSeenValue(last_arrival, isUnread) === last_arrival;
@@ -61,7 +63,7 @@ export function ConversationPane(props: ConversationPaneProps) {
   latestOnRead.current = onRead;
   useEffect(() => {
     if (!isShown || !isUnread || !isSeen) return;
-    // What could not be marked now is marked with the next texts.
+    // If this fails, the next new message tries it again.
     apiClient.sms.markRead(key, last_arrival).then(
       () => latestOnRead.current(),
       () => {},
@@ -79,7 +81,7 @@ export function ConversationPane(props: ConversationPaneProps) {
     });
     if (!sure) return;
     try {
-      await apiClient.sms.deleteThread(key, latestOf(texts));
+      await apiClient.sms.deleteThread(key, lastStoredId(texts));
       writeDraft(draftName(thread), null);
       toast.success("Conversation deleted.");
       onDeleted();
@@ -103,13 +105,13 @@ export function ConversationPane(props: ConversationPaneProps) {
       <ConversationHeader thread={thread} onBack={onBack} onDelete={remove} />
       <Messages
         load={load}
-        onEarlier={() => setMost(most + AT_ONCE)}
+        onEarlier={() => setLimit(limit + PAGE_SIZE)}
         onSendNow={({ id }) => sendLate(id).then(onSent)}
       />
       <Composer
         thread={thread}
         version={version}
-        ownNumber={writtenTo(texts)}
+        ownNumber={lastContactedNumber(texts)}
         autoFocus={props.isChosen}
         onSent={onSent}
       />
@@ -117,10 +119,10 @@ export function ConversationPane(props: ConversationPaneProps) {
   );
 }
 
-/** To which of the user's numbers they wrote last. */
-const writtenTo = (texts: readonly SmsMessage[]) =>
+/** Returns the user's number to which the other person has written last. */
+const lastContactedNumber = (texts: readonly SmsMessage[]) =>
   texts.findLast(({ direction }) => direction === "inbound")?.to_number ?? null;
 
-/** The last one to come in or be written, whatever its time. */
-const latestOf = (texts: readonly SmsMessage[]) =>
-  texts.toSorted((one, other) => one.created_at.localeCompare(other.created_at)).at(-1)?.id;
+/** Returns the message that was stored last. It may have been sent before others. */
+const lastStoredId = (texts: readonly SmsMessage[]) =>
+  texts.toSorted((a, b) => a.created_at.localeCompare(b.created_at)).at(-1)?.id;

@@ -1,4 +1,4 @@
-/** Puts a saved text into the box. */
+/** Lets the user choose a saved template. */
 import { FileText } from "lucide-react";
 import { useState } from "react";
 import { flushSync } from "react-dom";
@@ -31,7 +31,7 @@ export function TemplateButton({ disabled, onChoose }: TemplateButtonProps) {
     >
       <SmsTemplateChoice
         onChoose={(template) => {
-          // As it goes, it hands the focus back to its button. What is chosen may take it from there.
+          // The closing popover moves the focus to its button. Wait for that, so that `onChoose` can move it elsewhere.
           flushSync(() => setOpen(false));
           setTimeout(() => onChoose(template));
         }}

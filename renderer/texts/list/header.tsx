@@ -1,4 +1,4 @@
-/** The heading line over the list of conversations. */
+/** The heading above the list of conversations. */
 import { UsersRound } from "lucide-react";
 import { ColumnHeading, RefreshButton } from "../../records/messages/threads/column.tsx";
 import { IconButton } from "../../ui/button.tsx";

@@ -1,4 +1,4 @@
-/** Texts that wait for their time. */
+/** Lists the scheduled messages, which the user can cancel. */
 import { useState } from "react";
 import { toast } from "sonner";
 import type { ScheduledSms, SmsThread } from "../../../bridge/contract/texts.ts";
@@ -9,12 +9,12 @@ import { countOf } from "../../ui/counts.ts";
 import { formatDateText, relativeTimeText } from "../../ui/dates.ts";
 import { cleanErrorMessage } from "../../ui/error-text.ts";
 import { formatPhone } from "../../ui/phone.ts";
-import { threadName } from "../name.ts";
 import { sendLate } from "../send-late.ts";
+import { threadName } from "../thread-name.ts";
 
 interface ScheduledListProps {
   texts: readonly ScheduledSms[];
-  /** All conversations, which know the names. */
+  /** All conversations, to show the names of the recipients. */
   threads: readonly SmsThread[];
   onChanged: () => void;
 }
@@ -23,7 +23,7 @@ export function ScheduledList({ texts, threads, onChanged }: ScheduledListProps)
   const [busy, setBusy] = useState<string | null>(null);
   const names = new Map(threads.map((thread) => [thread.thread_key, threadName(thread)]));
   async function cancel({ id, created_at }: ScheduledSms) {
-    // Those of a bulk send were made at one moment.
+    // All messages of a bulk send have the same `created_at`.
     const all = texts.filter((text) => text.created_at === created_at).length;
     const { ok, checked } = await confirmWithChoice({
       title: "Cancel this scheduled message?",

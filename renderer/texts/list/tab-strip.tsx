@@ -1,4 +1,4 @@
-/** Search and tabs over the list of conversations. */
+/** The search field and the tabs above the list of conversations. */
 import { Clock, Megaphone } from "lucide-react";
 import type { SmsThread } from "../../../bridge/contract/texts.ts";
 import { ThreadTab as Tab, ThreadTabList } from "../../records/messages/threads/tabs.tsx";
@@ -8,7 +8,7 @@ import { countIn, type ThreadTab } from "./tabs.ts";
 
 interface ThreadTabsProps {
   threads: readonly SmsThread[];
-  /** How many texts wait for their time. */
+  /** The number of scheduled messages. */
   scheduled: number;
   tab: ThreadTab;
   onTab: (tab: ThreadTab) => void;
@@ -17,7 +17,7 @@ interface ThreadTabsProps {
 }
 
 export function ThreadTabs({ threads, scheduled, tab, onTab, search, onSearch }: ThreadTabsProps) {
-  const own = (id: ThreadTab) => ({ isOpen: tab === id, onOpen: () => onTab(id) });
+  const tabProps = (id: ThreadTab) => ({ isOpen: tab === id, onOpen: () => onTab(id) });
   const mass = countIn(threads, "mass");
   return (
     <>
@@ -29,25 +29,25 @@ export function ThreadTabs({ threads, scheduled, tab, onTab, search, onSearch }:
         onChange={(event) => onSearch(event.target.value)}
       />
       <ThreadTabList label="Conversation filter" className="[--gap:0.125rem] max-lg:[--gap:0.5rem]">
-        <Tab {...own("conversations")} count={countIn(threads, "conversations")}>
+        <Tab {...tabProps("conversations")} count={countIn(threads, "conversations")}>
           Conversations
         </Tab>
-        <Tab {...own("sent")} count={countIn(threads, "sent")}>
+        <Tab {...tabProps("sent")} count={countIn(threads, "sent")}>
           No reply
         </Tab>
-        <Tab {...own("all")} count={countIn(threads, "all")}>
+        <Tab {...tabProps("all")} count={countIn(threads, "all")}>
           All
         </Tab>
         <span className="ml-auto flex shrink-0 gap-0.5">
           <Tab
-            {...own("mass")}
+            {...tabProps("mass")}
             label="Campaign and Bulk texts"
             hint={`Campaign & Bulk texts nobody has answered (${mass}). They stay out of your list until the person replies.`}
           >
             <Megaphone size={14} />
           </Tab>
           <Tab
-            {...own("scheduled")}
+            {...tabProps("scheduled")}
             label="Scheduled messages"
             hint={
               scheduled === 0

@@ -1,12 +1,12 @@
-/** Which conversations the list shows. */
+/** Decides which conversations each tab shows. */
 import type { SmsThread } from "../../../bridge/contract/texts.ts";
 import { searchFor } from "../../ui/search.ts";
 
 export type ThreadTab = "conversations" | "sent" | "all" | "mass" | "scheduled";
 
-const HOLDS: Record<ThreadTab, (thread: SmsThread) => boolean> = {
+const TAB_FILTERS: Record<ThreadTab, (thread: SmsThread) => boolean> = {
   conversations: ({ has_inbound }) => has_inbound === 1,
-  /** They never wrote back. */
+  /** The other person has never written. */
   sent: ({ has_inbound, is_mass }) => has_inbound === 0 && is_mass === 0,
   all: ({ is_mass }) => is_mass === 0,
   /** Campaigns and bulk texts that nobody has answered. */
@@ -15,17 +15,17 @@ const HOLDS: Record<ThreadTab, (thread: SmsThread) => boolean> = {
 };
 
 export const countIn = (threads: readonly SmsThread[], tab: ThreadTab): number =>
-  threads.filter(HOLDS[tab]).length;
+  threads.filter(TAB_FILTERS[tab]).length;
 
 export function threadsIn(
   threads: readonly SmsThread[],
   tab: ThreadTab,
   search: string,
 ): SmsThread[] {
-  const isSought = searchFor(search);
-  // Stored numbers have nothing between their digits.
+  const matchesText = searchFor(search);
+  // Stored numbers have no spaces, brackets or hyphens.
   const number = search.replace(/[\s().-]/g, "");
-  const isFound = ({ first_name, last_name, phone, last_body }: SmsThread) =>
-    isSought([first_name, last_name, last_body]) || Boolean(number && phone?.includes(number));
-  return threads.filter((thread) => HOLDS[tab](thread) && isFound(thread));
+  const matches = ({ first_name, last_name, phone, last_body }: SmsThread) =>
+    matchesText([first_name, last_name, last_body]) || Boolean(number && phone?.includes(number));
+  return threads.filter((thread) => TAB_FILTERS[tab](thread) && matches(thread));
 }

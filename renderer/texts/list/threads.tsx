@@ -1,4 +1,4 @@
-/** The conversations of a tab. */
+/** Lists the conversations of a tab. */
 import type { SmsThread } from "../../../bridge/contract/texts.ts";
 import {
   ThreadRows,
@@ -10,8 +10,8 @@ import { formatRelativeTime } from "../../ui/dates.ts";
 import { FailureLine } from "../../ui/failure-line.tsx";
 import { CountBadge } from "../../ui/pill.tsx";
 import type { Load } from "../../ui/use-load.ts";
-import { threadName } from "../name.ts";
-import { OtherSide } from "../other-side.tsx";
+import { ThreadAvatar } from "../thread-avatar.tsx";
+import { threadName } from "../thread-name.ts";
 import type { ThreadTab } from "./tabs.ts";
 
 interface ThreadListProps {
@@ -35,14 +35,14 @@ export function ThreadList(props: ThreadListProps) {
       </FailureLine>
     );
   }
-  const words = wordsFor(tab, search, threads.length === 0);
+  const note = noteFor(tab, search, threads.length === 0);
   return (
     <ThreadRows
       threads={threads}
       keyOf={({ thread_key }) => thread_key}
       height={ROW_HEIGHT}
       openKey={selected?.thread_key ?? null}
-      before={words && <p className="px-(--content-inset) py-3 text-muted text-small">{words}</p>}
+      before={note && <p className="px-(--content-inset) py-3 text-muted text-small">{note}</p>}
     >
       {(thread, tabIndex) => (
         <ThreadRow
@@ -56,7 +56,7 @@ export function ThreadList(props: ThreadListProps) {
   );
 }
 
-function wordsFor(tab: ThreadTab, search: string, isEmpty: boolean): string | null {
+function noteFor(tab: ThreadTab, search: string, isEmpty: boolean): string | null {
   if (isEmpty && search) return `No threads match "${search}".`;
   if (tab === "mass" && !search) {
     return isEmpty
@@ -87,7 +87,7 @@ function ThreadRow({ thread, tabIndex, isOpen, onSelect }: ThreadRowProps) {
       onClick={onSelect}
       className={threadRowClass(isOpen)}
     >
-      <OtherSide thread={thread} />
+      <ThreadAvatar thread={thread} />
       <span className="min-w-0 flex-1">
         <span className="flex items-baseline gap-3">
           <span className={classes("min-w-0 flex-1 truncate", isUnread && "font-semibold")}>

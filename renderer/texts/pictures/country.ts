@@ -1,5 +1,5 @@
-/** Picture messages only travel within the North American numbering plan's first countries. */
+/** Picture messages can only be sent between numbers in the US and Canada. */
 import { readPhone } from "../../ui/phone.ts";
 
-/** Whether it is a US or Canadian number, however it is written. */
+/** Accepts a number in any common format. */
 export const isNorthAmerican = (phone: string): boolean => readPhone(phone).startsWith("+1");

@@ -1,4 +1,4 @@
-/** The pictures of a text that is being written, and the button that adds one. */
+/** Shows the pictures of an unsent message, and the button that adds one. */
 import { Image, LoaderCircle, X } from "lucide-react";
 import { useRef } from "react";
 import { ToolButton } from "../../records/messages/tool-button.tsx";
@@ -17,7 +17,7 @@ interface AddPictureButtonProps {
 }
 
 export function AddPictureButton({ pictures, disabled, className }: AddPictureButtonProps) {
-  const chooser = useRef<HTMLInputElement>(null);
+  const fileInput = useRef<HTMLInputElement>(null);
   const isFull = pictures.items.length >= MMS_MAX_PICTURES;
   const full = isFull && "A text can carry at most 3 pictures.";
   return (
@@ -27,13 +27,13 @@ export function AddPictureButton({ pictures, disabled, className }: AddPictureBu
         aria-label="Add a picture"
         title={pictures.blockedReason || full || "Add a picture (JPG, PNG or GIF)"}
         disabled={disabled || isFull || pictures.blockedReason !== null}
-        onClick={() => chooser.current?.click()}
+        onClick={() => fileInput.current?.click()}
         className={className}
       >
         <span>Picture</span>
       </ToolButton>
       <input
-        ref={chooser}
+        ref={fileInput}
         type="file"
         multiple
         hidden
@@ -97,7 +97,7 @@ export function PictureStrip({ pictures }: { pictures: SmsPictures }) {
 
 const PICTURE_NAME = /\.(jpe?g|png|gif|webp)$/i;
 
-/** Takes pictures dropped anywhere on the place where a text is written. */
+/** Adds the pictures that the user drops on a composer. */
 export const usePictureDrop = ({ addFiles }: SmsPictures) =>
   useFileDrop((files) =>
     addFiles(

@@ -1,4 +1,4 @@
-/** The pictures of a text that is being written: made ready and uploaded one after another. */
+/** Holds the pictures of an unsent message. They are resized and uploaded one after the other. */
 import { useRef, useState } from "react";
 import { apiClient } from "../../api/client.ts";
 import { usePhoneNumbers } from "../../records/messages/sms-status.ts";
@@ -13,17 +13,17 @@ interface PictureItem {
   name: string;
   previewUrl: string;
   size: number;
-  /** None while it is uploading. */
+  /** Missing until the upload is complete. */
   mediaId?: string;
 }
 
 export interface SmsPictures {
   items: readonly PictureItem[];
-  /** Of those uploaded. */
+  /** The ids of the uploaded pictures. */
   mediaIds: string[];
   uploading: boolean;
   error: string | null;
-  /** Why no picture can go to or from these numbers. */
+  /** Says why no picture can be sent between these numbers. */
   blockedReason: string | null;
   addFiles: (files: readonly File[]) => Promise<void>;
   remove: (key: string) => void;
@@ -31,7 +31,7 @@ export interface SmsPictures {
 
 export function useSmsPictures(
   toPhone: string | null,
-  /** Else the default number. */
+  /** If missing, the default number is used. */
   fromNumberId: string | null | undefined,
 ): SmsPictures {
   const numbers = usePhoneNumbers() ?? [];
@@ -45,23 +45,24 @@ export function useSmsPictures(
   const [items, setItems] = useState<readonly PictureItem[]>([]);
   const [inProgress, setInProgress] = useState(0);
   const [error, setError] = useState<string | null>(null);
-  // Uploads end long after the drawing they began in: all of them work on one list.
-  const current = useRef(items);
+  // An upload may end many renders later. By then, `items` of its own render is old, so all uploads use this ref.
+  const latestItems = useRef(items);
   const change = (next: readonly PictureItem[]) => {
-    current.current = next;
+    latestItems.current = next;
     setItems(next);
   };
-  const drop = (key: string) => change(current.current.filter((one) => one.key !== key));
+  const removeItem = (key: string) =>
+    change(latestItems.current.filter((item) => item.key !== key));
 
   async function add(file: File) {
     const key = crypto.randomUUID();
     const { dataB64, mime, ...picture } = await prepareMmsPicture(file);
     const limit = pictureLimit(
-      current.current.map(({ size }) => size),
+      latestItems.current.map(({ size }) => size),
       picture.size,
     );
     if (limit) throw new Error(limit);
-    change([...current.current, { key, ...picture }]);
+    change([...latestItems.current, { key, ...picture }]);
     try {
       const reply = await apiClient.sms.uploadMedia({
         data_b64: dataB64,
@@ -71,12 +72,12 @@ export function useSmsPictures(
       if (!reply.ok) throw new Error(reply.message);
       const { media_id: mediaId, size } = reply;
       change(
-        current.current.map((one) =>
-          one.key === key ? { ...one, mediaId, size: size || one.size } : one,
+        latestItems.current.map((item) =>
+          item.key === key ? { ...item, mediaId, size: size || item.size } : item,
         ),
       );
     } catch (failure) {
-      drop(key);
+      removeItem(key);
       throw failure;
     }
   }
@@ -86,7 +87,7 @@ export function useSmsPictures(
     setError(null);
     for (const file of files) {
       const limit = pictureLimit(
-        current.current.map(() => 0),
+        latestItems.current.map(() => 0),
         0,
       );
       if (limit) return setError(limit);
@@ -109,7 +110,7 @@ export function useSmsPictures(
     blockedReason,
     addFiles,
     remove(key) {
-      drop(key);
+      removeItem(key);
       setError(null);
     },
   };

@@ -1,4 +1,4 @@
-/** What texts say about opting out, and who has opted out. */
+/** Edits the opt-out note that is added to messages, and the do-not-text list. */
 import { TriangleAlert } from "lucide-react";
 import { toast } from "sonner";
 import { countSmsSegments } from "../../../domain/segments.ts";
@@ -42,8 +42,8 @@ export function SmsComplianceSettings() {
   );
 }
 
-const SHORTEST = 5;
-const LONGEST = 60;
+const MIN_LENGTH = 5;
+const MAX_LENGTH = 60;
 const SAMPLE = "Hi Maria, confirming your appointment Thursday 2pm.";
 
 const profileOf = ({ enabled, mode, text }: OptOutFooterSettings) => ({
@@ -60,12 +60,12 @@ function OptOutFooter({ stored }: { stored: OptOutFooterSettings }) {
   });
   const { values: now, set: setNow, start } = form;
   const text = now.text.trim();
-  const isValid = text.length >= SHORTEST && text.length <= LONGEST;
+  const isValid = text.length >= MIN_LENGTH && text.length <= MAX_LENGTH;
   const isChanged = now.enabled !== start.enabled || now.mode !== start.mode || text !== start.text;
 
   async function save() {
     try {
-      // Switched off, the words are out of sight, and may be half typed.
+      // When the note is switched off, its text is hidden and may be incomplete. Then keep the stored text.
       const user = await form.save(
         (values) => profileOf(isValid ? values : { ...values, text: start.text }),
         apiClient.onboarding.updateProfile,
@@ -122,12 +122,12 @@ function OptOutFooter({ stored }: { stored: OptOutFooterSettings }) {
               error={
                 isValid
                   ? undefined
-                  : `Disclosure text must be 5–60 characters. ${text.length} / ${LONGEST}`
+                  : `Disclosure text must be 5–60 characters. ${text.length} / ${MAX_LENGTH}`
               }
-              hint={`Carrier-recognized opt-out keywords: STOP, UNSUBSCRIBE, CANCEL, END, QUIT. ${text.length} / ${LONGEST}`}
+              hint={`Carrier-recognized opt-out keywords: STOP, UNSUBSCRIBE, CANCEL, END, QUIT. ${text.length} / ${MAX_LENGTH}`}
             >
               <TextInput
-                maxLength={LONGEST}
+                maxLength={MAX_LENGTH}
                 placeholder={DEFAULT_OPTOUT_DISCLOSURE}
                 value={now.text}
                 onChange={(event) => setNow({ text: event.target.value })}

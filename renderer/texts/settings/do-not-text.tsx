@@ -1,4 +1,4 @@
-/** The numbers that no text may go to. */
+/** Edits the list of numbers that must not get text messages. */
 import { toast } from "sonner";
 import type { SmsOptOut } from "../../../domain/api/texts.ts";
 import { apiClient } from "../../api/client.ts";
@@ -78,10 +78,11 @@ export function DoNotTextList() {
   );
 }
 
-/** "3 numbers · 1 contact", the contacts only where they tell something. */
+/** Returns a text such as "3 numbers · 1 contact". Leaves out the contacts if they are as many as the numbers. */
 function optOutCountLabel(optouts: readonly SmsOptOut[]): string {
   const numbers = new Set(optouts.map(({ phone_number }) => phone_number)).size;
   const contacts = new Set(optouts.flatMap(({ contact_id }) => contact_id || [])).size;
-  const known = contacts > 0 && contacts !== numbers ? ` · ${countOf(contacts, "contact")}` : "";
-  return countOf(numbers, "number") + known;
+  const contactText =
+    contacts > 0 && contacts !== numbers ? ` · ${countOf(contacts, "contact")}` : "";
+  return countOf(numbers, "number") + contactText;
 }

@@ -1,4 +1,7 @@
-/** In place of the field to write in: this number gets no texts, and why. Who has said so with another one can be answered. */
+/**
+ * Replaces the composer with a note if this number is on the do-not-text list. If the contact has only opted out with
+ * another number, the composer stays.
+ */
 import { MessageCircleOff } from "lucide-react";
 import type { ReactNode } from "react";
 import type { Contact } from "../../../domain/api/contacts.ts";
@@ -7,19 +10,19 @@ import { apiClient } from "../../api/client.ts";
 import { formatDateText } from "../../ui/dates.ts";
 import { useLoad } from "../../ui/use-load.ts";
 
-interface StoppedProps {
+interface OptOutNoticeProps {
   contact: Pick<Contact, "first_name">;
   phone: string | null;
-  /** The field. */
+  /** The composer. */
   children: ReactNode;
 }
 
-export function Stopped({ contact, phone, children }: StoppedProps) {
+export function OptOutNotice({ contact, phone, children }: OptOutNoticeProps) {
   const list = useLoad(async () => (await apiClient.smsOptOuts.list()).optouts, []);
   if (list.state === "loading") return <div className="h-25" />;
-  const isThis = (number: string) => phoneKey(number) === phoneKey(phone);
+  const isSameNumber = (number: string) => phoneKey(number) === phoneKey(phone);
   const entry =
-    list.state === "loaded" && list.value.find(({ phone_number }) => isThis(phone_number));
+    list.state === "loaded" && list.value.find(({ phone_number }) => isSameNumber(phone_number));
   if (list.state === "loaded" && !entry) return children;
   const name = contact.first_name || "This contact";
   return (

@@ -1,22 +1,22 @@
-/** Only contacts are texted: who wrote without being one can become one here. */
+/** Lets the user add an unknown sender to the contacts, because only contacts can get messages. */
 import { UserPlus } from "lucide-react";
 import { createRecord } from "../../stores/create.ts";
 import { SecondaryButton } from "../../ui/button.tsx";
 
-/** The service hands the conversation over to the new contact a moment later. */
-const HANDED_OVER_MS = [300, 1_200, 3_000];
+/** The service moves the conversation to the new contact a moment after saving, so the page reloads several times. */
+const RELOAD_AFTER_MS = [300, 1_200, 3_000];
 
-interface StrangerProps {
+interface AddContactPromptProps {
   phone: string;
   onAdded: () => void;
 }
 
-export function Stranger({ phone, onAdded }: StrangerProps) {
+export function AddContactPrompt({ phone, onAdded }: AddContactPromptProps) {
   function add() {
     createRecord("contact", {
       initialPhone: phone,
       onSaved() {
-        for (const ms of HANDED_OVER_MS) setTimeout(onAdded, ms);
+        for (const ms of RELOAD_AFTER_MS) setTimeout(onAdded, ms);
       },
     });
   }

@@ -1,8 +1,8 @@
-/** The picture of whom one texts with: a contact, or a number that nobody knows yet. */
+/** Shows the picture of the other person in a conversation, or an icon for an unknown number. */
 import type { SmsThread } from "../../bridge/contract/texts.ts";
 import { Avatar, NumberAvatar } from "../ui/avatar.tsx";
 
-export const OtherSide = ({ thread }: { thread: SmsThread }) =>
+export const ThreadAvatar = ({ thread }: { thread: SmsThread }) =>
   thread.contact_id ? (
     <Avatar
       size={36}
