@@ -19,13 +19,13 @@ test.each([
   ["", null],
 ])("the amount %j: %s", (text, fault) => expect(amountFault(text, "CAD")).toBe(fault));
 
-test("where fractions have a comma, a point before three digits says nothing sure", () => {
+test("with decimal commas, a point before three digits is unclear", () => {
   writeCommas();
   expect(amountFault("1,234.5", "EUR")).toMatch(/with a point and no commas/);
   expect(amountFault("1234.5", "EUR")).toBeNull();
   expect(amountFault("1.500", "EUR")).toBe("Write 1500, or 1,500 for a fraction");
   expect(quantityFault("1.125")).toBe("Write 1125, or 1,125 for a fraction");
-  // Nothing else is written with three digits behind the point.
+  // These numbers usually have three digits after the point.
   expect([amountFault("1.500", "TND"), exchangeRateFault("1.356")]).toEqual([null, null]);
 });
 
@@ -40,7 +40,7 @@ test.each([
   ["1.500", "1.500"],
   ["1,234.5", "1,234.5"],
   ["ten", "ten"],
-])("where fractions have a comma, pages get %j as %j", (typed, plain) => {
+])("with decimal commas, pages get %j as %j", (typed, plain) => {
   expect(plainNumber("120,50")).toBe("120,50");
   writeCommas();
   expect(plainNumber(typed)).toBe(plain);
@@ -51,7 +51,7 @@ const writeCommas = () =>
     .spyOn(Intl.NumberFormat.prototype, "formatToParts")
     .mockReturnValue([{ type: "decimal", value: "," }]);
 
-test("the hours of a timer can be billed where fractions have a comma", () => {
+test("with decimal commas, the hours of a timer can be billed", () => {
   writeCommas();
   expect(quantityFault(newLine({ quantity: "1.135" }).quantity)).toBeNull();
 });

@@ -1,6 +1,6 @@
 /**
- * What is wrong with a typed number, in words for the line under its field; null where nothing is. Fractions behind a
- * comma arrive here with a point (`ui/decimal.ts`).
+ * Checks typed numbers. Each function returns the text for the line under the field, or null if the number is fine.
+ * Decimal commas arrive here as points (`ui/decimal.ts`).
  */
 import {
   currencyDigits,
@@ -12,8 +12,8 @@ import {
 import { writesCommaFractions } from "../../domain/typed.ts";
 import { pointFault } from "../ui/decimal.ts";
 
-/** The account service takes no more. */
-const MOST_OF_ONE = 1e9;
+/** The service accepts no larger quantity. */
+const MAX_QUANTITY = 1e9;
 
 function numberFault(text: string, example = "1234.50"): string | null {
   if (!text.trim()) return null;
@@ -30,7 +30,7 @@ export function amountFault(text: string, currency: string): string | null {
   return fault ?? (minor > MOST_CENTS || minor < -MOST_CENTS ? "Too much" : null);
 }
 
-/** Of one that has to come to something. */
+/** Also refuses 0 and negative amounts. */
 export function paidAmountFault(text: string, currency: string): string | null {
   const isNothing = text.trim() !== "" && (toMinor(text, currency) ?? 1n) <= 0n;
   return amountFault(text, currency) ?? (isNothing ? "More than 0" : null);
@@ -38,7 +38,7 @@ export function paidAmountFault(text: string, currency: string): string | null {
 
 export function quantityFault(text: string): string | null {
   const fault = numberFault(text, "1.5") ?? pointFault(text);
-  return fault ?? (Math.abs(readNumber(text)) > MOST_OF_ONE ? "More than can be billed" : null);
+  return fault ?? (Math.abs(readNumber(text)) > MAX_QUANTITY ? "More than can be billed" : null);
 }
 
 export function percentFault(text: string): string | null {
@@ -52,10 +52,10 @@ export function exchangeRateFault(text: string): string | null {
   return fault ?? (text.trim() && readNumber(text) <= 0 ? "Above 0" : null);
 }
 
-/** "12 %" as "12". */
+/** Turns "12 %" into "12". */
 export const withoutPercentSign = (text: string): string => text.trim().replace(/\s*%$/, "");
 
-/** An amount as it will be billed, "7250.00"; what can't be read stays as it was typed. */
+/** Writes an amount as it will be billed, such as "7250.00". Text that can't be read stays as it was typed. */
 export function tidyAmount(text: string, currency: string): string {
   if (!text.trim() || amountFault(text, currency)) return text;
   return fromMinorPreview(Number(toMinor(text, currency)), currency);

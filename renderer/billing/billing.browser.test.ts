@@ -57,7 +57,7 @@ const open = (route: string, invoices: StubApi, more: StubApi = {}, locale = "en
     },
   });
 
-test("rows belong to the tab and the text that show, however late an answer comes", async () => {
+test("the list shows the rows of the chosen tab and search, even if an older reply comes late", async () => {
   let answerPaid = (_: object) => {};
   const page = await open("invoices", {
     list: ({ status, q }: { status?: string; q?: string }) => {
@@ -76,15 +76,15 @@ test("rows belong to the tab and the text that show, however late an answer come
   answerPaid(reply(invoice("INV-3", "Late")));
   await page.getByRole("button", { name: /^Outstanding/ }).click();
   await expect.poll(rows).toBe("INV-1,INV-2");
-  // What is there narrows down at once; then all tabs are searched.
+  // The loaded rows are filtered at once. Then the service searches all tabs.
   await page.getByLabel("Search number or customer").fill("moss");
   await expect.poll(rows).toBe("INV-9,INV-8");
 });
 
-test("a payment and a mail whose answers were lost are asked for again as the same", async () => {
-  const asked: object[] = [];
+test("a payment and an email whose replies were lost are sent again as the same request", async () => {
+  const requests: object[] = [];
   const lost = (_: string, body: object) => {
-    asked.push(body);
+    requests.push(body);
     throw Object.assign(new Error("Refused."), { code: "NETWORK" });
   };
   const mailbox = { email_address: "maya@shop.test", display_name: "Maya" };
@@ -104,11 +104,11 @@ test("a payment and a mail whose answers were lost are asked for again as the sa
     },
   );
   const amountField = page.getByLabel("Amount (CAD)");
-  const told = page.getByText(/can't reach your account/);
+  const networkError = page.getByText(/can't reach your account/);
   for (const typed of ["5", "5"]) {
     await amountField.fill(typed);
     await amountField.press("Enter");
-    await told.waitFor();
+    await networkError.waitFor();
   }
   await page.getByRole("button", { name: "Send invoice" }).click();
   const dialog = page.getByRole("dialog");
@@ -121,15 +121,15 @@ test("a payment and a mail whose answers were lost are asked for again as the sa
     await dialog.getByRole("button", { name: "Send invoice" }).click();
     await dialog.getByText(/can't reach your account/).waitFor();
   }
-  await expect.poll(() => asked.length).toBe(4);
-  const [one, same, mail, sameMail] = asked;
-  expect(same).toEqual(one);
-  expect(mail).toMatchObject({ send_via: "halvery", subject: "Yours" });
-  expect(sameMail).toEqual(mail);
+  await expect.poll(() => requests.length).toBe(4);
+  const [payment, samePayment, email, sameEmail] = requests;
+  expect(samePayment).toEqual(payment);
+  expect(email).toMatchObject({ send_via: "halvery", subject: "Yours" });
+  expect(sameEmail).toEqual(email);
 });
 
-test("what Stripe refuses to give back can be taken off with the reason", async () => {
-  const asked: { by_hand?: string }[] = [];
+test("a refund that Stripe refuses can be recorded by hand with a reason", async () => {
+  const requests: { by_hand?: string }[] = [];
   const card = { id: "p", method: "card", reference: "cs_1", received_at: "2026-05-02" };
   const paid = { ...card, currency: "CAD", amount: amount("10.00"), left: amount("10.00") };
   const page = await open(
@@ -139,8 +139,8 @@ test("what Stripe refuses to give back can be taken off with the reason", async 
       ledger: () => ({ payments: [paid], overpaid: null }),
       recurringGet: () => null,
       refundPayment: (_: string, body: object) => {
-        asked.push(body);
-        if (asked.length > 1) return { note: "Taken off." };
+        requests.push(body);
+        if (requests.length > 1) return { note: "Taken off." };
         const words = "Stripe says: This charge has been charged back.";
         throw Object.assign(new Error(words), { code: "STRIPE_REFUSED" });
       },
@@ -152,10 +152,10 @@ test("what Stripe refuses to give back can be taken off with the reason", async 
   await page.getByLabel("Reason").fill("Chargeback");
   await page.getByLabel("Reason").press("Enter");
   await page.getByText("Taken off.").waitFor();
-  expect(asked.map(({ by_hand }) => by_hand)).toEqual([undefined, "Chargeback"]);
+  expect(requests.map(({ by_hand }) => by_hand)).toEqual([undefined, "Chargeback"]);
 });
 
-test("in German, an amount has its comma, and a point is asked about", async () => {
+test("in German, amounts have a comma, and the user is asked about an unclear point", async () => {
   const amounts: string[] = [];
   const page = await open(
     "invoices/INV-1",
@@ -182,7 +182,7 @@ test("in German, an amount has its comma, and a point is asked about", async () 
   expect(amounts).toEqual(["1500.50"]);
 });
 
-test("what was left of a new invoice is there again, with the date of the day", async () => {
+test("an unsaved invoice is restored, but with today's date", async () => {
   const page = await open("invoices/new", {}, {});
   const notes = page.getByLabel("Notes to the customer");
   const date = page.getByLabel("Issue date");
@@ -194,7 +194,7 @@ test("what was left of a new invoice is there again, with the date of the day", 
   expect(await date.inputValue()).not.toBe(before);
 });
 
-test("Enter bills whom was typed, not who was offered before the answer came", async () => {
+test("Enter chooses the customer that was typed, not a suggestion for earlier text", async () => {
   const person = (name: string) => ({ id: name, first_name: name, last_name: null, email: null });
   const page = await open(
     "invoices/new",
@@ -218,7 +218,7 @@ test("Enter bills whom was typed, not who was offered before the answer came", a
   await expect.poll(() => customer.inputValue()).toBe("Ben");
 });
 
-test("under the longest table of a report stands how to see the rest of it", async () => {
+test("a long report table ends with a button that shows the rest", async () => {
   const late = { currency: "CAD", minor: { old: 100 }, display: { old: "1.00", total: "1.00" } };
   const customers = Array.from({ length: 60 }, (_, i) => ({ ...late, customer: `Customer ${i}` }));
   const buckets = [{ key: "old", label: "Over 90 days" }];

@@ -1,4 +1,4 @@
-/** A currency by its code, typed or chosen. */
+/** An input for a currency code, which users type or choose from a list. */
 import { type ComponentProps, useState } from "react";
 import { Combobox } from "../ui/combobox.tsx";
 import { matchesSearch } from "../ui/search.ts";
@@ -6,16 +6,16 @@ import { currencyOptions } from "./currencies.ts";
 
 interface CurrencyFieldProps extends Omit<ComponentProps<"input">, "value" | "onChange"> {
   value: string;
-  /** Only with a whole code. */
+  /** Called only with a complete code. */
   onChange: (code: string) => void;
   /** The account's own currency. */
   base: string;
-  /** Those with an exchange rate. */
+  /** The currencies with an exchange rate. */
   rated: readonly string[];
 }
 
 export function CurrencyField({ value, onChange, base, rated, ...input }: CurrencyFieldProps) {
-  /** Null while nothing is being typed. */
+  /** Null while the user isn't typing. */
   const [typed, setTyped] = useState<string | null>(null);
   const options = () =>
     currencyOptions(base, rated)

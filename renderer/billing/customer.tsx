@@ -1,4 +1,4 @@
-/** Whom a document bills, with their mark: round for a contact, square for a company. */
+/** Shows the customer of a document, with a round picture for a contact and a square one for a company. */
 import type { BilledDocument } from "../../domain/api/billing/documents.ts";
 import { CompanyAvatar } from "../records/company-avatar.tsx";
 import { Avatar } from "../ui/avatar.tsx";

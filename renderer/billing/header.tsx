@@ -1,4 +1,4 @@
-/** What the lists of quotes and invoices and the reports share: one heading, and a tab for each of them. */
+/** The header of the lists of quotes and invoices and of the reports, with a tab for each. */
 import type { ReactNode } from "react";
 import { useEffect } from "react";
 import { Navigate } from "react-router";
@@ -42,17 +42,17 @@ function keepTab(tab: Tab): void {
   try {
     localStorage.setItem(LAST_TAB, tab);
   } catch {
-    // Then Billing opens with the invoices.
+    // Billing then opens with the invoices.
   }
 }
 
-/** Billing opens with the list that was open last. */
+/** Opens the list that was open last. */
 export function BillingStart() {
   let last: string | null = null;
   try {
     last = localStorage.getItem(LAST_TAB);
   } catch {
-    // As above.
+    // Billing then opens with the invoices.
   }
   return <Navigate replace to={last === "quotes" ? "/quotes" : "/invoices"} />;
 }

@@ -1,4 +1,4 @@
-/** Issues a draft as its user sees it, after asking about a date that is over. */
+/** Issues a draft. First asks the user about an issue date in the past. */
 import type { BilledDocument } from "../../domain/api/billing/documents.ts";
 import type { Invoice } from "../../domain/api/billing/invoices.ts";
 import type { Quote } from "../../domain/api/billing/quotes.ts";
@@ -7,7 +7,7 @@ import { apiClient } from "../api/client.ts";
 import { confirmWithChoice } from "../ui/confirm.ts";
 import { formatDateText } from "../ui/dates.ts";
 
-/** Null where the user would rather not. */
+/** Returns null if the user cancels. */
 export async function issueDraft(draft: Invoice | Quote): Promise<Invoice | Quote | null> {
   if (!("due_date" in draft)) return apiClient.quotes.issue(draft.id, shownDraft(draft));
   const today = datesToday(draft);

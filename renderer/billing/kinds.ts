@@ -1,7 +1,7 @@
-/** Both kinds of document, which are written, listed and shown alike. */
+/** Invoices and quotes, which share their editor, lists and pages. */
 export type DocumentKind = "invoice" | "quote";
 
-/** Where all of a kind stand. */
+/** The list of all documents of a kind. */
 export const listOf = (kind: DocumentKind) => ({
   to: `/${kind}s`,
   label: kind === "invoice" ? "Invoices" : "Quotes",

@@ -1,4 +1,4 @@
-/** One of the fields of a payment, in whatever form. */
+/** An input for one field of a payment. */
 import type { PaymentMethod } from "../../domain/api/billing/payments.ts";
 import { PAYMENT_FIELDS, type PaymentKey } from "../../domain/fields/payments.ts";
 import { PAYMENT_METHODS } from "../../domain/invoices.ts";
@@ -12,7 +12,7 @@ interface PaymentInputProps {
   payment: Pick<ReturnType<typeof usePayment>, "values" | "set">;
 }
 
-/** What else it is given, it hands on. */
+/** Passes all other props on to the input. */
 export function PaymentInput({ name, payment: { values, set }, ...input }: PaymentInputProps) {
   if (name === "method") {
     return (

@@ -1,4 +1,4 @@
-/** How an invoice or a quote stands, as a pill. */
+/** Shows the status of an invoice or a quote. */
 import type { Invoice } from "../../domain/api/billing/invoices.ts";
 import type { Quote } from "../../domain/api/billing/quotes.ts";
 import { invoiceStatusLabel, quoteStatusLabel } from "../../domain/invoices.ts";

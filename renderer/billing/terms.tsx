@@ -1,11 +1,11 @@
-/** Payment terms, by the names that a choice of them shows. */
+/** Payment terms and their names. */
 import { termsDayOptions } from "../../domain/invoices.ts";
 
 export const termsName = (days: number) => (days === 0 ? "Due on receipt" : `Net ${days}`);
 
-/** `own` are those that stood there before, common or not. */
-export const TermsOptions = ({ own }: { own: number | null | undefined }) =>
-  termsDayOptions(own).map((days) => (
+/** `current` is the present value. It is offered even if it isn't a common one. */
+export const TermsOptions = ({ current }: { current: number | null | undefined }) =>
+  termsDayOptions(current).map((days) => (
     <option key={days} value={days}>
       {termsName(days)}
     </option>

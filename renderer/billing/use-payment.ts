@@ -1,4 +1,4 @@
-/** Money that came in by other ways than the card page, until it is noted on its invoice. */
+/** Holds a payment while the user enters it, and records it. Card payments are recorded by themselves. */
 import { type FormEvent, useState } from "react";
 import { toast } from "sonner";
 import type { Invoice } from "../../domain/api/billing/invoices.ts";
@@ -16,7 +16,7 @@ const BLANK = Object.fromEntries(PAYMENT_KEYS.map((key) => [key, ""])) as Record
   string
 >;
 
-/** Begins with all that is still owed. */
+/** The amount starts with all that is still owed. */
 export function usePayment(
   { id, currency, balance }: Pick<Invoice, "id" | "currency" | "balance">,
   onRecorded: () => void,
@@ -28,7 +28,7 @@ export function usePayment(
     received_at: today(),
     send_receipt: true,
   });
-  const [owed, setOwed] = useState(balance.minor);
+  const [knownBalance, setKnownBalance] = useState(balance.minor);
   const [isSaving, setSaving] = useState(false);
   const [problem, setProblem] = useState<string | null>(null);
   const amount = values.amount.trim();
@@ -39,18 +39,18 @@ export function usePayment(
     if (isSaving || !amount || fault) return;
     setSaving(true);
     setProblem(null);
-    // What was left blank isn't sent.
+    // Empty fields aren't sent.
     const typed = Object.entries({ ...values, amount }).flatMap(([name, value]) =>
       typeof value !== "string" ? [[name, value]] : value.trim() ? [[name, value.trim()]] : [],
     );
     try {
-      const payment = { ...(Object.fromEntries(typed) as typeof values), balance: owed };
+      const payment = { ...(Object.fromEntries(typed) as typeof values), balance: knownBalance };
       const reply = await apiClient.invoices.recordPayment(id, payment);
-      tell(reply.payment, values.send_receipt);
+      showResult(reply.payment, values.send_receipt);
       onRecorded();
     } catch (failure) {
-      // To record it all the same is a decision then.
-      setOwed(changedMeanwhile<{ balance: number }>(failure)?.balance ?? owed);
+      // If the balance has changed meanwhile, recording the payment anyway is a decision of the user.
+      setKnownBalance(changedMeanwhile<{ balance: number }>(failure)?.balance ?? knownBalance);
       setProblem(cleanErrorMessage(failure, "Could not record the payment"));
     }
     setSaving(false);
@@ -68,7 +68,7 @@ export function usePayment(
   };
 }
 
-function tell(payment: PaymentReply["payment"], wantedReceipt: boolean): void {
+function showResult(payment: PaymentReply["payment"], wantedReceipt: boolean): void {
   const { receipt_number, receipt_error } = payment;
   if (!wantedReceipt) toast.success("Payment recorded. No receipt was emailed.");
   else if (receipt_error) {

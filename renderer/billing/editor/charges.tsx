@@ -1,4 +1,4 @@
-/** What a document charges or takes off besides its lines. */
+/** Edits the charges and discounts that a document has besides its lines. */
 import { Plus } from "lucide-react";
 import { CardAction } from "../../ui/card.tsx";
 import { RestingInput } from "../../ui/input.tsx";
@@ -24,10 +24,12 @@ export function Charges({ editor }: { editor: EditorState }) {
             currency={currency}
             onChange={(changes) =>
               edit({
-                charges: charges.map((one) => (one === charge ? { ...one, ...changes } : one)),
+                charges: charges.map((existing) =>
+                  existing === charge ? { ...existing, ...changes } : existing,
+                ),
               })
             }
-            onRemove={() => edit({ charges: charges.filter((one) => one !== charge) })}
+            onRemove={() => edit({ charges: charges.filter((existing) => existing !== charge) })}
           />
         ))}
       </ul>
@@ -76,10 +78,10 @@ function Charge({ charge, taxes, currency, onChange, onRemove }: ChargeProps) {
       />
       <TaxTicks
         taxes={taxes}
-        carries={(id) => charge.taxes.includes(id)}
+        isCharged={(id) => charge.taxes.includes(id)}
         onToggle={(id, isOn) =>
           onChange({
-            taxes: isOn ? [...charge.taxes, id] : charge.taxes.filter((one) => one !== id),
+            taxes: isOn ? [...charge.taxes, id] : charge.taxes.filter((taxId) => taxId !== id),
           })
         }
       />

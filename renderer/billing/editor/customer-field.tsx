@@ -1,4 +1,4 @@
-/** The contact or company that is billed, found by typing, and how they are usually billed. */
+/** Finds the contact or company to bill, and shows the usual currency and terms of that customer. */
 import { Search, X } from "lucide-react";
 import { useState } from "react";
 import { apiClient } from "../../api/client.ts";
@@ -16,18 +16,18 @@ interface CustomerOption extends ComboboxOption {
 }
 
 export function CustomerField({ editor }: { editor: EditorState }) {
-  const { values, chooseCustomer, profile, theirs, isTried } = editor;
+  const { values, chooseCustomer, profile, theirs, hasTriedSaving } = editor;
   const { customer } = values;
   const [typed, setTyped] = useState("");
-  const wanted = customer ? "" : typed.trim();
-  const sought = useDebounced(wanted);
+  const query = customer ? "" : typed.trim();
+  const debouncedQuery = useDebounced(query);
   const found = useLoad(
-    async () => ({ by: sought, customers: await findCustomers(sought) }),
-    [sought],
+    async () => ({ by: debouncedQuery, customers: await findCustomers(debouncedQuery) }),
+    [debouncedQuery],
     { keep: true },
   );
   const isWaiting =
-    found.state === "loading" || (found.state === "loaded" && found.value.by !== wanted);
+    found.state === "loading" || (found.state === "loaded" && found.value.by !== query);
 
   function choose(record: BilledRecord | null) {
     void chooseCustomer(record);
@@ -41,7 +41,7 @@ export function CustomerField({ editor }: { editor: EditorState }) {
         error={
           theirs.customer !== undefined
             ? changedNote(theirs.customer?.name)
-            : isTried && !customer && "Choose a contact or a company."
+            : hasTriedSaving && !customer && "Choose a contact or a company."
         }
       >
         <CustomerInput
@@ -55,7 +55,7 @@ export function CustomerField({ editor }: { editor: EditorState }) {
           none={
             isWaiting
               ? "Searching…"
-              : sought
+              : debouncedQuery
                 ? "No matches."
                 : "No contacts or companies yet — add one first."
           }
@@ -88,7 +88,7 @@ interface CustomerInputProps {
   onClear?: () => void;
 }
 
-/** The field's label and notes are handed on by its frame. */
+/** `FormField` passes the field's label and notes as props. */
 const CustomerInput = ({ text, onClear, ...combobox }: CustomerInputProps) => (
   <span className="relative block">
     <Search
@@ -115,7 +115,7 @@ const CustomerInput = ({ text, onClear, ...combobox }: CustomerInputProps) => (
   </span>
 );
 
-/** The service looks for the best matches; no list of 50,000 is loaded. */
+/** Lets the service search, so that the window doesn't have to load 50,000 contacts. */
 async function findCustomers(text: string): Promise<CustomerOption[]> {
   const [contacts, companies] = await Promise.all([
     findContacts(text),

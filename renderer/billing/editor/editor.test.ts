@@ -2,7 +2,7 @@ import { expect, test } from "vitest";
 import type { BillingProfile, SavedItem } from "../../../domain/api/billing/saved.ts";
 import { invoicePayload, problemIn } from "./payload.ts";
 import { type Pricing, shownPrice, totalsOf } from "./pricing.ts";
-import { usualAfter } from "./setup.ts";
+import { changedDefaults } from "./setup.ts";
 import { withoutTax, withTax, withTaxesOf } from "./tax-changes.ts";
 import { namedTaxes, taxesWithout } from "./taxes.ts";
 import { newCharge, newLine, newValues } from "./values.ts";
@@ -24,7 +24,7 @@ test.each([
     ["GST 5%", "GST 7%"],
     [["t1"], ["t2"]],
   ],
-])("rates of old, %j, become named taxes", (rates, presets, names, carried) => {
+])("the rates %j of an older document become named taxes", (rates, presets, names, carried) => {
   const found = namedTaxes(
     rates.map((tax_rate) => ({ tax_rate })),
     presets.map((name) => ({ name, rate: name.replace(/\D/g, ""), is_default: false })),
@@ -39,11 +39,11 @@ test.each([
   ["0", ["t1", "t2"]],
   ["8", null],
   [null, null],
-])("a saved item taxed at %s goes without %j", (rate, untaxed) => {
+])("a saved item with the tax rate %s is not charged %j", (rate, untaxed) => {
   expect(taxesWithout(rate, [GST, QST])).toEqual(untaxed);
 });
 
-test("lines and charges follow the taxes of their document", () => {
+test("lines and charges change with the taxes of their document", () => {
   const all = newCharge({ key: "all", taxes: ["t1"] });
   const none = newCharge({ key: "none" });
   const start = newValues({
@@ -82,7 +82,7 @@ const pricing = (currency: string, rate?: string): Pricing => ({
 test.each([
   ["CAD", undefined, "100", "100"],
   ["EUR", "0.6", "80", "80"],
-  // Reckoned by the service, from the rate that goes along.
+  // The service calculates this price from the exchange rate that is sent along.
   ["USD", "0.73", "73.00", null],
 ])("a saved item in %s at %s costs %s", (currency, rate, shown, sent) => {
   const line = newLine({ item: "board", price: null });
@@ -94,14 +94,14 @@ test.each([
   expect(exchange_rate).toBe(rate);
 });
 
-test("worked time costs nothing known in another currency", () => {
+test("worked time has no price in another currency", () => {
   const timeRate = { currency: "CAD", price: "90.00" };
   const line = newLine({ name: "Visit", price: null, timeEntry: "e", timeRate });
   expect(shownPrice(line, pricing("CAD"))).toBe("90.00");
   expect(shownPrice(line, pricing("USD", "0.73"))).toBe("");
 });
 
-const whole = newValues({
+const complete = newValues({
   customer: { kind: "contact", id: "c", name: "Ada" },
   currency: "CAD",
   taxes: [GST],
@@ -124,7 +124,7 @@ test.each([
   [{ charges: [newCharge({ amount: "10" })] }, "Say what a charge of 10 is for, or remove it."],
   [{}, null],
 ])("%j: %s", (change, problem) => {
-  expect(problemIn({ ...whole, ...change }, "invoice", pricing("CAD"))).toBe(problem);
+  expect(problemIn({ ...complete, ...change }, "invoice", pricing("CAD"))).toBe(problem);
 });
 
 const profile = (currency: string, payment_terms_days: number) =>
@@ -140,12 +140,12 @@ test.each([
     profile("USD", 30),
     { currency: "USD", terms: 30 },
   ],
-])("%j with the next customer", (now, former, next, change) => {
-  expect(usualAfter(now, former, next, { currency: "CAD", terms: 14 })).toEqual(change);
+])("%j changes with the next customer", (now, former, next, change) => {
+  expect(changedDefaults(now, former, next, { currency: "CAD", terms: 14 })).toEqual(change);
 });
 
-test("what isn't sent isn't counted, and who is exempt pays no tax", () => {
-  const values = { ...whole, lines: [...whole.lines, newLine({ price: "5" })] };
+test("lines that aren't sent don't count, and exempt customers pay no tax", () => {
+  const values = { ...complete, lines: [...complete.lines, newLine({ price: "5" })] };
   expect(totalsOf(values, ["1000", "5"], false).totalMinor).toBe(105_000);
   expect(totalsOf(values, ["1000", "5"], true).totalMinor).toBe(100_000);
 });

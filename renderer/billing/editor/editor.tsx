@@ -1,4 +1,4 @@
-/** The editor itself, from its head to its totals. */
+/** The editor of an invoice or a quote. */
 import type { KeyboardEvent } from "react";
 import { useRef } from "react";
 import { changedNote } from "../../records/form/changed-meanwhile.ts";
@@ -16,7 +16,7 @@ import { Lines } from "./lines.tsx";
 import { INVOICE_DEFAULTS, SAVED_TAXES, type Setup } from "./setup.ts";
 import { TotalsPanel } from "./totals-panel.tsx";
 import { type EditorState, useEditor } from "./use-editor.ts";
-import { termsOf } from "./values.ts";
+import { paymentDaysOf } from "./values.ts";
 
 interface EditorProps {
   kind: DocumentKind;
@@ -30,8 +30,8 @@ export function Editor({ kind, name, setup, onRetry }: EditorProps) {
   const { isSaving, problem } = editor;
   const page = useRef<HTMLDivElement>(null);
 
-  async function save(issues: boolean) {
-    if (isSaving || (await editor.save(issues))) return;
+  async function save(andIssue: boolean) {
+    if (isSaving || (await editor.save(andIssue))) return;
     page.current?.querySelector<HTMLElement>('[aria-invalid="true"]')?.focus();
   }
   function saveByKey(event: KeyboardEvent) {
@@ -71,7 +71,7 @@ export function Editor({ kind, name, setup, onRetry }: EditorProps) {
       <HeadFields editor={editor} />
       <Lines editor={editor} />
       <div className="flex gap-x-10 gap-y-6 px-(--content-inset) pt-4 pb-10 max-lg:flex-col">
-        <Words editor={editor} />
+        <NotesAndTerms editor={editor} />
         <TotalsPanel editor={editor} />
       </div>
     </div>
@@ -105,9 +105,9 @@ function LoadFailures({ kind, setup: { failed, draft }, onRetry }: LoadFailuresP
   );
 }
 
-function Words({ editor }: { editor: EditorState }) {
+function NotesAndTerms({ editor }: { editor: EditorState }) {
   const { kind, values, edit, theirs } = editor;
-  const terms = termsOf(values) ?? 0;
+  const terms = paymentDaysOf(values) ?? 0;
   return (
     <div className="flex min-w-0 flex-1 flex-col gap-4">
       <FormField

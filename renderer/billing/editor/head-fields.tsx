@@ -1,4 +1,4 @@
-/** Whom a document is for, in which currency, and when it is due. */
+/** Edits the customer, the currency and the dates of a document. */
 import { changedNote } from "../../records/form/changed-meanwhile.ts";
 import { DateField } from "../../ui/date-time-field.tsx";
 import { FormField } from "../../ui/form.tsx";
@@ -9,7 +9,7 @@ import { TermsOptions } from "../terms.tsx";
 import { CustomerField } from "./customer-field.tsx";
 import { dateFault, depositFault } from "./payload.ts";
 import type { EditorState } from "./use-editor.ts";
-import { dueDateOf, type EditorValues, termsOf } from "./values.ts";
+import { dueDateOf, type EditorValues, paymentDaysOf } from "./values.ts";
 
 export function HeadFields({ editor }: { editor: EditorState }) {
   const { kind, values, edit, pricing } = editor;
@@ -32,7 +32,7 @@ export function HeadFields({ editor }: { editor: EditorState }) {
           <FormField label="Issue date" className="w-36">
             <DateField required value={issueDate} onChange={(day) => edit({ issueDate: day })} />
           </FormField>
-          {kind === "invoice" ? <Due editor={editor} /> : <Offer editor={editor} />}
+          {kind === "invoice" ? <InvoiceFields editor={editor} /> : <QuoteFields editor={editor} />}
         </div>
         <Notes editor={editor} isForeign={isForeign} />
       </div>
@@ -40,7 +40,7 @@ export function HeadFields({ editor }: { editor: EditorState }) {
   );
 }
 
-/** The table's rate, until the user types one. */
+/** Shows the rate from the account's table until the user types another one. */
 function ExchangeRate({ editor: { values, edit, pricing } }: { editor: EditorState }) {
   const { currency, exchangeRate } = values;
   const rate = exchangeRate ?? pricing.rates[currency] ?? "";
@@ -58,7 +58,7 @@ function ExchangeRate({ editor: { values, edit, pricing } }: { editor: EditorSta
           aria-invalid={exchangeRateFault(rate) !== null}
           value={rate}
           onChange={({ target }) => edit({ exchangeRate: target.value })}
-          // Left empty, it is looked up again.
+          // If the field is left empty, the rate is looked up again.
           onBlur={({ target }) => target.value.trim() || edit({ exchangeRate: null })}
           className="w-21!"
         />
@@ -68,9 +68,9 @@ function ExchangeRate({ editor: { values, edit, pricing } }: { editor: EditorSta
   );
 }
 
-function Due({ editor: { values, edit } }: { editor: EditorState }) {
+function InvoiceFields({ editor: { values, edit } }: { editor: EditorState }) {
   const due = dueDateOf(values);
-  const days = termsOf(values);
+  const days = paymentDaysOf(values);
   return (
     <>
       <FormField label="Terms" className="w-33">
@@ -79,7 +79,7 @@ function Due({ editor: { values, edit } }: { editor: EditorState }) {
           onChange={({ target }) => edit({ terms: Number(target.value), dueDate: null })}
         >
           {days === null && <option value="">By date</option>}
-          <TermsOptions own={days} />
+          <TermsOptions current={days} />
         </SelectInput>
       </FormField>
       <FormField label="Due date" className="w-36">
@@ -94,7 +94,7 @@ function Due({ editor: { values, edit } }: { editor: EditorState }) {
   );
 }
 
-function Offer({ editor: { values, edit } }: { editor: EditorState }) {
+function QuoteFields({ editor: { values, edit } }: { editor: EditorState }) {
   const { validUntil, issueDate, deposit, currency } = values;
   return (
     <>
@@ -140,7 +140,7 @@ function Offer({ editor: { values, edit } }: { editor: EditorState }) {
   );
 }
 
-/** One line for all fields of the row, which are too narrow for words of their own. */
+/** Shows the errors and hints of the whole row, because its fields are too narrow for them. */
 function Notes({ editor, isForeign }: { editor: EditorState; isForeign: boolean }) {
   const { kind, values, theirs, hasOwnRate } = editor;
   const { currency, exchangeRate, deposit } = values;

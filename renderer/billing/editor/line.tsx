@@ -1,4 +1,4 @@
-/** One line of a document. Of two hundred only the one that is typed in is drawn anew. */
+/** One line of a document. While the user types in it, the other lines aren't drawn again. */
 import { type ChangeEvent, type ComponentProps, memo } from "react";
 import type { InvoiceTax } from "../../../domain/api/billing/documents.ts";
 import type { SavedItem } from "../../../domain/api/billing/saved.ts";
@@ -19,14 +19,14 @@ export interface ItemOption extends ComboboxOption {
 interface EditorRowProps {
   line: EditorLine;
   price: string;
-  /** In minor units, with its taxes. */
+  /** In minor units, with taxes. */
   amount: number;
   currency: string;
   taxes: readonly InvoiceTax[];
   findItems: (text: string) => ItemOption[];
   hasItems: boolean;
   onChange: (key: string, changes: Partial<EditorLine>) => void;
-  /** None for the only line. */
+  /** Undefined for the only line, which can't be removed. */
   onRemove?: (key: string) => void;
 }
 
@@ -55,7 +55,7 @@ export const EditorRow = memo(function EditorRow(props: EditorRowProps) {
 
   return (
     <li
-      // Rows out of sight cost nothing.
+      // Lines out of sight aren't drawn.
       className={`${LINE_COLUMNS} group min-h-13 border-line border-b pt-px text-right [contain-intrinsic-height:auto_53px] [content-visibility:auto] [overflow-clip-margin:4px]`}
     >
       <div className="text-left">
@@ -65,7 +65,7 @@ export const EditorRow = memo(function EditorRow(props: EditorRowProps) {
           allowsOther
           placeholder="Description, or pick a saved item"
           value={line.name}
-          // What is billed then is no longer the saved item, but costs the same.
+          // With another name, the line no longer belongs to the saved item, but its price stays.
           onText={(name) => set(line.item ? { name, item: null, price } : { name })}
           none={
             !hasItems &&
@@ -73,7 +73,7 @@ export const EditorRow = memo(function EditorRow(props: EditorRowProps) {
             "No saved items yet — just type what you're billing for. Settings → Invoicing → Saved items keeps the ones you repeat."
           }
           find={() => findItems(line.item ? "" : line.name)}
-          onPick={({ item }) => set(takenFrom(item, taxes))}
+          onPick={({ item }) => set(valuesOfItem(item, taxes))}
         />
         <RestingInput
           aria-label="Extra detail"
@@ -108,10 +108,10 @@ export const EditorRow = memo(function EditorRow(props: EditorRowProps) {
       </div>
       <TaxTicks
         taxes={taxes}
-        carries={(id) => !line.untaxed.includes(id)}
+        isCharged={(id) => !line.untaxed.includes(id)}
         onToggle={(id, isOn) =>
           set({
-            untaxed: isOn ? line.untaxed.filter((one) => one !== id) : [...line.untaxed, id],
+            untaxed: isOn ? line.untaxed.filter((taxId) => taxId !== id) : [...line.untaxed, id],
           })
         }
       />
@@ -135,8 +135,8 @@ const NameInput = (input: ComponentProps<"input">) => (
   <RestingInput {...input} className="h-7! font-semibold placeholder:font-normal" />
 );
 
-/** Its price follows the currency until somebody types another. */
-function takenFrom(item: SavedItem, taxes: readonly InvoiceTax[]): Partial<EditorLine> {
+/** Fills in a line from a saved item. The price follows the currency until the user types another price. */
+function valuesOfItem(item: SavedItem, taxes: readonly InvoiceTax[]): Partial<EditorLine> {
   const untaxed = taxesWithout(item.default_tax_rate, taxes);
   return {
     item: item.id,

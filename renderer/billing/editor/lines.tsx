@@ -1,4 +1,4 @@
-/** The lines of a document, which already look as they will be printed. */
+/** The lines of a document. They look as they will be printed. */
 import { Clock, Plus } from "lucide-react";
 import { useCallback, useDeferredValue, useMemo, useRef, useState } from "react";
 import { flushSync } from "react-dom";
@@ -19,7 +19,7 @@ export function Lines({ editor }: { editor: EditorState }) {
   const list = useRef<HTMLUListElement>(null);
   const [addsTime, setAddsTime] = useState(false);
   const findItems = useMemo(() => itemFinder(pricing), [pricing]);
-  // A key in a tax changes every line. The field shows it at once, and the lines follow.
+  // Each key typed in a tax field changes all lines. So the field is drawn first, and the lines follow.
   const shownTaxes = useDeferredValue(isExempt ? NO_TAXES : taxes);
   const amounts = useDeferredValue(
     new Map(lines.map(({ key }, at) => [key, totals.lineTotals[at]])),
@@ -32,17 +32,17 @@ export function Lines({ editor }: { editor: EditorState }) {
       })),
     [edit],
   );
-  /** The cursor goes on in the row that has taken its place. */
+  /** Removes a line. The cursor goes to the line that takes its place. */
   const remove = useCallback(
     (key: string) => {
-      let place = 0;
+      let index = 0;
       flushSync(() =>
         edit((now) => {
-          place = now.lines.findIndex((line) => line.key === key);
+          index = now.lines.findIndex((line) => line.key === key);
           return { lines: now.lines.filter((line) => line.key !== key) };
         }),
       );
-      focusRow(list.current, place);
+      focusRow(list.current, index);
     },
     [edit],
   );
@@ -113,12 +113,12 @@ const NO_TAXES: [] = [];
 
 const isBlank = (line: EditorLine) => !isNamed(line) && !line.price?.trim();
 
-function focusRow(list: HTMLUListElement | null, place: number): void {
-  const row = list?.children[place] ?? list?.lastElementChild;
+function focusRow(list: HTMLUListElement | null, index: number): void {
+  const row = list?.children[index] ?? list?.lastElementChild;
   row?.querySelector("input")?.focus();
 }
 
-/** Saved items by what is typed, each with what it costs here. */
+/** Finds saved items by the typed text, and shows their prices in the document's currency. */
 const itemFinder =
   (pricing: Pricing) =>
   (text: string): ItemOption[] =>

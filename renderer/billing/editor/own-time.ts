@@ -1,8 +1,11 @@
-/** Worked time is billed to whom it was for: whoever takes another customer's place doesn't get their hours. */
+/** Worked time is billed only to its own customer. So if the user chooses another customer, these lines have to go. */
 import { timeEntries } from "../../api/time-entries.ts";
 import type { BilledRecord, EditorLine } from "./values.ts";
 
-/** Of these lines, those with time of others. `draft` holds what is on it already. */
+/**
+ * Returns the lines with worked time of other customers. `draft` is the id of the stored draft, whose time no longer
+ * counts as unbilled.
+ */
 export async function linesOfOthers(
   lines: readonly EditorLine[],
   { kind, id }: BilledRecord,
@@ -10,11 +13,11 @@ export async function linesOfOthers(
 ): Promise<EditorLine[]> {
   const worked = lines.filter(({ timeEntry }) => timeEntry);
   if (worked.length === 0) return [];
-  const whose = { [`${kind}_id`]: id };
+  const filter = { [`${kind}_id`]: id };
   const lists = await Promise.all([
-    timeEntries.list({ ...whose, status: "unbilled" }),
-    ...(draft ? [timeEntries.list({ ...whose, invoice_id: draft })] : []),
+    timeEntries.list({ ...filter, status: "unbilled" }),
+    ...(draft ? [timeEntries.list({ ...filter, invoice_id: draft })] : []),
   ]);
-  const theirs = new Set(lists.flatMap(({ entries }) => entries.map((entry) => entry.id)));
-  return worked.filter(({ timeEntry }) => !theirs.has(timeEntry ?? ""));
+  const customerTime = new Set(lists.flatMap(({ entries }) => entries.map((entry) => entry.id)));
+  return worked.filter(({ timeEntry }) => !customerTime.has(timeEntry ?? ""));
 }

@@ -1,4 +1,4 @@
-/** The page on which an invoice or a quote is written, and a draft changed. */
+/** The page on which users write an invoice or a quote, or change a draft. */
 import { Navigate, useParams, useSearchParams } from "react-router";
 import { SetupNotice, useSetupCapabilities } from "../../dashboard/index.ts";
 import { orAbsent } from "../../records/page/absent.tsx";
@@ -32,7 +32,7 @@ function EditorPage({ kind }: { kind: DocumentKind }) {
   if (draft && draft.status !== "draft") return <Navigate replace to={`/${kind}s/${draft.id}`} />;
   return (
     <Editor
-      // Once the rest has come, what nobody has typed over begins anew with it.
+      // When the missing defaults have loaded, the editor starts again, so that unchanged fields get them.
       key={[kind, id, billed?.id, ...failed].join()}
       kind={kind}
       name={[kind, id ?? "new", billed?.id].filter(Boolean).join(" ")}

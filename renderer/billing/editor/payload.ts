@@ -1,4 +1,4 @@
-/** What of the editor is sent, and what keeps it from being sent. */
+/** Checks the values of the editor, and makes the request from them. */
 import type { DocumentPayload, LinePayload } from "../../../domain/api/billing/documents.ts";
 import type { InvoicePayload } from "../../../domain/api/billing/invoices.ts";
 import type { QuotePayload } from "../../../domain/api/billing/quotes.ts";
@@ -52,7 +52,7 @@ export function dateFault(values: EditorValues, kind: DocumentKind): string | nu
     : "The quote would end before the date of issue.";
 }
 
-/** The first thing to put right, as a sentence for the whole page. */
+/** Returns the first problem that prevents saving, as a sentence for the whole page. */
 export function problemIn(
   values: EditorValues,
   kind: DocumentKind,
@@ -78,30 +78,33 @@ export function problemIn(
   }
   return (
     dateFault(values, kind) ??
-    told("Exchange rate", exchangeRateFault(exchangeRate ?? "")) ??
-    (kind === "quote" ? told("Deposit", depositFault(values)) : null) ??
+    faultSentence("Exchange rate", exchangeRateFault(exchangeRate ?? "")) ??
+    (kind === "quote" ? faultSentence("Deposit", depositFault(values)) : null) ??
     firstOf(billed, (line) => {
       const { quantity, price, discountPercent } = lineFaults(
         line,
         shownPrice(line, pricing),
         currency,
       );
-      return told(`"${line.name.trim()}"`, quantity ?? price ?? discountPercent);
+      return faultSentence(`"${line.name.trim()}"`, quantity ?? price ?? discountPercent);
     }) ??
     firstOf(charges, (charge) => {
       const { label, amount } = chargeFaults(charge, currency);
       const name = charge.isDiscount ? "a discount" : "a charge";
       return label
         ? `Say what ${name} of ${charge.amount.trim()} is for, or remove it.`
-        : told(`"${charge.label.trim()}"`, amount);
+        : faultSentence(`"${charge.label.trim()}"`, amount);
     })
   );
 }
 
-/** What is typed without one costs nothing; worked time and saved items never do unasked. */
+/**
+ * A line that was typed without a price is free. Worked time and saved items need a price, because nobody has chosen to
+ * give them away.
+ */
 const needsPrice = ({ timeEntry, price }: EditorLine) => timeEntry !== null || price === null;
 
-const told = (name: string, fault: string | null): string | null =>
+const faultSentence = (name: string, fault: string | null): string | null =>
   fault && `${name}: ${fault.charAt(0).toLowerCase()}${fault.slice(1)}.`;
 
 function firstOf<Item>(items: readonly Item[], find: (item: Item) => string | null) {
@@ -161,7 +164,7 @@ function documentPayload(values: EditorValues, pricing: Pricing): DocumentPayloa
 function linePayload(line: EditorLine, { taxes }: EditorValues, pricing: Pricing): LinePayload {
   const discount = withoutPercentSign(line.discountPercent);
   const item = pricing.items.find(({ id }) => id === line.item);
-  // The service reckons what was converted by itself, from the rate that is sent along.
+  // The service converts this price itself, with the exchange rate that is sent along.
   const isConverted = line.price === null && item && priceOf(item, pricing).isConverted;
   return {
     item_id: line.item,

@@ -1,4 +1,4 @@
-/** What the lines cost as they stand on the screen, and what the document comes to. */
+/** Calculates the prices of the lines and the totals of the document. */
 import type { SavedItem } from "../../../domain/api/billing/saved.ts";
 import { convertPrice, type Rates } from "../../../domain/exchange.ts";
 import { normalizeTaxRate } from "../../../domain/invoices.ts";
@@ -6,30 +6,33 @@ import { previewTotals, type Totals } from "../../../domain/totals.ts";
 import { withoutPercentSign } from "../amounts.ts";
 import { type EditorCharge, type EditorLine, type EditorValues, isNamed } from "./values.ts";
 
-/** The prices of saved items in the currency of the document. */
+/** Everything that is needed to price saved items in the currency of the document. */
 export interface Pricing {
   items: readonly SavedItem[];
   currency: string;
-  /** The account's own. */
+  /** The account's base currency. */
   base: string;
-  /** With the one that will be sent, so that nothing is billed but what shows. */
+  /** Includes the rate that will be sent, so that the customer is billed what the editor shows. */
   rates: Rates;
 }
 
 export interface ItemPrice {
-  /** Null without an exchange rate. */
+  /** Null if there is no exchange rate. */
   text: string | null;
   isConverted: boolean;
 }
 
 export function priceOf(item: SavedItem, { currency, base, rates }: Pricing): ItemPrice {
-  const own = item.prices.find((price) => price.currency === currency);
-  if (own) return { text: own.unit_price, isConverted: false };
+  const fixedPrice = item.prices.find((price) => price.currency === currency);
+  if (fixedPrice) return { text: fixedPrice.unit_price, isConverted: false };
   const text = convertPrice(item.unit_price, item.base_currency, currency, base, rates);
   return { text, isConverted: item.base_currency !== currency };
 }
 
-/** As the field shows it: empty while its item or its time has no price in this currency. */
+/**
+ * Returns the price that the field shows. It is empty if the saved item or the worked time has no price in this
+ * currency.
+ */
 export function shownPrice(line: EditorLine, pricing: Pricing): string {
   if (line.price !== null) return line.price;
   const { timeRate } = line;
@@ -38,13 +41,13 @@ export function shownPrice(line: EditorLine, pricing: Pricing): string {
   return (item && priceOf(item, pricing).text) ?? "";
 }
 
-/** What is typed for a charge, as it is sent. */
+/** Returns the typed amount of a charge as it is sent. */
 export const chargeAmount = ({ amount, isDiscount }: EditorCharge): string => {
   const text = amount.trim() || "0";
   return isDiscount && !text.startsWith("-") ? `-${text}` : text;
 };
 
-/** `prices` are the shown ones, line by line. Lines without a name aren't billed, and so count for nothing. */
+/** `prices` are the prices that the lines show. Lines without a name aren't billed, so they count as 0. */
 export function totalsOf(
   { taxes, lines, charges, currency }: EditorValues,
   prices: readonly string[],

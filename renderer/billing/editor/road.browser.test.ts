@@ -5,7 +5,7 @@ import { newDataDir, signUp, startProgram } from "../../../main/app/testing.ts";
 const goTo = (page: Page, route: string) => page.evaluate(`location.hash = "#${route}"`);
 const total = (page: Page) => page.getByLabel("Total", { exact: true });
 
-test("an invoice is written by keyboard, outlives a crash, meets a colleague's changes and is issued", async () => {
+test("an invoice can be written by keyboard, survives a crash, keeps a colleague's changes, and can be issued", async () => {
   const dataDir = newDataDir();
   const first = startProgram(dataDir);
   let page = await first.page();
@@ -18,7 +18,7 @@ test("an invoice is written by keyboard, outlives a crash, meets a colleague's c
   `;
   await signUp(page, before);
 
-  // Without a name and an address there is nothing to send.
+  // Invoices need the name and address of the business first.
   await goTo(page, "/invoices/new");
   await page.getByRole("link", { name: "Add business details" }).click();
   await page.getByLabel("Business name").fill("Okafor Joinery");
@@ -60,7 +60,7 @@ test("an invoice is written by keyboard, outlives a crash, meets a colleague's c
   await page.getByRole("button", { name: "Add unbilled time" }).press("Enter");
   await page.getByRole("button", { name: "Add 1 entry · 1h 30m" }).press("Enter");
   await expect.poll(() => total(page).textContent()).toBe("CAD 280.24");
-  // Whoever takes their place gets neither their hours nor their terms.
+  // Another customer gets neither the worked time nor the terms of the former one.
   const customer = page.getByRole("combobox", { name: "Customer" });
   await customer.fill("bakery");
   await page.getByRole("option", { name: /Bakery/ }).press("Enter");
@@ -71,7 +71,7 @@ test("an invoice is written by keyboard, outlives a crash, meets a colleague's c
   await page.getByRole("button", { name: "Add unbilled time" }).press("Enter");
   await page.getByRole("button", { name: "Add 1 entry · 1h 30m" }).press("Enter");
   await expect.poll(() => total(page).textContent()).toBe("CAD 280.24");
-  // An item is converted; the rate of an hour is nobody's to guess.
+  // The price of a saved item is converted. The price of worked time isn't, because nobody has agreed to it.
   await page.getByRole("combobox", { name: "Currency" }).fill("usd");
   await expect.poll(() => total(page).textContent()).toBe("USD 72.32");
   await page.keyboard.press("Control+s");

@@ -1,18 +1,21 @@
-/** What the rows of lines, charges and taxes have alike. */
+/** What the rows of lines, charges and taxes share. */
 import { Check, X } from "lucide-react";
 import type { InvoiceTax } from "../../../domain/api/billing/documents.ts";
 import { IconButton } from "../../ui/button.tsx";
 import { Checkbox } from "../../ui/choice.tsx";
 import { classes } from "../../ui/classes.ts";
 
-/** The totals keep their edges. */
+/** The columns of lines. The totals below end at the same edges. */
 export const LINE_COLUMNS =
   "grid grid-cols-[minmax(0,1fr)_88px_112px_96px_104px_112px_36px] px-(--content-inset) @max-[800px]:grid-cols-[minmax(0,1fr)_60px_84px_72px_100px_88px_36px]";
 
-/** Label, taxes or rate, amount, and what removes the row: the last three as in the lines. */
+/**
+ * The columns of charges and taxes: label, taxes or rate, amount, remove button. The last three are as wide as in the
+ * lines.
+ */
 export const TOTAL_COLUMNS = "grid grid-cols-[minmax(0,1fr)_104px_112px_36px]";
 
-/** It comes with the pointer or the cursor in the row (`group`). */
+/** Visible while the pointer or the focus is in the row (`group`). */
 export const RowRemover = ({ label, onClick }: { label: string; onClick: () => void }) => (
   <span className="pl-2">
     <IconButton
@@ -27,12 +30,15 @@ export const RowRemover = ({ label, onClick }: { label: string; onClick: () => v
 
 interface TaxTicksProps {
   taxes: readonly InvoiceTax[];
-  carries: (id: string) => boolean;
+  isCharged: (id: string) => boolean;
   onToggle: (id: string, isOn: boolean) => void;
 }
 
-/** At rest a small tick and the name; the box comes with the pointer or the cursor in the row (`group`). */
-export const TaxTicks = ({ taxes, carries, onToggle }: TaxTicksProps) => (
+/**
+ * Shows a small tick and the name of each tax. While the pointer or the focus is in the row (`group`), the ticks become
+ * checkboxes.
+ */
+export const TaxTicks = ({ taxes, isCharged, onToggle }: TaxTicksProps) => (
   <div className="flex flex-col items-start pl-8 text-left text-second">
     {taxes.length === 0 && <span className="pt-1.25 text-muted">—</span>}
     {taxes.map(({ id, name }) => (
@@ -40,7 +46,7 @@ export const TaxTicks = ({ taxes, carries, onToggle }: TaxTicksProps) => (
         key={id}
         className={classes(
           "relative flex w-full pt-1.25",
-          !carries(id) && "opacity-0 group-focus-within:opacity-100 group-hover:opacity-100",
+          !isCharged(id) && "opacity-0 group-focus-within:opacity-100 group-hover:opacity-100",
         )}
       >
         <Check
@@ -48,7 +54,7 @@ export const TaxTicks = ({ taxes, carries, onToggle }: TaxTicksProps) => (
           className="absolute top-2.25 left-0.5 group-focus-within:hidden group-hover:hidden"
         />
         <Checkbox
-          checked={carries(id)}
+          checked={isCharged(id)}
           onChange={(isOn) => onToggle(id, isOn)}
           label={<span className="block truncate">{name.trim() || "Tax"}</span>}
           className="min-w-0 max-w-full [&>span:first-child]:opacity-0 group-focus-within:[&>span:first-child]:opacity-100 group-hover:[&>span:first-child]:opacity-100"

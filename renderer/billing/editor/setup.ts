@@ -1,4 +1,4 @@
-/** What the editor begins with: the draft, or what the account and the customer usually have. */
+/** Loads what the editor starts with: the draft, or the usual values of the account and the customer. */
 import type { Invoice } from "../../../domain/api/billing/invoices.ts";
 import type { Quote } from "../../../domain/api/billing/quotes.ts";
 import type { BillingProfile, SavedItem } from "../../../domain/api/billing/saved.ts";
@@ -14,25 +14,25 @@ import { presetTax } from "./taxes.ts";
 import { type BilledRecord, type EditorValues, newValues, valuesOf } from "./values.ts";
 
 export interface Setup {
-  /** What couldn't be read. */
+  /** The names of the parts that could not be loaded. */
   failed: string[];
-  /** Null for a new one. */
+  /** Null for a new document. */
   draft: Invoice | Quote | null;
   start: EditorValues;
-  /** For who isn't billed in a way of their own. */
-  usual: Usual;
+  /** For customers without a billing profile. */
+  defaults: BillingDefaults;
   base: string;
   rates: Rates;
   items: SavedItem[];
   presets: TaxPreset[];
 }
 
-export type Usual = Pick<EditorValues, "currency" | "terms">;
+export type BillingDefaults = Pick<EditorValues, "currency" | "terms">;
 
 export const INVOICE_DEFAULTS = "your invoice defaults";
 export const SAVED_TAXES = "saved taxes";
 
-/** `billed` names the contact or company that a new one is for. */
+/** `billed` is the contact or company for which a new document is made. */
 export async function loadSetup(
   kind: DocumentKind,
   id: string | undefined,
@@ -40,58 +40,61 @@ export async function loadSetup(
 ): Promise<Setup> {
   const failed: string[] = [];
   const { invoiceSettings, invoiceItems } = apiClient;
-  const [draft, defaults, items, presets, customer] = await Promise.all([
+  const [draft, settingsReply, items, presets, customer] = await Promise.all([
     id ? (kind === "invoice" ? apiClient.invoices.get(id) : apiClient.quotes.get(id)) : null,
     loadOrFallback(invoiceSettings.get(), null, INVOICE_DEFAULTS, failed),
     loadOrFallback(invoiceItems.list(), [], "saved items", failed),
     loadOrFallback(invoiceSettings.taxPresetsGet(), [], SAVED_TAXES, failed),
     billed && loadOrFallback(billedRecord(billed), null, "the customer", failed),
   ]);
-  const settings = defaults?.settings;
+  const settings = settingsReply?.settings;
   const base = settings?.default_currency ?? homeCurrencyCode();
-  const usual = { currency: base, terms: settings?.default_terms_days ?? 30 };
+  const defaults = { currency: base, terms: settings?.default_terms_days ?? 30 };
   const tax = presets.find(({ is_default, rate }) => is_default && Number(normalizeTaxRate(rate)));
   return {
     failed,
     draft,
-    usual,
+    defaults,
     base,
     rates: Object.fromEntries(
-      (defaults?.currencies ?? []).map(({ currency, rate }) => [currency, rate]),
+      (settingsReply?.currencies ?? []).map(({ currency, rate }) => [currency, rate]),
     ),
     items,
     presets,
     start: draft
       ? valuesOf(draft, presets)
       : newValues({
-          ...usual,
+          ...defaults,
           notes: settings?.default_notes ?? "",
           conditions: settings?.default_terms_text ?? "",
           taxes: tax ? [presetTax(tax, "t1")] : [],
           ...(customer && { customer: customer.record }),
-          ...(customer?.profile && usualOf(customer.profile)),
+          ...(customer?.profile && defaultsOf(customer.profile)),
         }),
   };
 }
 
-/** How they are usually billed. */
-export const usualOf = ({ currency, payment_terms_days }: BillingProfile): Usual => ({
+/** Returns the currency and the terms of a billing profile. */
+export const defaultsOf = ({ currency, payment_terms_days }: BillingProfile): BillingDefaults => ({
   currency,
   terms: payment_terms_days,
 });
 
-/** What changes with the customer: what the former one brought along goes with them, what was typed stays. */
-export function usualAfter(
-  now: Usual,
+/**
+ * Returns what changes when the user chooses another customer. Values from the former customer's profile are replaced,
+ * typed values stay.
+ */
+export function changedDefaults(
+  now: BillingDefaults,
   former: BillingProfile | null,
   next: BillingProfile | null,
-  usual: Usual,
-): Partial<Usual> {
-  if (next) return usualOf(next);
-  const brought = former && usualOf(former);
+  defaults: BillingDefaults,
+): Partial<BillingDefaults> {
+  if (next) return defaultsOf(next);
+  const formerDefaults = former && defaultsOf(former);
   return {
-    ...(now.currency === brought?.currency && { currency: usual.currency }),
-    ...(now.terms === brought?.terms && { terms: usual.terms }),
+    ...(now.currency === formerDefaults?.currency && { currency: defaults.currency }),
+    ...(now.terms === formerDefaults?.terms && { terms: defaults.terms }),
   };
 }
 

@@ -1,9 +1,9 @@
-/** What becomes of lines and charges when the taxes of their document change. */
+/** Updates lines and charges when the taxes of their document change. */
 import type { InvoiceTax } from "../../../domain/api/billing/documents.ts";
 import { nextTaxId, presetTax } from "./taxes.ts";
 import type { EditorValues } from "./values.ts";
 
-/** Every line is charged a new tax, and whatever is charged all others, too. */
+/** Adds a tax to all lines, and to those charges that carry all other taxes. */
 export function withTax(
   { taxes, charges }: EditorValues,
   preset: Pick<InvoiceTax, "name" | "rate">,
@@ -23,7 +23,7 @@ export function withoutTax(
   { taxes, lines, charges }: EditorValues,
   id: string,
 ): Partial<EditorValues> {
-  const others = (ids: string[]) => ids.filter((one) => one !== id);
+  const others = (ids: string[]) => ids.filter((taxId) => taxId !== id);
   return {
     taxes: taxes.filter((tax) => tax.id !== id),
     lines: lines.map((line) => ({ ...line, untaxed: others(line.untaxed) })),
@@ -31,12 +31,12 @@ export function withoutTax(
   };
 }
 
-/** In place of all taxes that are there. What was charged none of them stays without. */
+/** Replaces all taxes. Charges without any tax stay without one. */
 export function withTaxesOf(
   { lines, charges }: EditorValues,
-  wanted: readonly [name: string, rate: string][],
+  newTaxes: readonly [name: string, rate: string][],
 ): Partial<EditorValues> {
-  const taxes = wanted.map(([name, rate], at) => ({ id: `t${at + 1}`, name, rate }));
+  const taxes = newTaxes.map(([name, rate], at) => ({ id: `t${at + 1}`, name, rate }));
   const all = taxes.map(({ id }) => id);
   return {
     taxes,

@@ -1,4 +1,4 @@
-/** The taxes of a document: named, rated, and filled in for a province at once. */
+/** Edits the taxes of a document. Users can fill in the taxes of a province at once. */
 import { ChevronDown, Plus } from "lucide-react";
 import type { InvoiceTax } from "../../../domain/api/billing/documents.ts";
 import { fromMinorPreview } from "../../../domain/money.ts";
@@ -8,12 +8,12 @@ import { Menu } from "../../ui/menu.tsx";
 import { taxRateFault } from "./payload.ts";
 import { RowRemover, TOTAL_COLUMNS } from "./rows.tsx";
 import { withoutTax, withTax, withTaxesOf } from "./tax-changes.ts";
-import { MOST_TAXES, PROVINCES } from "./taxes.ts";
+import { MAX_TAXES, PROVINCES } from "./taxes.ts";
 import { TheirVersion } from "./their-version.tsx";
 import type { EditorState } from "./use-editor.ts";
 
 export function Taxes({ editor }: { editor: EditorState }) {
-  const { kind, values, edit, profile, isExempt, presets, totals, isTried } = editor;
+  const { kind, values, edit, profile, isExempt, presets, totals, hasTriedSaving } = editor;
   const { taxes, currency } = values;
   const change = (id: string, changes: Partial<InvoiceTax>) =>
     edit({ taxes: taxes.map((tax) => (tax.id === id ? { ...tax, ...changes } : tax)) });
@@ -48,7 +48,7 @@ export function Taxes({ editor }: { editor: EditorState }) {
           <Tax
             key={tax.id}
             tax={tax}
-            isTried={isTried}
+            hasTriedSaving={hasTriedSaving}
             amount={isExempt ? "—" : `${currency} ${fromMinorPreview(amountOf(tax.id), currency)}`}
             onChange={(changes) => change(tax.id, changes)}
             onRemove={() => edit((now) => withoutTax(now, tax.id))}
@@ -57,7 +57,7 @@ export function Taxes({ editor }: { editor: EditorState }) {
       </ul>
       {taxes.length === 0 && !isExempt && <p className="text-muted">No tax on this {kind}.</p>}
       <TheirVersion editor={editor} part="taxes" />
-      {taxes.length < MOST_TAXES && (
+      {taxes.length < MAX_TAXES && (
         <div className="-ml-1.5 mt-1 flex gap-4">
           <CardAction
             icon={Plus}
@@ -87,16 +87,16 @@ export function Taxes({ editor }: { editor: EditorState }) {
 
 interface TaxProps {
   tax: InvoiceTax;
-  /** Somebody wanted to save it. */
-  isTried: boolean;
+  /** True after the first try to save. From then on, a missing rate is shown as an error. */
+  hasTriedSaving: boolean;
   amount: string;
   onChange: (changes: Partial<InvoiceTax>) => void;
   onRemove: () => void;
 }
 
-function Tax({ tax, isTried, amount, onChange, onRemove }: TaxProps) {
+function Tax({ tax, hasTriedSaving, amount, onChange, onRemove }: TaxProps) {
   const name = tax.name.trim();
-  const isMissing = isTried && !tax.rate.trim();
+  const isMissing = hasTriedSaving && !tax.rate.trim();
   const fault = isMissing ? "It needs a rate, like 5 or 9.975" : taxRateFault(tax.rate);
   return (
     <li className={`${TOTAL_COLUMNS} group py-0.5`}>

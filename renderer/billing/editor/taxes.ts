@@ -1,11 +1,11 @@
-/** The named taxes of a document: how they come about, and which of them a line carries. */
+/** The named taxes of a document, and which of them each line and charge carries. */
 import type { InvoiceTax } from "../../../domain/api/billing/documents.ts";
 import type { TaxPreset } from "../../../domain/api/billing/settings.ts";
 import { normalizeTaxRate } from "../../../domain/invoices.ts";
 
-export const MOST_TAXES = 5;
+export const MAX_TAXES = 5;
 
-/** As the provinces and territories of Canada charge them. */
+/** The sales taxes in the provinces and territories of Canada. */
 export const PROVINCES: readonly {
   label: string;
   taxes: readonly [name: string, rate: string][];
@@ -55,7 +55,7 @@ export function nextTaxId(taxes: readonly { id: string }[]): string {
   return `t${number}`;
 }
 
-/** A preset called "HST 13%" is the tax HST. */
+/** A preset called "HST 13%" becomes the tax "HST". */
 export const presetTax = (
   { name, rate }: Pick<TaxPreset, "name" | "rate">,
   id: string,
@@ -65,7 +65,7 @@ export const presetTax = (
   rate: normalizeTaxRate(rate),
 });
 
-/** The taxes that a line with a saved item goes without; null where the item's rate doesn't say. */
+/** Returns the taxes that a line with a saved item doesn't carry. Returns null if the item's rate doesn't tell. */
 export function taxesWithout(
   itemRate: string | null,
   taxes: readonly InvoiceTax[],
@@ -74,7 +74,7 @@ export function taxesWithout(
   if (!rate || taxes.length === 0) return null;
   const ids = taxes.map(({ id }) => id);
   if (Number(rate) === 0) return ids;
-  if (partsOf(rate) === sumOf(taxes)) return [];
+  if (wholeRate(rate) === sumOf(taxes)) return [];
   const only = taxes.find((tax) => normalizeTaxRate(tax.rate) === rate);
   return only ? ids.filter((id) => id !== only.id) : null;
 }
@@ -82,18 +82,18 @@ export function taxesWithout(
 type Taxed = { tax_ids?: string[]; tax_rate?: string | null };
 
 /**
- * The taxes of a document from before they had names, when lines and charges carried one rate each, and for each of these
- * the taxes that it carries.
+ * Older documents have no named taxes, but one rate for each line and charge. Returns named taxes for them, and which
+ * of these each line and charge carries.
  */
 export function namedTaxes(parts: readonly Taxed[], presets: readonly TaxPreset[]) {
   const taxes: InvoiceTax[] = [];
   const carried = parts.map(({ tax_rate }): string[] => {
     const rate = normalizeTaxRate(tax_rate ?? "");
     if (Number(rate) === 0) return [];
-    if (sumOf(taxes) === partsOf(rate)) return taxes.map(({ id }) => id);
+    if (sumOf(taxes) === wholeRate(rate)) return taxes.map(({ id }) => id);
     const known = taxes.find((tax) => tax.rate === rate);
     if (known) return [known.id];
-    const preset = presets.find((one) => normalizeTaxRate(one.rate) === rate);
+    const preset = presets.find((candidate) => normalizeTaxRate(candidate.rate) === rate);
     const tax = presetTax({ name: preset?.name ?? "Tax", rate }, nextTaxId(taxes));
     taxes.push(tax);
     return [tax.id];
@@ -107,8 +107,11 @@ export function namedTaxes(parts: readonly Taxed[], presets: readonly TaxPreset[
   };
 }
 
-/** Rates have four decimals at most, and floating point would tell 14.975 from 5 and 9.975. */
-const partsOf = (rate: string): number => Math.round(Number(normalizeTaxRate(rate)) * 10_000);
+/**
+ * Turns a rate into a whole number, because in floating point 5 + 9.975 may differ from 14.975. Rates have at most four
+ * decimals.
+ */
+const wholeRate = (rate: string): number => Math.round(Number(normalizeTaxRate(rate)) * 10_000);
 
 const sumOf = (taxes: readonly InvoiceTax[]): number =>
-  taxes.reduce((sum, { rate }) => sum + partsOf(rate), 0);
+  taxes.reduce((sum, { rate }) => sum + wholeRate(rate), 0);

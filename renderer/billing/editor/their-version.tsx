@@ -1,4 +1,4 @@
-/** Where a colleague has changed the same rows meanwhile: what they have now, and the choice between both. */
+/** Shows a colleague's version if both have changed the same rows, and lets the user choose. */
 import type { EditorState } from "./use-editor.ts";
 
 interface TheirVersionProps {

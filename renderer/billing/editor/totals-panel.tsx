@@ -1,4 +1,4 @@
-/** What a document comes to, with its charges, discounts and taxes. */
+/** Shows the totals of a document, and edits its charges, discounts and taxes. */
 import { fromMinorPreview } from "../../../domain/money.ts";
 import { quoteDeposit } from "../../../domain/totals.ts";
 import { withoutPercentSign } from "../amounts.ts";
@@ -10,7 +10,7 @@ export function TotalsPanel({ editor }: { editor: EditorState }) {
   const { kind, values, totals } = editor;
   const { currency, deposit } = values;
   const money = (minor: number) => `${currency} ${fromMinorPreview(minor, currency)}`;
-  const asked =
+  const depositMinor =
     kind === "quote" && deposit.kind !== "none"
       ? quoteDeposit(
           totals.totalMinor,
@@ -35,10 +35,10 @@ export function TotalsPanel({ editor }: { editor: EditorState }) {
         <span className="flex-1">Total</span>
         <output aria-label="Total">{money(totals.totalMinor)}</output>
       </div>
-      {asked > 0 && (
+      {depositMinor > 0 && (
         <div className="mt-1 flex pr-9 text-muted">
           <span className="flex-1">Deposit to accept</span>
-          <output>{money(asked)}</output>
+          <output>{money(depositMinor)}</output>
         </div>
       )}
       {totals.totalMinor < 0 && (

@@ -1,4 +1,4 @@
-/** Chooses worked time of the customer, which becomes lines of the invoice. */
+/** Lets users add worked time of the customer as lines of the invoice. */
 import { Clock } from "lucide-react";
 import { useState } from "react";
 import { toast } from "sonner";
@@ -19,13 +19,13 @@ import { Modal } from "../../ui/modal.tsx";
 import { useLoad } from "../../ui/use-load.ts";
 import type { BilledRecord, EditorLine } from "./values.ts";
 
-/** An invoice takes 1,000 lines. */
-const MOST = 500;
+/** Leaves room for other lines, because an invoice can have 1,000. */
+const MAX_ENTRIES = 500;
 
 interface UnbilledTimeDialogProps {
   customer: BilledRecord;
   currency: string;
-  /** What is on the invoice already. */
+  /** The ids of entries that are already on the invoice. */
   exclude: readonly string[];
   onClose: () => void;
   onAdd: (lines: Partial<EditorLine>[]) => void;
@@ -35,24 +35,24 @@ export function UnbilledTimeDialog(props: UnbilledTimeDialogProps) {
   const { customer, currency, exclude, onClose, onAdd } = props;
   const [chosen, setChosen] = useState<ReadonlySet<string>>(new Set());
   const [isAdding, setAdding] = useState(false);
-  const isOwn = (entry: TimeEntry) => !entry.currency || entry.currency === currency;
+  const hasSameCurrency = (entry: TimeEntry) => !entry.currency || entry.currency === currency;
   const load = useLoad(async () => {
     const { entries } = await timeEntries.list({
       [`${customer.kind}_id`]: customer.id,
       status: "unbilled",
-      limit: MOST,
+      limit: MAX_ENTRIES,
     });
     const offered = entries.filter(({ id }) => !exclude.includes(id));
-    const sure = offered.filter(
-      (entry) => isOwn(entry) && entry.duration_sec <= LONG_TIME_ENTRY_SECONDS,
+    const preselected = offered.filter(
+      (entry) => hasSameCurrency(entry) && entry.duration_sec <= LONG_TIME_ENTRY_SECONDS,
     );
-    setChosen(new Set(sure.map(({ id }) => id)));
+    setChosen(new Set(preselected.map(({ id }) => id)));
     return offered;
   }, [customer.id]);
   const entries = load.state === "loaded" ? load.value : [];
-  const taken = entries.filter(({ id }) => chosen.has(id));
-  const unpriced = taken.filter((entry) => !isOwn(entry) || !entry.rate).length;
-  const seconds = taken.reduce((sum, { duration_sec }) => sum + duration_sec, 0);
+  const chosenEntries = entries.filter(({ id }) => chosen.has(id));
+  const unpriced = chosenEntries.filter((entry) => !hasSameCurrency(entry) || !entry.rate).length;
+  const seconds = chosenEntries.reduce((sum, { duration_sec }) => sum + duration_sec, 0);
 
   function toggle(id: string) {
     const next = new Set(chosen);
@@ -64,14 +64,14 @@ export function UnbilledTimeDialog(props: UnbilledTimeDialogProps) {
     let lines: TimeLine[];
     try {
       lines = await timeEntries.lines(
-        taken.map(({ id }) => id),
+        chosenEntries.map(({ id }) => id),
         currency,
       );
     } catch (failure) {
       toast.error(cleanErrorMessage(failure), {
         description: "The hours were added as they are, without rounding.",
       });
-      lines = taken.map((entry) => exactLine(entry, currency));
+      lines = chosenEntries.map((entry) => exactLine(entry, currency));
     }
     onAdd(
       lines.map(({ time_entry_id, unit_price, description, ...line }) => ({
@@ -98,14 +98,14 @@ export function UnbilledTimeDialog(props: UnbilledTimeDialogProps) {
           <SecondaryButton onClick={onClose}>Cancel</SecondaryButton>
           <PrimaryButton
             type="button"
-            disabled={taken.length === 0}
+            disabled={chosenEntries.length === 0}
             loading={isAdding}
             loadingLabel="Adding…"
             onClick={add}
           >
-            {taken.length === 0
+            {chosenEntries.length === 0
               ? "Add time"
-              : `Add ${countOf(taken.length, "entry", "entries")} · ${formatDurationShort(seconds)}`}
+              : `Add ${countOf(chosenEntries.length, "entry", "entries")} · ${formatDurationShort(seconds)}`}
           </PrimaryButton>
         </>
       }
@@ -139,9 +139,9 @@ export function UnbilledTimeDialog(props: UnbilledTimeDialogProps) {
           ))}
         </ul>
       )}
-      {load.state === "loaded" && entries.length + exclude.length >= MOST && (
+      {load.state === "loaded" && entries.length + exclude.length >= MAX_ENTRIES && (
         <p className="mt-3 text-second text-small">
-          These are the latest {MOST}. Add the others once these are saved.
+          These are the latest {MAX_ENTRIES}. Add the others once these are saved.
         </p>
       )}
       {unpriced > 0 && (
@@ -176,7 +176,7 @@ function Entry({ entry, currency }: { entry: TimeEntry; currency: string }) {
   );
 }
 
-/** What an entry becomes where the service couldn't make a line of it. */
+/** Makes a line without rounding, for when the service could not make one. */
 const exactLine = (entry: TimeEntry, currency: string): TimeLine => ({
   time_entry_id: entry.id,
   name: entry.description?.trim() || "Time",

@@ -1,4 +1,4 @@
-/** A document while somebody works on it: its values, what they come to, and what happens when it is saved. */
+/** Holds a document while the user edits it: its values, its totals, and how it is saved. */
 import { useMemo, useRef, useState } from "react";
 import { useLocation, useNavigate } from "react-router";
 import { toast } from "sonner";
@@ -18,12 +18,12 @@ import type { DocumentKind } from "../kinds.ts";
 import { linesOfOthers } from "./own-time.ts";
 import { invoicePayload, problemIn, quotePayload } from "./payload.ts";
 import { type Pricing, shownPrice, totalsOf } from "./pricing.ts";
-import { findProfile, type Setup, usualAfter } from "./setup.ts";
+import { changedDefaults, findProfile, type Setup } from "./setup.ts";
 import { type BilledRecord, type EditorValues, newLine, valuesOf } from "./values.ts";
 
 export type EditorState = ReturnType<typeof useEditor>;
 
-/** `name` is that under which the unsaved text is kept. */
+/** `name` is the name under which unsaved text is kept. */
 export function useEditor(kind: DocumentKind, name: string, setup: Setup) {
   const { draft, start, items, base, presets } = setup;
   const form = useForm<EditorValues, string | null>({
@@ -36,13 +36,13 @@ export function useEditor(kind: DocumentKind, name: string, setup: Setup) {
   const navigate = useNavigate();
   const { state } = useLocation();
   const [isSaving, setSaving] = useState(false);
-  /** Why it was not stored. */
+  /** Why the document could not be saved. */
   const [failure, setFailure] = useState<string | null>(null);
-  /** From the first try on, what has to be put right is told while it lasts. */
-  const [isTried, setTried] = useState(false);
+  /** True after the first try to save. From then on, problems are shown until they are fixed. */
+  const [hasTriedSaving, setTried] = useState(false);
   const { theirs, joinTheirs, takeTheirs } = useTheirs(form);
   const profile = useProfile(customer, (former, next) => {
-    if (!draft) edit((now) => usualAfter(now, former, next, setup.usual));
+    if (!draft) edit((now) => changedDefaults(now, former, next, setup.defaults));
   });
   const isExempt = profile?.tax_exempt ?? false;
 
@@ -58,7 +58,7 @@ export function useEditor(kind: DocumentKind, name: string, setup: Setup) {
 
   async function chooseCustomer(customer: BilledRecord | null) {
     edit({ customer });
-    // Where it can't be found out, the service refuses to bill them.
+    // If this check fails, the service still refuses to bill time to the wrong customer.
     const others = customer
       ? await linesOfOthers(values.lines, customer, draft?.id).catch(() => [])
       : [];
@@ -73,7 +73,7 @@ export function useEditor(kind: DocumentKind, name: string, setup: Setup) {
     );
   }
 
-  function store(): Promise<Invoice | Quote> {
+  function sendDocument(): Promise<Invoice | Quote> {
     const updated_at = form.origin ?? draft?.updated_at ?? "";
     if (kind === "invoice") {
       const payload = invoicePayload(values, pricing);
@@ -87,16 +87,16 @@ export function useEditor(kind: DocumentKind, name: string, setup: Setup) {
       : apiClient.quotes.create(payload);
   }
 
-  /** Answers false where something has to be put right first. */
-  async function save(issues: boolean): Promise<boolean> {
+  /** Returns false if the user has to fix something first. */
+  async function save(andIssue: boolean): Promise<boolean> {
     setFailure(null);
     setTried(true);
     if (problemIn(values, kind, pricing)) return false;
-    if (issues && totals.totalMinor === 0 && !(await isMeantAsFree(kind))) return true;
+    if (andIssue && totals.totalMinor === 0 && !(await isMeantAsFree(kind))) return true;
     setSaving(true);
     let stored: Invoice | Quote;
     try {
-      stored = await store();
+      stored = await sendDocument();
     } catch (failure) {
       const present = changedMeanwhile<Invoice | Quote>(failure);
       if (present) joinTheirs(valuesOf(present, presets), present.updated_at);
@@ -104,9 +104,9 @@ export function useEditor(kind: DocumentKind, name: string, setup: Setup) {
       setSaving(false);
       return false;
     }
-    if (issues) await issue(kind, stored);
+    if (andIssue) await issue(kind, stored);
     form.finish();
-    // The way back leads past the editor.
+    // Replaces the editor in the history, so that the way back skips it.
     navigate(`/${kind}s/${stored.id}`, { replace: true, state });
     return true;
   }
@@ -117,7 +117,7 @@ export function useEditor(kind: DocumentKind, name: string, setup: Setup) {
     edit,
     chooseCustomer,
     hasOwnRate,
-    /** What the draft had says nothing of another currency; a rate that was typed here stays. */
+    /** The rate of the draft is wrong for another currency. But a rate that the user has typed stays. */
     chooseCurrency: (code: string) =>
       edit({ currency: code, exchangeRate: hasOwnRate ? exchangeRate : null }),
     profile,
@@ -126,8 +126,8 @@ export function useEditor(kind: DocumentKind, name: string, setup: Setup) {
     prices,
     totals,
     presets,
-    isTried,
-    problem: (isTried && problemIn(values, kind, pricing)) || failure,
+    hasTriedSaving,
+    problem: (hasTriedSaving && problemIn(values, kind, pricing)) || failure,
     theirs,
     takeTheirs,
     isSaving,
@@ -135,7 +135,10 @@ export function useEditor(kind: DocumentKind, name: string, setup: Setup) {
   };
 }
 
-/** A price typed as the quantity would be issued for good, and count as paid. */
+/**
+ * The user may have typed the price into the quantity by mistake. Once issued, such a document can't be corrected, and
+ * counts as paid.
+ */
 const isMeantAsFree = (kind: DocumentKind) =>
   confirm({
     title: "Issue it without an amount?",
@@ -153,7 +156,9 @@ async function issue(kind: DocumentKind, stored: Invoice | Quote): Promise<void>
   }
 }
 
-/** Of a currency that the account's table doesn't have. Where it can't be looked up, the user types it. */
+/**
+ * Returns the latest rate of a currency that the account's table lacks. If it can't be looked up, the user types it.
+ */
 function useLatestRate({ base, rates }: Setup, currency: string): string | null {
   const isMissing = currency !== base && !rates[currency];
   const load = useLoad(
@@ -163,7 +168,10 @@ function useLatestRate({ base, rates }: Setup, currency: string): string | null 
   return load.state === "loaded" ? load.value : null;
 }
 
-/** How the customer is billed. Whoever is chosen here brings their currency and terms along. */
+/**
+ * Loads the billing profile of the customer. Calls `onChosen` when the user has chosen another customer, who may have
+ * another currency and other terms.
+ */
 function useProfile(
   customer: BilledRecord | null,
   onChosen: (former: BillingProfile | null, next: BillingProfile | null) => void,

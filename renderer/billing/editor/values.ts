@@ -1,4 +1,7 @@
-/** What somebody fills in on an invoice or a quote, and how a draft fills it. */
+/**
+ * The values of the editor, and how they are read from a draft. Unsaved values are kept by these names, so don't rename
+ * the fields.
+ */
 import type {
   BilledDocument,
   InvoiceCharge,
@@ -21,14 +24,14 @@ export interface BilledRecord {
 export interface EditorValues {
   customer: BilledRecord | null;
   currency: string;
-  /** Null: as the account's table has it. */
+  /** Null means the rate from the account's table. */
   exchangeRate: string | null;
   issueDate: string;
-  /** Days. */
+  /** The number of days to pay. The text of the terms is in `conditions`. */
   terms: number;
-  /** Null: as the terms have it. */
+  /** Null means that the date follows from `terms`. */
   dueDate: string | null;
-  /** Of a quote. */
+  /** Only for quotes. */
   validUntil: string;
   deposit: { kind: "none" | "percent" | "amount"; text: string };
   notes: string;
@@ -40,20 +43,20 @@ export interface EditorValues {
 
 export interface EditorLine {
   key: string;
-  /** The saved item that it was taken from. */
+  /** The id of the saved item from which the line was made. */
   item: string | null;
   name: string;
   description: string;
   quantity: string;
-  /** Null: as its saved item or its time has it, in whatever currency is chosen. */
+  /** Null means the price of the saved item or the worked time, in the chosen currency. */
   price: string | null;
   discountPercent: string;
-  /** Off the whole line, from a draft that was begun elsewhere. */
+  /** Taken off the whole line. Comes only from drafts that were made in another program. */
   discountAmount: string | null;
-  /** The taxes that are switched off: a new one is charged at once. */
+  /** The ids of taxes that the line doesn't carry. So a new tax applies to all lines at once. */
   untaxed: string[];
   timeEntry: string | null;
-  /** What an hour of it costs, which says nothing in another currency. */
+  /** The price of an hour of this time. It isn't converted to other currencies. */
   timeRate?: { currency: string; price: string };
 }
 
@@ -68,7 +71,10 @@ export interface EditorCharge {
 
 const newKey = () => Math.random().toString(36).slice(2);
 
-/** With the quantity of a program, such as the 1.125 hours of a timer. */
+/**
+ * The quantity may come from a program, such as the 1.125 hours of a timer. Its point is written so that nobody reads
+ * it as 1,125.
+ */
 export const newLine = ({ quantity = "1", ...fields }: Partial<EditorLine> = {}): EditorLine => ({
   key: newKey(),
   item: null,
@@ -92,10 +98,10 @@ export const newCharge = (fields: Partial<EditorCharge> = {}): EditorCharge => (
   ...fields,
 });
 
-/** Lines without a name are left out when it is saved. */
+/** Lines without a name aren't saved. */
 export const isNamed = ({ name, item }: EditorLine): boolean => Boolean(name.trim() || item);
 
-export function newValues(usual: Partial<EditorValues> = {}, now = new Date()): EditorValues {
+export function newValues(fields: Partial<EditorValues> = {}, now = new Date()): EditorValues {
   return {
     customer: null,
     currency: "USD",
@@ -110,20 +116,22 @@ export function newValues(usual: Partial<EditorValues> = {}, now = new Date()): 
     taxes: [],
     lines: [newLine()],
     charges: [],
-    ...usual,
+    ...fields,
   };
 }
 
 export const dueDateOf = ({ dueDate, issueDate, terms }: EditorValues): string =>
   dueDate ?? addDays(issueDate, terms);
 
-/** A due date that was typed has terms, too; null where no terms say it. */
-export function termsOf(values: EditorValues): number | null {
+/**
+ * Returns the days from the issue date to the due date, also if the due date was typed. Returns null if no terms fit.
+ */
+export function paymentDaysOf(values: EditorValues): number | null {
   const { days } = Temporal.PlainDate.from(values.issueDate).until(dueDateOf(values));
   return days >= 0 && days <= 365 ? days : null;
 }
 
-/** The same for the same draft, so that what differs was changed by somebody. */
+/** Returns the same values for the same draft, so that every difference is a change by a user. */
 export function valuesOf(draft: Invoice | Quote, presets: readonly TaxPreset[]): EditorValues {
   const { currency, lines, charges } = draft;
   const plain = ({ minor }: MoneyValue) => fromMinorPreview(minor, currency);
@@ -172,7 +180,7 @@ function customerOf({ contact_id, company_id, customer_name: name }: BilledDocum
   return company_id ? { kind: "company" as const, id: company_id, name } : null;
 }
 
-/** With the taxes that each line and then each charge carries. */
+/** Also returns which taxes each line, and then each charge, carries. */
 function taxesOf({ taxes, lines, charges }: BilledDocument, presets: readonly TaxPreset[]) {
   if (!taxes) return namedTaxes([...lines, ...charges], presets);
   const all = taxes.map(({ id }) => id);

@@ -1,4 +1,4 @@
-/** What stands in the rows of invoices and quotes. */
+/** The cells that the lists of invoices and quotes share. */
 import type { ReactNode } from "react";
 import { Link } from "react-router";
 import type { BilledDocument } from "../../../domain/api/billing/documents.ts";
@@ -10,7 +10,7 @@ import { Customer } from "../customer.tsx";
 
 type Listed = BilledDocument & { status: string };
 
-/** Nobody waits for these any more. */
+/** Whether nobody waits for the document any more. */
 const isOver = ({ status }: Pick<Listed, "status">): boolean =>
   status === "void" || status === "declined";
 
@@ -63,7 +63,7 @@ export const Faded = ({ of, children }: { of: Listed; children: ReactNode }) =>
 interface AmountProps {
   value: MoneyValue;
   currency: string;
-  /** Of the figure alone. */
+  /** Applies only to the number, not to the currency. */
   className?: string;
 }
 

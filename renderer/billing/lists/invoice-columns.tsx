@@ -61,7 +61,7 @@ export const invoiceColumns = (
           type="button"
           title="Record a payment against this invoice"
           onClick={(event) => {
-            // The row would open the invoice.
+            // Otherwise the click would open the invoice, too.
             event.preventDefault();
             pay(invoice);
           }}

@@ -1,4 +1,4 @@
-/** All invoices: what is owed, who owes it, and a quick way to note that it came in. */
+/** Lists the invoices, shows what is owed, and records payments. */
 import { Download, Receipt } from "lucide-react";
 import { useState } from "react";
 import type { DocumentFilter } from "../../../domain/api/billing/documents.ts";
@@ -49,36 +49,39 @@ const EMPTY = {
   },
 };
 
-async function ask(tab: Tab, filter: DocumentFilter) {
+async function loadPage(tab: Tab, filter: DocumentFilter) {
   const reply = await apiClient.invoices.list({ ...FILTERS[tab], ...filter });
   return { ...reply, rows: reply.invoices };
 }
 
 export function InvoicesListPage() {
-  const documents = useDocuments<Tab, Invoice, Awaited<ReturnType<typeof ask>>>("outstanding", ask);
+  const documents = useDocuments<Tab, Invoice, Awaited<ReturnType<typeof loadPage>>>(
+    "outstanding",
+    loadPage,
+  );
   const [paying, setPaying] = useState<Invoice | null>(null);
   const [columns] = useState(() => invoiceColumns(setPaying));
-  const { answer } = documents;
+  const { reply } = documents;
   return (
     <>
       <DocumentList
         noun="invoice"
         icon={Receipt}
         about="Bill the contacts and companies you already have. Receipts go out from your own email address."
-        waiting={answer?.status_totals.outstanding}
+        waiting={reply?.status_totals.outstanding}
         tabs={TABS}
-        counts={answer?.status_totals}
+        counts={reply?.status_totals}
         empty={EMPTY}
         documents={documents}
         columns={columns}
         tiles={
           <MoneyTiles
-            sums={answer?.outstanding}
+            sums={reply?.outstanding}
             icon={Receipt}
             colour="brick"
             label="Outstanding"
             noteOf={(currency) => {
-              const late = answer?.overdue_by_currency[currency] ?? 0;
+              const late = reply?.overdue_by_currency[currency] ?? 0;
               const text = late > 0 ? `${late.toLocaleString()} overdue` : "All within terms";
               return { text, warns: late > 0 };
             }}

@@ -1,4 +1,4 @@
-/** The page of a list of documents: what they come to, tabs with a search beside them, and the table. */
+/** The page with a list of invoices or quotes: totals, tabs, search and table. */
 import { Plus, Settings } from "lucide-react";
 import { type ReactNode, useMemo } from "react";
 import { useNavigate } from "react-router";
@@ -25,7 +25,7 @@ type Documents = ReturnType<typeof useDocuments>;
 interface Empty {
   title: string;
   hint: string;
-  /** Whether to offer a new one. */
+  /** Whether to show a button for a new document. */
   offersNew?: boolean;
 }
 
@@ -33,15 +33,15 @@ interface DocumentListProps<Tab extends string, Row extends BilledDocument> {
   noun: DocumentKind;
   icon: IconType;
   about: string;
-  /** Of the documents that wait, on the tab of the page. */
+  /** The number of waiting documents, for the tab of the page. */
   waiting: number | undefined;
-  /** Before the buttons that both lists have. */
+  /** Shown before the buttons that both lists have. */
   actions?: ReactNode;
   tiles: ReactNode;
   tabs: readonly (readonly [key: Tab, label: string])[];
   counts: ByCurrency | undefined;
   empty: Record<Tab, Empty>;
-  documents: Omit<Documents, "tab" | "chooseTab" | "rows" | "answer"> & {
+  documents: Omit<Documents, "tab" | "chooseTab" | "rows" | "reply"> & {
     tab: Tab;
     chooseTab: (tab: Tab) => void;
     rows: readonly Row[];
@@ -88,7 +88,7 @@ export function DocumentList<Tab extends string, Row extends BilledDocument>(
       />
       <div className="flex shrink-0 flex-wrap items-center gap-3 px-(--content-inset) pt-3">
         <p className="w-80 shrink-0 text-second max-md:w-full">{props.about}</p>
-        {/* Below the words where both don't fit, so that two currencies stay in sight. */}
+        {/* The tiles move below the text if both don't fit, so that two currencies stay visible. */}
         <div className="flex min-h-14 max-w-full flex-[1_0_auto] flex-row-reverse gap-3 overflow-x-auto [scrollbar-width:none] max-md:flex-row max-md:empty:hidden">
           {props.tiles}
         </div>

@@ -1,4 +1,4 @@
-/** What documents come to, a tile for each currency. */
+/** Shows the sum of documents, with a tile for each currency. */
 import type { ByCurrency } from "../../../domain/api/billing/documents.ts";
 import { formatMinor } from "../../../domain/money.ts";
 import { classes } from "../../ui/classes.ts";
@@ -10,7 +10,7 @@ interface MoneyTilesProps {
   icon: IconType;
   colour: TileColour;
   label: string;
-  /** Of the currency. A warning colours the amount. */
+  /** Returns the note of a currency. `warns` colours the amount. */
   noteOf: (currency: string) => { text: string; warns: boolean };
 }
 

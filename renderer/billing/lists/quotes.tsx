@@ -1,4 +1,4 @@
-/** All quotes: what may still come of them, and how each stands. */
+/** Lists the quotes, and shows the value of the open ones. */
 import { FileText } from "lucide-react";
 import type { DocumentFilter } from "../../../domain/api/billing/documents.ts";
 import type { Quote, QuoteTab } from "../../../domain/api/billing/quotes.ts";
@@ -47,42 +47,45 @@ const EMPTY = {
   },
 };
 
-async function ask(tab: Tab, filter: DocumentFilter) {
+async function loadPage(tab: Tab, filter: DocumentFilter) {
   const status = tab === "all" ? undefined : tab;
   const reply = await apiClient.quotes.list({ ...filter, ...(status && { status }) });
   return { ...reply, rows: reply.quotes };
 }
 
-/** From here on it is time to ask the customer. */
-const SOON = 3;
+/** With so few days left, it is time to ask the customer. */
+const SOON_DAYS = 3;
 const endsSoon = (quote: Quote) => {
   const days = quoteDaysLeft(quote);
-  return days !== null && days <= SOON;
+  return days !== null && days <= SOON_DAYS;
 };
 
 export function QuotesPage() {
-  const documents = useDocuments<Tab, Quote, Awaited<ReturnType<typeof ask>>>("open", ask);
-  const { answer, rows, tab } = documents;
-  const ending = tab === "open" ? rows.filter(endsSoon) : [];
+  const documents = useDocuments<Tab, Quote, Awaited<ReturnType<typeof loadPage>>>(
+    "open",
+    loadPage,
+  );
+  const { reply, rows, tab } = documents;
+  const endingSoon = tab === "open" ? rows.filter(endsSoon) : [];
   return (
     <DocumentList
       noun="quote"
       icon={FileText}
       about="Price a job, send it, and let the customer accept it online — with a deposit if you ask for one. An accepted quote becomes an invoice in one click."
-      waiting={answer?.status_totals.open}
+      waiting={reply?.status_totals.open}
       tabs={TABS}
-      counts={answer?.status_totals}
+      counts={reply?.status_totals}
       empty={EMPTY}
       documents={documents}
       columns={COLUMNS}
       tiles={
         <MoneyTiles
-          sums={answer?.open_value}
+          sums={reply?.open_value}
           icon={FileText}
           colour="purple"
           label="Open quotes"
           noteOf={(code) => {
-            const count = ending.filter(({ currency }) => currency === code).length;
+            const count = endingSoon.filter(({ currency }) => currency === code).length;
             return count > 0
               ? { text: `${count} about to expire`, warns: true }
               : { text: "Waiting on an answer", warns: false };

@@ -1,6 +1,6 @@
 /**
- * The documents of one tab, or those that a typed text finds in all tabs. They come a page at a time, and narrow down
- * while one types.
+ * Loads the documents of a tab page by page. A typed text searches all tabs; until the reply comes, the loaded rows are
+ * filtered.
  */
 import type { BilledDocument, DocumentFilter } from "../../../domain/api/billing/documents.ts";
 import { useKeptRef, useKeptState } from "../../records/list/kept-state.ts";
@@ -10,40 +10,45 @@ import { useDebounced } from "../../ui/use-debounced.ts";
 import { useLoad } from "../../ui/use-load.ts";
 import { useReturn } from "../../ui/use-return.ts";
 
-const PAGE = 50;
-/** The service tells no more at once. */
-const MOST = 200;
+const PAGE_SIZE = 50;
+/** The service returns no more documents at once. */
+const MAX_LIMIT = 200;
 
 export interface Listed<Row extends BilledDocument> {
   rows: Row[];
-  /** How many the whole filter finds. */
+  /** The number of documents that match the filter, including those that aren't loaded. */
   total: number;
 }
 
 export function useDocuments<
   Tab extends string,
   Row extends BilledDocument,
-  Answer extends Listed<Row>,
->(first: Tab, ask: (tab: Tab | "all", filter: DocumentFilter) => Promise<Answer & Listed<Row>>) {
-  const [tab, setTab] = useKeptState<Tab>("tab", () => first);
+  Reply extends Listed<Row>,
+>(
+  firstTab: Tab,
+  loadDocuments: (tab: Tab | "all", filter: DocumentFilter) => Promise<Reply & Listed<Row>>,
+) {
+  const [tab, setTab] = useKeptState<Tab>("tab", () => firstTab);
   const [text, setText] = useKeptState("text", () => "");
   const typed = text.trim();
-  const wanted = useDebounced(typed);
-  /** Whoever comes back to the list finds as much of it as before. */
-  const loaded = useKeptRef("loaded", PAGE);
+  const query = useDebounced(typed);
+  /** When the user comes back to the page, the list is as long as before. */
+  const loaded = useKeptRef("loaded", PAGE_SIZE);
 
-  const page = (offset: number, limit: number) =>
-    wanted ? ask("all", { q: wanted, offset, limit }) : ask(tab, { offset, limit });
+  const loadPage = (offset: number, limit: number) =>
+    query
+      ? loadDocuments("all", { q: query, offset, limit })
+      : loadDocuments(tab, { offset, limit });
   const load = useLoad(
     async () => {
-      const answer = await page(0, wanted ? MOST : Math.min(loaded.current, MOST));
-      return { answer, rows: answer.rows, total: answer.total, of: { tab, found: wanted } };
+      const reply = await loadPage(0, query ? MAX_LIMIT : Math.min(loaded.current, MAX_LIMIT));
+      return { reply, rows: reply.rows, total: reply.total, of: { tab, found: query } };
     },
-    [tab, wanted],
+    [tab, query],
     {
       keep: true,
       join(fresh, shown) {
-        if (shown.of.tab !== tab || shown.of.found !== wanted) return fresh;
+        if (shown.of.tab !== tab || shown.of.found !== query) return fresh;
         return { ...fresh, rows: renewed(fresh.rows, shown.rows, fresh.rows.length < fresh.total) };
       },
     },
@@ -51,17 +56,17 @@ export function useDocuments<
   useReturn(load.reload);
 
   const value = load.state === "loaded" ? load.value : null;
-  // While a tab is on its way, nothing of the former one may show.
-  const isThere = typed ? value !== null : value?.of.tab === tab && value.of.found === "";
-  const isExact = isThere && value?.of.found === typed;
-  const there = isThere && value ? value.rows : [];
+  // While another tab loads, no rows of the former one may show.
+  const isLoaded = typed ? value !== null : value?.of.tab === tab && value.of.found === "";
+  const isExact = isLoaded && value?.of.found === typed;
+  const loadedRows = isLoaded && value ? value.rows : [];
   const rows = isExact
-    ? there
-    : there.filter((row) => matchesSearch([row.number, row.customer_name], typed));
+    ? loadedRows
+    : loadedRows.filter((row) => matchesSearch([row.number, row.customer_name], typed));
   const error = load.state === "loading" ? null : (load.error ?? null);
 
   const more = useMore(load, async ({ of, rows }) => {
-    const next = await page(rows.length, PAGE);
+    const next = await loadPage(rows.length, PAGE_SIZE);
     return (now) => {
       if (now.of !== of) return now;
       const all = joined(now.rows, next.rows);
@@ -75,15 +80,15 @@ export function useDocuments<
     text,
     find: setText,
     chooseTab(next: Tab) {
-      loaded.current = PAGE;
+      loaded.current = PAGE_SIZE;
       setText("");
       setTab(next);
     },
-    /** For its sums and counts, which hold for all tabs. */
-    answer: value?.answer,
+    /** The whole reply, for its sums and counts of all tabs. */
+    reply: value?.reply,
     rows,
     total: isExact && value ? value.total : rows.length,
-    loading: !isThere && !error,
+    loading: !isLoaded && !error,
     error,
     reload: load.reload,
     ...more,

@@ -1,4 +1,4 @@
-/** Notes what a customer answered to a quote by phone or in person. */
+/** Records the answer to a quote that a customer gave by phone or in person. */
 import { CircleCheck, CircleX } from "lucide-react";
 import { type FormEvent, useState } from "react";
 import { toast } from "sonner";
@@ -59,7 +59,7 @@ export function AnswerDialog({ quote, answer, onClose, onSaved }: AnswerDialogPr
           <TextInput
             maxLength={200}
             value={text}
-            // Whoever was on the phone is typed over the customer.
+            // Selects the name, so that the user can type the name of the person on the phone.
             onFocus={({ target }) => target.select()}
             onChange={({ target }) => setText(target.value)}
           />

@@ -1,4 +1,4 @@
-/** What can be done with every document: with a draft, and with one that has its number. */
+/** The buttons that invoices and quotes share: those for drafts, and the one for the PDF. */
 import { Download, Pencil, Trash2 } from "lucide-react";
 import { useState } from "react";
 import { useNavigate } from "react-router";
@@ -22,7 +22,7 @@ interface ButtonsProps {
 interface DraftButtonsProps extends ButtonsProps {
   document: Invoice | Quote;
   actions: Actions;
-  /** A sentence on what else goes with it. */
+  /** Tells the user what else is lost. */
   loss?: string;
 }
 

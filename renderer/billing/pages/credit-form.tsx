@@ -19,11 +19,11 @@ interface CreditFormProps {
 
 export function CreditForm({ invoice, actions, onClose }: CreditFormProps) {
   const { id, currency, balance, lines } = invoice;
-  // An exempt customer was charged none of the invoice's taxes.
+  // An exempt customer was not charged the invoice's taxes, so offer only those in `tax_breakdown`.
   const taxes = invoice.taxes && invoice.tax_breakdown;
   const [amount, setAmount] = useState("");
   const [reason, setReason] = useState("");
-  const [spared, setSpared] = useState<readonly string[]>([]);
+  const [excludedTaxes, setExcludedTaxes] = useState<readonly string[]>([]);
   const [rate, setRate] = useState(() => sharedRate(lines));
   const fault = paidAmountFault(amount, currency);
   const rateFault = taxes ? null : percentFault(rate);
@@ -36,7 +36,7 @@ export function CreditForm({ invoice, actions, onClose }: CreditFormProps) {
     const taxed = taxes
       ? {
           tax_rate: null,
-          tax_ids: taxes.map((tax) => tax.id).filter((one) => !spared.includes(one)),
+          tax_ids: taxes.map((tax) => tax.id).filter((taxId) => !excludedTaxes.includes(taxId)),
         }
       : { tax_rate: rate.trim() || null };
     const body = { amount: amount.trim(), reason: reason.trim(), ...taxed };
@@ -61,7 +61,7 @@ export function CreditForm({ invoice, actions, onClose }: CreditFormProps) {
       <SideField label="Before tax" id={`${ids}amount`} error={fault}>
         <TextInput
           id={`${ids}amount`}
-          // The user has just asked for it.
+          // The user has just opened the form.
           autoFocus
           inputMode="decimal"
           placeholder="50.00"
@@ -77,9 +77,11 @@ export function CreditForm({ invoice, actions, onClose }: CreditFormProps) {
           key={tax.id}
           label={`${tax.name} ${tax.rate}%`}
           className="ml-22"
-          checked={!spared.includes(tax.id)}
+          checked={!excludedTaxes.includes(tax.id)}
           onChange={(isOn) =>
-            setSpared((now) => (isOn ? now.filter((one) => one !== tax.id) : [...now, tax.id]))
+            setExcludedTaxes((now) =>
+              isOn ? now.filter((taxId) => taxId !== tax.id) : [...now, tax.id],
+            )
           }
         />
       ))}
@@ -116,7 +118,7 @@ export function CreditForm({ invoice, actions, onClose }: CreditFormProps) {
   );
 }
 
-/** Of older invoices, whose lines have a rate each. */
+/** For older invoices, whose lines have a single rate. Returns the rate that all lines share, or an empty text. */
 function sharedRate(lines: Invoice["lines"]): string {
   const rates = new Set(lines.map(({ tax_rate }) => tax_rate ?? ""));
   return rates.size === 1 ? ([...rates][0] ?? "") : "";

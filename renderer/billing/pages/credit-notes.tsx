@@ -1,4 +1,4 @@
-/** What was taken off an invoice without money going back. */
+/** Lists the credit notes of an invoice, which lower what is owed without giving money back. */
 import { Plus } from "lucide-react";
 import { useState } from "react";
 import { toast } from "sonner";
@@ -15,7 +15,7 @@ import { CreditForm } from "./credit-form.tsx";
 
 interface CreditNotesProps {
   invoice: Invoice;
-  /** Null where they couldn't be read. */
+  /** Null if they could not be loaded. */
   credits: readonly CreditNote[] | null;
   actions: Actions;
   onRetry: () => void;

@@ -1,4 +1,4 @@
-/** The page of one invoice or quote: its head, the paper on its desk, and beside it what can be done. */
+/** The page of an invoice or a quote: its header, the paper, and the side column with the actions. */
 import { type ComponentProps, type ReactNode, useEffect } from "react";
 import { Link } from "react-router";
 import type { Invoice } from "../../../domain/api/billing/invoices.ts";
@@ -19,10 +19,10 @@ interface DocumentFrameProps {
   noun: DocumentKind;
   document: Invoice | Quote;
   status: ReactNode;
-  /** After the customer's name. */
+  /** Shown after the customer's name. */
   about: string[];
   actions: ReactNode;
-  /** Bands below the head. */
+  /** Shown below the header. */
   bands: ReactNode;
   problem: string | null;
   paper: Paper;
@@ -69,7 +69,7 @@ export function DocumentFrame(props: DocumentFrameProps) {
   );
 }
 
-/** Printed and saved pages are named after it. */
+/** Sets the title of the window, because browsers name printed and saved pages after it. */
 function useWindowTitle(title: string | null): void {
   useEffect(() => {
     if (!title) return;
@@ -81,7 +81,7 @@ function useWindowTitle(title: string | null): void {
   }, [title]);
 }
 
-/** Leads to whom it bills. */
+/** Links to the page of the customer. */
 function CustomerName({ of }: { of: Invoice | Quote }) {
   const { customer_name } = of;
   const page = pageOf(of);
@@ -97,7 +97,7 @@ interface DocumentAbsentProps extends Pick<ComponentProps<typeof RecordAbsent>, 
   noun: DocumentKind;
 }
 
-/** What stands there until the document does, or in its place. */
+/** Shown while the document loads, or if it doesn't exist. */
 export const DocumentAbsent = ({ noun, load }: DocumentAbsentProps) => (
   <div data-fills-sheet className="flex h-full flex-col">
     <header className="px-(--content-inset) py-4">

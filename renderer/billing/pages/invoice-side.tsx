@@ -1,4 +1,4 @@
-/** Beside an invoice: what is owed, what came in, what was credited, and whether it repeats. */
+/** The side column of an invoice: what is owed, payments, credit notes, and whether the invoice repeats. */
 import type { ReactNode } from "react";
 import { priced } from "../../../domain/papers.ts";
 import type { Actions } from "../../records/page/use-actions.ts";
@@ -71,7 +71,7 @@ export function InvoiceSide({ parts, actions, reload }: InvoiceSideProps) {
           </p>
         )}
         {isOwed && (
-          // Begins anew with what is left after each payment.
+          // After each payment, the form starts again with the amount that is left.
           <PaymentForm key={balance.minor} invoice={invoice} onRecorded={reload} />
         )}
       </SideCard>

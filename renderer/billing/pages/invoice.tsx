@@ -1,4 +1,4 @@
-/** One invoice as its customer sees it, from the draft to the last payment. */
+/** The page of an invoice. */
 import { Ban, Send } from "lucide-react";
 import { useState } from "react";
 import { useParams } from "react-router";
@@ -22,13 +22,13 @@ import { useShare } from "./share.tsx";
 
 export function InvoiceDetailPage() {
   const { id = "" } = useParams();
-  // Another invoice is another page: nothing of the former one may show.
-  return <InvoiceOf key={id} id={id} />;
+  // The key starts the page afresh for another invoice, so that nothing of the former one shows.
+  return <InvoiceDetails key={id} id={id} />;
 }
 
 export type InvoiceParts = NonNullable<Awaited<ReturnType<typeof loadInvoice>>>;
 
-/** A part that can't be had is null, and the rest shows. */
+/** A part that can't be loaded is null, so that the others still show. */
 async function loadInvoice(id: string) {
   const { get, ledger, recurringGet } = apiClient.invoices;
   const [invoice, payments, credits, repeat] = await Promise.all([
@@ -43,7 +43,7 @@ async function loadInvoice(id: string) {
   return invoice && { invoice, ledger: payments, credits, repeat };
 }
 
-function InvoiceOf({ id }: { id: string }) {
+function InvoiceDetails({ id }: { id: string }) {
   const load = useLoad(() => loadInvoice(id), []);
   useReturn(load.reload);
   const actions = useActions(load.reload);
@@ -61,7 +61,7 @@ function InvoiceOf({ id }: { id: string }) {
         noun="invoice"
         document={invoice}
         status={<InvoiceStatus of={invoice} />}
-        // Its pill only tells how late it is.
+        // The status of a late invoice doesn't say whether it was sent.
         about={
           !invoice.sent_at && daysLate(invoice.due_date, invoice.status) ? ["not sent yet"] : []
         }
@@ -107,7 +107,7 @@ function InvoiceOf({ id }: { id: string }) {
   );
 }
 
-/** Asks again where money was paid on it, with the sum that the service names. */
+/** Asks a second time if the invoice has payments, with the amount that the service names. */
 async function voidInvoice({ id }: Invoice, actions: Actions, loss: string): Promise<void> {
   const isSure = await confirm({
     title: "Void this invoice?",

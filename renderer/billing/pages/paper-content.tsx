@@ -1,12 +1,12 @@
-/** What stands on a paper, in the window and on what is printed from it. */
+/** The content of a paper, for the window and for printing. */
 import type { Paper, PaperLine, PaperSum } from "../../../domain/paper.ts";
 import { classes } from "../../ui/classes.ts";
 
 interface PaperContentProps {
   paper: Paper;
-  /** Above the customer's name: "Bill to". */
+  /** The text above the customer's name, such as "Bill to". */
   addressed: string;
-  /** What the last date says is over. */
+  /** Whether the last date has passed. */
   isLate?: boolean;
 }
 

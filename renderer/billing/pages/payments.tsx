@@ -1,4 +1,4 @@
-/** All that came in on an invoice, was given back and credited. */
+/** Lists the payments, refunds and credit notes of an invoice. */
 import { useState } from "react";
 import type { InvoicePayment, LedgerEntry } from "../../../domain/api/billing/payments.ts";
 import { notesOf } from "../../../domain/fields/payments.ts";
@@ -40,8 +40,8 @@ export function Payments({ payments, actions }: PaymentsProps) {
         {payments.map((payment) => {
           const { id, reversed, received_at, amount, left } = payment;
           const isCard = isStripeCardPayment(payment);
-          const isOwn = payment.method !== "refund" && payment.method !== "credit_note";
-          // The title has a credit note's number.
+          const isPayment = payment.method !== "refund" && payment.method !== "credit_note";
+          // The title already contains the number of a credit note.
           const notes = payment.method === "credit_note" ? [] : notesOf(payment);
           const struck = reversed && "text-second line-through";
           return (
@@ -56,7 +56,7 @@ export function Payments({ payments, actions }: PaymentsProps) {
                     .filter(Boolean)
                     .join(" · ")}
                 </span>
-                {isOwn && !reversed && left.minor > 0 && (
+                {isPayment && !reversed && left.minor > 0 && (
                   <CardAction
                     disabled={actions.running !== null}
                     onClick={() => (isCard ? setRefunding(payment) : reverse(payment))}

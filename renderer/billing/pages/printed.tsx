@@ -1,4 +1,4 @@
-/** The paper alone, for whoever prints the page: the frame and the buttons of the window stay off it. */
+/** Prints only the paper, without the frame and the buttons of the window. */
 import { useEffect, useState } from "react";
 import { createPortal, flushSync } from "react-dom";
 import type { Paper } from "../../../domain/paper.ts";
@@ -24,7 +24,7 @@ export function Printed({ paper, addressed, logo }: PrintedProps) {
     };
   }, []);
   useEffect(() => {
-    // It has to be there when the print begins.
+    // Load the logo now, because it has to be there when the print begins.
     if (logo) new Image().src = logo;
   }, [logo]);
   if (!isPrinting) return null;

@@ -1,4 +1,4 @@
-/** Beside a quote: where it stands, and the answer that came by phone or in person. */
+/** The side column of a quote: its status, and buttons for an answer by phone or in person. */
 import { useState } from "react";
 import type { Quote } from "../../../domain/api/billing/quotes.ts";
 import type { Reach } from "../../../domain/api/calendar.ts";
@@ -13,13 +13,13 @@ import { AnswerDialog } from "./answer-dialog.tsx";
 
 interface QuoteSideProps {
   quote: Quote;
-  /** Who can open the page where its customer accepts. */
+  /** Who can open the page on which the customer accepts. */
   reach: Reach;
   reload: () => void;
 }
 
 export function QuoteSide({ quote, reach, reload }: QuoteSideProps) {
-  const { title, text } = standing(quote, reach);
+  const { title, text } = explainStatus(quote, reach);
   return (
     <>
       <SideCard title={title}>
@@ -64,8 +64,8 @@ function Answers({ quote, reload }: { quote: Quote; reload: () => void }) {
   );
 }
 
-/** In which state it is, and what that means. */
-function standing(quote: Quote, reach: Reach): { title: string; text: string } {
+/** Explains the status of the quote. */
+function explainStatus(quote: Quote, reach: Reach): { title: string; text: string } {
   switch (quote.effective_status) {
     case "draft":
       return {

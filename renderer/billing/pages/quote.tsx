@@ -1,4 +1,4 @@
-/** One quote as its customer sees it, until it is an invoice or nobody wants it any more. */
+/** The page of a quote. */
 import { Ban, Receipt, Send } from "lucide-react";
 import { useState } from "react";
 import { Link, useNavigate, useParams } from "react-router";
@@ -22,11 +22,11 @@ import { useShare } from "./share.tsx";
 
 export function QuoteDetailPage() {
   const { id = "" } = useParams();
-  // Another quote is another page: nothing of the former one may show.
-  return <QuoteOf key={id} id={id} />;
+  // The key starts the page afresh for another quote, so that nothing of the former one shows.
+  return <QuoteDetails key={id} id={id} />;
 }
 
-function QuoteOf({ id }: { id: string }) {
+function QuoteDetails({ id }: { id: string }) {
   const load = useLoad(() => orAbsent(apiClient.quotes.get(id)), []);
   useReturn(load.reload);
   const reach = useReach();

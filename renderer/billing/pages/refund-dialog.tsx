@@ -1,4 +1,4 @@
-/** Gives back what a customer paid by card, or a part of it. */
+/** Refunds a card payment, or a part of it. */
 import { Undo2 } from "lucide-react";
 import { type FormEvent, useState } from "react";
 import type { LedgerEntry } from "../../../domain/api/billing/payments.ts";
@@ -13,8 +13,8 @@ import { amountFault } from "../amounts.ts";
 
 const DONE = "Refunded through Stripe. The customer usually sees it in 5 to 10 business days.";
 
-/** What Stripe answers where it never will. */
-const BY_HAND = ["STRIPE_REFUSED", "STRIPE_NOT_CONNECTED", "KEY_LOST"];
+/** After these errors, Stripe will never refund the payment. */
+const FINAL_ERRORS = ["STRIPE_REFUSED", "STRIPE_NOT_CONNECTED", "KEY_LOST"];
 
 interface RefundDialogProps {
   payment: LedgerEntry;
@@ -26,9 +26,12 @@ export function RefundDialog({ payment, actions, onClose }: RefundDialogProps) {
   const { id, currency, amount, left } = payment;
   const whole = fromMinorPreview(left.minor, currency);
   const [text, setText] = useState(whole);
-  /** What failed before has nothing to do with it. */
+  /** Problems from before the first try have nothing to do with this dialog. */
   const [hasTried, setTried] = useState(false);
-  /** Stripe gives nothing back, as after a chargeback: then it can be taken off with the reason. */
+  /**
+   * True if Stripe can't refund the payment, such as after a chargeback. Then the user can record the refund by hand,
+   * with a reason.
+   */
   const [isByHand, setByHand] = useState(false);
   const [reason, setReason] = useState("");
   const isSaving = actions.running !== null;
@@ -47,7 +50,7 @@ export function RefundDialog({ payment, actions, onClose }: RefundDialogProps) {
     setTried(true);
     const refunding = () =>
       apiClient.invoices.refundPayment(id, body).catch((failure) => {
-        if (BY_HAND.includes(failure.code)) setByHand(true);
+        if (FINAL_ERRORS.includes(failure.code)) setByHand(true);
         throw failure;
       });
     if (await actions.run(`refund:${id}`, refunding, ({ note }) => note ?? DONE)) onClose();

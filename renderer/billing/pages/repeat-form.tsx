@@ -1,4 +1,4 @@
-/** How an invoice repeats, as its user sets it up. */
+/** Edits how an invoice repeats. */
 import { type FormEvent, useId } from "react";
 import {
   type Invoice,
@@ -25,9 +25,9 @@ export const LABELS: Record<InvoiceSchedule["frequency"], string> = {
   yearly: "Every year",
 };
 
-const OVER = "This invoice no longer repeats.";
+const STOPPED = "This invoice no longer repeats.";
 
-/** The next one is due a period after this one, which the customer has already. */
+/** The customer already has this invoice, so the next one follows a period later. */
 const valuesOf = (
   { issue_date }: Invoice,
   schedule: InvoiceSchedule | null,
@@ -72,12 +72,12 @@ export function ScheduleForm({ invoice, schedule, actions, onClose }: ScheduleFo
       const { schedule } = saved;
       return schedule
         ? `Repeats ${LABELS[schedule.frequency].toLowerCase()}, next on ${schedule.next_run_date}.`
-        : OVER;
+        : STOPPED;
     });
   }
-  /** A day that nobody has chosen follows it. */
+  /** The next date follows the frequency, unless the user has chosen it. */
   function choose(next: InvoiceSchedule["frequency"]) {
-    const proposed = (one: typeof next) => dateAfter(invoice.issue_date, one, today());
+    const proposed = (option: typeof next) => dateAfter(invoice.issue_date, option, today());
     const isProposed = !schedule && next_run_date === proposed(frequency);
     set({ frequency: next, ...(isProposed && { next_run_date: proposed(next) }) });
   }
@@ -91,7 +91,7 @@ export function ScheduleForm({ invoice, schedule, actions, onClose }: ScheduleFo
       confirmLabel: "Stop repeating",
     });
     const stopping = () => apiClient.invoices.recurringStop(invoice.id);
-    if (isSure && (await actions.run("stop", stopping, OVER))) {
+    if (isSure && (await actions.run("stop", stopping, STOPPED))) {
       onClose();
     }
   }
@@ -105,9 +105,9 @@ export function ScheduleForm({ invoice, schedule, actions, onClose }: ScheduleFo
           value={frequency}
           onChange={({ target }) => choose(target.value as typeof frequency)}
         >
-          {RECURRENCE_FREQUENCIES.map((one) => (
-            <option key={one} value={one}>
-              {LABELS[one]}
+          {RECURRENCE_FREQUENCIES.map((option) => (
+            <option key={option} value={option}>
+              {LABELS[option]}
             </option>
           ))}
         </SelectInput>

@@ -1,4 +1,4 @@
-/** Whether an invoice is billed again and again, and how. */
+/** Shows whether and how an invoice repeats. */
 import { useState } from "react";
 import { Link } from "react-router";
 import type { Invoice, InvoiceSchedule } from "../../../domain/api/billing/invoices.ts";
@@ -9,7 +9,9 @@ import { LABELS, ScheduleForm, WorkedTime } from "./repeat-form.tsx";
 
 interface RepeatProps {
   invoice: Invoice;
-  /** Null where it couldn't be read: nobody may then write over it. */
+  /**
+   * Null if it could not be loaded. Then it can't be changed either, because that would overwrite the stored schedule.
+   */
   repeat: { schedule: InvoiceSchedule | null } | null;
   actions: Actions;
   onRetry: () => void;
@@ -39,12 +41,12 @@ export function Repeat({ invoice, repeat, actions, onRetry }: RepeatProps) {
           onClose={() => setOpen(false)}
         />
       )}
-      {repeat && !isOpen && <Told invoice={invoice} schedule={schedule} />}
+      {repeat && !isOpen && <Summary invoice={invoice} schedule={schedule} />}
     </SideCard>
   );
 }
 
-function Told({ invoice, schedule }: { invoice: Invoice; schedule: InvoiceSchedule | null }) {
+function Summary({ invoice, schedule }: { invoice: Invoice; schedule: InvoiceSchedule | null }) {
   if (!schedule) {
     return (
       <p className="text-second">

@@ -2,7 +2,7 @@ import { expect, test } from "vitest";
 import { newDataDir, signUp, startProgram } from "../../../main/app/testing.ts";
 import { mailSink } from "../../../service/ground/mail/testing.ts";
 
-test("what came in, bounced and was credited is told alike by the invoice, the lists and the customer's page", async () => {
+test("the invoice, the lists and the customer's page show the same amounts after payments, reversals and credit notes", async () => {
   const { url, mails } = await mailSink();
   const env = { HALVERY_SMTP_URL: url, HALVERY_MAIL_FROM: "post@hub.test" };
   const page = await startProgram(newDataDir(), { env }).page();
@@ -33,13 +33,14 @@ test("what came in, bounced and was credited is told alike by the invoice, the l
   const ids = await signUp<Record<"contact" | "invoice" | "quote", string>>(page, before);
   const go = (route: string) => page.evaluate(`location.hash = "#/${route}"`);
   const button = (name: string) => page.getByRole("button", { name, exact: true });
-  const yes = (name: string) => page.getByRole("dialog").getByRole("button", { name }).click();
+  const pressInDialog = (name: string) =>
+    page.getByRole("dialog").getByRole("button", { name }).click();
 
   await go(`invoices/${ids.invoice}`);
   await button("Issue invoice").press("Enter");
-  // Dated a year ago, it asks whether it should be of today.
+  // The issue date has passed, so the program asks whether to date the invoice today.
   await page.getByLabel("Leave it dated Jan 2, 2026").check();
-  await yes("Issue invoice");
+  await pressInDialog("Issue invoice");
   await button("Send invoice").press("Enter");
   await page.getByLabel("Subject").fill("Your table");
   const ready = { hasText: "Send invoice" };
@@ -60,7 +61,7 @@ test("what came in, bounced and was credited is told alike by the invoice, the l
   await amount.press("Enter");
   await page.getByText("− KWD 50.125").waitFor();
   await button("Reverse").click();
-  await yes("Reverse payment");
+  await pressInDialog("Reverse payment");
   await expect.poll(() => amount.inputValue()).toBe("1050.000");
   await amount.fill("40");
   await page.getByLabel("Email a receipt").uncheck();
@@ -71,26 +72,26 @@ test("what came in, bounced and was credited is told alike by the invoice, the l
   await page.getByLabel("Reason").fill("Late");
   await page.keyboard.press("Enter");
   await page.getByText("− KWD 10.500").waitFor();
-  // 1050 less 40, less 10 with their tax.
+  // 1050, minus a payment of 40, minus a credit note of 10 with its tax.
   await expect.poll(() => amount.inputValue()).toBe("999.500");
 
-  for (const [route, told] of [
+  for (const [route, text] of [
     ["invoices", /Outstanding · KWD999\.5001 overdue/],
     ["billing/reports", /Ada Tessier.*999\.500/],
     [`contacts/${ids.contact}`, /Outstanding999\.500 KWD1 overdue/],
     ["dashboard", /Owed to you999\.500 KWD · 1 late/],
   ] as const) {
     await go(route);
-    await expect.poll(() => page.getByRole("main").textContent()).toMatch(told);
+    await expect.poll(() => page.getByRole("main").textContent()).toMatch(text);
   }
 
   await go(`invoices/${ids.invoice}`);
   await button("Void").click();
-  await yes("Void invoice");
-  await yes("Cancel");
+  await pressInDialog("Void invoice");
+  await pressInDialog("Cancel");
   await button("Void").click();
-  await yes("Void invoice");
-  await yes("Void anyway");
+  await pressInDialog("Void invoice");
+  await pressInDialog("Void anyway");
   await page.getByText("Nothing is owed on a voided invoice.").waitFor();
   await go("invoices");
   await page.getByText("Nothing outstanding").waitFor();

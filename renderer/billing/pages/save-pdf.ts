@@ -1,9 +1,9 @@
-/** Saves a document as the service set it. Where that fails, the page itself is printed. */
+/** Saves a document as a PDF. If that fails, prints the page instead. */
 import { toast } from "sonner";
 import type { PdfSaved } from "../../../bridge/contract/billing.ts";
 import { apiClient } from "../../api/client.ts";
 
-/** Long enough to read why a print dialog opens. */
+/** Gives the user time to read why a print dialog opens. */
 const PRINT_AFTER_MS = 150;
 
 export async function savePdfOrPrint(save: () => Promise<PdfSaved>): Promise<void> {

@@ -1,4 +1,4 @@
-/** Mails a document to its customer, from an address of the user's choice. */
+/** Emails a document to its customer. */
 import { Send } from "lucide-react";
 import { type FormEvent, useRef, useState } from "react";
 import { toast } from "sonner";
@@ -25,27 +25,30 @@ interface SendDialogProps {
 export function SendDialog({ noun, document, onClose, onSent }: SendDialogProps) {
   const { id, number, customer_name, total } = document;
   const operations = apiClient[`${noun}s`];
-  const usual = useLoad(() => operations.emailDefaults(id), []);
+  const defaults = useLoad(() => operations.emailDefaults(id), []);
   const from = useSender(
-    usual.state === "loading"
+    defaults.state === "loading"
       ? undefined
-      : usual.state === "loaded"
-        ? usual.value.own_sender
+      : defaults.state === "loaded"
+        ? defaults.value.own_sender
         : null,
     "billing",
   );
   const [to, setTo] = useState("");
-  /** What the user wrote in place of the usual words. */
-  const [words, setWords] = useState<{ subject?: string; message?: string }>({});
+  /** What the user has typed instead of the standard texts. */
+  const [typedTexts, setTypedTexts] = useState<{ subject?: string; message?: string }>({});
   const [attaches, setAttaches] = useState(true);
   const [isSending, setSending] = useState(false);
   const [problem, setProblem] = useState<string | null>(null);
-  /** When it was sent last, as far as the user knows: to send it once more is a decision. */
-  const seen = useRef(document.sent_at);
+  /**
+   * When the document was last sent, as far as the user knows. If somebody else has sent it since, the user has to
+   * decide whether to send it again.
+   */
+  const knownSentAt = useRef(document.sent_at);
 
   const { sender, isReady } = from;
-  const standard = usual.state === "loaded" ? usual.value : { subject: "", message: "" };
-  const { subject = standard.subject, message = standard.message } = words;
+  const standard = defaults.state === "loaded" ? defaults.value : { subject: "", message: "" };
+  const { subject = standard.subject, message = standard.message } = typedTexts;
 
   async function send(event: FormEvent) {
     event.preventDefault();
@@ -58,7 +61,7 @@ export function SendDialog({ noun, document, onClose, onSent }: SendDialogProps)
       ...given,
       ...from.sendFields,
       ...(noun === "invoice" && { attach_pdf: attaches }),
-      sent_at: seen.current,
+      sent_at: knownSentAt.current,
     };
     try {
       const { pdf_problem } = await operations.send(id, body);
@@ -69,11 +72,11 @@ export function SendDialog({ noun, document, onClose, onSent }: SendDialogProps)
       onClose();
     } catch (failure) {
       const sent = changedMeanwhile<{ sent_at: string }>(failure);
-      if (sent) seen.current = sent.sent_at;
+      if (sent) knownSentAt.current = sent.sent_at;
       setProblem(cleanErrorMessage(failure, `Could not send the ${noun}`));
       setSending(false);
     }
-    // Also where it was refused: the page tells what became of it.
+    // Reload after an error, too, because the page shows what has happened.
     onSent();
   }
 
@@ -106,8 +109,8 @@ export function SendDialog({ noun, document, onClose, onSent }: SendDialogProps)
         <TextInput
           maxLength={200}
           value={subject}
-          placeholder={usual.state === "loading" ? "Loading…" : "Standard wording"}
-          onChange={({ target }) => setWords((now) => ({ ...now, subject: target.value }))}
+          placeholder={defaults.state === "loading" ? "Loading…" : "Standard wording"}
+          onChange={({ target }) => setTypedTexts((now) => ({ ...now, subject: target.value }))}
         />
       </FormField>
       <FormField
@@ -122,8 +125,8 @@ export function SendDialog({ noun, document, onClose, onSent }: SendDialogProps)
           rows={6}
           maxLength={4000}
           value={message}
-          placeholder={usual.state === "loading" ? "Loading…" : "Standard wording"}
-          onChange={({ target }) => setWords((now) => ({ ...now, message: target.value }))}
+          placeholder={defaults.state === "loading" ? "Loading…" : "Standard wording"}
+          onChange={({ target }) => setTypedTexts((now) => ({ ...now, message: target.value }))}
         />
       </FormField>
       {noun === "invoice" && (

@@ -1,4 +1,4 @@
-/** The link that shows a document to its customer. */
+/** Creates and revokes the link that shows a document to its customer. */
 import { Copy, Link2, Share2 } from "lucide-react";
 import { useState } from "react";
 import { toast } from "sonner";

@@ -1,4 +1,4 @@
-/** The money side of a contact or company: their quotes, their invoices, and how they are billed. */
+/** The invoices, quotes and billing details of a contact or company. */
 import { FileText, Receipt } from "lucide-react";
 import type { ReactNode } from "react";
 import { useNavigate } from "react-router";
@@ -19,15 +19,15 @@ import { InvoiceStatus, QuoteStatus } from "../status.tsx";
 import { billedTo, customerIds, newFor } from "./customer.ts";
 import { BillingDetails } from "./details.tsx";
 
-const PAGE = 50;
+const PAGE_SIZE = 50;
 
-const PAGES = {
+const loadPage = {
   async invoices(page: DocumentFilter): Promise<Listed<Invoice>> {
-    const { invoices: rows, total } = await apiClient.invoices.list({ ...page, limit: PAGE });
+    const { invoices: rows, total } = await apiClient.invoices.list({ ...page, limit: PAGE_SIZE });
     return { rows, total };
   },
   async quotes(page: DocumentFilter): Promise<Listed<Quote>> {
-    const { quotes: rows, total } = await apiClient.quotes.list({ ...page, limit: PAGE });
+    const { quotes: rows, total } = await apiClient.quotes.list({ ...page, limit: PAGE_SIZE });
     return { rows, total };
   },
 };
@@ -39,8 +39,8 @@ export function BillingPanel({ record, onChanged }: RecordPartProps) {
     async () => {
       const filter = billedTo(customer);
       const [invoices, quotes, profile, { settings }] = await Promise.all([
-        PAGES.invoices(filter),
-        PAGES.quotes(filter),
+        loadPage.invoices(filter),
+        loadPage.quotes(filter),
         apiClient.billingProfiles.find(filter),
         apiClient.invoiceSettings.get(),
       ]);
@@ -58,11 +58,11 @@ export function BillingPanel({ record, onChanged }: RecordPartProps) {
     },
   );
   const moreInvoices = useMore(load, async ({ invoices: { rows } }) => {
-    const next = await PAGES.invoices({ ...billedTo(customer), offset: rows.length });
+    const next = await loadPage.invoices({ ...billedTo(customer), offset: rows.length });
     return (now) => ({ ...now, invoices: { ...next, rows: joined(now.invoices.rows, next.rows) } });
   });
   const moreQuotes = useMore(load, async ({ quotes: { rows } }) => {
-    const next = await PAGES.quotes({ ...billedTo(customer), offset: rows.length });
+    const next = await loadPage.quotes({ ...billedTo(customer), offset: rows.length });
     return (now) => ({ ...now, quotes: { ...next, rows: joined(now.quotes.rows, next.rows) } });
   });
   if (load.state === "failed") {

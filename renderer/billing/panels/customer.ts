@@ -14,21 +14,21 @@ export const customerIds = (record: PageRecord): CustomerIds => ({
   company_id: record.kind === "company" ? record.company.id : null,
 });
 
-/** As lists and questions take it: only the one that there is. */
+/** Returns only the id that is set, as filters of lists need it. */
 export const billedTo = ({ contact_id, company_id }: CustomerIds) =>
   contact_id ? { contact_id } : { company_id: company_id ?? "" };
 
-/** Their page; none for one that was only typed. */
+/** Returns the address of the customer's page, or null if the customer was only typed. */
 export const pageOf = ({ contact_id, company_id }: CustomerIds): string | null =>
   contact_id ? `/contacts/${contact_id}` : company_id && `/companies/${company_id}`;
 
-/** Their sums and counts, almost without invoices. */
+/** Loads the sums and counts of the customer's invoices, with only one invoice. */
 export const owedBy = (record: PageRecord) =>
   apiClient.invoices.list({ ...billedTo(customerIds(record)), limit: 1 });
 
 export const countInvoices = async (record: PageRecord): Promise<number> =>
   (await owedBy(record)).total;
 
-/** Where a document for them begins. */
+/** The address of the editor for a new document for the customer. */
 export const newFor = (kind: DocumentKind, { contact_id, company_id }: CustomerIds) =>
   `/${kind}s/new?${contact_id ? `contact=${contact_id}` : `company=${company_id}`}`;

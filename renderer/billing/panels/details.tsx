@@ -1,4 +1,4 @@
-/** How a customer is billed. Every new invoice and quote for them begins with it. */
+/** Edits how a customer is billed. New invoices and quotes for the customer start with these values. */
 import { type FormEvent, useState } from "react";
 import type { BillingProfile, BillingProfileBody } from "../../../domain/api/billing/saved.ts";
 import { apiClient } from "../../api/client.ts";
@@ -19,7 +19,7 @@ import { billedTo, type CustomerIds } from "./customer.ts";
 interface BillingDetailsProps {
   customer: CustomerIds;
   profile: BillingProfile | null;
-  /** Days that customers without details of their own have to pay. */
+  /** The days to pay for customers without billing details. */
   usualTerms: number;
   onSaved: (profile: BillingProfile) => void;
 }
@@ -100,7 +100,7 @@ function DetailsForm({ customer, profile, usualTerms, onClose, onSaved }: Detail
   const form = useSharedForm({
     name: `billing ${Object.values(billedTo(customer))}`,
     start: valuesOf(profile, usualTerms),
-    // Somebody else may set it up meanwhile.
+    // A colleague may have created the details meanwhile.
     read: async () => valuesOf(await find(billedTo(customer)), usualTerms),
   });
   const { values, set, isSaving } = form;
@@ -145,7 +145,7 @@ function DetailsForm({ customer, profile, usualTerms, onClose, onSaved }: Detail
             value={values.payment_terms_days}
             onChange={({ target }) => set({ payment_terms_days: Number(target.value) })}
           >
-            <TermsOptions own={form.start.payment_terms_days} />
+            <TermsOptions current={form.start.payment_terms_days} />
           </SelectInput>
         </FormField>
         <FormField

@@ -1,4 +1,4 @@
-/** What is owed by how late it is: by customer, then each invoice. */
+/** The report on what is owed, by how late it is: first by customer, then by invoice. */
 import type { ReactNode } from "react";
 import { Link } from "react-router";
 import { type AgingReport, MOST_IN_REPORT } from "../../../domain/api/billing/reports.ts";
@@ -23,7 +23,7 @@ export function AgingTables({ report }: { report: AgingReport }) {
       <h2 className="mb-2 text-lead">Invoices</h2>
       <ReportTable
         label="Invoices"
-        most={MOST_IN_REPORT}
+        maxRows={MOST_IN_REPORT}
         columns={[
           { label: "Invoice", width: 156 },
           { label: "Customer" },
@@ -64,13 +64,13 @@ export function AgingTables({ report }: { report: AgingReport }) {
 
 function ByCustomer({ report, currency }: { report: AgingReport; currency: string }) {
   const { buckets, customers, totals } = report;
-  const total = totals.find((one) => one.currency === currency)?.display ?? {};
+  const total = totals.find((row) => row.currency === currency)?.display ?? {};
   // The first bucket holds what isn't due yet.
   const [current] = buckets;
   return (
     <ReportTable
       label={`Owed in ${currency}`}
-      most={MOST_IN_REPORT}
+      maxRows={MOST_IN_REPORT}
       columns={[
         { label: "Customer" },
         ...buckets.map(({ label }) => ({ label, isFigure: true })),
@@ -78,11 +78,11 @@ function ByCustomer({ report, currency }: { report: AgingReport; currency: strin
       ]}
       rows={customers
         .filter((customer) => customer.currency === currency)
-        .map((owing, place) => {
+        .map((owing, index) => {
           const { customer, minor, display } = owing;
           const page = pageOf(owing);
           return {
-            key: `${place} ${customer}`,
+            key: `${index} ${customer}`,
             cells: [
               page ? (
                 <ReportLink key="link" to={page}>

@@ -1,4 +1,4 @@
-/** What is owed, what came in, and the tax on it. */
+/** The reports on what is owed, on money received, and on tax. */
 import { Download } from "lucide-react";
 import { useState } from "react";
 import type { BillingReport, BillingReportKind } from "../../../domain/api/billing/reports.ts";
@@ -37,7 +37,7 @@ export function BillingReportsPage() {
   const load = useLoad(
     () => apiClient.invoices.report(kind, ...period),
     [kind, ...period],
-    // New figures replace the old in place.
+    // Shows the old numbers until the new ones have loaded.
     { keep: true },
   );
   useReturn(load.reload);

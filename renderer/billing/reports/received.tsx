@@ -1,4 +1,4 @@
-/** What came in by month, and the tax by its rate. */
+/** The reports on money received by month, and on tax by rate. */
 import type { RevenueReport, TaxReport } from "../../../domain/api/billing/reports.ts";
 import { type Column, ReportTable } from "./table.tsx";
 
@@ -26,7 +26,7 @@ export function RevenueTable({ report: { months, totals } }: { report: RevenueRe
           display.net,
         ],
       }))}
-      // Several currencies don't add up.
+      // Amounts in different currencies can't be added up.
       totals={
         totals.length === 1
           ? totals.flatMap(({ currency, display }) => [

@@ -1,11 +1,11 @@
-/** The tables of reports: cards whose figures stand in columns of one width, so that all end on the same edge. */
+/** A table in a report. Number columns have the same width in all tables, so that they line up. */
 import { type ReactNode, useState } from "react";
 import { SecondaryButton } from "../../ui/button.tsx";
 import { classes } from "../../ui/classes.ts";
 
 export interface Column {
   label: string;
-  /** Words take what the figures leave. */
+  /** Text columns share the width that is left. */
   isFigure?: boolean;
   width?: number;
 }
@@ -15,33 +15,33 @@ interface ReportTableProps {
   columns: readonly Column[];
   rows: readonly { key: string; cells: readonly ReactNode[] }[];
   totals?: readonly ReactNode[];
-  /** The service tells no more rows. */
-  most?: number;
+  /** The service returns no more rows than this. */
+  maxRows?: number;
 }
 
 const FIGURE_WIDTH = 140;
-const WORDS_WIDTH = 200;
+const TEXT_WIDTH = 200;
 const ROW_HEIGHT = 40;
-/** More of them would hold up the page. */
-const ROWS_AT_FIRST = 50;
+/** More rows would block the page while they are drawn. */
+const INITIAL_ROWS = 50;
 
-export function ReportTable({ label, columns, rows, totals, most }: ReportTableProps) {
+export function ReportTable({ label, columns, rows, totals, maxRows }: ReportTableProps) {
   const [showsAll, setShowsAll] = useState(false);
-  const shown = showsAll ? rows : rows.slice(0, ROWS_AT_FIRST);
+  const shown = showsAll ? rows : rows.slice(0, INITIAL_ROWS);
   const widthOf = ({ isFigure, width = isFigure ? FIGURE_WIDTH : undefined }: Column) => width;
-  const least = columns.reduce((sum, column) => sum + (widthOf(column) ?? WORDS_WIDTH), 0);
+  const minWidth = columns.reduce((sum, column) => sum + (widthOf(column) ?? TEXT_WIDTH), 0);
   const cellClass = (index: number) =>
     classes("truncate px-4", columns[index]?.isFigure && "text-right");
   return (
     <div
-      // Tables out of sight cost nothing.
+      // Tables out of sight aren't drawn.
       style={{ containIntrinsicHeight: `auto ${shown.length * ROW_HEIGHT}px` }}
       className="rounded-lg border border-line [content-visibility:auto]"
     >
       <div className="hv-more-aside">
         <table
           aria-label={label}
-          style={{ minWidth: least }}
+          style={{ minWidth }}
           className="w-full shrink-0 table-fixed text-left"
         >
           <colgroup>
@@ -89,9 +89,9 @@ export function ReportTable({ label, columns, rows, totals, most }: ReportTableP
           </SecondaryButton>
         </div>
       )}
-      {shown.length === most && (
+      {shown.length === maxRows && (
         <p className="border-line border-t px-4 py-2 text-second">
-          These are the first {most}. The download has them all.
+          These are the first {maxRows}. The download has them all.
         </p>
       )}
     </div>

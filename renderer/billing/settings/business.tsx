@@ -1,4 +1,4 @@
-/** The business as its customers see it. */
+/** Edits the business details that customers see. */
 import { Plus, X } from "lucide-react";
 import { type ChangeEvent, type FormEvent, useState } from "react";
 import type { BusinessDetails, TaxNumber } from "../../../domain/api/billing/settings.ts";
@@ -16,7 +16,7 @@ import { PageHeader, SettingsSection } from "../../ui/page.tsx";
 import { useLoad } from "../../ui/use-load.ts";
 import { LogoUploader } from "./logo.tsx";
 
-const MOST_TAX_NUMBERS = 6;
+const MAX_TAX_NUMBERS = 6;
 
 export function BusinessDetailsSettings() {
   const load = useLoad(readDetails, []);
@@ -163,9 +163,11 @@ interface TaxNumbersProps {
 
 function TaxNumbers({ values, set }: TaxNumbersProps) {
   const { taxNumbers, business_tax_id: single } = values;
-  const change = (place: number, changes: Partial<TaxNumber>) =>
+  const change = (index: number, changes: Partial<TaxNumber>) =>
     set({
-      taxNumbers: taxNumbers.map((one, at) => (at === place ? { ...one, ...changes } : one)),
+      taxNumbers: taxNumbers.map((existing, at) =>
+        at === index ? { ...existing, ...changes } : existing,
+      ),
     });
   function add() {
     const takesSingle = taxNumbers.length === 0 && single.trim() !== "";
@@ -200,7 +202,7 @@ function TaxNumbers({ values, set }: TaxNumbersProps) {
           />
         </div>
       ))}
-      {taxNumbers.length < MOST_TAX_NUMBERS && (
+      {taxNumbers.length < MAX_TAX_NUMBERS && (
         <SecondaryButton icon={Plus} size="sm" onClick={add}>
           Add a tax number
         </SecondaryButton>

@@ -1,4 +1,4 @@
-/** The account's own currency, and what one unit of it buys of others. */
+/** Edits the account's base currency and the exchange rates of other currencies. */
 import { Plus, RefreshCw, X } from "lucide-react";
 import { useState } from "react";
 import { toast } from "sonner";
@@ -54,7 +54,7 @@ function Rates({ form }: Pick<TabProps, "form">) {
       const { currencies } = await apiClient.invoiceSettings.refreshRates();
       const latest = currencies.map(rateRow);
       rebase({ ...start, currencies: latest }, start);
-      set((now) => ({ currencies: joined(now.currencies, latest) }));
+      set((now) => ({ currencies: withLatestRates(now.currencies, latest) }));
     } catch (failure) {
       toast.error(cleanErrorMessage(failure, "Could not refresh rates"));
     }
@@ -81,10 +81,12 @@ function Rates({ form }: Pick<TabProps, "form">) {
               base={base}
               onChange={(changes) =>
                 set({
-                  currencies: rows.map((one) => (one === row ? { ...one, ...changes } : one)),
+                  currencies: rows.map((existing) =>
+                    existing === row ? { ...existing, ...changes } : existing,
+                  ),
                 })
               }
-              onRemove={() => set({ currencies: rows.filter((one) => one !== row) })}
+              onRemove={() => set({ currencies: rows.filter((existing) => existing !== row) })}
             />
           ))}
         </ul>
@@ -117,8 +119,8 @@ const newRow = (): RateRow => ({
   isManual: false,
 });
 
-/** What isn't stored yet stays. */
-function joined(rows: readonly RateRow[], latest: readonly RateRow[]): RateRow[] {
+/** Takes over the latest rates. Rows that aren't stored yet stay. */
+function withLatestRates(rows: readonly RateRow[], latest: readonly RateRow[]): RateRow[] {
   const codes = new Set(rows.map(({ currency }) => currency));
   return [
     ...rows.map((row) => {

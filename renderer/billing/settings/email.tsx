@@ -1,4 +1,4 @@
-/** The words in which invoices arrive, and the reminders that follow them. */
+/** Edits the standard text of invoice emails, and the payment reminders. */
 import {
   DEFAULT_INVOICE_EMAIL_MESSAGE,
   DEFAULT_INVOICE_EMAIL_SUBJECT,

@@ -1,4 +1,4 @@
-/** A saved item: what it is called, and what it costs in each currency. */
+/** Edits a saved item, with its price in each currency. */
 import { Plus, X } from "lucide-react";
 import { type ChangeEvent, type FormEvent, useState } from "react";
 import type { SavedItem, SavedItemBody } from "../../../domain/api/billing/saved.ts";
@@ -34,7 +34,7 @@ const valuesOf = (item: SavedItem | null, base: string): ItemValues => ({
     .map(({ currency, unit_price }) => ({ currency, price: unit_price })),
 });
 
-/** Rows that lack their currency or their price are left out. */
+/** Leaves out rows without a currency or without a price. */
 function itemBody(values: ItemValues): SavedItemBody {
   const own = { currency: values.currency, price: values.price };
   return {
@@ -83,7 +83,7 @@ export function ItemDialog({ item, base, onClose, onSaved }: ItemDialogProps) {
     event.preventDefault();
     const isNamed = values.name.trim() !== "";
     setError(isNamed ? null : "An item needs a name.");
-    // The others stand at their fields.
+    // Other errors are shown at their fields.
     const isWrong =
       priceFault ??
       taxFault ??
@@ -161,8 +161,10 @@ interface OtherPricesProps {
 }
 
 function OtherPrices({ values: { others, currency }, set, base }: OtherPricesProps) {
-  const change = (place: number, changes: Partial<ItemValues["others"][number]>) =>
-    set({ others: others.map((one, at) => (at === place ? { ...one, ...changes } : one)) });
+  const change = (index: number, changes: Partial<ItemValues["others"][number]>) =>
+    set({
+      others: others.map((existing, at) => (at === index ? { ...existing, ...changes } : existing)),
+    });
   return (
     <section className="mt-5">
       <h3 className="font-semibold">Prices in other currencies</h3>
@@ -198,7 +200,7 @@ function OtherPrices({ values: { others, currency }, set, base }: OtherPricesPro
               icon={X}
               size={34}
               label="Remove price"
-              onClick={() => set({ others: others.filter((_, place) => place !== at) })}
+              onClick={() => set({ others: others.filter((_, index) => index !== at) })}
             />
             {fault && (
               <p role="alert" className="w-full text-danger text-small">

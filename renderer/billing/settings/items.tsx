@@ -1,4 +1,4 @@
-/** What is billed again and again, and the taxes to choose from. */
+/** Lists the saved items and the tax rates. */
 import { Package, Pencil, Plus, Trash2 } from "lucide-react";
 import { useState } from "react";
 import type { SavedItem } from "../../../domain/api/billing/saved.ts";
@@ -16,7 +16,7 @@ export function ItemsTab({ base }: { base: string }) {
   const { data, change, reload, state } = useSettingsData(() => apiClient.invoiceItems.list());
   const [open, setOpen] = useState<SavedItem | "new" | null>(null);
 
-  /** Nobody is asked, so a slip has to come back, whatever the user chose about questions. */
+  /** Deletes without a question, so "Undo" always shows, even if the user has turned off such questions. */
   async function remove({ id, name }: SavedItem) {
     const deleted = await change(() => apiClient.invoiceItems.delete(id), {
       failed: "Could not delete that item",

@@ -1,4 +1,4 @@
-/** The logo, which is stored as soon as it is chosen. */
+/** Uploads the logo. It is saved as soon as the user has chosen it. */
 import { type ChangeEvent, useRef, useState } from "react";
 import { apiClient } from "../../api/client.ts";
 import { changedMeanwhile } from "../../records/form/changed-meanwhile.ts";
@@ -6,7 +6,7 @@ import { SecondaryButton } from "../../ui/button.tsx";
 import { classes } from "../../ui/classes.ts";
 import { cleanErrorMessage } from "../../ui/error-text.ts";
 
-const LARGEST = 2 * 1024 * 1024;
+const MAX_BYTES = 2 * 1024 * 1024;
 const TYPES = ["image/png", "image/jpeg"];
 
 interface LogoUploaderProps {
@@ -29,7 +29,7 @@ export function LogoUploader({ url, onChange }: LogoUploaderProps) {
     }
     setBusy(false);
   }
-  const put = (next: string | null) =>
+  const saveUrl = (next: string | null) =>
     apiClient.invoiceSettings
       .update({ logo_url: next, before: { logo_url: url } })
       .catch((failure) => {
@@ -37,9 +37,9 @@ export function LogoUploader({ url, onChange }: LogoUploaderProps) {
         if (theirs) onChange(theirs.logo_url);
         throw failure;
       });
-  function take({ target }: ChangeEvent<HTMLInputElement>) {
+  function upload({ target }: ChangeEvent<HTMLInputElement>) {
     const file = target.files?.[0];
-    // The same file can be chosen again.
+    // Without this, the same file couldn't be chosen again.
     target.value = "";
     if (!file) return;
     const fault = faultOf(file);
@@ -48,7 +48,7 @@ export function LogoUploader({ url, onChange }: LogoUploaderProps) {
       async () => {
         const image = new Uint8Array(await file.arrayBuffer()).toBase64();
         const stored = await apiClient.invoiceSettings.uploadLogo(image, file.type, file.name);
-        await put(stored.url);
+        await saveUrl(stored.url);
         return stored.url;
       },
       (failure) => cleanErrorMessage(failure, "Could not upload that logo"),
@@ -57,7 +57,7 @@ export function LogoUploader({ url, onChange }: LogoUploaderProps) {
   const remove = () =>
     attempt(
       async () => {
-        await put(null);
+        await saveUrl(null);
         return null;
       },
       () => "Your logo could not be removed. It is still on your invoices. Try again.",
@@ -68,7 +68,7 @@ export function LogoUploader({ url, onChange }: LogoUploaderProps) {
       <span
         className={classes(
           "flex h-18 w-36 items-center justify-center rounded-lg border border-line p-2",
-          // As on the papers that show it.
+          // Papers with the logo are white, too.
           url ? "bg-white" : "bg-quiet text-muted",
         )}
       >
@@ -93,7 +93,7 @@ export function LogoUploader({ url, onChange }: LogoUploaderProps) {
             hidden
             accept={TYPES.join()}
             aria-label="Logo"
-            onChange={take}
+            onChange={upload}
           />
           <SecondaryButton disabled={isBusy} onClick={() => chooser.current?.click()}>
             {isBusy ? "Uploading…" : url ? "Replace" : "Upload logo"}
@@ -121,7 +121,7 @@ function faultOf({ type, size }: File): string | null {
   if (!TYPES.includes(type)) {
     return "Use a PNG or JPG. Other formats (like WebP) do not render in desktop Outlook and some other email apps, so the logo would vanish for those customers.";
   }
-  return size > LARGEST
+  return size > MAX_BYTES
     ? "That logo is over 2 MB. Invoices are read in email clients, where a large image is often blocked outright."
     : null;
 }

@@ -1,4 +1,4 @@
-/** How an account bills, in tabs. What isn't stored at once is saved together, on whichever tab it was typed. */
+/** The invoicing settings, in tabs. One save stores the changes of all tabs except the saved items. */
 import { Building2 } from "lucide-react";
 import { type FormEvent, useState } from "react";
 import { Link, useSearchParams } from "react-router";
@@ -36,10 +36,10 @@ const TABS = [
   { id: "currencies", label: "Currencies", Content: CurrenciesTab },
   { id: "numbering", label: "Numbering & defaults", Content: NumberingTab },
 ];
-/** It saves by itself. */
+/** This tab saves its changes by itself. */
 const ITEMS = { id: "items", label: "Saved items" };
 
-// One page, so that what was typed on one tab waits on the others.
+// All tabs are one page, so that unsaved changes stay when the user switches.
 const routeOf = ({ id }: { id: string }) => (id === PAID.id ? ROUTE : `${ROUTE}?tab=${id}`);
 
 export function InvoicingSettings() {
@@ -68,9 +68,9 @@ export function InvoicingSettings() {
 
 export interface TabProps {
   form: SharedForm<InvoicingValues>;
-  /** The service chose the account's currency, and nobody has confirmed it. */
+  /** True while the account's currency is a guess of the service that nobody has confirmed. */
   isGuess: boolean;
-  /** Nobody has said yet where the numbers go on after older records were brought back. */
+  /** True after older records were restored, until the user confirms the next invoice number. */
   isUnsure: boolean;
 }
 
@@ -87,27 +87,27 @@ function Tabs({ stored }: { stored: InvoiceSettingsReply }) {
   });
   const { values, isDirty, isSaving } = form;
   const isGuess = settings.default_currency_is_guess;
-  // Only who saves with the guess in sight agrees to it.
+  // The guess counts as confirmed only if the user saves on the tab that shows it.
   const confirmsGuess = isGuess && open?.id === "currencies";
   const confirmsNumber = numbering.is_unsure && open?.id === "numbering";
 
   function store(change: Change<InvoiceSettingsPatch>) {
     const changes = onlyChanges(change);
-    const agreed = ({ default_currency, next_number }: InvoiceSettingsPatch) => ({
+    const confirmed = ({ default_currency, next_number }: InvoiceSettingsPatch) => ({
       ...(confirmsGuess && { default_currency }),
       ...(confirmsNumber && { next_number }),
     });
-    const before = { ...changes.before, ...agreed(change.before) };
-    return update({ ...changes, ...agreed(change), before });
+    const before = { ...changes.before, ...confirmed(change.before) };
+    return update({ ...changes, ...confirmed(change), before });
   }
 
   async function save(event: FormEvent) {
     event.preventDefault();
     if (isSaving) return;
-    const wrong =
+    const firstFault =
       Object.values(faultsIn(values))[0] ?? values.currencies.map(rateFault).find(Boolean);
-    if (wrong) {
-      toast.error("Not saved yet: something has to be put right.", { description: wrong });
+    if (firstFault) {
+      toast.error("Not saved yet: something has to be put right.", { description: firstFault });
       return;
     }
     try {

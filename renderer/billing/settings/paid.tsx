@@ -1,4 +1,4 @@
-/** How customers pay: in the invoice's own words, and by card. */
+/** Edits how customers can pay: by the instructions on the invoice, and by card. */
 
 import { TextArea } from "../../ui/input.tsx";
 import { SettingsSection } from "../../ui/page.tsx";

@@ -1,4 +1,4 @@
-/** Mails about what wasn't paid in time. Each change is stored at once. */
+/** Edits the reminders about unpaid invoices. Each change is saved at once. */
 import { useState } from "react";
 import { toast } from "sonner";
 import type { PaymentReminderPatch } from "../../../domain/api/billing/settings.ts";
@@ -32,7 +32,10 @@ export function PaymentReminders() {
 
   const { value: stored, change: show } = load;
 
-  /** The press that leaves a field counts, too: both are under way then, and neither undoes the other. */
+  /**
+   * Sends only the change. A click on the switch also leaves a field, so two saves may run at the same time, and
+   * neither may undo the other.
+   */
   async function save(changes: PaymentReminderPatch) {
     try {
       const kept = await change(changes, apiClient.invoiceSettings.remindersPut);
@@ -88,10 +91,10 @@ interface DaysFieldProps {
   onChange: (days: number[]) => void;
 }
 
-/** Stored when the cursor leaves it. What is no day is left out, and the field then shows what was kept. */
+/** Saves when the user leaves the field. Ignores text that isn't a number of days, and then shows what was stored. */
 function DaysField({ days, placeholder, onChange, ...input }: DaysFieldProps) {
   const [text, setText] = useState(days.join(", "));
-  function leave() {
+  function saveTyped() {
     const typed = readDays(text);
     if (typed.join() === days.join()) setText(days.join(", "));
     else onChange(typed);
@@ -102,7 +105,7 @@ function DaysField({ days, placeholder, onChange, ...input }: DaysFieldProps) {
       placeholder={placeholder}
       value={text}
       onChange={({ target }) => setText(target.value)}
-      onBlur={leave}
+      onBlur={saveTyped}
     />
   );
 }

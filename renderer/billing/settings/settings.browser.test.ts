@@ -9,7 +9,7 @@ import type { Account, Tx } from "../../../service/ground/store/account.ts";
 import { noteNumbersSetBack } from "../../../service/ground/store/restored.ts";
 import { openPage } from "../../testing/browser.ts";
 
-/** A window on a section of the settings, over the real service. */
+/** Opens a section of the settings, connected to the real service. */
 async function openSection(
   route: string,
   prepare: (tx: Tx) => void = () => {},
@@ -32,10 +32,10 @@ async function openSection(
   return { page, api, account: client.account };
 }
 
-const saved = (page: Page) =>
+const waitUntilSaved = (page: Page) =>
   expect.poll(() => page.getByText("You have unsaved changes.").count()).toBe(0);
 
-test("a tax number takes the place of the single one, and only a picture becomes the logo", async () => {
+test("a list of tax numbers replaces the single one, and only a picture can become the logo", async () => {
   const { page, api } = await openSection("business");
   const choose = (name: string, mimeType: string, content: string, encoding?: "base64") =>
     page
@@ -56,17 +56,17 @@ test("a tax number takes the place of the single one, and only a picture becomes
   // Blank rows are left out.
   await page.getByRole("button", { name: "Add a tax number" }).click();
   await page.getByRole("button", { name: "Save changes" }).click();
-  await saved(page);
+  await waitUntilSaved(page);
   expect(await api.invoiceSettings.taxNumbersGet()).toEqual([
     { label: "Tax #", number: "123 RT0001" },
   ]);
 });
 
-/** One red pixel. */
+/** A picture of one red pixel. */
 const DOT =
   "iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAIAAACQd1PeAAAADElEQVR4nGP4z8AAAAMBAQDJ/pLvAAAAAElFTkSuQmCC";
 
-test("all tabs are saved together, but no number that an invoice has taken meanwhile", async () => {
+test("all tabs are saved together, without undoing the number of an invoice that was issued meanwhile", async () => {
   const { page, api, account } = await openSection("invoicing");
   await page.getByText("Links to your invoices open on this computer only").waitFor();
   await page.getByRole("textbox", { name: "How to pay" }).fill("By transfer");
@@ -82,7 +82,7 @@ test("all tabs are saved together, but no number that an invoice has taken meanw
   await api.invoiceSettings.update({ default_currency: "CAD", next_number: 41, before: {} });
   account.write((tx) => takeNumber(tx, "invoice"));
   await page.getByRole("button", { name: "Save changes" }).click();
-  await saved(page);
+  await waitUntilSaved(page);
   expect(await api.invoiceSettings.get()).toMatchObject({
     settings: { payment_instructions: "By transfer" },
     numbering: { next_number: 42 },
@@ -95,7 +95,7 @@ test("all tabs are saved together, but no number that an invoice has taken meanw
   await page.getByText("The next number can't be lower than 42").waitFor();
 });
 
-test("after older records were brought back, the next number that stands there is agreed to by saving it", async () => {
+test("after older records were restored, saving the page confirms the next invoice number", async () => {
   const { page, api } = await openSection("invoicing?tab=numbering", noteNumbersSetBack);
   await page.getByText("Where do your invoice numbers go on?").waitFor();
   await page.getByRole("button", { name: "Save changes" }).click();
@@ -104,7 +104,7 @@ test("after older records were brought back, the next number that stands there i
   expect(numbering).toMatchObject({ next_number: 1, is_unsure: false });
 });
 
-test("saved items and taxes store themselves, with one tax as the default", async () => {
+test("saved items and tax rates are saved separately, and one tax is the default", async () => {
   const { page, api } = await openSection("invoicing?tab=items");
   await page.getByRole("button", { name: "New item" }).click();
   const dialog = page.getByRole("dialog");
@@ -137,7 +137,7 @@ test("saved items and taxes store themselves, with one tax as the default", asyn
     ]);
 });
 
-test("the press that leaves a field of the reminders counts", async () => {
+test("a click that leaves a field of the reminders counts, too", async () => {
   const { page, api } = await openSection("invoicing?tab=email");
   await page.getByLabel("Days after the due date").fill("5");
   await page.getByText("Send payment reminders automatically").click();
@@ -146,7 +146,7 @@ test("the press that leaves a field of the reminders counts", async () => {
     .toEqual({ enabled: true, days: [5], before: [] });
 });
 
-test("a colleague's changes stay, and where both changed the same, one is asked", async () => {
+test("a colleague's changes stay, and if both have changed the same, the user decides", async () => {
   const { page, api } = await openSection("invoicing");
   const { invoiceItems, invoiceSettings } = api;
   const body = { name: "Chair", description: null, base_currency: "CAD", default_tax_rate: null };
@@ -182,7 +182,7 @@ test("a colleague's changes stay, and where both changed the same, one is asked"
   await expect.poll(() => invoiceSettings.taxPresetsGet()).toEqual([vat, low]);
 });
 
-test("a saved item goes without a question, and comes back with its prices", async () => {
+test("a saved item is deleted without a question, and comes back with its prices", async () => {
   const { page, api } = await openSection("invoicing");
   const body = { name: "Chair", description: null, base_currency: "CAD", default_tax_rate: null };
   const prices = { USD: "70" };

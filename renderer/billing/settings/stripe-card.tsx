@@ -1,4 +1,4 @@
-/** The account's own Stripe, through which its customers pay by card. */
+/** Connects the user's own Stripe account, so that customers can pay by card. */
 import { CreditCard } from "lucide-react";
 import { useState } from "react";
 import { toast } from "sonner";

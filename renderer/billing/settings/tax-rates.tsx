@@ -1,4 +1,4 @@
-/** The taxes that the user charges, one of which new documents begin with. */
+/** Edits the tax rates. New documents start with the default one. */
 import { Plus, X } from "lucide-react";
 import { toast } from "sonner";
 import type { TaxPreset } from "../../../domain/api/billing/settings.ts";
@@ -40,8 +40,8 @@ function Rates({ stored }: { stored: TaxPreset[] }) {
   });
   const rates = form.values.presets;
   const set = (presets: TaxPreset[]) => form.set({ presets });
-  const change = (place: number, changes: Partial<TaxPreset>) =>
-    set(rates.map((one, at) => (at === place ? { ...one, ...changes } : one)));
+  const change = (index: number, changes: Partial<TaxPreset>) =>
+    set(rates.map((existing, at) => (at === index ? { ...existing, ...changes } : existing)));
 
   async function save() {
     try {
@@ -80,7 +80,7 @@ function Rates({ stored }: { stored: TaxPreset[] }) {
             name="default-tax"
             label="Default"
             checked={is_default}
-            onChoose={() => set(rates.map((one, other) => ({ ...one, is_default: other === at })))}
+            onChoose={() => set(rates.map((tax, other) => ({ ...tax, is_default: other === at })))}
           />
           <IconButton
             icon={X}

@@ -1,4 +1,4 @@
-/** How worked time becomes lines of an invoice. It is saved by itself. */
+/** Edits how worked time becomes lines of an invoice. It has a save button of its own. */
 import { toast } from "sonner";
 import type { TimeBilling } from "../../../domain/api/billing/settings.ts";
 import { apiClient } from "../../api/client.ts";
@@ -54,7 +54,7 @@ function Fields({ currency, stored }: FieldsProps) {
   const form = useSharedForm({ name: "time on invoices", start: stored, read: timeBillingGet });
   const { default_rate, rounding_minutes, rounding_mode } = form.values;
   const fault = amountFault(default_rate ?? "", currency);
-  const place = ROUNDINGS.findIndex(
+  const roundingIndex = ROUNDINGS.findIndex(
     ([mode, minutes]) => minutes === rounding_minutes && (minutes === 0 || mode === rounding_mode),
   );
 
@@ -87,7 +87,7 @@ function Fields({ currency, stored }: FieldsProps) {
           />
         </FormField>
         <FormField label="Round the hours billed">
-          <SelectInput value={place} onChange={({ target }) => round(Number(target.value))}>
+          <SelectInput value={roundingIndex} onChange={({ target }) => round(Number(target.value))}>
             {ROUNDINGS.map(([, , label], at) => (
               <option key={label} value={at}>
                 {label}

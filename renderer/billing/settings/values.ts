@@ -1,4 +1,4 @@
-/** What the tabs of the invoicing settings hold until they are saved, and what of it is sent. */
+/** The values of the invoicing settings, and the request that is made from them. */
 import type {
   ExchangeRate,
   InvoiceSettingsPatch,
@@ -10,7 +10,7 @@ export interface RateRow {
   key: string;
   currency: string;
   rate: string;
-  /** Typed by the user, so nothing looks it up. */
+  /** Whether the user has typed the rate. Then it is never looked up. */
   isManual: boolean;
 }
 
@@ -54,7 +54,7 @@ export const rateRow = ({ currency, rate, is_manual }: ExchangeRate): RateRow =>
   isManual: is_manual,
 });
 
-/** Only what was changed: an invoice that was issued meanwhile has moved the next number on. */
+/** Sends only what was changed. Otherwise the next number would be set back if an invoice was issued meanwhile. */
 export function patchOf(changed: Partial<InvoicingValues>): InvoiceSettingsPatch {
   const { default_terms_days, number_padding, next_number, currencies, ...texts } = changed;
   return {
@@ -76,19 +76,19 @@ export function patchOf(changed: Partial<InvoicingValues>): InvoiceSettingsPatch
 
 type Fields = Partial<Record<InvoicingText, string>>;
 
-/** By their fields. */
+/** Returns the errors by field. */
 export function faultsIn(values: InvoicingValues): Fields {
-  const wholes: [field: InvoicingText, least: number, most: number][] = [
+  const ranges: [field: InvoicingText, min: number, max: number][] = [
     ["default_terms_days", 0, 365],
     ["number_padding", 1, 12],
     ["next_number", 1, 1e12],
   ];
   return Object.fromEntries(
-    wholes.flatMap(([field, least, most]) => {
+    ranges.flatMap(([field, min, max]) => {
       const text = values[field].trim();
-      const isFine = /^\d+$/.test(text) && Number(text) >= least && Number(text) <= most;
+      const isFine = /^\d+$/.test(text) && Number(text) >= min && Number(text) <= max;
       if (isFine || (text === "" && field === "default_terms_days")) return [];
-      const range = most > 1e6 ? `from ${least}` : `from ${least} to ${most}`;
+      const range = max > 1e6 ? `from ${min}` : `from ${min} to ${max}`;
       return [[field, `A whole number ${range}`]];
     }),
   );
