@@ -18,7 +18,6 @@ import { totalsOf } from "./totals.ts";
 type JsonColumn = "content" | "steps" | "ab_test_config" | "audience_filter" | "sending_window";
 type CountedField = "totals" | "goes_on_at";
 
-/** Fields that screens don't get. */
 interface InternalFields {
   enrolled_at: string | null;
   is_tracked: 0 | 1;
@@ -28,9 +27,8 @@ interface InternalFields {
   written_at: string | null;
   /** 1 if the campaign was stopped or has finished. Then only failed messages can be sent again. */
   is_over: 0 | 1;
-  /** 1 if the user has resumed the campaign after it stood still for half a day. */
+  /** 1 if the user has resumed the campaign after it stood still for half a day. It waits no second day for replies. */
   is_confirmed: 0 | 1;
-  /** Set only while the campaign is paused. */
   problem_code: Extract<ProblemCode, "TOO_LATE" | "STOOD_STILL"> | null;
 }
 
@@ -50,9 +48,9 @@ interface CampaignRow extends Omit<Campaign, JsonColumn | CountedField>, Interna
 }
 
 export interface SentCampaign extends Omit<Campaign, CountedField>, InternalFields {
-  /** The ids of the steps when the campaign last continued. */
+  /** The ids of the steps when the campaign last continued. Steps that were added since are only for new recipients. */
   known_steps: string[] | null;
-  /** The former audience, until the recipients have been updated after a change (`audience/audience-change.ts`). */
+  /** Set until the recipients have been updated after a change (`audience/audience-change.ts`). */
   audience_before: AudienceFilter | null;
 }
 
@@ -102,7 +100,7 @@ export function loadCampaign(db: Db, id: string): Campaign {
   return { ...campaign, totals: totalsOf(db, id), goes_on_at };
 }
 
-/** Returns when the next message is due, but not before the next run of the job. */
+/** Not before the next run of the job. */
 const nextMessageAt = (db: Db, id: string): string | null =>
   db.get<{ at: string | null }>(
     `SELECT max(j.due_at, (SELECT min(due_at) FROM campaign_recipients WHERE campaign_id = ?1 AND due_at IS NOT NULL)) AS at
@@ -156,10 +154,7 @@ export function deleteCampaign(tx: Tx, id: string): void {
   if (!softDelete(tx, "campaigns", id)) campaignById(tx, id);
 }
 
-/**
- * Copies a campaign. For an ongoing one, only the rules of the audience are copied, not the contacts that workflows
- * have added.
- */
+/** Of an ongoing campaign, only the rules of the audience are copied, not the contacts that workflows have added. */
 export function duplicateCampaign(tx: Tx, id: string, changes: CampaignBody = {}): string {
   const { name, channel, send_mode, content, steps, ...more } = campaignById(tx, id);
   const { enrolment_mode } = tx.get(

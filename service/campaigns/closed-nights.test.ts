@@ -87,7 +87,6 @@ test("nobody is asked again after a reply, and no incoming text is lost", async 
     expect((await on.service.fetch(request, "203.0.113.9")).status).toBe(200);
   }
 
-  /** The time of each customer's first text. */
   const answers = new Map<string, number>();
   let written = 0;
   let chance = 7;
@@ -98,7 +97,6 @@ test("nobody is asked again after a reply, and no incoming text is lost", async 
   for (let at = start; at < start + 17 * DAY_MS; at += 30 * MINUTE_MS) {
     const now = new Date(at);
     on.setTime(now.toISOString());
-    // At any hour, a customer may write for the first time, or another program may get a new lead.
     const isOver = at > start + 15 * DAY_MS;
     if (random(20) === 0 && !isOver) {
       const known = twilio.texts.filter(({ direction }) => direction !== "inbound");

@@ -1,11 +1,6 @@
 /**
- * Campaigns by email and text, the Resend account that sends their emails, and lead forms.
- *
- * A campaign sends a few messages each second (`sending/job.ts`), so that a pause stops most of them. Each batch of
- * emails is stored exactly as Resend gets it. If the connection breaks, it is sent again with the same key, and Resend
- * delivers it only once. `sending/ready.ts` checks a campaign before anything is sent. The history of each recipient
- * shows what they got and did. The log of the account only shows that the campaign was sent (`TOLD`,
- * `domain/activity.ts`).
+ * Campaigns by email and text, the Resend account that sends their emails, and lead forms. The log of the account only
+ * shows that a campaign was sent, the history of each contact shows the rest (`TOLD`, `domain/activity.ts`).
  *
  * The design of an email (`domain/letter/`) is a tree of blocks. The editor, the preview and the sent email use the
  * same code to draw it (`html/`), and `fillLetter` fills it in for one recipient.

@@ -69,7 +69,6 @@ const variant = z.looseObject({
     .optional(),
 });
 
-/** Reads the content of a variant, which is stored as text. */
 export function readContent(json: string): MessageContent | undefined {
   try {
     return content.safeParse(JSON.parse(json)).data;

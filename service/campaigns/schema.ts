@@ -32,7 +32,6 @@ export const campaignSteps: Step[] = [
          send_started_at TEXT,
          -- When all contacts of the audience were last added.
          enrolled_at TEXT,
-         -- 1 if Resend tracks who opens its emails.
          is_tracked INTEGER NOT NULL DEFAULT 0,
          problem TEXT,
          -- The counts of its recipients, until one of them changes.
@@ -52,7 +51,7 @@ export const campaignSteps: Step[] = [
       ALTER TABLE campaign_recipients ADD COLUMN done TEXT NOT NULL DEFAULT '[]';
       ALTER TABLE campaign_recipients ADD COLUMN last_at TEXT;
       ALTER TABLE campaign_recipients ADD COLUMN due_at TEXT;
-      -- The status that the contact had when they were added.
+      -- The contact's status when they were added.
       ALTER TABLE campaign_recipients ADD COLUMN joined_in TEXT;
       ${["sent", "delivered", "opened", "clicked", "bounced", "unsubscribed", "failed", "replied"]
         .map((what) => `ALTER TABLE campaign_recipients ADD COLUMN ${what}_at TEXT;`)
@@ -65,14 +64,13 @@ export const campaignSteps: Step[] = [
       CREATE INDEX campaign_recipients_due ON campaign_recipients (campaign_id, due_at) WHERE due_at IS NOT NULL;
       CREATE INDEX campaign_recipients_of ON campaign_recipients (contact_id);
 
-      -- The messages that were sent, one for each recipient and step.
+      -- One row for each recipient and step.
       ${recordTable(
         "campaign_messages",
         `recipient_id TEXT NOT NULL,
          campaign_id TEXT NOT NULL,
          step_id TEXT NOT NULL,
          channel TEXT NOT NULL,
-         -- The domain that it was sent from.
          domain TEXT,
          subject TEXT,
          -- Its id at the provider.
@@ -87,8 +85,7 @@ export const campaignSteps: Step[] = [
       CREATE INDEX campaign_messages_sent ON campaign_messages (channel, sent_at, domain);
       CREATE INDEX campaign_messages_campaign ON campaign_messages (campaign_id, sent_at);
 
-      -- Emails on their way to Resend, exactly as it gets them. If the same batch is sent again, Resend delivers it
-      -- only once.
+      -- Emails on their way to Resend (sending/batches.ts).
       CREATE TABLE campaign_batches (
         id TEXT PRIMARY KEY,
         campaign_id TEXT NOT NULL,
@@ -98,7 +95,7 @@ export const campaignSteps: Step[] = [
       );
       CREATE INDEX campaign_batches_campaign ON campaign_batches (campaign_id);
 
-      -- At most one row: the connected Resend account.
+      -- At most one row.
       ${recordTable(
         "resend_accounts",
         `from_email TEXT NOT NULL,
@@ -119,7 +116,6 @@ export const campaignSteps: Step[] = [
       -- For this email alone, because later steps of a series depend on it.
       ALTER TABLE campaign_messages ADD COLUMN opened_at TEXT;
       ALTER TABLE campaign_messages ADD COLUMN clicked_at TEXT;
-      -- The last event that Resend reported.
       ALTER TABLE campaign_messages ADD COLUMN last_event TEXT;
 
       -- For the log of the whole account (domain/activity.ts), which skips thousands of entries of campaigns.
@@ -151,7 +147,6 @@ export const campaignSteps: Step[] = [
           SELECT step_id FROM campaign_messages m WHERE m.recipient_id = campaign_recipients.id
             AND last_event = 'failed' ORDER BY sent_at DESC LIMIT 1)
         WHERE status = 'failed';
-      -- The steps when the campaign last continued. Steps that were added since are only for new recipients.
       ALTER TABLE campaigns ADD COLUMN known_steps TEXT;
       UPDATE campaigns SET known_steps = (SELECT json_group_array(value ->> '$.id') FROM json_each(steps))
         WHERE send_started_at IS NOT NULL;
@@ -161,13 +156,10 @@ export const campaignSteps: Step[] = [
     name: "campaigns:standing",
     landed: "2027-01-01T10:51",
     run: `
-      -- Set while the provider accepts no messages: since when.
       ALTER TABLE campaigns ADD COLUMN stands_since TEXT;
-      -- When its message was last changed after it was scheduled.
       ALTER TABLE campaigns ADD COLUMN written_at TEXT;
       -- The sender's domain, because these emails count for its daily limit before they are sent.
       ALTER TABLE campaign_batches ADD COLUMN domain TEXT;
-      -- The address of the service to which Resend reports events.
       ALTER TABLE resend_accounts ADD COLUMN webhook_base TEXT;
     `,
   },
@@ -175,7 +167,6 @@ export const campaignSteps: Step[] = [
     name: "campaigns:over",
     landed: "2027-01-01T11:10",
     run: `
-      -- 1 if the campaign was stopped or has finished. Then only failed messages can be sent again.
       ALTER TABLE campaigns ADD COLUMN is_over INTEGER NOT NULL DEFAULT 0;
       UPDATE campaigns SET is_over = 1 WHERE status = 'sent';
     `,
@@ -188,14 +179,11 @@ export const campaignSteps: Step[] = [
   {
     name: "campaigns:audience-before",
     landed: "2027-01-01T13:15",
-    // The former audience, until the recipients have been updated after a change.
     run: "ALTER TABLE campaigns ADD COLUMN audience_before TEXT",
   },
   {
     name: "campaigns:confirmed",
     landed: "2027-01-01T18:55",
-    // 1 if the user has resumed the campaign after it stood still for half a day, so that it waits no second day for
-    // replies.
     run: "ALTER TABLE campaigns ADD COLUMN is_confirmed INTEGER NOT NULL DEFAULT 0",
   },
   {

@@ -53,7 +53,6 @@ export async function campaignAccount(options: Partial<ServiceOptions> = {}) {
       });
     },
     campaign,
-    /** Creates a campaign and starts sending it. */
     async sending(fields?: object): Promise<string> {
       const id = await campaign(fields);
       const { status, body } = await client.call("POST", `/campaigns/${id}/send-now`);
@@ -90,7 +89,7 @@ export async function textingAccount(numbers: Record<string, string>) {
 
 /**
  * Call this after the clock has jumped while the program was running. Otherwise new texts seem overdue, and campaigns
- * wait for them for two seconds of real time, or for some minutes on a busy machine (`hasHeard`).
+ * wait for them (`hasHeard`).
  */
 export function fetchTextsOnTime(account: Account): void {
   account.write((tx) =>

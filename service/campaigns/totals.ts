@@ -52,7 +52,7 @@ export const resetTotals = (tx: Tx, id: string): void => {
   tx.run("UPDATE campaigns SET totals = NULL WHERE id = ? AND totals IS NOT NULL", id);
 };
 
-/** Counts and stores the missing totals, so that lists are fast. After a restore, all totals are missing. */
+/** Keeps lists fast. After a restore, all totals are missing. */
 export async function storeMissingTotals(account: Account): Promise<void> {
   const uncounted = account.all<{ id: string }>(
     "SELECT id FROM campaigns WHERE totals IS NULL AND status <> 'sending' AND deleted_at IS NULL",

@@ -8,10 +8,7 @@ type Fields = Record<string, Value>;
 
 const MAX_LENGTH = 20_000_000;
 
-/**
- * Returns the HTML only if the message isn't on a mail server, such as a draft. Otherwise it can be read from there
- * again.
- */
+/** Returns the HTML only if the message isn't on a mail server, where it can be read again. */
 export function htmlForBackup(db: Pick<Db, "all">, id: string): { body_html?: string } {
   const [row] = db.all<{ packed: Uint8Array }>(
     `SELECT packed FROM email_html WHERE message_id = ?

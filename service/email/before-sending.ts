@@ -55,10 +55,7 @@ export function fromPresentMailbox(
   return outgoingById(tx, id) as OutgoingEmail;
 }
 
-/**
- * Asks the area of an automatic email whether and to whom it still has to be sent. Returns a reason instead if it
- * doesn't.
- */
+/** Asks the area of an automatic email whether and to whom it still has to be sent. Returns a reason if it doesn't. */
 export function recheckRecipients(
   tx: Tx,
   message: OutgoingEmail,
@@ -92,8 +89,8 @@ export function postpone(tx: Tx, { kind }: Job, payload: QueuedEmail, dueAt: str
 }
 
 /**
- * Returns whether the email is too late. The emails of a bulk send take their turn, which may take hours. They aren't
- * late while others of them are being sent.
+ * The emails of a bulk send take their turn, which may take hours. They aren't late while others of them are being
+ * sent.
  */
 export function isLate(account: Account, { bulk_id, scheduled_send_at }: OutgoingEmail): boolean {
   if (!isTooLate(account, scheduled_send_at)) return false;

@@ -41,7 +41,7 @@ interface Bulk extends BulkText {
   recipients_json: string;
 }
 
-/** The number of messages that are created in one transaction. */
+/** Messages in one transaction. */
 const BATCH_SIZE = 25;
 
 /**
@@ -168,7 +168,7 @@ function createMessages(tx: Tx, id: string): boolean {
   return remaining.length > 0;
 }
 
-/** Fills in a text. Values are escaped in HTML, because strangers may have typed their name. */
+/** Values are escaped in HTML, because strangers may have typed their name. */
 function fillText(
   db: Db,
   { subject, body_text, body_html }: BulkText,
@@ -179,7 +179,6 @@ function fillText(
   const options = { my_name: profile?.display_name, currency: ownCurrency(db) };
   const encode = (value: string) => escapeHtml(value).replace(/\r?\n/g, "<br>");
   return {
-    // A subject must be one line.
     subject: fillTemplateVariables(subject, contact, options).replace(/\s+/g, " ").trim(),
     body_text: fillTemplateVariables(body_text, contact, options),
     body_html: body_html && fillTemplateVariables(body_html, contact, { ...options, encode }),
@@ -191,8 +190,8 @@ export const isFirstOfBulk = (tx: Tx, job: Job, { bulk_id, contact_id }: Outgoin
   !bulk_id || claim(tx, job, `${bulk_id} ${presentAddress(tx, contact_id)?.toLowerCase()}`);
 
 /**
- * Fills in a message of a bulk send again, with the present data and address of its contact. Returns a reason instead
- * if it must not be sent any more.
+ * Fills in a message again, with the present data and address of its contact. Returns a reason instead if it must not
+ * be sent any more.
  */
 export function refillText(tx: Tx, message: OutgoingEmail): OutgoingEmail | string {
   const { id, bulk_id, contact_id, account_id } = message;

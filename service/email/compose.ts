@@ -102,7 +102,7 @@ export function addUnsent(
   return id;
 }
 
-/** Creates a Message-ID, by which mail servers and programs identify the message. */
+/** Creates a Message-ID. */
 export const newHeaderId = (sender: string): string =>
   `<${randomUUID()}@${sender.split("@").at(-1)}>`;
 

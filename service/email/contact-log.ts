@@ -21,7 +21,7 @@ function messageToLog(db: Db, id: string): MessageToLog {
   ) as MessageToLog;
 }
 
-/** Adds an entry to the history of the contact and their company, at the time of the message. */
+/** Adds an entry for the contact and their company, at the time of the message. */
 export function logOnContact(tx: Tx, id: string): void {
   const { contact_id, direction, subject, received_at } = messageToLog(tx, id);
   const isSent = direction === "outbound";
@@ -68,7 +68,6 @@ export function publishEmailEvent(
   });
 }
 
-/** Returns the beginning of a text as one line. */
 export function previewOf(text: string | null): string {
   return (text ?? "")
     .slice(0, PREVIEW_LENGTH * 10)

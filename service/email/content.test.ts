@@ -15,7 +15,6 @@ const letter = (...parts: string[]) =>
     `${parts.join("")}--x--`,
   );
 
-/** Returns what the user sees of an email: its text and its attachments. */
 async function read(mail: string | Buffer) {
   const { client, connect, atServer, fetch, threads } = await mailAccount();
   await atServer((imap) => imap.append("INBOX", mail));

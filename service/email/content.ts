@@ -78,7 +78,7 @@ async function fetchHtml(
   return html || null;
 }
 
-/** Opens the folder of a message on the server. Refuses if the message was moved or deleted there. */
+/** Refuses if the message was moved or deleted on the server. */
 async function onServer<T>(
   service: Service,
   account: Account,

@@ -49,7 +49,7 @@ export interface SeenMessages extends Pick<ThreadPatch, "known_until"> {
   seen?: string;
 }
 
-/** Matches only messages that the user has seen in the list, if the request says which. */
+/** Matches only messages that the user has seen, if the request says which. */
 const IS_SEEN = `coalesce(coalesce(arrived_at, received_at) <= ?, true)
   AND coalesce((received_at, id) <= (SELECT received_at, id FROM email_messages WHERE id = ?), true)`;
 

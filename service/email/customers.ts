@@ -39,7 +39,7 @@ export interface CustomerMail {
   files?: KeptFile[];
   contact_id?: string | null;
   from?: ChosenSender;
-  /** The email can't wait. If the mailbox fails for a while, the service's mail server sends it. */
+  /** If the mailbox fails for a while, the service's mail server sends it. */
   isUrgent?: boolean;
   about?: About;
 }
@@ -87,8 +87,8 @@ export function writeToCustomer(
 const MAX_WAIT_MS = 5 * 60_000;
 
 /**
- * Returns a function that lets the service's mail server send an urgent email after the mailbox has failed for a while,
- * or at once if the mailbox is known to fail. Returns undefined if this isn't wanted or possible.
+ * Returns a function that lets the service's mail server send an urgent email, if the mailbox has failed for a while or
+ * is known to fail. Otherwise returns undefined.
  */
 export function sendByServiceInstead(
   service: Service,
@@ -113,7 +113,6 @@ export function sendByServiceInstead(
   };
 }
 
-/** Returns whether the shop can write to its customers at all. */
 export const canWriteToCustomers = (service: Service, db: Db): boolean =>
   mailboxes(db).length > 0 || !withoutMailServer(service);
 
@@ -169,7 +168,6 @@ function mailboxFor(
   );
 }
 
-/** Returns the sender of campaigns in the form of a mailbox. */
 function resendSender(db: Db, isUrgent: boolean): ReturnType<typeof mailboxFor> {
   const connection = isUrgent ? resendAccount(db) : connectedResend(db);
   if (!connection) return undefined;
@@ -191,7 +189,6 @@ function assertHasServer(service: Service): void {
   throw refuse("EMAIL_NOT_CONFIGURED", "Connect a mailbox under Settings → Email first.");
 }
 
-/** Returns the service's address in the form of a mailbox. */
 function serviceSender(service: Service, tx: Tx): Mailbox {
   return asMailbox(senderAddress(service), `${shopOf(service, tx).name} via Halvery`);
 }

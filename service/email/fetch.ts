@@ -28,12 +28,11 @@ export const mailReader =
 export interface FetchedMail {
   uid: number;
   isSeen: boolean;
-  /** When the server received it. */
   receivedAt: string | null;
   mail: ReceivedMail;
 }
 
-/** The size of all messages that are held in memory at a time, in bytes. */
+/** Limits the messages that are in memory together. */
 const MAX_PORTION_BYTES = 8 * 1024 * 1024;
 
 interface Message {
@@ -43,8 +42,8 @@ interface Message {
 }
 
 /**
- * Reads messages of the open folder, except drafts, which some providers keep in normal folders. Some messages may be
- * deleted already. The result comes in portions, so that a hundred long messages fit into memory.
+ * Reads messages of the open folder, except drafts, which some providers keep in normal folders. The result comes in
+ * portions, so that a hundred long messages fit into memory.
  */
 export async function* fetchMails(
   client: ImapFlow,

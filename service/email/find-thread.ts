@@ -21,7 +21,7 @@ export interface ThreadKeys {
   people: EmailAddress[];
 }
 
-/** Returns the conversation that a message belongs to. If it connects several, these become one. */
+/** If the message connects several conversations, these become one. */
 export function threadOf(tx: Tx, keys: ThreadKeys): string {
   const rows = [...byReference(tx, keys), ...byCommonRoot(tx, keys), ...inOtherMailboxes(tx, keys)];
   const [first, ...others] = [...new Set(rows.map((row) => row.thread_id))].sort();
@@ -33,8 +33,8 @@ export function threadOf(tx: Tx, keys: ThreadKeys): string {
 }
 
 /**
- * Returns the person who wrote the message. Forms on other websites use the same sender for everybody, and name the
- * person as Reply-To. A mailing list may name itself there, and is then also among the recipients.
+ * Forms on other websites use the same sender for everybody, and name the person as Reply-To. A mailing list may name
+ * itself there, and is then also among the recipients.
  */
 export function writerOf({ from, replyTo, to, cc }: ReceivedMail): EmailAddress | null {
   const [asked] = replyTo;
@@ -46,7 +46,6 @@ interface ThreadRow {
   thread_id: string;
 }
 
-/** Finds the messages that it follows, and those that follow it. */
 const byReference = (tx: Tx, { account_id, header_id, references }: ThreadKeys): ThreadRow[] =>
   tx.all<ThreadRow>(
     `SELECT thread_id FROM email_messages WHERE account_id = ?1 AND header_id IN (SELECT value FROM json_each(?2))

@@ -26,7 +26,6 @@ export interface FolderState {
   updated_at: string;
 }
 
-/** The part of the state that comes from the server. */
 export type ServerState = Pick<
   FolderState,
   "uid_validity" | "last_uid" | "message_count" | "modseq"
@@ -57,7 +56,7 @@ function storedState(db: Db, accountId: string, path: string): FolderState | und
   );
 }
 
-/** Returns true if the folder has nothing new, so that it needn't be opened. */
+/** Returns true if the folder needn't be opened. */
 export function isUpToDate(
   account: Account,
   accountId: string,
@@ -74,8 +73,8 @@ export function isUpToDate(
     return false;
   }
   if (status.highestModseq) return stored.modseq === status.highestModseq.toString();
-  // Some servers don't number their changes. If one message was read there and another marked unread, the counts stay
-  // the same. So the inbox is always opened, and other folders once an hour.
+  // Some servers don't number their changes, and the counts may stay the same. So the inbox is always opened, and other
+  // folders once an hour.
   const isRecent = stored.updated_at > new Date(account.now().getTime() - HOUR_MS).toISOString();
   return folder !== "inbox" && isRecent && stored.unseen_count === (status.unseen ?? null);
 }
@@ -116,8 +115,7 @@ async function removeOldNumbers(
 function ensureState(tx: Tx, opened: ServerState, account_id: string, path: string): FolderState {
   const stored = storedState(tx, account_id, path);
   if (stored?.uid_validity === opened.uid_validity) return stored;
-  // Older messages are read from the end of the folder to its beginning. Start after the last message, so that an empty
-  // folder also has something to read.
+  // Start after the last message, so that an empty folder also has something to read.
   const fresh = { ...opened, first_uid: opened.last_uid + 2 };
   if (stored) {
     tx.run("DELETE FROM email_places WHERE folder_id = ? AND message_id IS NULL", stored.id);
@@ -128,7 +126,7 @@ function ensureState(tx: Tx, opened: ServerState, account_id: string, path: stri
   return storedState(tx, account_id, path) as FolderState;
 }
 
-/** Deletes the state of all other folders. The messages of a renamed folder are found again under its new name. */
+/** The messages of a renamed folder are found again under its new name. */
 export function deleteOtherFolders(tx: Tx, accountId: string, paths: readonly string[]): void {
   const gone = tx.all<{ id: string }>(
     "DELETE FROM email_folders WHERE account_id = ? AND path NOT IN (SELECT value FROM json_each(?)) RETURNING id",

@@ -1,4 +1,4 @@
-/** Reads the messages of a folder on a mail server. Continues where the last time ended. */
+/** Reads a folder of a mail server. Continues where the last time ended. */
 
 import { setImmediate } from "node:timers/promises";
 import type { ImapFlow } from "../ground/providers/mail-servers.ts";
@@ -24,19 +24,16 @@ import { type ServerMessage, storeMessage } from "./store-message.ts";
  */
 export interface ReadProgress {
   read: MailReader;
-  /** How many new messages were stored. */
   inserted: number;
-  /** How many messages to ask for together. */
   batchSize: number;
   /** True if the connection broke, or the server refused, while messages were fetched. */
   hasBrokenOff: boolean;
 }
 
 export const BATCH_SIZE = 100;
-/** The number of messages in one transaction. Few, because other writes have to wait. */
+/** Messages in one transaction. Few, because other writes have to wait. */
 const WRITE_BATCH_SIZE = 10;
 
-/** A folder that the client has open. */
 export interface OpenFolder {
   client: ImapFlow;
   account: Account;
@@ -44,9 +41,8 @@ export interface OpenFolder {
   folder: Folder;
   /** The server's state when the folder was opened. Later changes are read the next time. */
   opened: ServerState;
-  /** How far the folder has been read, as it is stored. `save` changes both. */
+  /** The same as in the database. `save` changes both. */
   state: FolderState;
-  /** The user's own addresses. */
   own: ReadonlySet<string>;
   /** When the mailbox was last read, without milliseconds, because servers don't have them. */
   lastSyncAt?: string;
@@ -78,7 +74,6 @@ export async function openFolder(
   };
 }
 
-/** Reads new messages and changes since the last time. */
 export async function readNew(open: OpenFolder, progress: ReadProgress): Promise<void> {
   const { client, account, folder, opened, state } = open;
   const uids = await uidsOf(client, state.last_uid + 1, opened.last_uid);
@@ -96,7 +91,7 @@ export const isNeverRead = ({ state }: OpenFolder): boolean => state.first_uid >
 
 export const hasOlder = ({ state }: OpenFolder): boolean => state.first_uid > 1;
 
-/** Reads older messages, the newest first, until the time is up. Reads at least one portion. */
+/** Reads the newest messages first, until the time is up, but at least one portion. */
 export async function readOlder(
   open: OpenFolder,
   progress: ReadProgress,
@@ -112,7 +107,6 @@ export async function readOlder(
   } while (hasOlder(open) && performance.now() < until);
 }
 
-/** Tries the messages again that couldn't be read. */
 export async function retryUnreadable(open: OpenFolder, progress: ReadProgress): Promise<void> {
   const { client, account, state } = open;
   const unreadable = account.all<{ id: string; uid: number; is_new: 0 | 1 }>(
@@ -195,7 +189,7 @@ function toServerMessage(
   };
 }
 
-/** Returns the numbers of the messages in ascending order, both ends included. */
+/** Returns the numbers in ascending order, both ends included. */
 async function uidsOf(client: ImapFlow, first: number, last: number): Promise<number[]> {
   if (first > last) return [];
   const found = await client.search({ uid: `${first}:${last}` }, { uid: true });
@@ -205,10 +199,8 @@ async function uidsOf(client: ImapFlow, first: number, last: number): Promise<nu
 }
 
 const LARGEST_UID = 2 ** 32 - 1;
-/** How many positions to compare together. */
 const COMPARE_SIZE = 10_000;
 
-/** Removes the positions of messages that are no longer in the folder. */
 async function removeMissing({ client, account, state }: OpenFolder): Promise<void> {
   const uidsThere = new Set(await uidsOf(client, 1, LARGEST_UID));
   let last = 0;

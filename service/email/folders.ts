@@ -15,9 +15,8 @@ const OTHER_CONTENT =
 const MAX_FOLDERS = 2_000;
 
 interface Folders {
-  /** The folders to read, in this order. */
   folders: Folder[];
-  /** The paths of the folders for junk and deleted emails. */
+  /** Paths of folders. */
   junkAndTrash: string[];
   folders_left_out: number;
 }

@@ -21,7 +21,7 @@ const ENTITIES: Record<string, string> = {
   euro: "€",
 };
 
-/** Returns the visible text, for searches, previews and plain-text emails. */
+/** For searches, previews and plain-text emails. */
 export function htmlToText(html: string): string {
   return (
     html

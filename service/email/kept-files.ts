@@ -1,4 +1,4 @@
-/** Attaches files to emails. Each file is stored first, and then linked to the email when that is written. */
+/** Each file is stored first, and then linked to the email when that is written. */
 import { saveFile } from "../ground/files/store.ts";
 import type { Account, Tx } from "../ground/store/account.ts";
 import { addAttachment } from "./store-message.ts";

@@ -16,12 +16,9 @@ import { getCACertificates, setDefaultCACertificates } from "node:tls";
 import { afterAll } from "vitest";
 
 export interface MailServer {
-  /**
-   * Returns the settings of a mailbox with TLS. With the host "127.0.0.2" it is the same server with STARTTLS, like a
-   * server on the internet.
-   */
+  /** With the host "127.0.0.2" it is the same server with STARTTLS, like a server on the internet. */
   mailbox(address: string, host?: string): ReturnType<typeof mailboxAt>;
-  /** Returns the path of a mailbox's folder on the disk. */
+  /** Returns its path on the disk. */
   folder(address: string, name: string): string;
 }
 

@@ -139,7 +139,7 @@ export interface Sender {
   name: string | null;
 }
 
-/** Returns the sender for an address. Refuses addresses that don't belong to the mailbox. */
+/** Refuses addresses that don't belong to the mailbox. */
 export function senderOf(db: Db, mailbox: Mailbox, address?: string | null): Sender {
   const own = { address: mailbox.email_address, name: mailbox.display_name };
   if (!address || address.toLowerCase() === own.address.toLowerCase()) return own;
@@ -156,7 +156,7 @@ export function senderOf(db: Db, mailbox: Mailbox, address?: string | null): Sen
   );
 }
 
-/** Returns the user's own addresses in lower case. */
+/** Returns them in lower case. */
 export function ownAddresses(db: Db): Set<string> {
   const rows = db.all<{ address: string }>(
     `SELECT lower(email_address) AS address FROM email_accounts WHERE deleted_at IS NULL

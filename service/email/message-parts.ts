@@ -94,7 +94,6 @@ function attachmentOf(node: Node): ReceivedAttachment {
 
 type Contents = FetchMessageObject["bodyParts"];
 
-/** Builds a message that contains only the texts. */
 export function withTexts(
   headers: Buffer,
   root: Node | undefined,

@@ -1,7 +1,7 @@
 /**
- * Decides about unread emails that are no longer in the inbox on the server. If the user has archived or deleted one
- * there, it goes to the archive here. If it is nowhere on the server, another program or a former provider has removed
- * it, and nobody has read it. So it stays in the inbox here.
+ * Decides about unread emails that are no longer in the inbox on the server. If the user has moved one there, it goes
+ * to the archive here. If it is nowhere on the server, another program or a former provider has removed it, and nobody
+ * has read it. So it stays in the inbox.
  */
 import type { ImapFlow } from "../ground/providers/mail-servers.ts";
 import type { Account } from "../ground/store/account.ts";
@@ -12,7 +12,7 @@ interface MissingMessage {
   isElsewhere: 0 | 1;
 }
 
-/** The number of messages for one sync. When a mailbox moves to another provider, there may be thousands. */
+/** The limit for one sync. When a mailbox moves to another provider, there may be thousands. */
 const MAX_MESSAGES = 500;
 /** Servers only accept lines up to some length. */
 const BATCH_SIZE = 20;

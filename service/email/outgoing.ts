@@ -99,7 +99,7 @@ function toAddresses(json: string) {
   }));
 }
 
-/** Returns the raw message, including the Bcc recipients. */
+/** Keeps the Bcc recipients. */
 export async function rawOf(message: SendMailOptions): Promise<Buffer> {
   const { createTransport } = await loadMailer();
   const options = { streamTransport: true, buffer: true, newline: "windows" } as const;

@@ -111,8 +111,8 @@ export const presentAddress = (db: Db, contactId: string | null): string | undef
   )?.email;
 
 /**
- * Returns the contact's address if the message goes there. If the contact gets another address before the message is
- * sent, the message follows.
+ * Returns the contact's address if the message goes there. If the contact gets another one before the message is sent,
+ * the message follows.
  */
 export function ownAddressIn(db: Db, contactId: string | null, to: EmailAddress[]): string | null {
   const contactAddress = presentAddress(db, contactId);
@@ -203,7 +203,6 @@ export const onContactSaved = listenAsync(
   },
 );
 
-/** Unlinks emails from contacts, like `unlinkTexts` does with texts. */
 export function unlinkEmails(tx: Tx, contactIds: string[], email?: string): void {
   const theirs = `contact_id IN (SELECT value FROM json_each(?1)) AND ${EXCHANGED}
     AND (?2 IS NULL OR lower(?2) IS ${PARTNER} OR lower(?2) IS ${REPLY_TO})`;

@@ -18,7 +18,6 @@ export function peopleRoutes(app: App): void {
   });
 }
 
-/** People whom the user has written to come first. */
 function emailPeople(db: Db): EmailPeopleList {
   const own = ownAddresses(db);
   const found = db

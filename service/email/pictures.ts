@@ -2,14 +2,12 @@
 import { isPicture } from "../../domain/email-text.ts";
 import type { ReceivedAttachment, ReceivedMail } from "./read-mail.ts";
 
-/** The size of all pictures within a text, in bytes. */
+/** The limit for all pictures of a text together. */
 export const MAX_PICTURE_BYTES = 10 * 1024 * 1024;
 
 const CID_REFERENCE = /\bcid:([^"'\s)>]+)/gi;
 
-/**
- * Puts the pictures into the HTML. Limits the size, because the HTML may contain the same picture thousands of times.
- */
+/** Limits the size, because the HTML may contain the same picture thousands of times. */
 export function insertPictures(
   html: string,
   addressOf: (cid: string) => string | undefined,
@@ -23,13 +21,12 @@ export function insertPictures(
   });
 }
 
-/** Returns the names of the pictures in the HTML. */
 export function pictureIdsIn(html: string): Set<string> {
   const names = new Set(html.matchAll(CID_REFERENCE).map(([, name = ""]) => name));
   return names.union(new Set(names.values().map(decoded)));
 }
 
-/** Marks pictures within the text as inline. All other files are shown as attachments, so that nothing is hidden. */
+/** Files that aren't within the text are shown as attachments, so that nothing is hidden. */
 export function sortAttachments({ html, attachments }: ReceivedMail): ReceivedAttachment[] {
   const usedIds = pictureIdsIn(html ?? "");
   let remaining = MAX_PICTURE_BYTES;

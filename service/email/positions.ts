@@ -39,7 +39,7 @@ export function updatePosition(
   takeReadMark(tx, position, isSeen);
 }
 
-/** Stores a position. Replaces the one from before the server renumbered the folder or could read the message. */
+/** Replaces the position from before the server renumbered the folder or could read the message. */
 export function savePosition(
   tx: Tx,
   message_id: string,
@@ -101,7 +101,6 @@ export function deletePositions(tx: Tx, positions: { id: string }[]): void {
   }
 }
 
-/** Returns a position from which the message can be read. */
 export function positionOf(
   db: Db,
   messageId: string,

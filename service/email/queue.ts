@@ -63,7 +63,7 @@ export const waitingFields = ({ now }: Tx) => ({
   problem_code: null,
 });
 
-/** Cancels the job of an email. Refuses while it is being sent. */
+/** Refuses while the email is being sent. */
 export function unqueue(tx: Tx, id: string): void {
   for (const kind of ["email.send", "email.bulk"]) unschedule(tx, kind, id);
 }

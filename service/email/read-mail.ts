@@ -35,7 +35,6 @@ export interface ReceivedAttachment {
   size: number;
   cid: string | null;
   disposition: "attachment" | "inline";
-  /** The number of the part on the server. */
   part?: string;
   content?: Uint8Array;
 }
@@ -97,7 +96,6 @@ function addresses(list: Address[] = []): EmailAddress[] {
     }));
 }
 
-/** Makes a single line of a header. */
 function line(text = ""): string {
   return lineOf(text).slice(0, MAX_LINE_LENGTH);
 }

@@ -10,10 +10,7 @@ interface Mark extends FolderNumbering {
   uid: number;
 }
 
-/**
- * Sends read marks to the server that the user has changed here. If a message isn't at its known position, this is
- * tried again later.
- */
+/** If a message isn't at its known position, this is tried again later. */
 export async function sendReadMarks(
   client: ImapFlow,
   account: Account,
@@ -47,7 +44,7 @@ export async function sendReadMarks(
   });
 }
 
-/** Returns the numbers of those messages that are still in the open folder. */
+/** Returns the numbers of the messages that are still in the open folder. */
 async function setFlags(client: ImapFlow, marks: Mark[]): Promise<Set<number>> {
   const there = new Set<number>();
   // Servers only accept lines up to some length.

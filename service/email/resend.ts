@@ -47,7 +47,7 @@ export async function sendByResend(
   await handToResend(resend, ready, id);
 }
 
-/** Tries a second time if the connection breaks. With the same key, Resend sends the email only once. */
+/** Tries twice. With the same key, Resend sends the email only once. */
 export async function handToResend(
   resend: ReturnType<typeof openResend>,
   mail: ResendMail,

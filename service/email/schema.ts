@@ -9,10 +9,7 @@ import { jsonOf, listOfTexts, oneOf } from "../ground/store/values.ts";
 export const PARTNER =
   "lower(iif(direction = 'inbound', from_address, json_extract(to_json, '$[0].email')))";
 
-/**
- * SQL for the Reply-To address of a message. Forms on websites name the customer there. A released migration uses this,
- * too.
- */
+/** Forms on websites name the customer there. A released migration uses this, too. */
 export const REPLY_TO = "lower(json_extract(reply_to_json, '$[0].email'))";
 
 export const emailSteps: Step[] = [
@@ -127,8 +124,8 @@ export const emailSteps: Step[] = [
       ${recordTable("email_suppressions", "email TEXT NOT NULL, source TEXT NOT NULL")}
       CREATE INDEX email_suppressions_email ON email_suppressions (lower(email));
 
-      -- The index for searching messages. It needs numbers that never change, but SQLite may change the row ids of
-      -- email_messages in a copy. So email_numbers gives each message a number.
+      -- The search index needs numbers that never change, but SQLite may change the row ids of email_messages in a
+      -- copy. So email_numbers gives each message a number.
       CREATE TABLE email_numbers (number INTEGER PRIMARY KEY, message_id TEXT NOT NULL UNIQUE);
       CREATE VIRTUAL TABLE email_words USING fts5(
         people, subject, body, content='', contentless_delete=1, tokenize='unicode61 remove_diacritics 2'
@@ -174,7 +171,6 @@ export const emailSteps: Step[] = [
   {
     name: "email:about",
     landed: "2027-01-01T09:50",
-    // The record that a message is about, as JSON. Its area is asked again before the message is sent.
     run: "ALTER TABLE email_messages ADD COLUMN about TEXT",
   },
   {
@@ -195,7 +191,6 @@ export const emailSteps: Step[] = [
     run: `
       ALTER TABLE email_accounts ADD COLUMN send_error TEXT;
       ALTER TABLE email_accounts ADD COLUMN sends_again_at TEXT;
-      -- The contact's address when the message was scheduled, if it goes there.
       ALTER TABLE email_messages ADD COLUMN own_address TEXT;
       UPDATE email_messages SET own_address = (
         SELECT payload ->> '$.ownAddress' FROM jobs WHERE kind = 'email.send' AND key = email_messages.id)

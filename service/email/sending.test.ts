@@ -165,7 +165,6 @@ mailTest(
     const sent = async () => (await threads()).filter(({ folder }) => folder === "sent").length;
     for (let n = 0; n < 9; n++) letter(`Reminder ${n}`);
     await halvery.service.tick();
-    // These emails were being sent already.
     expect(tries).toBeLessThan(9);
     tries = 0;
     await wait(6 * 60);
@@ -275,7 +274,6 @@ mailTest(
     const waits = (await threads()).find(({ subject }) => subject === "Planned 41");
     const press = () => client.call("POST", `/email-messages/${waits?.latest_message_id}/send`);
     expect((await press()).status).toBe(200);
-    // The email goes to the contact's present address.
     expect((await mail.arrived("Planned 41"))[0]).toContain("To: new@far.test");
   },
 );
@@ -375,7 +373,6 @@ mailTest("drafts and scheduled emails can be changed and cancelled, sent ones ca
   const late = await client.call("DELETE", `/email-messages/${planned.id}`);
   expect(late.body).toMatchObject({ error: "CONFLICT" });
 
-  // After a restore, a scheduled email has no job.
   const lost = await post({ subject: "Lost", scheduled_send_at: "2027-04-01T09:00:00.000Z" });
   client.account.write((tx) => tx.run("DELETE FROM jobs WHERE key = ?", lost.id));
   await halvery.passDays(1);

@@ -61,7 +61,6 @@ export const sendJob: JobHandler<QueuedEmail> = {
   async run({ service, account, payload, job, handOver }) {
     const { id, isAwaited, isPlanned } = payload;
     const stored = outgoingById(account, id);
-    // The user has cancelled it.
     if (stored?.folder !== "scheduled") return;
     const held = heldBack({ account, job, payload }, "email");
     if (held) return held;
@@ -160,7 +159,6 @@ function markFailed(
   update(tx, "email_messages", id, { folder: "outbox-failed", send_error, problem_code });
 }
 
-/** Marks the email as sent, and adds it to its conversation. */
 function markSent(tx: Tx, message: OutgoingEmail, refused: Refused[]): void {
   const { id, account_id, header_id, in_reply_to } = message;
   const references = referencesOf(tx, account_id, in_reply_to);

@@ -1,5 +1,3 @@
-/** Emails get the right folder, conversation and contact. */
-
 import { expect } from "vitest";
 import type { WaitingReply } from "../../domain/api/dashboard.ts";
 import { DAY_MS } from "../../domain/durations.ts";
@@ -159,7 +157,6 @@ mailTest("a conversation continues if the user replies from another mailbox", as
   await send({ account_id: body.id, subject: "Answer", in_reply_to: "<q@far.test>" });
   const { Question, Answer } = filed();
   expect(Answer?.thread_id).toBe(Question?.thread_id);
-  // The list of each mailbox shows that the question was answered.
   for (const query of ["", `?account=${body.id}`]) {
     expect(await threads(query)).toMatchObject([{ subject: "Answer", message_count: 2 }]);
   }
@@ -306,7 +303,6 @@ mailTest(
     await receive(rawMail({ Subject: "Second", References, "Message-ID": "<second@far.test>" }));
     await fetch();
     const path = `/email-threads/${shown?.thread_id}`;
-    // Older desktops send the latest message.
     const seen = shown?.latest_message_id;
     await client.call("PATCH", path, { is_read: true, folder: "archive", seen });
     expect(await threads()).toMatchObject([

@@ -19,7 +19,6 @@ export interface ServerMessage {
   /** The user wrote this message. If they wrote to themselves, it is stored twice, as sent and as received. */
   isOwn: boolean;
   folder: Extract<EmailFolder, "inbox" | "sent" | "archive">;
-  /** Its position on the server. */
   position: MailboxPosition | null;
   isSeen: boolean;
   receivedAt: string;
@@ -121,8 +120,8 @@ export function storeMessage(
 const NEW_FOR_MS = 30 * DAY_MS;
 
 /**
- * Returns whether a rule on the server has moved a customer's email to a folder where the user may not see it. It is
- * shown in the inbox then. Newsletters stay where they are.
+ * A rule on the server may move a customer's email to a folder where the user doesn't see it. It is shown in the inbox
+ * then. Newsletters stay where they are.
  */
 function isHiddenFromUser(tx: Tx, message: ServerMessage, contactId: string | null): boolean {
   const { folder, direction, isNew, isSeen, receivedAt, mail } = message;

@@ -41,19 +41,17 @@ const SYNC_EVERY_MS = 5 * MINUTE_MS;
 const MAX_DOUBLINGS = 3;
 const HISTORY_TIME_MS = 30_000;
 /**
- * The most connections for one sync, if the server closes them. Three are needed to find a message that the server
- * can't read.
+ * The limit for one sync, if the server closes connections. Three are needed to find a message that the server can't
+ * read.
  */
 const MAX_CONNECTIONS = 9;
 
 interface SyncResult {
-  /** How many new messages were stored. */
   inserted: number;
-  /** True if there are older emails to read. */
   hasMore: boolean;
 }
 
-/** Syncs a mailbox. Reads older emails until the time is up, at least one portion of each folder. */
+/** Reads older emails until the time is up, at least one portion of each folder. */
 export async function syncMailbox(
   service: Service,
   account: Account,
@@ -125,7 +123,6 @@ async function readFolders(
       hasMore ||= hasOlder(open);
     });
   }
-  // Now the positions of all messages are known.
   if (!hasMore) await decideOnMissing(client, account, mailboxId, junkAndTrash);
   await sendReadMarks(client, account, mailboxId);
   for (const path of foldersWithUnreadable(account, mailboxId)) {
@@ -136,7 +133,6 @@ async function readFolders(
   return hasMore;
 }
 
-/** Starts syncing the mailbox every few minutes. */
 export function startSyncing(tx: Tx, mailboxId: string, dueAt: number = 0): void {
   schedule(tx, { kind: "email.sync", key: mailboxId, dueAt, payload: { id: mailboxId } });
 }

@@ -21,7 +21,6 @@ const testEmail = z.object({
   in_reply_to: z.string().optional(),
   /** The whole raw message. The other fields are ignored then. */
   raw: z.string().optional(),
-  /** The present time by default. */
   received_at: z.string().optional(),
 });
 

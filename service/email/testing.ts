@@ -8,17 +8,14 @@ import { startMailServer } from "./mail-server.ts";
 /** Null if no mail server is installed. */
 export const mailServer = await startMailServer();
 
-/** A test that is skipped without a mail server. */
 export const mailTest = test.skipIf(!mailServer);
 
-/** Runs a function with an IMAP connection to a mailbox. */
 export function inMailbox<T>(address: string, run: (imap: ImapFlow) => Promise<T>): Promise<T> {
   if (!mailServer) throw new Error("There is no mail server.");
   const login = { user: address, pass: "secret" };
   return withImap(mailServer.mailbox(address), login, true, run);
 }
 
-/** Adds emails to the inbox. */
 export const deliver = (address: string, ...mails: string[]) =>
   inMailbox(address, async (imap) => {
     for (const mail of mails) await imap.append("INBOX", mail);
@@ -47,7 +44,6 @@ export async function mailAccount({ host, clock }: { host?: string; clock?: "mov
       id = body.id;
       return id;
     },
-    /** Returns how many messages came in. */
     async fetch() {
       const path = `/email-accounts/${id}/fetch-inbound`;
       return (await client.call<{ inserted: number }>("POST", path)).body.inserted;
@@ -59,7 +55,7 @@ export async function mailAccount({ host, clock }: { host?: string; clock?: "mov
       const path = `/email-threads/${thread}/messages`;
       return (await client.call<{ messages: MessageRecord[] }>("GET", path)).body.messages;
     },
-    /** Returns all emails that have left the mail server with these words in the subject. */
+    /** Returns the emails that have left the server, by words of their subject. */
     arrived: (subject: string) =>
       inMailbox("world", async (imap) => {
         await imap.mailboxOpen("INBOX");
@@ -71,7 +67,6 @@ export async function mailAccount({ host, clock }: { host?: string; clock?: "mov
   };
 }
 
-/** Builds a raw message. */
 export function rawMail(headers: Record<string, string>, text = "Hello"): string {
   const all = { From: "Ada <ada@far.test>", To: "shop@shop.test", ...headers };
   const lines = Object.entries(all).map(([name, value]) => `${name}: ${value}`);

@@ -107,9 +107,8 @@ const MATCHES = "SELECT rowid FROM email_words WHERE email_words MATCH ?2";
 const MAX_RARE_MATCHES = 1_000;
 
 /**
- * Matches conversations with a message that contains the words. Rare words are looked up in the index. For frequent
- * ones it is faster to check one conversation after the other until the page is full. The plus keeps SQLite from going
- * through all results for each message.
+ * Rare words are looked up in the index. For frequent ones it is faster to check one conversation after the other until
+ * the page is full. The plus keeps SQLite from going through all results for each message.
  */
 function matchesWords(db: Db, words: string): string {
   const found = db.all(
@@ -125,10 +124,7 @@ function matchesWords(db: Db, words: string): string {
          WHERE o.thread_id = w.thread_id AND o.deleted_at IS NULL AND +n.number IN (${MATCHES}))`;
 }
 
-/**
- * Returns the search terms for SQLite. Each word also finds longer words that begin like it. Quotes turn off the
- * special characters of the search.
- */
+/** Each word also finds longer words that begin like it. Quotes turn off the special characters of the search. */
 function searchWords(text: string): string | null {
   const words = text.match(/[\p{L}\p{N}]+/gu) ?? [];
   return words.length > 0 ? words.map((word) => `"${word}"*`).join(" ") : null;

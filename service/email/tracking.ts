@@ -11,7 +11,6 @@ import type { Account } from "../ground/store/account.ts";
 import { unlocked } from "../ground/store/unlocked.ts";
 import { isSuspended } from "../sending/suspended.ts";
 
-/** A transparent picture of one pixel. */
 const PIXEL = Buffer.from("R0lGODlhAQABAIAAAAAAAP///yH5BAEAAAAALAAAAAABAAEAAAIBRAA7", "base64");
 const LINK = /(<a\b[^<>]*?\shref\s*=\s*)"(https?:\/\/[^"<>\s]+)"/gi;
 

@@ -20,7 +20,6 @@ import { mailOf, outgoingById } from "./outgoing.ts";
 import { startSyncing } from "./sync.ts";
 import { writeEmail } from "./write.ts";
 
-/** Creates an account without a mail server. Tests hand in incoming emails. */
 async function start(options: Partial<ServiceOptions> = {}) {
   const halvery = testService({ ...options, env: { HALVERY_TEST: "1", ...options.env } });
   const client = await halvery.signUp("shop@shop.test");
@@ -119,7 +118,6 @@ test("opens and clicks are counted, and the links can't lead to other addresses"
   expect(
     account.get("SELECT open_count, click_count FROM email_messages WHERE id = ?", id),
   ).toEqual({ open_count: 1, click_count: 1 });
-  // Whoever runs the service can suspend an account with misleading links.
   account.write((tx) => suspend(tx, ["email"]));
   expect((await visit(click)).status).toBe(404);
 });

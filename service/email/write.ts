@@ -51,7 +51,6 @@ function withoutOptedOut(tx: Tx, written: NewEmail): NewEmail {
   return { ...written, to, cc: written.cc?.filter(wanted), bcc: written.bcc?.filter(wanted) };
 }
 
-/** Returns whether the email waits or has failed, and surely hasn't arrived. */
 function wasSurelyNotSent(db: Db, id: string): boolean {
   const found = db.get(
     `SELECT id FROM email_messages WHERE id = ? AND deleted_at IS NULL
@@ -62,13 +61,12 @@ function wasSurelyNotSent(db: Db, id: string): boolean {
 }
 
 interface SendNowResult {
-  /** How many other emails are sent with it. */
   others: number;
   /** The email was scheduled, so it would have been sent anyway. */
   waited: boolean;
 }
 
-/** Sends a waiting or failed email now. `whyNotSent` returns the result. */
+/** Afterwards `whyNotSent` returns the result. */
 export function sendEmailNow(tx: Tx, id: string): SendNowResult {
   const message = outgoingById(tx, id);
   if (!message) throw refuse("NOT_FOUND", "This email is no longer there.");

@@ -1,6 +1,6 @@
 /**
- * Marks among the causes of a run who wrote, called or posted. Messages are sent later, and events that follow from
- * them don't know why they were written. So each run passes its marks on.
+ * Marks among the causes of a run who wrote, called or posted, because later events don't know why a message was
+ * written.
  */
 import { createHash } from "node:crypto";
 import { emailsIn } from "../../domain/import/contacts.ts";
@@ -40,8 +40,8 @@ function hashAddress({ userId }: Tx, address: string): string {
 type Person = Record<string, unknown>;
 
 /**
- * Returns whether a message of the run goes to the person who wrote, called or filled in a form. Anybody can do that in
- * a customer's name, so these answers are limited. Messages to others, such as the user, aren't.
+ * Returns whether a message of the run goes to the person who caused it. Anybody can write or fill in a form in a
+ * customer's name, so these answers are limited.
  */
 export function answersSender(tx: Tx, { causes }: Run, person: Person, to: string): boolean {
   if (!causes.some((cause) => cause === GUEST || cause.startsWith(MESSAGE))) return false;
@@ -55,7 +55,6 @@ export function answersSender(tx: Tx, { causes }: Run, person: Person, to: strin
   return recipients.some((address) => answered.includes(`${MESSAGE} ${hashAddress(tx, address)}`));
 }
 
-/** Returns whether a stranger has caused the run (`sending/strangers.ts`). */
 export function isByStranger(tx: Tx, { causes }: Run, { id }: Person): boolean {
   const hasPublicCause = causes.some(
     (cause) => [GUEST, ANYBODY].includes(cause) || cause.startsWith(MESSAGE),

@@ -12,10 +12,10 @@ import type { Run } from "./runs.ts";
 /** Runs and messages that are delayed for longer than this are dropped. */
 export const MAX_DELAY_MS = 7 * DAY_MS;
 
-/** Messages that are due shortly before midnight get this long, because sending hundreds of them takes a while. */
+/** Even shortly before midnight, because sending to hundreds takes a while. */
 const MIN_TIME_TO_SEND_MS = HOUR_MS;
 
-/** Returns until when a run may write that was due at this time. If it is only right on that day, this is midnight. */
+/** Returns until when a run may write: until midnight if its messages are only right on that day. */
 export function runDeadline(tx: Tx, due: string, isForDay: boolean): string {
   if (!isForDay) return timeAfter(due, MAX_DELAY_MS);
   const zone = accountZone(tx);
@@ -25,9 +25,8 @@ export function runDeadline(tx: Tx, due: string, isForDay: boolean): string {
 }
 
 /**
- * Returns until when a message may be sent that the run writes now. Replies count from the time of the message that
- * they answer. Notices to others don't, because these want to know of late messages, too. Messages of a schedule may
- * wait for open hours and free limits until the schedule runs again.
+ * Returns until when a message may be sent. Replies count from the time of the message that they answer, notices to
+ * others don't. Messages of a schedule may wait until it runs again.
  */
 export function messageDeadline(tx: Tx, run: Run, isAnswer: boolean): string {
   const { sends_until, triggered_by, is_for_day, workflow_id } = run;

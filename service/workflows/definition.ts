@@ -97,14 +97,10 @@ export const changes = fields.partial().extend({
   before: z.looseObject({}).optional(),
 });
 
-/** The definition as it was sent. `checkDefinition` reads its steps. */
 export type WorkflowInput = z.output<typeof definition>;
 export type WorkflowChanges = z.output<typeof changes>;
 
-/**
- * Returns the definition, with an id for each step. Refuses it otherwise, with a message that names the step and what
- * is wrong.
- */
+/** Returns the definition with an id for each step. Otherwise refuses it and says what is wrong with which step. */
 export function checkDefinition(db: Db, fields: WorkflowInput): WorkflowDefinition {
   const { trigger_type: type, is_active } = fields;
   const result: WorkflowDefinition = {
@@ -123,7 +119,7 @@ export function checkDefinition(db: Db, fields: WorkflowInput): WorkflowDefiniti
   const isKnownEvent = WORKFLOW_TRIGGER_EVENTS.some((name) => name === event);
   if (type === "entity_event" && !isKnownEvent)
     throw faulty("trigger_event", "is none that there is");
-  // The id must belong to a webhook, because with the name of an event, that event would start the workflow.
+  // With the name of an event here, that event would start the workflow.
   const isWebhook = db.get(
     "SELECT 1 FROM inbound_webhooks WHERE id = ? AND deleted_at IS NULL",
     event,

@@ -1,10 +1,9 @@
 /**
  * Workflows: their triggers, steps and sending limits.
  *
- * Each step saves its changes and the progress of its run in one transaction, so that no step is done twice. A run
- * stays in its wait until the next message may be sent (`waits.ts`). Runs and webhooks pass their causes on, so that no
- * workflow starts itself again, not even through another account. Requests to addresses that users choose go through
- * `providers/webhooks.ts`. Rules that the window and the service share are in `domain/workflows/`.
+ * Each step saves its changes and the progress of its run in one transaction, so that no step is done twice. Runs and
+ * webhooks pass their causes on, so that no workflow starts itself again, not even through another account. Rules that
+ * the window and the service share are in `domain/workflows/`.
  */
 import type { Area } from "../ground/area.ts";
 import { outsideStepJob } from "./outside-step-job.ts";

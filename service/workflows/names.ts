@@ -1,6 +1,6 @@
 /**
- * Finds the tags, stages, fields and so on that workflows use, for when one is renamed or deleted. Conditions and
- * schedules use their names, steps mostly their ids.
+ * Finds what workflows use, for when it is renamed or deleted. Conditions and schedules contain names, steps mostly
+ * ids.
  */
 import { FIELD_ENTITIES } from "../../domain/api/tags.ts";
 import type { ActionType, StepConfig, WorkflowCondition } from "../../domain/api/workflows.ts";
@@ -63,7 +63,6 @@ const STEP_FIELDS: Partial<Record<ActionType, StepField>> = {
   ilvy_call: { table: "contacts", field: "contact_id", as: "needed", by: "id" },
 };
 
-/** The workflow that the JSON belongs to. */
 type Row = Readonly<Record<string, unknown>>;
 
 const findMentions =
@@ -92,7 +91,7 @@ const findMentions =
       if (key === "config" && this.type) {
         return inStep(mention, STEP_FIELDS[this.type as ActionType], value as StepConfig, row);
       }
-      // The tags whose contacts a schedule runs for.
+      // The audience of a schedule.
       if (thing.table === "tags" && key === "tags" && Array.isArray(value)) {
         return value.map((value.some(isThere) ? offered : asked).name);
       }
@@ -104,10 +103,7 @@ const findMentions =
       return value;
     };
 
-/**
- * Comparisons that exclude records. Without the missing entry they would let these records in, so the workflow has to
- * stop, even if other conditions remain.
- */
+/** Comparisons that exclude records. Without the missing entry they would let these in, so the workflow has to stop. */
 const EXCLUDES = /^(not_|is_empty)/;
 
 function inCondition(
@@ -128,10 +124,9 @@ function inCondition(
   return { ...condition, value: id(name(compared)) as WorkflowCondition["value"] };
 }
 
-/** The records of these events have a status of their own, which isn't a contact status. */
+/** These records have a status of their own, not that of a contact. */
 const PAPER_EVENTS = /^(invoice|payment|quote|document)\./;
 
-/** Returns the name or id that the condition compares with such a thing, or undefined if it compares something else. */
 function comparedName({ op, field, value }: WorkflowCondition, thing: Thing, row: Row): unknown {
   const { table, id, entity } = thing;
   const path = field.trim();
@@ -142,7 +137,6 @@ function comparedName({ op, field, value }: WorkflowCondition, thing: Thing, row
     if (!key || !(isOfContact ? entity === "contact" : isAbout(entity, row))) return undefined;
     return table === "custom_fields" ? key : key === thing.field ? value : undefined;
   }
-  // An id is unique, so the field doesn't matter.
   if (value === id) return value;
   if (table === "contact_statuses" && !path.startsWith("contact.") && isAboutPaper(row))
     return undefined;
@@ -153,10 +147,7 @@ function comparedName({ op, field, value }: WorkflowCondition, thing: Thing, row
 
 const isAboutPaper = ({ trigger_event }: Row) => PAPER_EVENTS.test(`${trigger_event}`);
 
-/**
- * Returns whether the workflow may run for records of this kind. Messages are about contacts. Contacts, companies and
- * deals can have tags.
- */
+/** Messages are about contacts. Contacts, companies and deals can have tags. */
 function isAbout(entity: string, { trigger_event }: Row): boolean {
   const [kind = ""] = `${trigger_event}`.split(".");
   const otherKinds: string[] = FIELD_ENTITIES.filter((kind) => kind !== "contact");
@@ -179,7 +170,6 @@ function inStep(
     : next;
 }
 
-/** Returns whether the step sets the custom field that the choice belongs to. */
 const setsField = (
   { entity_type, field_key }: StepConfig,
   { entity = "", field }: Thing,

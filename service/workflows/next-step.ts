@@ -1,4 +1,4 @@
-/** Finds the next step of a run. The steps of its workflow may have changed since the last one. */
+/** Finds the next step of a run, whose workflow may have changed since the last one. */
 import type { StepResult, WorkflowStep } from "../../domain/api/workflows.ts";
 
 export const ARMS = ["then", "else"] as const;
@@ -13,8 +13,8 @@ interface Progress {
 }
 
 /**
- * Returns the next step. Skips steps that are done already, because users may have reordered them. Returns null at the
- * end, and undefined if the last step was deleted.
+ * Skips steps that are done already, because users may have reordered them. Returns null at the end, and undefined if
+ * the last step was deleted.
  */
 export function nextStep(
   steps: WorkflowStep[],
@@ -27,7 +27,6 @@ export function nextStep(
   return next;
 }
 
-/** Returns the step after the one with this id; null at the end, undefined if there is no such step. */
 function stepAfter(
   steps: WorkflowStep[],
   id: string | null,

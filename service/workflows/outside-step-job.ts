@@ -1,6 +1,6 @@
 /**
- * Runs the steps that need another server, such as webhooks. They have a job of their own kind, so that a slow server
- * doesn't delay all other steps.
+ * Runs steps that need another server, such as webhooks, in a job of their own, so that a slow server doesn't delay
+ * other steps.
  */
 import type { JobHandler } from "../ground/jobs/jobs.ts";
 import { nextStep } from "./next-step.ts";
@@ -37,7 +37,6 @@ export const outsideStepJob: JobHandler<RunPayload> = {
       outcome = failureOf(error, job);
     }
     return (tx) => {
-      // The workflow may have been changed or deleted meanwhile.
       const now = findActiveRun(tx, id);
       if (!now) return;
       if ("until" in outcome) postponeStep(tx, now.run, outcome);

@@ -45,7 +45,7 @@ const STARTED_BY_EVENT = "AND is_active = 1 AND trigger_event = ?";
 export const startsWorkflows = (db: Db, event: string): boolean =>
   db.get(`SELECT 1 ${FROM_WORKFLOWS} ${STARTED_BY_EVENT} LIMIT 1`, event) !== undefined;
 
-/** Returns the active workflows that start by this event, or by the inbound webhook with this id. */
+/** `event` may also be the id of an inbound webhook. */
 export const workflowsStartedBy = (db: Db, event: string): Workflow[] =>
   db.all<Row>(`${SELECT_WORKFLOWS} ${STARTED_BY_EVENT} ORDER BY created_at`, event).map(toWorkflow);
 

@@ -1,7 +1,7 @@
 /**
- * Takes runs from step to step. Each step and the progress of its run are saved in one transaction. So whenever the
- * service stops, no step is done twice or left out. If a step needs another server, nobody may know whether it was
- * done, and the run says so.
+ * Takes runs from step to step. Each step and the progress of its run are saved in one transaction, so no step is done
+ * twice or left out, whenever the service stops. Of steps that need another server, nobody may know whether they were
+ * done. Then the run says so.
  */
 import type { WorkflowStep } from "../../domain/api/workflows.ts";
 import { unreachedBy } from "../ground/jobs/attempt.ts";
@@ -31,7 +31,7 @@ import { endWithoutDate, resumeRun, waitLength, waitUntil } from "./waits.ts";
 
 export interface RunPayload {
   id: string;
-  /** How often the present step couldn't reach the other server. */
+  /** How often the step couldn't reach its server. */
   tries?: number;
 }
 
@@ -96,7 +96,6 @@ async function assertRepliesKnown(account: Account, active: ActiveRun): Promise<
   await hasHeard(account, isForDay ? "half an hour" : "a day");
 }
 
-/** Returns the step in which the run waits, if any. */
 function currentWait({ run, workflow }: ActiveRun) {
   const waited = run.results.find(({ status }) => status === "paused");
   return { run, step: waited && workflow.steps.find(({ id }) => id === waited.id) };
@@ -187,10 +186,7 @@ function waitIn(tx: Tx, active: ActiveRun, step: WorkflowStep): HasStopped {
 
 const failed = (error: string): Outcome => ({ status: "failed", detail: null, error });
 
-/**
- * Unexpected errors, such as a full disk, may be over soon, and so may a lost connection. So the job is tried again
- * first.
- */
+/** Unexpected errors and lost connections may be over soon, so the job is tried again first. */
 export function failureOf(error: unknown, { tries }: Job): Outcome {
   const isRefusal = error instanceof Refusal;
   if ((!isRefusal || unreachedBy(error)) && tries < MAX_TRIES) throw error;

@@ -18,12 +18,12 @@ export interface Run extends Subject {
   status: RunStatus;
   triggered_by: string;
   causes: string[];
-  /** The last step that is finished, or the arm of a branch that the run has entered (`next-step.ts`). */
+  /** The last finished step, or the arm of a branch that the run has entered (`next-step.ts`). */
   after_step: string | null;
   resumes_at: string | null;
   /** After this time, messages of the run are left out (`sent-messages.ts`). */
   sends_until: string | null;
-  /** 1 if its messages are only right on one day. */
+  /** 1 if its messages are only right on one day, such as "See you tomorrow". */
   is_for_day: number;
   results: StepResult[];
   error: string | null;
@@ -39,7 +39,6 @@ export interface RunStart {
   about?: { type: string; id: string } | null;
   payload?: unknown;
   causes?: readonly string[];
-  /** The reason why the run can't start. */
   stopped?: string;
   /** When the event happened, if the service learns of it only now. */
   at?: string;
@@ -47,9 +46,7 @@ export interface RunStart {
 
 const LOOP = "This workflow was started by what it did itself, so it stopped here.";
 
-/**
- * Returns the id of the run. Runs whose condition isn't met are stored too, because users wonder why nothing happened.
- */
+/** Runs whose condition isn't met are stored too, because users wonder why nothing happened. */
 export function beginRun(tx: Tx, workflow: Workflow, start: RunStart): string {
   const { triggered_by, about = null, payload = null, causes = [], at = tx.now } = start;
   const subject = {
@@ -79,12 +76,11 @@ export function beginRun(tx: Tx, workflow: Workflow, start: RunStart): string {
 }
 
 function meetsCondition(tx: Tx, { condition }: Workflow, subject: Subject): boolean {
-  // Skips reading the record if there is no condition. This matters when 500 runs start together.
+  // Doesn't read the record without need, because 500 runs may start together.
   const isOpen = !condition?.all?.length && !condition?.any?.length;
   return isOpen || isMet(tx, condition, subject);
 }
 
-/** Stores a failed run for a workflow that couldn't start. */
 export function addFailedRun(tx: Tx, workflow: Workflow, triggered_by: string, why: string): void {
   const fields = { workflow_id: workflow.id, status: "running", triggered_by, causes: "[]" };
   const id = insert(tx, "workflow_runs", fields);
@@ -95,10 +91,7 @@ export function continueRun(tx: Tx, id: string, dueAt = tx.now, tries?: number):
   schedule(tx, { kind: "workflows.run", key: id, dueAt, payload: { id, tries } });
 }
 
-/**
- * Plans the job for a step that needs another server (`outside-step-job.ts`). Each workflow has one such request at a time, so
- * that one with a slow server leaves room for the others.
- */
+/** Each workflow has one such request at a time, so that one with a slow server leaves room for the others. */
 export function planOutsideStep(
   tx: Tx,
   { id: key, workflow_id }: Run,
@@ -152,14 +145,10 @@ function deleteOldRuns(tx: Tx, workflowId: string): void {
 
 export type Outcome = Omit<StepResult, "id" | "type"> & {
   output?: object;
-  /** Writes that belong to the result, while the run continues. */
   followUp?(tx: Tx): void;
 };
 
-/**
- * Stores the result of a step that is finished. The run continues after `after`, which is the step itself or an arm of
- * a branch.
- */
+/** The run continues after `after`, which is the step itself or an arm of a branch. */
 export function saveResult(
   tx: Tx,
   run: Run,
@@ -231,13 +220,12 @@ export const countWaitingRuns = (db: Db, workflowId: string): number =>
     workflowId,
   )?.count ?? 0;
 
-/** Pauses a run until a time. With `checkAt`, the run is checked earlier, too. */
+/** With `checkAt`, the run is checked earlier, too. */
 export function pauseRun(tx: Tx, run: Run, until: string, checkAt = until): void {
   update(tx, "workflow_runs", run.id, { status: "paused", resumes_at: until });
   continueRun(tx, run.id, checkAt);
 }
 
-/** The run waits until this time. */
 export interface Postponed {
   until: string;
   why: string;
@@ -246,7 +234,6 @@ export interface Postponed {
   sends_until?: string;
 }
 
-/** Pauses a run whose step can't be done yet. */
 export function postponeStep(
   tx: Tx,
   { id }: Run,
@@ -257,13 +244,12 @@ export function postponeStep(
   continueRun(tx, id, until, tries);
 }
 
-/** Keeps a run whose workflow was switched off when it was due. It continues if the workflow is switched on soon. */
+/** For a run whose workflow was switched off when it was due. It continues if the workflow is switched on soon. */
 export function holdRun(tx: Tx, id: string, due: string): void {
   update(tx, "workflow_runs", id, { status: "paused", resumes_at: due });
   continueRun(tx, id, timeAfter(due, MAX_DELAY_MS));
 }
 
-/** Continues the held runs of one workflow, or of all. */
 export function continueHeldRuns(tx: Tx, workflowId?: string): void {
   const held = tx.all<{ id: string }>(
     `SELECT id FROM workflow_runs

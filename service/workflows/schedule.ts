@@ -13,7 +13,6 @@ const MAX_CONTACTS = 500;
 /** Other writes wait while these runs are started. */
 const BATCH_SIZE = 50;
 
-/** Returns undefined if the workflow is switched off or not scheduled. */
 export function nextFiring(workflow: Workflow, after: number): number | undefined {
   const { is_active, trigger_type, trigger_config: config } = workflow;
   return is_active && trigger_type === "scheduled" && config ? nextFire(config, after) : undefined;
@@ -81,11 +80,9 @@ const TOO_MANY = `More than ${MAX_CONTACTS} contacts have these tags. Narrow the
 interface PendingRuns {
   id: string;
   contacts: string[];
-  /** When the runs were due. */
   at?: string;
 }
 
-/** Starts the runs that were left over. */
 export const startRunsJob: JobHandler<PendingRuns> = {
   run:
     ({ payload, job }) =>
@@ -108,8 +105,8 @@ function beginRuns(tx: Tx, { id, contacts, at }: PendingRuns, dueAt: string): vo
 }
 
 /**
- * Returns undefined if none of the tags exists. The order is random, so that if the daily limit is too low for all, it
- * isn't always the same people who get nothing.
+ * Returns undefined if none of the tags exists. The order is random, so that it isn't always the same people who get
+ * nothing if the daily limit is too low.
  */
 function contactsWith(db: Db, names: string[]): string[] | undefined {
   const wanted = new Set(names.map((name) => name.trim().toLowerCase()));

@@ -36,14 +36,12 @@ export const workflowSteps: Step[] = [
         `workflow_id TEXT NOT NULL,
          status TEXT NOT NULL,
          triggered_by TEXT NOT NULL,
-         -- The record that the run is about, if any.
          entity_type TEXT,
          entity_id TEXT,
          event TEXT,
          payload TEXT,
          -- The events and workflows that led to this run, as JSON.
          causes TEXT NOT NULL,
-         -- The last step that is finished; null at first.
          after_step TEXT,
          -- The end of its wait.
          resumes_at TEXT,
@@ -64,7 +62,6 @@ export const workflowSteps: Step[] = [
   {
     name: "workflows:too-late",
     landed: "2027-01-01T10:21",
-    // After this time, its messages are left out.
     run: "ALTER TABLE workflow_runs ADD COLUMN sends_until TEXT",
   },
   {
@@ -76,7 +73,6 @@ export const workflowSteps: Step[] = [
   {
     name: "workflows:for-day",
     landed: "2027-01-01T18:40",
-    // 1 if its messages are only right on one day, such as "See you tomorrow".
     run: "ALTER TABLE workflow_runs ADD COLUMN is_for_day INTEGER NOT NULL DEFAULT 0",
   },
   {
@@ -101,7 +97,6 @@ export const workflowSteps: Step[] = [
     name: "workflows:problem-codes",
     landed: "2027-01-01T19:30",
     run: `
-      -- The deleted tags, fields and so on that the workflow uses, as JSON (records/naming.ts).
       ALTER TABLE workflows ADD COLUMN missing TEXT;
       ALTER TABLE workflow_runs ADD COLUMN problem_code TEXT;
     `,

@@ -1,7 +1,6 @@
 /**
- * Checks messages of workflows again right before they are sent (`sending/again.ts`), because they may have waited for
- * open hours and free limits. By then it may be too late, or the contact may be deleted. The run shows what happened to
- * them.
+ * Checks messages again right before they are sent (`sending/again.ts`), because they may have waited for open hours
+ * and free limits. The run shows what happened to them.
  */
 import type { StepConfig, StepResult } from "../../domain/api/workflows.ts";
 import { type Tx, update } from "../ground/store/account.ts";
@@ -35,7 +34,6 @@ const selectUnsent = (columns: string) => `
   WHERE folder IN ('drafts', 'scheduled', 'outbox-failed') AND deleted_at IS NULL
     AND folder = 'scheduled' AND about ->> '$.table' = 'workflows'`;
 
-/** Selects the ids of the runs that have unsent messages. */
 export const SELECT_RUNS_WITH_UNSENT = selectUnsent("substr(about ->> '$.as', 1, 36)");
 
 /**
@@ -94,7 +92,6 @@ export const workflowMessages: Messages = {
   },
 };
 
-/** Returns the last wait before a step. It may have reasons to stop, such as a reply. */
 function waitBefore(tx: Tx, { workflow_id, results }: Run, step: string): StepConfig | undefined {
   const index = results.findIndex(({ id }) => id === step);
   const wait = results.slice(0, index).findLast(({ type }) => type === "delay");
@@ -116,10 +113,7 @@ const messageOf = (tx: Tx, { outputs }: Run, step: string): SentMessage | undefi
     (outputs[step]?.output as { message_id?: string } | undefined)?.message_id,
   );
 
-/**
- * Returns when the last message of the run will be sent, if it waits for open hours or free limits. Otherwise returns
- * the present time.
- */
+/** Returns the present time unless the last message of the run waits for open hours or free limits. */
 export function lastSendTime(tx: Tx, run: Run): string {
   const step = run.results.findLast(({ type }) => type === "send_sms" || type === "send_email");
   const { scheduled_send_at: time, until } = messageOf(tx, run, step?.id ?? "") ?? {};
@@ -133,7 +127,6 @@ export function lastSendTime(tx: Tx, run: Run): string {
 const isDayOver = (tx: Tx, { sends_until: end }: Run, message: SentMessage | undefined): boolean =>
   end !== null && end <= tx.now && (message?.scheduled_send_at ?? "") < end;
 
-/** Corrects the result of an earlier step, also after the run has ended. */
 export function correctResult(
   tx: Tx,
   { id, results }: Run,

@@ -36,7 +36,7 @@ interface Times {
   started_at?: string;
 }
 
-/** Returns when the message was sent, because it may have waited for weeks until the program was opened. */
+/** Returns when the message was sent. It may have waited for weeks until the program was opened. */
 function timeOf({ name, payload, created_at }: EventOf<RecordEvent>): string {
   if (!isMessage(name)) return created_at;
   const { received_at, sent_at, started_at } = payload as Times;
@@ -45,7 +45,7 @@ function timeOf({ name, payload, created_at }: EventOf<RecordEvent>): string {
   return time < created_at ? time : created_at;
 }
 
-/** Returns whether another mailbox of the account got the same email before, because it is answered only once. */
+/** An email to several mailboxes of the account is answered only once. */
 const wasReceivedBefore = (db: Db, id: string): boolean =>
   db.get(
     `SELECT 1 FROM email_messages m JOIN email_messages first ON first.header_id = m.header_id
@@ -53,10 +53,6 @@ const wasReceivedBefore = (db: Db, id: string): boolean =>
     id,
   ) !== undefined;
 
-/**
- * Returns the record that a run is about. For messages and calls, this is the contact. Deleted records can't be worked
- * on.
- */
 function subjectOf({ name, entity_type: type, entity_id: id, payload }: EventOf<RecordEvent>) {
   if (name.endsWith(".deleted")) return null;
   if (!isMessage(name)) return { type, id };
@@ -80,7 +76,6 @@ export function startByWebhook(tx: Tx, { webhookId, contactId, body }: WebhookPo
   }
 }
 
-/** Returns the id of the run. */
 export function runNow(tx: Tx, id: string, subject: RunSubject): string {
   const workflow = workflowById(tx, id);
   if (!workflow.is_active) throw refuse("CONFLICT", "This workflow is paused. Resume it first.");
@@ -92,7 +87,6 @@ export function runNow(tx: Tx, id: string, subject: RunSubject): string {
 
 const TIMEOUT_MS = 10_000;
 
-/** Waits until the run ends, for ten seconds at most. */
 export async function waitForOutcome(
   service: Service,
   account: Account,

@@ -7,7 +7,7 @@ import type { Run } from "./runs.ts";
 import { contactOf } from "./steps/context.ts";
 import { recordOf, valuesOf } from "./values.ts";
 
-/** Returns why the run should end, as a sentence, or undefined if nothing in `stop_if` has happened since it began. */
+/** Returns why the run should end at its wait, as a sentence. */
 export function stopReason(
   db: Tx,
   run: Run,

@@ -53,7 +53,6 @@ export function workflowsOf({ call }: Client, on: TestService) {
   };
 }
 
-/** A server that receives webhooks. */
 export async function receiver(
   answer: (body: string, headers: Record<string, string>) => number = () => 200,
   port = 0,

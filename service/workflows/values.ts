@@ -1,6 +1,6 @@
 /**
- * Collects the values that a run can read: its record and the record's contact as they are now, the event that started
- * it, and the results of its steps.
+ * Collects what a run can read: its record and contact as they are now, the event that started it, and the results of
+ * its steps.
  */
 import type { WorkflowConditionGroup } from "../../domain/api/workflows.ts";
 import { fromMinorPreview, minorOfValue } from "../../domain/money.ts";
@@ -44,14 +44,12 @@ export function valuesOf(db: Source, subject: Subject): RunValues {
   return { entity, contact, trigger: { event, entity_type, entity_id, payload }, steps };
 }
 
-/** Checks a condition against the present values of the run's record. */
 export const isMet = (
   tx: Tx,
   condition: WorkflowConditionGroup | null | undefined,
   subject: Subject,
 ): boolean => conditionHolds(condition, valuesOf(tx, subject), Date.parse(tx.now), ownReading(tx));
 
-/** The names in event payloads that belong to an id beside them. */
 const NAMES_BESIDE_IDS = [
   ["tag_id", "tag_name", "tags"],
   ["to_stage_id", "to_stage_name", "deal_stages"],
@@ -62,10 +60,7 @@ const NAMES_BESIDE_IDS = [
   ["source_campaign_id", "source_campaign_name", "campaigns"],
 ] as const;
 
-/**
- * Replaces names by the present ones. A run may have waited while a tag was renamed, and its conditions then contain
- * the new name.
- */
+/** A run may have waited while a tag was renamed, and its conditions then contain the new name. */
 function withPresentNames(db: Db, event: string | null, payload: Values | null): Values | null {
   // Payloads of webhooks have names of their own.
   if (!event || !payload) return payload;
@@ -81,7 +76,6 @@ function withPresentNames(db: Db, event: string | null, payload: Values | null):
 const withPresentTime = (payload: Values | null, { due_at }: Values): Values | null =>
   payload?.booking_id && due_at ? { ...payload, start_at: due_at } : payload;
 
-/** Returns the payload of the event. For deals it includes `name` and `amount`, as the record does here. */
 export function payloadOf(
   db: Db,
   subject: Pick<Subject, "entity_type" | "payload">,
@@ -146,8 +140,8 @@ const READERS: Record<string, (db: Source, id: string, payload: Values) => Value
     const task = loadTask(db, id);
     return { ...task, name: task.title };
   },
-  // Reads the present state, because a reminder after two weeks has to know that the invoice is paid. Fields that only
-  // the event has, such as the signer, are kept.
+  // A reminder after two weeks has to know that the invoice is paid. Fields that only the event has, such as the
+  // signer, are kept.
   invoice: (db, id, payload) => ({ ...payload, ...loadInvoice(db, id) }),
   quote: (db, id, payload) => ({ ...payload, ...loadQuote(db, id) }),
   document: (db, id, { contact_id, ...payload }) => {

@@ -19,7 +19,7 @@ const CHANGE_EVENTS = WORKFLOW_TRIGGER_EVENTS.filter((name) =>
   /\.(updated|rescheduled)$/.test(name),
 );
 
-/** Checks waiting runs again, because an appointment may have moved, and its reminder with it. */
+/** An appointment may have moved, and its reminder with it. */
 export const onRecordChanged = listen(
   CHANGE_EVENTS,
   (tx, { entity_id }) => {
@@ -38,8 +38,7 @@ function waitsForDate(db: Db, id: string): boolean {
 }
 
 /**
- * Ends the runs of a merged contact in workflows in which the kept contact waits, too, so that nobody gets a message
- * twice.
+ * Ends runs of a merged contact in workflows in which the kept contact waits, too, so that nobody gets a message twice.
  */
 export const onContactMerged = listen(
   ["contact.deleted"],

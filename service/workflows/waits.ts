@@ -1,4 +1,4 @@
-/** Computes how long runs wait, and decides whether they continue after it. */
+/** Computes how long runs wait, and whether they continue after it. */
 
 import type { StepConfig, WorkflowStep } from "../../domain/api/workflows.ts";
 import { nextTime } from "../../domain/due-times.ts";
@@ -75,8 +75,7 @@ const EXPIRED = "Its time had passed by more than 7 days, so it was closed.";
 const STEP_GONE = "The step that it waited in is no longer there.";
 
 /**
- * Continues a run that has waited or whose workflow was switched off, if it may continue now. Otherwise it waits on, or
- * ends. Returns whether it continues.
+ * Continues a run that has waited or whose workflow was switched off, if it may continue now. Returns whether it does.
  */
 export function resumeRun(tx: Tx, run: Run, { is_active, steps }: Workflow): boolean {
   const waited = run.results.find(({ status }) => status === "paused");
@@ -120,7 +119,7 @@ export function resumeRun(tx: Tx, run: Run, { is_active, steps }: Workflow): boo
   return true;
 }
 
-/** Returns the next step that isn't a branch. Branches are decided by the present values. */
+/** Decides branches by the present values. */
 function nextActionAfter(tx: Tx, run: Run, steps: WorkflowStep[], { id = "" }: WorkflowStep) {
   let after = id;
   for (;;) {
@@ -130,10 +129,7 @@ function nextActionAfter(tx: Tx, run: Run, steps: WorkflowStep[], { id = "" }: W
   }
 }
 
-/**
- * Returns when the step may contact somebody. Until then the run stays in its wait, so that replies, payments and moved
- * appointments still count.
- */
+/** Until this time the run stays in its wait, so that replies, payments and moved appointments still count. */
 function earliestTimeFor(tx: Tx, run: Run, { type }: Partial<WorkflowStep> = {}): string {
   if (type === "ilvy_call") {
     return timeToCall(tx, { to: smsPhoneOf(valuesOf(tx, run).contact) ?? "" });
@@ -143,10 +139,7 @@ function earliestTimeFor(tx: Tx, run: Run, { type }: Partial<WorkflowStep> = {})
   return new Date(openFrom(tx, tx.now, day)).toISOString();
 }
 
-/**
- * Waits for a date, or for some days before it, lead to messages such as "See you tomorrow", which are only right on
- * one day.
- */
+/** Such waits lead to messages like "See you tomorrow", which are only right on one day. */
 const isBeforeDate = ({ until_date, until_offset_days }: StepConfig): boolean =>
   until_date != null && (until_offset_days ?? 0) <= 0;
 

@@ -84,8 +84,8 @@ export function deleteWorkflow(tx: Tx, id: string): void {
 }
 
 /**
- * After a backup has replaced everything, deletes the runs that are newer than the backup, because their records are
- * gone. Older runs continue, so that restored appointments keep their reminders.
+ * After a backup has replaced everything, deletes newer runs, because their records are gone. Older runs continue, so
+ * that restored appointments keep their reminders.
  */
 export function keepOlderRuns(tx: Tx, madeAt = ""): void {
   tx.run(

@@ -1,7 +1,7 @@
 /**
- * Updates the recipients after the audience was changed. Recipients who got nothing yet are removed, so that the new
- * audience can be added. Others who are only in the former audience get no later steps. Recipients who only lost
- * something that the rules ask for, such as a tag, continue.
+ * Updates the recipients after the audience was changed. Those who got nothing yet are removed, and others who are only
+ * in the former audience get no later steps. Recipients who only lost something that the rules ask for, such as a tag,
+ * continue.
  */
 import type { Account, Tx } from "../../ground/store/account.ts";
 import { findCampaign, type SentCampaign } from "../campaigns.ts";

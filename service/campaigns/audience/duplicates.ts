@@ -20,7 +20,6 @@ function contactsWithAddress(db: Db, channel: CampaignChannel, address: string):
   return contactsByPhone(db, address).flatMap(({ id }) => (isTexted(id) ? id : []));
 }
 
-/** Returns whether another contact with this address has got the step, or is just getting it. */
 export function hasDuplicateGotStep(
   db: Db,
   { id, campaign_id }: Recipient,
@@ -42,10 +41,7 @@ export function hasDuplicateGotStep(
   return row !== undefined;
 }
 
-/**
- * Replaces a deleted contact by another one with the same address, because the deleted one was a duplicate. Returns the
- * id of the new one.
- */
+/** Replaces a deleted contact by another one with the same address. */
 export function replaceByDuplicate(tx: Tx, { id, campaign_id }: Recipient): string | undefined {
   const row = tx.get<{ address: string | null }>(
     "SELECT address FROM campaign_recipients WHERE id = ?",

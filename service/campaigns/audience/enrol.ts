@@ -17,7 +17,7 @@ interface NewRecipient {
 
 const READ_AGAIN_AFTER_MS = 5 * 60_000;
 
-/** Returns whether the audience must be read. For an ongoing campaign this happens every few minutes. */
+/** The audience of an ongoing campaign is read again every few minutes. */
 export function needsEnrolling(
   { enrolled_at, enrolment_mode, is_over }: SentCampaign,
   now: number,
@@ -30,7 +30,7 @@ export function needsEnrolling(
   );
 }
 
-/** Adds the whole audience. Stops if the campaign is paused or changed meanwhile, and then returns false. */
+/** Returns false if the campaign was paused or changed meanwhile. */
 export async function enrol(account: Account, campaign: SentCampaign): Promise<boolean> {
   const { id, updated_at } = campaign;
   const isUnchanged = (db: Db) => {
@@ -49,7 +49,6 @@ export async function enrol(account: Account, campaign: SentCampaign): Promise<b
   );
 }
 
-/** Adds only these contacts. The rest of the audience isn't read again. */
 export function enrolContacts(tx: Tx, campaign: SentCampaign, include_contacts: string[]): void {
   addRecipients(tx, campaign, findNewRecipients(tx, campaign, { include_contacts }));
 }

@@ -1,7 +1,4 @@
-/**
- * Finds the tags, statuses, campaigns and contacts that audiences use, for when one is renamed or deleted. Tags are
- * stored by name, the others by id.
- */
+/** Finds what audiences use, for when it is renamed or deleted. Tags are stored by name, the others by id. */
 import type { AudienceFilter, AudienceRule } from "../../../domain/api/campaigns/audience.ts";
 import type { Mention, Names } from "../../ground/records/naming.ts";
 import { refuse } from "../../ground/refusal.ts";
@@ -20,9 +17,7 @@ const excludes = (rule: AudienceRule): boolean =>
 
 const valuesIn = (rule: AudienceRule): unknown[] => ("value" in rule ? [rule.value].flat() : []);
 
-/**
- * Refuses an audience that excludes people by something that was deleted, because these people would get the campaign.
- */
+/** If something that excludes people was deleted, these people would get the campaign. */
 export function assertExclusionsExist(db: Db, { all = [], any = [] }: AudienceFilter): void {
   for (const rule of [...all, ...any]) {
     const target = RULE_TARGETS[rule.type];

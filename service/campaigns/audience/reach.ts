@@ -1,6 +1,6 @@
 /**
- * Finds the contacts that a campaign reaches. The preview and the sending use the same query. Contacts who can't be
- * reached or have opted out are left out, and contacts with the same address count once.
+ * Finds the contacts that a campaign reaches. The preview and the sending use the same query. Contacts with the same
+ * address count once.
  */
 import { setImmediate } from "node:timers/promises";
 import type {
@@ -39,7 +39,7 @@ export function hasAudience(filter: AudienceFilter | null): filter is AudienceFi
   return all.length + any.length + include_contacts.length > 0;
 }
 
-/** Returns a query for the `id` and `address` of the contacts. `among` limits it to some of them. */
+/** Returns a query. `among` limits it to some contacts. */
 export function reachableContacts(
   db: Db,
   filter: AudienceFilter,
@@ -53,7 +53,7 @@ export function reachableContacts(
       WHERE c.deleted_at IS NULL AND (${chosen.sql}) AND ${REACHABLE[channel]}
         AND ${ADDRESS[channel]} NOT IN (SELECT value FROM json_each(?))
         AND c.id NOT IN (SELECT value FROM json_each(?))
-        -- Leaves out contacts who have opted out with any of their numbers.
+        -- Opting out with one number counts for all.
         AND (${channel === "sms" ? optedOut("c", "sms") : "0"}) IS NOT TRUE`,
     values: [
       ...chosen.values,
@@ -63,10 +63,9 @@ export function reachableContacts(
   };
 }
 
-/** The number of contacts that are read before other requests are served. */
+/** Contacts that are read before other requests are served. */
 const SPAN_SIZE = 5_000;
 
-/** Returns subqueries that each contain a part of all contacts. */
 export function* contactSpans(db: Db): Generator<string> {
   const last = db.get<{ place: number | null }>("SELECT max(rowid) AS place FROM contacts");
   for (let from = 0; from < (last?.place ?? 0); from += SPAN_SIZE) {
@@ -95,7 +94,7 @@ export async function previewAudience(
   return { count: found.size, sample };
 }
 
-/** Returns the condition for the contacts `c` that match the audience, whether they can be reached or not. */
+/** Matches contacts whether they can be reached or not. */
 export function audienceCondition({
   all = [],
   any = [],

@@ -31,7 +31,7 @@ export function readAnswers(fields: LeadFormField[], given: Record<string, strin
   );
 }
 
-/** Returns messages for the visitor by field key. The page shows them below the fields. */
+/** Returns the faults by field key, because the page shows them below the fields. */
 export function faultsIn(fields: LeadFormField[], answers: Answers): Record<string, string> {
   const faults = fields.flatMap((field): [string, string][] => {
     const fault = isAsked(field) && faultOf(field, answers[field.key] ?? "");
@@ -61,7 +61,6 @@ function faultOf(field: LeadFormField, answer: string): string | undefined {
 const isLikePhone = (answer: string) =>
   /\d/.test(answer) && answer.length <= CONTACT_FIELDS.phone.longest;
 
-/** Returns who has filled in the form. A first and a last name stay apart if the form asks for both. */
 export function personIn(fields: LeadFormField[], answers: Answers): NewGuest {
   const of = (type: LeadFormField["type"]) =>
     fields.flatMap((field) => (field.type === type && answers[field.key]) || [])[0] ?? null;

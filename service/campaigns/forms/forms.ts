@@ -60,10 +60,7 @@ export function formById(db: Db, id: string): StoredForm {
 const formAddress = (service: Service, accountId: string, id: string): string =>
   `${siteAddress(service)}/f/${privateToken(service, "form", accountId, id)}`;
 
-/**
- * Returns the present address of a form for the token of an older address, for example from before the account moved to
- * this service.
- */
+/** `token` may be an older one, for example from before the account moved to this service. */
 export function presentAddress(service: Service, db: Db, token: string): string | undefined {
   const form = db.get<{ id: string; user_id: string }>(
     "SELECT id, user_id FROM lead_forms WHERE id = ? AND deleted_at IS NULL",

@@ -36,7 +36,6 @@ export const showForm = ({ form, shop, path, isFramed, body, status }: FormPage)
     status,
   });
 
-/** Renders the form for the editor. */
 export async function previewOf(form: StoredForm, shop: Shop): Promise<string> {
   const body = questions(form, { answers: {}, opened: "" });
   const page = await showForm({ form, shop, path: "", isFramed: false, body });
@@ -75,15 +74,13 @@ const withOpacity = (color: string, percent: number): string =>
 export interface FormState {
   answers: Answers;
   faults?: Record<string, string>;
-  /** Why the form wasn't accepted. */
   problem?: string;
-  /** The signed time at which the page was opened. */
   opened: string;
 }
 
 const WIDE_TYPES = new Set(["textarea", "select", "address", "checkbox", "section"]);
 
-/** Returns the fields that take the full width: long ones, and short ones without a neighbour. */
+/** Short fields without a neighbour take the full width, too. */
 function fullWidthFields(fields: LeadFormField[]): Set<LeadFormField> {
   const shown = fields.filter(({ type }) => type !== "hidden");
   const fullWidth = new Set(shown.filter(({ type }) => WIDE_TYPES.has(type)));
@@ -130,7 +127,6 @@ interface QuestionState {
   answer: string;
   fault: string | undefined;
   isWide: boolean;
-  /** Set if the question asks for the visitor's name or a part of it. */
   part: NamePart | undefined;
 }
 

@@ -131,7 +131,6 @@ function openForm(service: Service, c: Context): OpenForm | undefined {
   return { account: found.account, form, path: `/f/${token}`, isFramed };
 }
 
-/** Returns the recipient whose email had the link, if any. */
 function readerOf(service: Service, account: Account, token = "") {
   const found = openPrivateToken(service, "form", token);
   return found?.account.id === account.id ? recipientById(account, found.id) : undefined;
@@ -158,7 +157,7 @@ function prefilled(
 
 const hiddenFields = ({ fields }: StoredForm) => fields.filter(({ type }) => type === "hidden");
 
-/** Returns the present time with a signature, so that only this service can create it. */
+/** Signed, so that only this service can create it. */
 function signedTime(service: Service, { form }: OpenForm): string {
   const time = service.now().getTime();
   return `${time}.${service.secrets.hash(`form ${form.id} ${time}`)}`;

@@ -1,4 +1,4 @@
-/** Turns a submitted form into a contact with tags, a note, a task and consents, all in one transaction. */
+/** Turns a submitted form into a contact with tags, a note, a task and consents. */
 
 import { randomUUIDv7 } from "node:crypto";
 import type { FormTold, LeadFormField } from "../../../domain/api/campaigns/forms.ts";
@@ -37,8 +37,7 @@ export function submit(
   }
   const campaign = campaignId ? findCampaign(tx, campaignId) : undefined;
   const name = person.name || person.email || person.phone || "Somebody";
-  // The contact may have another name, because parents fill in forms for their children with their own address. Then
-  // the note keeps the name.
+  // Parents fill in forms for their children with their own address. Then the note keeps the child's name.
   const isThemselves = foldText(person.name) === foldText(fullName(contactById(tx, contact_id)));
   const nameFields = nameParts(form.fields);
   const notedFields = form.fields.filter(({ key }) => !(isThemselves && nameFields.has(key)));
@@ -108,9 +107,7 @@ function recordConsents(
   }
 }
 
-/**
- * Writes the note. It has the answers for which the contact has no field, and the exact words and time of each consent.
- */
+/** The note has the answers for which the contact has no field, and the exact words and time of each consent. */
 function noteOf(
   form: string,
   fields: LeadFormField[],

@@ -9,16 +9,13 @@ import { addressOf, unsubscribeAddress } from "../unsubscribing/unsubscribe.ts";
 export interface EmailOutcome {
   /** Resend's id of the email. */
   mail: string;
-  /** The address that it was sent to. The contact may have had another one when they were added. */
+  /** The contact may have had another address when they were added. */
   to?: string[];
   /** "delivered", "opened", … */
   what: string;
   at: string;
   reason?: string;
-  /**
-   * The kind of a bounce, if known. "Transient" means that the mailbox may accept emails later, for example because it
-   * is full now.
-   */
+  /** "Transient" means that the mailbox may accept emails later, for example because it is full now. */
   bounce?: string;
   /** True if each open and click is reported, false if only the last event is known. */
   isCounted?: boolean;

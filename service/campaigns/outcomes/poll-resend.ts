@@ -1,7 +1,6 @@
 /**
- * Asks Resend what happened to the emails. If Resend can't reach the service, this happens often at first, then less
- * and less often, and ends after some days. Otherwise it happens only now and then, in case the service has moved or
- * was off for long. Resend returns only the last event of each email, so open and click counts stay at one.
+ * Asks Resend what happened to the emails: less and less often if it can't reach the service, and otherwise now and
+ * then, in case the service was off for long. Resend returns only the last event of each email.
  */
 
 import { setImmediate } from "node:timers/promises";

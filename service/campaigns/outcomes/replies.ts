@@ -61,7 +61,6 @@ export const onTextReceived = listen(
   { wants: (_, db) => db.get("SELECT 1 FROM campaign_messages LIMIT 1") },
 );
 
-/** Returns the recipient in the latest campaign that the message may be a reply to. */
 function findRecipient(
   tx: Tx,
   contact: string,

@@ -51,10 +51,7 @@ export function serveResendWebhook(app: Hono, service: Service): void {
   });
 }
 
-/**
- * Returns whether the email may belong to a batch that is just being sent. An event can arrive before Resend's reply
- * with the ids, above all if the connection broke.
- */
+/** An event can arrive before Resend's reply with the ids, above all if the connection broke. */
 const isBeingSent = (account: Account, mail: string): boolean =>
   !account.get("SELECT 1 FROM campaign_messages WHERE outside_id = ?", mail) &&
   account.get(

@@ -63,7 +63,7 @@ function settingsOf(db: Db, now: Date): SendingSettings {
   };
 }
 
-/** Returns how many more emails the domain may send today. Emails that are just being sent count, too. */
+/** Emails that are just being sent count, too. */
 export function remainingToday(db: Db, now: Date, domain: string): number {
   const { all, domains } = capsOf(db);
   const domainCap = domains[domain];
@@ -81,7 +81,6 @@ const countOnTheWay = (db: Db, domain?: string): number =>
     domain,
   )?.count ?? 0;
 
-/** Returns when the next day begins, with new limits. */
 export function nextMidnight(db: Db, now: Date): string {
   const next = nextTime({ zone: accountZone(db), time: "00:00" }, now.getTime());
   return new Date(next as number).toISOString();

@@ -19,7 +19,7 @@ export interface ResendAccount {
   domains: ResendDomain[];
   webhook: string | null;
   webhook_secret: Uint8Array | null;
-  /** The address of the service to which Resend sends its events. */
+  /** The address of the service that Resend knows. */
   webhook_base: string | null;
   last_error: string | null;
 }
@@ -108,10 +108,7 @@ export const resendCleanup: Leave = {
   byHand: () => "At Resend, delete the webhook and the API key that you made for Halvery.",
 };
 
-/**
- * Returns whether Resend sends its events to this service. After the service has moved, Resend still uses the former
- * address.
- */
+/** After the service has moved, Resend still uses the former address. */
 export const isTold = (service: Service, connection: ResendAccount | undefined): boolean =>
   Boolean(connection?.webhook) && connection?.webhook_base === publicAddress(service);
 
@@ -124,7 +121,7 @@ async function removeWebhook(service: Service, account: Account): Promise<void> 
   }
 }
 
-/** Asks Resend for the domains. If Resend can't be reached, returns the stored ones with `stale`. */
+/** If Resend can't be reached, returns the stored domains with `stale`. */
 export async function currentDomains(
   service: Service,
   account: Account,
@@ -142,10 +139,7 @@ export async function currentDomains(
   }
 }
 
-/**
- * Turns on tracking of opens and clicks, and Resend's events if it can reach the service. Otherwise the service asks
- * for them (`outcomes/poll-resend.ts`).
- */
+/** If Resend can't reach the service, the service asks for the events (`outcomes/poll-resend.ts`). */
 export async function enableTracking(service: Service, account: Account): Promise<void> {
   const resend = openResend(service, account);
   const connection = connectedResend(account);

@@ -1,8 +1,9 @@
 /**
- * Runs a function for all recipients of a campaign. There may be 50,000, so they are taken in chunks, and other
- * requests are served in between (`store/parts.ts`).
+ * Runs a function for all recipients of a campaign. There may be 50,000, so others are served in between
+ * (`store/parts.ts`).
  *
- *   await everybody(account, id, (tx, some) => tx.run(`UPDATE … WHERE ${AMONG} AND status = 'queued'`, id, some));
+ *   await forAllRecipients(account, id, (tx, rowIds) =>
+ *     tx.run(`UPDATE … WHERE ${IN_CHUNK} AND status = 'queued'`, id, rowIds));
  */
 import type { Account, Tx } from "../../ground/store/account.ts";
 import { inParts } from "../../ground/store/parts.ts";

@@ -61,7 +61,7 @@ export async function markAlreadyReached(
   );
 }
 
-/** Returns when the last known message was sent, or otherwise when the campaign was created. */
+/** Returns when the last known message was sent, or the campaign was created. */
 const lastSent = (db: Db, { id }: SentCampaign, before: string): string =>
   db.get<{ at: string }>(
     `SELECT coalesce((SELECT max(sent_at) FROM campaign_messages
@@ -109,7 +109,6 @@ async function textsSince(
   }));
 }
 
-/** Returns the ids of waiting recipients by their email addresses and phone numbers. */
 function waitingByAddress(db: Db, campaign: string): Map<string, string> {
   type Row = Record<"email" | "phone" | "phone_secondary", string | null> & { id: string };
   const rows = db.all<Row>(

@@ -1,6 +1,6 @@
 /**
- * Sends emails through Resend in batches. Each batch is stored first, exactly as Resend gets it. If the connection
- * breaks, the batch is sent again with the same key, and Resend replies as it did the first time.
+ * Sends emails through Resend in batches. Each is stored first, exactly as Resend gets it. If the connection breaks, it
+ * is sent again with the same key, and Resend replies as it did the first time.
  */
 
 import { zstdCompressSync, zstdDecompressSync } from "node:zlib";
@@ -39,7 +39,7 @@ interface Batch {
 
 /** Resend remembers a key for 24 hours. */
 const KEY_VALID_MS = 23 * HOUR_MS;
-/** Replies were checked when the batch was stored, so they aren't checked again within this time. */
+/** Replies are only checked again if the batch was stored longer ago. */
 const REPLIES_CHECKED_MS = 60_000;
 /**
  * Older desktops look for "may have been delivered" to show a warning before the email is sent again, so keep these
@@ -97,9 +97,8 @@ export async function sendBatches(service: Service, account: Account, id: string
 }
 
 /**
- * Returns true if the batch must not be sent any more. This happens if a recipient has opted out or replied meanwhile,
- * if the campaign was paused, or if Resend no longer remembers the key. Then this function asks Resend whether it has
- * the emails. If not, all recipients wait for a new batch.
+ * Returns true if the batch must not be sent any more, for example because a recipient has opted out meanwhile. Then
+ * this function asks Resend whether it has the emails. If not, all recipients wait for a new batch.
  */
 async function dropOutdatedBatch(
   account: Account,

@@ -22,8 +22,8 @@ import { fromLine } from "../resend/from-line.ts";
 import type { UnsubscribeLink } from "../unsubscribing/links.ts";
 
 /**
- * If the service has no public address, pictures are attached to the email, because nobody could download them. They
- * are added right before sending.
+ * Without a public address of the service, pictures are attached right before sending, because nobody could download
+ * them.
  */
 export interface CampaignEmail extends ResendMail {
   pictures: string[];
@@ -42,7 +42,7 @@ const FORM_LINK = /href="[^"?]*\/f\/([\w-]+)(\?[^"]*)?"/g;
 
 const SENDER_PLACEHOLDER = /^\{\{\s*user\.[^{}]*\}\}$/;
 
-/** Builds the parts that are the same for all recipients. */
+/** Builds what is the same for all recipients. */
 export function prepareTemplate(service: Service, db: Db, letter: MessageContent): Template {
   const address = oneLineAddress(businessOf(db).address);
   const base = publicAddress(service);
@@ -110,7 +110,6 @@ export function buildEmail(
   const mail = {
     from: fromLine({ from_email, from_name }),
     to: [email],
-    // A subject must be one line.
     subject: fillTemplateVariables(letter.subject ?? "", contact, options)
       .replace(/\s+/g, " ")
       .trim(),
@@ -133,7 +132,6 @@ export function buildEmail(
 export const contactToFill = (db: Db, id: string): TemplateContact =>
   templateContactOf(shownContact(db, id));
 
-/** Returns the values for placeholders about the sender. */
 export function senderValues(db: Db, more: TemplateOptions["more"] = {}): TemplateOptions {
   const business = businessOf(db);
   const user = db.get<{ display_name: string | null; first_name: string | null }>(

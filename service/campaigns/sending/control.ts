@@ -170,7 +170,7 @@ export async function resume(service: Service, account: Account, id: string): Pr
 
 const STOPPING = "This campaign is being stopped. If it stays like this, stop it once more.";
 
-/** Pauses the campaign first. So if this is interrupted, nothing is sent unless somebody resumes it. */
+/** Pauses the campaign first, so that nothing is sent if this is interrupted. */
 export async function stop(account: Account, id: string): Promise<StopReply> {
   account.write((tx) => {
     if (!["sending", "paused"].includes(campaignById(tx, id).status)) {

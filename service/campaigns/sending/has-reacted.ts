@@ -20,7 +20,7 @@ export function hasReacted(db: Db, recipient: Recipient, { skip }: Step): boolea
   return Boolean(
     (skip.open && mail?.opened_at) ||
       (skip.click && mail?.clicked_at) ||
-      // `replied_at` counts only replies to the campaign. An email or text about something else is a reply, too.
+      // An email or text about something else is a reply, too.
       (skip.reply && (replied_at || hasWrittenSince(db, contact_id, created_at))) ||
       (skip.status && (contact?.status_id ?? null) !== joined_in) ||
       (skip.meeting && hasMeetingSince(db, contact_id, created_at)),

@@ -14,9 +14,7 @@ import { queueEmail, queueText, type SendRound, skipRecipient } from "./queue-me
 import { cancelled, dueRecipients, nextTextRecipient, type Recipient } from "./recipients.ts";
 import { nextStep, type Step, stepsOf } from "./steps.ts";
 
-/**
- * The most messages in one run of the job, which takes about a second. Few, so that a pause stops most of a campaign.
- */
+/** For one run of the job, which takes about a second. Few, so that a pause stops most of a campaign. */
 const MAX_EMAILS = 20;
 const MAX_EMAILS_WITH_PICTURES = 4;
 const MAX_TEXTS = 1;

@@ -1,7 +1,7 @@
 /**
- * Handles providers that stop accepting messages in the middle of a campaign, for example because there is no credit
- * left or a limit is reached. The remaining recipients wait until the provider works again. Only a newsletter is paused
- * after half a day until the user confirms it, because "today only" may be over.
+ * Handles providers that stop accepting messages in the middle of a campaign, for example because a limit is reached.
+ * The remaining recipients wait until the provider works again. Only a newsletter is paused after half a day until the
+ * user confirms it, because "today only" may be over.
  */
 
 import { CAMPAIGN_STOOD } from "../../../domain/api/campaigns/campaigns.ts";
@@ -45,7 +45,7 @@ export function waitForProvider(
   sendSoon(tx, id, retryIn);
 }
 
-/** Returns true only for a newsletter, that is one message that is sent once. A series may be a day late. */
+/** A series may be a day late, but not a newsletter. */
 export const isTooLateToSend = (
   { send_mode, enrolment_mode }: SentCampaign,
   now: Date,
@@ -55,9 +55,7 @@ export const isTooLateToSend = (
   enrolment_mode === "once" &&
   isTooLate({ now: () => now }, since, MAX_OUTAGE_MS);
 
-/**
- * Returns false if the newsletter's hours ended meanwhile, because then it would have continued on the next day anyway.
- */
+/** Returns false if the newsletter's hours ended meanwhile, because it would have continued on the next day anyway. */
 export function hasWaitedTooLong(db: Db, now: Date, campaign: SentCampaign): boolean {
   const { sending_window, stands_since } = campaign;
   if (!isTooLateToSend(campaign, now, stands_since)) return false;
@@ -72,7 +70,7 @@ export function hasWaitedTooLong(db: Db, now: Date, campaign: SentCampaign): boo
 export const pauseUntilConfirmed = (tx: Tx, id: string): void =>
   pauseWithProblem(tx, id, CAMPAIGN_STOOD, "STOOD_STILL");
 
-/** Returns why Twilio doesn't accept the campaign's texts at the moment, if one is waiting for it. */
+/** Returns why Twilio doesn't accept the campaign's texts at present, if one is waiting for it. */
 export function whyTextsWait(db: Db, id: string): string | undefined {
   const waits = db.get(
     `SELECT 1 FROM campaign_messages m JOIN jobs j ON j.kind = 'texts.send' AND j.key = m.text_id
@@ -99,8 +97,8 @@ export async function whyRepliesUnknown(
 }
 
 /**
- * Decides right before a text is sent whether it still may be. If the campaign was paused or it is night, the recipient
- * waits with the others.
+ * Call this right before a text is sent. If the campaign was paused or it is night, the recipient waits with the
+ * others.
  */
 export function recheckText(tx: Tx, { id }: About, to: string): Again {
   const campaign = findCampaign(tx, recipientById(tx, id)?.campaign_id ?? "");

@@ -25,7 +25,6 @@ import { assertCanText } from "./ready.ts";
 import { cancelled, failed, type Recipient, skipStep } from "./recipients.ts";
 import { contentFor, nextStep, type Step, stepsOf } from "./steps.ts";
 
-/** The messages that a campaign queues in one run of its job. */
 export interface SendRound {
   tx: Tx;
   service: Service;

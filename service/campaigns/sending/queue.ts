@@ -6,7 +6,6 @@ import { MAY_BE_DONE } from "../../ground/store/restored.ts";
 export const sendSoon = (tx: Tx, id: string, dueAt: string | number = tx.now): void =>
   schedule(tx, { kind: "campaigns.send", key: id, dueAt, payload: { id } });
 
-/** Plans the start of a scheduled campaign. */
 export const startAt = (tx: Tx, id: string, dueAt: string): void =>
   schedule(tx, { kind: "campaigns.start", key: id, dueAt, payload: { id } });
 

@@ -109,7 +109,6 @@ export function went(
   });
 }
 
-/** Skips one step. The next one follows at its time. */
 export const skipStep = (tx: Tx, campaign: SentCampaign, recipient: Recipient, step: Step): void =>
   finishStep(tx, campaign, recipient, step.id);
 
@@ -157,7 +156,6 @@ export const cancelled = (tx: Tx, recipient: Recipient, failure_reason: string):
 export const unsubscribed = (tx: Tx, recipient: Recipient): void =>
   endRecipient(tx, recipient, { status: "unsubscribed", unsubscribed_at: tx.now });
 
-/** Makes sure that the recipient gets nothing more. */
 function endRecipient(
   tx: Tx,
   { id, campaign_id }: Recipient,
@@ -200,7 +198,6 @@ export function cancelWaiting(tx: Tx, campaign: string, rowIds?: string): number
   );
 }
 
-/** Adds an entry to the contact's history. */
 export function logForContact(
   tx: Tx,
   { id, name, content }: Pick<SentCampaign, "id" | "name" | "content">,

@@ -4,7 +4,7 @@ import { campaignById, type SentCampaign } from "../campaigns.ts";
 import { forAllRecipients, IN_CHUNK } from "./all-recipients.ts";
 import { nextStep, stepsOf } from "./steps.ts";
 
-/** Selects the recipients with a message on its way, because this message must not be due a second time. */
+/** Selects recipients whose message is on its way, because it must not be due a second time. */
 const ON_THE_WAY = `SELECT recipient_id FROM campaign_messages WHERE campaign_id = ?1 AND sent_at IS NULL
   UNION ALL SELECT value FROM campaign_batches b, json_each(b.recipients) WHERE b.campaign_id = ?1`;
 

@@ -72,7 +72,7 @@ test.each([
   },
 );
 
-/** Copies the account's file. Returns a function that replaces the file by this copy. */
+/** Copies the account's file. Returns a function that restores the copy. */
 async function copyOf({ on, account }: Awaited<ReturnType<typeof campaignAccount>>) {
   const { path } = account;
   await copyDatabase(path, `${path}-monday`);

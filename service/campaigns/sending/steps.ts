@@ -68,7 +68,7 @@ interface Message {
   content: MessageContent;
 }
 
-/** Returns all messages that somebody may get, so that they can be checked before sending. */
+/** Returns all messages that somebody may get. */
 export function* everyMessage(campaign: SentFields): Generator<Message> {
   const variants = variantsOf(campaign);
   for (const step of stepsOf(campaign)) {

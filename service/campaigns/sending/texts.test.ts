@@ -25,7 +25,7 @@ test("texts are sent by day to everybody who wants some, and replies are counted
     Cleo: "+14165550113",
   });
   const { call, pass, on, account, twilio } = shop;
-  // The time in Toronto is 5 am.
+  // 5 am in Toronto.
   on.setTime("2027-03-01T10:00:00Z");
   const content = { body: "Hi {{contact.first_name}}, {{user.business_name}} here" };
   const id = await shop.campaign({ channel: "sms", content });
@@ -147,7 +147,6 @@ test("while Twilio accepts no texts a campaign waits, and after half a day it is
   expect(twilio.texts).toHaveLength(after);
   expect(await shop.read(id)).toMatchObject({ status: "paused", problem: CAMPAIGN_STOOD });
   on.setTime("2027-03-02T17:00:00Z");
-  // New texts are fetched again.
   await pass(1);
   await call("POST", `/campaigns/${id}/resume`);
   await pass(60);
@@ -221,7 +220,6 @@ test("a text that couldn't be sent before the night is sent in the morning", asy
   await pass(5, 60_000);
   twilio.state = "there";
   await pass(24, 30 * 60_000);
-  // Either may come first.
   const hours = twilio.texts.map(({ date_sent }) => date_sent.slice(17, 19));
   expect(hours.sort()).toEqual(["01", "13"]);
   expect(new Set(twilio.texts.map(({ to }) => to)).size).toBe(2);

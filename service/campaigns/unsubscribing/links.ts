@@ -19,8 +19,8 @@ export interface UnsubscribeLink {
 }
 
 /**
- * Makes the link for a recipient. It contains the email address, so that it works even if the recipient was deleted.
- * Returns undefined if there is neither a public address nor a mailbox.
+ * The link contains the email address, so that it works even if the recipient was deleted. Returns undefined if there
+ * is neither a public address nor a mailbox.
  */
 export function unsubscribeLink(
   service: Service,

@@ -6,7 +6,7 @@ import { isSuppressed, unsubscribe } from "../../sending/unwanted.ts";
 import { findCampaign } from "../campaigns.ts";
 import { logForContact, recipientById, unsubscribed } from "../sending/recipients.ts";
 
-/** The recipient may have been deleted since, for example by a reset. Then the address is enough. */
+/** The recipient may have been deleted since. Then the address is enough. */
 export interface Unsubscriber {
   id: string;
   address: string;

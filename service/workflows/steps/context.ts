@@ -17,7 +17,7 @@ export interface StepContext {
   step: WorkflowStep;
   config: StepConfig;
   values: RunValues;
-  /** Returns a field of the step with its placeholders filled in, trimmed. Blank if there is none. */
+  /** Returns a field of the step with its placeholders filled in. */
   text(name: keyof StepConfig): string;
   /** Like `text`, but with dates and times in words. */
   words(name: keyof StepConfig): string;
@@ -40,10 +40,7 @@ export function stepContext(
 
 const DATE_OR_TIME = /^\d{4}-\d\d-\d\d(T[\d:.]+Z)?$/;
 
-/**
- * Shows dates and times as "Monday, March 8, 2027 at 3:00 PM" instead of 2027-03-08T20:00:00.000Z. The time zone is the
- * account's. For guests it is their own, and its name is added.
- */
+/** Shows "Monday, March 8, 2027 at 3:00 PM" instead of 2027-03-08T20:00:00.000Z, for guests in their own time zone. */
 export function inWords(db: Db, values: RunValues, guestZone?: string): TemplateOptions {
   const { read = () => "" } = readingFrom(values);
   return {
@@ -67,7 +64,7 @@ export function fill(text: string, values: RunValues, options: TemplateOptions =
   return fillTemplateVariables(text, {}, { ...readingFrom(values), ...options }).trim();
 }
 
-/** Formats a time for the run history, in the account's time zone: "2027-03-08 15:00". */
+/** For the run history: "2027-03-08 15:00". */
 export function clockTime(db: Db, time: string): string {
   const shown = Temporal.Instant.from(time).toZonedDateTimeISO(accountZone(db));
   return `${shown.toPlainDate()} ${shown.toPlainTime().toString({ smallestUnit: "minute" })}`;

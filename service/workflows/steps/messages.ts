@@ -1,7 +1,4 @@
-/**
- * Steps that send texts and emails. These wait for open hours, and pass the same checks as all messages
- * (`sending/gate.ts`).
- */
+/** Steps that send texts and emails. These pass the same checks as all messages (`sending/gate.ts`). */
 import type { StepConfig } from "../../../domain/api/workflows.ts";
 import { escapeHtml, firstRecipientAddress } from "../../../domain/email-text.ts";
 import { fillLetter } from "../../../domain/letter/merge.ts";
@@ -38,14 +35,10 @@ import { type Recipient, recipientFor } from "./recipient.ts";
 
 interface MessageContext extends StepContext, Recipient {
   about: About;
-  /** Fills in placeholders, with dates and times in words for the recipient. */
   reading: TemplateOptions;
 }
 
-/**
- * Creates a step that sends a message. If somebody can't or mustn't get it, the step is skipped, and the workflow
- * hasn't failed.
- */
+/** If somebody can't or mustn't get the message, the step is skipped, and the workflow hasn't failed. */
 const messageStep =
   (channel: "text" | "email", write: (writing: MessageContext) => Outcome): StepAction =>
   (context) => {
@@ -78,7 +71,6 @@ const messageStep =
     }
   };
 
-/** Returns the recipient's time zone, if the run is about an appointment with them. */
 const zoneOf = ({ tx, run }: StepContext, { contact_id }: Recipient): string | undefined =>
   run.entity_type === "task" && run.entity_id && contact_id
     ? zoneOfGuest(tx, run.entity_id, contact_id)
@@ -134,14 +126,12 @@ export const sendEmail = messageStep("email", (context) => {
   });
 });
 
-/** Converts plain text to HTML and keeps its line breaks. */
 function htmlOf({ config, reading }: MessageContext): string {
   const typed = htmlIn(config);
   const html = /<\w/.test(typed) ? typed : escapeHtml(typed).replace(/\r?\n/g, "<br>");
   return fillLetter(html, {}, reading);
 }
 
-/** Says when the message will be sent, if it waits for open hours or free limits. */
 function sendTimeNote(tx: Tx, dueAt: string | null | undefined, { until }: About): string {
   if (!dueAt || dueAt <= tx.now) return "";
   const time = clockTime(tx, dueAt);

@@ -27,7 +27,6 @@ import { outcomeOf, postLater, retryDelay } from "./webhook-retries.ts";
 type OutsideContext = Omit<StepContext, "tx"> &
   Pick<Work, "service" | "account" | "handOver" | "job"> & {
     by: Actor;
-    /** How often the server couldn't be reached. */
     tries: number;
   };
 

@@ -22,9 +22,7 @@ const CONTACT_PLACEHOLDER = {
   email: /^\{\{\s*((entity|contact)\.)?email\s*\}\}$/,
 };
 
-/**
- * Returns the recipient, or a sentence that says why there is none. That doesn't count as a failure of the workflow.
- */
+/** Returns a sentence if there is no recipient. That is no failure of the workflow. */
 export function recipientFor(
   context: StepContext,
   channel: Exclude<Channel, "call">,
@@ -34,7 +32,7 @@ export function recipientFor(
   if (!typed || CONTACT_PLACEHOLDER[channel].test(typed))
     return contactFor(context, channel, given);
   if (!given) return `Left out: there is nothing in ${typed} to send it to.`;
-  // An address that is typed in the step is checked later, so that a mistake fails the run and the user fixes it.
+  // A typed address is checked later, so that a mistake fails the run and the user fixes it.
   const isFilled = typed.includes("{{");
   if (isFilled && channel === "text" && !typedPhone(context.tx, given)) {
     return `Left out: “${given.slice(0, 80)}” is no phone number.`;

@@ -41,7 +41,6 @@ interface TargetRecord extends Kind {
 
 const NO_RECORD = "This run is about no record of that kind.";
 
-/** Returns the run's record, or one that belongs to it, such as a deal's contact. */
 function recordFor({ run, values }: StepContext, wanted: string): TargetRecord | undefined {
   const ownType = run.entity_type ?? "";
   const type = wanted || (Object.hasOwn(KINDS, ownType) ? ownType : "contact");
@@ -130,7 +129,6 @@ export const updateField: StepAction = (context) => {
   return done(`${field} = ${value}`, { entity_type, entity_id, field, value });
 };
 
-/** Returns the day of a time, in the account's time zone. Other texts stay as they are. */
 const dayOf = (db: Db, text: string): string =>
   /^\d{4}-\d\d-\d\dT/.test(text) && !Number.isNaN(Date.parse(text))
     ? dateKeyInZone(Date.parse(text), accountZone(db))

@@ -1,7 +1,4 @@
-/**
- * Repeats webhooks of workflows that didn't reach the server, at the same intervals as other webhooks. The run waits
- * for that, or continues and shows the result later.
- */
+/** Repeats webhooks that didn't reach the server. The run waits for that, or continues and shows the result later. */
 import { type JobHandler, schedule } from "../../ground/jobs/jobs.ts";
 import { type Answer, type Post, post, TRIED_AFTER } from "../../ground/providers/webhooks.ts";
 import { Refusal } from "../../ground/refusal.ts";
