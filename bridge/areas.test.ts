@@ -12,7 +12,7 @@ const namesIn = (folder: string) => [
 
 const areas = namesIn("bridge/contract");
 
-/** With what serves every area, and so is none. */
+/** `shared` lists the names that are no area, because they serve all areas. */
 const LAYERS: [layer: string, names: string[], shared: string][] = [
   ["domain/api", namesIn("domain/api"), ""],
   ["main/ipc", namesIn("main/ipc"), "endpoint given pass-on result testing"],
@@ -25,12 +25,12 @@ const LAYERS: [layer: string, names: string[], shared: string][] = [
   [
     "renderer",
     foldersIn("renderer"),
-    // Bookings are the calendar's, on a page of their own.
+    // Bookings belong to the calendar, but have a page of their own.
     "analytics api app bookings gallery help lib public stores testing theme ui",
   ],
 ];
 
-test.each(LAYERS)("%s calls an area as its contract does", (_, names, shared) => {
-  const known = [...areas, ...shared.split(" ")];
-  expect(names.filter((name) => !known.includes(name))).toEqual([]);
+test.each(LAYERS)("%s names its areas as the contract does", (_, names, shared) => {
+  const allowed = [...areas, ...shared.split(" ")];
+  expect(names.filter((name) => !allowed.includes(name))).toEqual([]);
 });

@@ -1,10 +1,10 @@
-/** The reply of deleting many records, which goes in parts: what went before a failure is gone. */
+/** The reply after deleting many records. They are deleted in parts, so a failure leaves the earlier parts deleted. */
 export interface BulkDeleteResult {
   deleted: number;
   ids?: string[];
-  /** The stamp of each part, by which it can be restored. */
+  /** One for each part. `recentlyDeleted.restoreDelete` restores the part with this stamp. */
   stamps?: string[];
   deleted_at?: string;
-  /** Why it stopped on the way. */
+  /** Why not all records were deleted. */
   error?: string;
 }

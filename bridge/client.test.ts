@@ -3,7 +3,7 @@ import { createBridge, neededUntil } from "./client.ts";
 import { decodeFrame, encodeFrame } from "./frame.ts";
 import type { RequestMessage } from "./messages.ts";
 
-/** A page whose requests wait in a list until the test answers them. */
+/** Returns the page's `api`, and a list of its requests, which the test answers by `reply`. */
 function connect() {
   const requests: RequestMessage[] = [];
   let deliver: (frame: Uint8Array) => void = () => {};
@@ -17,10 +17,10 @@ function connect() {
       close = listener;
     },
   });
-  return { api, requests, say: (message: object) => deliver(encodeFrame(message)), close };
+  return { api, requests, reply: (message: object) => deliver(encodeFrame(message)), close };
 }
 
-test("arguments cross as they were given, absent ones apart from null, and filled where that is promised", () => {
+test("arguments arrive as the page gave them: undefined isn't null, and `fill` adds defaults", () => {
   const { api, requests } = connect();
   const bytes = new Uint8Array([1, 2]);
   api.auth.signUp("a@b.test", "pw", undefined);
@@ -33,12 +33,12 @@ test("arguments cross as they were given, absent ones apart from null, and fille
   ]);
 });
 
-test("each reply settles its own request, and the end of the program all others", async () => {
-  const { api, requests, say, close } = connect();
+test("each reply belongs to one request, and the end of the program rejects the others", async () => {
+  const { api, requests, reply, close } = connect();
   const [first, second, third] = [1, 2, 3].map((n) => api.tags.delete(`t${n}`));
-  const [one, two] = requests.map(({ id }) => id);
-  say({ id: two, error: { message: "In use.", code: "CONFLICT", count: 3 } });
-  say({ id: one, value: "done" });
+  const [firstId, secondId] = requests.map(({ id }) => id);
+  reply({ id: secondId, error: { message: "In use.", code: "CONFLICT", count: 3 } });
+  reply({ id: firstId, value: "done" });
   await expect(second).rejects.toMatchObject({ message: "In use.", code: "CONFLICT", count: 3 });
   expect(await first).toBe("done");
   close();
@@ -47,44 +47,44 @@ test("each reply settles its own request, and the end of the program all others"
 });
 
 test("links reach every listener until all are removed", () => {
-  const { api, say } = connect();
+  const { api, reply } = connect();
   const seen: string[] = [];
   for (const name of ["a", "b"]) api.auth.onProtocolCallback((url) => seen.push(name + url));
-  say({ push: "auth:protocolCallback", args: [":1"] });
+  reply({ push: "auth:protocolCallback", args: [":1"] });
   api.auth.removeProtocolCallback();
-  say({ push: "auth:protocolCallback", args: [":2"] });
+  reply({ push: "auth:protocolCallback", args: [":2"] });
   expect(seen).toEqual(["a:1", "b:1"]);
 });
 
-test("a long list comes in pieces that end anywhere, in any order, and may begin anew", async () => {
-  const { api, requests, say } = connect();
+test("a long list is read from pieces that end anywhere, with rows in any order, and can start again", async () => {
+  const { api, requests, reply } = connect();
   const list = api.contacts.list();
   const id = requests[0]?.id;
   const rows = [{ first_name: ",\n" }, { first_name: "Zoë" }, { first_name: "Ana" }];
-  const [two, one, three] = rows.map((row, place) => JSON.stringify([place, row.first_name]));
-  const text = Buffer.from(`[${one},\n${two},${three}]`);
+  const [first, second, third] = rows.map((row, i) => JSON.stringify([i, row.first_name]));
+  const text = Buffer.from(`[${second},\n${first},${third}]`);
   const names = ["first_name"];
-  say({ id, piece: 0, text: text.subarray(0, 10), names });
-  // The second one cuts a letter in two.
+  reply({ id, piece: 0, text: text.subarray(0, 10), names });
+  // The second cut is between the two bytes of "ë".
   const cuts = [0, text.indexOf("ë") + 1, text.indexOf("\n") + 1, text.length];
   for (let i = 0; i < 3; i++)
-    say({ id, piece: i, text: text.subarray(cuts[i], cuts[i + 1]), names });
-  say({ id, complete: true });
+    reply({ id, piece: i, text: text.subarray(cuts[i], cuts[i + 1]), names });
+  reply({ id, complete: true });
   expect(await list).toEqual(rows);
   expect(requests.slice(1)).toEqual([1, 1, 2, 3].map((read) => ({ id, read })));
 });
 
-test("an answer that nobody needs any more is dropped, and no other", async () => {
-  const { api, requests, say } = connect();
+test("only the reply that nobody needs any more is dropped", async () => {
+  const { api, requests, reply } = connect();
   const screen = new AbortController();
   const [done, dropped] = neededUntil(screen.signal, () => [api.tags.list(), api.contacts.list()]);
   const other = api.contacts.list();
   const [first, second, third] = requests.map(({ id }) => id);
-  say({ id: first, value: [] });
+  reply({ id: first, value: [] });
   screen.abort();
   await expect(dropped).rejects.toThrow("aborted");
-  say({ id: second, piece: 0, text: Buffer.from("[") });
-  say({ id: third, value: [1] });
+  reply({ id: second, piece: 0, text: Buffer.from("[") });
+  reply({ id: third, value: [1] });
   expect([await done, await other]).toEqual([[], [1]]);
   expect(requests.slice(3)).toEqual([{ id: second, dropped: true }]);
 });

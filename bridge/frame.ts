@@ -1,6 +1,7 @@
 /**
- * What crosses between page and main process: one frame holds JSON and, behind it, the bytes that the JSON
- * refers to. A list element that was left out stays apart from null, since null clears a field.
+ * Encodes what the page and the main process send each other. A frame holds JSON and, behind it, the bytes that the
+ * JSON refers to. JSON turns undefined list elements into null, so `absent` lists them: an argument of null clears a
+ * field.
  *
  *   4 bytes: length of the JSON · JSON {body, absent?, bytes?} · bytes
  */
@@ -18,27 +19,28 @@ const decoder = new TextDecoder();
 export function encodeFrame(body: unknown): Uint8Array<ArrayBuffer> {
   const absent: Path[] = [];
   const chunks: [Path, Uint8Array][] = [];
-  const plain = withoutHoles(body, [], absent, chunks);
+  const plain = toPlainValue(body, [], absent, chunks);
   const envelope: Envelope = { body: plain };
   if (absent.length > 0) envelope.absent = absent;
   if (chunks.length > 0) envelope.bytes = chunks.map(([path, chunk]) => [path, chunk.length]);
   const json = encoder.encode(JSON.stringify(envelope));
-  return join([json, ...chunks.map(([, chunk]) => chunk)], json.length);
+  return joinFrame([json, ...chunks.map(([, chunk]) => chunk)], json.length);
 }
 
 export function decodeFrame(frame: Uint8Array): unknown {
   const length = new DataView(frame.buffer, frame.byteOffset, 4).getUint32(0, true);
   const envelope = JSON.parse(decoder.decode(frame.subarray(4, 4 + length))) as Envelope;
-  for (const path of envelope.absent ?? []) put(envelope, path, undefined);
-  let at = 4 + length;
+  for (const path of envelope.absent ?? []) setAt(envelope, path, undefined);
+  let offset = 4 + length;
   for (const [path, size] of envelope.bytes ?? []) {
-    put(envelope, path, frame.slice(at, at + size));
-    at += size;
+    setAt(envelope, path, frame.slice(offset, offset + size));
+    offset += size;
   }
   return envelope.body;
 }
 
-function withoutHoles(
+/** Returns the value without bytes, and adds these to `chunks`, and the paths of undefined elements to `absent`. */
+function toPlainValue(
   value: unknown,
   path: Path,
   absent: Path[],
@@ -49,23 +51,23 @@ function withoutHoles(
     chunks.push([path, value instanceof ArrayBuffer ? new Uint8Array(value) : value]);
     return null;
   }
-  // Most is text and numbers, and replies hold thousands of rows of it.
+  // Replies hold thousands of rows with only texts and numbers, so return these without a copy.
   const isLeaf = (item: unknown) => typeof item !== "object" || item === null;
   if (Array.isArray(value)) {
     return value.map((item, i) => {
       if (item === undefined) absent.push([...path, i]);
-      return isLeaf(item) ? item : withoutHoles(item, [...path, i], absent, chunks);
+      return isLeaf(item) ? item : toPlainValue(item, [...path, i], absent, chunks);
     });
   }
   if (Object.getPrototypeOf(value) !== Object.prototype) return value;
   const items = Object.entries(value);
   if (items.every(([, item]) => isLeaf(item))) return value;
   return Object.fromEntries(
-    items.map(([key, item]) => [key, withoutHoles(item, [...path, key], absent, chunks)]),
+    items.map(([key, item]) => [key, toPlainValue(item, [...path, key], absent, chunks)]),
   );
 }
 
-function put(envelope: Envelope, path: Path, value: unknown): void {
+function setAt(envelope: Envelope, path: Path, value: unknown): void {
   let owner = envelope as unknown as Record<string | number, unknown>;
   let key: string | number = "body";
   for (const step of path) {
@@ -75,13 +77,13 @@ function put(envelope: Envelope, path: Path, value: unknown): void {
   owner[key] = value;
 }
 
-function join(parts: Uint8Array[], jsonLength: number): Uint8Array<ArrayBuffer> {
+function joinFrame(parts: Uint8Array[], jsonLength: number): Uint8Array<ArrayBuffer> {
   const frame = new Uint8Array(4 + parts.reduce((sum, part) => sum + part.length, 0));
   new DataView(frame.buffer).setUint32(0, jsonLength, true);
-  let at = 4;
+  let offset = 4;
   for (const part of parts) {
-    frame.set(part, at);
-    at += part.length;
+    frame.set(part, offset);
+    offset += part.length;
   }
   return frame;
 }

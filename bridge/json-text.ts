@@ -1,20 +1,22 @@
-/** Long lists cross as the JSON text that the account service wrote, in pieces, and only the page reads them. */
+/**
+ * Sends long lists to the page as the JSON text of the account service, in pieces, so that only the page parses them.
+ */
 
 /**
- * A list whose text is still to come. A row that goes to the page begins with its place in the list, since rows come in
- * the order in which they are found fastest. Then the row itself follows, or, where names are given, what stands under
- * each.
+ * A list whose text hasn't been read yet. Each row is an array that begins with the index of the row in the list,
+ * because the service sends rows in the order in which it finds them fastest. After the index follows the row as an
+ * object or, if there are `names`, one value for each name.
  */
 export class JsonText<List = unknown> {
   /**
-   * Hands out the text from its beginning, and again from there when the connection broke on the way. The signal tells
-   * that nobody needs it any more.
+   * Passes the text to `take`. If the connection breaks, it calls `take` again with the text from the beginning. The
+   * signal aborts when nobody needs the text any more.
    */
   readonly read: (
     take: (pieces: AsyncIterable<Uint8Array>) => Promise<void>,
     unneeded?: AbortSignal,
   ) => Promise<void>;
-  /** Never set; carries the type of the list. */
+  /** Never set. It only carries the type of the list. */
   declare readonly list?: List;
   readonly names: string[] | undefined;
   constructor(read: JsonText["read"], names?: string[]) {
@@ -23,36 +25,38 @@ export class JsonText<List = unknown> {
   }
 }
 
-/** The whole text, for a list that stays in the main process. */
-export async function textPieces(text: JsonText): Promise<Uint8Array[]> {
+/** Reads the whole text, for a list that the main process uses itself. */
+export async function collectPieces(text: JsonText): Promise<Uint8Array[]> {
   let pieces: Uint8Array[] = [];
-  await text.read(async (coming) => {
+  await text.read(async (stream) => {
     pieces = [];
-    for await (const piece of coming) pieces.push(piece);
+    for await (const piece of stream) pieces.push(piece);
   });
   return pieces;
 }
 
 export interface ListReader {
   add(piece: Uint8Array): void;
-  /** The whole list, after the last piece. */
+  /** Returns the whole list. Call it after the last piece. */
   end(): unknown[];
 }
 
-type PlacedRow = [place: number, ...values: unknown[]];
+type IndexedRow = [index: number, ...values: unknown[]];
 
-/** Reads the rows as they come in. Every line of the text ends between two rows, and takes a few milliseconds. */
+/**
+ * Parses the text line by line as it arrives. Each line ends between two rows, and takes a few milliseconds to parse.
+ */
 export function listReader(names?: string[]): ListReader {
-  const rowOf = names ? named(names) : ([, row]: PlacedRow) => row;
+  const rowOf = names ? rowBuilder(names) : ([, row]: IndexedRow) => row;
   const decoder = new TextDecoder();
-  const places: number[] = [];
+  const indexes: number[] = [];
   const rows: unknown[] = [];
   let text = "";
   let opening = "";
-  const take = (more: string) => {
-    for (const placed of JSON.parse(opening + more) as PlacedRow[]) {
-      places.push(placed[0]);
-      rows.push(rowOf(placed));
+  const parse = (lines: string) => {
+    for (const indexedRow of JSON.parse(opening + lines) as IndexedRow[]) {
+      indexes.push(indexedRow[0]);
+      rows.push(rowOf(indexedRow));
     }
     opening = "[";
   };
@@ -61,22 +65,22 @@ export function listReader(names?: string[]): ListReader {
       text += decoder.decode(piece, { stream: true });
       const end = text.lastIndexOf(",\n");
       if (end < 0) return;
-      take(`${text.slice(0, end)}]`);
+      parse(`${text.slice(0, end)}]`);
       text = text.slice(end + 2);
     },
     end() {
-      take(text);
+      parse(text);
       const list = Array(rows.length);
-      for (const [i, place] of places.entries()) list[place] = rows[i];
+      for (const [i, index] of indexes.entries()) list[index] = rows[i];
       return list;
     },
   };
 }
 
-/** Browsers make an object fastest as a copy of one that has all its names. */
-function named(names: string[]) {
+/** Copies an object that already has all names, because browsers create objects fastest that way. */
+function rowBuilder(names: string[]) {
   const blank = JSON.parse(`{${names.map((name) => `${JSON.stringify(name)}:null`)}}`);
-  return (placed: PlacedRow): unknown => {
+  return (placed: IndexedRow): unknown => {
     const row = { ...blank };
     for (let i = 0; i < names.length; i++) row[names[i] as string] = placed[i + 1];
     return row;

@@ -1,4 +1,4 @@
-/** The messages inside the frames of the socket between page and main process. */
+/** The messages that the page and the main process send each other over their socket. */
 
 export const BRIDGE_PATH = "/bridge";
 
@@ -8,7 +8,7 @@ export interface RequestMessage {
   args: unknown[];
 }
 
-/** How the answer to a request gets on: pieces of it that the page has read, or that it doesn't need the rest. */
+/** Says how many pieces of a reply the page has read, or that it doesn't need the rest. */
 export type ProgressMessage = { id: number; read: number } | { id: number; dropped: true };
 
 export type ReplyMessage =
@@ -17,26 +17,26 @@ export type ReplyMessage =
   | { id: number; value: unknown }
   | { id: number; error: Failure };
 
-/** What the page learns of a failure: its message, and what a screen may decide by. */
+/** What the page gets of an error: a message to show, and a code by which it can decide. */
 export interface Failure {
   message: string;
   code?: string;
-  /** How many records stand in the way. */
+  /** The number of records that prevent the action. */
   count?: number;
-  /** With the code "CHANGED": what stands now in the fields that somebody else has changed. */
+  /** With the code "CHANGED": the present values of the fields that somebody else has changed. */
   present?: object;
 }
 
-/** A piece of a list's JSON text. Number 0 begins the list, also one that had begun before. */
+/** A piece of a list's JSON text. Piece 0 starts the list, or starts it again. */
 interface PieceMessage {
   id: number;
   piece: number;
   text: Uint8Array;
-  /** In the first piece of a list whose rows lack them. */
+  /** The field names, in the first piece of a list whose rows hold only values. */
   names?: string[];
 }
 
-/** The main process speaks unasked. */
+/** A message from the main process that is no reply to a request. */
 export interface PushMessage {
   push: string;
   args: unknown[];

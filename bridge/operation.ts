@@ -1,58 +1,61 @@
 /**
- * How the contract between page and main process is written down. An area declares its operations once:
+ * Declares the contract between page and main process. Each area declares its operations once:
  *
  *   export const tags = group("tags", {
  *     list: request<(entityType?: string) => Tag[]>(),
  *     usage: request<() => TagUsage[]>(),
  *   });
  *
- * The page's `api`, the handlers of the main process and their types all follow from that.
+ * The page's `api` and the types of the handlers in the main process are derived from that.
  */
 
 import type { JsonText } from "./json-text.ts";
 
-// biome-ignore lint/suspicious/noExplicitAny: the one place that must accept every signature
+// biome-ignore lint/suspicious/noExplicitAny: operations may have any signature
 type Signature = (...args: any[]) => unknown;
 
 export interface Request<F extends Signature = Signature> {
   readonly channel: string;
-  /** What the page sends in place of the arguments given, for operations that fill in values. */
+  /** Turns the arguments of the page into those that are sent, for example to add defaults. */
   readonly fill?: (...args: Parameters<F>) => unknown[];
-  /** Never set; carries the signature for the type checker. */
+  /** Never set. It only carries the type of the function. */
   readonly signature?: F;
 }
 
 /**
- * An operation that the main process only passes on to the account service. It has no handler: its one line says the
- * method and the path, and the member of the reply that is handed on, where that isn't all of it.
+ * An operation that the main process only forwards to the account service. It needs no handler, only the method and
+ * path of the request. The second text names the field of the reply that the page gets. Without it, the page gets the
+ * whole reply.
  *
- *   list: passed<(filter?: Filter) => Pipeline[]>("GET /pipelines", "pipelines"),
- *   rename: passed<(id: string, name: string) => Pipeline>("PATCH /pipelines/:id {name}", "pipeline"),
- *   events: passed<(from: string, to: string) => EventsReply>("GET /events?from&to"),
+ *   list: forward<(filter?: Filter) => Pipeline[]>("GET /pipelines", "pipelines"),
+ *   rename: forward<(id: string, name: string) => Pipeline>("PATCH /pipelines/:id {name}", "pipeline"),
+ *   events: forward<(from: string, to: string) => EventsReply>("GET /events?from&to"),
  *
- * The arguments fill the path first, then what is named behind it; `{add[]}` makes a list of the one given. Where nothing
- * is named, the next one is the whole query of a GET or DELETE, or else the whole body.
+ * The first arguments fill the path, the next ones the names behind it. `{add[]}` sends the argument as a list with one
+ * entry. Without names, the next argument is the whole query of a GET or DELETE, or the whole body of other requests.
  */
-export interface Passed<F extends Signature = Signature> extends Request<F> {
-  readonly passes: string;
+export interface Forwarded<F extends Signature = Signature> extends Request<F> {
+  readonly route: string;
   readonly member?: string;
-  /** Failures are answered in the reply (`result.ts`); this stands in for a missing message. */
+  /**
+   * If set, the operation returns errors instead of rejecting (`result.ts`), and uses this text if one has no message.
+   */
   readonly fallback?: string;
 }
 
-interface PassedOptions<F extends Signature> extends Options<F> {
+interface ForwardOptions<F extends Signature> extends Options<F> {
   fallback?: string;
 }
-type PassedLine<F extends Signature> =
-  | [passes: string, options?: PassedOptions<F>]
-  | [passes: string, member: string, options?: PassedOptions<F>];
+type ForwardLine<F extends Signature> =
+  | [route: string, options?: ForwardOptions<F>]
+  | [route: string, member: string, options?: ForwardOptions<F>];
 
-export function passed<F extends Signature>(...line: PassedLine<F>): Passed<F> {
-  const [passes, member] = line;
-  const { fallback, ...options } = optionsIn<PassedOptions<F>>(line);
+export function forward<F extends Signature>(...line: ForwardLine<F>): Forwarded<F> {
+  const [route, member] = line;
+  const { fallback, ...options } = optionsIn<ForwardOptions<F>>(line);
   return {
     ...request(options),
-    passes,
+    route,
     member: typeof member === "string" ? member : undefined,
     fallback,
   };
@@ -61,13 +64,13 @@ export function passed<F extends Signature>(...line: PassedLine<F>): Passed<F> {
 const optionsIn = <T>(line: unknown[]) =>
   (line.find((part) => typeof part === "object") ?? {}) as Partial<T>;
 
-export type Operation = Request | Passed;
+export type Operation = Request | Forwarded;
 export interface Group {
   readonly [name: string]: Operation | Group;
 }
 
 interface Options<F extends Signature> {
-  /** The channel, where it isn't the group's prefix, a colon and the operation's name. */
+  /** Without it, the channel is the group's prefix, a colon and the operation's name. */
   channel?: string;
   fill?: (...args: Parameters<F>) => unknown[];
 }
@@ -76,7 +79,7 @@ export function request<F extends Signature>(options: Options<F> = {}): Request<
   return { channel: options.channel ?? "", fill: options.fill };
 }
 
-/** The first `count` values, each null where it wasn't given. */
+/** Returns the first `count` values, with null for missing ones. */
 export function orNull(values: unknown[], count: number): unknown[] {
   return Array.from({ length: count }, (_, i) => values[i] ?? null);
 }
@@ -93,7 +96,7 @@ export function isOperation(entry: Operation | Group): entry is Operation {
   return typeof entry.channel === "string";
 }
 
-/** What the page sees of a tree: one asynchronous function for each operation. */
+/** The page's functions: an asynchronous one for each operation of the tree. */
 export type Api<T> = {
   [K in keyof T]: T[K] extends Request<infer F>
     ? (...args: Parameters<F>) => Promise<Awaited<ReturnType<F>>>
@@ -104,9 +107,9 @@ export type Api<T> = {
 
 type Reply<F extends Signature> = ReturnType<F> | JsonText<ReturnType<F>>;
 
-/** What the main process has to provide for a group; nested groups are served by themselves. */
+/** The handlers that a group needs in the main process. Nested groups have handlers of their own. */
 export type Handlers<G> = {
-  [K in keyof G as G[K] extends Passed<infer _>
+  [K in keyof G as G[K] extends Forwarded<infer _>
     ? never
     : G[K] extends Request<infer _>
       ? K

@@ -1,17 +1,17 @@
-/** The first script of the page: puts `api` on it when the main process serves it. */
+/** The first script of the page. Sets `window.api` if the main process serves the page. */
 import { createBridge, type Socket } from "./client.ts";
 import type { Bridge } from "./contract/index.ts";
 import { BRIDGE_PATH } from "./messages.ts";
 
 declare global {
   interface Window {
-    /** Absent in a plain browser, where the preview puts its own. */
+    /** Missing in a plain browser, where the preview sets its own. */
     api?: Bridge;
   }
 }
 
 const servedByDesktop = document.documentElement.dataset.host === "desktop";
-// A test may have put a scripted one there.
+// A test may have set its own `api` already.
 if (servedByDesktop && !window.api) window.api = createBridge(pageSocket());
 
 function pageSocket(): Socket {

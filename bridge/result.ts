@@ -1,12 +1,12 @@
-/** The reply of operations that tell a failure instead of rejecting. */
+/** The reply of operations that return errors instead of rejecting. */
 export type IpcResult<Payload extends object = object> = ({ ok: true } & Payload) | IpcFailure;
 
 export interface IpcFailure {
   ok: false;
-  /** Upper-case words joined by underscores, by which a screen may decide. */
+  /** Such as "NOT_FOUND". Screens decide by this code, never by the message. */
   code: string;
   /** The text to show. */
   message: string;
-  /** As with failures that reject (`messages.ts`). */
+  /** The same as in `Failure` (`messages.ts`). */
   present?: object;
 }

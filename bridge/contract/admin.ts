@@ -1,4 +1,4 @@
-/** The staff console. Whether somebody is staff is for the service to say, at each request. */
+/** The staff console. The service checks at each request whether the user is staff. */
 import type {
   AccountHealth,
   AdminActivityEvent,
@@ -11,50 +11,50 @@ import type {
   PurgeReply,
   UserQuery,
 } from "../../domain/api/admin.ts";
-import { group, passed } from "../operation.ts";
+import { forward, group } from "../operation.ts";
 
 export const admin = group("admin", {
-  /** All of them, the newest first, unless the query says otherwise. */
-  listUsers: passed<(query?: UserQuery) => AdminUserRow[]>("GET /admin/users", "users"),
-  health: passed<(userId: string) => AccountHealth>("GET /admin/users/:id/health"),
-  overview: passed<() => AdminOverview>("GET /admin/overview"),
-  /** The newest first. */
-  activity: passed<(limit?: number, userId?: string) => { events: AdminActivityEvent[] }>(
+  /** Returns all users, newest first, unless the query says otherwise. */
+  listUsers: forward<(query?: UserQuery) => AdminUserRow[]>("GET /admin/users", "users"),
+  health: forward<(userId: string) => AccountHealth>("GET /admin/users/:id/health"),
+  overview: forward<() => AdminOverview>("GET /admin/overview"),
+  /** Newest first. */
+  activity: forward<(limit?: number, userId?: string) => { events: AdminActivityEvent[] }>(
     "GET /admin/activity?limit&user_id",
     { fill: (limit = 100, userId) => [limit, userId || undefined] },
   ),
-  resendVerify: passed<(userId: string) => AdminMailReply>("POST /admin/users/:id/resend-verify"),
-  emailUser: passed<(userId: string, subject: string, text: string) => AdminMailReply>(
+  resendVerify: forward<(userId: string) => AdminMailReply>("POST /admin/users/:id/resend-verify"),
+  emailUser: forward<(userId: string, subject: string, text: string) => AdminMailReply>(
     "POST /admin/users/:id/email {subject, text}",
   ),
-  /** Makes the records of an account look so many days older, for trying out what comes with time. */
-  ageUserData: passed<(email: string, days: number) => { ok: true; records: number }>(
+  /** Makes the records of an account so many days older, to try out what happens only after some time. */
+  ageUserData: forward<(email: string, days: number) => { ok: true; records: number }>(
     "POST /admin/age-user-data {email, days}",
   ),
-  /** Brings the example records of an account back to how they are made today. */
-  demoFixup: passed<(email: string) => { ok: true; removed: number; seeded: number }>(
+  /** Replaces the example records of an account by new ones. */
+  demoFixup: forward<(email: string) => { ok: true; removed: number; seeded: number }>(
     "POST /admin/demo-fixup {email}",
   ),
-  grantCredits: passed<(userId: string, amountCents: number, notes?: string) => unknown>(
+  grantCredits: forward<(userId: string, amountCents: number, notes?: string) => unknown>(
     "POST /admin/users/:id/grant-credits {amount_cents, notes}",
   ),
-  /** Both as they are to be from then on. */
-  suspendComms: passed<(userId: string, sms: boolean, voice: boolean) => unknown>(
+  /** Sets both values: true forbids the account to send texts, or to make calls. */
+  suspendComms: forward<(userId: string, sms: boolean, voice: boolean) => unknown>(
     "PATCH /admin/users/:id/comms {sms_suspended, voice_suspended}",
   ),
-  deleteAccount: passed<(userId: string, confirmEmail: string) => DeletedAccountReply>(
+  deleteAccount: forward<(userId: string, confirmEmail: string) => DeletedAccountReply>(
     "DELETE /admin/users/:id?confirm_email",
   ),
-  /** Tries again, at once, to bring the files of accounts up to date that are behind. */
-  runMigrations: passed<() => { updated: number; behind: number }>("POST /admin/migrate"),
-  purgePreview: passed<(days?: number) => PurgeReply>("GET /admin/purge?days", {
+  /** Runs the missing migrations of accounts whose files are behind. */
+  runMigrations: forward<() => { updated: number; behind: number }>("POST /admin/migrate"),
+  purgePreview: forward<(days?: number) => PurgeReply>("GET /admin/purge?days", {
     fill: (days = 30) => [days],
   }),
-  purgeApply: passed<(days?: number) => PurgeReply>("POST /admin/purge?days", {
+  purgeApply: forward<(days?: number) => PurgeReply>("POST /admin/purge?days", {
     fill: (days = 30) => [days],
   }),
-  errors: passed<(days?: number) => { buckets: ErrorBucket[] }>("GET /admin/errors?days", {
+  errors: forward<(days?: number) => { buckets: ErrorBucket[] }>("GET /admin/errors?days", {
     fill: (days = 7) => [days],
   }),
-  fleetStatus: passed<() => FleetStatus>("GET /admin/tenant-status"),
+  fleetStatus: forward<() => FleetStatus>("GET /admin/tenant-status"),
 });

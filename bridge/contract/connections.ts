@@ -1,4 +1,4 @@
-/** Webhooks to and from other programs, and the keys with which assistants reach the account. */
+/** Webhooks to and from other programs, and the keys by which assistants access the account. */
 import type {
   InboundDelivery,
   InboundWebhook,
@@ -18,47 +18,47 @@ import type {
   WebhookSubscription,
 } from "../../domain/api/connections.ts";
 import type { Change } from "../../domain/changes.ts";
-import { group, passed } from "../operation.ts";
+import { forward, group } from "../operation.ts";
 
 type Done = { ok: true };
 
 export const webhooks = group("webhooks", {
-  list: passed<() => WebhookSubscription[]>("GET /webhooks", "subscriptions"),
-  create: passed<(webhook: NewWebhook) => WebhookCreated>("POST /webhooks"),
+  list: forward<() => WebhookSubscription[]>("GET /webhooks", "subscriptions"),
+  create: forward<(webhook: NewWebhook) => WebhookCreated>("POST /webhooks"),
   update:
-    passed<(id: string, changes: WebhookChanges) => { subscription: WebhookSubscription }>(
+    forward<(id: string, changes: WebhookChanges) => { subscription: WebhookSubscription }>(
       "PATCH /webhooks/:id",
     ),
-  /** What is still to be delivered goes with it. */
-  delete: passed<(id: string) => Done>("DELETE /webhooks/:id"),
-  /** The last one first. */
-  deliveries: passed<(id: string) => WebhookDelivery[]>(
+  /** Also deletes deliveries that are still waiting. */
+  delete: forward<(id: string) => Done>("DELETE /webhooks/:id"),
+  /** Newest first. */
+  deliveries: forward<(id: string) => WebhookDelivery[]>(
     "GET /webhooks/:id/deliveries",
     "deliveries",
   ),
-  retryDelivery: passed<(id: string, deliveryId: string) => Done>(
+  retryDelivery: forward<(id: string, deliveryId: string) => Done>(
     "POST /webhooks/:id/deliveries/:delivery/retry",
   ),
-  test: passed<(id: string) => TestQueued>("POST /webhooks/:id/test"),
+  test: forward<(id: string) => TestQueued>("POST /webhooks/:id/test"),
 });
 
 export const inboundWebhooks = group("inbound-webhooks", {
-  list: passed<() => InboundWebhook[]>("GET /inbound-webhooks", "webhooks"),
-  create: passed<(webhook: NewInboundWebhook) => InboundWebhookCreated>("POST /inbound-webhooks"),
-  update: passed<
+  list: forward<() => InboundWebhook[]>("GET /inbound-webhooks", "webhooks"),
+  create: forward<(webhook: NewInboundWebhook) => InboundWebhookCreated>("POST /inbound-webhooks"),
+  update: forward<
     (id: string, changes: Change<InboundWebhookChanges>) => { webhook: InboundWebhook }
   >("PATCH /inbound-webhooks/:id"),
-  delete: passed<(id: string) => Done>("DELETE /inbound-webhooks/:id"),
-  /** The last one first. */
-  deliveries: passed<(id: string) => InboundDelivery[]>(
+  delete: forward<(id: string) => Done>("DELETE /inbound-webhooks/:id"),
+  /** Newest first. */
+  deliveries: forward<(id: string) => InboundDelivery[]>(
     "GET /inbound-webhooks/:id/deliveries",
     "deliveries",
   ),
-  /** The link used so far ends at once. */
-  rotateToken: passed<(id: string) => TokenRotated>("POST /inbound-webhooks/:id/rotate-token", {
+  /** Creates a new link. The former one stops working at once. */
+  rotateToken: forward<(id: string) => TokenRotated>("POST /inbound-webhooks/:id/rotate-token", {
     channel: "inbound-webhooks:rotate-token",
   }),
-  rotateSecret: passed<(id: string, options?: object) => SecretRotated>(
+  rotateSecret: forward<(id: string, options?: object) => SecretRotated>(
     "POST /inbound-webhooks/:id/rotate-secret",
     {
       channel: "inbound-webhooks:rotate-secret",
@@ -68,12 +68,12 @@ export const inboundWebhooks = group("inbound-webhooks", {
 });
 
 export const mcpKeys = group("mcp-keys", {
-  endpoint: passed<() => McpEndpoint>("GET /mcp-keys/endpoint"),
-  /** Revoked ones included. */
-  list: passed<() => McpKey[]>("GET /mcp-keys", "keys"),
-  create: passed<(name?: string) => McpKeyCreated>("POST /mcp-keys {name}", {
+  endpoint: forward<() => McpEndpoint>("GET /mcp-keys/endpoint"),
+  /** Includes revoked keys. */
+  list: forward<() => McpKey[]>("GET /mcp-keys", "keys"),
+  create: forward<(name?: string) => McpKeyCreated>("POST /mcp-keys {name}", {
     fill: (name) => [name || "MCP Key"],
   }),
-  /** Whoever uses it is refused at once. */
-  revoke: passed<(id: string) => Done>("DELETE /mcp-keys/:id"),
+  /** Assistants with this key lose their access at once. */
+  revoke: forward<(id: string) => Done>("DELETE /mcp-keys/:id"),
 });

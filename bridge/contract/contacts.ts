@@ -12,12 +12,12 @@ import type {
 } from "../../domain/api/contacts.ts";
 import type { Audience, Channel, Reach } from "../../domain/audience.ts";
 import type { BulkDeleteResult } from "../bulk-delete.ts";
-import { group, passed, request } from "../operation.ts";
+import { forward, group, request } from "../operation.ts";
 import { addressGroup } from "./records.ts";
 
 export type { Contact };
 
-/** A contact as pickers and audiences need it. */
+/** The fields of a contact that lists of recipients need. */
 export type PickedContact = Pick<
   Contact,
   | "id"
@@ -51,22 +51,22 @@ export type FoundContact = Pick<
   | "company_id"
 >;
 
-/** A contact as a picker offers it. */
+/** The fields of a contact that pickers show. */
 export type OfferedContact = FoundContact & Pick<Contact, "company_name">;
 
-/** Where no limit is asked for. The search finds the others, too. */
-export const MOST_LISTED = 50_000;
+/** `list` returns at most this many contacts if no limit is given. The search finds the others, too. */
+export const MAX_LISTED = 50_000;
 
 export interface ContactListOptions {
-  /** Only contacts with this tag; the id goes before the name. */
+  /** Only contacts with this tag. With an id, the name is ignored. */
   tagId?: string;
   tagName?: string;
   companyId?: string;
-  /** Each of its words must be found in a name, the e-mail, the position, an address or a phone number. */
+  /** Each word must be in a name, the email, the position, an address or a phone number. */
   query?: string;
   /** A column such as "city", or "company", "tags" or "value"; any other text sorts by name. */
   orderBy?: string;
-  /** Ascending, unless it is "desc". Blanks stand last either way. */
+  /** Ascending, unless it is "desc". Empty values always come last. */
   orderDir?: string;
   limit?: number;
   offset?: number;
@@ -81,43 +81,43 @@ export interface DuplicateProbe {
 export const contacts = group("contacts", {
   list: request<(options?: ContactListOptions) => Contact[]>(),
   get: request<(id: string) => Contact | null>(),
-  create: passed<(fields: ContactFields) => Contact>("POST /contacts", "contact"),
+  create: forward<(fields: ContactFields) => Contact>("POST /contacts", "contact"),
   /**
-   * `before` has what the user began from. Fields that somebody else has changed since are refused with the code
-   * "CHANGED", and the error's `present` has what stands there now; nothing is saved then.
+   * `before` has the values before the user's change. If somebody else has changed the same field since, nothing is
+   * saved: the error has the code "CHANGED", and its `present` holds the present values of such fields.
    */
   update: request<(id: string, patch: ContactFields, before: ContactFields) => Contact | null>(),
-  delete: passed<(id: string) => void>("DELETE /contacts/:id"),
+  delete: forward<(id: string) => void>("DELETE /contacts/:id"),
   bulkDelete: request<(ids: string[]) => BulkDeleteResult>(),
-  /** At most 20, by name. */
+  /** Returns at most 20, sorted by name. */
   search: request<(text: string) => FoundContact[]>(),
-  /** For choosing one while typing: the best 50. Without a text, the first by name. */
+  /** Returns the 50 best matches for a picker. Without a text, the first ones by name. */
   pick: request<(text?: string, reachedBy?: Channel) => OfferedContact[]>(),
   pickerList: request<() => PickedContact[]>(),
-  /** The ids of an audience, without those whom the channel can't reach, in the order of the list. */
+  /** Returns the ids of the audience, in the order of the list, without contacts whom the channel can't reach. */
   audience: request<(channel: Channel, audience: Audience) => string[]>(),
-  /** Of the presets. */
+  /** Counts whom each preset reaches. */
   audienceReach: request<(channel: Channel) => Reach>(),
   tagReach: request<(channel: Channel) => Reach>(),
   count: request<() => number>(),
-  /** Contacts with this e-mail address or phone number, at most 25. */
+  /** Returns at most 25 contacts with this email address or phone number. */
   findDuplicates: request<(probe: DuplicateProbe) => Contact[]>(),
-  duplicateGroups: passed<() => DuplicateGroup[]>("GET /contacts/duplicate-groups", "groups"),
+  duplicateGroups: forward<() => DuplicateGroup[]>("GET /contacts/duplicate-groups", "groups"),
   bulkUpdate: request<(ids: string[], change: BulkChange) => { ok: true } & BulkUpdateReply>(),
-  /** Merges the others into the first, for good. */
-  merge: passed<(keepId: string, mergeIds: string[]) => MergeReply>(
+  /** Merges the other contacts into the first one. This can't be undone. */
+  merge: forward<(keepId: string, mergeIds: string[]) => MergeReply>(
     "POST /contacts/merge {keep_id, merge_ids}",
   ),
 });
 
-/** Each answers the contact's records by channel. */
+/** Each operation returns all consents of the contact, by channel. */
 export const contactConsent = group("contact-consent", {
-  get: passed<(contactId: string) => ConsentMap>("GET /contacts/:id/consent", "consent"),
-  set: passed<(contactId: string, record: ConsentBody) => ConsentMap>(
+  get: forward<(contactId: string) => ConsentMap>("GET /contacts/:id/consent", "consent"),
+  set: forward<(contactId: string, record: ConsentBody) => ConsentMap>(
     "PUT /contacts/:id/consent",
     "consent",
   ),
-  clear: passed<(contactId: string, channel: ConsentChannel) => ConsentMap>(
+  clear: forward<(contactId: string, channel: ConsentChannel) => ConsentMap>(
     "DELETE /contacts/:id/consent?channel",
     "consent",
   ),

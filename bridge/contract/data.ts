@@ -1,4 +1,4 @@
-/** What this computer and the account hold: backup, export, printed records. */
+/** Backups, exports, printed records, and figures about the stored data. */
 import type { BillingReportKind } from "../../domain/api/billing/reports.ts";
 import type { RestoreReply } from "../../domain/api/data.ts";
 import { group, request } from "../operation.ts";
@@ -6,7 +6,7 @@ import type { IpcResult } from "../result.ts";
 
 export interface PasswordConfirmation {
   password: string;
-  /** Of the authenticator, or a recovery code. */
+  /** A code of the authenticator, or a recovery code. */
   code?: string;
 }
 
@@ -18,28 +18,34 @@ export interface AccountFigures {
   deals: number;
   /** Texts. */
   messages: number;
-  /** They could not be counted. */
+  /** The records could not be counted. */
   failed?: boolean;
-  /** Where on this computer the account's data lies; absent when a service elsewhere keeps it. */
+  /** The folder of the account's data on this computer. Missing if a service elsewhere stores the data. */
   folder?: string;
 }
 
 export const exports = group("export", {
-  /** All of a kind, or those named. Answers the path written, null, or "" when there is nothing to export. */
+  /**
+   * Exports the records with these ids, or all of the kind. Returns the path of the file, null if the user cancelled,
+   * or "" if there is nothing to export.
+   */
   csv: request<
     (kind: "contacts" | "companies" | "deals" | "tasks", ids?: string[]) => string | null
   >(),
   billingCsv: request<(list: "invoices" | "payments") => string | null>(),
   reportCsv: request<(kind: BillingReportKind, from?: string, to?: string) => string | null>(),
-  /** The whole account. */
+  /** Exports the whole account. */
   json: request<() => string | null>(),
-  /** What the last of these lacks, since the account's file is damaged, as a sentence; null when it is whole. */
+  /**
+   * Says in a sentence what is missing in the last export by `json`, because the account's file is damaged. Null if
+   * nothing is missing.
+   */
   backupLacks: request<() => string | null>(),
   record: request<(kind: "contact" | "company" | "deal", id: string) => string | null>(),
 });
 
 export const db = group("db", {
-  /** Of the file that this computer keeps. */
+  /** The path of `crm.db`, the file with the settings of this computer. */
   getPath: request<() => string>(),
   getSize: request<() => number>(),
   stats: request<() => AccountFigures>(),
@@ -48,13 +54,16 @@ export const db = group("db", {
       () => { version: string; platform: string; arch: string; browser: string; node: string }
     >(),
   reset: request<(confirmation: PasswordConfirmation) => IpcResult>(),
-  /** What an end of the program cut off for this user, such as "importing people.csv", until it is forgotten. */
+  /**
+   * Returns long work of this user that stopped because the program ended, such as "importing people.csv". It is
+   * returned until `forgetCutOffWork` is called.
+   */
   cutOffWork: request<() => string[]>(),
   forgetCutOffWork: request<() => void>(),
 });
 
 export const pdf = group("pdf", {
-  /** Both answer the path written, or null. */
+  /** Both operations return the path of the file, or null if the user cancelled. */
   exportRecord: request<(kind: "contact" | "company" | "deal", id: string) => string | null>(),
   exportBulk: request<(kind: "contact" | "company" | "deal", ids: string[]) => string | null>(),
 });

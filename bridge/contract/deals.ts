@@ -12,19 +12,19 @@ import type {
 import type { MissedCallText } from "../../domain/api/phone/calls.ts";
 import type { Change } from "../../domain/changes.ts";
 import type { StageFigures } from "../../domain/deal-figures.ts";
-import { group, passed, request } from "../operation.ts";
+import { forward, group, request } from "../operation.ts";
 
 export type { Deal };
 
 export interface DealListOptions {
   companyId?: string;
   contactId?: string;
-  /** What the title has to hold, whatever the case. */
+  /** Only deals with this text in the title, in upper or lower case. */
   title?: string;
   limit?: number;
-  /** Only so many of each stage, from the top of the board. */
+  /** The maximum for each stage, from the top of the board. */
   perStage?: number;
-  /** False leaves the field values out. */
+  /** False leaves out the values of custom fields. */
   customFields?: boolean;
 }
 
@@ -33,11 +33,11 @@ export const deals = {
     list: request<(options?: DealListOptions) => Deal[]>(),
     figures: request<(wonSince: string) => StageFigures[]>(),
     get: request<(id: string) => Deal | null>(),
-    create: passed<(fields: DealFields) => Deal>("POST /deals", "deal"),
-    /** `before` as with contacts. */
+    create: forward<(fields: DealFields) => Deal>("POST /deals", "deal"),
+    /** `before` works as in `contacts.update`. */
     update: request<(id: string, patch: DealFields, before: DealFields) => Deal | null>(),
-    delete: passed<(id: string) => void>("DELETE /deals/:id"),
-    /** `from` is the stage in which the user saw the deal: moved by somebody else meanwhile, it is refused. */
+    delete: forward<(id: string) => void>("DELETE /deals/:id"),
+    /** `from` is the stage that the user saw. Refused if somebody else has moved the deal to another stage since. */
     moveToStage:
       request<
         (
@@ -51,42 +51,42 @@ export const deals = {
     reorderInStage: request<(stageId: string, ids: string[]) => void>(),
   }),
   contactStatuses: group("contactStatuses", {
-    list: passed<() => ContactStatusesReply>("GET /contact-statuses"),
+    list: forward<() => ContactStatusesReply>("GET /contact-statuses"),
     create:
       request<
         (fields: { name: string; color?: string; is_default?: boolean }) => ContactStatusRecord
       >(),
-    update: passed<
+    update: forward<
       (
         id: string,
         patch: Change<{ name?: string; color?: string; is_default?: boolean }>,
       ) => ContactStatusRecord
     >("PATCH /contact-statuses/:id", "status"),
-    reorder: passed<(ids: string[]) => unknown>("POST /contact-statuses/reorder {ids}"),
-    /** The contacts go to the status named, or to none with "none". */
+    reorder: forward<(ids: string[]) => unknown>("POST /contact-statuses/reorder {ids}"),
+    /** Gives the contacts the status `moveTo`, or no status if it is "none". */
     remove: request<(id: string, moveTo?: string) => { moved: number }>(),
-    applyTemplate: passed<(role: string) => AppliedTradeReply>(
+    applyTemplate: forward<(role: string) => AppliedTradeReply>(
       "POST /contact-statuses/apply-template {role}",
     ),
   }),
   missedCallText: group("missedCallText", {
-    get: passed<() => MissedCallText>("GET /missed-call-text"),
+    get: forward<() => MissedCallText>("GET /missed-call-text"),
     update:
-      passed<(patch: Change<{ enabled?: boolean; message?: string | null }>) => MissedCallText>(
+      forward<(patch: Change<{ enabled?: boolean; message?: string | null }>) => MissedCallText>(
         "PUT /missed-call-text",
       ),
   }),
   pipelines: group("pipelines", {
-    list: passed<() => PipelineRecord[]>("GET /pipelines", "pipelines"),
-    create: passed<(fields: { name: string; template?: string }) => PipelineRecord>(
+    list: forward<() => PipelineRecord[]>("GET /pipelines", "pipelines"),
+    create: forward<(fields: { name: string; template?: string }) => PipelineRecord>(
       "POST /pipelines",
       "pipeline",
     ),
-    update: passed<(id: string, patch: Change<{ name: string }>) => PipelineRecord>(
+    update: forward<(id: string, patch: Change<{ name: string }>) => PipelineRecord>(
       "PATCH /pipelines/:id",
       "pipeline",
     ),
-    delete: passed<(id: string) => void>("DELETE /pipelines/:id"),
+    delete: forward<(id: string) => void>("DELETE /pipelines/:id"),
   }),
   stages: group("deal-stages", {
     list: request<() => DealStageRecord[]>(),
@@ -94,10 +94,13 @@ export const deals = {
     create: request<(fields: Partial<DealStageRecord>) => DealStageRecord>(),
     update:
       request<(id: string, patch: Change<Partial<DealStageRecord>>) => DealStageRecord | null>(),
-    /** Refused with `DEAL_STAGE_IN_USE` and a count while deals stand in it and no other stage is named. */
-    delete: passed<(id: string, reassignTo?: string) => void>(
+    /**
+     * Moves the deals to `reassignTo`. Without it, a stage with deals is refused with `DEAL_STAGE_IN_USE` and their
+     * count.
+     */
+    delete: forward<(id: string, reassignTo?: string) => void>(
       "DELETE /deal-stages/:id?reassign_to",
     ),
-    reorder: passed<(ids: string[]) => void>("POST /deal-stages/reorder {ids}"),
+    reorder: forward<(ids: string[]) => void>("POST /deal-stages/reorder {ids}"),
   }),
 };

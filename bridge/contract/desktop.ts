@@ -1,4 +1,4 @@
-/** This computer: notices, bug reports, versions and the replica state. */
+/** Operations of this computer: notifications, bug reports, versions and restarts. */
 import { group, request } from "../operation.ts";
 
 export interface BugReportRequest {
@@ -19,7 +19,7 @@ export interface SystemInfo {
   db_size_bytes: number;
 }
 
-/** How this copy reaches those who make or run it, as far as its settings tell. */
+/** How users can reach the makers of the program. The settings of the program say it. */
 export interface MakersContact {
   takesReports: boolean;
   email: string | null;
@@ -34,7 +34,7 @@ export interface VersionCheckResult {
   releaseNotes: string;
 }
 
-/** Every read asks the account service, so there is no replica to bring up to date: always "offline". */
+/** Always "offline", because every read asks the account service, so there is no replica to synchronise. */
 export interface ReplicaSyncStatus {
   status: "offline" | "syncing" | "synced" | "error";
   lastSyncAt: string | null;
@@ -43,7 +43,10 @@ export interface ReplicaSyncStatus {
 
 export const notify = group("notify", {
   incomingCall: request<(caller: string) => void>(),
-  /** With whom the user speaks, so that neither closing the window nor quitting cuts them off; null afterwards. */
+  /**
+   * Says with whom the user is in a call, so that neither closing the window nor quitting ends it. Null means that the
+   * call is over.
+   */
   inCall: request<(other: string | null) => void>(),
 });
 
@@ -57,12 +60,12 @@ export const version = group("version", {
   check: request<() => VersionCheckResult>(),
 });
 
-/** Why a further start differs from the program that is open. */
+/** Why the program should restart: it was started again with another version or another account service. */
 export type RestartReason = "version" | "service";
 
 export const restart = group("restart", {
   reason: request<() => RestartReason | null>(),
-  /** Ends the program, and starts it as it was last started. */
+  /** Restarts the program with the settings of its last start. */
   begin: request<() => void>(),
 });
 

@@ -14,53 +14,58 @@ import type {
   SigningTemplateChanges,
   UploadedPdf,
 } from "../../domain/api/documents.ts";
-import { group, passed, request } from "../operation.ts";
+import { forward, group, request } from "../operation.ts";
 
 type Done = { ok: true };
 
 const templates = group("document-templates", {
-  list: passed<() => SigningTemplate[]>("GET /documents/templates", "templates"),
-  get: passed<(id: string) => SigningTemplate>("GET /documents/templates/:id", "template"),
-  create: passed<(template: SigningTemplateBody) => SigningTemplate>(
+  list: forward<() => SigningTemplate[]>("GET /documents/templates", "templates"),
+  get: forward<(id: string) => SigningTemplate>("GET /documents/templates/:id", "template"),
+  create: forward<(template: SigningTemplateBody) => SigningTemplate>(
     "POST /documents/templates",
     "template",
   ),
-  update: passed<
+  update: forward<
     (id: string, changes: SigningTemplateChanges & { updated_at: string }) => SigningTemplate
   >("PATCH /documents/templates/:id", "template"),
-  /** What was sent from it stays. */
-  remove: passed<(id: string) => Done>("DELETE /documents/templates/:id"),
+  /** Documents that were sent from the template stay. */
+  remove: forward<(id: string) => Done>("DELETE /documents/templates/:id"),
   pdf: request<(id: string) => Uint8Array>(),
-  replaceFile: passed<(id: string, file: UploadedPdf) => ReplacedPdfReply>(
+  replaceFile: forward<(id: string, file: UploadedPdf) => ReplacedPdfReply>(
     "POST /documents/templates/:id/file {file}",
   ),
 });
 
 const requests = group("document-requests", {
-  list: passed<(filter?: SigningRequestFilter) => SigningRequestsReply>("GET /documents/requests"),
-  get: passed<(id: string) => SigningRequestReply>("GET /documents/requests/:id"),
-  send: passed<(request: SigningRequestBody) => SigningRequest>(
+  list: forward<(filter?: SigningRequestFilter) => SigningRequestsReply>("GET /documents/requests"),
+  get: forward<(id: string) => SigningRequestReply>("GET /documents/requests/:id"),
+  send: forward<(request: SigningRequestBody) => SigningRequest>(
     "POST /documents/requests",
     "request",
   ),
-  /** One signer, or everybody whose turn it is. With an address, a signer typed in by hand is reached there from now on. */
-  remind: passed<(id: string, signerId?: string, email?: string) => Done>(
+  /**
+   * Reminds one signer, or everybody whose turn it is. An email address replaces the one of the signer, which is only
+   * possible if the signer is no contact.
+   */
+  remind: forward<(id: string, signerId?: string, email?: string) => Done>(
     "POST /documents/requests/:id/remind {signer_id, email}",
   ),
-  void: passed<(id: string, reason?: string) => Done>("POST /documents/requests/:id/void {reason}"),
-  /** Only takes a closed one off the list. */
-  remove: passed<(id: string) => Done>("DELETE /documents/requests/:id"),
-  show: passed<(id: string) => Done>("POST /documents/requests/:id/show"),
-  link: passed<(id: string, signerId: string) => PublicLink>(
+  void: forward<(id: string, reason?: string) => Done>(
+    "POST /documents/requests/:id/void {reason}",
+  ),
+  /** Only removes a closed request from the list. */
+  remove: forward<(id: string) => Done>("DELETE /documents/requests/:id"),
+  show: forward<(id: string) => Done>("POST /documents/requests/:id/show"),
+  link: forward<(id: string, signerId: string) => PublicLink>(
     "POST /documents/requests/:id/link {signer_id}",
   ),
-  /** Texts the link, to the contact's own number unless another is given. */
-  text: passed<(id: string, signerId: string, phone?: string) => Done>(
+  /** Sends the link as a text. Without a phone number, it goes to the contact's own. */
+  text: forward<(id: string, signerId: string, phone?: string) => Done>(
     "POST /documents/requests/:id/text {signer_id, phone}",
   ),
-  /** As it was sent, or signed by everybody. */
+  /** Returns the PDF as it was sent, or as everybody has signed it. */
   pdf: request<(id: string, what?: "file" | "signed") => Uint8Array>(),
-  /** These three open the file in the computer's own program for PDFs. */
+  /** These three open the file in the computer's PDF program. */
   openOriginal: request<(id: string, title: string) => Done>(),
   openSigned: request<(id: string, title: string) => Done>(),
   openCertificate: request<(id: string, title: string) => Done>(),
@@ -68,9 +73,9 @@ const requests = group("document-requests", {
 
 export const documents = {
   ...group("documents", {
-    site: passed<() => SigningSite>("GET /documents/site"),
-    /** Refuses a file that can't be signed, before anything is placed on it. */
-    check: passed<(file: UploadedPdf) => CheckedPdfReply>("POST /documents/check {file}"),
+    site: forward<() => SigningSite>("GET /documents/site"),
+    /** Refuses a file that can't be signed, before the user places fields on it. */
+    check: forward<(file: UploadedPdf) => CheckedPdfReply>("POST /documents/check {file}"),
   }),
   templates,
   requests,

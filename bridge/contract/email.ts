@@ -1,4 +1,4 @@
-/** Mailboxes, conversations, sending, templates, and who is never written to. */
+/** Mailboxes, conversations, sending, templates, and the do-not-email list. */
 import type {
   BulkEmailBody,
   BulkEmailResult,
@@ -22,26 +22,26 @@ import type {
   ThreadPatch,
 } from "../../domain/api/email.ts";
 import type { Change } from "../../domain/changes.ts";
-import { group, passed, request } from "../operation.ts";
+import { forward, group, request } from "../operation.ts";
 
 export type { BulkEmailResult, EmailSuppression, EmailTemplate, EmailThread };
 
-/** A mailbox as screens see it. */
+/** A mailbox as screens get it. */
 export interface EmailAccount extends MailServers, SignatureFields {
   id: string;
   email: string;
   display_name: string | null;
   last_sync_at: string | null;
   last_sync_error: string | null;
-  /** Why it can't send at present: what is to go out waits. */
+  /** Why the mailbox can't send at present. Its outgoing emails wait. */
   send_error: string | null;
-  /** How many folders of the server are more than can be read. */
+  /** The number of server folders that aren't read, because there are too many. */
   folders_left_out: number;
-  /** False when the password has to be entered again before mail comes and goes. */
+  /** False if the user has to enter the password again before emails are fetched and sent. */
   has_server_password: boolean;
-  /** Whether it can be told that a mail was opened. */
+  /** Whether the account service can notice that an email was opened. */
   can_track: boolean;
-  /** Connected by signing in with Microsoft. */
+  /** True if the user connected the mailbox by signing in with Microsoft. */
   microsoft: boolean;
 }
 
@@ -56,7 +56,7 @@ export interface NewMailbox extends MailboxLogin {
 
 export type ConnectionTest = { ok: true } | { ok: false; message: string };
 
-/** The address lists are JSON text: a list of `{email, name}`. */
+/** The fields with several addresses are JSON text: a list of `{email, name}`. */
 export interface EmailMessage
   extends Omit<MessageRecord, "to" | "cc" | "bcc" | "reply_to" | "message_id"> {
   /** The Message-ID, or an empty text. */
@@ -65,7 +65,7 @@ export interface EmailMessage
   cc_addresses: string | null;
   bcc_addresses: string | null;
   reply_to: string | null;
-  /** Read it with `messageBody`. */
+  /** Always null. `messageBody` returns the HTML. */
   body_html: string | null;
   imap_uid: null;
   imap_folder: null;
@@ -77,11 +77,11 @@ export interface EmailAttachment {
   filename: string;
   content_type: string | null;
   size_bytes: number | null;
-  /** The file on this computer, once it is downloaded. */
+  /** The path of the file on this computer, after the download. */
   local_path: string | null;
   cid: string | null;
   disposition: string | null;
-  /** "downloaded", "too_large" or "failed"; null before. */
+  /** "downloaded", "too_large" or "failed". Null before the download. */
   download_status: string | null;
 }
 
@@ -92,7 +92,9 @@ export interface SendAsAddress {
 }
 
 export interface EmailToSend {
-  /** The same for a second try of the same letter. `wasTaken` tells of it, whatever became of the answer. */
+  /**
+   * A second try of the same email has the same id. `wasTaken` says whether it was sent, even if the reply was lost.
+   */
   request_id?: string;
   account_id?: string | null;
   /** Addresses separated by commas. */
@@ -119,7 +121,7 @@ export interface EmailSent {
 }
 
 export interface EmailDraft {
-  /** Of a stored draft, which is changed then. */
+  /** The id of the stored draft to change. */
   id?: string | null;
   account_id?: string | null;
   to?: string;
@@ -130,24 +132,24 @@ export interface EmailDraft {
   contact_id?: string | null;
   in_reply_to?: string | null;
   from_email?: string | null;
-  /** Null clears it; left out, it stays. */
+  /** Null clears the name. If it is missing, the name stays. */
   from_name?: string | null;
-  /** What the stored draft was when its user began. */
+  /** The texts of the stored draft before the user's changes. */
   before?: DraftTexts;
 }
 
 export interface MailboxSyncResult {
   inserted: number;
   errors: { email: string; message: string }[];
-  /** The addresses of those that were skipped. */
+  /** The addresses of mailboxes that were skipped because their password is missing. */
   needs_password: string[];
 }
 
 export interface ThreadQuery {
   search?: string;
-  /** A mailbox; all when left out. */
+  /** The id of a mailbox. Without it, all mailboxes are searched. */
   account?: string;
-  /** The `next_before` of the page before. */
+  /** The `next_before` of the previous page. */
   before?: string;
   limit?: number;
 }
@@ -155,38 +157,42 @@ export interface ThreadQuery {
 export const email = {
   ...group("email", {
     isConfigured: request<() => boolean>(),
-    snippets: passed<(ids: string[]) => SnippetsReply>("POST /email-messages/snippets {ids}"),
-    accounts: passed<() => MailboxRecord[]>("GET /email-accounts", "accounts"),
+    snippets: forward<(ids: string[]) => SnippetsReply>("POST /email-messages/snippets {ids}"),
+    accounts: forward<() => MailboxRecord[]>("GET /email-accounts", "accounts"),
     mailboxes: request<() => EmailAccount[]>(),
-    microsoftStatus: passed<() => MicrosoftMailReply>("GET /integrations/microsoft-mail", {
+    microsoftStatus: forward<() => MicrosoftMailReply>("GET /integrations/microsoft-mail", {
       channel: "email:microsoft:status",
     }),
     /** Opens Microsoft's sign-in in the browser. */
     microsoftConnect: request<() => { ok: true }>({ channel: "email:microsoft:connect" }),
-    /** The mailbox that last wrote to somebody. */
+    /** Returns the mailbox that last wrote to this person. */
     lastUsedAccount:
       request<(person: { contact_id?: string | null; email?: string | null }) => LastUsedReply>(),
-    /** Signs in to both servers first. Fails with the code "EMAIL_CONNECT_FAILED", and stores nothing then. */
+    /**
+     * Signs in to both servers first. If that fails, stores nothing and rejects with the code "EMAIL_CONNECT_FAILED".
+     */
     configure: request<(mailbox: NewMailbox) => EmailAccount>(),
     testConnection: request<(login: MailboxLogin) => ConnectionTest>({
       channel: "email:test_connection",
     }),
-    /** Answers those that are left. */
+    /** Returns the other mailboxes. */
     disconnect: request<(accountId: string) => EmailAccount[]>(),
     setSignature: request<
       (signature: { account_id: string } & Change<Partial<SignatureFields>>) => EmailAccount
     >({ channel: "email:set_signature" }),
     send: request<(message: EmailToSend) => EmailSent>(),
-    /** Whether a letter that was asked for has gone, or goes by itself. */
-    wasTaken: passed<(requestId: string) => boolean>("GET /email-messages/taken/:id", "taken"),
+    /** Returns whether the email with this `request_id` was sent, or will be sent without further action. */
+    wasTaken: forward<(requestId: string) => boolean>("GET /email-messages/taken/:id", "taken"),
     bulk: request<(message: BulkEmailBody) => BulkEmailResult>(),
-    /** Also deletes drafts and failed sends. */
+    /** Also deletes drafts, and emails that failed. */
     cancelScheduled: request<(messageId: string) => void>(),
-    /** Tries at once what waits or has failed. */
-    sendNow: passed<(messageId: string) => SentNowReply>("POST /email-messages/:id/send"),
+    /** Sends an email now that waits or has failed. */
+    sendNow: forward<(messageId: string) => SentNowReply>("POST /email-messages/:id/send"),
     saveDraft: request<(draft: EmailDraft) => { ok: true; id: string }>(),
     sendAsList: request<(accountId: string) => SendAsAddress[]>({ channel: "email:send_as:list" }),
-    /** A known address gets the new name. Answers the mailbox's whole list, as `sendAsRemove` does. */
+    /**
+     * If the address exists already, changes its name. Returns all addresses of the mailbox, as `sendAsRemove` does.
+     */
     sendAsAdd: request<
       (alias: {
         account_id: string;
@@ -197,59 +203,59 @@ export const email = {
     sendAsRemove: request<(alias: { account_id: string; id: string }) => SendAsAddress[]>({
       channel: "email:send_as:remove",
     }),
-    /** Looks for new mail, in one mailbox or in all. */
+    /** Fetches new emails, of one mailbox or of all. */
     syncNow: request<(accountId?: string | null) => MailboxSyncResult>({
       fill: (account) => [account ?? null],
     }),
     threads:
-      passed<(query?: ThreadQuery) => { threads: EmailThread[]; next_before: string | null }>(
+      forward<(query?: ThreadQuery) => { threads: EmailThread[]; next_before: string | null }>(
         "GET /email-threads",
       ),
-    /** Oldest first. Reading them marks the conversation as read. */
+    /** Oldest first. Also marks the conversation as read. */
     threadMessages: request<(threadId: string) => EmailMessage[]>(),
     patchThread: request<(threadId: string, patch: ThreadPatch) => void>(),
     deleteThread: request<(threadId: string, knownUntil?: string) => void>(),
     unreadCount: request<() => number>(),
-    messageBody: passed<(messageId: string) => MessageBody>("POST /email-messages/:id/body"),
-    /** Without the pictures that stand in the text. */
+    messageBody: forward<(messageId: string) => MessageBody>("POST /email-messages/:id/body"),
+    /** Leaves out pictures that are shown in the text. */
     listAttachments: request<(messageId: string) => EmailAttachment[]>({
       channel: "email:list_attachments",
     }),
     downloadAttachment: request<(id: string) => EmailAttachment>({
       channel: "email:download_attachment",
     }),
-    /** For sending it along with another message. */
+    /** Returns the content, to attach the file to another email. */
     attachmentBytes: request<(id: string) => Uint8Array>({ channel: "email:attachment_bytes" }),
-    /** What could run a program is only shown in its folder: `revealed`. */
+    /** A file that could run a program isn't opened, only shown in its folder. Then `revealed` is true. */
     openAttachment: request<(id: string) => { ok: true; revealed?: true }>({
       channel: "email:open_attachment",
     }),
-    /** Answers the path, or null when the user cancelled. */
+    /** Returns the path, or null if the user cancelled. */
     saveAttachmentAs: request<(id: string) => string | null>({
       channel: "email:save_attachment_as",
     }),
   }),
   sendAs: group("email:sendAs", {
-    /** Of all mailboxes. */
-    list: passed<() => SendAsRecord[]>("GET /email-send-as", "aliases"),
+    /** Returns the sender addresses of all mailboxes. */
+    list: forward<() => SendAsRecord[]>("GET /email-send-as", "aliases"),
   }),
 };
 
 export type EmailTemplateFields = Pick<EmailTemplate, "name" | "subject" | "body">;
 
 export const emailTemplates = group("email_templates", {
-  /** The one changed last comes first. */
+  /** Last changed first. */
   list: request<() => EmailTemplate[]>(),
-  get: passed<(id: string) => EmailTemplate | null>("GET /templates/:id", "template"),
+  get: forward<(id: string) => EmailTemplate | null>("GET /templates/:id", "template"),
   create: request<(template: EmailTemplateFields) => EmailTemplate>(),
   update: request<(id: string, patch: Change<Partial<EmailTemplateFields>>) => EmailTemplate>(),
-  delete: passed<(id: string) => void>("DELETE /templates/:id"),
+  delete: forward<(id: string) => void>("DELETE /templates/:id"),
 });
 
 export const emailSuppressions = group("emailSuppressions", {
-  list: passed<() => { suppressions: EmailSuppression[] }>("GET /email-suppressions"),
-  add: passed<(emails: string[], source?: "manual" | "imported") => SuppressionsAdded>(
+  list: forward<() => { suppressions: EmailSuppression[] }>("GET /email-suppressions"),
+  add: forward<(emails: string[], source?: "manual" | "imported") => SuppressionsAdded>(
     "POST /email-suppressions {emails, source}",
   ),
-  remove: passed<(email: string) => SuppressionRemoved>("DELETE /email-suppressions/:email"),
+  remove: forward<(email: string) => SuppressionRemoved>("DELETE /email-suppressions/:email"),
 });

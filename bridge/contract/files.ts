@@ -7,30 +7,30 @@ import type {
   RecordFileReply,
   RecordFilesReply,
 } from "../../domain/api/files.ts";
-import { group, passed, request } from "../operation.ts";
+import { forward, group, request } from "../operation.ts";
 
 export const recordFiles = group("record-files", {
   list: request<(kind: FileOwner, recordId: string) => RecordFilesReply>(),
-  add: passed<(file: RecordFileBody) => RecordFileReply>("POST /record-files"),
-  rename: passed<(id: string, name: string, before: { name: string }) => RecordFileReply>(
+  add: forward<(file: RecordFileBody) => RecordFileReply>("POST /record-files"),
+  rename: forward<(id: string, name: string, before: { name: string }) => RecordFileReply>(
     "PATCH /record-files/:id {name, before}",
   ),
-  remove: passed<(id: string) => unknown>("DELETE /record-files/:id"),
-  /** A data URL of the picture, or of the small one of it. */
+  remove: forward<(id: string) => unknown>("DELETE /record-files/:id"),
+  /** Returns a data URL of the picture, or of its thumbnail. */
   image: request<(id: string, variant: "view" | "thumb") => string>(),
   bytes: request<(id: string) => Uint8Array>(),
-  setThumb: passed<(id: string, picture: string) => unknown>(
+  setThumb: forward<(id: string, picture: string) => unknown>(
     "PUT /record-files/:id/thumb {thumb_b64}",
     { channel: "record-files:thumb" },
   ),
-  /** Answers where it was saved, or null. */
+  /** Returns the path of the saved file, or null if the user cancelled. */
   save: request<(id: string, name: string) => string | null>(),
 });
 
 export const contactPhotos = group("contact-photos", {
-  list: passed<() => ContactPhotosReply>("GET /contact-photos"),
-  set: passed<(contactId: string, picture: string) => ContactPhotoReply>(
+  list: forward<() => ContactPhotosReply>("GET /contact-photos"),
+  set: forward<(contactId: string, picture: string) => ContactPhotoReply>(
     "PUT /contact-photos/:contact {photo_b64}",
   ),
-  remove: passed<(contactId: string) => unknown>("DELETE /contact-photos/:contact"),
+  remove: forward<(contactId: string) => unknown>("DELETE /contact-photos/:contact"),
 });

@@ -1,4 +1,4 @@
-/** The AI agent: the receptionist, and the calls that she takes and makes. */
+/** The AI receptionist ("Ilvy"), and the calls that she takes and makes. */
 import type {
   AgentAccount,
   AiCall,
@@ -29,107 +29,107 @@ import type {
 } from "../../domain/api/frontdesk.ts";
 import type { NumberReply, TwilioNumber } from "../../domain/api/phone.ts";
 import type { Change } from "../../domain/changes.ts";
-import { group, passed, request } from "../operation.ts";
+import { forward, group, request } from "../operation.ts";
 import type { IpcResult } from "../result.ts";
 
 type Done = { ok: true };
 
 export const ilvy = group("ilvy", {
-  getConfig: passed<() => IlvyConfig>("GET /ilvy-config", "config"),
-  saveConfig: passed<(config: IlvyConfig) => IlvyConfig>("PUT /ilvy-config", "config"),
-  organizeQuota: passed<() => { remaining: number | null }>("GET /ilvy-config/organize-quota"),
-  /** Makes a configuration of free text. */
-  organize: passed<(text: string) => OrganizedConfig>("POST /ilvy-config/organize {raw_text}"),
-  listPlaybooks: passed<() => IlvyPlaybook[]>("GET /playbooks", "playbooks"),
-  getPlaybook: passed<(key: string) => IlvyPlaybook>("GET /playbooks/:key", "playbook"),
-  upsertPlaybook: passed<(playbook: Change<IlvyPlaybookBody>) => IlvyPlaybook>(
+  getConfig: forward<() => IlvyConfig>("GET /ilvy-config", "config"),
+  saveConfig: forward<(config: IlvyConfig) => IlvyConfig>("PUT /ilvy-config", "config"),
+  organizeQuota: forward<() => { remaining: number | null }>("GET /ilvy-config/organize-quota"),
+  /** Turns free text into a configuration. */
+  organize: forward<(text: string) => OrganizedConfig>("POST /ilvy-config/organize {raw_text}"),
+  listPlaybooks: forward<() => IlvyPlaybook[]>("GET /playbooks", "playbooks"),
+  getPlaybook: forward<(key: string) => IlvyPlaybook>("GET /playbooks/:key", "playbook"),
+  upsertPlaybook: forward<(playbook: Change<IlvyPlaybookBody>) => IlvyPlaybook>(
     "PUT /playbooks",
     "playbook",
   ),
-  createPlaybook: passed<(playbook: IlvyPlaybookBody) => IlvyPlaybook>(
+  createPlaybook: forward<(playbook: IlvyPlaybookBody) => IlvyPlaybook>(
     "POST /playbooks",
     "playbook",
   ),
-  deletePlaybook: passed<(key: string) => Done>("DELETE /playbooks/:key"),
-  listScheduled: passed<() => ScheduledCall[]>("GET /scheduled-calls", "scheduled"),
-  createScheduled: passed<(call: ScheduledCallBody) => ScheduledCall>(
+  deletePlaybook: forward<(key: string) => Done>("DELETE /playbooks/:key"),
+  listScheduled: forward<() => ScheduledCall[]>("GET /scheduled-calls", "scheduled"),
+  createScheduled: forward<(call: ScheduledCallBody) => ScheduledCall>(
     "POST /scheduled-calls",
     "scheduled",
   ),
-  cancelScheduled: passed<(id: string) => Done>("DELETE /scheduled-calls/:id"),
-  listFollowupRules: passed<() => FollowupRule[]>("GET /followup-rules", "rules"),
-  /** There is one for each outcome and playbook. */
-  upsertFollowupRule: passed<(rule: Change<FollowupRuleBody>) => FollowupRule>(
+  cancelScheduled: forward<(id: string) => Done>("DELETE /scheduled-calls/:id"),
+  listFollowupRules: forward<() => FollowupRule[]>("GET /followup-rules", "rules"),
+  /** Each outcome of a playbook has at most one rule. */
+  upsertFollowupRule: forward<(rule: Change<FollowupRuleBody>) => FollowupRule>(
     "PUT /followup-rules",
     "rule",
   ),
-  deleteFollowupRule: passed<(outcome: string, playbookKey?: string | null) => Done>(
+  deleteFollowupRule: forward<(outcome: string, playbookKey?: string | null) => Done>(
     "DELETE /followup-rules/:outcome?playbook_key",
   ),
-  setupChat: passed<(message: SetupMessage) => { draft: SetupDraft }>("POST /ilvy-setup/chat"),
-  setupListDrafts: passed<() => SetupDraft[]>("GET /ilvy-setup/drafts", "drafts"),
-  setupGetDraft: passed<(id: string) => { draft: SetupDraft }>("GET /ilvy-setup/drafts/:id"),
-  setupCommitDraft: passed<(id: string, body?: object) => { playbook: IlvyPlaybook }>(
+  setupChat: forward<(message: SetupMessage) => { draft: SetupDraft }>("POST /ilvy-setup/chat"),
+  setupListDrafts: forward<() => SetupDraft[]>("GET /ilvy-setup/drafts", "drafts"),
+  setupGetDraft: forward<(id: string) => { draft: SetupDraft }>("GET /ilvy-setup/drafts/:id"),
+  setupCommitDraft: forward<(id: string, body?: object) => { playbook: IlvyPlaybook }>(
     "POST /ilvy-setup/drafts/:id/commit",
   ),
-  setupAbandonDraft: passed<(id: string) => Done>("DELETE /ilvy-setup/drafts/:id"),
+  setupAbandonDraft: forward<(id: string) => Done>("DELETE /ilvy-setup/drafts/:id"),
 });
 
 export const aiCalls = group("aiCalls", {
-  /** The newest first; 50 without a limit. */
-  list: passed<(limit?: number, offset?: number, contactId?: string) => AiCallsPage>(
+  /** Newest first. Returns 50 if no limit is given. */
+  list: forward<(limit?: number, offset?: number, contactId?: string) => AiCallsPage>(
     "GET /ai-calls?limit&offset&contact_id",
   ),
-  /** Those that go on now. */
-  active: passed<() => { calls: AiCall[] }>("GET /ai-calls/active"),
-  stats: passed<() => AiCallStats>("GET /ai-calls/stats"),
-  get: passed<(id: string) => { call: AiCallWithTranscript }>("GET /ai-calls/:id"),
+  /** Returns the present calls. */
+  active: forward<() => { calls: AiCall[] }>("GET /ai-calls/active"),
+  stats: forward<() => AiCallStats>("GET /ai-calls/stats"),
+  get: forward<(id: string) => { call: AiCallWithTranscript }>("GET /ai-calls/:id"),
   /** Hangs up. */
-  end: passed<(callSid: string) => { ok: true; call_sid: string }>("POST /ai-calls/:sid/end"),
-  liveTranscript: passed<(callSid: string) => { call_sid: string; turns: TranscriptTurn[] }>(
+  end: forward<(callSid: string) => { ok: true; call_sid: string }>("POST /ai-calls/:sid/end"),
+  liveTranscript: forward<(callSid: string) => { call_sid: string; turns: TranscriptTurn[] }>(
     "GET /voice/live-transcript/:sid",
   ),
-  /** Fails with RECORDING_NOT_READY for a while after the call, and with NO_RECORDING where there will be none. */
+  /** Fails with RECORDING_NOT_READY for a while after the call, and with NO_RECORDING if the call wasn't recorded. */
   recordingBlob:
     request<(id: string) => IpcResult<{ mime: string; bytes: Uint8Array<ArrayBuffer> }>>(),
-  preflight: passed<() => AiCallPreflight>("GET /ai-calls/preflight"),
+  preflight: forward<() => AiCallPreflight>("GET /ai-calls/preflight"),
 });
 
 export const frontdesk = group("frontdesk", {
-  /** The user's ElevenLabs account, which a card of the Frontdesk settings connects. */
-  account: passed<() => AgentAccount>("GET /frontdesk-account"),
-  connectAccount: passed<(key: string) => AgentAccount>("PUT /frontdesk-account {key}"),
-  disconnectAccount: passed<() => AgentAccount>("DELETE /frontdesk-account"),
-  briefGet: passed<() => FrontdeskBriefReply>("GET /frontdesk-brief"),
+  /** Returns the state of the user's ElevenLabs account. The Frontdesk settings connect it. */
+  account: forward<() => AgentAccount>("GET /frontdesk-account"),
+  connectAccount: forward<(key: string) => AgentAccount>("PUT /frontdesk-account {key}"),
+  disconnectAccount: forward<() => AgentAccount>("DELETE /frontdesk-account"),
+  briefGet: forward<() => FrontdeskBriefReply>("GET /frontdesk-brief"),
   briefSave:
-    passed<(change: Change<{ brief: FrontdeskBrief }>) => FrontdeskBriefReply>(
+    forward<(change: Change<{ brief: FrontdeskBrief }>) => FrontdeskBriefReply>(
       "PUT /frontdesk-brief",
     ),
-  numberGet: passed<() => FrontdeskNumberReply>("GET /frontdesk-number"),
-  numberFind: passed<
+  numberGet: forward<() => FrontdeskNumberReply>("GET /frontdesk-number"),
+  numberFind: forward<
     (country: FrontdeskCountry, areaCode?: string) => { candidates: NumberCandidate[] }
   >("GET /frontdesk-number/find?country&area_code"),
-  /** Buys it on the user's Twilio account. */
+  /** Buys the number with the user's Twilio account. */
   numberProvision:
-    passed<(number: { country: FrontdeskCountry; phone_number: string }) => FrontdeskNumberReply>(
+    forward<(number: { country: FrontdeskCountry; phone_number: string }) => FrontdeskNumberReply>(
       "POST /frontdesk-number",
     ),
-  numberRelease: passed<() => FrontdeskNumberReply>("DELETE /frontdesk-number"),
-  /** What her calls may cost, and have cost. */
-  spending: passed<() => FrontdeskSpending>("GET /frontdesk-spending"),
+  numberRelease: forward<() => FrontdeskNumberReply>("DELETE /frontdesk-number"),
+  /** Returns how much the receptionist's calls may cost, and have cost. */
+  spending: forward<() => FrontdeskSpending>("GET /frontdesk-spending"),
   saveSpending:
-    passed<(caps: Change<SpendingCaps>) => FrontdeskSpending>("PUT /frontdesk-spending"),
-  /** The user's numbers that the receptionist could take. */
-  numbers: passed<() => { numbers: TwilioNumber[] }>("GET /twilio-numbers"),
-  /** Whether she answers calls to that number. */
-  answer: passed<(numberId: string, on: boolean) => NumberReply>(
+    forward<(caps: Change<SpendingCaps>) => FrontdeskSpending>("PUT /frontdesk-spending"),
+  /** Returns the user's numbers, so that the receptionist can use one of them. */
+  numbers: forward<() => { numbers: TwilioNumber[] }>("GET /twilio-numbers"),
+  /** Sets whether the receptionist answers calls to the number. */
+  answer: forward<(numberId: string, on: boolean) => NumberReply>(
     "PATCH /twilio-numbers/:id {ilvy_answers_inbound}",
   ),
 });
 
 export const frontdeskSettings = group("frontdeskSettings", {
-  get: passed<() => FrontdeskModeSettings>("GET /frontdesk-settings"),
-  update: passed<(changes: Change<FrontdeskModePatch>) => FrontdeskModeSettings>(
+  get: forward<() => FrontdeskModeSettings>("GET /frontdesk-settings"),
+  update: forward<(changes: Change<FrontdeskModePatch>) => FrontdeskModeSettings>(
     "PATCH /frontdesk-settings",
   ),
 });

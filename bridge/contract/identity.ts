@@ -1,4 +1,4 @@
-/** Who is signed in: signing in and out, and the security of the account. */
+/** Signing in and out, and the security of the account. */
 
 import type {
   AccountDeletedReply,
@@ -13,13 +13,13 @@ import type {
   SignedInSession,
   WaysIn,
 } from "../../domain/api/identity.ts";
-import { group, passed, request } from "../operation.ts";
+import { forward, group, request } from "../operation.ts";
 import type { IpcFailure, IpcResult } from "../result.ts";
 
-/** The signed-in user as screens see it. Flags are 0 and 1. */
+/** The signed-in user as screens get it. Flags are 0 and 1. */
 export interface AuthUser
   extends Omit<ServiceUser, "timezone" | `sms_optout_${"append_mode" | "disclosure_text"}`> {
-  /** Missing when the service doesn't say. */
+  /** Missing if the service doesn't send it. */
   timezone?: string | null;
   billing_model: "byo" | "managed";
   mfa_enabled: number;
@@ -27,22 +27,22 @@ export interface AuthUser
   sms_optout_disclosure_text: string;
 }
 
-/** `signedIn` is false while the address still has to be confirmed; the message says so. */
+/** `signedIn` is false if the user has to confirm the email address first. Then `message` says so. */
 export type SignUpResult = IpcResult<{
   user: AuthUser;
   signedIn: boolean;
   message: string | null;
-  /** Whom the mail to confirm came from. */
+  /** The address that sent the email with the confirmation link. */
   sender?: string | null;
 }>;
 
-/** The address is told when the service asks for a code sent to it. */
+/** `email` is set if the service asks for a code that it has sent to this address. */
 export type GoogleSignInResult =
   { ok: true; user: AuthUser; created: boolean } | (IpcFailure & { email?: string | null });
 
 export const auth = group("auth", {
   waysIn: request<() => WaysIn>(),
-  /** `ownComputer` tells that the account is kept on this one. */
+  /** `ownComputer` is true if the account is stored on this computer. */
   getActiveSession: request<() => { user: AuthUser; ownComputer?: boolean } | null>(),
   signUp: request<(email: string, password: string, displayName?: string) => SignUpResult>(),
   signIn:
@@ -51,44 +51,47 @@ export const auth = group("auth", {
     >(),
   signOut: request<() => { ok: boolean }>(),
   /**
-   * Refuses with GOOGLE_WHOSE and the address of who has signed in: somebody else at this computer could have been
-   * quicker. Called again with the address that the user agreed to, it goes on.
+   * Fails first with GOOGLE_WHOSE and the address that has signed in, because it could be somebody else's. Call it
+   * again with this address after the user has agreed to it.
    */
   googleSignIn: request<(agreed?: string) => GoogleSignInResult>(),
   googleCancel: request<() => { ok: true }>(),
-  /** Opens the pending sign-in's page in the browser once more. */
+  /** Opens the sign-in page in the browser again. */
   googleReopen: request<() => { ok: boolean }>(),
-  /** In place of one that was forgotten, where the account is kept on this computer and no mail can be sent. */
+  /** Replaces a forgotten password if the account is stored on this computer, which can't send emails. */
   setPasswordHere: request<(email: string, password: string) => IpcResult>(),
   changePassword:
     request<(userId: string, currentPassword: string, newPassword: string) => IpcResult>(),
-  deleteAccount: passed<(body: DeleteAccountBody) => IpcResult<AccountDeletedReply>>(
+  deleteAccount: forward<(body: DeleteAccountBody) => IpcResult<AccountDeletedReply>>(
     "POST /me/delete-account",
     { fallback: "Could not delete the account" },
   ),
-  sessionsList: passed<() => IpcResult<{ sessions: SignedInSession[] }>>("GET /me/sessions", {
+  sessionsList: forward<() => IpcResult<{ sessions: SignedInSession[] }>>("GET /me/sessions", {
     fallback: "Could not load where you are signed in",
   }),
   sessionSignOut: request<(id: string) => IpcResult>(),
-  sessionsSignOutOthers: passed<() => IpcResult<{ signed_out: number }>>(
+  sessionsSignOutOthers: forward<() => IpcResult<{ signed_out: number }>>(
     "POST /me/sessions/sign-out-others",
     { fallback: "Could not sign them out" },
   ),
-  /** What was connected in the browser counts once it has been accepted here. */
-  arrivals: passed<() => IpcResult<ArrivalsReply>>("GET /arrivals", {
+  /**
+   * Returns accounts that were connected in the browser. They are used only after the user has accepted them in this
+   * window.
+   */
+  arrivals: forward<() => IpcResult<ArrivalsReply>>("GET /arrivals", {
     fallback: "Could not look for what was connected",
   }),
-  acceptArrival: passed<(id: string) => IpcResult>("POST /arrivals/:id/accept", {
+  acceptArrival: forward<(id: string) => IpcResult>("POST /arrivals/:id/accept", {
     fallback: "Could not connect it",
   }),
-  refuseArrival: passed<(id: string) => IpcResult>("DELETE /arrivals/:id", {
+  refuseArrival: forward<(id: string) => IpcResult>("DELETE /arrivals/:id", {
     fallback: "Could not refuse it",
   }),
-  requestEmailChange: passed<(body: EmailChangeBody) => IpcResult<EmailChangeReply>>(
+  requestEmailChange: forward<(body: EmailChangeBody) => IpcResult<EmailChangeReply>>(
     "POST /me/email-change",
     { fallback: "Could not start the change" },
   ),
-  /** Null when nobody could tell. */
+  /** `enabled` is null if the service couldn't be asked. */
   mfaStatus: request<() => { enabled: boolean | null }>(),
   mfaSetup:
     request<(userId: string, email: string, password: string) => IpcResult<MfaSetupReply>>(),

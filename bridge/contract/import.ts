@@ -1,4 +1,4 @@
-/** Records from files, mailboxes and other programs. */
+/** Imports records from files, mailboxes and other programs. */
 import type { BookingsImportReply, BookingsPreview } from "../../domain/api/calendar.ts";
 import type { EmailPeopleList, EmailPerson } from "../../domain/api/email.ts";
 import type {
@@ -11,16 +11,16 @@ import type {
   Renamed,
 } from "../../domain/api/import.ts";
 import type { ImportMapping } from "../../domain/import/targets.ts";
-import { group, passed, request } from "../operation.ts";
+import { forward, group, request } from "../operation.ts";
 import type { PasswordConfirmation, RestoreResult } from "./data.ts";
 
 export interface ImportPreview {
   headers: string[];
   /** At most five. */
   rows: string[][];
-  /** How many rows stand under the header. */
+  /** The number of rows below the header. */
   total: number;
-  /** Of a workbook with more than one. Blank rows count. */
+  /** Set for workbooks with more than one sheet. `rowCount` includes blank rows. */
   sheets?: { name: string; rowCount: number }[];
   sheetIndex?: number;
 }
@@ -29,17 +29,17 @@ export interface ImportResult {
   created: number;
   updated: number;
   skipped: number;
-  /** To be shown after an import. */
+  /** Messages for the user. */
   errors: string[];
-  /** By which it can be taken back. */
+  /** `undo` takes the import back by this id. */
   batchId?: string;
-  /** The import stopped before the end of the file; `errors` says why. */
+  /** True if the import stopped before the end of the file. `errors` says why. */
   isIncomplete?: true;
-  /** Contacts without a name and an e-mail address, named after their phone. */
+  /** The number of contacts that got their phone number as their name, because the file has neither name nor email. */
   namedByPhone?: number;
   /** Keys of custom fields that no longer exist. */
   customFieldWarnings?: string[];
-  /** Of a dry run. */
+  /** Set only by a dry run. */
   preview?: {
     new_companies: number;
     repeats_in_file: number;
@@ -48,10 +48,10 @@ export interface ImportResult {
   };
 }
 
-/** The code of a failed import whose rows may be stored all the same. */
+/** The error code if the reply to an import was lost. Its rows may be stored nevertheless. */
 export const NO_REPLY = "NO_REPLY";
 
-/** A file chosen with `openDialog`, or the bytes of one that was dropped. */
+/** A file that the user chose by `openDialog`, or the bytes of a file dropped on the page. */
 export type ImportSource =
   { path: string } | { buffer: Uint8Array | ArrayBuffer; filename: string };
 
@@ -64,7 +64,7 @@ type Choices = [
   /** The id or name of a contact status. */
   status?: string | null,
 ];
-const filled = ([label, sheet, tags, status]: Choices) => [
+const choiceArguments = ([label, sheet, tags, status]: Choices) => [
   label ?? null,
   sheet ?? 0,
   tags ?? [],
@@ -76,7 +76,7 @@ export const imports = group("import", {
     fill: (path, sheet) => [path, sheet ?? 0],
   }),
   file: request<(path: string, mapping: ImportMapping, ...choices: Choices) => ImportResult>({
-    fill: (path, mapping, ...choices) => [path, mapping, ...filled(choices)],
+    fill: (path, mapping, ...choices) => [path, mapping, ...choiceArguments(choices)],
   }),
   previewBuffer: request<(bytes: Bytes, fileName: string, sheet?: number) => ImportPreview>({
     fill: (bytes, name, sheet) => [bytes, name, sheet ?? 0],
@@ -84,23 +84,23 @@ export const imports = group("import", {
   fileBuffer: request<
     (bytes: Bytes, fileName: string, mapping: ImportMapping, ...choices: Choices) => ImportResult
   >({
-    fill: (bytes, name, mapping, ...choices) => [bytes, name, mapping, ...filled(choices)],
+    fill: (bytes, name, mapping, ...choices) => [bytes, name, mapping, ...choiceArguments(choices)],
   }),
   dryRun: request<(source: ImportSource, mapping: ImportMapping, sheet?: number) => ImportResult>({
     fill: (source, mapping, sheet) => [source, mapping, sheet ?? 0],
   }),
-  /** What can still be taken back, the last first. */
-  batches: passed<() => Batch[]>("GET /batches", "batches"),
+  /** Returns imports and changes of many records that can still be undone, newest first. */
+  batches: forward<() => Batch[]>("GET /batches", "batches"),
   /**
-   * Puts back what nobody has changed since, and deletes what it had brought. Answers how many records stay as they are,
-   * because a later import found them, too.
+   * Deletes the records that the import created, and restores changed fields unless somebody has changed them since.
+   * Returns how many records stay as they are, because a later import contains them, too.
    */
   undo: request<(batchId: string) => KeptRecords[]>(),
-  /** Answers the chosen path, or null. */
+  /** Returns the chosen path, or null if the user cancelled. */
   openDialog: request<(kind?: "contacts" | "backup") => string | null>(),
-  /** Answers the path written, or null. */
+  /** Returns the path of the saved template, or null if the user cancelled. */
   downloadTemplate: request<() => string | null>(),
-  /** Without the right password a replace answers a failure; a merge needs none. */
+  /** "replace" needs the user's password, "merge" doesn't. */
   restore:
     request<
       (
@@ -111,7 +111,9 @@ export const imports = group("import", {
     >(),
 });
 
-/** Companies or deals from a file that the page has read. The rows travel as JSON that nobody parses on the way. */
+/**
+ * Imports companies or deals from a file that the page has read. Sends the rows as JSON that only the service parses.
+ */
 export const importEntities = request<
   (
     kind: "companies" | "deals",
@@ -130,22 +132,22 @@ export const importEntities = request<
 export interface EmailPeopleAddResult {
   created: number;
   updated: number;
-  /** Past e-mails that are now on the pages of these contacts. */
+  /** The number of older emails that now appear on the pages of these contacts. */
   linked: number;
 }
 
 export const emailPeople = group("emailPeople", {
-  list: passed<() => EmailPeopleList>("GET /import/email-people"),
-  /** At most 500 at once; they are tagged "imported · from email". */
+  list: forward<() => EmailPeopleList>("GET /import/email-people"),
+  /** Takes at most 500 people. They get the tag "imported · from email". */
   add: request<(people: Pick<EmailPerson, "email" | "name">[]) => EmailPeopleAddResult>(),
 });
 
-/** Bookings from a Calendly export, as records by the names of its columns. */
+/** Imports bookings from a Calendly export. The keys of each row are the names of the columns. */
 export const calendlyImport = group("calendly", {
-  preview: passed<(rows: Record<string, string>[], includePast: boolean) => BookingsPreview>(
+  preview: forward<(rows: Record<string, string>[], includePast: boolean) => BookingsPreview>(
     "POST /import/calendly/preview {rows, include_past}",
   ),
-  run: passed<
+  run: forward<
     (rows: Record<string, string>[], includePast: boolean) => Partial<BookingsImportReply>
   >("POST /import/calendly {rows, include_past}"),
 });

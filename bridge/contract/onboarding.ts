@@ -8,24 +8,24 @@ import type {
   TemplateStage,
 } from "../../domain/api/onboarding.ts";
 import type { Change } from "../../domain/changes.ts";
-import { group, passed, request } from "../operation.ts";
+import { forward, group, request } from "../operation.ts";
 import type { AuthUser } from "./identity.ts";
 
 export const onboarding = group("onboarding", {
   updateProfile: request<(fields: Change<ProfilePatch>) => AuthUser>(),
   complete: request<() => AuthUser>(),
-  /** What a trade sets up, told without the service. */
+  /** Returns what the template of a trade contains, without asking the service. */
   templatePreview:
     request<
       (role: string) => { tags: { name: string; color: string }[]; stages: TemplateStage[] }
     >(),
-  applyRoleTemplate: passed<(role: string) => unknown>("POST /role-templates/apply {role}"),
+  applyRoleTemplate: forward<(role: string) => unknown>("POST /role-templates/apply {role}"),
   roleTemplatePreview: request<(role: string) => RoleTemplatePreview>(),
-  roleSuggestions: passed<() => { suggestions: RoleSuggestion[] }>("GET /role-templates"),
-  demoDataStatus: passed<() => ExampleDataReply>("GET /demo-data"),
-  demoDataSeed: passed<() => ExampleDataReply>("POST /demo-data"),
-  demoDataRemove: passed<() => ExampleDataRemovedReply>("DELETE /demo-data"),
-  renameStagesForRole: passed<(role: string) => unknown>(
+  roleSuggestions: forward<() => { suggestions: RoleSuggestion[] }>("GET /role-templates"),
+  demoDataStatus: forward<() => ExampleDataReply>("GET /demo-data"),
+  demoDataSeed: forward<() => ExampleDataReply>("POST /demo-data"),
+  demoDataRemove: forward<() => ExampleDataRemovedReply>("DELETE /demo-data"),
+  renameStagesForRole: forward<(role: string) => unknown>(
     "POST /deal-stages/rename-for-role {role}",
   ),
 });

@@ -30,10 +30,10 @@ import type {
   TwilioNumber,
 } from "../../domain/api/phone.ts";
 import type { Change } from "../../domain/changes.ts";
-import { group, passed, request } from "../operation.ts";
+import { forward, group, request } from "../operation.ts";
 import type { IpcResult } from "../result.ts";
 
-/** The Twilio account whose token only this computer knows. */
+/** The Twilio account whose token is stored only on this computer. */
 export interface TwilioStatus {
   configured: boolean;
   accountType: "Full" | "Trial" | "Unknown" | null;
@@ -49,10 +49,10 @@ export interface TwilioStatus {
 export const twilio = {
   ...group("twilio", {
     status: request<() => TwilioStatus>(),
-    balance: passed<(fresh?: boolean) => TwilioBalance>("GET /twilio-balance?fresh", {
+    balance: forward<(fresh?: boolean) => TwilioBalance>("GET /twilio-balance?fresh", {
       fill: (fresh) => [fresh === true],
     }),
-    accountInfo: passed<() => TwilioAccountInfo>("GET /twilio-numbers/account-info"),
+    accountInfo: forward<() => TwilioAccountInfo>("GET /twilio-numbers/account-info"),
     refreshStatus: request<() => TwilioStatus>(),
     saveCredentials:
       request<(accountSid: string, authToken: string, fromNumber: string) => TwilioStatus>(),
@@ -64,16 +64,16 @@ export const twilio = {
         ) => { ok: true; friendlyName: string } | { ok: false; message: string }
       >(),
     disconnect: request<() => TwilioStatus>(),
-    connectAccount: passed<
+    connectAccount: forward<
       (accountSid: string, authToken: string, selectedSids: string[]) => ConnectedAccount
     >("POST /twilio-numbers/connect {account_sid, auth_token, selected_sids}", {
       channel: "twilio:account:connect",
     }),
-    previewImport: passed<(accountSid: string, authToken: string) => ImportPreview>(
+    previewImport: forward<(accountSid: string, authToken: string) => ImportPreview>(
       "POST /twilio-numbers/preview-import {account_sid, auth_token}",
       { channel: "twilio:account:previewImport" },
     ),
-    disconnectAccount: passed<() => DisconnectedAccount>("POST /twilio-numbers/disconnect", {
+    disconnectAccount: forward<() => DisconnectedAccount>("POST /twilio-numbers/disconnect", {
       channel: "twilio:account:disconnect",
     }),
   }),
@@ -81,136 +81,138 @@ export const twilio = {
     /** In the user's order. */
     list: request<() => TwilioNumber[]>(),
     add: request<(phoneNumber: string, label: string | null) => TwilioNumber>(),
-    updateLabel: passed<(id: string, change: Change<{ label: string | null }>) => TwilioNumber>(
+    updateLabel: forward<(id: string, change: Change<{ label: string | null }>) => TwilioNumber>(
       "PATCH /twilio-numbers/:id",
       "number",
     ),
     setDefault: request<(id: string) => TwilioNumber>(),
-    remove: passed<(id: string) => { ok: true }>("POST /twilio-numbers/:id/release"),
+    remove: forward<(id: string) => { ok: true }>("POST /twilio-numbers/:id/release"),
     reorder: request<(ids: string[]) => { ok: true }>(),
     /** Null brings back the default greeting. */
-    updateGreetingText: passed<
+    updateGreetingText: forward<
       (id: string, change: Change<{ voicemail_greeting_text: string | null }>) => unknown
     >("PATCH /twilio-numbers/:id"),
-    /** An MP3 or WAV: Twilio plays nothing else, so other sounds are turned into a WAV first. */
-    uploadGreetingAudio: passed<(id: string, audioBase64: string, mimeType: string) => unknown>(
+    /** Needs an MP3 or WAV, because Twilio plays nothing else. The page converts other sounds into a WAV first. */
+    uploadGreetingAudio: forward<(id: string, audioBase64: string, mimeType: string) => unknown>(
       "POST /twilio-numbers/:id/voicemail-greeting-audio {audio_b64, mime_type}",
     ),
-    clearGreetingAudio: passed<(id: string) => unknown>(
+    clearGreetingAudio: forward<(id: string) => unknown>(
       "DELETE /twilio-numbers/:id/voicemail-greeting-audio",
     ),
-    /** Calls that phone, so that the user can speak the greeting. */
-    recordGreeting: passed<(id: string, phone: string) => unknown>(
+    /** Calls this phone, so that the user can record the greeting. */
+    recordGreeting: forward<(id: string, phone: string) => unknown>(
       "POST /voicemail-greeting/:id/record {phone}",
     ),
   }),
 };
 
 export const voice = group("voice", {
-  /** For the voice client, for an hour. Refused, in words that say what to connect, where nobody can be called. */
-  getToken: passed<() => VoiceToken>("POST /voice/token"),
   /**
-   * To be asked before each call: answers the numbers to connect with, or refuses in words, such as for what is no number
-   * or one's own. The voice client gets them as `To` and `from`; back to a held caller, `To` is `hold:` and the hold's id.
+   * Returns a token for the voice client, valid for an hour. If calls aren't possible, the error says what to connect.
    */
-  prepareCall: passed<
+  getToken: forward<() => VoiceToken>("POST /voice/token"),
+  /**
+   * Call it before each call. It returns the numbers for the voice client (`To` and `from`), or refuses, for example if
+   * the number is invalid or the user's own. To go back to a caller on hold, `To` is `hold:` and the id of the hold.
+   */
+  prepareCall: forward<
     (to: string, from?: string | null, contactId?: string | null) => PreparedCall
   >("POST /voice/prepare {to, from, contact_id}", {
     fill: (to, from, contactId) => [to, from ?? null, contactId ?? null],
   }),
   /** The receptionist calls a contact. */
-  ilvyOutbound: passed<(contactId: string, playbook?: string) => { call_sid: string }>(
+  ilvyOutbound: forward<(contactId: string, playbook?: string) => { call_sid: string }>(
     "POST /voice/outbound {contact_id, playbook}",
   ),
-  /** The other party waits, and the app's side ends; a call to `hold:` and the id brings them back. */
-  hold: passed<(callSid: string) => IpcResult<Hold>>("POST /voice/calls/hold {call_sid}", {
+  /** Lets the other party wait, and ends the user's side. A call to `hold:` and the id connects both again. */
+  hold: forward<(callSid: string) => IpcResult<Hold>>("POST /voice/calls/hold {call_sid}", {
     fallback: "Could not put the call on hold.",
   }),
-  holdStatus: passed<(holdId: string) => IpcResult<{ waiting: boolean }>>(
+  holdStatus: forward<(holdId: string) => IpcResult<{ waiting: boolean }>>(
     "GET /voice/calls/hold/:id",
     { fallback: "Could not check the hold." },
   ),
-  /** Those who wait, whichever window put them on hold. */
-  held: passed<() => HeldParty[]>("GET /voice/calls/hold", "held"),
-  transfer: passed<(callSid: string, to: string) => IpcResult<{ transfer_id: string }>>(
+  /** Returns all parties on hold, including those of other windows. */
+  held: forward<() => HeldParty[]>("GET /voice/calls/hold", "held"),
+  transfer: forward<(callSid: string, to: string) => IpcResult<{ transfer_id: string }>>(
     "POST /voice/calls/transfer {call_sid, to}",
     { fallback: "Could not transfer the call." },
   ),
-  transferState: passed<(transferId: string) => TransferState>(
+  transferState: forward<(transferId: string) => TransferState>(
     "GET /voice/calls/transfer/:id",
     "state",
   ),
-  /** Asks the provider for what has happened since, such as right after a call. Answers how many calls are new or changed. */
-  refreshCalls: passed<() => { changed: number }>("POST /calls/refresh"),
-  recentCalls: passed<(limit?: number) => CallRecord[]>("GET /calls?limit", "calls", {
+  /** Fetches new calls from the provider. Returns how many calls are new or changed. */
+  refreshCalls: forward<() => { changed: number }>("POST /calls/refresh"),
+  recentCalls: forward<(limit?: number) => CallRecord[]>("GET /calls?limit", "calls", {
     fill: (limit) => [limit ?? 10],
   }),
-  callsPage: passed<(query?: CallsQuery) => CallsPage>("GET /calls"),
-  callsForContact: passed<(contactId: string, limit?: number) => CallRecord[]>(
+  callsPage: forward<(query?: CallsQuery) => CallsPage>("GET /calls"),
+  callsForContact: forward<(contactId: string, limit?: number) => CallRecord[]>(
     "GET /calls?contactId&limit",
     "calls",
     { fill: (id, limit) => [id, limit ?? 200] },
   ),
-  getCall: passed<(id: string) => CallRecord | null>("GET /calls/:id", "call"),
-  getMobileFallback: passed<() => string | null>("GET /call-settings", "mobile_fallback_number"),
+  getCall: forward<(id: string) => CallRecord | null>("GET /calls/:id", "call"),
+  getMobileFallback: forward<() => string | null>("GET /call-settings", "mobile_fallback_number"),
   setMobileFallback:
-    passed<(change: Change<{ mobile_fallback_number: string | null }>) => unknown>(
+    forward<(change: Change<{ mobile_fallback_number: string | null }>) => unknown>(
       "PATCH /call-settings",
     ),
-  getCallForwardingEnabled: passed<() => boolean>("GET /call-settings", "call_forwarding_enabled"),
-  setCallForwardingEnabled: passed<(on: boolean) => unknown>(
+  getCallForwardingEnabled: forward<() => boolean>("GET /call-settings", "call_forwarding_enabled"),
+  setCallForwardingEnabled: forward<(on: boolean) => unknown>(
     "PATCH /call-settings {call_forwarding_enabled}",
   ),
-  setVoiceEnabled: passed<(numberId: string, on: boolean) => VoiceSwitched>(
+  setVoiceEnabled: forward<(numberId: string, on: boolean) => VoiceSwitched>(
     "POST /voice/numbers/:id {enabled}",
   ),
-  /** Clears the default when the number takes no calls. */
-  setVoiceDefault: passed<(numberId: string) => unknown>("POST /voice/numbers/:id/default"),
-  setIlvyAnswersInbound: passed<(numberId: string, on: boolean) => NumberReply>(
+  /** If calls are off for the number, there is no default number afterwards. */
+  setVoiceDefault: forward<(numberId: string) => unknown>("POST /voice/numbers/:id/default"),
+  setIlvyAnswersInbound: forward<(numberId: string, on: boolean) => NumberReply>(
     "PATCH /twilio-numbers/:id {ilvy_answers_inbound}",
   ),
-  setIlvyDefaultVoicemailDrop: passed<(dropId: string | null) => unknown>(
+  setIlvyDefaultVoicemailDrop: forward<(dropId: string | null) => unknown>(
     "PATCH /call-settings {ilvy_default_voicemail_drop_id}",
   ),
-  getIlvyDefaultVoicemailDrop: passed<() => string | null>(
+  getIlvyDefaultVoicemailDrop: forward<() => string | null>(
     "GET /call-settings",
     "ilvy_default_voicemail_drop_id",
   ),
-  /** Points the number's calls here again. */
-  configureWebhooks: passed<(numberId: string) => RoutedNumber>(
+  /** Tells Twilio again to send the number's calls to Halvery. */
+  configureWebhooks: forward<(numberId: string) => RoutedNumber>(
     "POST /voice/configure-number {twilio_number_id}",
   ),
 });
 
 export const voicemail = group("voicemail", {
-  list: passed<(limit?: number) => CallRecord[]>("GET /calls?voicemail&limit", "calls", {
+  list: forward<(limit?: number) => CallRecord[]>("GET /calls?voicemail&limit", "calls", {
     fill: (limit) => [true, limit ?? 100],
   }),
-  markRead: passed<(id: string) => unknown>("POST /calls/:id/mark-read"),
-  /** Any call, with its recording. */
-  delete: passed<(id: string) => unknown>("DELETE /calls/:id"),
-  /** Of any call that has one, as an MP3. */
+  markRead: forward<(id: string) => unknown>("POST /calls/:id/mark-read"),
+  /** Deletes any call with its recording, not only a voicemail. */
+  delete: forward<(id: string) => unknown>("DELETE /calls/:id"),
+  /** Returns the recording of any call as an MP3. */
   recording: request<(id: string) => Uint8Array<ArrayBuffer>>(),
-  getTranscriptionEnabled: passed<() => boolean>(
+  getTranscriptionEnabled: forward<() => boolean>(
     "GET /call-settings",
     "voicemail_transcription_enabled",
   ),
-  setTranscriptionEnabled: passed<(on: boolean) => unknown>(
+  setTranscriptionEnabled: forward<(on: boolean) => unknown>(
     "PATCH /call-settings {voicemail_transcription_enabled}",
   ),
-  getCallRecordingEnabled: passed<() => boolean>("GET /call-settings", "call_recording_enabled", {
+  getCallRecordingEnabled: forward<() => boolean>("GET /call-settings", "call_recording_enabled", {
     channel: "calls:getRecordingEnabled",
   }),
-  setCallRecordingEnabled: passed<(on: boolean) => unknown>(
+  setCallRecordingEnabled: forward<(on: boolean) => unknown>(
     "PATCH /call-settings {call_recording_enabled}",
     { channel: "calls:setRecordingEnabled" },
   ),
-  getCallTranscriptionEnabled: passed<() => boolean>(
+  getCallTranscriptionEnabled: forward<() => boolean>(
     "GET /call-settings",
     "call_transcription_enabled",
     { channel: "calls:getTranscriptionEnabled" },
   ),
-  setCallTranscriptionEnabled: passed<(on: boolean) => unknown>(
+  setCallTranscriptionEnabled: forward<(on: boolean) => unknown>(
     "PATCH /call-settings {call_transcription_enabled}",
     { channel: "calls:setTranscriptionEnabled" },
   ),
@@ -222,27 +224,27 @@ export const voicemailDrops = group("vmDrops", {
   list: request<() => IpcResult<{ drops: VoicemailDrop[] }>>(),
   create: request<(name: string) => IpcResult<Drop>>(),
   rename: request<(id: string, name: string, before: string) => IpcResult<Drop>>(),
-  delete: passed<(id: string) => IpcResult>("DELETE /voicemail-drops/:id", {
+  delete: forward<(id: string) => IpcResult>("DELETE /voicemail-drops/:id", {
     fallback: "delete failed",
   }),
-  /** Calls that phone, so that the user can speak the message. */
-  startRecord: passed<(id: string, phone: string) => IpcResult<{ call_sid: string }>>(
+  /** Calls this phone, so that the user can record the message. */
+  startRecord: forward<(id: string, phone: string) => IpcResult<{ call_sid: string }>>(
     "POST /voicemail-drops/:id/record {phone}",
     { fallback: "start record failed" },
   ),
-  /** An MP3 or WAV, as for greetings. */
+  /** Needs an MP3 or WAV, as `uploadGreetingAudio` does. */
   upload:
     request<(id: string, audio: { audio_b64: string; audio_mime: string }) => IpcResult<Drop>>(),
-  /** The AI voice speaks the text. */
+  /** Lets the AI voice speak the text. */
   generateIlvy: request<(id: string, text: string) => IpcResult<Drop & { cost_cents: number }>>(),
-  /** Calls somebody, and leaves the message. */
-  drop: passed<
+  /** Calls a person and plays the message. */
+  drop: forward<
     (
       request: DropRequest,
     ) => IpcResult<{ call_sid: string; to: string; from: string; drop_id: string }>
   >("POST /voicemail-drops/drop", { fallback: "drop failed" }),
-  /** Leaves it in the call that goes on, whose other party hears it to its end. */
-  dropInflight: passed<
+  /** Plays the message in the present call. The user can hang up, and the other party hears it to the end. */
+  dropInflight: forward<
     (request: {
       drop_id: string;
       parent_call_sid: string;
@@ -251,22 +253,22 @@ export const voicemailDrops = group("vmDrops", {
 });
 
 export const billing = group("billing", {
-  balance: passed<() => CreditBalance>("GET /billing/balance"),
+  balance: forward<() => CreditBalance>("GET /billing/balance"),
 });
 
 export const numbers = group("numbers", {
-  search: passed<(search: NumberSearch) => NumberOffers>("GET /numbers/available"),
-  purchase: passed<(phoneNumber: string, country?: string) => BoughtNumber>(
+  search: forward<(search: NumberSearch) => NumberOffers>("GET /numbers/available"),
+  purchase: forward<(phoneNumber: string, country?: string) => BoughtNumber>(
     "POST /numbers/purchase {phone_number, country}",
     { fill: (number, country) => [number, country ?? "US"] },
   ),
-  release: passed<(id: string, releaseIncluded?: boolean) => ReleasedNumber>(
+  release: forward<(id: string, releaseIncluded?: boolean) => ReleasedNumber>(
     "POST /twilio-numbers/:id/release {release_included}",
     { fill: (id, included) => [id, included ?? false] },
   ),
-  change: passed<(id: string, phoneNumber: string, country?: string) => ChangedNumber>(
+  change: forward<(id: string, phoneNumber: string, country?: string) => ChangedNumber>(
     "POST /twilio-numbers/:id/change {phone_number, country}",
     { fill: (id, number, country) => [id, number, country ?? "US"] },
   ),
-  promote: passed<(id: string) => PromotedNumber>("POST /twilio-numbers/:id/promote"),
+  promote: forward<(id: string) => PromotedNumber>("POST /twilio-numbers/:id/promote"),
 });

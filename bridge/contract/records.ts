@@ -1,4 +1,4 @@
-/** What several kinds of record have alike. */
+/** Operations that several kinds of record share. */
 import type {
   Address,
   AddressFields,
@@ -9,9 +9,9 @@ import type {
   Undoable,
 } from "../../domain/api/records.ts";
 import type { Change } from "../../domain/changes.ts";
-import { group, passed, request } from "../operation.ts";
+import { forward, group, request } from "../operation.ts";
 
-/** An address as the rows of lists carry it. */
+/** The fields of an address in the rows of lists. */
 export type ListedAddress = Pick<
   Address,
   | "id"
@@ -26,28 +26,28 @@ export type ListedAddress = Pick<
   | "notes"
 >;
 
-/** Null stands for an address that is no longer there. */
+/** The operations return null if the address or its record no longer exists. */
 export const addressGroup = <Prefix extends string>(prefix: Prefix) =>
   group(prefix, {
     /** The primary one first, then the oldest. */
     list: request<(recordId: string) => Address[]>(),
     create: request<(recordId: string, fields: AddressFields) => Address | null>(),
     update: request<(id: string, fields: Change<AddressFields>) => Address | null>(),
-    /** Answers the record's whole list. */
+    /** Returns all addresses of the record. */
     makePrimary: request<(id: string) => Address[] | null>(),
     delete: request<(id: string) => { ok: true }>(),
   });
 
-/** What was deleted in the last 30 days. */
+/** Lists and restores records that were deleted in the last 30 days. */
 export const recentlyDeleted = group("recentlyDeleted", {
   list: request<
     (kind: DeletedKind, options?: { limit?: number; offset?: number }) => DeletedRecordsReply
   >(),
   restore: request<(kind: DeletedKind, ids: string[]) => RestoreReply>(),
-  /** What else will happen, in sentences for the question that comes before. */
-  consequences: passed<(deleting: Deleting) => string[]>("POST /consequences", "consequences"),
-  /** Takes back the deletion of what has no list of its own here. */
-  undo: passed<(kind: Undoable, ids: string[]) => void>("POST /undo {kind, ids}"),
-  /** Undoes one delete by its stamp. */
+  /** Returns sentences that say what else deleting changes, for the question before it. */
+  consequences: forward<(deleting: Deleting) => string[]>("POST /consequences", "consequences"),
+  /** Restores deleted things that `list` doesn't contain, such as tags. */
+  undo: forward<(kind: Undoable, ids: string[]) => void>("POST /undo {kind, ids}"),
+  /** Restores all records of one deletion. `deletedAt` is their common `deleted_at`. */
   restoreDelete: request<(kind: DeletedKind, deletedAt: string) => RestoreReply>(),
 });

@@ -1,8 +1,8 @@
-/** What the user has set: on this computer, and for the account the sidebar, the look and the notices. */
+/** Settings of this computer, and the account's settings for the sidebar, the appearance and notifications. */
 import type { Appearance, LayoutReply, NavLayout } from "../../domain/api/settings.ts";
-import { group, passed, request } from "../operation.ts";
+import { forward, group, request } from "../operation.ts";
 
-/** Keys that hold or look like secrets are refused and left out. */
+/** Settings of this computer. Keys of secrets are refused, and `getAll` leaves them out. */
 export const settings = group("settings", {
   get: request<(key: string) => string | null>(),
   set: request<(key: string, value: string | null) => void>(),
@@ -12,18 +12,18 @@ export const settings = group("settings", {
   notifyKindsSet: request<(off: string[]) => string[]>({ channel: "notifyKinds:set" }),
 });
 
-/** A layout that could not be read counts as none, and says so: saving over it would lose the stored one. */
+/** If the layout can't be read, `unreadable` is true. Don't save then, because that would replace the stored layout. */
 export interface StoredLayout<Layout> extends LayoutReply<Layout> {
   unreadable?: true;
 }
 
 export const nav = group("nav", {
   layoutGet: request<() => StoredLayout<NavLayout>>(),
-  layoutSave: passed<(layout: NavLayout) => unknown>("PUT /nav-layout {layout}"),
-  layoutReset: passed<() => unknown>("DELETE /nav-layout"),
+  layoutSave: forward<(layout: NavLayout) => unknown>("PUT /nav-layout {layout}"),
+  layoutReset: forward<() => unknown>("DELETE /nav-layout"),
 });
 
 export const appearance = group("appearance", {
-  get: passed<() => { appearance: Appearance }>("GET /appearance"),
+  get: forward<() => { appearance: Appearance }>("GET /appearance"),
   save: request<(appearance: Partial<Appearance>) => { appearance: Appearance }>(),
 });

@@ -8,7 +8,7 @@ import type {
 } from "../../domain/api/tags.ts";
 import type { Change } from "../../domain/changes.ts";
 import type { RenamedChoice } from "../../domain/choices.ts";
-import { group, passed, request } from "../operation.ts";
+import { forward, group, request } from "../operation.ts";
 
 /** A colour is #RRGGBB or one of the names green, amber, blue, accent and neutral. */
 interface TagFields {
@@ -19,27 +19,27 @@ interface TagFields {
 export const tags = group("tags", {
   list: request<() => TagRecord[]>(),
   usage: request<() => { id: string; contact_count: number; deal_count: number }[]>(),
-  /** Answers the tag of that name with `created` false when there is one. */
+  /** If a tag with this name exists already, returns it with `created` false. */
   create: request<(fields: { name: string; color?: string }) => TagRecord & { created: boolean }>(),
   update: request<(id: string, fields: Change<TagFields>) => TagRecord | null>(),
-  delete: passed<(id: string) => void>("DELETE /tags/:id"),
-  addToContact: passed<(contactId: string, tagId: string) => void>(
+  delete: forward<(id: string) => void>("DELETE /tags/:id"),
+  addToContact: forward<(contactId: string, tagId: string) => void>(
     "PATCH /contacts/:id/tags {add[]}",
   ),
-  removeFromContact: passed<(contactId: string, tagId: string) => void>(
+  removeFromContact: forward<(contactId: string, tagId: string) => void>(
     "PATCH /contacts/:id/tags {remove[]}",
   ),
-  addToCompany: passed<(companyId: string, tagId: string) => void>(
+  addToCompany: forward<(companyId: string, tagId: string) => void>(
     "PATCH /companies/:id/tags {add[]}",
   ),
-  removeFromCompany: passed<(companyId: string, tagId: string) => void>(
+  removeFromCompany: forward<(companyId: string, tagId: string) => void>(
     "PATCH /companies/:id/tags {remove[]}",
   ),
-  addToDeal: passed<(dealId: string, tagId: string) => void>("PATCH /deals/:id/tags {add[]}"),
-  removeFromDeal: passed<(dealId: string, tagId: string) => void>(
+  addToDeal: forward<(dealId: string, tagId: string) => void>("PATCH /deals/:id/tags {add[]}"),
+  removeFromDeal: forward<(dealId: string, tagId: string) => void>(
     "PATCH /deals/:id/tags {remove[]}",
   ),
-  /** By the id of a batch all that belongs to it can be taken back (`import.undo`). */
+  /** All changes with the same `batchId` can be undone together (`import.undo`). */
   bulkAddToContacts: request<(contactIds: string[], tagId: string, batchId?: string) => void>(),
   bulkRemoveFromContacts:
     request<(contactIds: string[], tagId: string, batchId?: string) => void>(),
@@ -71,14 +71,14 @@ export interface SavedView extends SavedViewRecord {
   entity: string;
 }
 
-/** With the number of contacts that carry the tag of its filter. */
 export interface ListedView extends SavedView {
+  /** The number of contacts with the tag of the view's filter. */
   count: number;
 }
 
 export interface SavedViewFields {
   name: string;
-  /** The kind of record, also in the plural that pages use. */
+  /** The kind of record, in the singular or plural. */
   entity: string;
   color?: string | null;
   filter_json: string;
@@ -96,7 +96,7 @@ export const savedViews = group("saved-views", {
         >,
       ) => SavedView | null
     >(),
-  delete: passed<(id: string) => void>("DELETE /saved-views/:id"),
+  delete: forward<(id: string) => void>("DELETE /saved-views/:id"),
 });
 
 export interface CustomField {
@@ -118,14 +118,14 @@ export interface NewCustomField {
   options?: string[];
 }
 
-/** By field key. */
+/** The keys are those of the fields (`field_key`). */
 export type FieldValues = Record<string, string | number | null | undefined>;
 
 export const customFields = group("custom-fields", {
   list: request<(entity: string) => CustomField[]>(),
   listAll: request<() => CustomField[]>(),
   create: request<(fields: NewCustomField) => CustomField>(),
-  /** Records that hold the old word of a choice get its new one, where `follows` names it. */
+  /** `follows` lists renamed choices. Records with the old name of a choice get the new one. */
   update:
     request<
       (
@@ -134,14 +134,14 @@ export const customFields = group("custom-fields", {
         follows?: RenamedChoice[],
       ) => CustomField | null
     >(),
-  /** How many records have it. */
-  countHolding: passed<(id: string, value: string) => number>(
+  /** Counts the records with this value. */
+  countHolding: forward<(id: string, value: string) => number>(
     "GET /custom-fields/:id/holding?value",
     "count",
   ),
-  delete: passed<(id: string) => void>("DELETE /custom-fields/:id"),
+  delete: forward<(id: string) => void>("DELETE /custom-fields/:id"),
   reorder: request<(ids: string[]) => void>(),
-  /** Answers what was stored; a cleared value is an empty text. `before` as with contacts. */
+  /** Returns the stored values, with an empty text for cleared ones. `before` works as in `contacts.update`. */
   setValues:
     request<
       (

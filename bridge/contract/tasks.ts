@@ -11,7 +11,7 @@ import type {
   TaskFields,
 } from "../../domain/api/tasks.ts";
 import type { BulkDeleteResult } from "../bulk-delete.ts";
-import { group, passed, request } from "../operation.ts";
+import { forward, group, request } from "../operation.ts";
 
 export interface TaskListOptions {
   contactId?: string;
@@ -21,21 +21,21 @@ export interface TaskListOptions {
   openDueBefore?: string;
   /** Only open tasks. */
   open?: boolean;
-  /** Only what is due, or takes place, from this time to that one. */
+  /** Only what is due, or takes place, between these two times. */
   from?: string;
   to?: string;
 }
 
-/** The stored tasks, events and meetings of the account. */
+/** Counts the stored tasks, events and meetings of the account. */
 export interface TaskCounts {
   all: number;
   open: number;
-  /** Those with priority among the open ones. */
+  /** Open ones with priority. */
   priority: number;
 }
 
 export interface TaskPatch extends TaskFields {
-  /** Where another has changed the same since, it fails with the code "CHANGED", as with contacts. */
+  /** Works as in `contacts.update`. */
   before: TaskBefore;
   /** Former name of `due_at`. */
   due_date?: string | null;
@@ -43,13 +43,13 @@ export interface TaskPatch extends TaskFields {
   status?: string | boolean | null;
 }
 
-/** Of a repeating task: this date, this and the later ones, or the whole series. */
+/** The dates of a repeating task to delete: this one, this and all later ones, or the whole series. */
 export type DeleteScope = "this" | "future" | "all";
 
 export interface OccurrenceWindow {
   from: string;
   to: string;
-  /** Only what is with this contact. */
+  /** Only dates with this contact. */
   contactId?: string;
 }
 
@@ -58,18 +58,18 @@ export const tasks = group("tasks", {
   counts: request<() => TaskCounts>(),
   get: request<(id: string) => TaskDetail | null>(),
   search: request<(text: string, limit?: number) => Task[]>(),
-  create: passed<(fields: TaskFields) => Task>("POST /tasks", "task"),
-  /** With the scope "future", what changes for this date changes for the later ones too. */
+  create: forward<(fields: TaskFields) => Task>("POST /tasks", "task"),
+  /** The scope "future" also changes all later dates of the series. */
   update: request<(id: string, patch: TaskPatch, scope?: "this" | "future") => Task | null>(),
   delete:
     request<
       (id: string, scope?: DeleteScope, options?: { removeFromGoogle?: boolean }) => TaskDeletion
     >(),
-  googleLink: passed<(id: string, scope?: "series") => GoogleLink>(
+  googleLink: forward<(id: string, scope?: "series") => GoogleLink>(
     "GET /tasks/:id/google-link?scope",
   ),
   bulkDelete: request<(ids: string[]) => BulkDeleteResult | undefined>(),
-  /** `done` is what the user wants: somebody else may have ticked it meanwhile. Left out, it becomes the opposite. */
+  /** Pass `done`, because somebody else may have ticked the task meanwhile. Without it, the state is reversed. */
   toggle: request<(id: string, done?: boolean) => Task | null>(),
   snooze: request<(id: string, minutes: number) => Task | null>(),
   overdueCount: request<() => number>(),
@@ -89,10 +89,10 @@ export interface NoteListOptions {
 }
 
 export const notes = group("notes", {
-  /** Those of the contact, else of the company, else of the deal, else all. */
+  /** Only the first of these options counts: contact, company, deal. Without one, returns all notes. */
   list: request<(options?: NoteListOptions) => Note[]>(),
   create: request<(note: NoteFields) => Note>(),
-  /** `before` is the text that the user began from, as with tasks. */
+  /** `before` is the text before the user's change. It works as in `contacts.update`. */
   update: request<(id: string, body: string, before: string) => Note>(),
-  delete: passed<(id: string) => void>("DELETE /notes/:id"),
+  delete: forward<(id: string) => void>("DELETE /notes/:id"),
 });

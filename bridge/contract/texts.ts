@@ -10,16 +10,16 @@ import type {
   TextStatus,
 } from "../../domain/api/texts.ts";
 import type { Change } from "../../domain/changes.ts";
-import { group, orNull, passed, request } from "../operation.ts";
+import { forward, group, orNull, request } from "../operation.ts";
 import type { IpcResult } from "../result.ts";
 
 export type { BulkSmsResult, SmsMessage, SmsOptOut } from "../../domain/api/texts.ts";
 
-/** One conversation, as the list of them shows it. Flags are 0 and 1. */
+/** A conversation in the list of conversations. Flags are 0 and 1. */
 export interface SmsThread {
   thread_key: string;
   contact_id: string | null;
-  /** Of the contact; null when there is none or it is deleted. */
+  /** The contact's name. Null if there is no contact, or it was deleted. */
   first_name: string | null;
   last_name: string | null;
   avatar_color: string | null;
@@ -27,11 +27,11 @@ export interface SmsThread {
   last_body: string;
   last_direction: "inbound" | "outbound";
   last_sent_at: string;
-  /** When a text last came in or was written, whatever its date: some are fetched long after they were sent. */
+  /** When a text was last stored. That may be much later than `last_sent_at`, because some texts are fetched late. */
   last_arrival: string;
   unread_count: number;
   has_inbound: 0 | 1;
-  /** All of it came from campaigns and bulk sends, and nobody has answered. */
+  /** 1 if it has only texts of campaigns and bulk sends, and no reply. */
   is_mass: 0 | 1;
 }
 
@@ -55,7 +55,7 @@ export interface SentText
   scheduled: boolean;
 }
 
-/** With an `error_message` it wasn't sent at its time, and waits for the user. */
+/** A text with an `error_message` wasn't sent at its time, and waits for the user. */
 export type ScheduledSms = Pick<
   SmsMessage,
   "id" | "thread_key" | "to_number" | "body" | "scheduled_send_at" | "created_at" | "error_message"
@@ -68,7 +68,7 @@ export type SmsTemplate = Pick<
 
 export const sms = {
   ...group("sms", {
-    /** Newest first; without a filter at most 200. */
+    /** Newest first. Without a filter, returns at most 200. */
     list: request<
       (
         filter?: string | { threadKey: string; limit?: number } | { contactId: string },
@@ -76,11 +76,11 @@ export const sms = {
     >(),
     threads: request<() => SmsThread[]>(),
     unreadCount: request<() => number>(),
-    /** Up to the `last_arrival` that the user knows of, or all. */
+    /** `knownUntil` is the `last_arrival` that the user has seen. Later texts stay unread. */
     markRead: request<(threadKey: string, knownUntil?: string) => void>(),
     /**
-     * Rejects with SEND_REFUSED, CONTACT_OPTED_OUT, INSUFFICIENT_CREDIT or INTERNATIONAL_NOT_SUPPORTED when nobody took
-     * the text, and with MAYBE_SENT when nobody knows.
+     * Rejects with SEND_REFUSED, CONTACT_OPTED_OUT, INSUFFICIENT_CREDIT or INTERNATIONAL_NOT_SUPPORTED if the text
+     * wasn't sent, and with MAYBE_SENT if it is unknown whether it was.
      */
     send: request<
       (
@@ -105,16 +105,16 @@ export const sms = {
       ) => BulkSmsResult
     >({ fill: (ids, body, ...rest) => [ids, body, ...orNull(rest, 2)] }),
     listScheduled: request<() => ScheduledSms[]>(),
-    /** With `wholeSend` also all others of the same bulk send. */
+    /** `wholeSend` also cancels all other texts of the same bulk send. */
     cancelScheduled: request<(messageId: string, wholeSend?: boolean) => CancelledTexts>(),
-    /** Of what wasn't sent at its time; with `wholeSend` also all others of the same bulk send. */
-    sendNow: passed<(messageId: string, wholeSend?: boolean) => void>(
+    /** Sends a text that wasn't sent at its time. `wholeSend` also sends the others of the same bulk send. */
+    sendNow: forward<(messageId: string, wholeSend?: boolean) => void>(
       "POST /sms-messages/:id/send {whole_send}",
     ),
     deleteThread: request<(threadKey: string, seen?: string) => unknown>(),
-    /** Never rejects. */
+    /** Fetches new texts. Never rejects. */
     pollInbound: request<() => void>(),
-    /** A picture or file of a text as a `data:` URL. */
+    /** Returns a picture or file of a text as a `data:` URL. */
     media: request<(messageId: string, index: number) => string>(),
   }),
   templates: group("sms-templates", {
@@ -123,14 +123,14 @@ export const sms = {
     create: request<(fields: { name: string; body: string }) => SmsTemplate>(),
     update:
       request<(id: string, fields: Change<{ name?: string; body?: string }>) => SmsTemplate>(),
-    delete: passed<(id: string) => void>("DELETE /templates/:id"),
+    delete: forward<(id: string) => void>("DELETE /templates/:id"),
   }),
 };
 
 export const smsOptOuts = group("smsOptOuts", {
-  list: passed<() => OptOutsReply>("GET /sms-optouts"),
-  add: passed<(phones: string[], source?: string) => OptOutsAddedReply>(
+  list: forward<() => OptOutsReply>("GET /sms-optouts"),
+  add: forward<(phones: string[], source?: string) => OptOutsAddedReply>(
     "POST /sms-optouts {phones, source}",
   ),
-  remove: passed<(phone: string) => unknown>("DELETE /sms-optouts/:phone"),
+  remove: forward<(phone: string) => unknown>("DELETE /sms-optouts/:phone"),
 });

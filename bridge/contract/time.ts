@@ -1,4 +1,4 @@
-/** Time that was worked. */
+/** Time tracking: timers, entries, and billing them. */
 import type { InvoiceReply } from "../../domain/api/billing/invoices.ts";
 import type {
   TimeEntriesReply,
@@ -12,35 +12,38 @@ import type {
   TimeSummary,
 } from "../../domain/api/time.ts";
 import type { Change } from "../../domain/changes.ts";
-import { group, passed } from "../operation.ts";
+import { forward, group } from "../operation.ts";
 
 export const timeEntries = group("time-entries", {
-  list: passed<(filter?: TimeEntryFilter) => TimeEntriesReply>("GET /time-entries"),
-  running: passed<() => TimeRunningReply>("GET /time-entries/running"),
-  summary: passed<(period?: Pick<TimeEntryFilter, "from" | "to">) => TimeSummary>(
+  list: forward<(filter?: TimeEntryFilter) => TimeEntriesReply>("GET /time-entries"),
+  running: forward<() => TimeRunningReply>("GET /time-entries/running"),
+  summary: forward<(period?: Pick<TimeEntryFilter, "from" | "to">) => TimeSummary>(
     "GET /time-entries/summary",
   ),
-  create: passed<(fields: TimeEntryFields) => TimeEntryReply>("POST /time-entries"),
-  start: passed<(fields?: TimeEntryFields) => TimeStartReply>("POST /time-entries/start"),
-  /** A timer that somebody else has started since goes on. */
-  stop: passed<(id: string) => TimeStopReply>("POST /time-entries/stop {id}"),
-  /** Whether the hours away were work. If not, the timer has run anew since they ended. */
-  away: passed<(id: string, wasWork: boolean) => TimeRunningReply>(
+  create: forward<(fields: TimeEntryFields) => TimeEntryReply>("POST /time-entries"),
+  start: forward<(fields?: TimeEntryFields) => TimeStartReply>("POST /time-entries/start"),
+  /** Stops only the timer with this id. One that somebody else has started since keeps running. */
+  stop: forward<(id: string) => TimeStopReply>("POST /time-entries/stop {id}"),
+  /**
+   * Says whether the user worked while away from the computer. If not, the time before that becomes an entry of its
+   * own, and the timer counts from the user's return.
+   */
+  away: forward<(id: string, wasWork: boolean) => TimeRunningReply>(
     "POST /time-entries/:id/away {was_work}",
   ),
-  /** Puts them on a draft, a line for each. */
-  bill: passed<(invoiceId: string, entryIds: string[]) => InvoiceReply>(
+  /** Adds a line for each entry to a draft invoice. */
+  bill: forward<(invoiceId: string, entryIds: string[]) => InvoiceReply>(
     "POST /time-entries/bill {invoice_id, entry_ids}",
   ),
-  /** The invoice lines that the entries would become. Refused where one is on an invoice already. */
-  lines: passed<(entryIds: string[], currency: string) => { lines: TimeLine[] }>(
+  /** Returns the invoice lines for the entries, without storing them. Refused if an entry is on an invoice already. */
+  lines: forward<(entryIds: string[], currency: string) => { lines: TimeLine[] }>(
     "POST /time-entries/lines {entry_ids, currency}",
   ),
-  /** Takes it off its draft. */
-  unbill: passed<(id: string) => TimeEntryReply>("POST /time-entries/:id/unbill"),
+  /** Removes the entry from its draft invoice. */
+  unbill: forward<(id: string) => TimeEntryReply>("POST /time-entries/:id/unbill"),
   update:
-    passed<(id: string, fields: Change<TimeEntryFields>) => TimeEntryReply>(
+    forward<(id: string, fields: Change<TimeEntryFields>) => TimeEntryReply>(
       "PATCH /time-entries/:id",
     ),
-  delete: passed<(id: string) => unknown>("DELETE /time-entries/:id"),
+  delete: forward<(id: string) => unknown>("DELETE /time-entries/:id"),
 });

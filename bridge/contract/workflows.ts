@@ -1,4 +1,4 @@
-/** Automations. Webhooks and assistants stand in `connections.ts`. */
+/** Workflows. Webhooks and assistants are in `connections.ts`. */
 import type {
   RunOutcome,
   RunSubject,
@@ -12,37 +12,37 @@ import type {
   WorkflowSummary,
 } from "../../domain/api/workflows.ts";
 import type { Change } from "../../domain/changes.ts";
-import { group, passed } from "../operation.ts";
+import { forward, group } from "../operation.ts";
 
 export const workflows = group("workflows", {
-  getSendCaps: passed<() => SendCaps>("GET /workflows/send-caps"),
-  /** Changes only what is given. */
-  setSendCaps: passed<(caps: Change<Partial<WorkflowCaps>>) => SendCaps>(
+  getSendCaps: forward<() => SendCaps>("GET /workflows/send-caps"),
+  /** Changes only the given limits. */
+  setSendCaps: forward<(caps: Change<Partial<WorkflowCaps>>) => SendCaps>(
     "PUT /workflows/send-caps",
   ),
-  getSendWindow: passed<() => SendWindow | null>("GET /workflows/send-window", "window"),
-  /** Null lets them send at any hour. */
-  setSendWindow: passed<(change: Change<{ window: SendWindow | null }>) => SendWindow | null>(
+  getSendWindow: forward<() => SendWindow | null>("GET /workflows/send-window", "window"),
+  /** Null allows workflows to send at any hour. */
+  setSendWindow: forward<(change: Change<{ window: SendWindow | null }>) => SendWindow | null>(
     "PUT /workflows/send-window",
     "window",
   ),
-  list: passed<() => WorkflowSummary[]>("GET /workflows", "workflows"),
-  get: passed<(id: string) => WorkflowSummary>("GET /workflows/:id", "workflow"),
-  create: passed<(definition: WorkflowDefinition) => WorkflowSummary>(
+  list: forward<() => WorkflowSummary[]>("GET /workflows", "workflows"),
+  get: forward<(id: string) => WorkflowSummary>("GET /workflows/:id", "workflow"),
+  create: forward<(definition: WorkflowDefinition) => WorkflowSummary>(
     "POST /workflows",
     "workflow",
   ),
-  update: passed<(id: string, changes: Change<WorkflowChanges>) => WorkflowSummary>(
+  update: forward<(id: string, changes: Change<WorkflowChanges>) => WorkflowSummary>(
     "PATCH /workflows/:id",
     "workflow",
   ),
-  /** Its runs go with it. */
-  delete: passed<(id: string) => { ok: true }>("DELETE /workflows/:id"),
-  /** The newest ones, the last one first. */
-  runs: passed<(id: string) => WorkflowRun[]>("GET /workflows/:id/runs", "runs"),
-  run: passed<(id: string, subject: RunSubject) => RunOutcome>("POST /workflows/:id/run"),
-  /** When it would fire next, in seconds since 1970. */
-  previewSchedule: passed<(schedule: ScheduleConfig) => number[]>(
+  /** Also deletes the runs of the workflow. */
+  delete: forward<(id: string) => { ok: true }>("DELETE /workflows/:id"),
+  /** Newest first. */
+  runs: forward<(id: string) => WorkflowRun[]>("GET /workflows/:id/runs", "runs"),
+  run: forward<(id: string, subject: RunSubject) => RunOutcome>("POST /workflows/:id/run"),
+  /** Returns the next times of the schedule, in seconds since 1970. */
+  previewSchedule: forward<(schedule: ScheduleConfig) => number[]>(
     "POST /workflows/preview-schedule {trigger_config}",
     "fires",
     { channel: "workflows:preview-schedule" },

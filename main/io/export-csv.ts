@@ -1,6 +1,6 @@
 /** Contacts, companies, deals and tasks as CSV files: all of a kind, or those that were selected. */
 
-import { textPieces } from "../../bridge/json-text.ts";
+import { collectPieces } from "../../bridge/json-text.ts";
 import type { UserReply } from "../../domain/api/identity.ts";
 import { COMPANY_FIELDS } from "../../domain/fields/companies.ts";
 import { CONTACT_FIELDS } from "../../domain/fields/contacts.ts";
@@ -143,7 +143,7 @@ async function readRows(table: string, from: Export, ids: string[]): Promise<Uin
      WHERE r.user_id = ? AND r.deleted_at IS NULL ${chosen} ORDER BY ${orderBy}`,
     [await cloudDb.getUserId(), ...(chosen ? [JSON.stringify(ids)] : [])],
   );
-  return textPieces(text);
+  return collectPieces(text);
 }
 
 /** As `splitTagCell` reads them. */

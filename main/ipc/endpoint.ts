@@ -10,7 +10,7 @@ import type {
 import { type Group, type Handlers, isOperation, type Operation } from "../../bridge/operation.ts";
 import { inThisSession } from "../account/session.ts";
 import { WorkerApiError } from "../account/worker-api.ts";
-import { passOn } from "./pass-on.ts";
+import { forwardingHandler } from "./pass-on.ts";
 import { presentIn, wordsOf } from "./result.ts";
 
 type Handler = (...args: unknown[]) => unknown;
@@ -36,17 +36,17 @@ export function serve<G extends Group>(
   { logFailures = true }: ServeOptions = {},
 ): void {
   for (const [name, entry] of Object.entries(group)) {
-    if (!isOperation(entry) || "passes" in entry) continue;
+    if (!isOperation(entry) || "route" in entry) continue;
     answerWith(endpoint, entry, (handlers as Record<string, Handler>)[name], logFailures);
   }
 }
 
 /** Registers the handlers of all operations that are only passed on, wherever they stand in the contract. */
-export function servePassed(endpoint: Endpoint, tree: Group): void {
+export function serveForwarded(endpoint: Endpoint, tree: Group): void {
   for (const entry of Object.values(tree)) {
-    if (!isOperation(entry)) servePassed(endpoint, entry);
-    else if ("passes" in entry) {
-      answerWith(endpoint, entry, passOn(entry), entry.fallback === undefined);
+    if (!isOperation(entry)) serveForwarded(endpoint, entry);
+    else if ("route" in entry) {
+      answerWith(endpoint, entry, forwardingHandler(entry), entry.fallback === undefined);
     }
   }
 }

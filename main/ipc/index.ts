@@ -11,7 +11,7 @@ import { registerDealsHandlers } from "./deals.ts";
 import { registerDesktopHandlers } from "./desktop.ts";
 import { registerDocumentsHandlers } from "./documents.ts";
 import { registerEmailHandlers } from "./email/index.ts";
-import { type Endpoint, servePassed } from "./endpoint.ts";
+import { type Endpoint, serveForwarded } from "./endpoint.ts";
 import { registerFilesHandlers } from "./files.ts";
 import { registerFrontdeskHandlers } from "./frontdesk.ts";
 import { registerIdentityHandlers } from "./identity.ts";
@@ -26,7 +26,7 @@ import { registerTextsHandlers } from "./texts/index.ts";
 
 /** Called once at start, when crm.db and the session are open. */
 export function registerAllHandlers(endpoint: Endpoint, shell: Shell): void {
-  servePassed(endpoint, contract);
+  serveForwarded(endpoint, contract);
   registerIdentityHandlers(endpoint, shell);
   registerOnboardingHandlers(endpoint);
   registerSettingsHandlers(endpoint);

@@ -1,12 +1,12 @@
 /** Operations that the account service answers as they are. */
-import type { Passed } from "../../bridge/operation.ts";
+import type { Forwarded } from "../../bridge/operation.ts";
 import { type WorkerOptions, workerApi } from "../account/worker-api.ts";
 import { resultOf } from "./result.ts";
 
 type Handler = (...args: unknown[]) => Promise<unknown>;
 
-export function passOn({ passes, member, fallback }: Passed): Handler {
-  const requestOf = readLine(passes);
+export function forwardingHandler({ route, member, fallback }: Forwarded): Handler {
+  const requestOf = readLine(route);
   const ask: Handler = async (...args) => {
     const reply = await workerApi<Record<string, unknown>>(...requestOf(args));
     return member ? reply[member] : reply;

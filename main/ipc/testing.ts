@@ -6,7 +6,7 @@ import { createBridge } from "../../bridge/client.ts";
 import { type Bridge, contract } from "../../bridge/contract/index.ts";
 import { type Client, type TestService, testService } from "../../service/testing.ts";
 import { signedInWith } from "../account/testing.ts";
-import { connectPage, createEndpoint, type Endpoint, servePassed } from "./endpoint.ts";
+import { connectPage, createEndpoint, type Endpoint, serveForwarded } from "./endpoint.ts";
 
 export interface TestDesktop {
   api: Bridge;
@@ -35,7 +35,7 @@ export async function testDesktop(
   signedInWith(client.token);
 
   const endpoint = createEndpoint();
-  servePassed(endpoint, contract);
+  serveForwarded(endpoint, contract);
   for (const register of registrations) register(endpoint);
   return { api: connect(endpoint), client, service };
 }

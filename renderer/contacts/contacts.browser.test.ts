@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { MOST_LISTED } from "../../bridge/contract/contacts.ts";
+import { MAX_LISTED } from "../../bridge/contract/contacts.ts";
 import type { Contact } from "../../domain/api/contacts.ts";
 import { DAY_MS } from "../../domain/durations.ts";
 import { openPage, type StubApi } from "../testing/browser.ts";
@@ -584,9 +584,9 @@ test("a long history is told as far back as it is whole, and further on request"
 });
 
 test("a list that doesn't hold everybody says so", async () => {
-  const first = Array.from({ length: MOST_LISTED }, (_, i) => person(`p${i}`, `Person ${i}`));
+  const first = Array.from({ length: MAX_LISTED }, (_, i) => person(`p${i}`, `Person ${i}`));
   const { page, search } = await openContacts({
-    contacts: { list: () => first, count: () => MOST_LISTED + 3 },
+    contacts: { list: () => first, count: () => MAX_LISTED + 3 },
   });
   await page.getByText("50,000 contacts. Search to find the 3 others.").waitFor();
   await search.fill("person");

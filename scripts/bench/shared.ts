@@ -5,7 +5,7 @@ import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
-import { textPieces } from "../../bridge/json-text.ts";
+import { collectPieces } from "../../bridge/json-text.ts";
 import { signIn } from "../../main/account/auth-service.ts";
 import { openSession, saveSessionToken } from "../../main/account/session.ts";
 import { workerApi } from "../../main/account/worker-api.ts";
@@ -62,7 +62,7 @@ async function loadLists(token: string): Promise<void> {
   saveSessionToken(token);
   const desktop = async () => {
     for (;;) {
-      await textPieces(await listContacts());
+      await collectPieces(await listContacts());
       process.send?.("loaded");
     }
   };

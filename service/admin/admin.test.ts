@@ -30,7 +30,7 @@ const activity = async ({ call }: Client) => {
 test("who isn't staff gets nothing at any of its addresses", async () => {
   const halvery = testService();
   const { call, account } = await halvery.signUp();
-  for (const { passes } of Object.values(admin)) {
+  for (const { route: passes } of Object.values(admin)) {
     const [method = "", path = ""] = passes.split(/[ ?]/);
     const { status, body } = await call(method, path.replace(":id", account.id));
     expect([passes, status, body.message]).toEqual([passes, 403, "Admin access required"]);

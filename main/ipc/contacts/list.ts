@@ -3,7 +3,7 @@ import {
   type Contact,
   type ContactListOptions,
   type FoundContact,
-  MOST_LISTED,
+  MAX_LISTED,
   type OfferedContact,
   type PickedContact,
 } from "../../../bridge/contract/contacts.ts";
@@ -62,7 +62,7 @@ async function contactRows<Row>(
   fields: Record<string, string>,
   conditions: Condition[],
   orderBy: string,
-  { limit = MOST_LISTED, offset = 0, index = "" } = {},
+  { limit = MAX_LISTED, offset = 0, index = "" } = {},
 ): Promise<JsonText<Row[]>> {
   const found = conditions.map(({ sql }) => ` AND (${sql})`).join("");
   return readList(

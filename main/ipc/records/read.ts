@@ -1,5 +1,5 @@
 /** Reads records of the account as the tables of `domain/rows` say. */
-import { type JsonText, listReader, textPieces } from "../../../bridge/json-text.ts";
+import { collectPieces, type JsonText, listReader } from "../../../bridge/json-text.ts";
 import type { Rows } from "../../../domain/rows/sql.ts";
 import { cloudDb } from "../../account/cloud-db.ts";
 import type { SqlValue } from "../../account/cloud-query.ts";
@@ -18,8 +18,8 @@ type Source = Pick<Rows<unknown>, "table" | "as" | "joins"> & {
 };
 
 /**
- * A list on its way to the page. The records come in the order in which they are stored, each with its place in the list:
- * jumping about in a large file takes twice as long.
+ * A list on its way to the page. The records come in the order in which they are stored, each with its place in the
+ * list: jumping about in a large file takes twice as long.
  */
 export async function readList<Row>(
   { fields, table, as, joins = "" }: Source,
@@ -54,7 +54,7 @@ export async function listRows<Row>(
 export async function readRow<Row>(rows: Rows<Row>, id: string): Promise<Row | null> {
   const text = await listRows(rows, `${rows.as}.id = ?`, { args: [id] });
   const reader = listReader(text.names);
-  for (const piece of await textPieces(text)) reader.add(piece);
+  for (const piece of await collectPieces(text)) reader.add(piece);
   const [row] = reader.end() as Row[];
   return row ?? null;
 }

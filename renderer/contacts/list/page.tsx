@@ -2,7 +2,7 @@
 import { Copy, Plus, Upload, UsersRound } from "lucide-react";
 import { useEffect, useMemo, useRef, useState } from "react";
 import { useNavigate } from "react-router";
-import { type Contact, MOST_LISTED } from "../../../bridge/contract/contacts.ts";
+import { type Contact, MAX_LISTED } from "../../../bridge/contract/contacts.ts";
 import { apiClient } from "../../api/client.ts";
 import { listCache } from "../../api/list-cache.ts";
 import { ImportContactsWizard } from "../../import/index.ts";
@@ -59,7 +59,7 @@ export function ContactsPage() {
   if (!isNarrowed && !list.loading && !list.refreshing) everyone.current = list.rows;
   const countFor = useViewCounts(view.views, everyone.current, fields, viewMatcher);
   const tags = useLoad(() => apiClient.tags.list(), []);
-  const mayEnd = list.rows.length >= MOST_LISTED;
+  const mayEnd = list.rows.length >= MAX_LISTED;
   const all = useLoad(
     async () => (isNarrowed || mayEnd ? apiClient.contacts.count() : null),
     [isNarrowed, mayEnd],
