@@ -1,6 +1,6 @@
 /**
- * Checks typed numbers. Each function returns the text for the line under the field, or null if the number is fine.
- * Decimal commas arrive here as points (`ui/decimal.ts`).
+ * Each function returns the text for the line under a field, or null if the number is fine. Decimal commas arrive here
+ * as points (`ui/decimal.ts`).
  */
 import {
   currencyDigits,

@@ -1,5 +1,3 @@
-/** The currencies that users can choose, with their names. */
-
 const COMMON =
   "CAD USD EUR GBP BBD XCD JMD TTD BSD AUD NZD CHF JPY MXN INR CNY HKD SGD SEK NOK DKK ZAR BRL AED".split(
     " ",

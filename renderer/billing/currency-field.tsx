@@ -15,7 +15,6 @@ interface CurrencyFieldProps extends Omit<ComponentProps<"input">, "value" | "on
 }
 
 export function CurrencyField({ value, onChange, base, rated, ...input }: CurrencyFieldProps) {
-  /** Null while the user isn't typing. */
   const [typed, setTyped] = useState<string | null>(null);
   const options = () =>
     currencyOptions(base, rated)

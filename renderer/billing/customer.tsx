@@ -1,4 +1,3 @@
-/** Shows the customer of a document, with a round picture for a contact and a square one for a company. */
 import type { BilledDocument } from "../../domain/api/billing/documents.ts";
 import { CompanyAvatar } from "../records/company-avatar.tsx";
 import { Avatar } from "../ui/avatar.tsx";

@@ -1,4 +1,4 @@
-/** Saves a spreadsheet where the user chooses. Shows nothing if the user cancels. */
+/** Shows nothing if the user cancels. */
 import { toast } from "sonner";
 import { cleanErrorMessage } from "../ui/error-text.ts";
 

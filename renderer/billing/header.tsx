@@ -1,4 +1,3 @@
-/** The header of the lists of quotes and invoices and of the reports, with a tab for each. */
 import type { ReactNode } from "react";
 import { useEffect } from "react";
 import { Navigate } from "react-router";

@@ -1,4 +1,3 @@
-/** An input for one field of a payment. */
 import type { PaymentMethod } from "../../domain/api/billing/payments.ts";
 import { PAYMENT_FIELDS, type PaymentKey } from "../../domain/fields/payments.ts";
 import { PAYMENT_METHODS } from "../../domain/invoices.ts";
@@ -12,7 +11,6 @@ interface PaymentInputProps {
   payment: Pick<ReturnType<typeof usePayment>, "values" | "set">;
 }
 
-/** Passes all other props on to the input. */
 export function PaymentInput({ name, payment: { values, set }, ...input }: PaymentInputProps) {
   if (name === "method") {
     return (

@@ -1,4 +1,3 @@
-/** Shows the status of an invoice or a quote. */
 import type { Invoice } from "../../domain/api/billing/invoices.ts";
 import type { Quote } from "../../domain/api/billing/quotes.ts";
 import { invoiceStatusLabel, quoteStatusLabel } from "../../domain/invoices.ts";

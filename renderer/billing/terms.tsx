@@ -1,4 +1,3 @@
-/** Payment terms and their names. */
 import { termsDayOptions } from "../../domain/invoices.ts";
 
 export const termsName = (days: number) => (days === 0 ? "Due on receipt" : `Net ${days}`);

@@ -1,4 +1,4 @@
-/** Holds a payment while the user enters it, and records it. Card payments are recorded by themselves. */
+/** Holds a payment while the user enters it. */
 import { type FormEvent, useState } from "react";
 import { toast } from "sonner";
 import type { Invoice } from "../../domain/api/billing/invoices.ts";

@@ -1,4 +1,3 @@
-/** The header of the lists of campaigns, newsletters and forms, with a tab for each list. */
 import type { ReactNode } from "react";
 import { LinkTabs } from "../ui/tabs.tsx";
 
@@ -13,7 +12,6 @@ export const SETUP = { email: { href: "/settings/emailIntegration?tab=campaigns"
 
 interface CampaignsHeaderProps {
   active: (typeof TABS)[number]["to"];
-  /** Explains what the list is for. */
   about: ReactNode;
   actions?: ReactNode;
 }

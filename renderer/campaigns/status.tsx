@@ -1,4 +1,3 @@
-/** Shows the status of a campaign, and tells its kind and its channel. */
 import { Mail, MessageCircle, Workflow } from "lucide-react";
 import type {
   Campaign,

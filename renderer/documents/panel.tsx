@@ -1,4 +1,3 @@
-/** Lists the documents that were sent to a contact for signing. */
 import { FileText, Send } from "lucide-react";
 import { useNavigate } from "react-router";
 import type { SigningRequest } from "../../domain/api/documents.ts";

@@ -1,4 +1,3 @@
-/** Shows the status of a document. */
 import type { SigningStatus } from "../../domain/api/documents.ts";
 import { StatusPill, type Tone } from "../ui/pill.tsx";
 

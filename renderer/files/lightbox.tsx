@@ -1,4 +1,3 @@
-/** Shows pictures and videos one by one over the whole window. */
 import { ChevronLeft, ChevronRight, Download, Pencil, Trash2, UserRound, X } from "lucide-react";
 import { Dialog } from "radix-ui";
 import { type KeyboardEvent, useRef, useState } from "react";
@@ -20,7 +19,6 @@ interface FileLightboxProps {
   onIndex: (index: number) => void;
   onClose: () => void;
   work: FileWork;
-  /** Makes a picture the contact's photo. */
   onUseAsPhoto?: (file: RecordFile) => Promise<void>;
 }
 

@@ -1,4 +1,4 @@
-/** The files of a contact, a company or a deal. Pictures and videos are tiles, other files are rows. */
+/** Pictures and videos are tiles, other files are rows. */
 import { Plus } from "lucide-react";
 import { useRef, useState } from "react";
 import type { RecordFile } from "../../domain/api/files.ts";

@@ -1,4 +1,3 @@
-/** Shows a picture or video as a square. A click opens it. */
 import { Image, Play } from "lucide-react";
 import { useEffect } from "react";
 import type { RecordFile } from "../../domain/api/files.ts";

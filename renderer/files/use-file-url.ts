@@ -1,4 +1,3 @@
-/** Loads a picture or video of a record, and returns a URL that shows it. */
 import { useEffect, useState } from "react";
 import type { RecordFile } from "../../domain/api/files.ts";
 import { apiClient } from "../api/client.ts";

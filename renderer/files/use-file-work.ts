@@ -1,4 +1,3 @@
-/** Adds, renames, saves and deletes the files of one record. */
 import { useState } from "react";
 import { toast } from "sonner";
 import type { FileOwner, RecordFile } from "../../domain/api/files.ts";

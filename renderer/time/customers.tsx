@@ -1,4 +1,3 @@
-/** The customers of a period, with the time worked for each. */
 import { Link } from "react-router";
 import type { TimeSummary, WorkedTime } from "../../domain/api/time.ts";
 import { formatMinor, toMinorPreview } from "../../domain/money.ts";

@@ -1,4 +1,3 @@
-/** Converts between the records that a time entry is linked to, those in the dialog, and the record of a page. */
 import type { Company } from "../../domain/api/companies.ts";
 import type { Deal } from "../../domain/api/deals.ts";
 import type { TimeEntry, TimeEntryFilter } from "../../domain/api/time.ts";

@@ -1,4 +1,3 @@
-/** Lists time entries by day. A click opens an entry in the dialog. */
 import { differenceInCalendarDays, format, isSameYear } from "date-fns";
 import { TriangleAlert } from "lucide-react";
 import { type ReactNode, useState } from "react";
@@ -23,7 +22,6 @@ import { TimeEntryDialog } from "./dialog/dialog.tsx";
 
 interface TimeEntryListProps {
   entries: readonly TimeEntry[];
-  /** Shows the customer of each entry. */
   showTarget?: boolean;
   empty?: ReactNode;
 }

@@ -1,4 +1,3 @@
-/** Shows the time of a period: totals, entries and customers. */
 import { Clock, Hourglass, Play, Plus, Receipt } from "lucide-react";
 import { useState } from "react";
 import type { TimeEntry, TimeSummary } from "../../domain/api/time.ts";

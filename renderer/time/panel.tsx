@@ -1,4 +1,3 @@
-/** The time of a contact, a company or a deal: totals, timer and entries. */
 import { Play, Plus, Square } from "lucide-react";
 import { useEffect, useRef, useState } from "react";
 import type { TimeEntry } from "../../domain/api/time.ts";

@@ -1,4 +1,3 @@
-/** The periods that the time page can show. */
 import { addDays, addMonths, startOfMonth, startOfWeek } from "date-fns";
 
 export const TIME_PERIOD_TABS = [

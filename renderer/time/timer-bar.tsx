@@ -1,4 +1,3 @@
-/** The running timer, in the sidebar of every page. */
 import { Square } from "lucide-react";
 import { Link } from "react-router";
 import { toast } from "sonner";

@@ -1,4 +1,3 @@
-/** One of several choices to begin with, shown as a button with its icon. */
 import type { ReactNode } from "react";
 import { classes } from "../ui/classes.ts";
 
@@ -8,7 +7,6 @@ interface ChoiceCardProps {
   title: ReactNode;
   about?: ReactNode;
   isChosen?: boolean;
-  /** Shown fainter than the others. */
   isFaint?: boolean;
   onClick: () => void;
 }
@@ -37,7 +35,6 @@ export const ChoiceCard = (props: ChoiceCardProps) => {
   );
 };
 
-/** Shows as many cards in a row as fit. */
 export const ChoiceGrid = ({ children }: { children: ReactNode }) => (
   <div className="grid grid-cols-[repeat(auto-fill,minmax(min(100%,260px),1fr))] gap-2">
     {children}

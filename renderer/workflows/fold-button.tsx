@@ -6,7 +6,6 @@ interface FoldButtonProps {
   onToggle: () => void;
 }
 
-/** Shown at the right end of a card's header. */
 export const FoldButton = ({ isOpen, onToggle }: FoldButtonProps) => (
   <IconButton
     icon={isOpen ? ChevronUp : ChevronDown}

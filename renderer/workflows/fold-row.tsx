@@ -8,14 +8,12 @@ interface FoldRowProps {
   /** The name of the history, such as "deliveries". */
   log: string;
   badges?: ReactNode;
-  /** Shown in one line with dots between them. */
   facts: readonly ReactNode[];
   tools: ReactNode;
   isOpen: boolean;
   onToggle: () => void;
   /** Shown below the row, also while it is closed. */
   below?: ReactNode;
-  /** Shown while the row is open. */
   children: ReactNode;
 }
 

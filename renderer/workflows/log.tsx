@@ -1,4 +1,3 @@
-/** Shows the latest runs or deliveries of an open row, and refreshes them. */
 import type { ReactNode } from "react";
 import { FailureLine } from "../ui/failure-line.tsx";
 import { useLoad } from "../ui/use-load.ts";

@@ -1,4 +1,3 @@
-/** Suggests values while the user types. Any other text is allowed, too. */
 import { foldText } from "../../domain/text.ts";
 
 const MAX_SUGGESTIONS = 50;

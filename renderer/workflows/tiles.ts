@@ -1,7 +1,6 @@
 import type { ActionTone } from "../../domain/workflows/actions.ts";
 import type { TileColour } from "../ui/icon.tsx";
 
-/** Returns the tile colour of a tone. */
 export const TILES: Record<ActionTone | "accent", TileColour> = {
   accent: "brick",
   success: "green",

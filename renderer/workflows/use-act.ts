@@ -1,4 +1,3 @@
-/** Runs the actions of a row one at a time, and shows how they went. */
 import { useState } from "react";
 import { toast } from "sonner";
 import { cleanErrorMessage } from "../ui/error-text.ts";

@@ -1,4 +1,3 @@
-/** Edits the charges and discounts that a document has besides its lines. */
 import { Plus } from "lucide-react";
 import { CardAction } from "../../ui/card.tsx";
 import { RestingInput } from "../../ui/input.tsx";

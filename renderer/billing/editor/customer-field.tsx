@@ -1,4 +1,3 @@
-/** Finds the contact or company to bill, and shows the usual currency and terms of that customer. */
 import { Search, X } from "lucide-react";
 import { useState } from "react";
 import { apiClient } from "../../api/client.ts";

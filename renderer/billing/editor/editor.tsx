@@ -1,4 +1,3 @@
-/** The editor of an invoice or a quote. */
 import type { KeyboardEvent } from "react";
 import { useRef } from "react";
 import { changedNote } from "../../records/form/changed-meanwhile.ts";

@@ -1,4 +1,3 @@
-/** Edits the customer, the currency and the dates of a document. */
 import { changedNote } from "../../records/form/changed-meanwhile.ts";
 import { DateField } from "../../ui/date-time-field.tsx";
 import { FormField } from "../../ui/form.tsx";

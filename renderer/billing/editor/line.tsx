@@ -1,4 +1,4 @@
-/** One line of a document. While the user types in it, the other lines aren't drawn again. */
+/** While the user types in a line, the other lines aren't drawn again. */
 import { type ChangeEvent, type ComponentProps, memo } from "react";
 import type { InvoiceTax } from "../../../domain/api/billing/documents.ts";
 import type { SavedItem } from "../../../domain/api/billing/saved.ts";
@@ -135,7 +135,7 @@ const NameInput = (input: ComponentProps<"input">) => (
   <RestingInput {...input} className="h-7! font-semibold placeholder:font-normal" />
 );
 
-/** Fills in a line from a saved item. The price follows the currency until the user types another price. */
+/** The price follows the currency until the user types another one. */
 function valuesOfItem(item: SavedItem, taxes: readonly InvoiceTax[]): Partial<EditorLine> {
   const untaxed = taxesWithout(item.default_tax_rate, taxes);
   return {

@@ -1,4 +1,3 @@
-/** The lines of a document. They look as they will be printed. */
 import { Clock, Plus } from "lucide-react";
 import { useCallback, useDeferredValue, useMemo, useRef, useState } from "react";
 import { flushSync } from "react-dom";
@@ -32,7 +31,7 @@ export function Lines({ editor }: { editor: EditorState }) {
       })),
     [edit],
   );
-  /** Removes a line. The cursor goes to the line that takes its place. */
+  /** The cursor goes to the line that takes its place. */
   const remove = useCallback(
     (key: string) => {
       let index = 0;
@@ -118,7 +117,6 @@ function focusRow(list: HTMLUListElement | null, index: number): void {
   row?.querySelector("input")?.focus();
 }
 
-/** Finds saved items by the typed text, and shows their prices in the document's currency. */
 const itemFinder =
   (pricing: Pricing) =>
   (text: string): ItemOption[] =>

@@ -1,4 +1,3 @@
-/** The page on which users write an invoice or a quote, or change a draft. */
 import { Navigate, useParams, useSearchParams } from "react-router";
 import { SetupNotice, useSetupCapabilities } from "../../dashboard/index.ts";
 import { orAbsent } from "../../records/page/absent.tsx";

@@ -6,7 +6,6 @@ import { previewTotals, type Totals } from "../../../domain/totals.ts";
 import { withoutPercentSign } from "../amounts.ts";
 import { type EditorCharge, type EditorLine, type EditorValues, isNamed } from "./values.ts";
 
-/** Everything that is needed to price saved items in the currency of the document. */
 export interface Pricing {
   items: readonly SavedItem[];
   currency: string;
@@ -41,7 +40,6 @@ export function shownPrice(line: EditorLine, pricing: Pricing): string {
   return (item && priceOf(item, pricing).text) ?? "";
 }
 
-/** Returns the typed amount of a charge as it is sent. */
 export const chargeAmount = ({ amount, isDiscount }: EditorCharge): string => {
   const text = amount.trim() || "0";
   return isDiscount && !text.startsWith("-") ? `-${text}` : text;

@@ -5,14 +5,11 @@ import { IconButton } from "../../ui/button.tsx";
 import { Checkbox } from "../../ui/choice.tsx";
 import { classes } from "../../ui/classes.ts";
 
-/** The columns of lines. The totals below end at the same edges. */
+/** The totals below the lines end at the same edges. */
 export const LINE_COLUMNS =
   "grid grid-cols-[minmax(0,1fr)_88px_112px_96px_104px_112px_36px] px-(--content-inset) @max-[800px]:grid-cols-[minmax(0,1fr)_60px_84px_72px_100px_88px_36px]";
 
-/**
- * The columns of charges and taxes: label, taxes or rate, amount, remove button. The last three are as wide as in the
- * lines.
- */
+/** Label, taxes or rate, amount, remove button. The last three are as wide as in the lines. */
 export const TOTAL_COLUMNS = "grid grid-cols-[minmax(0,1fr)_104px_112px_36px]";
 
 /** Visible while the pointer or the focus is in the row (`group`). */
@@ -34,10 +31,7 @@ interface TaxTicksProps {
   onToggle: (id: string, isOn: boolean) => void;
 }
 
-/**
- * Shows a small tick and the name of each tax. While the pointer or the focus is in the row (`group`), the ticks become
- * checkboxes.
- */
+/** Shows small ticks. While the pointer or the focus is in the row (`group`), these become checkboxes. */
 export const TaxTicks = ({ taxes, isCharged, onToggle }: TaxTicksProps) => (
   <div className="flex flex-col items-start pl-8 text-left text-second">
     {taxes.length === 0 && <span className="pt-1.25 text-muted">—</span>}

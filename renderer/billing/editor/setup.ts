@@ -1,4 +1,4 @@
-/** Loads what the editor starts with: the draft, or the usual values of the account and the customer. */
+/** Loads the draft, or the usual values of the account and the customer. */
 import type { Invoice } from "../../../domain/api/billing/invoices.ts";
 import type { Quote } from "../../../domain/api/billing/quotes.ts";
 import type { BillingProfile, SavedItem } from "../../../domain/api/billing/saved.ts";
@@ -74,7 +74,6 @@ export async function loadSetup(
   };
 }
 
-/** Returns the currency and the terms of a billing profile. */
 export const defaultsOf = ({ currency, payment_terms_days }: BillingProfile): BillingDefaults => ({
   currency,
   terms: payment_terms_days,

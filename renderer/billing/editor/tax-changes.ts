@@ -1,4 +1,3 @@
-/** Updates lines and charges when the taxes of their document change. */
 import type { InvoiceTax } from "../../../domain/api/billing/documents.ts";
 import { nextTaxId, presetTax } from "./taxes.ts";
 import type { EditorValues } from "./values.ts";

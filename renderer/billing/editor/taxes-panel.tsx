@@ -1,4 +1,3 @@
-/** Edits the taxes of a document. Users can fill in the taxes of a province at once. */
 import { ChevronDown, Plus } from "lucide-react";
 import type { InvoiceTax } from "../../../domain/api/billing/documents.ts";
 import { fromMinorPreview } from "../../../domain/money.ts";

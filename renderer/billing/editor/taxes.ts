@@ -1,11 +1,10 @@
-/** The named taxes of a document, and which of them each line and charge carries. */
 import type { InvoiceTax } from "../../../domain/api/billing/documents.ts";
 import type { TaxPreset } from "../../../domain/api/billing/settings.ts";
 import { normalizeTaxRate } from "../../../domain/invoices.ts";
 
 export const MAX_TAXES = 5;
 
-/** The sales taxes in the provinces and territories of Canada. */
+/** The sales taxes of Canada. */
 export const PROVINCES: readonly {
   label: string;
   taxes: readonly [name: string, rate: string][];

@@ -1,4 +1,3 @@
-/** Shows the totals of a document, and edits its charges, discounts and taxes. */
 import { fromMinorPreview } from "../../../domain/money.ts";
 import { quoteDeposit } from "../../../domain/totals.ts";
 import { withoutPercentSign } from "../amounts.ts";

@@ -1,4 +1,3 @@
-/** Lets users add worked time of the customer as lines of the invoice. */
 import { Clock } from "lucide-react";
 import { useState } from "react";
 import { toast } from "sonner";
@@ -25,7 +24,7 @@ const MAX_ENTRIES = 500;
 interface UnbilledTimeDialogProps {
   customer: BilledRecord;
   currency: string;
-  /** The ids of entries that are already on the invoice. */
+  /** Entries that are already on the invoice. */
   exclude: readonly string[];
   onClose: () => void;
   onAdd: (lines: Partial<EditorLine>[]) => void;
@@ -176,7 +175,7 @@ function Entry({ entry, currency }: { entry: TimeEntry; currency: string }) {
   );
 }
 
-/** Makes a line without rounding, for when the service could not make one. */
+/** Used if the service can't make the line. Doesn't round the hours. */
 const exactLine = (entry: TimeEntry, currency: string): TimeLine => ({
   time_entry_id: entry.id,
   name: entry.description?.trim() || "Time",

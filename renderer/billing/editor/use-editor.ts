@@ -1,4 +1,4 @@
-/** Holds a document while the user edits it: its values, its totals, and how it is saved. */
+/** Holds a document while the user edits it. */
 import { useMemo, useRef, useState } from "react";
 import { useLocation, useNavigate } from "react-router";
 import { toast } from "sonner";
@@ -36,7 +36,6 @@ export function useEditor(kind: DocumentKind, name: string, setup: Setup) {
   const navigate = useNavigate();
   const { state } = useLocation();
   const [isSaving, setSaving] = useState(false);
-  /** Why the document could not be saved. */
   const [failure, setFailure] = useState<string | null>(null);
   /** True after the first try to save. From then on, problems are shown until they are fixed. */
   const [hasTriedSaving, setTried] = useState(false);

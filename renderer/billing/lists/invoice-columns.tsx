@@ -1,4 +1,3 @@
-/** The columns of the list of invoices. */
 import type { Invoice } from "../../../domain/api/billing/invoices.ts";
 import { daysLate } from "../../../domain/invoices.ts";
 import { EmptyCell } from "../../records/list/cells.tsx";

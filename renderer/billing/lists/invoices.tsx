@@ -1,4 +1,3 @@
-/** Lists the invoices, shows what is owed, and records payments. */
 import { Download, Receipt } from "lucide-react";
 import { useState } from "react";
 import type { DocumentFilter } from "../../../domain/api/billing/documents.ts";

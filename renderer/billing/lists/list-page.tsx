@@ -1,4 +1,4 @@
-/** The page with a list of invoices or quotes: totals, tabs, search and table. */
+/** The page with a list of invoices or quotes. */
 import { Plus, Settings } from "lucide-react";
 import { type ReactNode, useMemo } from "react";
 import { useNavigate } from "react-router";
@@ -25,7 +25,6 @@ type Documents = ReturnType<typeof useDocuments>;
 interface Empty {
   title: string;
   hint: string;
-  /** Whether to show a button for a new document. */
   offersNew?: boolean;
 }
 

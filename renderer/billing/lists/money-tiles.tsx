@@ -1,4 +1,3 @@
-/** Shows the sum of documents, with a tile for each currency. */
 import type { ByCurrency } from "../../../domain/api/billing/documents.ts";
 import { formatMinor } from "../../../domain/money.ts";
 import { classes } from "../../ui/classes.ts";
@@ -10,7 +9,6 @@ interface MoneyTilesProps {
   icon: IconType;
   colour: TileColour;
   label: string;
-  /** Returns the note of a currency. `warns` colours the amount. */
   noteOf: (currency: string) => { text: string; warns: boolean };
 }
 

@@ -1,4 +1,3 @@
-/** Records a payment without leaving the list. */
 import { Banknote } from "lucide-react";
 import type { Invoice } from "../../../domain/api/billing/invoices.ts";
 import { PAYMENT_KEYS, type PaymentKey } from "../../../domain/fields/payments.ts";

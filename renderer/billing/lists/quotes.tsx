@@ -1,4 +1,3 @@
-/** Lists the quotes, and shows the value of the open ones. */
 import { FileText } from "lucide-react";
 import type { DocumentFilter } from "../../../domain/api/billing/documents.ts";
 import type { Quote, QuoteTab } from "../../../domain/api/billing/quotes.ts";

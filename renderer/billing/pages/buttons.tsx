@@ -1,4 +1,4 @@
-/** The buttons that invoices and quotes share: those for drafts, and the one for the PDF. */
+/** The buttons that invoices and quotes share. */
 import { Download, Pencil, Trash2 } from "lucide-react";
 import { useState } from "react";
 import { useNavigate } from "react-router";

@@ -1,4 +1,3 @@
-/** Writes a credit note. */
 import { type FormEvent, useId, useState } from "react";
 import type { Invoice } from "../../../domain/api/billing/invoices.ts";
 import { priced } from "../../../domain/papers.ts";

@@ -1,4 +1,4 @@
-/** Lists the credit notes of an invoice, which lower what is owed without giving money back. */
+/** Credit notes lower what is owed without giving money back. */
 import { Plus } from "lucide-react";
 import { useState } from "react";
 import { toast } from "sonner";

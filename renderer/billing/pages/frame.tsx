@@ -1,4 +1,4 @@
-/** The page of an invoice or a quote: its header, the paper, and the side column with the actions. */
+/** The frame around an invoice or a quote on its page. */
 import { type ComponentProps, type ReactNode, useEffect } from "react";
 import { Link } from "react-router";
 import type { Invoice } from "../../../domain/api/billing/invoices.ts";
@@ -19,10 +19,8 @@ interface DocumentFrameProps {
   noun: DocumentKind;
   document: Invoice | Quote;
   status: ReactNode;
-  /** Shown after the customer's name. */
   about: string[];
   actions: ReactNode;
-  /** Shown below the header. */
   bands: ReactNode;
   problem: string | null;
   paper: Paper;
@@ -81,7 +79,6 @@ function useWindowTitle(title: string | null): void {
   }, [title]);
 }
 
-/** Links to the page of the customer. */
 function CustomerName({ of }: { of: Invoice | Quote }) {
   const { customer_name } = of;
   const page = pageOf(of);

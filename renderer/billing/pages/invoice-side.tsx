@@ -1,4 +1,3 @@
-/** The side column of an invoice: what is owed, payments, credit notes, and whether the invoice repeats. */
 import type { ReactNode } from "react";
 import { priced } from "../../../domain/papers.ts";
 import type { Actions } from "../../records/page/use-actions.ts";

@@ -1,4 +1,3 @@
-/** The page of an invoice. */
 import { Ban, Send } from "lucide-react";
 import { useState } from "react";
 import { useParams } from "react-router";

@@ -1,4 +1,3 @@
-/** Records a payment on the page of its invoice. */
 import { useId } from "react";
 import type { Invoice } from "../../../domain/api/billing/invoices.ts";
 import { PAYMENT_KEYS, type PaymentKey } from "../../../domain/fields/payments.ts";

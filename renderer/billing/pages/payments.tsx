@@ -1,4 +1,3 @@
-/** Lists the payments, refunds and credit notes of an invoice. */
 import { useState } from "react";
 import type { InvoicePayment, LedgerEntry } from "../../../domain/api/billing/payments.ts";
 import { notesOf } from "../../../domain/fields/payments.ts";

@@ -1,4 +1,3 @@
-/** The side column of a quote: its status, and buttons for an answer by phone or in person. */
 import { useState } from "react";
 import type { Quote } from "../../../domain/api/billing/quotes.ts";
 import type { Reach } from "../../../domain/api/calendar.ts";
@@ -64,7 +63,6 @@ function Answers({ quote, reload }: { quote: Quote; reload: () => void }) {
   );
 }
 
-/** Explains the status of the quote. */
 function explainStatus(quote: Quote, reach: Reach): { title: string; text: string } {
   switch (quote.effective_status) {
     case "draft":

@@ -1,4 +1,3 @@
-/** The page of a quote. */
 import { Ban, Receipt, Send } from "lucide-react";
 import { useState } from "react";
 import { Link, useNavigate, useParams } from "react-router";

@@ -1,4 +1,3 @@
-/** Refunds a card payment, or a part of it. */
 import { Undo2 } from "lucide-react";
 import { type FormEvent, useState } from "react";
 import type { LedgerEntry } from "../../../domain/api/billing/payments.ts";

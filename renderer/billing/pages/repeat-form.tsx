@@ -1,4 +1,3 @@
-/** Edits how an invoice repeats. */
 import { type FormEvent, useId } from "react";
 import {
   type Invoice,

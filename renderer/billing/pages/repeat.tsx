@@ -1,4 +1,3 @@
-/** Shows whether and how an invoice repeats. */
 import { useState } from "react";
 import { Link } from "react-router";
 import type { Invoice, InvoiceSchedule } from "../../../domain/api/billing/invoices.ts";

@@ -1,4 +1,3 @@
-/** Emails a document to its customer. */
 import { Send } from "lucide-react";
 import { type FormEvent, useRef, useState } from "react";
 import { toast } from "sonner";
@@ -35,7 +34,6 @@ export function SendDialog({ noun, document, onClose, onSent }: SendDialogProps)
     "billing",
   );
   const [to, setTo] = useState("");
-  /** What the user has typed instead of the standard texts. */
   const [typedTexts, setTypedTexts] = useState<{ subject?: string; message?: string }>({});
   const [attaches, setAttaches] = useState(true);
   const [isSending, setSending] = useState(false);

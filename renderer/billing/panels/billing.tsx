@@ -1,4 +1,3 @@
-/** The invoices, quotes and billing details of a contact or company. */
 import { FileText, Receipt } from "lucide-react";
 import type { ReactNode } from "react";
 import { useNavigate } from "react-router";

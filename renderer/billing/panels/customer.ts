@@ -1,5 +1,3 @@
-/** A contact or company as a customer. */
-
 import { apiClient } from "../../api/client.ts";
 import type { PageRecord } from "../../stores/record-parts.ts";
 import type { DocumentKind } from "../kinds.ts";
@@ -18,7 +16,7 @@ export const customerIds = (record: PageRecord): CustomerIds => ({
 export const billedTo = ({ contact_id, company_id }: CustomerIds) =>
   contact_id ? { contact_id } : { company_id: company_id ?? "" };
 
-/** Returns the address of the customer's page, or null if the customer was only typed. */
+/** Null if the customer was only typed. */
 export const pageOf = ({ contact_id, company_id }: CustomerIds): string | null =>
   contact_id ? `/contacts/${contact_id}` : company_id && `/companies/${company_id}`;
 
@@ -29,6 +27,5 @@ export const owedBy = (record: PageRecord) =>
 export const countInvoices = async (record: PageRecord): Promise<number> =>
   (await owedBy(record)).total;
 
-/** The address of the editor for a new document for the customer. */
 export const newFor = (kind: DocumentKind, { contact_id, company_id }: CustomerIds) =>
   `/${kind}s/new?${contact_id ? `contact=${contact_id}` : `company=${company_id}`}`;

@@ -1,4 +1,4 @@
-/** Edits how a customer is billed. New invoices and quotes for the customer start with these values. */
+/** New invoices and quotes for the customer start with these details. */
 import { type FormEvent, useState } from "react";
 import type { BillingProfile, BillingProfileBody } from "../../../domain/api/billing/saved.ts";
 import { apiClient } from "../../api/client.ts";

@@ -1,4 +1,3 @@
-/** Shows what a customer still owes, as a figure on the customer's page. */
 import { formatMoneyMinor } from "../../../domain/money.ts";
 import { FigureTile } from "../../records/page/header.tsx";
 import type { RecordPartProps } from "../../stores/record-parts.ts";

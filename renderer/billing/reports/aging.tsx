@@ -1,4 +1,3 @@
-/** The report on what is owed, by how late it is: first by customer, then by invoice. */
 import type { ReactNode } from "react";
 import { Link } from "react-router";
 import { type AgingReport, MOST_IN_REPORT } from "../../../domain/api/billing/reports.ts";

@@ -1,4 +1,3 @@
-/** The reports on what is owed, on money received, and on tax. */
 import { Download } from "lucide-react";
 import { useState } from "react";
 import type { BillingReport, BillingReportKind } from "../../../domain/api/billing/reports.ts";

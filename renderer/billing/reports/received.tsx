@@ -1,4 +1,3 @@
-/** The reports on money received by month, and on tax by rate. */
 import type { RevenueReport, TaxReport } from "../../../domain/api/billing/reports.ts";
 import { type Column, ReportTable } from "./table.tsx";
 

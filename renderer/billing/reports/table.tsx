@@ -1,4 +1,4 @@
-/** A table in a report. Number columns have the same width in all tables, so that they line up. */
+/** Number columns have the same width in all tables, so that they line up. */
 import { type ReactNode, useState } from "react";
 import { SecondaryButton } from "../../ui/button.tsx";
 import { classes } from "../../ui/classes.ts";

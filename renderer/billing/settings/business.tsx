@@ -1,4 +1,3 @@
-/** Edits the business details that customers see. */
 import { Plus, X } from "lucide-react";
 import { type ChangeEvent, type FormEvent, useState } from "react";
 import type { BusinessDetails, TaxNumber } from "../../../domain/api/billing/settings.ts";

@@ -1,4 +1,3 @@
-/** Edits the account's base currency and the exchange rates of other currencies. */
 import { Plus, RefreshCw, X } from "lucide-react";
 import { useState } from "react";
 import { toast } from "sonner";

@@ -1,4 +1,3 @@
-/** Edits the standard text of invoice emails, and the payment reminders. */
 import {
   DEFAULT_INVOICE_EMAIL_MESSAGE,
   DEFAULT_INVOICE_EMAIL_SUBJECT,

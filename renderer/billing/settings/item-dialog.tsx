@@ -1,4 +1,3 @@
-/** Edits a saved item, with its price in each currency. */
 import { Plus, X } from "lucide-react";
 import { type ChangeEvent, type FormEvent, useState } from "react";
 import type { SavedItem, SavedItemBody } from "../../../domain/api/billing/saved.ts";

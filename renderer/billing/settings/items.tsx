@@ -1,4 +1,3 @@
-/** Lists the saved items and the tax rates. */
 import { Package, Pencil, Plus, Trash2 } from "lucide-react";
 import { useState } from "react";
 import type { SavedItem } from "../../../domain/api/billing/saved.ts";

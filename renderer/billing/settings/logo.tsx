@@ -1,4 +1,4 @@
-/** Uploads the logo. It is saved as soon as the user has chosen it. */
+/** The logo is saved as soon as the user has chosen it. */
 import { type ChangeEvent, useRef, useState } from "react";
 import { apiClient } from "../../api/client.ts";
 import { changedMeanwhile } from "../../records/form/changed-meanwhile.ts";

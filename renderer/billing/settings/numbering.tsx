@@ -1,4 +1,3 @@
-/** Edits how invoices are numbered, and the defaults for new ones. */
 import { Hash } from "lucide-react";
 import type { ChangeEvent } from "react";
 import { FieldGrid, FormField } from "../../ui/form.tsx";

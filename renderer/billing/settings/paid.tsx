@@ -1,5 +1,3 @@
-/** Edits how customers can pay: by the instructions on the invoice, and by card. */
-
 import { TextArea } from "../../ui/input.tsx";
 import { SettingsSection } from "../../ui/page.tsx";
 import { ReachNote } from "../../ui/reach-note.tsx";

@@ -1,4 +1,4 @@
-/** Edits the reminders about unpaid invoices. Each change is saved at once. */
+/** Each change is saved at once. */
 import { useState } from "react";
 import { toast } from "sonner";
 import type { PaymentReminderPatch } from "../../../domain/api/billing/settings.ts";

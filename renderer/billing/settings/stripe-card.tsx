@@ -1,4 +1,3 @@
-/** Connects the user's own Stripe account, so that customers can pay by card. */
 import { CreditCard } from "lucide-react";
 import { useState } from "react";
 import { toast } from "sonner";

@@ -1,4 +1,3 @@
-/** Edits the tax rates. New documents start with the default one. */
 import { Plus, X } from "lucide-react";
 import { toast } from "sonner";
 import type { TaxPreset } from "../../../domain/api/billing/settings.ts";

@@ -1,4 +1,3 @@
-/** Edits how worked time becomes lines of an invoice. It has a save button of its own. */
 import { toast } from "sonner";
 import type { TimeBilling } from "../../../domain/api/billing/settings.ts";
 import { apiClient } from "../../api/client.ts";

@@ -76,7 +76,6 @@ export function patchOf(changed: Partial<InvoicingValues>): InvoiceSettingsPatch
 
 type Fields = Partial<Record<InvoicingText, string>>;
 
-/** Returns the errors by field. */
 export function faultsIn(values: InvoicingValues): Fields {
   const ranges: [field: InvoicingText, min: number, max: number][] = [
     ["default_terms_days", 0, 365],

@@ -1,4 +1,3 @@
-/** A block on the canvas. Users select it with a click, and drag it by its handle. */
 import { memo, useMemo } from "react";
 import { blockHtml, boxLook, zoneWidths } from "../../../domain/letter/html/page.ts";
 import type { Block } from "../../../domain/letter/letter.ts";

@@ -1,4 +1,4 @@
-/** The buttons on a block. The drag handle also works by keyboard. */
+/** The drag handle also works by keyboard. */
 import { Copy, GripVertical, Trash2 } from "lucide-react";
 import type { KeyboardEvent } from "react";
 import type { Block } from "../../../domain/letter/letter.ts";

@@ -30,7 +30,6 @@ export interface EmailBuilderProps {
 
 /** The addresses from which emails can be sent. */
 export interface EmailSender {
-  /** The default sender. */
   defaults: Pick<ResendStatus, "from_name" | "from_email"> | null;
   domains: SendingDomain[];
   /** Whether the domains may be out of date. */

@@ -1,4 +1,4 @@
-/** Shows the email as its readers will see it, at the width of a computer or a phone. */
+/** Shows the email as its readers will see it. */
 import { Monitor, Palette as PaletteIcon, Smartphone } from "lucide-react";
 import {
   type CSSProperties,

@@ -1,4 +1,4 @@
-/** Finds the positions where a block can be dropped: before another block, or at the end of the email or of a zone. */
+/** A block can be dropped before another block, or at the end of the email or of a zone. */
 import type { Block } from "../../../domain/letter/letter.ts";
 import { zonesOf } from "../../../domain/letter/letter.ts";
 import {
@@ -27,7 +27,6 @@ export function* targetsFor(
   yield end;
 }
 
-/** Returns the block's present position. */
 export function targetOf(id: string, blocks: readonly Block[]): DropTarget {
   const found = findBlock(blocks, id);
   if (!found) return ROOT;

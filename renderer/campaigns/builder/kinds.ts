@@ -1,4 +1,3 @@
-/** The icons and names of the types of blocks. */
 import {
   BadgeDollarSign,
   Box,

@@ -1,4 +1,3 @@
-/** Opens a list of merge tags, which insert data of the recipient into a field. */
 import { type RefObject, useState } from "react";
 import { MergeFieldPicker } from "../../records/messages/merge-field-picker.tsx";
 

@@ -1,4 +1,3 @@
-/** Lists the blocks that users can add. */
 import { BLOCK_TYPES, type BlockType } from "../../../domain/letter/letter.ts";
 import { classes } from "../../ui/classes.ts";
 import { startDrag } from "./drag.ts";

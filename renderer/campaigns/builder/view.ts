@@ -41,7 +41,6 @@ export interface Builder {
   blocks: () => readonly Block[];
   /** Can be called at any time, even after the builder was closed. */
   editBlocks: (edit: (blocks: readonly Block[]) => Block[]) => void;
-  /** Drops the dragged block. */
   drop: () => void;
 }
 

@@ -1,4 +1,3 @@
-/** The buttons for the whole campaign. */
 import { Copy, MailX, Trash2 } from "lucide-react";
 import { useNavigate } from "react-router";
 import { toast } from "sonner";

@@ -1,4 +1,4 @@
-/** Edits how a campaign is sent, and its texts. Emails are designed below, across the full width. */
+/** Edits everything except emails, which need the full width below. */
 
 import type { useOpenMessage } from "./message/open-message.ts";
 import { Steps } from "./message/steps.tsx";

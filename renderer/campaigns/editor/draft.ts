@@ -1,4 +1,3 @@
-/** A campaign as the editor holds it, and all changes to it. */
 import type {
   AbTestConfig,
   Campaign,

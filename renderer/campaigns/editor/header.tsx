@@ -1,4 +1,3 @@
-/** The header of the editor, which stays visible while the rest scrolls. */
 import { ArrowLeft, Workflow } from "lucide-react";
 import type { ReactNode } from "react";
 import { Link } from "react-router";
@@ -79,7 +78,6 @@ export function EditorHeader({ parts }: EditorHeaderProps) {
 
 const UNNAMED = "Untitled campaign";
 
-/** The heading is an input field. */
 function CampaignName() {
   const { draft, edit, editable } = useEditor();
   const rename = (name: string) => edit((old) => ({ ...old, name }));

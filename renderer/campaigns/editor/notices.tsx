@@ -1,4 +1,3 @@
-/** Explains why emails can't be sent yet. */
 import { Link } from "react-router";
 import type { ResendStatus } from "../../../domain/api/campaigns/sending.ts";
 import { Callout } from "../../ui/page.tsx";

@@ -1,4 +1,3 @@
-/** The page of a campaign: its content, its audience and its results. */
 import { ChevronDown, ChevronRight } from "lucide-react";
 import { useCallback, useState } from "react";
 import { useParams } from "react-router";

@@ -59,7 +59,6 @@ function Figures({ onFigure }: Pick<PartsProps, "onFigure">) {
 
 interface PartButtonProps {
   label: string;
-  /** Shown in grey after the label. */
   note?: string;
   isPrimary?: boolean;
   children: ReactNode;

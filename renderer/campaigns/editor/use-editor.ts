@@ -1,4 +1,3 @@
-/** Holds the open campaign: as it is stored, as it is edited, and the actions on it. */
 import { createContext, useContext, useEffect, useRef, useState } from "react";
 import { toast } from "sonner";
 import {

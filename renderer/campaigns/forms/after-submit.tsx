@@ -1,4 +1,3 @@
-/** Edits what happens after a submission, for the visitor and for the contact. */
 import { useState } from "react";
 import type { LeadFormFields } from "../../../domain/api/campaigns/forms.ts";
 import type { ContactStatusRecord } from "../../../domain/api/deals.ts";

@@ -1,4 +1,3 @@
-/** Edits the colours and the font of a form's page. */
 import type { FormFont, LeadFormStyle } from "../../../domain/api/campaigns/forms.ts";
 import { FORM_FONTS, formLook } from "../../../domain/lead-forms.ts";
 import { Card, CardAction } from "../../ui/card.tsx";

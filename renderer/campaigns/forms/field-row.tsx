@@ -1,4 +1,3 @@
-/** Edits one field of a form, with the settings of its type. */
 import { ArrowDown, ArrowUp, X } from "lucide-react";
 import {
   FORM_FIELD_TYPES,

@@ -1,4 +1,3 @@
-/** Edits the fields of a form, and the texts between them. */
 import { Plus } from "lucide-react";
 import type { LeadFormField } from "../../../domain/api/campaigns/forms.ts";
 import { SecondaryButton } from "../../ui/button.tsx";

@@ -1,4 +1,3 @@
-/** Lists the lead forms. */
 import { ClipboardList, Code, Copy, Plus } from "lucide-react";
 import { type MouseEvent, useState } from "react";
 import { Link, useNavigate } from "react-router";

@@ -1,4 +1,3 @@
-/** The editor page of a lead form. */
 import { useParams } from "react-router";
 import { apiClient } from "../../api/client.ts";
 import { orAbsent, RecordAbsent } from "../../records/page/absent.tsx";

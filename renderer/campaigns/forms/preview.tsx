@@ -1,4 +1,4 @@
-/** Shows the form's page as visitors will see it. The service draws it. */
+/** The service draws the page, so that visitors see the same. */
 import { useEffect, useRef, useState } from "react";
 import type { LeadFormFields } from "../../../domain/api/campaigns/forms.ts";
 import { apiClient } from "../../api/client.ts";

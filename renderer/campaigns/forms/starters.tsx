@@ -1,4 +1,3 @@
-/** Lets users choose a template for a new form. */
 import { ClipboardList, House, MessageCircle, Search } from "lucide-react";
 import { useState } from "react";
 import { useNavigate } from "react-router";

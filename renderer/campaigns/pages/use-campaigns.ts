@@ -1,4 +1,3 @@
-/** Loads a list of campaigns page by page. */
 import type { CampaignQuery } from "../../../domain/api/campaigns/campaigns.ts";
 import { apiClient } from "../../api/client.ts";
 import { joined, renewed, useMore } from "../../records/list/more.tsx";

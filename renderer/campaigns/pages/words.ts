@@ -1,5 +1,3 @@
-/** Describes campaigns in lists. */
-
 import type { AudienceFilter, AudienceRule } from "../../../domain/api/campaigns/audience.ts";
 import { DAY_MS } from "../../../domain/durations.ts";
 import { countOf } from "../../ui/counts.ts";

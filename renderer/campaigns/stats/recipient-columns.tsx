@@ -1,4 +1,3 @@
-/** The columns of the list of recipients. */
 import { Link } from "react-router";
 import type { Campaign, CampaignChannel } from "../../../domain/api/campaigns/campaigns.ts";
 import type { CampaignRecipient } from "../../../domain/api/campaigns/recipients.ts";

@@ -1,4 +1,3 @@
-/** Lists the recipients of a campaign, with their results. */
 import { RefreshCw } from "lucide-react";
 import { memo, useState } from "react";
 import { useNavigate } from "react-router";

@@ -1,4 +1,4 @@
-/** Shows the results of a campaign as numbers. A click on a number shows its recipients. */
+/** A click on a number shows its recipients. */
 import type { Campaign } from "../../../domain/api/campaigns/campaigns.ts";
 import type { VariantStats } from "../../../domain/api/campaigns/recipients.ts";
 import { apiClient } from "../../api/client.ts";

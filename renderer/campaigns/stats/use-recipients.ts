@@ -1,4 +1,3 @@
-/** Loads the recipients of a campaign page by page, and again while it is sent. */
 import type { RecipientPage } from "../../../domain/api/campaigns/recipients.ts";
 import { apiClient } from "../../api/client.ts";
 import { joined, useMore } from "../../records/list/more.tsx";

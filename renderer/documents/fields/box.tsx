@@ -1,4 +1,3 @@
-/** A field on its page. Users move and resize it with the pointer or the keyboard. */
 import { type CSSProperties, type KeyboardEvent, type PointerEvent, useRef, useState } from "react";
 import type { SigningField } from "../../../domain/api/documents.ts";
 import { SIGNING_FIELDS } from "../../../domain/signing.ts";

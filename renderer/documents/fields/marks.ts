@@ -1,4 +1,4 @@
-/** The signers of a document and the fields that they fill in. Every change keeps the boxes inside their page. */
+/** Every change keeps the boxes inside their page. */
 import type { SignerRole, SigningField, SigningTemplate } from "../../../domain/api/documents.ts";
 import {
   BEFORE_SENDING_ROLE,

@@ -1,4 +1,3 @@
-/** Edits the selected field: what it asks, and who fills it in. */
 import { useId, useState } from "react";
 import type { SignerRole, SigningField } from "../../../domain/api/documents.ts";
 import { BEFORE_SENDING_ROLE, SIGNING_FIELDS, signingFieldKind } from "../../../domain/signing.ts";

@@ -1,4 +1,4 @@
-/** Lists the signers. New fields belong to the active one. */
+/** New fields belong to the active signer. */
 import { Plus, X } from "lucide-react";
 import type { SignerRole } from "../../../domain/api/documents.ts";
 import { classes } from "../../ui/classes.ts";

@@ -1,4 +1,3 @@
-/** Buttons for all types of fields. Each places a field. */
 import {
   CalendarClock,
   CalendarDays,

@@ -1,4 +1,3 @@
-/** The columns of the lists of documents and of templates. */
 import { Send } from "lucide-react";
 import { useNavigate } from "react-router";
 import type { SigningRequest, SigningTemplate } from "../../../domain/api/documents.ts";

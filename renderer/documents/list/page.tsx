@@ -1,4 +1,3 @@
-/** Lists the documents that were sent for signing, and the templates. */
 import { FileSignature, FileText, Plus, Send } from "lucide-react";
 import { type ReactNode, useEffect } from "react";
 import { Link, useNavigate, useSearchParams } from "react-router";

@@ -1,4 +1,3 @@
-/** Loads the sent documents page by page, and counts those that still wait for signatures. */
 import type { SigningStatus } from "../../../domain/api/documents.ts";
 import { apiClient } from "../../api/client.ts";
 import { useKeptRef } from "../../records/list/kept-state.ts";

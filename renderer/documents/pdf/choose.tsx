@@ -1,4 +1,3 @@
-/** Lets the user choose a PDF in a file dialog, or drop it. */
 import { Upload } from "lucide-react";
 import type { ComponentProps, ReactNode } from "react";
 import { toast } from "sonner";
@@ -64,7 +63,6 @@ export const PdfPicker = (props: PdfPickerProps) => {
 interface PdfDropZoneProps {
   title: string;
   hint: ReactNode;
-  /** True while the service checks the chosen PDF. */
   isChecking: boolean;
   onChoose: (pdf: ChosenPdf) => void;
 }

@@ -136,7 +136,6 @@ async function drawPage(
   return canvas;
 }
 
-/** Explains to the user why the file can't be shown. */
 export function pdfErrorText(failure: unknown): string {
   const { name, message } = Object(failure) as Partial<Error>;
   if (name === "PasswordException") {

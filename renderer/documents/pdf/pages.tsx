@@ -28,7 +28,6 @@ interface PdfPagesProps {
    * drawn.
    */
   sizes?: readonly PdfPageSize[];
-  /** Returns what is shown on top of a page. */
   overlay?: (page: number) => ReactNode;
   /** Called for a click on a page, but not on its overlay. */
   onPress?: (spot: Spot) => void;

@@ -1,6 +1,4 @@
-/**
- * Corrects the email address of a signer who isn't a contact. The address of a contact is edited on the contact's page.
- */
+/** Only for signers who aren't contacts. The address of a contact is edited on the contact's page. */
 import { useState } from "react";
 import type { RequestSigner } from "../../../domain/api/documents.ts";
 import { apiClient } from "../../api/client.ts";

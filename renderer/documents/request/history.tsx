@@ -1,4 +1,3 @@
-/** Shows what has happened to a document, and the checksums that identify its files. */
 import type { SigningRequestReply } from "../../../domain/api/documents.ts";
 import { SideCard } from "../../ui/card.tsx";
 import { dateAndTime } from "./dates.ts";

@@ -1,4 +1,3 @@
-/** Shows a document that was sent for signing: its pages, its signers and its history. */
 import { useLayoutEffect } from "react";
 import { useParams } from "react-router";
 import type { SigningRequestReply } from "../../../domain/api/documents.ts";

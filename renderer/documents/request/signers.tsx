@@ -1,4 +1,3 @@
-/** Shows the signers, how far each of them is, and their links. */
 import { Check, Clock, X } from "lucide-react";
 import { useState } from "react";
 import { Link } from "react-router";

@@ -1,4 +1,4 @@
-/** The fields that the sender fills in. Their values are printed on the document before anyone signs. */
+/** These values are printed on the document before anyone signs. */
 import type { SigningField } from "../../../domain/api/documents.ts";
 import { Checkbox } from "../../ui/choice.tsx";
 import { FormField } from "../../ui/form.tsx";

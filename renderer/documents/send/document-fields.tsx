@@ -1,4 +1,3 @@
-/** Chooses the document, its title and message, and the sender. */
 import { FileText } from "lucide-react";
 import { FromField } from "../../records/from-field.tsx";
 import { buttonClass } from "../../ui/button.tsx";

@@ -1,4 +1,3 @@
-/** Sends a template or an uploaded PDF for signing. */
 import { useSearchParams } from "react-router";
 import { apiClient } from "../../api/client.ts";
 import { PageAwaited } from "../../records/page-states.tsx";

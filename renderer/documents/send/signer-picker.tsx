@@ -1,4 +1,3 @@
-/** Chooses who signs in one role: a contact, or a person whose name and email are typed by hand. */
 import { findContacts } from "../../records/picks.ts";
 import { RecordPicker } from "../../records/record-picker.tsx";
 import { TextInput } from "../../ui/input.tsx";

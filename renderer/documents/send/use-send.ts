@@ -1,4 +1,3 @@
-/** Holds what was filled in on the Send page, and sends the document. */
 import { useState } from "react";
 import { useNavigate } from "react-router";
 import { toast } from "sonner";
@@ -96,7 +95,6 @@ export function useSend(name: string, { templates, site, contact }: SendSetup, t
     isChecking,
     isSending,
     problem,
-    /** Whether a document is chosen. */
     isChosen: values.isOneOff ? file !== null : template !== undefined,
     maySend: values.isOneOff ? file !== null && hasSignature(marks) : template !== undefined,
     send,

@@ -1,4 +1,3 @@
-/** The page of a template, which can be sent again and again. */
 import { useLayoutEffect } from "react";
 import { useParams } from "react-router";
 import { apiClient } from "../../api/client.ts";

@@ -1,4 +1,3 @@
-/** Holds a template while the user edits it, and saves it. */
 import { useState } from "react";
 import { useNavigate } from "react-router";
 import { toast } from "sonner";

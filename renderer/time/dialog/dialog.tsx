@@ -1,4 +1,4 @@
-/** Logs time, changes an entry or starts a timer. All lists of entries load again after a save. */
+/** All lists of entries load again after a save. */
 import { Clock } from "lucide-react";
 import { useState } from "react";
 import { toast } from "sonner";

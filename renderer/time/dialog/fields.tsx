@@ -1,4 +1,3 @@
-/** The fields of a time entry. */
 import type { TimeEntry } from "../../../domain/api/time.ts";
 import { SegmentedControl, ToggleRow } from "../../ui/choice.tsx";
 import { DateField } from "../../ui/date-time-field.tsx";

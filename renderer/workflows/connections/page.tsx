@@ -1,4 +1,3 @@
-/** The settings of webhooks in both directions. */
 import { useEffect } from "react";
 import { useSearchParams } from "react-router";
 import { PageHeader } from "../../ui/page.tsx";

@@ -1,4 +1,4 @@
-/** Shows the webhooks of one direction: recipes to begin with, the form of a new webhook, and the list. */
+/** The webhooks of one direction. */
 import { type ComponentType, type ReactNode, useState } from "react";
 import { useDraft } from "../../stores/drafts.ts";
 import { FailureLine } from "../../ui/failure-line.tsx";
@@ -24,7 +24,6 @@ export interface WebhookRowProps<Webhook> {
 }
 
 interface WebhooksPanelProps<R, Draft, Webhook, Created> {
-  /** The heading above the recipes. */
   question: string;
   recipes: readonly R[];
   toDraft: (recipe: R) => Draft;

@@ -1,4 +1,3 @@
-/** Shows a value only once, with a button to copy it. */
 import { Copy } from "lucide-react";
 import { type ReactNode, useEffect, useState } from "react";
 import { toast } from "sonner";

@@ -1,4 +1,3 @@
-/** Explains to users what conditions can read and compare. */
 import type { ReactNode } from "react";
 
 const FIELDS: [code: string, about: ReactNode][] = [

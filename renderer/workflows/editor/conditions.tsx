@@ -1,4 +1,3 @@
-/** Edits the conditions of a whole workflow or of a branch. */
 import { Plus, X } from "lucide-react";
 import { useState } from "react";
 import type {

@@ -1,4 +1,3 @@
-/** A workflow while the user edits it. */
 import type {
   ScheduleConfig,
   TriggerType,

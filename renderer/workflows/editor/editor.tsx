@@ -1,4 +1,3 @@
-/** The editor of a workflow, with the trigger on the left and the steps on the right. */
 import { useCallback, useMemo, useState } from "react";
 import { toast } from "sonner";
 import type { WorkflowDefinition, WorkflowSummary } from "../../../domain/api/workflows.ts";
@@ -175,7 +174,6 @@ const NONE: never[] = [];
 const waitingNote = (runs: number) =>
   `${countOf(runs, "run is", "runs are")} waiting on a delay step. Remove the step it is waiting on (or move it into a branch) and that run fails when it resumes; reorder the steps and it carries on with whatever then follows that step. Pause the workflow first if you would rather it did not run at all.`;
 
-/** Points from the trigger to the first step. */
 const Arrow = () => (
   <svg
     aria-hidden="true"

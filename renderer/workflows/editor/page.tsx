@@ -1,4 +1,3 @@
-/** Opens a stored workflow, or begins a new one, which may be a copy or made from a template. */
 import { useParams, useSearchParams } from "react-router";
 import { apiClient } from "../../api/client.ts";
 import { orAbsent, RecordAbsent } from "../../records/page/absent.tsx";

@@ -1,4 +1,3 @@
-/** A field of a step. Its text may contain variables. */
 import { useId } from "react";
 import { classes } from "../../ui/classes.ts";
 import { Combobox } from "../../ui/combobox.tsx";
@@ -13,7 +12,6 @@ interface VariableTextInputProps {
   value: string;
   onChange: (text: string) => void;
   priorSteps: PriorSteps;
-  /** If there is more than one line, the field is a text area. */
   lines?: number;
   /** Usual values. Any other text is allowed, too. */
   suggestions?: readonly string[];

@@ -1,4 +1,3 @@
-/** A menu that inserts a variable at the caret of a field. */
 import { Plus } from "lucide-react";
 import {
   TRIGGER_CONTEXT_VARIABLES,

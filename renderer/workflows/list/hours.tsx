@@ -1,4 +1,3 @@
-/** Edits the hours in which workflows may text, email or call. */
 import { useRef, useState } from "react";
 import { toast } from "sonner";
 import { opensAtAll, type SendWindow } from "../../../domain/due-times.ts";

@@ -1,4 +1,3 @@
-/** Edits how many emails and texts all workflows together may send in a day. */
 import { useState } from "react";
 import { toast } from "sonner";
 import type { SendCaps, WorkflowCaps } from "../../../domain/api/workflows.ts";

@@ -1,4 +1,3 @@
-/** Lists the workflows, and edits the settings that apply to all of them. */
 import { Plus, Sparkles, Workflow } from "lucide-react";
 import { useState } from "react";
 import { useNavigate } from "react-router";

@@ -28,7 +28,6 @@ interface WorkflowRowProps {
   isOpen: boolean;
   onToggle: () => void;
   isPicking: boolean;
-  /** Opens or closes the field in which users pick a contact for a run. */
   onPick: (isPicking: boolean) => void;
   onChanged: () => void;
 }

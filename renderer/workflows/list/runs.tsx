@@ -1,4 +1,3 @@
-/** Shows the latest runs of a workflow, step by step. */
 import { Link } from "react-router";
 import type {
   RunStatus,

@@ -1,4 +1,3 @@
-/** Edits a branch: its condition, and the steps for both results. */
 import { ArrowDown, ArrowUp, Plus, Trash2 } from "lucide-react";
 import { type ComponentType, useState } from "react";
 import type { WorkflowStep } from "../../../domain/api/workflows.ts";

@@ -21,7 +21,6 @@ interface StepCardProps {
   step: WorkflowStep;
   index: number;
   isLast: boolean;
-  /** Returns all steps as they are now. */
   allSteps: PriorSteps;
   edit: EditSteps;
   onAddAt: (index: number) => void;
@@ -130,7 +129,6 @@ const Footer = ({ step, onChange }: FooterProps) => (
   </div>
 );
 
-/** A button on the line between two cards. */
 const InsertPoint = ({ onClick }: { onClick: () => void }) => (
   <div className="absolute bottom-0 left-[30px] h-4 w-px bg-edge">
     <button

@@ -1,4 +1,3 @@
-/** Shows the form for the type of a step. */
 import type { StepConfig } from "../../../domain/api/workflows.ts";
 import { htmlIn, missingIn } from "../../../domain/workflows/actions.ts";
 import { useEditorContext } from "../editor/editor-context.ts";

@@ -8,9 +8,7 @@ export type PriorSteps = () => readonly WorkflowStep[];
 
 export interface StepFormProps {
   step: WorkflowStep;
-  /** Changes only the given settings. */
   onConfig: (changes: Partial<StepConfig>) => void;
   priorSteps: PriorSteps;
-  /** Whether the step is inside a branch. */
   isNested?: boolean;
 }

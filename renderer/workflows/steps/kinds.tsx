@@ -34,7 +34,6 @@ interface Field {
   label: string;
   hint?: string;
   lines?: number;
-  /** Takes the full width. */
   isWide?: boolean;
 }
 
@@ -43,7 +42,6 @@ interface StepKind {
   /** Returns an empty value as long as the step has no settings. */
   inWords: (config: StepConfig) => string | null | undefined;
   fields?: Field[];
-  /** Shown after the fields. */
   more?: (props: StepFormProps) => ReactNode;
   note?: string;
 }

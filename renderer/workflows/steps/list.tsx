@@ -1,4 +1,3 @@
-/** The steps in their order. Users drag them to reorder. */
 import { Plus } from "lucide-react";
 import { useRef, useState } from "react";
 import type { ActionType, WorkflowStep } from "../../../domain/api/workflows.ts";
@@ -18,7 +17,6 @@ interface StepListProps {
 }
 
 export function WorkflowStepList({ isStored, steps, edit }: StepListProps) {
-  /** The index at which the picked action is inserted. */
   const [insertIndex, setInsertIndex] = useState<number | null>(null);
   const latest = useRef(steps);
   latest.current = steps;

@@ -1,4 +1,3 @@
-/** Lets users choose one of the account's ongoing campaigns, deal stages or contact statuses. */
 import type { StepConfig } from "../../../domain/api/workflows.ts";
 import { apiClient } from "../../api/client.ts";
 import { FormField } from "../../ui/form.tsx";

@@ -1,4 +1,3 @@
-/** Creates, changes and describes steps in the editor. */
 import type { ActionType, StepConfig, WorkflowStep } from "../../../domain/api/workflows.ts";
 import { missingIn } from "../../../domain/workflows/actions.ts";
 import { stepNumberLabel } from "../../../domain/workflows/variables.ts";

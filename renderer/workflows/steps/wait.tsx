@@ -1,4 +1,3 @@
-/** Edits how long a run waits, and what stops it meanwhile. */
 import { useState } from "react";
 import type { StepConfig, StopIf } from "../../../domain/api/workflows.ts";
 import {

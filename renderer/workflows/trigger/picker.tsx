@@ -1,4 +1,3 @@
-/** Lets users choose a trigger: the kind on the left, the event or webhook on the right. */
 import { Zap } from "lucide-react";
 import { useState } from "react";
 import { Link } from "react-router";

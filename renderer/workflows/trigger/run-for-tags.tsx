@@ -1,4 +1,3 @@
-/** Chooses whether a scheduled workflow runs once, or for each contact with certain tags. */
 import { Radio } from "../../ui/choice.tsx";
 import { FilterChip } from "../../ui/pill.tsx";
 import { useEditorContext } from "../editor/editor-context.ts";

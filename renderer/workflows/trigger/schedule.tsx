@@ -1,4 +1,3 @@
-/** Edits when a scheduled workflow runs, and shows the next times so that users can check it. */
 import { format } from "date-fns";
 import type { ScheduleConfig } from "../../../domain/api/workflows.ts";
 import { validateScheduleConfig } from "../../../domain/workflows/schedule.ts";

@@ -1,4 +1,3 @@
-/** The settings of the blocks for people, homes and market figures. */
 import { FormField } from "../../../ui/form.tsx";
 import { SelectInput } from "../../../ui/input.tsx";
 import { Note, TextSetting } from "./controls.tsx";

@@ -1,4 +1,3 @@
-/** Lets users link a button to one of their lead forms. */
 import { apiClient } from "../../../api/client.ts";
 import { SelectInput } from "../../../ui/input.tsx";
 import { reachWords } from "../../../ui/reach-note.tsx";

@@ -48,7 +48,6 @@ interface Typed {
   target: { value: string };
 }
 
-/** Returns the handlers for the input of this property. */
 export const inputHandlers = (name: string, set: (change: Record<string, string>) => void) => ({
   onChange: ({ target }: Typed) => set({ [name]: target.value }),
   onBlur({ target }: Typed) {

@@ -1,4 +1,3 @@
-/** The settings of the selected block. */
 import { X } from "lucide-react";
 import type { Block } from "../../../../domain/letter/letter.ts";
 import { updateBlock } from "../../../../domain/letter/tree.ts";

@@ -19,9 +19,7 @@ const PLATFORMS = [
 
 interface EntriesProps<Entry> {
   name: PropName;
-  /** What one entry is called. */
   noun: string;
-  /** The label of the button that adds an entry. */
   addLabel: string;
   newEntry: Entry;
   maxEntries?: number;

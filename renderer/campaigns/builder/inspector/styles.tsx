@@ -1,4 +1,3 @@
-/** The styles of the whole email. */
 import type { DesignStyles, EmailDesign } from "../../../../domain/letter/letter.ts";
 import { FONTS, lookOf } from "../../../../domain/letter/look.ts";
 import { stripProps } from "../../../../domain/letter/tree.ts";

@@ -1,4 +1,3 @@
-/** Adds single contacts to a campaign, in addition to its rules. */
 import { Plus } from "lucide-react";
 import { useState } from "react";
 import { toast } from "sonner";

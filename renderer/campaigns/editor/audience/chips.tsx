@@ -1,4 +1,3 @@
-/** Lets users pick any number of tags or statuses. */
 import type { ContactStatusRecord } from "../../../../domain/api/deals.ts";
 import { apiClient } from "../../../api/client.ts";
 import { FilterChip } from "../../../ui/pill.tsx";

@@ -1,4 +1,4 @@
-/** Replaces the audience of a campaign. Contacts that were added by name stay. */
+/** Contacts that were added by name stay. */
 import { useId, useState } from "react";
 import { toast } from "sonner";
 import { apiClient } from "../../../api/client.ts";

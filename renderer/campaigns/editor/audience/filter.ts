@@ -55,7 +55,6 @@ export function filterOf(
   return { ...rules[mode], ...(named.length > 0 && { include_contacts: named }) };
 }
 
-/** Tells the user what is still to be chosen. */
 export function missingIn({ mode, tags, statuses }: AudienceChoice): string | null {
   if (mode === "tag" && tags.length === 0) return "Pick at least one tag.";
   if (mode === "status" && statuses.length === 0) return "Pick at least one status.";

@@ -1,4 +1,3 @@
-/** Edits when a later step of a series is sent, and who skips it. */
 import { Fragment } from "react";
 import type { CampaignChannel, SkipRules } from "../../../../domain/api/campaigns/campaigns.ts";
 import { apiClient } from "../../../api/client.ts";

@@ -1,4 +1,3 @@
-/** A step of a series. While it is open, its timing and its message are shown below. */
 import { ArrowDown, ArrowUp, Clock, Mail, MessageCircle, Trash2 } from "lucide-react";
 import type { ReactNode } from "react";
 import type { CampaignChannel } from "../../../../domain/api/campaigns/campaigns.ts";
@@ -17,7 +16,6 @@ interface StepRowProps {
   step: DraftStep;
   index: number;
   isLast: boolean;
-  /** The channel of the previous step. */
   previousChannel: CampaignChannel;
   isOpen: boolean;
   onToggle: () => void;

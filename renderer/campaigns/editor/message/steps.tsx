@@ -1,4 +1,4 @@
-/** Lists the steps of a series. The email of the open step is shown below the list, because it needs the full width. */
+/** The email of the open step is edited below the list, because it needs the full width. */
 import { ListOrdered, Plus } from "lucide-react";
 import type { ReactNode } from "react";
 import { EmptyState } from "../../../records/page-states.tsx";

@@ -1,6 +1,3 @@
-/**
- * Edits how a campaign is sent: at once or as a series, one time or ongoing, in which hours, and with a test or not.
- */
 import { Mail, MessageCircle } from "lucide-react";
 import { QuietHoursEditor } from "../../../records/messages/quiet-hours.tsx";
 import { SegmentedControl, ToggleRow } from "../../../ui/choice.tsx";

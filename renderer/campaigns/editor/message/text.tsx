@@ -1,4 +1,3 @@
-/** Edits the text of a text message. */
 import { type ReactNode, useRef } from "react";
 import { TextLength } from "../../../records/messages/text-length.tsx";
 import { FormField } from "../../../ui/form.tsx";

@@ -1,4 +1,4 @@
-/** Edits the variants of a message. Each is sent to an equal part of the recipients. */
+/** Each variant is sent to an equal part of the recipients. */
 import { Copy, Plus, Trash2 } from "lucide-react";
 import { SecondaryButton } from "../../../ui/button.tsx";
 import { SegmentedControl } from "../../../ui/choice.tsx";

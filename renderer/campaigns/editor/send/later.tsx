@@ -1,5 +1,3 @@
-/** Schedules a campaign, or changes its time. */
-
 import { useState } from "react";
 import { toast } from "sonner";
 import { HOUR_MS } from "../../../../domain/durations.ts";
@@ -19,7 +17,6 @@ export const timeInWords = (at: string): string =>
 const MIN_SECONDS_AHEAD = 30;
 
 interface SendLaterProps {
-  /** The time for which the campaign is scheduled, if any. */
   at: string | null;
   allowed: boolean;
 }

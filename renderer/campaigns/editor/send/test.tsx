@@ -1,4 +1,3 @@
-/** Sends the message to one address, as its recipients would get it. */
 import { useState } from "react";
 import { toast } from "sonner";
 import { isEmailAddress } from "../../../../domain/email-text.ts";

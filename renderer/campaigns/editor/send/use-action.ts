@@ -1,4 +1,4 @@
-/** Runs the action of a button. Saves the campaign before, and loads it again after. */
+/** Saves the campaign before an action, and loads it again after. */
 import { useState } from "react";
 import { toast } from "sonner";
 import { cleanErrorMessage } from "../../../ui/error-text.ts";

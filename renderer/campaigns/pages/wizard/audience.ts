@@ -1,4 +1,3 @@
-/** The audience of a new campaign: rules, or single contacts. */
 import type { AudienceFilter } from "../../../../domain/api/campaigns/audience.ts";
 import type { CampaignTemplate } from "../../../../domain/api/campaigns/campaigns.ts";
 import {

@@ -1,5 +1,3 @@
-/** Creates the content of a new campaign. */
-
 import type { AudienceFilter } from "../../../../domain/api/campaigns/audience.ts";
 import type {
   CampaignBody,

@@ -1,4 +1,3 @@
-/** Creates a campaign or a newsletter in two steps, and opens it in the editor. */
 import { ArrowLeft } from "lucide-react";
 import { useState } from "react";
 import { useNavigate, useSearchParams } from "react-router";

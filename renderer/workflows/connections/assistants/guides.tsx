@@ -1,4 +1,3 @@
-/** Explains for each assistant how to connect it. */
 import type { ReactNode } from "react";
 import { InlineCode } from "../secret.tsx";
 

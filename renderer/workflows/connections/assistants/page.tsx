@@ -1,4 +1,3 @@
-/** Shows how to connect assistants, and the keys of those that are connected. */
 import { useState } from "react";
 import { Link } from "react-router";
 import type { McpEndpoint } from "../../../../domain/api/connections.ts";

@@ -16,7 +16,6 @@ interface IncomingRowProps extends WebhookRowProps<InboundWebhook> {
   onNewUrl: (url: string) => void;
 }
 
-/** The service pauses a webhook after this many failures. */
 const PAUSED_AFTER_FAILURES = 50;
 
 export function IncomingRow(props: IncomingRowProps) {

@@ -97,7 +97,6 @@ export function OutgoingRow({
 }
 
 const BADGE_AFTER_FAILURES = 5;
-/** The service pauses a webhook after this many failures. */
 const PAUSED_AFTER_FAILURES = 20;
 
 function Badges({ webhook }: { webhook: WebhookSubscription }) {

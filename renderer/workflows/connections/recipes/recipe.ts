@@ -9,7 +9,6 @@ export interface Recipe {
   /** One or two letters, shown on a square in `color`. */
   glyph: string;
   color: string;
-  /** One line for the card of the recipe. */
   does: string;
   viaZapier?: boolean;
   blurb: string;

@@ -1,5 +1,3 @@
-/** Shows recipes: as cards to choose from, as the head of the form, and as steps for the other program. */
-
 import { toast } from "sonner";
 import { CardAction } from "../../../ui/card.tsx";
 import { copyToClipboard } from "../../../ui/clipboard.ts";
