@@ -1,4 +1,5 @@
-/** The user's phone numbers, or what they are for, were changed somewhere in the window. */
+/** This event says that the user has changed the phone numbers or their settings. */
 export const NUMBERS_CHANGED = "halvery:twilio-numbers-reload";
 
-export const tellNumbersChanged = (): void => void window.dispatchEvent(new Event(NUMBERS_CHANGED));
+export const announceNumbersChanged = (): void =>
+  void window.dispatchEvent(new Event(NUMBERS_CHANGED));

@@ -41,7 +41,7 @@ async function openPhone(voice: StubApi = {}, more: StubApi = {}) {
   return { page, exchange, press, isReady };
 }
 
-test("a caller is known by name, waits while another one calls, and is called back", async () => {
+test("a caller is shown by name, and can be put on hold and resumed while another one calls", async () => {
   const held: string[] = [];
   const { page, exchange, press, isReady } = await openPhone({
     hold(sid: string) {
@@ -52,11 +52,11 @@ test("a caller is known by name, waits while another one calls, and is called ba
   await isReady();
   await exchange.dial(ADA);
   await page.getByRole("dialog", { name: "Incoming call" }).getByText("Ada Reyes").waitFor();
-  // Whoever was typing doesn't answer by it.
+  // A key press must not answer the call, because the user may have been typing.
   await page.keyboard.press("Enter");
   await press("Answer");
   await page.getByText("Connected").waitFor();
-  // By keyboard, the call is at hand.
+  // The phone has the focus, so that it can be used with the keyboard.
   await expect.poll(() => page.evaluate("document.activeElement.ariaLabel")).toBe("Phone");
   await page.keyboard.press("5");
   await expect.poll(() => page.evaluate("heardKey")).toBe("5");
@@ -78,7 +78,7 @@ test("a caller is known by name, waits while another one calls, and is called ba
   expect(await page.getByText("Ada Reyes").count()).toBe(0);
 });
 
-test("of two who ring at once, each can be answered", async () => {
+test("if two people call at once, each can be answered", async () => {
   const { page, exchange, press, isReady } = await openPhone();
   await isReady();
   const ringing = page.getByRole("dialog", { name: "Incoming call" });
@@ -99,7 +99,7 @@ test("of two who ring at once, each can be answered", async () => {
   await isReady();
 });
 
-test("a call that nobody can take any more leaves the screen, and who waits is found again", async () => {
+test("an incoming call disappears if its connection is lost, and calls on hold are loaded from the service", async () => {
   const since = new Date().toISOString();
   const { page, exchange, isReady } = await openPhone({
     held: () => [{ hold_id: "H1", phone_number: BOB, since, max_hold_seconds: 1800 }],
@@ -112,13 +112,13 @@ test("a call that nobody can take any more leaves the screen, and who waits is f
   await exchange.cutOff();
   await ringing.waitFor({ state: "detached" });
   await isReady();
-  // Whoever hangs up as they are announced.
+  // Ada hangs up before the page handles her call.
   await exchange.dial(ADA, { isGone: true });
   await exchange.dial(BOB);
   await ringing.getByText("Bob Reyes").waitFor();
 });
 
-test("beside an open dialog, the phone is typed into, and what stands there stays", async () => {
+test("typing into the phone doesn't change the field of an open dialog", async () => {
   const drops = [{ id: "d1", name: "Hello", has_audio: false }];
   const { page, exchange, press, isReady } = await openPhone(
     { getMobileFallback: () => null, getIlvyDefaultVoicemailDrop: () => null },
@@ -137,7 +137,7 @@ test("beside an open dialog, the phone is typed into, and what stands there stay
   expect(await field.inputValue()).toBe("905");
 });
 
-test("the phone is ready once an account is connected, and again once the network is back", async () => {
+test("the phone is ready once an account is connected, and again after a network failure", async () => {
   let refusal: object | null = { code: "VOICE_NOT_SET_UP", message: "None of your numbers yet." };
   const { page, exchange, isReady } = await openPhone({
     getToken() {
@@ -157,7 +157,7 @@ test("the phone is ready once an account is connected, and again once the networ
   await isReady();
 });
 
-test("Enter takes whom was typed, however fast, and nobody found for its first letter", async () => {
+test("Enter chooses a match for the whole name, even if matches for its first letter are still shown", async () => {
   const named = (first_name: string, phone: string) => ({ id: first_name, first_name, phone });
   const people = [named("Barbara", ADA), named("Bob", BOB)];
   const { page, press, isReady } = await openPhone(
@@ -165,7 +165,7 @@ test("Enter takes whom was typed, however fast, and nobody found for its first l
     {
       contacts: {
         findDuplicates: () => [],
-        pick: (text: string) => people.filter((one) => one.first_name.startsWith(text)),
+        pick: (text: string) => people.filter((person) => person.first_name.startsWith(text)),
       },
     },
   );
@@ -180,7 +180,7 @@ test("Enter takes whom was typed, however fast, and nobody found for its first l
   await expect.poll(() => entry.inputValue()).toBe("(416) 555-0122");
 });
 
-test("Call is pressed twice and calls once, and why nobody could talk is told", async () => {
+test("pressing Enter twice places one call, and the user sees why a call failed", async () => {
   let isPrepared = Promise.resolve();
   const { page, exchange, press, isReady } = await openPhone({
     async prepareCall(to: string, from: string) {
@@ -215,7 +215,7 @@ test("Call is pressed twice and calls once, and why nobody could talk is told", 
   expect(exchange.placed).toEqual([{ To: ADA, from: "+14165550100" }]);
 });
 
-test("of two recordings the one pressed last plays, however late the other comes, and rests when the phone rings", async () => {
+test("the recording that was clicked last plays, even if another one loads later, and pauses when the phone rings", async () => {
   const call = (id: string): Partial<CallRecord> => ({
     id,
     contact_name: id,
@@ -227,20 +227,20 @@ test("of two recordings the one pressed last plays, however late the other comes
     voicemail_read_at: null,
   });
   const read: string[] = [];
-  const asked = new Map<string, (bytes: number[]) => void>();
+  const replies = new Map<string, (bytes: number[]) => void>();
   const { page, exchange, press, isReady } = await openPhone(
     {
       callsPage: () => ({ calls: [call("Ada"), call("Bob")], total: 2, has_more: false }),
     },
     {
       voicemail: {
-        recording: (id: string) => new Promise((resolve) => asked.set(id, resolve)),
+        recording: (id: string) => new Promise((resolve) => replies.set(id, resolve)),
         markRead: (id: string) => void read.push(id),
       },
     },
   );
   await isReady();
-  // What a test answers arrives without its type.
+  // The reply of a stub arrives as a plain array.
   await page.evaluate(`{
     const { recording } = api.voicemail;
     api.voicemail.recording = async (id) => new Uint8Array(await recording(id));
@@ -250,9 +250,9 @@ test("of two recordings the one pressed last plays, however late the other comes
     page.getByRole("article", { name }).getByRole("button", { name: /^(Play|Pause) / });
   await play("Ada").click();
   await play("Bob").click();
-  await expect.poll(() => asked.size).toBe(2);
-  asked.get("Bob")?.(silence());
-  asked.get("Ada")?.(silence());
+  await expect.poll(() => replies.size).toBe(2);
+  replies.get("Bob")?.(silence());
+  replies.get("Ada")?.(silence());
   await expect.poll(() => read).toEqual(["Bob"]);
   expect(await play("Ada").getAttribute("title")).toBe("Play voicemail");
   expect(await play("Bob").getAttribute("title")).toBe("Pause voicemail");
@@ -261,7 +261,7 @@ test("of two recordings the one pressed last plays, however late the other comes
   expect(await play("Bob").getAttribute("title")).toBe("Play voicemail");
 });
 
-test("a call that ends takes nobody from their place far down the log, and what was said comes by itself", async () => {
+test("the list keeps its scroll position when a call ends, and new recordings appear by themselves", async () => {
   const call = (n: number) => ({
     id: `c${n}`,
     contact_name: `Caller ${n}`,
@@ -304,11 +304,11 @@ test("a call that ends takes nobody from their place far down the log, and what 
   await page.getByRole("button", { name: "Play voicemail" }).waitFor();
 });
 
-/** A WAV of ten seconds in which nobody speaks. */
+/** Returns a WAV file with ten seconds of silence. */
 function silence(): number[] {
   const size = 80_000;
   const file = Buffer.alloc(44 + size, 128);
   const head = [0x46464952, 36 + size, 0x45564157, 0x20746d66, 16, 0x10001, 8_000, 8_000, 0x80001];
-  for (const [at, word] of [...head, 0x61746164, size].entries()) file.writeUInt32LE(word, 4 * at);
+  for (const [i, word] of [...head, 0x61746164, size].entries()) file.writeUInt32LE(word, 4 * i);
   return [...file];
 }

@@ -1,4 +1,4 @@
-/** One call of the phone's page, with what was said. */
+/** Shows one call, with its recording and transcript. */
 import { PhoneOutgoing, Trash2 } from "lucide-react";
 import { useState } from "react";
 import { Link } from "react-router";
@@ -117,9 +117,9 @@ export function CallRow({ call, onHeard, onDelete }: CallRowProps) {
   );
 }
 
-const LONG = 180;
+const COLLAPSE_ABOVE = 180;
 
-/** Two lines of it, until somebody listens or wants to read on. */
+/** Shows two lines until the user plays the recording or clicks "Show more". */
 function Transcript({ call, isOpen }: { call: CallRecord; isOpen: boolean }) {
   const [chosen, setChosen] = useState<boolean | null>(null);
   const text = transcriptOf(call);
@@ -138,7 +138,7 @@ function Transcript({ call, isOpen }: { call: CallRecord; isOpen: boolean }) {
       >
         {text}
       </p>
-      {text.length > LONG && (
+      {text.length > COLLAPSE_ABOVE && (
         <button
           type="button"
           onClick={() => setChosen(!isWhole)}

@@ -1,4 +1,4 @@
-/** All calls as a table, to search and to narrow to some days. */
+/** Shows all calls in a table. The user can search them and choose a range of days. */
 import { ChevronLeft, Phone } from "lucide-react";
 import { useState } from "react";
 import { useNavigate } from "react-router";
@@ -26,18 +26,18 @@ export function CallHistoryPage() {
   const [kind, setKind] = useState<CallKind>("all");
   const [text, setText] = useState("");
   const [days, setDays] = useState({ from: "", to: "" });
-  const [read, setRead] = useState<CallRecord | null>(null);
-  const [columns] = useState(() => columnsWith(setRead));
+  const [openCall, setOpenCall] = useState<CallRecord | null>(null);
+  const [columns] = useState(() => columnsWith(setOpenCall));
   const search = useDebounced(text.trim());
-  const found = useCalls({
+  const list = useCalls({
     ...kindFilter(kind),
     ...(search && { search }),
     ...(days.from && { from: startOf(days.from) }),
     ...(days.to && { to: startOf(days.to, 1) }),
   });
   useStopOnLeaving();
-  const { calls, totals, loadMore } = found;
-  const isNarrowed = text.trim() !== "" || days.from !== "" || days.to !== "";
+  const { calls, totals, loadMore } = list;
+  const isFiltered = text.trim() !== "" || days.from !== "" || days.to !== "";
   const total = totals?.total ?? 0;
   const [all, setAll] = useState<number>();
   if (kind === "all" && totals && total !== all) setAll(total);
@@ -77,13 +77,13 @@ export function CallHistoryPage() {
                 </label>
               ))}
             </span>
-            {isNarrowed && <FilterChip dashed label="Clear" onClick={clear} />}
+            {isFiltered && <FilterChip dashed label="Clear" onClick={clear} />}
           </>
         }
       />
       <ListBody
         noun="calls"
-        list={{ ...found, rows: calls }}
+        list={{ ...list, rows: calls }}
         shown={calls.length}
         onClearFilters={clear}
         empty={
@@ -91,9 +91,9 @@ export function CallHistoryPage() {
             variant="plain"
             className="flex-1"
             icon={Phone}
-            title={isNarrowed ? "No calls match." : "No calls yet."}
-            hint={isNarrowed ? "Nothing in this range matches." : undefined}
-            secondaryLabel={isNarrowed ? "Clear filters" : undefined}
+            title={isFiltered ? "No calls match." : "No calls yet."}
+            hint={isFiltered ? "Nothing in this range matches." : undefined}
+            secondaryLabel={isFiltered ? "Clear filters" : undefined}
             onSecondary={clear}
           />
         }
@@ -106,7 +106,7 @@ export function CallHistoryPage() {
           nameLabel="Who"
           nameWidth={220}
           nameOf={callerName}
-          renderName={(call) => <Who call={call} />}
+          renderName={(call) => <CallerCell call={call} />}
           onNearEnd={loadMore}
         />
       </ListBody>
@@ -119,19 +119,19 @@ export function CallHistoryPage() {
           }
         />
       )}
-      {read && <TranscriptDialog call={read} onClose={() => setRead(null)} />}
+      {openCall && <TranscriptDialog call={openCall} onClose={() => setOpenCall(null)} />}
     </ListPage>
   );
 }
 
-/** As a day begins here, or the day so many later. */
-function startOf(day: string, later = 0): string {
+/** Returns the local midnight at which the day begins. With `daysLater`, that of a later day. */
+function startOf(day: string, daysLater = 0): string {
   const start = new Date(`${day}T00:00`);
-  start.setDate(start.getDate() + later);
+  start.setDate(start.getDate() + daysLater);
   return start.toISOString();
 }
 
-function Who({ call }: { call: CallRecord }) {
+function CallerCell({ call }: { call: CallRecord }) {
   const navigate = useNavigate();
   const { contact_id: contactId } = call;
   const { icon: Icon, colour } = callIcon(call);

@@ -4,7 +4,7 @@ import type { CallKind, Calls } from "./use-calls.ts";
 interface KindChipsProps {
   kind: CallKind;
   onKind: (kind: CallKind) => void;
-  /** Of all calls, whichever kind is chosen. */
+  /** The number of all calls, whichever kind is chosen. */
   all: number | undefined;
   totals: Calls["totals"];
 }

@@ -1,4 +1,4 @@
-/** The latest calls and voicemails. */
+/** The Phone page, which lists the latest calls and voicemails. */
 import { useVirtualizer } from "@tanstack/react-virtual";
 import { History, Phone, Plus, RefreshCw } from "lucide-react";
 import { useEffect, useRef, useState } from "react";
@@ -65,7 +65,7 @@ export function PhonePage() {
   );
 }
 
-const NONE: Record<CallKind, [title: string, hint: string]> = {
+const EMPTY_TEXTS: Record<CallKind, [title: string, hint: string]> = {
   all: ["No calls yet.", "Click New call above to make your first call."],
   missed: ["No missed calls.", "Whoever you miss will stand here."],
   voicemail: ["No voicemails yet.", "What callers leave you will stand here."],
@@ -86,14 +86,14 @@ function Content({ calls, kind }: { calls: Calls; kind: CallKind }) {
     );
   }
   if (calls.calls.length === 0) {
-    const [title, hint] = NONE[kind];
+    const [title, hint] = EMPTY_TEXTS[kind];
     return <EmptyState variant="plain" icon={Phone} title={title} hint={hint} />;
   }
-  // Another kind begins at its top.
+  // With a new `key`, the list of another kind starts at its top.
   return <CallList key={kind} calls={calls} />;
 }
 
-const USUAL_HEIGHT = 57;
+const ESTIMATED_HEIGHT = 57;
 const OVERSCAN = 8;
 
 function CallList({ calls }: { calls: Calls }) {
@@ -103,7 +103,7 @@ function CallList({ calls }: { calls: Calls }) {
     count: rows.length,
     getScrollElement: () => scroller.current,
     getItemKey: (index) => rows[index]?.id ?? index,
-    estimateSize: () => USUAL_HEIGHT,
+    estimateSize: () => ESTIMATED_HEIGHT,
     overscan: OVERSCAN,
   });
   const drawn = virtual.getVirtualItems();
@@ -114,7 +114,7 @@ function CallList({ calls }: { calls: Calls }) {
   return (
     <div
       ref={scroller}
-      // The phone covers the corner; each row can be scrolled clear of it.
+      // The open phone covers the corner. The padding lets the user scroll the last rows above it.
       className="min-h-0 flex-1 overflow-y-auto px-(--content-inset) pt-1 pb-5 [.bg-quiet+&]:pt-4 max-xl:in-[body:has([data-phone])]:pb-100"
     >
       <ul

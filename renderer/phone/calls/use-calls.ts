@@ -1,4 +1,4 @@
-/** The calls that a filter finds, the newest first. They come a page at a time, as far as somebody looks. */
+/** Loads the calls that match a filter, newest first. Further pages load while the user scrolls. */
 import { useRef } from "react";
 import { toast } from "sonner";
 import type { CallRecord, CallsPage, CallsQuery } from "../../../domain/api/phone/calls.ts";
@@ -25,7 +25,7 @@ export interface Calls {
   loading: boolean;
   error: string | null;
   reload: () => void;
-  /** Asks Twilio first. */
+  /** Fetches new calls from Twilio before reloading. */
   refresh: () => Promise<void>;
   loadMore: () => void;
   markRead: (call: CallRecord) => void;
@@ -49,7 +49,7 @@ export function useCalls(filter: CallFilter): Calls {
   const page = load.state === "loaded" ? load.value : null;
   const { reload } = load;
   useCallsChanged(reload);
-  // The service learns by itself of calls, and later of what was said in them.
+  // The service adds calls by itself, and their transcripts later.
   usePoll(reload, POLL_MS);
 
   async function refresh() {
@@ -76,7 +76,7 @@ export function useCalls(filter: CallFilter): Calls {
         return { ...more, key, calls: joined(now.calls, more.calls) };
       });
     } catch {
-      // Whoever scrolls on asks once more.
+      // Scrolling on tries it again.
     }
     isLoadingMore.current = false;
   }
@@ -104,7 +104,7 @@ export function useCalls(filter: CallFilter): Calls {
         body: isVoicemail
           ? "The recording and transcription are removed. This cannot be undone."
           : "It is removed from the list, with its recording. This cannot be undone.",
-        // The recording goes at Twilio, too.
+        // Always ask, because the recording is deleted at Twilio, too.
         force: true,
       });
       if (!sure) return;

@@ -1,4 +1,4 @@
-/** Has a script read, with words in brackets that say how. */
+/** Lets the user write a script that an AI voice speaks. Tags in brackets set the tone. */
 import { useRef, useState } from "react";
 import type { VoicemailDrop } from "../../../domain/api/phone/calls.ts";
 import { accepted } from "../../api/accepted.ts";
@@ -9,7 +9,7 @@ import { PrimaryButton, SecondaryButton } from "../../ui/button.tsx";
 import { TextArea } from "../../ui/input.tsx";
 import { EXPRESSIVE_TAGS, taggedText } from "./voice-tags.ts";
 
-const LONGEST = 2_000;
+const MAX_LENGTH = 2_000;
 
 interface AiVoiceProps {
   drop: VoicemailDrop;
@@ -46,7 +46,7 @@ export function AiVoice({ drop, change, onDone }: AiVoiceProps) {
         ref={area}
         autoFocus
         rows={5}
-        maxLength={LONGEST}
+        maxLength={MAX_LENGTH}
         aria-label="Script"
         placeholder="[warm] Hi, this is Ilvy from [Your business]. Sorry I missed you — [chuckles] you know how it goes. Give us a call back when you have a sec."
         value={script}
@@ -62,7 +62,7 @@ export function AiVoice({ drop, change, onDone }: AiVoiceProps) {
             key={tag}
             type="button"
             title={example}
-            // The selection in the script stays.
+            // Keeps the selection in the script.
             onPointerDown={(event) => event.preventDefault()}
             onClick={() =>
               area.current && insertText(area.current, taggedText(area.current, tag), setScript)
@@ -75,7 +75,7 @@ export function AiVoice({ drop, change, onDone }: AiVoiceProps) {
       </div>
       <div className="mt-3 flex items-center gap-2">
         <span className="flex-1 text-muted text-small">
-          {script.length.toLocaleString()} / {LONGEST.toLocaleString()}. ElevenLabs charges your
+          {script.length.toLocaleString()} / {MAX_LENGTH.toLocaleString()}. ElevenLabs charges your
           account for it.
         </span>
         <SecondaryButton size="sm" onClick={onDone}>

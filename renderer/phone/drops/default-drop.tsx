@@ -1,4 +1,4 @@
-/** What the receptionist leaves when she reaches a voicemail. */
+/** Lets the user choose the message that the receptionist leaves on voicemails. */
 import { toast } from "sonner";
 import type { VoicemailDrop } from "../../../domain/api/phone/calls.ts";
 import { apiClient } from "../../api/client.ts";

@@ -1,4 +1,4 @@
-/** The messages that the user leaves on voicemails with one press. */
+/** Edits the voicemail drops: recorded messages that the user can leave on voicemails with one click. */
 import { Plus, Voicemail } from "lucide-react";
 import type { VoicemailDrop } from "../../../domain/api/phone/calls.ts";
 import { accepted } from "../../api/accepted.ts";

@@ -1,4 +1,4 @@
-/** One message, and the ways to give it its sound. */
+/** Shows one voicemail drop. Its sound can be recorded by phone, uploaded, or spoken by an AI voice. */
 import { Mic, Pencil, Sparkles, Trash2, Upload } from "lucide-react";
 import { useState } from "react";
 import type { VoicemailDrop } from "../../../domain/api/phone/calls.ts";
@@ -17,7 +17,7 @@ import { RecordDialog } from "../sounds/record-dialog.tsx";
 import { UploadSoundButton } from "../sounds/upload-button.tsx";
 import { AiVoice } from "./ai-voice.tsx";
 
-const LARGEST = 6 * 1024 * 1024;
+const MAX_BYTES = 6 * 1024 * 1024;
 
 interface DropRowProps {
   drop: VoicemailDrop;
@@ -84,7 +84,7 @@ export function DropRow({ drop, change }: DropRowProps) {
           </SecondaryButton>
           <UploadSoundButton
             icon={Upload}
-            largest={LARGEST}
+            maxBytes={MAX_BYTES}
             tooLarge={() => "Audio file too large — keep it under 6 MB."}
             onChoose={(read) =>
               change(
@@ -123,7 +123,7 @@ export function DropRow({ drop, change }: DropRowProps) {
           }
           hasArrived={async () => {
             const { drops } = await accepted(apiClient.voicemailDrops.list());
-            const now = drops.find((one) => one.id === id)?.audio_url;
+            const now = drops.find((existing) => existing.id === id)?.audio_url;
             return Boolean(now) && now !== address;
           }}
           onRecorded={() => void change(async () => {}, { failed: "" })}

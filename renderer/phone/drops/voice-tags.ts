@@ -1,4 +1,4 @@
-/** Words in brackets by which the AI voice knows how to say something. */
+/** Tags that tell the AI voice how to speak. */
 export const EXPRESSIVE_TAGS = [
   ["[warm]", "Friendly, inviting tone"],
   ["[friendly]", "Light, approachable"],
@@ -12,10 +12,16 @@ export const EXPRESSIVE_TAGS = [
   ["[pause]", "A natural break in speech"],
 ] as const;
 
-type Selected = Pick<HTMLTextAreaElement, "value" | "selectionStart" | "selectionEnd">;
+type Selection = Pick<HTMLTextAreaElement, "value" | "selectionStart" | "selectionEnd">;
 
-/** What takes the place of the selection: the tag, or the selected words within it, apart from what stands around. */
-export function taggedText({ value, selectionStart, selectionEnd }: Selected, tag: string): string {
+/**
+ * Returns the text that replaces the selection: the tag, or the selected words between two tags. Adds spaces around it
+ * if needed.
+ */
+export function taggedText(
+  { value, selectionStart, selectionEnd }: Selection,
+  tag: string,
+): string {
   const selected = value.slice(selectionStart, selectionEnd);
   const piece = selected ? `${tag} ${selected} ${tag.replace("[", "[/")}` : tag;
   const before = /\S$/.test(value.slice(0, selectionStart)) ? " " : "";

@@ -1,4 +1,4 @@
-/** The call that goes on, or rings at the other side. */
+/** Shows the running call, or the call that rings at the other side. */
 import { ArrowLeftRight, Grip, Mic, MicOff, Pause, PhoneOff, Voicemail } from "lucide-react";
 import { type KeyboardEvent, useState } from "react";
 import { toast } from "sonner";
@@ -17,16 +17,16 @@ import { Keypad } from "./keypad.tsx";
 import { PartyHead } from "./party.tsx";
 import { TransferForm } from "./transfer.tsx";
 
-type Part = "keypad" | "transfer" | "drops";
+type Section = "keypad" | "transfer" | "drops";
 
 export function CallPanel({ call }: { call: ActiveCall }) {
   const isConnected = call.state === "in-call";
-  function type({ key, target }: KeyboardEvent) {
+  function onKeyDown({ key, target }: KeyboardEvent) {
     const isField = target instanceof HTMLInputElement;
     if (isConnected && !isField && /^[\d*#]$/.test(key)) sendDigit(key);
   }
   return (
-    <PhoneFrame title={isConnected ? "In call" : "Calling…"} onKeyDown={type}>
+    <PhoneFrame title={isConnected ? "In call" : "Calling…"} onKeyDown={onKeyDown}>
       <PartyHead party={call} state={<CallState call={call} />} />
       <hr className="my-4 border-line border-t" />
       {isConnected ? <Connected call={call} /> : <Ringing />}
@@ -48,11 +48,11 @@ const Ringing = () => (
 
 function Connected({ call }: { call: ActiveCall }) {
   const seconds = useSecondsSince(call.startedAt);
-  const [open, setOpen] = useState<Part | null>(null);
+  const [open, setOpen] = useState<Section | null>(null);
   const [isBusy, setBusy] = useState(false);
   const drops = useLoad(listDrops, []);
   const playable = drops.state === "loaded" ? drops.value : [];
-  const toggle = (part: Part) => setOpen((now) => (now === part ? null : part));
+  const toggle = (section: Section) => setOpen((now) => (now === section ? null : section));
 
   async function run(work: () => Promise<void>, done: string | null, failed: string) {
     if (isBusy) return;
@@ -173,11 +173,11 @@ const QUALITY = {
 
 function CallQualityIndicator({ quality: { level, rttMs } }: { quality: CallQuality }) {
   if (level === "unknown") return null;
-  const [colour, words] = QUALITY[level];
+  const [colour, label] = QUALITY[level];
   return (
     <span className="flex items-center gap-1.5 text-second text-small">
       <ColourDot color={colour} />
-      {words}
+      {label}
       {rttMs !== null && ` · ${rttMs} ms`}
     </span>
   );

@@ -1,4 +1,4 @@
-/** Whom to call: a number, or a name that is looked up while one types. */
+/** Lets the user type a number or search a contact, and place a call. */
 import { Delete, Phone, X } from "lucide-react";
 import { Dialog } from "radix-ui";
 import { type KeyboardEvent, useEffect, useRef, useState } from "react";
@@ -16,13 +16,13 @@ import { formatPhone } from "../../ui/phone.ts";
 import { StatusPill, type Tone } from "../../ui/pill.tsx";
 import { useLoad } from "../../ui/use-load.ts";
 import { describeCallError } from "../softphone/call-errors.ts";
-import { placeCall, type Whom } from "../softphone/calls.ts";
+import { type CalledContact, placeCall } from "../softphone/calls.ts";
 import { PHONE_CLASS } from "./frame.tsx";
 import { HeldCalls } from "./held.tsx";
 import { Keypad } from "./keypad.tsx";
 import { ContactMatches, RecentCalls } from "./suggestions.tsx";
 
-const SHORTEST = 7;
+const MIN_DIGITS = 7;
 
 export function Dialer() {
   const { status, closeDialer } = usePhoneStore();
@@ -86,35 +86,35 @@ function Unavailable() {
   );
 }
 
-const NOBODY: Whom = { contactId: null, contactName: null };
+const NO_CONTACT: CalledContact = { contactId: null, contactName: null };
 const hasLetters = (text: string) => /\p{L}/u.test(text);
 
 function DialPad() {
   const { status, prefill, clearPrefill } = usePhoneStore();
   const [text, setText] = useState(prefill?.number ? formatPhone(prefill.number) : "");
-  const [whom, setWhom] = useState<Whom>(prefill ?? NOBODY);
-  /** Enter takes the first whom the name fits. */
+  const [contact, setContact] = useState<CalledContact>(prefill ?? NO_CONTACT);
+  /** After Enter, the first contact that matches the name is chosen as soon as it has loaded. */
   const [takesFirst, setTakesFirst] = useState(false);
   const [isPlacing, setPlacing] = useState(false);
   const numbers = useLoad(() => apiClient.twilio.numbers.list(), []);
-  const own = numbers.state === "loaded" ? numbers.value : [];
+  const ownNumbers = numbers.state === "loaded" ? numbers.value : [];
   const [chosen, setChosen] = useState<string | null>(null);
-  const from = chosen ? own.find(({ id }) => id === chosen) : usualCaller(own);
+  const from = chosen ? ownNumbers.find(({ id }) => id === chosen) : usualCaller(ownNumbers);
   useEffect(clearPrefill, []);
   const entry = useRef<HTMLInputElement>(null);
 
   const isName = hasLetters(text);
   const digits = text.replace(/[^\d+]/g, "").length;
-  const canCall = status === "ready" && !isName && digits >= SHORTEST && from !== undefined;
+  const canCall = status === "ready" && !isName && digits >= MIN_DIGITS && from !== undefined;
 
-  function type(next: string) {
+  function changeText(next: string) {
     setText(next);
-    setWhom(NOBODY);
+    setContact(NO_CONTACT);
     setTakesFirst(false);
   }
   function pick({ number, contactId, contactName }: DialerPrefill) {
     setText(formatPhone(number));
-    setWhom({ contactId, contactName });
+    setContact({ contactId, contactName });
     setTakesFirst(false);
     entry.current?.focus();
   }
@@ -122,13 +122,13 @@ function DialPad() {
     if (!canCall || isPlacing) return;
     setPlacing(true);
     try {
-      await placeCall(text.trim(), from.phone_number, whom);
+      await placeCall(text.trim(), from.phone_number, contact);
     } catch (failure) {
       toast.error(describeCallError(failure));
       setPlacing(false);
     }
   }
-  const erase = isName ? () => type("") : () => type(text.slice(0, -1));
+  const erase = () => changeText(isName ? "" : text.slice(0, -1));
   return (
     <form
       onSubmit={(event) => {
@@ -146,12 +146,12 @@ function DialPad() {
             aria-label="Name or phone number"
             placeholder="Name or phone number"
             value={text}
-            onChange={({ target }) => type(target.value)}
+            onChange={({ target }) => changeText(target.value)}
             onKeyDown={(event: KeyboardEvent) => {
-              // The first Escape only takes back what was typed.
+              // If a name is typed, Escape only clears it, and a second Escape closes the dialer.
               if (event.key !== "Escape" || !isName) return;
               event.stopPropagation();
-              type("");
+              changeText("");
             }}
             className="pr-9 text-lead"
           />
@@ -165,22 +165,22 @@ function DialPad() {
             />
           )}
         </div>
-        {whom.contactName && (
-          <p className="mt-1 truncate text-second text-small">{whom.contactName}</p>
+        {contact.contactName && (
+          <p className="mt-1 truncate text-second text-small">{contact.contactName}</p>
         )}
       </div>
       {isName ? (
         <ContactMatches text={text.trim()} takesFirst={takesFirst} onPick={pick} />
       ) : (
         <>
-          <Keypad onKey={(key) => type(text + key)} />
-          {own.length > 1 && (
+          <Keypad onKey={(key) => changeText(text + key)} />
+          {ownNumbers.length > 1 && (
             <SelectInput
               aria-label="Call from"
               value={from?.id}
               onChange={({ target }) => setChosen(target.value)}
             >
-              {own.map(({ id, phone_number, label }) => (
+              {ownNumbers.map(({ id, phone_number, label }) => (
                 <option key={id} value={id}>
                   {[`From ${formatPhone(phone_number)}`, label].filter(Boolean).join(" · ")}
                 </option>

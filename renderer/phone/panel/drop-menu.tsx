@@ -1,4 +1,4 @@
-/** The messages that can be left on the other side's voicemail. */
+/** Lists the recorded messages that the user can leave on a voicemail. */
 import type { VoicemailDrop } from "../../../domain/api/phone/calls.ts";
 import { apiClient } from "../../api/client.ts";
 

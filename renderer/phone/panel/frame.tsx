@@ -1,4 +1,4 @@
-/** The phone's own small window in the corner. The page beside it stays in use. */
+/** The small window of the phone in the corner. The user can go on using the page. */
 import { type KeyboardEvent, type ReactNode, useEffect, useRef } from "react";
 import { createPortal } from "react-dom";
 import { classes } from "../../ui/classes.ts";
@@ -15,10 +15,10 @@ interface PhoneFrameProps {
 
 export function PhoneFrame({ title, onKeyDown, children }: PhoneFrameProps) {
   const frame = useRef<HTMLElement>(null);
-  useEffect(() => letFocusIn(frame.current), []);
+  useEffect(() => hideFocusEvents(frame.current), []);
   useEffect(() => {
     let before: Element | null = null;
-    // The dialog that it follows gives the focus back first.
+    // Wait until a dialog that has just closed has returned the focus.
     const timer = setTimeout(() => {
       before = document.activeElement;
       takeFocus(frame.current);
@@ -29,14 +29,15 @@ export function PhoneFrame({ title, onKeyDown, children }: PhoneFrameProps) {
       if (isLost && before instanceof HTMLElement) before.focus({ preventScroll: true });
     };
   }, []);
-  // Beside the page, not in it: a dialog that is open already has switched the page off.
+  // Rendered outside the page, because an open dialog disables the page.
   return createPortal(
     <section
       ref={frame}
       data-phone
       role="dialog"
       aria-label="Phone"
-      // An open dialog switches off all but itself and what is live; a call must still be ended then.
+      // An open dialog hides everything else from screen readers, except live regions. The user must still be able to
+      // end the call.
       aria-live="off"
       tabIndex={-1}
       onKeyDown={onKeyDown}
@@ -50,16 +51,17 @@ export function PhoneFrame({ title, onKeyDown, children }: PhoneFrameProps) {
 }
 
 /**
- * An open dialog takes the focus back from what lies outside, and selects what its field holds: a number typed into the
- * phone would take its place. It listens at the document, so it needn't hear of what happens here.
+ * Lets the phone have the focus while a dialog is open. Otherwise the dialog would take the focus back and select the
+ * text of its field, which the number typed next would replace. Dialogs listen for focus events at the document, so
+ * those of the phone are stopped before they get there.
  */
-function letFocusIn(frame: HTMLElement | null): () => void {
+function hideFocusEvents(frame: HTMLElement | null): () => void {
   const { documentElement: root } = document;
   const hide = (event: FocusEvent) => {
-    const isHere = [event.target, event.relatedTarget].some(
-      (end) => end instanceof Node && frame?.contains(end),
+    const isInPhone = [event.target, event.relatedTarget].some(
+      (element) => element instanceof Node && frame?.contains(element),
     );
-    if (isHere) event.stopPropagation();
+    if (isInPhone) event.stopPropagation();
   };
   root.addEventListener("focusin", hide);
   root.addEventListener("focusout", hide);

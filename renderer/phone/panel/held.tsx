@@ -1,4 +1,4 @@
-/** Those who wait on hold, and the way back to them. */
+/** Shows the calls on hold, and lets the user resume them. */
 import { X } from "lucide-react";
 import { useEffect, useState } from "react";
 import { toast } from "sonner";
@@ -40,16 +40,16 @@ function HeldRow({ call }: { call: HeldCall }) {
   const isOver = seconds >= maxSeconds;
   const name = partyName(call);
 
-  async function look() {
+  async function checkStatus() {
     const reply = await apiClient.voice.holdStatus(holdId).catch(() => null);
-    const isHere = usePhoneStore.getState().held.includes(call);
-    if (!reply?.ok || reply.waiting || !isHere || isResuming) return;
+    const isStillHeld = usePhoneStore.getState().held.includes(call);
+    if (!reply?.ok || reply.waiting || !isStillHeld || isResuming) return;
     release(holdId);
     toast(`${name} is no longer on hold (they hung up or the hold ended).`);
   }
-  usePoll(look, HOLD_STATUS_POLL_MS);
-  // They may have hung up during another call.
-  useEffect(() => void look(), []);
+  usePoll(checkStatus, HOLD_STATUS_POLL_MS);
+  // Check at once, because the other person may have hung up during another call.
+  useEffect(() => void checkStatus(), []);
 
   async function resume() {
     setResuming(true);

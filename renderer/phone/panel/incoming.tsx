@@ -1,4 +1,4 @@
-/** Somebody calls. */
+/** Shows an incoming call. */
 import { Phone, PhoneOff } from "lucide-react";
 import { Dialog } from "radix-ui";
 import type { ActiveCall } from "../../stores/phone.ts";
@@ -17,7 +17,7 @@ export function IncomingCall({ call }: { call: ActiveCall }) {
         <Dialog.Content
           data-phone
           aria-describedby={undefined}
-          // Whoever was typing must neither answer nor decline by the next key.
+          // Don't focus a button. Otherwise a user who is typing would answer or decline with the next key.
           onOpenAutoFocus={(event) => {
             event.preventDefault();
             (event.currentTarget as HTMLElement).focus();
@@ -35,7 +35,7 @@ export function IncomingCall({ call }: { call: ActiveCall }) {
           <div className="min-h-5 text-second">
             {call.contactName && formatPhone(call.remoteNumber)}
           </div>
-          {/* Who presses as another caller takes the place of this one must not answer or decline that one. */}
+          {/* Ignores clicks for a moment after the caller has changed, because they were meant for the former caller. */}
           <div key={call.remoteNumber} className="hv-unasked mt-6 flex gap-14">
             <RoundButton
               icon={PhoneOff}

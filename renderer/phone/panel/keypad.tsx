@@ -1,4 +1,4 @@
-/** The twelve keys of a telephone. */
+/** The keypad of a telephone. */
 
 const KEYS = [
   ["1", ""],
@@ -22,7 +22,7 @@ export const Keypad = ({ onKey }: { onKey: (key: string) => void }) => (
         key={key}
         type="button"
         aria-label={key}
-        // The number is typed on where it stands.
+        // Keeps the focus in the field with the number.
         onPointerDown={(event) => event.preventDefault()}
         onClick={() => onKey(key)}
         className="flex h-11 flex-col items-center justify-center rounded-md bg-fill transition-colors hover:bg-pressed"

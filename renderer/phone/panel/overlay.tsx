@@ -1,4 +1,4 @@
-/** The phone over every page: it rings, calls and keeps who waits in sight. */
+/** Shows the phone above every page: incoming and running calls, calls on hold, and the dialer. */
 import { useEffect } from "react";
 import { bridge } from "../../api/forward.ts";
 import { usePhoneStore } from "../../stores/phone.ts";
@@ -15,9 +15,9 @@ export function PhoneOverlay() {
   const { activeCall, held, dialerOpen } = usePhoneStore();
   useEffect(startWhenIdle, []);
 
-  const other = activeCall ?? held[0];
-  const name = other ? partyName(other) : null;
-  // Whoever closes the window or quits now would end it.
+  const call = activeCall ?? held[0];
+  const name = call ? partyName(call) : null;
+  // Lets the program warn the user, because closing the window or quitting would end the call.
   useEffect(() => void bridge.notify.inCall(name).catch(() => {}), [name]);
 
   if (activeCall?.state === "incoming") return <IncomingCall call={activeCall} />;
@@ -26,7 +26,7 @@ export function PhoneOverlay() {
   return held.length > 0 && <HeldPanel />;
 }
 
-/** The first page comes first. */
+/** Waits until the window is idle, so that the first page loads faster. */
 function startWhenIdle(): () => void {
   let stop: (() => void) | undefined;
   const start = requestIdleCallback(

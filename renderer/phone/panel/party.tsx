@@ -1,4 +1,4 @@
-/** Whom a call is with. */
+/** Shows the other person of a call. */
 import type { ReactNode } from "react";
 import { CallerAvatar } from "../../records/calls/caller-avatar.tsx";
 import type { Party } from "../../stores/phone.ts";
@@ -11,7 +11,7 @@ export const PartyAvatar = ({ party, size }: { party: Party; size: number }) => 
   <CallerAvatar size={size} name={party.contactName} contactId={party.contactId} />
 );
 
-/** `state` stands above the name. */
+/** Shows `state` above the name. */
 export const PartyHead = ({ party, state }: { party: Party; state: ReactNode }) => (
   <div className="flex items-center gap-3.5">
     <PartyAvatar party={party} size={56} />

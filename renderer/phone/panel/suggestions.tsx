@@ -1,4 +1,4 @@
-/** Whom the user may want to call: those whom a typed name fits, and the last calls. */
+/** Suggests whom to call: the contacts that match a typed name, or the people of recent calls. */
 import { type ReactNode, useEffect } from "react";
 import { smsPhoneOf } from "../../../domain/phone.ts";
 import { apiClient } from "../../api/client.ts";
@@ -12,39 +12,39 @@ import { formatPhone } from "../../ui/phone.ts";
 import { useDebounced } from "../../ui/use-debounced.ts";
 import { useLoad } from "../../ui/use-load.ts";
 
-const MOST = 8;
+const MAX_ROWS = 8;
 
 interface PickingProps {
-  onPick: (whom: DialerPrefill) => void;
+  onPick: (person: DialerPrefill) => void;
 }
 
 interface MatchesProps extends PickingProps {
   text: string;
-  /** Picks the first one as soon as those that fit the text are known. */
+  /** Picks the first match as soon as the matches for `text` have loaded. */
   takesFirst: boolean;
 }
 
 export function ContactMatches({ text, takesFirst, onPick }: MatchesProps) {
-  const wanted = useDebounced(text);
-  const found = useLoad(
-    async () => ({ by: wanted, contacts: await apiClient.contacts.pick(wanted).catch(() => []) }),
-    [wanted],
+  const query = useDebounced(text);
+  const load = useLoad(
+    async () => ({ query, contacts: await apiClient.contacts.pick(query).catch(() => []) }),
+    [query],
     { keep: true },
   );
-  const { by, contacts } = found.state === "loaded" ? found.value : { by: null, contacts: [] };
-  const reachable = contacts.flatMap((contact) => {
+  const found = load.state === "loaded" ? load.value : { query: null, contacts: [] };
+  const reachable = found.contacts.flatMap((contact) => {
     const number = smsPhoneOf(contact);
     return number ? { contact, number, name: contactFullName(contact) } : [];
   });
-  const matches = reachable.slice(0, MOST);
-  const isKnown = by === text;
+  const matches = reachable.slice(0, MAX_ROWS);
+  const isCurrent = found.query === text;
   const pick = ({ contact, number, name }: (typeof matches)[number]) =>
     onPick({ number, contactId: contact.id, contactName: name });
   useEffect(() => {
-    if (takesFirst && isKnown && matches[0]) pick(matches[0]);
-  }, [takesFirst, isKnown]);
+    if (takesFirst && isCurrent && matches[0]) pick(matches[0]);
+  }, [takesFirst, isCurrent]);
   return (
-    <Rows title={isKnown ? countOf(matches.length, "match", "matches") : "Searching…"}>
+    <Rows title={isCurrent ? countOf(matches.length, "match", "matches") : "Searching…"}>
       {matches.map((match) => {
         const { contact, number, name } = match;
         return (
@@ -69,7 +69,7 @@ export function ContactMatches({ text, takesFirst, onPick }: MatchesProps) {
 }
 
 export function RecentCalls({ onPick }: PickingProps) {
-  const recent = useLoad(() => apiClient.voice.recentCalls(MOST), []);
+  const recent = useLoad(() => apiClient.voice.recentCalls(MAX_ROWS), []);
   const calls = recent.state === "loaded" ? recent.value : [];
   const title = { loading: "Loading…", failed: "No calls yet.", loaded: "Recent" }[recent.state];
   return (

@@ -1,4 +1,4 @@
-/** Adds a number of the connected account by its digits. */
+/** Adds a number that is already on the connected Twilio account. */
 import { type FormEvent, useState } from "react";
 import { toast } from "sonner";
 import { apiClient } from "../../api/client.ts";

@@ -31,7 +31,7 @@ interface Filters {
   contains: string;
 }
 
-const PAGE = 30;
+const PAGE_SIZE = 30;
 
 export function BuyNumberDialog({ onClose, onPurchased }: BuyNumberDialogProps) {
   const [filters, setFilters] = useState<Filters>({
@@ -40,22 +40,25 @@ export function BuyNumberDialog({ onClose, onPurchased }: BuyNumberDialogProps) 
     area_code: "",
     contains: "",
   });
-  /** What was last looked for; nothing once the filters are others. */
-  const [asked, setAsked] = useState<Filters | null>(null);
-  const found = useLoad(async () => asked && searchFor(asked), [asked], { keep: true });
-  const offers = found.state === "loaded" ? found.value : null;
-  const isLoading = found.state === "loaded" ? found.refreshing : found.state === "loading";
-  const isSearching = asked !== null && isLoading;
+  /**
+   * The filters of the last search. Null once the user has chosen another country or type, so that old results
+   * disappear.
+   */
+  const [searched, setSearched] = useState<Filters | null>(null);
+  const results = useLoad(async () => searched && searchFor(searched), [searched], { keep: true });
+  const offers = results.state === "loaded" ? results.value : null;
+  const isLoading = results.state === "loaded" ? results.refreshing : results.state === "loading";
+  const isSearching = searched !== null && isLoading;
   const [buying, setBuying] = useState<string | null>(null);
-  const [refusal, setRefusal] = useState<string | null>(null);
+  const [purchaseError, setPurchaseError] = useState<string | null>(null);
   const [bought, setBought] = useState<BoughtNumber | null>(null);
   const isTollFree = filters.type === "tollfree";
   const price = priceText(offers?.monthly_price);
 
   function change(next: Partial<Filters>) {
     setFilters((all) => ({ ...all, ...next }));
-    setAsked(null);
-    setRefusal(null);
+    setSearched(null);
+    setPurchaseError(null);
   }
   async function buy({ phone_number }: NumberOffer) {
     const charge = price
@@ -69,12 +72,12 @@ export function BuyNumberDialog({ onClose, onPurchased }: BuyNumberDialogProps) 
     });
     if (!sure) return;
     setBuying(phone_number);
-    setRefusal(null);
+    setPurchaseError(null);
     try {
       setBought(await apiClient.numbers.purchase(phone_number, filters.country));
       onPurchased();
     } catch (failure) {
-      setRefusal(cleanErrorMessage(failure, "Purchase failed"));
+      setPurchaseError(cleanErrorMessage(failure, "Purchase failed"));
     } finally {
       setBuying(null);
     }
@@ -82,17 +85,17 @@ export function BuyNumberDialog({ onClose, onPurchased }: BuyNumberDialogProps) 
 
   const noneFound = `No numbers matched. Try a different ${isTollFree ? "prefix" : "area code"} or remove "contains".`;
   const error =
-    refusal ??
-    (found.state !== "loading" && found.error) ??
+    purchaseError ??
+    (results.state !== "loading" && results.error) ??
     (offers?.numbers.length === 0 && noneFound);
-  if (bought) return <Bought number={bought} onClose={onClose} />;
+  if (bought) return <PurchaseDone number={bought} onClose={onClose} />;
   return (
     <Modal open onClose={onClose} icon={Phone} title="Buy a number" dismissOnClickOutside>
       <form
         onSubmit={(event) => {
           event.preventDefault();
-          setRefusal(null);
-          setAsked({ ...filters });
+          setPurchaseError(null);
+          setSearched({ ...filters });
         }}
         className="flex flex-col gap-4"
       >
@@ -133,14 +136,14 @@ export function BuyNumberDialog({ onClose, onPurchased }: BuyNumberDialogProps) 
           <Digits
             label={isTollFree ? "Prefix" : "Area code"}
             placeholder={isTollFree ? "e.g. 888" : "e.g. 403"}
-            most={3}
+            maxLength={3}
             value={filters.area_code}
             onChange={(area_code) => setFilters((all) => ({ ...all, area_code }))}
           />
           <Digits
             label="Contains"
             placeholder="e.g. 5566"
-            most={4}
+            maxLength={4}
             value={filters.contains}
             onChange={(contains) => setFilters((all) => ({ ...all, contains }))}
           />
@@ -166,7 +169,7 @@ export function BuyNumberDialog({ onClose, onPurchased }: BuyNumberDialogProps) 
               <OfferRow
                 key={offer.phone_number}
                 offer={offer}
-                where={isTollFree ? "Toll-free, US and Canada" : "—"}
+                fallbackPlace={isTollFree ? "Toll-free, US and Canada" : "—"}
                 isBuying={buying === offer.phone_number}
                 disabled={buying !== null}
                 onBuy={() => buy(offer)}
@@ -184,7 +187,7 @@ const searchFor = ({ area_code, contains, ...filters }: Filters) =>
     ...filters,
     area_code: area_code || undefined,
     contains: contains || undefined,
-    page_size: PAGE,
+    page_size: PAGE_SIZE,
   });
 
 function aboutType({ type, country }: Filters): string {
@@ -196,7 +199,7 @@ function aboutType({ type, country }: Filters): string {
     : "A number with a city area code. A Canadian local number needs no registration to text Canadian phones; texting US phones from it needs A2P 10DLC registration in Twilio.";
 }
 
-/** Null for a price that can't be told as it came. */
+/** Returns null for a price in an unexpected format. */
 export function priceText(price: NumberOffers["monthly_price"]): string | null {
   const { amount = "", currency = "" } = price ?? {};
   if (!/^\d+(\.\d{1,4})?$/.test(amount) || !/^[A-Z]{3}$/.test(currency)) return null;
@@ -207,36 +210,36 @@ export function priceText(price: NumberOffers["monthly_price"]): string | null {
 interface DigitsProps {
   label: string;
   placeholder: string;
-  most: number;
+  maxLength: number;
   value: string;
   onChange: (digits: string) => void;
 }
 
-const Digits = ({ label, placeholder, most, value, onChange }: DigitsProps) => (
+const Digits = ({ label, placeholder, maxLength, value, onChange }: DigitsProps) => (
   <FormField label={label}>
     <TextInput
       inputMode="numeric"
       placeholder={placeholder}
       value={value}
-      onChange={(event) => onChange(event.target.value.replace(/\D/g, "").slice(0, most))}
+      onChange={(event) => onChange(event.target.value.replace(/\D/g, "").slice(0, maxLength))}
     />
   </FormField>
 );
 
 interface OfferRowProps {
   offer: NumberOffer;
-  /** Where nothing is known of its place. */
-  where: string;
+  /** Shown if the place of the number is unknown. */
+  fallbackPlace: string;
   isBuying: boolean;
   disabled: boolean;
   onBuy: () => void;
 }
 
-const OfferRow = ({ offer, where, isBuying, disabled, onBuy }: OfferRowProps) => (
+const OfferRow = ({ offer, fallbackPlace, isBuying, disabled, onBuy }: OfferRowProps) => (
   <li className="flex min-h-12 items-center gap-3 border-line border-t px-4 py-1.5 first:border-t-0">
     <div className="min-w-0 flex-1">
       <div className="font-medium">{formatPhone(offer.phone_number)}</div>
-      <div className="text-muted text-small">{offer.locality || offer.region || where}</div>
+      <div className="text-muted text-small">{offer.locality || offer.region || fallbackPlace}</div>
     </div>
     {offer.capabilities.SMS && <StatusPill>SMS</StatusPill>}
     {offer.capabilities.voice && <StatusPill>Voice</StatusPill>}
@@ -246,7 +249,7 @@ const OfferRow = ({ offer, where, isBuying, disabled, onBuy }: OfferRowProps) =>
   </li>
 );
 
-const Bought = ({ number, onClose }: { number: BoughtNumber; onClose: () => void }) => (
+const PurchaseDone = ({ number, onClose }: { number: BoughtNumber; onClose: () => void }) => (
   <Modal
     open
     onClose={onClose}

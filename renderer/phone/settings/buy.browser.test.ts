@@ -2,7 +2,7 @@ import { expect, test } from "vitest";
 import type { NumberOffers } from "../../../domain/api/phone.ts";
 import { openPage } from "../../testing/browser.ts";
 
-test("numbers found for filters that have changed since are not offered", async () => {
+test("numbers from a search with other filters aren't offered", async () => {
   const user = {
     id: "maya",
     email: "maya@example.test",

@@ -1,4 +1,4 @@
-/** The way from no Twilio account to a connected one. */
+/** Guides the user through connecting a Twilio account. */
 import { type ReactNode, useState } from "react";
 import { toast } from "sonner";
 import type { ImportPreview } from "../../../domain/api/phone.ts";
@@ -16,7 +16,7 @@ import { TwilioImportPicker } from "./import-picker.tsx";
 import { TWILIO_PAGES } from "./twilio-pages.ts";
 
 const ACCOUNT_SID = /^AC[0-9a-z]{32}$/i;
-const SHORTEST_TOKEN = 16;
+const MIN_TOKEN_LENGTH = 16;
 
 export function TwilioConnectCard({ onConnected }: { onConnected: () => void }) {
   const [sid, setSid] = useState("");
@@ -24,9 +24,9 @@ export function TwilioConnectCard({ onConnected }: { onConnected: () => void }) 
   const [isChecking, setChecking] = useState(false);
   const [preview, setPreview] = useState<ImportPreview | null>(null);
   const login = [sid.trim(), token.trim()] as const;
-  const isReady = ACCOUNT_SID.test(login[0]) && login[1].length >= SHORTEST_TOKEN;
+  const isReady = ACCOUNT_SID.test(login[0]) && login[1].length >= MIN_TOKEN_LENGTH;
 
-  /** The token stays nowhere on the page once the service has it. */
+  /** Removes the token from the page once the service has it. */
   function finish() {
     setSid("");
     setToken("");
@@ -51,14 +51,15 @@ export function TwilioConnectCard({ onConnected }: { onConnected: () => void }) 
       setChecking(false);
     }
   }
-  async function bringIn(sids: string[]) {
+  async function importNumbers(sids: string[]) {
     try {
       const connected = await apiClient.twilio.connectAccount(...login, sids);
       const { friendly_name, numbers_imported: count } = connected;
       toastFollowUp(connected.left);
       const name = friendly_name && ` (${friendly_name})`;
-      const brought = count > 0 ? `imported ${countOf(count, "number")}` : "no numbers imported";
-      toast.success(`Connected${name} — ${brought}.`);
+      const importedText =
+        count > 0 ? `imported ${countOf(count, "number")}` : "no numbers imported";
+      toast.success(`Connected${name} — ${importedText}.`);
       finish();
     } catch (failure) {
       toast.error(cleanErrorMessage(failure, "Import failed."));
@@ -139,7 +140,7 @@ export function TwilioConnectCard({ onConnected }: { onConnected: () => void }) 
         <TwilioImportPicker
           preview={preview}
           onCancel={() => setPreview(null)}
-          onImport={bringIn}
+          onImport={importNumbers}
         />
       )}
     </Card>

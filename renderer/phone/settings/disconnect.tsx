@@ -1,4 +1,4 @@
-/** Takes the Twilio account out of Halvery. */
+/** Disconnects the Twilio account. */
 import { useState } from "react";
 import { toast } from "sonner";
 import { apiClient } from "../../api/client.ts";

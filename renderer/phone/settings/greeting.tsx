@@ -1,4 +1,4 @@
-/** What callers hear before they leave a message. */
+/** Edits the greeting that callers hear before they leave a voicemail. */
 import { useState } from "react";
 import type { TwilioNumber } from "../../../domain/api/phone.ts";
 import { apiClient } from "../../api/client.ts";
@@ -15,9 +15,10 @@ import { soundAt } from "../sounds/chosen-sound.ts";
 import { RecordDialog } from "../sounds/record-dialog.tsx";
 import { UploadSoundButton } from "../sounds/upload-button.tsx";
 
-const LONGEST = 500;
-const LARGEST = 500 * 1024;
-const DEFAULT = "Sorry, we couldn't reach the recipient. Please leave a message after the tone.";
+const MAX_LENGTH = 500;
+const MAX_BYTES = 500 * 1024;
+const DEFAULT_TEXT =
+  "Sorry, we couldn't reach the recipient. Please leave a message after the tone.";
 
 interface VoicemailGreetingProps {
   number: TwilioNumber;
@@ -74,7 +75,7 @@ export function VoicemailGreeting({ number, change }: VoicemailGreetingProps) {
               <Wave of={recording} />
             </div>
           ) : (
-            <p className="text-second">{text ? `“${text}”` : `Default: “${DEFAULT}”`}</p>
+            <p className="text-second">{text ? `“${text}”` : `Default: “${DEFAULT_TEXT}”`}</p>
           )}
           <div className="mt-2 flex flex-wrap gap-2">
             {!recording && (
@@ -91,7 +92,7 @@ export function VoicemailGreeting({ number, change }: VoicemailGreetingProps) {
               </SecondaryButton>
             ) : (
               <UploadSoundButton
-                largest={LARGEST}
+                maxBytes={MAX_BYTES}
                 tooLarge={(size) =>
                   `File too large (${Math.round(size / 1024)} KB). Limit is 500 KB.`
                 }
@@ -117,7 +118,7 @@ export function VoicemailGreeting({ number, change }: VoicemailGreetingProps) {
           start={async (phone) => void (await apiClient.twilio.numbers.recordGreeting(id, phone))}
           hasArrived={async () => {
             const all = await apiClient.twilio.numbers.list();
-            const now = all.find((one) => one.id === id)?.voicemail_greeting_url;
+            const now = all.find((existing) => existing.id === id)?.voicemail_greeting_url;
             return Boolean(now) && now !== recording;
           }}
           onRecorded={() => void change(async () => {}, { failed: "" })}
@@ -144,14 +145,14 @@ function GreetingText({ initial, onClose, onSave }: GreetingTextProps) {
         <TextArea
           autoFocus
           rows={3}
-          maxLength={LONGEST}
+          maxLength={MAX_LENGTH}
           aria-label="Greeting"
           placeholder="Hi, you've reached this number. Please leave a message after the tone."
           value={text}
           onChange={({ target }) => set({ voicemail_greeting_text: target.value })}
         />
         <span className="flex-1 text-muted text-small">
-          {text.length}/{LONGEST} · Read by a synthetic voice.
+          {text.length}/{MAX_LENGTH} · Read by a synthetic voice.
         </span>
         <RowFormWords onCancel={close} />
       </RowForm>

@@ -1,4 +1,4 @@
-/** Chooses which numbers of a Twilio account come into Halvery. */
+/** Lets the user choose which numbers of a Twilio account to import. */
 import { Phone } from "lucide-react";
 import { useState } from "react";
 import type { ImportableNumber, ImportPreview } from "../../../domain/api/phone.ts";
@@ -12,25 +12,25 @@ import { StatusPill } from "../../ui/pill.tsx";
 interface TwilioImportPickerProps {
   preview: ImportPreview;
   onCancel: () => void;
-  /** Settles when the import has ended, well or not. */
+  /** Resolves when the import has ended, also if it has failed. */
   onImport: (sids: string[]) => Promise<void>;
 }
 
-const isFree = ({ claim_status }: ImportableNumber) => claim_status !== "claimed_by_other";
+const isAvailable = ({ claim_status }: ImportableNumber) => claim_status !== "claimed_by_other";
 
 export function TwilioImportPicker({ preview, onCancel, onImport }: TwilioImportPickerProps) {
   const { numbers, account_friendly_name: name, subaccounts_found: subaccounts } = preview;
-  const free = numbers.filter(isFree);
-  const [chosen, setChosen] = useState(() => free.map(({ sid }) => sid));
+  const available = numbers.filter(isAvailable);
+  const [chosen, setChosen] = useState(() => available.map(({ sid }) => sid));
   const [isImporting, setImporting] = useState(false);
   const accounts = [...new Set(numbers.map(({ account_sid }) => account_sid))];
 
-  async function bringIn() {
+  async function importChosen() {
     setImporting(true);
     await onImport(chosen);
     setImporting(false);
   }
-  const place = name ? `"${name}"` : "your Twilio account";
+  const accountName = name ? `"${name}"` : "your Twilio account";
   const across = subaccounts > 0 ? ` across ${countOf(subaccounts, "subaccount")}` : "";
   return (
     <Modal
@@ -40,7 +40,7 @@ export function TwilioImportPicker({ preview, onCancel, onImport }: TwilioImport
       dismissOnClickOutside
       icon={Phone}
       title="Choose which numbers to import"
-      footerStart={`${chosen.length} of ${free.length} selected`}
+      footerStart={`${chosen.length} of ${available.length} selected`}
       footer={
         <>
           <SecondaryButton disabled={isImporting} onClick={onCancel}>
@@ -51,7 +51,7 @@ export function TwilioImportPicker({ preview, onCancel, onImport }: TwilioImport
             loading={isImporting}
             loadingLabel="Importing…"
             disabled={chosen.length === 0}
-            onClick={bringIn}
+            onClick={importChosen}
           >
             Import {countOf(chosen.length, "number")}
           </PrimaryButton>
@@ -59,25 +59,25 @@ export function TwilioImportPicker({ preview, onCancel, onImport }: TwilioImport
       }
     >
       <p className="mb-3 text-second">
-        Found {countOf(numbers.length, "number")} in {place}
+        Found {countOf(numbers.length, "number")} in {accountName}
         {across}. Pick the ones to add to this Halvery account.
       </p>
       {accounts.map((account) => {
-        const own = numbers.filter(({ account_sid }) => account_sid === account);
+        const numbersOfAccount = numbers.filter(({ account_sid }) => account_sid === account);
         return (
           <section key={account} className="mb-3">
             {accounts.length > 1 && (
               <h3 className="mb-1 font-medium text-second text-small">
-                {own[0]?.account_friendly_name || `${account.slice(0, 10)}…`}
+                {numbersOfAccount[0]?.account_friendly_name || `${account.slice(0, 10)}…`}
               </h3>
             )}
             <ul className="rounded-lg border border-line">
-              {own.map((number) => (
+              {numbersOfAccount.map((number) => (
                 <NumberRow
                   key={number.sid}
                   number={number}
                   isChosen={chosen.includes(number.sid)}
-                  disabled={isImporting || !isFree(number)}
+                  disabled={isImporting || !isAvailable(number)}
                   onToggle={(on) =>
                     setChosen((all) =>
                       on ? [...all, number.sid] : all.filter((sid) => sid !== number.sid),
@@ -89,7 +89,7 @@ export function TwilioImportPicker({ preview, onCancel, onImport }: TwilioImport
           </section>
         );
       })}
-      {free.length === 0 && (
+      {available.length === 0 && (
         <p className="text-second">
           All numbers in this Twilio org are already in use by other Halvery accounts. Disconnect
           those accounts first, or buy a new number in your Twilio Console.

@@ -1,4 +1,4 @@
-/** The text that whoever wasn't answered gets. */
+/** Edits the text message that people get after a missed call. */
 import { useState } from "react";
 import { toast } from "sonner";
 import type { MissedCallText } from "../../../domain/api/phone/calls.ts";
@@ -30,7 +30,8 @@ const valuesOf = ({ message, default_message }: MissedCallText) => ({
 
 function Editor({ initial }: { initial: MissedCallText }) {
   const { get, update } = apiClient.missedCallText;
-  const [{ enabled, default_message: usual, max_length: longest }, setStored] = useState(initial);
+  const [{ enabled, default_message: defaultMessage, max_length: maxLength }, setStored] =
+    useState(initial);
   const form = useSharedForm({
     name: "missed-call text",
     start: valuesOf(initial),
@@ -39,7 +40,7 @@ function Editor({ initial }: { initial: MissedCallText }) {
   const { text } = form.values;
   const setText = (text: string) => form.set({ text });
   const [isSaving, setSaving] = useState(false);
-  const isUsual = text.trim() === usual.trim();
+  const isDefault = text.trim() === defaultMessage.trim();
   const isChanged = text.trim() !== form.start.text.trim();
 
   async function save(work: () => Promise<MissedCallText | null>, done: string) {
@@ -56,9 +57,9 @@ function Editor({ initial }: { initial: MissedCallText }) {
     }
     setSaving(false);
   }
-  /** The usual one isn't kept, so that it follows a later version's. */
+  /** Returns null for the default message, so that a later version can improve it. */
   const messageOf = ({ text }: ReturnType<typeof valuesOf>) => ({
-    message: text.trim() === usual.trim() ? null : text,
+    message: text.trim() === defaultMessage.trim() ? null : text,
   });
   return (
     <Card className="gap-4 p-4">
@@ -81,11 +82,11 @@ function Editor({ initial }: { initial: MissedCallText }) {
       >
         <FormField
           label="Message"
-          hint={`{{business_name}} becomes your business name (Settings → Business details). ${text.length}/${longest}`}
+          hint={`{{business_name}} becomes your business name (Settings → Business details). ${text.length}/${maxLength}`}
         >
           <TextArea
             rows={3}
-            maxLength={longest}
+            maxLength={maxLength}
             value={text}
             onChange={({ target }) => setText(target.value)}
           />
@@ -95,8 +96,8 @@ function Editor({ initial }: { initial: MissedCallText }) {
           <PrimaryButton disabled={!isChanged || !text.trim()} loading={isSaving}>
             Save message
           </PrimaryButton>
-          {!isUsual && (
-            <SecondaryButton disabled={isSaving} onClick={() => setText(usual)}>
+          {!isDefault && (
+            <SecondaryButton disabled={isSaving} onClick={() => setText(defaultMessage)}>
               Use the default
             </SecondaryButton>
           )}

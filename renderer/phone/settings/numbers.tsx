@@ -1,4 +1,4 @@
-/** The user's numbers: in order, named, and which of them texts go out from. */
+/** Lists the user's numbers. They can be sorted, renamed and removed, and one is the default for text messages. */
 import { Pencil, Star, Trash2 } from "lucide-react";
 import { useState } from "react";
 import { Link } from "react-router";
@@ -27,7 +27,7 @@ interface NumbersListProps {
 }
 
 export function NumbersList({ numbers, change }: NumbersListProps) {
-  const [naming, setNaming] = useState<string | null>(null);
+  const [renamedId, setRenamedId] = useState<string | null>(null);
 
   async function remove({ id, phone_number }: TwilioNumber) {
     const last = numbers.length === 1 ? " and you will have no number here" : "";
@@ -54,7 +54,7 @@ export function NumbersList({ numbers, change }: NumbersListProps) {
   if (numbers.length === 0) return null;
   return (
     <SortableList
-      items={[...numbers].sort((one, other) => one.position - other.position)}
+      items={[...numbers].sort((a, b) => a.position - b.position)}
       onReorder={(ids) =>
         change(() => apiClient.twilio.numbers.reorder(ids), {
           failed: "Reorder failed.",
@@ -63,11 +63,11 @@ export function NumbersList({ numbers, change }: NumbersListProps) {
       }
     >
       {(number) => {
-        if (number.id === naming) {
+        if (number.id === renamedId) {
           return (
             <LabelForm
               number={number}
-              onClose={() => setNaming(null)}
+              onClose={() => setRenamedId(null)}
               onSave={(save) => rename(number, save)}
             />
           );
@@ -89,15 +89,15 @@ export function NumbersList({ numbers, change }: NumbersListProps) {
                         change(() => apiClient.twilio.numbers.setDefault(number.id), {
                           failed: "Failed to set default.",
                           now: (all) =>
-                            all.map((one) => ({
-                              ...one,
-                              is_default: one.id === number.id ? 1 : 0,
+                            all.map((existing) => ({
+                              ...existing,
+                              is_default: existing.id === number.id ? 1 : 0,
                             })),
                         })
                       }
                       lit={isDefault && "text-star! *:fill-current"}
                     />
-                    <RowTool icon={Pencil} label="Rename" onClick={() => setNaming(number.id)} />
+                    <RowTool icon={Pencil} label="Rename" onClick={() => setRenamedId(number.id)} />
                     <RowTool
                       icon={Trash2}
                       label="Remove from Halvery"
@@ -166,7 +166,7 @@ function LabelForm({ number, onSave, onClose }: LabelFormProps) {
         value={label}
         onChange={(event) => set({ label: event.target.value })}
         onBlur={({ target, relatedTarget }) => {
-          // On its way to the buttons beside it, the focus saves nothing.
+          // Don't save when the focus moves to the buttons of this form.
           if (!target.form?.contains(relatedTarget)) target.form?.requestSubmit();
         }}
         className="max-w-60"

@@ -1,4 +1,4 @@
-/** The user's phone numbers and the Twilio account that they are on. */
+/** Edits the user's phone numbers, and connects the Twilio account that they belong to. */
 import { TriangleAlert } from "lucide-react";
 import { useState } from "react";
 import type { TwilioBalance } from "../../../domain/api/phone.ts";
@@ -9,7 +9,7 @@ import { ExternalLink } from "../../ui/external-link.tsx";
 import { HelpButton, HelpLink } from "../../ui/help.tsx";
 import { Callout, PageHeader, SettingsSection } from "../../ui/page.tsx";
 import { useLoad } from "../../ui/use-load.ts";
-import { tellNumbersChanged } from "../numbers-changed.ts";
+import { announceNumbersChanged } from "../numbers-changed.ts";
 import { AddExistingNumberForm } from "./add-existing.tsx";
 import { TwilioBalanceBanner } from "./balance.tsx";
 import { BuyNumberDialog } from "./buy-dialog.tsx";
@@ -32,15 +32,15 @@ export function PhoneNumbersSettings() {
   const account = useLoad(() => apiClient.twilio.balance(true), []);
   const [adding, setAdding] = useState<Adding | null>(null);
   const balance = account.state === "loaded" ? account.value : null;
-  const isKnown = numbers !== null && account.state !== "loading";
+  const isLoaded = numbers !== null && account.state !== "loading";
   const isRefused = balance?.reason === "auth_rejected";
   const hasNumbers = (numbers ?? []).length > 0;
-  const isConnected = !isRefused && (isOpen(balance) || hasNumbers);
+  const isConnected = !isRefused && (isAccountConnected(balance) || hasNumbers);
 
   function reloadAll() {
     reload();
     account.reload();
-    tellNumbersChanged();
+    announceNumbersChanged();
   }
   return (
     <>
@@ -59,7 +59,7 @@ export function PhoneNumbersSettings() {
       {balance?.available && balance.balance && (
         <TwilioBalanceBanner amount={balance.balance} currency={balance.currency} />
       )}
-      {isKnown && isRefused && (
+      {isLoaded && isRefused && (
         <div role="alert" className="mt-5">
           <Callout
             icon={TriangleAlert}
@@ -69,13 +69,13 @@ export function PhoneNumbersSettings() {
           />
         </div>
       )}
-      {isKnown && !isConnected && <TwilioConnectCard onConnected={reloadAll} />}
-      {(!isKnown || isConnected || hasNumbers) && (
+      {isLoaded && !isConnected && <TwilioConnectCard onConnected={reloadAll} />}
+      {(!isLoaded || isConnected || hasNumbers) && (
         <SettingsSection title="Your phone numbers">
           {state}
           {numbers && <NumbersList numbers={numbers} change={change} />}
-          {isKnown && !hasNumbers && <GetNumberPrompt />}
-          {isKnown && isConnected && adding !== "existing" && (
+          {isLoaded && !hasNumbers && <GetNumberPrompt />}
+          {isLoaded && isConnected && adding !== "existing" && (
             <div className="mt-4 flex flex-wrap gap-2">
               <Button variant="accent" onClick={() => setAdding("buying")}>
                 Buy a number
@@ -96,7 +96,7 @@ export function PhoneNumbersSettings() {
       )}
       {hasNumbers && <MissedCallTextSettings />}
       {hasNumbers && <SmsWarnings />}
-      {isKnown && isConnected && (
+      {isLoaded && isConnected && (
         <SettingsSection title="Your Twilio account">
           <Callout
             tone="info"
@@ -125,7 +125,7 @@ const LOGIN_MISSING = {
   body: "Your numbers came with a backup, which holds no logins. Quit Halvery on the old computer, if it still runs there, then paste your Account SID and Auth Token below.",
 };
 
-const isOpen = (balance: TwilioBalance | null) =>
+const isAccountConnected = (balance: TwilioBalance | null) =>
   balance !== null && (balance.available || balance.reason !== "not_connected");
 
 const GetNumberPrompt = () => (

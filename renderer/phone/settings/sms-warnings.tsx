@@ -1,4 +1,4 @@
-/** Brings back what was dismissed where texts are written. */
+/** Lets the user see dismissed warnings about text messages again. */
 import { useState } from "react";
 import { toast } from "sonner";
 import { showWarningsAgain, useWarningsHidden } from "../../records/messages/carrier-strip.tsx";

@@ -1,4 +1,4 @@
-/** Where Twilio keeps what only it can show. */
+/** Links to Twilio's website. */
 export const TWILIO_PAGES = {
   signUp: "https://www.twilio.com/try-twilio",
   console: "https://console.twilio.com/",

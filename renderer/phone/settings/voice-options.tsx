@@ -1,16 +1,16 @@
-/** What becomes of calls to one number. */
+/** Edits how one number handles calls. */
 import { toast } from "sonner";
 import type { TwilioNumber } from "../../../domain/api/phone.ts";
 import { accepted } from "../../api/accepted.ts";
 import { apiClient } from "../../api/client.ts";
 import type { Change } from "../../settings/index.ts";
 import { ToggleRow } from "../../ui/choice.tsx";
-import { tellNumbersChanged } from "../numbers-changed.ts";
+import { announceNumbersChanged } from "../numbers-changed.ts";
 import { VoicemailGreeting } from "./greeting.tsx";
 
 interface VoiceOptionsProps {
   number: TwilioNumber;
-  /** Whether calls go out from it. */
+  /** Whether outgoing calls use this number. */
   isCaller: boolean;
   change: Change<TwilioNumber[]>;
 }
@@ -18,14 +18,14 @@ interface VoiceOptionsProps {
 export function VoiceOptions({ number, isCaller, change }: VoiceOptionsProps) {
   const { id, phone_number } = number;
   const isOn = number.voice_enabled === 1;
-  /** Shows it at once. */
-  const set = (fields: Partial<TwilioNumber>, others: Partial<TwilioNumber> = {}) => ({
+  /** Shows a change before it is saved. */
+  const showAtOnce = (fields: Partial<TwilioNumber>, others: Partial<TwilioNumber> = {}) => ({
     now: (all: TwilioNumber[]) =>
-      all.map((one) => ({ ...one, ...(one.id === id ? fields : others) })),
+      all.map((existing) => ({ ...existing, ...(existing.id === id ? fields : others) })),
   });
 
   async function switchVoice(on: boolean) {
-    // It is stored, whatever becomes of the calls that Twilio should send here.
+    // The setting is stored even if Twilio can't be told where to send the calls.
     let problem: string | undefined;
     const isStored = await change(
       async () => {
@@ -34,20 +34,20 @@ export function VoiceOptions({ number, isCaller, change }: VoiceOptionsProps) {
       },
       {
         failed: "Failed to update voice setting.",
-        ...set({ voice_enabled: on ? 1 : 0, ...(!on && { voice_default: 0 }) }),
+        ...showAtOnce({ voice_enabled: on ? 1 : 0, ...(!on && { voice_default: 0 }) }),
       },
     );
     if (isStored && problem) {
-      const words = problem.replace(/[.!?]?$/, ".");
+      const reason = problem.replace(/[.!?]?$/, ".");
       toast.error(
         on
-          ? `Voice enabled but call routing setup failed: ${words} Use "Reconfigure" to retry.`
-          : `Calls still come here for now: ${words} It is tried again by itself.`,
+          ? `Voice enabled but call routing setup failed: ${reason} Use "Reconfigure" to retry.`
+          : `Calls still come here for now: ${reason} It is tried again by itself.`,
       );
     } else if (isStored && on) toast("Voice enabled — inbound calls will ring in the app.");
-    tellNumbersChanged();
+    announceNumbersChanged();
   }
-  const route = () =>
+  const configureRouting = () =>
     change(() => accepted(apiClient.voice.configureWebhooks(id)), {
       done: "Inbound call routing reconfigured.",
       failed: "Reconfigure failed.",
@@ -69,7 +69,7 @@ export function VoiceOptions({ number, isCaller, change }: VoiceOptionsProps) {
             onChange={() =>
               change(() => apiClient.voice.setVoiceDefault(id), {
                 failed: "Failed to set voice default.",
-                ...set({ voice_default: 1 }, { voice_default: 0 }),
+                ...showAtOnce({ voice_default: 1 }, { voice_default: 0 }),
               })
             }
             label="Your calls go out from this number"
@@ -84,7 +84,7 @@ export function VoiceOptions({ number, isCaller, change }: VoiceOptionsProps) {
                     ? "Frontdesk will now answer calls to this number."
                     : "Frontdesk will no longer answer this number — calls ring through normally."),
                 failed: "Failed to update Frontdesk setting.",
-                ...set({ ilvy_answers_inbound: on ? 1 : 0 }),
+                ...showAtOnce({ ilvy_answers_inbound: on ? 1 : 0 }),
               })
             }
             label="Frontdesk answers"
@@ -96,7 +96,7 @@ export function VoiceOptions({ number, isCaller, change }: VoiceOptionsProps) {
             <button
               type="button"
               aria-label={`Point the calls of ${phone_number} here again`}
-              onClick={route}
+              onClick={configureRouting}
               className="font-medium text-second underline hover:text-ink"
             >
               Reconfigure

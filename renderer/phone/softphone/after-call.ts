@@ -1,27 +1,27 @@
-/** What the log tells of a call that has just ended. */
+/** Finds out from Twilio's log how a call has ended. */
 import { toast } from "sonner";
 import type { CallStatus } from "../../../domain/api/phone/calls.ts";
 import { phoneKey } from "../../../domain/phone.ts";
 import { apiClient } from "../../api/client.ts";
 import { usePhoneStore } from "../../stores/phone.ts";
 
-const CHANGES_COME = 1_500;
+const LOG_DELAY_MS = 1_500;
 
-/** Twilio closes its books a moment after the call. */
-export async function readLog(): Promise<void> {
-  await new Promise((later) => setTimeout(later, CHANGES_COME));
+/** Waits a moment first, because Twilio updates its log only after the call. */
+export async function refreshCallLog(): Promise<void> {
+  await new Promise((later) => setTimeout(later, LOG_DELAY_MS));
   await apiClient.voice.refreshCalls().catch(() => {});
   usePhoneStore.setState(({ callsVersion }) => ({ callsVersion: callsVersion + 1 }));
 }
 
-const ASKED_EVERY = 3_000;
-/** It rings half a minute. */
-const MOST_LOOKS = 15;
+const POLL_MS = 3_000;
+/** The phone rings for half a minute. */
+const MAX_POLLS = 15;
 
-/** Whoever was handed on may have reached nobody. */
-export async function tellTransfer(id: string, to: string): Promise<void> {
-  for (let looks = 0; looks < MOST_LOOKS; looks++) {
-    await new Promise((later) => setTimeout(later, ASKED_EVERY));
+/** Warns the user if nobody answers the transferred call. */
+export async function warnIfUnanswered(id: string, to: string): Promise<void> {
+  for (let polls = 0; polls < MAX_POLLS; polls++) {
+    await new Promise((later) => setTimeout(later, POLL_MS));
     const state = await apiClient.voice.transferState(id).catch(() => "ringing");
     if (state === "answered") return;
     if (state !== "unanswered") continue;
@@ -38,10 +38,11 @@ const UNANSWERED: Partial<Record<CallStatus, string>> = {
   "no-answer": "Nobody answered.",
 };
 
-/** Why the other side never picked up stands only in the log. */
-export async function tellWhy(number: string): Promise<void> {
-  await readLog();
+/** Tells the user why the call wasn't answered. Only the log has the reason. */
+export async function explainUnansweredCall(number: string): Promise<void> {
+  await refreshCallLog();
   const [last] = await apiClient.voice.recentCalls(1).catch(() => []);
-  const isThis = last?.direction === "outbound" && phoneKey(last.to_number) === phoneKey(number);
-  toast((isThis && UNANSWERED[last.status]) || "The call wasn't answered.");
+  const isSameCall =
+    last?.direction === "outbound" && phoneKey(last.to_number) === phoneKey(number);
+  toast((isSameCall && UNANSWERED[last.status]) || "The call wasn't answered.");
 }

@@ -1,4 +1,4 @@
-/** What went wrong with a call, in words for the user. */
+/** Explains errors of calls to the user. */
 import { cleanErrorMessage } from "../../ui/error-text.ts";
 
 const NO_PERMISSION =
@@ -8,8 +8,8 @@ const NO_MICROPHONE =
 const LOST =
   "The call dropped because the connection to Twilio was lost. Check your internet and try again.";
 
-/** By the code of Twilio's voice client, the browser's name for it, or its words. */
-const KNOWN: [codes: number[], name: string, words: RegExp | null, text: string][] = [
+/** An error is recognised by a code of Twilio's voice client, by its name in the browser, or by its message. */
+const ERRORS: [codes: number[], name: string, message: RegExp | null, text: string][] = [
   [[31401, 31208], "NotAllowedError", /permission denied|not allowed/i, NO_PERMISSION],
   [[31402], "NotFoundError", /requested device not found|no microphone/i, NO_MICROPHONE],
   [[31486], "", null, "The line is busy."],
@@ -20,9 +20,9 @@ const KNOWN: [codes: number[], name: string, words: RegExp | null, text: string]
 
 export function describeCallError(failure: unknown): string {
   const { code, name, message = "" } = Object(failure);
-  const known = KNOWN.find(
-    ([codes, called, words]) =>
-      codes.includes(Number(code)) || (called && name === called) || words?.test(message),
+  const entry = ERRORS.find(
+    ([codes, errorName, pattern]) =>
+      codes.includes(Number(code)) || (errorName && name === errorName) || pattern?.test(message),
   );
-  return known?.[3] ?? cleanErrorMessage(failure, "The call failed.");
+  return entry?.[3] ?? cleanErrorMessage(failure, "The call failed.");
 }

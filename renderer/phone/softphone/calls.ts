@@ -1,4 +1,4 @@
-/** The one call that goes on, and what can be done with it. */
+/** Places and receives calls, and keeps the state of the current one in `usePhoneStore`. */
 import type { Call, Device } from "@twilio/voice-sdk";
 import { toast } from "sonner";
 import { isHiddenCaller } from "../../../domain/phone.ts";
@@ -7,25 +7,25 @@ import { apiClient } from "../../api/client.ts";
 import { bridge } from "../../api/forward.ts";
 import { pausePlaying } from "../../records/calls/player.ts";
 import { type ActiveCall, type Party, UNKNOWN_QUALITY, usePhoneStore } from "../../stores/phone.ts";
-import { readLog, tellTransfer, tellWhy } from "./after-call.ts";
+import { explainUnansweredCall, refreshCallLog, warnIfUnanswered } from "./after-call.ts";
 import { describeCallError } from "./call-errors.ts";
 import { lookUpCaller } from "./caller.ts";
-import { findHeld } from "./held.ts";
+import { loadHeldCalls } from "./held.ts";
 import { qualityOf } from "./quality.ts";
 
-/** Events of an earlier one change nothing. */
-let current: Call | null = null;
-/** All that ring in. The latest one shows; when it ends, the one before it takes its place. */
+/** The call that the phone shows. Events of other calls don't change the screen. */
+let currentCall: Call | null = null;
+/** All incoming calls that nobody has answered. The latest is shown. When it ends, the one before is shown again. */
 const ringing = new Map<Call, Party>();
 let isPlacing = false;
-/** The one that the user ended before anybody answered. */
-let givenUp: Call | null = null;
-/** Null until Twilio knows this window. */
+/** The last call that the user has ended. The phone needn't explain why nobody answered it. */
+let endedByUser: Call | null = null;
+/** Null until this window is registered at Twilio. */
 let device: Device | null = null;
 
-export const isCalling = (): boolean => current !== null || isPlacing;
+export const isCalling = (): boolean => currentCall !== null || isPlacing;
 
-export function callBy(registered: Device | null): void {
+export function setDevice(registered: Device | null): void {
   device = registered;
 }
 
@@ -33,45 +33,49 @@ const { getState, setState } = usePhoneStore;
 const NOBODY = { contactId: null, contactName: null };
 
 export async function receiveCall(call: Call): Promise<void> {
-  // Whoever hung up as it was announced tells nothing more.
+  // The caller has hung up already, so no more events will follow.
   if (call.status() === "closed") return;
   const { From: from = "" } = call.parameters;
   const remoteNumber = isHiddenCaller(from) ? null : from;
   const caller = { remoteNumber, ...NOBODY };
   ringing.set(call, caller);
-  // The voice client tells of them late: the user may have answered or called somebody else meanwhile.
-  if (!current || current.status() === "pending") show(call, caller, "incoming");
-  follow(call, caller, "incoming");
+  // This event comes late. The user may have answered or placed another call meanwhile.
+  if (!currentCall || currentCall.status() === "pending") show(call, caller, "incoming");
+  addListeners(call, caller, "incoming");
   const known = await lookUpCaller(remoteNumber);
   if (ringing.has(call)) ringing.set(call, { remoteNumber, ...known });
-  if (call !== current) return;
+  if (call !== currentCall) return;
   getState().patchActiveCall(known);
   const name = known.contactName ?? remoteNumber ?? "Unknown caller";
   bridge.notify.incomingCall(name).catch(() => {});
 }
 
-export type Whom = Pick<Party, "contactId" | "contactName">;
+export type CalledContact = Pick<Party, "contactId" | "contactName">;
 
 /** `from` is one of the user's numbers. */
-export async function placeCall(number: string, from: string | null, whom?: Whom): Promise<void> {
+export async function placeCall(
+  number: string,
+  from: string | null,
+  contact?: CalledContact,
+): Promise<void> {
   await place(async () => {
-    const prepared = await apiClient.voice.prepareCall(number, from, whom?.contactId);
+    const prepared = await apiClient.voice.prepareCall(number, from, contact?.contactId);
     const parameters = { To: prepared.to, from: prepared.from };
-    return { parameters, remoteNumber: prepared.to, ...whom };
+    return { parameters, remoteNumber: prepared.to, ...contact };
   });
 }
 
 export async function resumeCall(holdId: string): Promise<void> {
-  const held = getState().held.find((one) => one.holdId === holdId);
+  const held = getState().held.find((call) => call.holdId === holdId);
   if (!held) return;
   const call = await place(async () => ({ parameters: { To: `hold:${holdId}` }, ...held }));
   call?.on("accept", () => getState().release(holdId));
 }
 
-type Planned = Partial<Party> & { parameters: Record<string, string> };
+type CallPlan = Partial<Party> & { parameters: Record<string, string> };
 
-/** Pressed twice, it calls once. */
-async function place(plan: () => Promise<Planned>): Promise<Call | undefined> {
+/** Does nothing if there is a call already, or if the user has clicked twice. */
+async function place(plan: () => Promise<CallPlan>): Promise<Call | undefined> {
   if (isCalling()) return undefined;
   isPlacing = true;
   try {
@@ -81,10 +85,10 @@ async function place(plan: () => Promise<Planned>): Promise<Call | undefined> {
     const { contactId = null, contactName = null } = known;
     const party = { remoteNumber, contactId, contactName };
     show(call, party, "ringing-out");
-    follow(call, party, "ringing-out");
+    addListeners(call, party, "ringing-out");
     if (!contactId) {
       lookUpCaller(remoteNumber).then(
-        (found) => call === current && getState().patchActiveCall(found),
+        (found) => call === currentCall && getState().patchActiveCall(found),
       );
     }
     return call;
@@ -93,10 +97,10 @@ async function place(plan: () => Promise<Planned>): Promise<Call | undefined> {
   }
 }
 
-type Beginning = "incoming" | "ringing-out";
+type InitialState = "incoming" | "ringing-out";
 
-function show(call: Call, party: Party, state: Beginning): void {
-  current = call;
+function show(call: Call, party: Party, state: InitialState): void {
+  currentCall = call;
   pausePlaying();
   setState({
     status: "busy",
@@ -114,8 +118,8 @@ function show(call: Call, party: Party, state: Beginning): void {
   });
 }
 
-function follow(call: Call, party: Party, state: Beginning): void {
-  const whenCurrent = (run: () => void) => () => call === current && run();
+function addListeners(call: Call, party: Party, state: InitialState): void {
+  const whenCurrent = (run: () => void) => () => call === currentCall && run();
   const patch = (fields: Partial<ActiveCall>) =>
     whenCurrent(() => getState().patchActiveCall(fields));
 
@@ -127,25 +131,25 @@ function follow(call: Call, party: Party, state: Beginning): void {
     patch({ state: "in-call", startedAt: Date.now(), callSid })();
   });
   call.on("sample", (sample) => whenCurrent(() => setState({ quality: qualityOf(sample) }))());
-  let isCutOff = false;
+  let isConnectionLost = false;
   call.on("transportClose", () => {
-    // Nobody can take it any more, and nothing more is heard of it.
+    // The user can't answer this call any more, and no more events will follow.
     if (state === "incoming" && !isAnswered) end();
-    else isCutOff = true;
+    else isConnectionLost = true;
   });
   call.on("reconnecting", patch({ isInterrupted: true }));
   call.on("reconnected", () => {
-    isCutOff = false;
+    isConnectionLost = false;
     patch({ isInterrupted: false })();
   });
   call.on("mute", (muted: boolean) => patch({ muted })());
   const end = () => {
     ringing.delete(call);
-    if (call !== current) return;
-    current = null;
-    void readLog();
-    // The voice client lets go of them without a word when the user places a call.
-    const next = [...ringing].findLast(([one]) => one.status() === "pending");
+    if (call !== currentCall) return;
+    currentCall = null;
+    void refreshCallLog();
+    // When the user places a call, the voice client drops the ringing ones without an event.
+    const next = [...ringing].findLast(([other]) => other.status() === "pending");
     if (next) return show(...next, "incoming");
     setState({
       activeCall: null,
@@ -154,44 +158,44 @@ function follow(call: Call, party: Party, state: Beginning): void {
     });
   };
   call.on("error", (failure) => {
-    if (call !== current) return end();
+    if (call !== currentCall) return end();
     console.warn("[voice] call error:", failure.message);
     toast.error(describeCallError(failure));
     end();
-    // Not every fault ends the call on the other side.
+    // Some errors don't end the call on the other side.
     call.disconnect();
   });
-  const endDisconnected = () => {
-    if (call !== current) return end();
-    const isUnanswered = !isAnswered && call !== givenUp;
-    if (isCutOff) toast.error(describeCallError({ code: 31005 }));
+  const onDisconnect = () => {
+    if (call !== currentCall) return end();
+    const isUnanswered = !isAnswered && call !== endedByUser;
+    if (isConnectionLost) toast.error(describeCallError({ code: 31005 }));
     end();
-    if (isUnanswered && !isCutOff && state === "ringing-out" && party.remoteNumber) {
-      void tellWhy(party.remoteNumber);
+    if (isUnanswered && !isConnectionLost && state === "ringing-out" && party.remoteNumber) {
+      void explainUnansweredCall(party.remoteNumber);
     }
   };
-  // Without a microphone, it disconnects before it says why.
-  call.on("disconnect", () => queueMicrotask(endDisconnected));
+  // Without a microphone, `disconnect` fires right before the `error` that has the reason.
+  call.on("disconnect", () => queueMicrotask(onDisconnect));
   for (const event of ["cancel", "reject"]) call.on(event, end);
 }
 
-export const answerCall = (): void => current?.accept();
-export const declineCall = (): void => current?.reject();
-export const toggleMute = (): void => current?.mute(!current.isMuted());
-export const sendDigit = (key: string): void => current?.sendDigits(key);
+export const answerCall = (): void => currentCall?.accept();
+export const declineCall = (): void => currentCall?.reject();
+export const toggleMute = (): void => currentCall?.mute(!currentCall.isMuted());
+export const sendDigit = (key: string): void => currentCall?.sendDigits(key);
 
 export function hangUp(): void {
-  givenUp = current;
-  current?.disconnect();
+  endedByUser = currentCall;
+  currentCall?.disconnect();
 }
 
-/** The other party waits with Twilio, and our side ends. */
+/** Twilio keeps the other person on hold, and the user's side of the call ends. */
 export async function holdCall(): Promise<void> {
   const { call, callSid, remoteNumber, contactId, contactName } = connected();
   const reply = await apiClient.voice.hold(callSid);
   if (!reply.ok) {
-    // They may wait all the same.
-    call.once("disconnect", () => void findHeld());
+    // The other person may be on hold in spite of the error.
+    call.once("disconnect", () => void loadHeldCalls());
     throw new Error(reply.message);
   }
   const held = {
@@ -208,7 +212,7 @@ export async function transferCall(to: string): Promise<void> {
   const { call, callSid } = connected();
   const { transfer_id } = await accepted(apiClient.voice.transfer(callSid, to));
   call.disconnect();
-  void tellTransfer(transfer_id, to);
+  void warnIfUnanswered(transfer_id, to);
 }
 
 export async function leaveDrop(dropId: string): Promise<void> {
@@ -221,8 +225,8 @@ export async function leaveDrop(dropId: string): Promise<void> {
 function connected() {
   const { activeCall } = getState();
   const callSid = activeCall?.callSid;
-  if (!current || !callSid) {
+  if (!currentCall || !callSid) {
     throw new Error("The call is still connecting. Try again in a second.");
   }
-  return { ...activeCall, callSid, call: current };
+  return { ...activeCall, callSid, call: currentCall };
 }

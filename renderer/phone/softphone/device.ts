@@ -1,26 +1,26 @@
 /**
- * Keeps the phone known to Twilio for as long as somebody is signed in: after the account was connected, after sleep, and
- * once a lost network is back.
+ * Keeps the phone registered at Twilio while the user is signed in. Registers it again after the account was connected,
+ * after sleep, and once a lost network is back.
  */
 import type { Device } from "@twilio/voice-sdk";
 import { apiClient } from "../../api/client.ts";
 import { usePhoneStore } from "../../stores/phone.ts";
 import { cleanErrorMessage } from "../../ui/error-text.ts";
 import { NUMBERS_CHANGED } from "../numbers-changed.ts";
-import { callBy, isCalling, receiveCall } from "./calls.ts";
-import { findHeld } from "./held.ts";
+import { isCalling, receiveCall, setDevice } from "./calls.ts";
+import { loadHeldCalls } from "./held.ts";
 import { phoneSounds } from "./sounds.ts";
 
-const FIRST_PAUSE = 2_000;
-const LONGEST_PAUSE = 60_000;
-/** The voice client comes back by itself from most of what interrupts it. */
-const HEALS_WITHIN = 20_000;
-/** While the account has no number for calls; somebody may connect one on another computer. */
-const NOT_SET_UP_PAUSE = 10 * 60_000;
-/** Refusals that only the user can change. */
+const MIN_RETRY_MS = 2_000;
+const MAX_RETRY_MS = 60_000;
+/** The voice client recovers from most interruptions by itself within this time. */
+const RECOVERY_MS = 20_000;
+/** Used while the account has no number for calls. The user may connect one on another computer. */
+const NOT_SET_UP_RETRY_MS = 10 * 60_000;
+/** Error codes that last until the user changes the settings. */
 const NOT_SET_UP = ["TWILIO_NOT_CONNECTED", "VOICE_NOT_SET_UP", "KEY_LOST"];
-/** The token is over, or isn't taken. */
-const TOKEN_FAULTS = [20101, 20104, 31201, 31204, 31205];
+/** The token has expired or is refused. */
+const TOKEN_ERRORS = [20101, 20104, 31201, 31204, 31205];
 
 const { getState, setState } = usePhoneStore;
 
@@ -28,131 +28,136 @@ export function keepPhoneReady(): () => void {
   let device: Device | null = null;
   let isStopped = false;
   let isConnecting = false;
-  /** It may go on for a while, but not for long. */
-  let isSpent = false;
-  let pause = FIRST_PAUSE;
+  /** The device may still work for a moment, but has to be replaced. */
+  let needsReplacing = false;
+  let retryMs = MIN_RETRY_MS;
   let timer: ReturnType<typeof setTimeout> | undefined;
 
   const isReady = () => device?.state === "registered";
-  const tell = (status: "registering" | "error" | "uninitialized", errorMessage: string | null) =>
-    isCalling() ? setState({ errorMessage }) : setState({ status, errorMessage });
+  const setStatus = (
+    status: "registering" | "error" | "uninitialized",
+    errorMessage: string | null,
+  ) => (isCalling() ? setState({ errorMessage }) : setState({ status, errorMessage }));
 
-  function later(wait = pause): void {
+  function retryLater(delay = retryMs): void {
     clearTimeout(timer);
-    if (!isStopped) timer = setTimeout(connect, wait);
-    pause = Math.min(2 * pause, LONGEST_PAUSE);
+    if (!isStopped) timer = setTimeout(connect, delay);
+    retryMs = Math.min(2 * retryMs, MAX_RETRY_MS);
   }
 
   async function connect(): Promise<void> {
     clearTimeout(timer);
-    if (isStopped || isConnecting || (isReady() && !isSpent)) return;
-    // A call that goes on would end with the device.
-    if (isCalling()) return later(FIRST_PAUSE);
+    if (isStopped || isConnecting || (isReady() && !needsReplacing)) return;
+    // Replacing the device would end the running call.
+    if (isCalling()) return retryLater(MIN_RETRY_MS);
     isConnecting = true;
     try {
-      if (getState().status !== "error") tell("registering", null);
+      if (getState().status !== "error") setStatus("registering", null);
       const { token } = await apiClient.voice.getToken();
       const next = await openDevice(token);
       if (isStopped || isCalling()) {
         next.destroy();
-        return later(FIRST_PAUSE);
+        return retryLater(MIN_RETRY_MS);
       }
-      replaceBy(next);
-      isSpent = false;
-      follow(next);
-      later(HEALS_WITHIN);
-      // Without a network it waits for one; what else is wrong comes as an event.
+      replaceDevice(next);
+      needsReplacing = false;
+      addListeners(next);
+      retryLater(RECOVERY_MS);
+      // Without a network, this waits for one. Other problems arrive as an `error` event.
       next.register().catch(() => {});
     } catch (failure) {
       if (isStopped) return;
       const isSetUp = !NOT_SET_UP.includes(Object(failure).code);
-      tell(isSetUp ? "error" : "uninitialized", cleanErrorMessage(failure, "Could not connect."));
-      later(isSetUp ? pause : NOT_SET_UP_PAUSE);
+      setStatus(
+        isSetUp ? "error" : "uninitialized",
+        cleanErrorMessage(failure, "Could not connect."),
+      );
+      retryLater(isSetUp ? retryMs : NOT_SET_UP_RETRY_MS);
       if (isSetUp) return;
-      callBy(null);
-      replaceBy(null);
+      setDevice(null);
+      replaceDevice(null);
     } finally {
       isConnecting = false;
     }
   }
 
-  function replaceBy(next: Device | null): void {
+  function replaceDevice(next: Device | null): void {
     const former = device;
-    // What the former one still tells concerns nobody.
+    // Comes first, so that the last events of the former device are ignored.
     device = next;
     former?.destroy();
   }
 
-  function follow(next: Device): void {
-    const whenOwn =
+  function addListeners(next: Device): void {
+    const ifCurrent =
       <Args extends unknown[]>(run: (...args: Args) => void) =>
       (...args: Args) => {
         if (next === device && !isStopped) run(...args);
       };
     next.on(
       "registered",
-      whenOwn(() => {
+      ifCurrent(() => {
         clearTimeout(timer);
-        pause = FIRST_PAUSE;
-        callBy(next);
+        retryMs = MIN_RETRY_MS;
+        setDevice(next);
         setState({ errorMessage: null, ...(!isCalling() && { status: "ready" }) });
-        void findHeld();
+        void loadHeldCalls();
       }),
     );
     next.on(
       "unregistered",
-      whenOwn(() => {
-        callBy(null);
-        tell("registering", null);
-        later(HEALS_WITHIN);
+      ifCurrent(() => {
+        setDevice(null);
+        setStatus("registering", null);
+        retryLater(RECOVERY_MS);
       }),
     );
     next.on(
       "error",
-      whenOwn((failure: { code?: number; message?: string }, call?: unknown) => {
-        // A call tells of its own.
+      ifCurrent((failure: { code?: number; message?: string }, call?: unknown) => {
+        // `calls.ts` handles the errors of calls.
         if (call) return;
         console.warn("[voice] device error:", failure.code, failure.message);
-        if (TOKEN_FAULTS.includes(Number(failure.code))) {
-          isSpent = true;
-          later();
+        if (TOKEN_ERRORS.includes(Number(failure.code))) {
+          needsReplacing = true;
+          retryLater();
         } else if (!isReady()) {
-          tell("error", "The connection to Twilio was lost. It is being tried again.");
-          later(HEALS_WITHIN);
+          setStatus("error", "The connection to Twilio was lost. It is being tried again.");
+          retryLater(RECOVERY_MS);
         }
       }),
     );
     next.on(
       "tokenWillExpire",
-      whenOwn(async () => {
-        // Without a new one, the device says when the old one is over.
+      ifCurrent(async () => {
+        // If this fails, the device reports an error once the old token has expired.
         const fresh = await apiClient.voice.getToken().catch(() => null);
         if (fresh && next === device) next.updateToken(fresh.token);
       }),
     );
     next.on(
       "incoming",
-      whenOwn((call) => void receiveCall(call)),
+      ifCurrent((call) => void receiveCall(call)),
     );
   }
 
   function tryNow(): void {
-    pause = FIRST_PAUSE;
+    retryMs = MIN_RETRY_MS;
     void connect();
   }
-  function beginAnew(): void {
-    isSpent = true;
+  function reconnect(): void {
+    needsReplacing = true;
     tryNow();
   }
   window.addEventListener("online", tryNow);
-  window.addEventListener(NUMBERS_CHANGED, beginAnew);
+  window.addEventListener(NUMBERS_CHANGED, reconnect);
   void connect();
   return () => {
     isStopped = true;
     clearTimeout(timer);
     window.removeEventListener("online", tryNow);
-    window.removeEventListener(NUMBERS_CHANGED, beginAnew);
-    callBy(null);
+    window.removeEventListener(NUMBERS_CHANGED, reconnect);
+    setDevice(null);
     device?.destroy();
   };
 }
@@ -167,7 +172,7 @@ async function openDevice(token: string): Promise<Device> {
     enableImprovedSignalingErrorPrecision: true,
     allowIncomingWhileBusy: false,
     closeProtection: true,
-    // A call outlives a network that is gone for a moment.
+    // Keeps a call alive if the network fails for a moment.
     maxCallSignalingTimeoutMs: 30_000,
     tokenRefreshMs: 60_000,
     logLevel: "error",

@@ -2,8 +2,8 @@ import { apiClient } from "../../api/client.ts";
 import { usePhoneStore } from "../../stores/phone.ts";
 import { lookUpCaller } from "./caller.ts";
 
-/** After a reload, or an answer that got lost, only the service knows who waits. */
-export async function findHeld(): Promise<void> {
+/** Loads the calls on hold. After a reload or a lost reply, only the service knows them. */
+export async function loadHeldCalls(): Promise<void> {
   const waiting = await apiClient.voice.held().catch(() => []);
   for (const { hold_id: holdId, phone_number: remoteNumber, since, max_hold_seconds } of waiting) {
     const known = await lookUpCaller(remoteNumber);
@@ -13,7 +13,7 @@ export async function findHeld(): Promise<void> {
       maxSeconds: max_hold_seconds,
     };
     usePhoneStore.setState((now) =>
-      now.held.some((one) => one.holdId === holdId) ? {} : { held: [...now.held, held] },
+      now.held.some((call) => call.holdId === holdId) ? {} : { held: [...now.held, held] },
     );
   }
 }

@@ -1,10 +1,10 @@
-/** How well the two hear each other. */
+/** Rates the sound quality of a call. */
 import type { CallQuality } from "../../stores/phone.ts";
 
 interface Sample {
-  /** There and back, in milliseconds. */
+  /** The round-trip time in milliseconds. */
   rtt?: number | null;
-  /** In per cent. */
+  /** In percent. */
   packetsLostFraction?: number | null;
 }
 

@@ -1,6 +1,6 @@
 /**
- * Twilio's side of the voice client: the page registers here, calls, and is called. The other party is a second connection
- * within the same page, so that a call connects as it does in earnest.
+ * Plays Twilio's server for the voice client, so that tests can place and receive calls. The other person is a second
+ * connection within the same page, so that calls connect as in real use.
  */
 import type { Page, WebSocketRoute } from "playwright-core";
 
@@ -10,20 +10,20 @@ interface Message {
 }
 
 export interface FakeExchange {
-  /** With what the page called, the newest last. */
+  /** The parameters of the calls that the page has placed, the newest last. */
   placed: Record<string, string>[];
-  /** What becomes of calls that the page places. */
+  /** Whether calls from the page are answered. */
   answers: boolean;
-  /** Somebody calls, and may have hung up again by the time the page hears of it. */
+  /** Calls the page. With `isGone`, the caller hangs up at once. */
   dial(from: string, how?: { isGone: boolean }): Promise<void>;
-  /** The other party of the last call hangs up. */
+  /** The other person of the last call hangs up. */
   hangUp(): void;
-  /** The last one to call does so before anybody has answered. */
+  /** The last caller hangs up before the call is answered. */
   giveUp(): void;
   cutOff(): Promise<void>;
 }
 
-/** Loads the page anew. */
+/** Reloads the page. */
 export async function fakeExchange(page: Page): Promise<FakeExchange> {
   let socket: WebSocketRoute | undefined;
   let last = "";
@@ -48,7 +48,7 @@ export async function fakeExchange(page: Page): Promise<FakeExchange> {
     cutOff: async () => void (await socket?.close()),
   };
 
-  async function hear({ type, payload }: Message): Promise<void> {
+  async function onMessage({ type, payload }: Message): Promise<void> {
     if (type === "listen") {
       send("connected", { region: "us1", edge: "ashburn", token: { identity: "maya", ttl: 3600 } });
     } else if (type === "register") {
@@ -68,8 +68,8 @@ export async function fakeExchange(page: Page): Promise<FakeExchange> {
   await page.routeWebSocket(/\.twilio\.com/, (route) => {
     socket = route;
     route.onMessage((text) => {
-      // The rest are signs of life.
-      if (String(text).trim()) void hear(JSON.parse(String(text)));
+      // Empty messages only keep the connection open.
+      if (String(text).trim()) void onMessage(JSON.parse(String(text)));
     });
   });
   await page.reload();
@@ -83,7 +83,7 @@ function playOtherParty(): void {
   const parties: Record<string, RTCPeerConnection> = {};
   RTCDTMFSender.prototype.insertDTMF = (key) => Object.assign(window, { heardKey: key });
   Object.assign(window, {
-    /** Answers an offer, or makes one. */
+    /** Answers the offer, or creates one. */
     async otherParty(callsid: string, offer?: string) {
       const party = new RTCPeerConnection();
       parties[callsid] = party;

@@ -1,9 +1,9 @@
-/** A sound from the user's disk, as Twilio can play it. */
+/** Reads an audio file, and converts it if Twilio can't play its format. */
 import { readFileAsDataUrl } from "../../ui/media.ts";
 import { wavOf } from "./wav.ts";
 
-/** As telephones have it. */
-const RATE = 8_000;
+/** The sample rate of telephones. */
+const SAMPLE_RATE = 8_000;
 const PLAYABLE = /^audio\/(mpeg|mp3|wav|x-wav|wave)$/;
 
 export interface ChosenSound {
@@ -11,24 +11,24 @@ export interface ChosenSound {
   base64: string;
 }
 
-/** Fails in words for the user. */
+/** Throws an error that can be shown to the user. */
 export async function readSound(file: File): Promise<ChosenSound> {
-  const sound = PLAYABLE.test(file.type) ? file : await asWav(file);
+  const sound = PLAYABLE.test(file.type) ? file : await convertToWav(file);
   const [, base64 = ""] = (await readFileAsDataUrl(sound)).split(",");
   return { type: sound.type, base64 };
 }
 
-async function asWav(file: File): Promise<Blob> {
+async function convertToWav(file: File): Promise<Blob> {
   try {
-    const decoder = new OfflineAudioContext(1, 1, RATE);
+    const decoder = new OfflineAudioContext(1, 1, SAMPLE_RATE);
     const sound = await decoder.decodeAudioData(await file.arrayBuffer());
-    return wavOf(sound.getChannelData(0), RATE);
+    return wavOf(sound.getChannelData(0), SAMPLE_RATE);
   } catch {
     throw new Error("Use an MP3, M4A, or WAV file.");
   }
 }
 
-/** One that the account service plays to anybody, by way of the page's own address. */
+/** Describes a public sound of the account service for `PlayButton`. It is loaded through the page's own address. */
 export const soundAt = (address: string) => ({
   of: address,
   async load() {

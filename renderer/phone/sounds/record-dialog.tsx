@@ -1,4 +1,4 @@
-/** Calls the user, who speaks what is to be kept. */
+/** Calls the user's phone to record a message. */
 import { Phone } from "lucide-react";
 import { useEffect, useRef, useState } from "react";
 import { toast } from "sonner";
@@ -11,13 +11,13 @@ import { TextInput } from "../../ui/input.tsx";
 import { Modal } from "../../ui/modal.tsx";
 import { homeOfNumbers, readPhone } from "../../ui/phone.ts";
 
-const LOOK_EVERY = 3_000;
+const POLL_MS = 3_000;
 
 interface RecordDialogProps {
   title: string;
-  /** Has the phone called; fails in words. */
+  /** Starts the call. Throws an error that can be shown to the user. */
   start: (phone: string) => Promise<void>;
-  /** Whether the new recording is there. */
+  /** Returns whether the new recording has been stored. */
   hasArrived: () => Promise<boolean>;
   onRecorded: () => void;
   onClose: () => void;
@@ -30,7 +30,7 @@ export function RecordDialog(props: RecordDialogProps) {
   const [isStarting, setStarting] = useState(false);
   const [problem, setProblem] = useState<string | null>(null);
   useEffect(() => {
-    const fill = (known: string | null) => setPhone((typed) => typed || (known ?? ""));
+    const fill = (stored: string | null) => setPhone((typed) => typed || (stored ?? ""));
     apiClient.voice.getMobileFallback().then(fill, () => {});
   }, []);
 
@@ -53,7 +53,7 @@ export function RecordDialog(props: RecordDialogProps) {
     }
     setStarting(false);
   }
-  if (called) return <Speaking {...props} called={called} />;
+  if (called) return <WaitForRecording {...props} called={called} />;
   return (
     <FormDialog
       icon={Phone}
@@ -85,7 +85,7 @@ export function RecordDialog(props: RecordDialogProps) {
   );
 }
 
-function Speaking(props: RecordDialogProps & { called: string }) {
+function WaitForRecording(props: RecordDialogProps & { called: string }) {
   const { title, called, hasArrived, onRecorded, onClose } = props;
   const latest = useRef({ hasArrived, onRecorded, onClose });
   latest.current = { hasArrived, onRecorded, onClose };
@@ -97,7 +97,7 @@ function Speaking(props: RecordDialogProps & { called: string }) {
       toast.success("Recording saved.");
       latest.current.onRecorded();
       latest.current.onClose();
-    }, LOOK_EVERY);
+    }, POLL_MS);
     return () => {
       isOver = true;
       clearInterval(timer);

@@ -1,4 +1,4 @@
-/** Takes a sound from the user's disk. */
+/** Lets the user upload an audio file. */
 import { useRef, useState } from "react";
 import { SecondaryButton } from "../../ui/button.tsx";
 import type { IconType } from "../../ui/icon.tsx";
@@ -8,43 +8,42 @@ const SOUND_FILES = "audio/mpeg,audio/mp4,audio/wav,.mp3,.m4a,.wav";
 
 interface UploadSoundButtonProps {
   icon?: IconType;
-  /** In bytes. */
-  largest: number;
-  /** What is said of a larger file. */
+  maxBytes: number;
+  /** Returns the error message for a larger file. */
   tooLarge: (size: number) => string;
-  /** `read` fails, in words, for what is no sound or too large. */
+  /** `read` throws an error for the user if the file is too large or isn't a sound. */
   onChoose: (read: () => Promise<ChosenSound>) => Promise<unknown>;
   children: string;
 }
 
 export function UploadSoundButton(props: UploadSoundButtonProps) {
-  const { icon, largest, tooLarge, onChoose, children } = props;
+  const { icon, maxBytes, tooLarge, onChoose, children } = props;
   const [isUploading, setUploading] = useState(false);
-  const field = useRef<HTMLInputElement>(null);
+  const fileInput = useRef<HTMLInputElement>(null);
   return (
     <>
       <SecondaryButton
         size="sm"
         icon={icon}
         disabled={isUploading}
-        onClick={() => field.current?.click()}
+        onClick={() => fileInput.current?.click()}
       >
         {isUploading ? "Uploading…" : children}
       </SecondaryButton>
       <input
-        ref={field}
+        ref={fileInput}
         hidden
         type="file"
         aria-label="Audio file"
         accept={SOUND_FILES}
         onChange={async ({ target }) => {
           const [file] = target.files ?? [];
-          // The same one can then be chosen again.
+          // Without this, the same file couldn't be chosen again.
           target.value = "";
           if (!file) return;
           setUploading(true);
           await onChoose(async () => {
-            if (file.size > largest) throw new Error(tooLarge(file.size));
+            if (file.size > maxBytes) throw new Error(tooLarge(file.size));
             return readSound(file);
           });
           setUploading(false);

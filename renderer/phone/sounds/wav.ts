@@ -1,10 +1,10 @@
-/** Samples from -1 to 1 as a WAV of one channel. */
+/** Creates a WAV file with one channel. The samples are between -1 and 1. */
 export function wavOf(samples: Float32Array, rate: number): Blob {
   const size = 2 * samples.length;
   const file = new DataView(new ArrayBuffer(44 + size));
-  const write = (at: number, text: string) => {
+  const write = (offset: number, text: string) => {
     for (const [index, letter] of [...text].entries()) {
-      file.setUint8(at + index, letter.charCodeAt(0));
+      file.setUint8(offset + index, letter.charCodeAt(0));
     }
   };
   write(0, "RIFF");
@@ -19,8 +19,8 @@ export function wavOf(samples: Float32Array, rate: number): Blob {
   file.setUint16(34, 16, true);
   write(36, "data");
   file.setUint32(40, size, true);
-  samples.forEach((sample, at) => {
-    file.setInt16(44 + 2 * at, 32_767 * Math.max(-1, Math.min(1, sample)), true);
+  samples.forEach((sample, i) => {
+    file.setInt16(44 + 2 * i, 32_767 * Math.max(-1, Math.min(1, sample)), true);
   });
   return new Blob([file], { type: "audio/wav" });
 }
