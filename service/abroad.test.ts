@@ -96,7 +96,7 @@ test.each([
     ids.push(id);
     await call("POST", `/invoices/${id}/send`, {});
     const third = fromMinorPreview(Math.floor(total.minor / 3), at.currency);
-    expect((await pay(id, third, { send_receipt: true })).status).toBe(200);
+    expect((await pay(id, third, { send_receipt: true })).status).toBe(201);
     if (week % 2) await credit(id, at.prices[0], { tax_ids: ["t1"] });
     await service.passDays(7);
     const { balance } = await shop.invoice(id);

@@ -100,15 +100,19 @@ test("while another process writes, what is due waits without keeping anybody wa
 });
 
 test("others are served while hundreds of jobs are due at once", async () => {
-  const { account: own, add, run } = await account({ note: { run: () => {} } });
+  const { account: own, add, run, setTime } = await account({ note: { run: () => {} } });
   for (let i = 0; i < 200; i++) add("note", { key: `${i}` });
   let isDone = false;
-  // While the journal is shortened, the file may be locked for a moment. That ends a round early.
+  // While the journal is shortened, the file may be locked for a moment. That ends a round early, or puts a job off by a minute.
   const runAll = async () => {
-    while (nextDue(own)) await run();
-    isDone = true;
+    while (nextDue(own)) {
+      await run();
+      setTime(MINUTE_MS);
+    }
   };
-  const running = runAll();
+  const running = runAll().finally(() => {
+    isDone = true;
+  });
   let turns = 0;
   for (; !isDone; turns++) await new Promise(setImmediate);
   await running;
