@@ -181,10 +181,11 @@ function serveAreas(app: Hono, service: Service, areas: Area[]): void {
       if (passed instanceof Response) return passed;
       c.req.raw = passed;
     }
-    await opened(account, service.updates);
     const mayWrite = c.req.method !== "GET" && c.req.path !== SQL_PATH;
     const untilFree = async () => {
-      if (mayWrite) await unlocked(account);
+      await opened(account, service.updates);
+      // Whoever can't get at their records can still sign out.
+      if (mayWrite && account.isOpen) await unlocked(account);
     };
     c.set("untilFree", untilFree);
     await untilFree();

@@ -102,14 +102,14 @@ test("who asks during a long update is told of it after some seconds, and can st
   const message = expect.stringContaining("being brought up to date");
   const told = { status: 503, body: { error: "RECORDS_UNAVAILABLE", message } };
   expect(await ana?.call("GET", "/me")).toEqual(told);
-  expect((await ana?.call("GET", "/me/sessions"))?.status).toBe(200);
+  expect((await ana?.call("POST", "/logout"))?.status).toBe(200);
   clock.mockRestore();
   other.close();
   await updated;
-  expect((await ana?.call("GET", "/me"))?.status).toBe(200);
+  expect(ana?.account.all(FIRST)).toEqual(DEALS);
 });
 
-test("an update that was cut off leaves the account whole, and one that fails is told", async () => {
+test("an update that was cut off leaves the account whole, and one that fails is told and can be closed", async () => {
   const log = vi.spyOn(console, "error").mockImplementation(() => {});
   onTestFinished(() => log.mockRestore());
   const { tests, clients, paths } = await oldAccounts(2);
@@ -125,4 +125,6 @@ test("an update that was cut off leaves the account whole, and one that fails is
   tests.restart();
   const told = { error: "RECORDS_UNAVAILABLE", message: expect.stringContaining("as they were") };
   await answerFor(ben).toMatchObject({ body: told });
+  const closing = { password: "correct horse", confirm: "DELETE" };
+  expect((await ben?.call("POST", "/me/delete-account", closing))?.status).toBe(200);
 });
