@@ -1,4 +1,4 @@
-/** What happened lately, in all accounts. */
+/** Shows the recent events of all accounts, such as sign-ups and failures. */
 import { useState } from "react";
 import type { ActivityKind, AdminActivityEvent } from "../../domain/api/admin.ts";
 import { Card, CardAction } from "../ui/card.tsx";
@@ -52,19 +52,19 @@ export function ActivityFeed({ load, onPickEmail }: ActivityFeedProps) {
       )}
       <ul className="max-h-115 overflow-y-auto">
         {shown.map((event) => (
-          <Happening key={event.id} event={event} onPickEmail={onPickEmail} />
+          <ActivityRow key={event.id} event={event} onPickEmail={onPickEmail} />
         ))}
       </ul>
     </Card>
   );
 }
 
-interface HappeningProps {
+interface ActivityRowProps {
   event: AdminActivityEvent;
   onPickEmail: (email: string) => void;
 }
 
-function Happening({ event: { at, kind, text, email }, onPickEmail }: HappeningProps) {
+function ActivityRow({ event: { at, kind, text, email }, onPickEmail }: ActivityRowProps) {
   const [label, tone] = KINDS[kind];
   return (
     <li className="flex min-h-10 items-center gap-3 border-line border-t px-4 py-2 max-md:flex-wrap">

@@ -17,7 +17,7 @@ const user = (id: string, fields: object = {}) => ({
   ...fields,
 });
 
-function open(is_admin: number, asked: unknown[][] = []) {
+function open(is_admin: number, calls: unknown[][] = []) {
   let users = [
     user("ops", { is_admin: 1 }),
     user("maya", { last_name: "Okafor", phone_count: 1, voice_suspended: 1 }),
@@ -40,9 +40,9 @@ function open(is_admin: number, asked: unknown[][] = []) {
       dashboard: { setupChecklist: () => ({ steps: [] }) },
       admin: {
         async listUsers({ text = "" }) {
-          const found = users.filter((one) => `${one.email} ${one.last_name}`.includes(text));
-          // After a change, the next one is quicker than the list.
-          if (asked.length > 0) await new Promise((resolve) => setTimeout(resolve, 1_000));
+          const found = users.filter((row) => `${row.email} ${row.last_name}`.includes(text));
+          // After the first change, the list loads slowly, so that the test makes the next change before it arrives.
+          if (calls.length > 0) await new Promise((resolve) => setTimeout(resolve, 1_000));
           return found;
         },
         overview: () => ({
@@ -58,15 +58,15 @@ function open(is_admin: number, asked: unknown[][] = []) {
         }),
         activity: () => ({ events: [] }),
         suspendComms(id: string, sms: boolean, voice: boolean) {
-          asked.push([id, sms, voice]);
-          users = users.map((one) =>
-            one.id === id
-              ? { ...one, sms_suspended: Number(sms), voice_suspended: Number(voice) }
-              : one,
+          calls.push([id, sms, voice]);
+          users = users.map((row) =>
+            row.id === id
+              ? { ...row, sms_suspended: Number(sms), voice_suspended: Number(voice) }
+              : row,
           );
         },
         deleteAccount(...args: unknown[]) {
-          asked.push(args);
+          calls.push(args);
           users = users.slice(0, 1);
           return { ok: true, tenant_database: { outcome: "dropped" } };
         },
@@ -75,7 +75,7 @@ function open(is_admin: number, asked: unknown[][] = []) {
   });
 }
 
-test("who isn't staff sees nothing of the console", async () => {
+test("only staff can see the admin console", async () => {
   const page = await open(0);
   await page.getByRole("heading", { name: "Settings" }).waitFor();
   expect(await page.getByRole("link", { name: "Admin" }).count()).toBe(0);
@@ -83,8 +83,8 @@ test("who isn't staff sees nothing of the console", async () => {
 });
 
 test("staff finds an account, suspends one channel at a time, and deletes after two questions", async () => {
-  const asked: unknown[][] = [];
-  const page = await open(1, asked);
+  const calls: unknown[][] = [];
+  const page = await open(1, calls);
   const choose = async (email: string, action: string) => {
     await page.getByRole("button", { name: `More for ${email}` }).click();
     await page.getByRole("menuitem", { name: action }).click();
@@ -97,7 +97,7 @@ test("staff finds an account, suspends one channel at a time, and deletes after 
   await page.getByText("SMS suspended for").waitFor();
   await choose("maya@shop.test", "Restore voice");
   await expect.poll(() => page.getByText("Voice suspended", { exact: true }).count()).toBe(0);
-  expect(asked.splice(0)).toEqual([
+  expect(calls.splice(0)).toEqual([
     ["maya", true, true],
     ["maya", true, false],
   ]);
@@ -106,12 +106,12 @@ test("staff finds an account, suspends one channel at a time, and deletes after 
   await page.getByText("1 phone number will stay in their own Twilio account").waitFor();
   await page.getByRole("button", { name: "Continue…" }).click();
   await page.getByRole("button", { name: "Cancel" }).click();
-  expect(asked).toEqual([]);
+  expect(calls).toEqual([]);
   await choose("maya@shop.test", "Delete account");
   await page.getByRole("button", { name: "Continue…" }).click();
   await page.getByRole("button", { name: "Delete account" }).click();
   await page.getByText("Nobody matches.").waitFor();
-  expect(asked).toEqual([["maya", "maya@shop.test"]]);
+  expect(calls).toEqual([["maya", "maya@shop.test"]]);
 
   await page.getByLabel("Search email or name").fill("");
   await page.getByRole("button", { name: "More for ops@shop.test" }).click();

@@ -1,4 +1,4 @@
-/** The service in four figures. */
+/** Shows how the service is doing, in four figures. */
 import { Clock, Send, ServerCrash, UsersRound } from "lucide-react";
 import type { AdminOverview } from "../../domain/api/admin.ts";
 import { StatTile } from "../records/stat-tile.tsx";
@@ -7,7 +7,7 @@ import { relativeTimeText } from "../ui/dates.ts";
 import { FailureLine } from "../ui/failure-line.tsx";
 import type { Load } from "../ui/use-load.ts";
 
-const STALE_AFTER = 20 * 60_000;
+const STALE_AFTER_MS = 20 * 60_000;
 
 export function OverviewTiles({ load }: { load: Load<AdminOverview> }) {
   if (load.state === "loading") return <p className="h-35 text-muted">Counting…</p>;
@@ -16,7 +16,7 @@ export function OverviewTiles({ load }: { load: Load<AdminOverview> }) {
   }
   const { users, signups_7d, errors_24h, sends_queued, sends_failed, ...jobs } = load.value;
   const { jobs_failing, cron_last_tick: tick } = jobs;
-  const isStale = !tick || Date.now() - Date.parse(tick) > STALE_AFTER;
+  const isStale = !tick || Date.now() - Date.parse(tick) > STALE_AFTER_MS;
   const lastTick = tick ? `last tick ${relativeTimeText(tick)}` : "no tick recorded yet";
   return (
     <div className="grid grid-cols-4 gap-3 max-xl:grid-cols-2">

@@ -1,4 +1,4 @@
-/** The console of those who run the service: who is on it, and what needs a hand. */
+/** The admin console, for the people who run the service. Shows its users, and its problems. */
 import { RefreshCw } from "lucide-react";
 import { useLocation } from "react-router";
 import { apiClient } from "../api/client.ts";

@@ -1,4 +1,4 @@
-/** What is failing and what is stuck on the service, and who may see it. */
+/** Shows the errors of the service, accounts with a failed migration, and how to add an admin. */
 import { CircleCheck, TriangleAlert } from "lucide-react";
 import type { ReactNode } from "react";
 import type { ErrorBucket, FleetStatus, TenantSchemaStatus } from "../../domain/api/admin.ts";
@@ -15,16 +15,16 @@ export function SystemTab() {
   const fleet = useLoad(() => apiClient.admin.fleetStatus(), []);
   return (
     <div className="flex flex-col gap-6">
-      <View
+      <StatusCard
         title="Error log"
         note="Every 5xx the API returned, by route, worst first. Quiet when healthy."
         load={errors}
       >
         {({ buckets }) => <ErrorLog buckets={buckets} />}
-      </View>
-      <View title="Fleet health" note="Is any tenant stuck on a migration." load={fleet}>
+      </StatusCard>
+      <StatusCard title="Fleet health" note="Is any tenant stuck on a migration." load={fleet}>
         {(status) => <Fleet status={status} />}
-      </View>
+      </StatusCard>
       <Card title="Adding or removing admins" className="pb-4">
         <div className="px-4">
           <p className="text-second">
@@ -41,14 +41,14 @@ export function SystemTab() {
   );
 }
 
-interface ViewProps<T> {
+interface StatusCardProps<T> {
   title: string;
   note: string;
   load: Load<T>;
   children: (value: T) => ReactNode;
 }
 
-function View<T>({ title, note, load, children }: ViewProps<T>) {
+function StatusCard<T>({ title, note, load, children }: StatusCardProps<T>) {
   const isReading = load.state === "loading" || (load.state === "loaded" && load.refreshing);
   const error = load.state === "loading" ? undefined : load.error;
   return (
@@ -72,30 +72,30 @@ function View<T>({ title, note, load, children }: ViewProps<T>) {
   );
 }
 
-const AllWell = ({ children }: { children: ReactNode }) => (
+const HealthyLine = ({ children }: { children: ReactNode }) => (
   <p className="flex items-center gap-2 border-line border-t px-4 py-3 text-second">
     <CircleCheck size={16} className="shrink-0 text-success" />
     {children}
   </p>
 );
 
-const HEAD = "px-4 py-2 font-medium text-second text-small";
-const MOST_USERS = 20;
+const HEAD_CLASS = "px-4 py-2 font-medium text-second text-small";
+const MAX_COUNTED_USERS = 20;
 
 function ErrorLog({ buckets }: { buckets: ErrorBucket[] }) {
   if (buckets.length === 0) {
-    return <AllWell>No server errors recorded. Nothing to look at is the point.</AllWell>;
+    return <HealthyLine>No server errors recorded. Nothing to look at is the point.</HealthyLine>;
   }
   return (
     <div className="overflow-x-auto">
       <table className="w-full text-left">
         <thead>
           <tr className="border-line border-t">
-            <th className={HEAD}>Route</th>
-            <th className={HEAD}>Status</th>
-            <th className={`${HEAD} text-right`}>Count</th>
-            <th className={`${HEAD} text-right`}>Users</th>
-            <th className={HEAD}>Day</th>
+            <th className={HEAD_CLASS}>Route</th>
+            <th className={HEAD_CLASS}>Status</th>
+            <th className={`${HEAD_CLASS} text-right`}>Count</th>
+            <th className={`${HEAD_CLASS} text-right`}>Users</th>
+            <th className={HEAD_CLASS}>Day</th>
           </tr>
         </thead>
         <tbody>
@@ -114,7 +114,7 @@ function ErrorLog({ buckets }: { buckets: ErrorBucket[] }) {
               <td
                 className={distinct_users > 1 ? "text-right font-medium text-danger" : "text-right"}
               >
-                {distinct_users >= MOST_USERS ? `${MOST_USERS}+` : distinct_users}
+                {distinct_users >= MAX_COUNTED_USERS ? `${MAX_COUNTED_USERS}+` : distinct_users}
               </td>
               <td className="whitespace-nowrap">{day}</td>
             </tr>
@@ -125,23 +125,25 @@ function ErrorLog({ buckets }: { buckets: ErrorBucket[] }) {
   );
 }
 
-const MOST_STUCK = 20;
+const MAX_STUCK_ROWS = 20;
 
 function Fleet({ status: { users, statuses } }: { status: FleetStatus }) {
   const stuck = statuses.filter(({ last_migration_error }) => last_migration_error);
-  const behind = statuses.filter((one) => !one.schema_current && !one.last_migration_error);
+  const outdated = statuses.filter(
+    (tenant) => !tenant.schema_current && !tenant.last_migration_error,
+  );
   const target = statuses[0]?.current_schema_version;
   return (
     <>
-      {stuck.length === 0 && behind.length === 0 && (
-        <AllWell>
+      {stuck.length === 0 && outdated.length === 0 && (
+        <HealthyLine>
           {countOf(users, "tenant")}, each in a file of its own and at v{target}.
-        </AllWell>
+        </HealthyLine>
       )}
-      {behind.length > 0 && (
+      {outdated.length > 0 && (
         <p className="border-line border-t px-4 py-3">
-          {countOf(behind.length, "tenant")} of {users.toLocaleString()} not at v{target} yet. They
-          are brought up to date one after another.
+          {countOf(outdated.length, "tenant")} of {users.toLocaleString()} not at v{target} yet.
+          They are brought up to date one after another.
         </p>
       )}
       {stuck.length > 0 && (
@@ -151,14 +153,14 @@ function Fleet({ status: { users, statuses } }: { status: FleetStatus }) {
             {countOf(stuck.length, "tenant")} stuck — retrying forever, will not recover on its own
           </p>
           <ul className="mt-2 flex flex-col gap-3">
-            {stuck.slice(0, MOST_STUCK).map((one) => (
-              <Stuck key={one.user_id} of={one} />
+            {stuck.slice(0, MAX_STUCK_ROWS).map((tenant) => (
+              <StuckTenant key={tenant.user_id} tenant={tenant} />
             ))}
           </ul>
-          {stuck.length > MOST_STUCK && (
+          {stuck.length > MAX_STUCK_ROWS && (
             <p className="mt-3 text-second">
-              And {(stuck.length - MOST_STUCK).toLocaleString()} more. So many at once usually have
-              one reason, such as a disk that is full or gone.
+              And {(stuck.length - MAX_STUCK_ROWS).toLocaleString()} more. So many at once usually
+              have one reason, such as a disk that is full or gone.
             </p>
           )}
         </div>
@@ -167,15 +169,15 @@ function Fleet({ status: { users, statuses } }: { status: FleetStatus }) {
   );
 }
 
-const Stuck = ({ of }: { of: TenantSchemaStatus }) => (
+const StuckTenant = ({ tenant }: { tenant: TenantSchemaStatus }) => (
   <li>
-    <span className="font-medium">{of.email}</span>
+    <span className="font-medium">{tenant.email}</span>
     <span className="text-second">
       {" "}
-      · v{of.schema_version ?? "?"} → v{of.current_schema_version}
-      {of.last_migration_attempt_at &&
-        ` · last tried ${dateInWords(of.last_migration_attempt_at, { dateStyle: "medium", timeStyle: "short" })}`}
+      · v{tenant.schema_version ?? "?"} → v{tenant.current_schema_version}
+      {tenant.last_migration_attempt_at &&
+        ` · last tried ${dateInWords(tenant.last_migration_attempt_at, { dateStyle: "medium", timeStyle: "short" })}`}
     </span>
-    <p className="wrap-anywhere text-danger">{of.last_migration_error}</p>
+    <p className="wrap-anywhere text-danger">{tenant.last_migration_error}</p>
   </li>
 );

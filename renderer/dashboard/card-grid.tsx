@@ -1,25 +1,23 @@
-/** The cards in their places. */
+/** Shows the cards of the home screen. In a narrow window, `grid.css` puts them in one column, small ones in pairs. */
 import "./grid.css";
 import type { ReactNode } from "react";
-import { closedUp, type DashboardLayout } from "./layout.ts";
+import { type DashboardLayout, layoutWithoutGaps } from "./layout.ts";
 
-/** Columns. */
-const MOST_OF_SMALL = 3;
+const MAX_SMALL_COLUMNS = 3;
 
 export interface CardGridProps {
   layout: DashboardLayout;
   renderWidget: (key: string) => ReactNode;
 }
 
-/** In a narrow place they stand below each other, the small ones in pairs, which the style sheet decides. */
 export function CardGrid({ layout, renderWidget }: CardGridProps) {
   return (
     <div className="hv-cards-place">
       <div className="hv-cards">
-        {closedUp(layout).map(({ key, x, y, w, h }) => (
+        {layoutWithoutGaps(layout).map(({ key, x, y, w, h }) => (
           <div
             key={key}
-            data-small={w <= MOST_OF_SMALL || undefined}
+            data-small={w <= MAX_SMALL_COLUMNS || undefined}
             style={{ gridArea: `${y + 1} / ${x + 1} / span ${h} / span ${w}` }}
           >
             {renderWidget(key)}

@@ -1,4 +1,4 @@
-/** What the home screen shows, read in one pass. A part that fails is left empty and named. */
+/** Loads the data of the home screen. If a part fails, it is empty, and `failed` names it. */
 import { startOfToday, startOfTomorrow } from "date-fns";
 import type { ActivityEntry } from "../../bridge/contract/tags.ts";
 import type { InvoicesReply } from "../../domain/api/billing/invoices.ts";
@@ -8,7 +8,7 @@ import { readEarly } from "../api/early.ts";
 import { loadOrFallback } from "../records/partial-load.ts";
 import type { ShownTask } from "../records/projected-task.ts";
 
-/** As the notice about a failed load names them, in its order. */
+/** The names and the order that the notice about failed parts uses. */
 const PARTS = [
   "recent activity",
   "the contact count",
@@ -23,9 +23,9 @@ export type DashboardPart = (typeof PARTS)[number];
 export interface DashboardData {
   activity: ActivityEntry[];
   figures: DashboardFigures;
-  /** Open and due before tomorrow; those ticked off since stay. */
+  /** Tasks that were open when loaded, and are due before tomorrow. Completed ones stay until the next load. */
   tasks: ShownTask[];
-  /** Those due the longest, with the sums of all. */
+  /** The most overdue invoices, and the totals of all. */
   unpaid: InvoicesReply;
   failed: DashboardPart[];
 }
@@ -63,8 +63,7 @@ export const NO_DATA: DashboardData = {
   failed: [],
 };
 
-/** How many the card of unpaid invoices has room for. */
-const UNPAID_SHOWN = 8;
+const MAX_UNPAID_ROWS = 8;
 
 export const lateInvoices = ({ overdue_by_currency }: InvoicesReply): number =>
   Object.values(overdue_by_currency).reduce((sum, count) => sum + count, 0);
@@ -72,8 +71,8 @@ export const lateInvoices = ({ overdue_by_currency }: InvoicesReply): number =>
 export const openCents = (stages: readonly StageFigures[]): number =>
   stages.reduce((sum, { value_cents }) => sum + value_cents, 0);
 
-/** Those that were stored, and today's dates of series that nobody has touched yet. */
-async function openTasks(): Promise<ShownTask[]> {
+/** Loads the stored tasks, and today's dates of repeating tasks, which aren't stored yet. */
+async function loadOpenTasks(): Promise<ShownTask[]> {
   const [from, to] = [startOfToday().toISOString(), startOfTomorrow().toISOString()];
   const [stored, projected] = await Promise.all([
     apiClient.tasks.list({ openDueBefore: to }),
@@ -82,23 +81,23 @@ async function openTasks(): Promise<ShownTask[]> {
   return [...stored, ...projected];
 }
 
-export const dashboard = readEarly(loadDashboard);
+export const dashboardRequest = readEarly(loadDashboard);
 
 async function loadDashboard(): Promise<DashboardData> {
   const failures: string[] = [];
-  const part = <T>(load: () => Promise<T>, fallback: T, label: DashboardPart) =>
+  const loadPart = <T>(load: () => Promise<T>, fallback: T, label: DashboardPart) =>
     loadOrFallback(Promise.try(load), fallback, label, failures);
   const [activity, figures, tasks, unpaid] = await Promise.all([
-    part(() => apiClient.activity.list({ limit: 12 }), [], "recent activity"),
-    part(apiClient.dashboard.figures, NO_FIGURES, "deals"),
-    part(openTasks, [], "tasks"),
-    part(
-      () => apiClient.invoices.list({ outstanding: true, due_first: true, limit: UNPAID_SHOWN }),
+    loadPart(() => apiClient.activity.list({ limit: 12 }), [], "recent activity"),
+    loadPart(apiClient.dashboard.figures, NO_FIGURES, "deals"),
+    loadPart(loadOpenTasks, [], "tasks"),
+    loadPart(
+      () => apiClient.invoices.list({ outstanding: true, due_first: true, limit: MAX_UNPAID_ROWS }),
       NO_INVOICES,
       "unpaid invoices",
     ),
   ]);
-  // One request brings them all.
+  // One request loads all of these.
   if (figures === NO_FIGURES) failures.push("the contact count", "texts", "emails");
   const failed = PARTS.filter((label) => failures.includes(label));
   return { activity, figures, tasks, unpaid, failed };

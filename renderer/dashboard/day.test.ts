@@ -1,14 +1,14 @@
 import { expect, test } from "vitest";
 import type { Task } from "../../domain/api/tasks.ts";
 import { appointmentTitle } from "../records/projected-task.ts";
-import { appointmentDetails, dayInWords, dayOf, dueAgoText, timeOf } from "./day.ts";
+import { appointmentDetails, dayOf, daySummary, dueAgoText, timeText } from "./day.ts";
 
 const local = (day: number, hour = 0, minute = 0) => new Date(2026, 4, day, hour, minute);
 const now = local(14, 11);
 const task = (title: string, due: Date | null, kind = "task", more: Partial<Task> = {}) =>
   ({ title, kind, due_at: due?.toISOString() ?? null, ...more }) as Task;
 
-test("a day has its appointments and tasks in order, apart from what is late or undated", () => {
+test("sorts today's appointments and tasks, and keeps overdue tasks apart", () => {
   const { overdue, appointments, dueTasks, next } = dayOf(
     [
       task("evening", local(14, 18)),
@@ -44,8 +44,8 @@ test.each([
   [[late], false, "nothing booked or due today, 1 overdue"],
   [[meeting, chore, late], true, "1 appointment, 1 task due, 1 overdue"],
   [[chore, chore], false, "2 tasks due"],
-])("the day in words %#", (tasks, incomplete, words) => {
-  expect(dayInWords(dayOf(tasks, now), incomplete)).toBe(words);
+])("summary of the day %#", (tasks, incomplete, summary) => {
+  expect(daySummary(dayOf(tasks, now), incomplete)).toBe(summary);
 });
 
 test.each([
@@ -53,11 +53,11 @@ test.each([
   [local(13, 23, 59), "Due yesterday"],
   [local(8), "Due 6 days ago"],
   [local(7, 23), "Due May 7"],
-])("due at %s reads %s", (due, words) => {
-  expect(dueAgoText(due.toISOString(), now)).toBe(words);
+])("a task due at %s shows %s", (due, text) => {
+  expect(dueAgoText(due.toISOString(), now)).toBe(text);
 });
 
-test("an appointment says what, when and how long, without the name that its booking added", () => {
+test("an appointment shows title, time and length, without the contact's name that its booking added", () => {
   const booked = task("Site visit — with Callum Reid", local(14, 10), "meeting", {
     end_at: local(14, 11).toISOString(),
     location: "40 Harbour Row",
@@ -66,9 +66,9 @@ test("an appointment says what, when and how long, without the name that its boo
   expect(appointmentTitle(booked)).toBe("Site visit");
   const forChild = { ...booked, title: "Site visit — with Ada Reid" };
   expect(appointmentTitle(forChild)).toBe("Site visit — with Ada Reid");
-  expect(timeOf(booked)).toBe("10:00 AM");
+  expect(timeText(booked)).toBe("10:00 AM");
   expect(appointmentDetails(booked)).toBe("60 min · 40 Harbour Row");
   const wholeDay = task("Fair", local(14), "event");
-  expect(timeOf(wholeDay)).toBe("");
+  expect(timeText(wholeDay)).toBe("");
   expect(appointmentDetails(wholeDay)).toBe("Event");
 });

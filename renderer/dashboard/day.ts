@@ -1,4 +1,4 @@
-/** What today holds, and how its tasks and appointments are told. */
+/** Sorts today's tasks and appointments, and builds the texts about them. */
 import { addDays, differenceInCalendarDays, format, startOfDay } from "date-fns";
 import type { ShownTask } from "../records/projected-task.ts";
 import { countOf } from "../ui/counts.ts";
@@ -7,11 +7,11 @@ import { isWholeDay, shortDay } from "../ui/dates.ts";
 export interface Day {
   overdue: ShownTask[];
   dueToday: ShownTask[];
-  /** The meetings and events among those due today. */
+  /** The meetings and events in `dueToday`. */
   appointments: ShownTask[];
-  /** The others. */
+  /** The tasks in `dueToday`. */
   dueTasks: ShownTask[];
-  /** The appointment to come, or else one that still goes on. */
+  /** The next appointment, otherwise one that is still going on. */
   next: ShownTask | undefined;
 }
 
@@ -22,17 +22,17 @@ export function dayOf(tasks: readonly ShownTask[], now: Date): Day {
     .map((task) => ({ task, due: Date.parse(task.due_at ?? "") }))
     .filter(({ due }) => due < tomorrow)
     .sort((a, b) => a.due - b.due);
-  // An appointment from before that still goes on is today's, too.
-  const [late = [], dueToday = []] = [true, false].map((isLate) =>
-    dated.filter(({ task, due }) => (due < today && task.kind === "task") === isLate),
+  // Only tasks can be overdue. An appointment that began earlier is still going on, so it belongs to today.
+  const [overdue = [], dueToday = []] = [true, false].map((isOverdue) =>
+    dated.filter(({ task, due }) => (due < today && task.kind === "task") === isOverdue),
   );
   const appointments = dueToday.filter(({ task }) => task.kind !== "task");
-  const goesOn = ({ task }: (typeof dated)[number]) =>
+  const isOngoing = ({ task }: (typeof dated)[number]) =>
     isWholeDay(task.due_at ?? "") || Date.parse(task.end_at ?? "") > now.getTime();
-  const next = appointments.find(({ due }) => due >= now.getTime()) ?? appointments.find(goesOn);
+  const next = appointments.find(({ due }) => due >= now.getTime()) ?? appointments.find(isOngoing);
   const tasksOf = (rows: typeof dated) => rows.map(({ task }) => task);
   return {
-    overdue: tasksOf(late),
+    overdue: tasksOf(overdue),
     dueToday: tasksOf(dueToday),
     appointments: tasksOf(appointments),
     dueTasks: tasksOf(dueToday.filter(({ task }) => task.kind === "task")),
@@ -40,11 +40,11 @@ export function dayOf(tasks: readonly ShownTask[], now: Date): Day {
   };
 }
 
-/** "2 appointments, 1 task due, 3 overdue" */
-export function dayInWords({ appointments, dueTasks, overdue }: Day, incomplete: boolean): string {
+/** Returns "2 appointments, 1 task due, 3 overdue", for example. */
+export function daySummary({ appointments, dueTasks, overdue }: Day, incomplete: boolean): string {
   const words = [];
   if (appointments.length > 0) words.push(countOf(appointments.length, "appointment"));
-  if (dueTasks.length > 0) words.push(tasksDue(dueTasks.length));
+  if (dueTasks.length > 0) words.push(tasksDueText(dueTasks.length));
   if (words.length === 0) {
     words.push(incomplete ? "today's list may be incomplete" : "nothing booked or due today");
   }
@@ -54,7 +54,7 @@ export function dayInWords({ appointments, dueTasks, overdue }: Day, incomplete:
 
 export const overdueCount = (count: number): string => `${count.toLocaleString()} overdue`;
 
-export const tasksDue = (count: number): string => `${countOf(count, "task")} due`;
+export const tasksDueText = (count: number): string => `${countOf(count, "task")} due`;
 
 export function greeting(now: Date): string {
   const hour = now.getHours();
@@ -69,16 +69,16 @@ export function dueAgoText(due: string, now = new Date()): string {
   return days < 7 ? `Due ${days} days ago` : `Due ${shortDay(due, now)}`;
 }
 
-/** "10:00 AM"; empty for what has a day alone, which stands as local midnight. */
-export function timeOf({ due_at }: ShownTask): string {
+/** Returns "10:00 AM", for example, or an empty text if the task has a day but no time. */
+export function timeText({ due_at }: ShownTask): string {
   if (!due_at || isWholeDay(due_at)) return "";
   return format(due_at, "h:mm a");
 }
 
-/** "60 min · 40 Harbour Row" */
+/** Returns "60 min · 40 Harbour Row", for example. */
 export function appointmentDetails({ due_at, end_at, kind, location }: ShownTask): string {
   const minutes = due_at && end_at ? Math.round(minutesBetween(due_at, end_at)) : 0;
-  // Of what takes days, its minutes tell nothing.
+  // Don't show the length of appointments that last for days.
   const length = minutes > 0 && minutes < 1_440 && `${minutes} min`;
   return [length || (kind === "meeting" ? "Meeting" : "Event"), location]
     .filter(Boolean)

@@ -1,4 +1,4 @@
-/** The buttons above the grid: the way into arranging the cards, and out of it. */
+/** The buttons above the cards that start and end the edit mode. */
 import { LayoutGrid, Plus } from "lucide-react";
 import { DropdownMenu } from "radix-ui";
 import { useEffect, useRef } from "react";
@@ -6,12 +6,12 @@ import { DASHBOARD_WIDGET_KEYS, DASHBOARD_WIDGETS } from "../stores/dashboard-wi
 import { PrimaryButton, SecondaryButton } from "../ui/button.tsx";
 import { takeFocus } from "../ui/focus.ts";
 import { FLOAT_CLASS, MENU_ROW_CLASS } from "../ui/menu.tsx";
-import type { Arrangement } from "./arrangement.ts";
-import { arrangeId, withCard } from "./layout.ts";
+import { addCard, editButtonId } from "./layout.ts";
+import type { LayoutEditor } from "./layout-editor.ts";
 
-export function EditControls({ arrangement }: { arrangement: Arrangement }) {
-  const { editing, busy, loading, edit, cancel, save, reset } = arrangement;
-  // The buttons take each other's place, and the focus must not be lost with them.
+export function EditControls({ editor }: { editor: LayoutEditor }) {
+  const { editing, busy, loading, edit, cancel, save, reset } = editor;
+  // Changing the mode removes the button that has the focus, so the new button takes it.
   const wasEditing = useRef(false);
   useEffect(() => {
     wasEditing.current = editing;
@@ -26,7 +26,7 @@ export function EditControls({ arrangement }: { arrangement: Arrangement }) {
   }
   return (
     <>
-      <AddCard arrangement={arrangement} />
+      <AddCardMenu editor={editor} />
       <SecondaryButton disabled={busy} onClick={reset}>
         Reset
       </SecondaryButton>
@@ -40,10 +40,10 @@ export function EditControls({ arrangement }: { arrangement: Arrangement }) {
   );
 }
 
-function AddCard({ arrangement: { layout, change } }: { arrangement: Arrangement }) {
-  const placed = new Set(layout.map(({ key }) => key));
-  const added = useRef("");
-  const missing = DASHBOARD_WIDGET_KEYS.filter((key) => !placed.has(key));
+function AddCardMenu({ editor: { layout, change } }: { editor: LayoutEditor }) {
+  const shownKeys = new Set(layout.map(({ key }) => key));
+  const addedKey = useRef("");
+  const missing = DASHBOARD_WIDGET_KEYS.filter((key) => !shownKeys.has(key));
   return (
     <DropdownMenu.Root>
       <DropdownMenu.Trigger asChild>
@@ -57,11 +57,11 @@ function AddCard({ arrangement: { layout, change } }: { arrangement: Arrangement
           sideOffset={4}
           collisionPadding={8}
           onCloseAutoFocus={(event) => {
-            // The new card stands at the foot, perhaps out of sight.
-            const card = document.getElementById(arrangeId(added.current));
+            // Focus the new card, because it is at the bottom and may be out of view.
+            const card = document.getElementById(editButtonId(addedKey.current));
             if (card) event.preventDefault();
             card?.focus();
-            added.current = "";
+            addedKey.current = "";
           }}
           className={`${FLOAT_CLASS} max-h-(--radix-dropdown-menu-content-available-height) w-80 overflow-y-auto`}
         >
@@ -69,8 +69,8 @@ function AddCard({ arrangement: { layout, change } }: { arrangement: Arrangement
             <DropdownMenu.Item
               key={key}
               onSelect={() => {
-                change(withCard(layout, key));
-                added.current = key;
+                change(addCard(layout, key));
+                addedKey.current = key;
               }}
               className={MENU_ROW_CLASS}
             >

@@ -1,9 +1,9 @@
-/** Lies over a card that is being arranged, so that a press moves it and opens nothing inside. */
+/** Covers a card in edit mode, so that a click moves the card and doesn't open anything in it. */
 import { X } from "lucide-react";
 import { type KeyboardEvent, useId } from "react";
 import { DASHBOARD_WIDGETS, isWidgetKey } from "../stores/dashboard-widgets.ts";
-import { withMovedCard, withResizedCard } from "./arranging.ts";
-import { arrangeId, type DashboardLayout } from "./layout.ts";
+import { type DashboardLayout, editButtonId } from "./layout.ts";
+import { moveCard, resizeCard } from "./move-cards.ts";
 
 const STEPS: Partial<Record<string, [right: number, down: number]>> = {
   ArrowLeft: [-1, 0],
@@ -28,8 +28,8 @@ export function EditLayer({ widgetKey, layout, onChange, onRemove }: EditLayerPr
     if (!step) return;
     event.preventDefault();
     const card = event.currentTarget;
-    const withStep = event.shiftKey ? withResizedCard : withMovedCard;
-    onChange(withStep(layout, widgetKey, step));
+    const applyStep = event.shiftKey ? resizeCard : moveCard;
+    onChange(applyStep(layout, widgetKey, step));
     requestAnimationFrame(() => card.scrollIntoView({ block: "nearest" }));
   }
 
@@ -37,7 +37,7 @@ export function EditLayer({ widgetKey, layout, onChange, onRemove }: EditLayerPr
     <>
       <button
         type="button"
-        id={arrangeId(widgetKey)}
+        id={editButtonId(widgetKey)}
         aria-label={`Arrange ${name}`}
         aria-describedby={hint}
         onKeyDown={arrange}
@@ -66,7 +66,7 @@ export function EditLayer({ widgetKey, layout, onChange, onRemove }: EditLayerPr
   );
 }
 
-/** The button that removes the next card, or the one before: someone may want to clear several. */
+/** Focuses the remove button of the next card, or of the previous one, so that the user can remove several cards. */
 function focusNeighbour(button: HTMLElement): void {
   const card = button.closest(".react-grid-item");
   const next = card?.nextElementSibling ?? card?.previousElementSibling;

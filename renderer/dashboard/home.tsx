@@ -1,4 +1,4 @@
-/** The home screen: a greeting, what today holds in a line, and the cards in the user's own arrangement. */
+/** The home screen: a greeting, a summary of the day, and the cards in the user's own layout. */
 import { format, startOfDay } from "date-fns";
 import { useEffect, useMemo, useReducer } from "react";
 import { toast } from "sonner";
@@ -18,38 +18,38 @@ import { useLoad } from "../ui/use-load.ts";
 import { useNow } from "../ui/use-now.ts";
 import { usePoll } from "../ui/use-poll.ts";
 import { useReturn } from "../ui/use-return.ts";
-import { storedArrangement, useArrangement } from "./arrangement.ts";
 import { CardGrid } from "./card-grid.tsx";
 import type { Home } from "./cards/home.ts";
 import { CARDS } from "./cards/index.tsx";
-import { type DashboardData, type DashboardPart, dashboard, NO_DATA } from "./data.ts";
-import { dayInWords, dayOf, greeting } from "./day.ts";
+import { type DashboardData, type DashboardPart, dashboardRequest, NO_DATA } from "./data.ts";
+import { dayOf, daySummary, greeting } from "./day.ts";
 import { EditControls } from "./edit-controls.tsx";
+import { layoutRequest, useLayoutEditor } from "./layout-editor.ts";
+import { ProblemNotices } from "./problem-notices.tsx";
 import { SetupChecklistButton } from "./setup/checklist-button.tsx";
-import { StoppedNotices } from "./stopped.tsx";
 
-// The kit that moves and resizes cards is large, and few arrange theirs more than once.
-const ArrangingGrid = onDemand(
-  async () => (await import("./arranging-grid.tsx")).ArrangingGrid,
-  CardGrid,
-);
+// Loaded only for editing, because the grid library is large.
+const ArrangingGrid = onDemand(async () => (await import("./edit-grid.tsx")).EditGrid, CardGrid);
 
-const last = lastOfSession<DashboardData>();
+const lastData = lastOfSession<DashboardData>();
 
-/** Asks for what it shows, right before it is drawn for the first time. */
-export function beginHome(): void {
-  dashboard.begin();
-  storedArrangement.begin();
+/** Requests the data before the page is drawn for the first time, so that it shows sooner. */
+export function preloadHome(): void {
+  dashboardRequest.begin();
+  layoutRequest.begin();
 }
 
 export function HomeDashboard() {
-  const [pass, loadAgain] = useReducer((passes: number) => passes + 1, 0);
+  const [reloadCount, reloadAll] = useReducer((count: number) => count + 1, 0);
   const now = useNow();
-  const load = useLoad(dashboard.next, [pass, startOfDay(now).getTime()], { keep: true, last });
+  const load = useLoad(dashboardRequest.next, [reloadCount, startOfDay(now).getTime()], {
+    keep: true,
+    last: lastData,
+  });
   const { reload } = load;
-  // Many leave this screen open all day.
+  // Many users leave this page open all day.
   useReturn(usePoll(reload, 60_000));
-  // What was begun over this screen belongs on its cards.
+  // Reload after the user has created a record in a dialog, because the cards may show it.
   useEffect(
     () =>
       useCreateStore.subscribe(({ creating }, before) => {
@@ -57,7 +57,7 @@ export function HomeDashboard() {
       }),
     [reload],
   );
-  const arrangement = useArrangement();
+  const editor = useLayoutEditor();
   const name = useAppStore((state) => state.firstName || state.displayName.split(" ")[0]);
 
   async function toggleTaskDone(task: ShownTask) {
@@ -69,19 +69,19 @@ export function HomeDashboard() {
       toast.error(cleanErrorMessage(failure, "Could not update that task."));
       return;
     }
-    // Somebody else may have ticked it off or deleted it since.
+    // `toggled` is null if somebody else has deleted the task.
     const replace = (tasks: ShownTask[]) =>
-      tasks.flatMap((one) => (one.id === task.id ? (toggled ?? []) : one));
+      tasks.flatMap((shown) => (shown.id === task.id ? (toggled ?? []) : shown));
     if (load.state === "loaded") load.change((data) => ({ ...data, tasks: replace(data.tasks) }));
     void useAppStore.getState().refreshBadges();
   }
 
   const data = load.state === "loaded" ? load.value : NO_DATA;
-  const figures = useMemo(() => figuresOf(data, now), [data, now]);
-  const home: Home = { ...figures, pass, loading: load.state === "loading", toggleTaskDone };
+  const figures = useMemo(() => toHome(data, now), [data, now]);
+  const home: Home = { ...figures, reloadCount, loading: load.state === "loading", toggleTaskDone };
 
   const cards = {
-    layout: arrangement.layout,
+    layout: editor.layout,
     renderWidget: (key: string) => renderDashboardCard(key, home),
   };
 
@@ -92,16 +92,16 @@ export function HomeDashboard() {
         title="Your dashboard could not be loaded"
         hint={load.error}
         actionLabel="Try again"
-        onAction={loadAgain}
+        onAction={reloadAll}
       />
     );
   }
   return (
     <div className="px-(--content-inset) py-6">
-      {/* While cards are arranged, "Done" stays in sight. */}
+      {/* In edit mode, "Done" must stay in view while the user scrolls. */}
       <div
         className={classes(
-          arrangement.editing &&
+          editor.editing &&
             "sticky top-0 z-10 -mx-(--content-inset) -mt-3 -mb-1.5 bg-sheet px-(--content-inset) pt-3 pb-1.5",
         )}
       >
@@ -109,33 +109,31 @@ export function HomeDashboard() {
           title={`${greeting(now)}, ${name || "there"}`}
           sub={
             format(now, "EEEE, MMMM d") +
-            (home.loading ? "" : ` · ${dayInWords(home.open, home.hasFailed("tasks"))}`)
+            (home.loading ? "" : ` · ${daySummary(home.remaining, home.hasFailed("tasks"))}`)
           }
           actions={
             <>
               <SetupChecklistButton />
-              <EditControls arrangement={arrangement} />
+              <EditControls editor={editor} />
             </>
           }
         />
       </div>
-      <StoppedNotices stopped={data.figures.stopped} />
+      <ProblemNotices stopped={data.figures.stopped} />
       <LoadFailureBanner
         failed={data.failed}
         onRetry={() => {
-          loadAgain();
-          arrangement.retry();
+          reloadAll();
+          editor.retry();
         }}
         className="mt-5"
       />
-      <div className={classes("mt-5", arrangement.loading && "animate-late")}>
-        {arrangement.editing ? (
+      <div className={classes("mt-5", editor.loading && "animate-late")}>
+        {editor.editing ? (
           <ArrangingGrid
             {...cards}
-            onChange={arrangement.change}
-            onRemove={(key) =>
-              arrangement.change(arrangement.layout.filter((item) => item.key !== key))
-            }
+            onChange={editor.change}
+            onRemove={(key) => editor.change(editor.layout.filter((item) => item.key !== key))}
           />
         ) : (
           <CardGrid {...cards} />
@@ -150,11 +148,11 @@ function renderDashboardCard(key: string, home: Home) {
   return Card && <Card home={home} />;
 }
 
-function figuresOf(data: DashboardData, now: Date) {
+function toHome(data: DashboardData, now: Date) {
   return {
     data,
     day: dayOf(data.tasks, now),
-    open: dayOf(
+    remaining: dayOf(
       data.tasks.filter((task) => !task.is_done),
       now,
     ),

@@ -1,2 +1,2 @@
-/** What other areas may use of the home screen: the hints on what an account still lacks. */
+/** What other areas may import: the notices about features that still need to be set up. */
 export { SetupBar, SetupNotice, useSetupCapabilities } from "./setup/notices.tsx";

@@ -1,4 +1,4 @@
-/** Where the cards of the home screen stand. */
+/** The positions and sizes of the cards on the home screen. */
 import type { DashboardLayoutItem } from "../../domain/api/settings.ts";
 import { DASHBOARD_WIDGETS, isWidgetKey, type WidgetKey } from "../stores/dashboard-widgets.ts";
 
@@ -7,17 +7,17 @@ export const DASHBOARD_COLUMNS = 12;
 export type DashboardLayout = readonly DashboardLayoutItem[];
 
 export const DEFAULT_DASHBOARD_LAYOUT: DashboardLayout = [
-  place("glance_today", 0, 0),
-  place("glance_replies", 3, 0),
-  place("glance_owed", 6, 0),
-  place("glance_pipeline", 9, 0),
-  place("today", 0, 3),
-  place("needs_reply", 7, 3),
-  place("invoices_outstanding", 0, 11),
-  place("pipeline", 7, 11),
+  defaultItem("glance_today", 0, 0),
+  defaultItem("glance_replies", 3, 0),
+  defaultItem("glance_owed", 6, 0),
+  defaultItem("glance_pipeline", 9, 0),
+  defaultItem("today", 0, 3),
+  defaultItem("needs_reply", 7, 3),
+  defaultItem("invoices_outstanding", 0, 11),
+  defaultItem("pipeline", 7, 11),
 ];
 
-/** The saved arrangement without what this version doesn't know; the default when nothing is left. */
+/** Removes cards that this version doesn't know. Returns the default layout if no card is left. */
 export function normalizeDashboardLayout(layout: unknown): DashboardLayout {
   const known = Array.isArray(layout) ? layout.filter((item) => isWidgetKey(item?.key)) : [];
   return known.length > 0 ? known : DEFAULT_DASHBOARD_LAYOUT;
@@ -26,13 +26,13 @@ export function normalizeDashboardLayout(layout: unknown): DashboardLayout {
 export const inReadingOrder = (layout: DashboardLayout): DashboardLayout =>
   layout.toSorted((a, b) => a.y - b.y || a.x - b.x);
 
-/** With one more card, at the foot. */
-export function withCard(layout: DashboardLayout, key: WidgetKey): DashboardLayout {
-  return [...layout, place(key, 0, bottomOf(layout))];
+/** Adds a card at the bottom. */
+export function addCard(layout: DashboardLayout, key: WidgetKey): DashboardLayout {
+  return [...layout, defaultItem(key, 0, bottomOf(layout))];
 }
 
-/** The cards as they are drawn: within the columns, each moved up until it meets another. In reading order. */
-export function closedUp(layout: DashboardLayout): DashboardLayout {
+/** Moves each card up until it touches another one, and keeps all within the columns. Returns them in reading order. */
+export function layoutWithoutGaps(layout: DashboardLayout): DashboardLayout {
   const placed: DashboardLayoutItem[] = [];
   for (const item of inReadingOrder(layout)) {
     const w = Math.min(Math.max(item.w, 1), DASHBOARD_COLUMNS);
@@ -53,10 +53,10 @@ export function overlap(a: DashboardLayoutItem, b: DashboardLayoutItem): boolean
   return a.x < b.x + b.w && b.x < a.x + a.w && a.y < b.y + b.h && b.y < a.y + a.h;
 }
 
-/** The id of the button that takes a card's arrow keys. */
-export const arrangeId = (key: string) => `arrange-${key}`;
+/** Returns the id of the button by which the arrow keys move a card. */
+export const editButtonId = (key: string) => `arrange-${key}`;
 
-function place(key: WidgetKey, x: number, y: number): DashboardLayoutItem {
+function defaultItem(key: WidgetKey, x: number, y: number): DashboardLayoutItem {
   const { w, h } = DASHBOARD_WIDGETS[key];
   return { key, x, y, w, h };
 }

@@ -1,4 +1,4 @@
-/** The frame of the cards with lists, and the rows and lines inside. */
+/** The frame of the cards on the home screen, and the parts of their lists. */
 import type { ComponentProps, ReactNode } from "react";
 import { Link } from "react-router";
 import { EmptyState } from "../records/page-states.tsx";
@@ -8,7 +8,7 @@ import type { IconType } from "../ui/icon.tsx";
 import { Bone, CardLoading } from "../ui/loading.tsx";
 
 interface WidgetCardProps extends Omit<ComponentProps<typeof Card>, "className"> {
-  /** The page that shows more of the same. */
+  /** The page that shows the whole list. */
   seeAll?: { to: string; label: string };
   loading?: boolean;
 }
@@ -44,7 +44,7 @@ interface WidgetEmptyProps {
   icon: IconType;
   title: string;
   hint: string;
-  /** What to say instead, where it isn't known whether there is anything. */
+  /** Replaces the title if loading failed, because the list may not be empty. */
   failure?: string | false;
 }
 
@@ -70,7 +70,6 @@ interface WidgetRowProps {
   children: ReactNode;
 }
 
-/** One line of a list. */
 export function WidgetRow({ to, className, children }: WidgetRowProps) {
   return (
     <li className="border-line border-t">
@@ -81,7 +80,7 @@ export function WidgetRow({ to, className, children }: WidgetRowProps) {
   );
 }
 
-/** Holds the place of a figure that is still on its way. */
+/** The placeholder of a figure that is still loading. */
 export function FigureLoading() {
   return (
     <span role="status" aria-label="Loading…" className="block animate-late py-1.5">

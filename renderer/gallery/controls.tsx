@@ -1,4 +1,4 @@
-/** Buttons, fields, ticks, switches, chips, tags and avatars. */
+/** Shows buttons, fields, ticks, switches, chips, tags and avatars. */
 import {
   Calendar,
   Columns3,
@@ -29,7 +29,7 @@ import { SearchInput, SelectInput, TextArea, TextInput } from "../ui/input.tsx";
 import { ChipButton, ColourDot, CountBadge, FilterChip, StatusPill } from "../ui/pill.tsx";
 import { matchesSearch } from "../ui/search.ts";
 import { TagChip, TagColourPicker } from "../ui/tag-chip.tsx";
-import { Row, Shelf } from "./shelf.tsx";
+import { GallerySection, Row } from "./section.tsx";
 
 const TAGS = [
   { name: "Trade", color: "#2563EB" },
@@ -43,7 +43,7 @@ const TAGS = [
 ];
 
 const PEOPLE = ["Amara Osei", "Anders Lindqvist", "Beatriz Salgado", "Callum Reid", "Chidi Eze"];
-const MORE = [
+const MORE_PEOPLE = [
   "Daniela Moretti",
   "Farah Haddad",
   "Grace Whitlock",
@@ -54,7 +54,7 @@ const MORE = [
 export function Controls() {
   return (
     <>
-      <Shelf title="Buttons">
+      <GallerySection title="Buttons">
         <Row>
           <PrimaryButton type="button" icon={Plus}>
             New contact
@@ -82,14 +82,14 @@ export function Controls() {
           <IconButton icon={Trash} label="Delete" />
           <IconButton icon={Trash} label="Remove" bordered size={34} />
         </Row>
-      </Shelf>
-      <Shelf title="Fields">
+      </GallerySection>
+      <GallerySection title="Fields">
         <Fields />
-      </Shelf>
-      <Shelf title="Ticks and switches">
-        <Ticks />
-      </Shelf>
-      <Shelf title="Pills and chips">
+      </GallerySection>
+      <GallerySection title="Ticks and switches">
+        <Choices />
+      </GallerySection>
+      <GallerySection title="Pills and chips">
         <Row>
           <StatusPill>Draft</StatusPill>
           <StatusPill tone="success">Confirmed</StatusPill>
@@ -117,11 +117,11 @@ export function Controls() {
           ))}
           <TagChip tag={{ name: "Removable", color: "#2563EB" }} onRemove={() => {}} />
         </Row>
-        <Colours />
-      </Shelf>
-      <Shelf title="People and tiles">
+        <ColourChoice />
+      </GallerySection>
+      <GallerySection title="People and tiles">
         <Row>
-          {[...PEOPLE, ...MORE].map((name) => (
+          {[...PEOPLE, ...MORE_PEOPLE].map((name) => (
             <Avatar
               key={name}
               firstName={name.split(" ")[0]}
@@ -141,7 +141,7 @@ export function Controls() {
           <IconTile icon={Trash} colour="danger" size={32} />
           <IconTile icon={Calendar} colour="amber" size={36} />
         </Row>
-      </Shelf>
+      </GallerySection>
     </>
   );
 }
@@ -172,10 +172,10 @@ function Fields() {
         <SearchInput placeholder="Search contacts…" />
       </FormField>
       <FormField label="Item" hint="Typed freely, or chosen.">
-        <Items allowsOther />
+        <PersonField allowsOther />
       </FormField>
       <FormField label="Person" hint="Only one of these.">
-        <Items />
+        <PersonField />
       </FormField>
       <FormField label="Notes" span>
         <TextArea placeholder="Any notes…" />
@@ -191,7 +191,7 @@ function Fields() {
   );
 }
 
-function Items(props: { allowsOther?: boolean }) {
+function PersonField(props: { allowsOther?: boolean }) {
   const [text, setText] = useState("");
   const options = PEOPLE.map((name) => ({ id: name, label: name, detail: "Customer" }));
   return (
@@ -205,12 +205,12 @@ function Items(props: { allowsOther?: boolean }) {
   );
 }
 
-function Colours() {
+function ColourChoice() {
   const [colour, setColour] = useState("#123456");
   return <TagColourPicker value={colour} onChange={setColour} />;
 }
 
-function Ticks() {
+function Choices() {
   const [on, setOn] = useState(true);
   const [view, setView] = useState("board");
   return (

@@ -1,9 +1,9 @@
-/** The page of the gallery: the choices of the look above, the pieces below. */
+/** Shows all components of the UI kit. Links at the top change the theme, the corners and the accent colour. */
 import { ACCENTS, RADIUS_PRESETS, type Radius, type Theme } from "../theme/accents.ts";
 import { ConfirmDialogHost } from "../ui/confirm-dialog.tsx";
 import { ToastArea } from "../ui/toast.tsx";
 import { Controls } from "./controls.tsx";
-import { Floats } from "./floats.tsx";
+import { Overlays } from "./overlays.tsx";
 import { Pages } from "./pages.tsx";
 import { Papers } from "./papers.tsx";
 
@@ -23,7 +23,7 @@ export function Gallery({ look }: { look: Look }) {
         <Choices name="accent" values={ACCENTS.map(({ id }) => id)} look={look} />
       </header>
       <Controls />
-      <Floats />
+      <Overlays />
       <Pages />
       <Papers />
       <ConfirmDialogHost />

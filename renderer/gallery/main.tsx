@@ -1,6 +1,6 @@
 /**
- * Every piece of the kit, for people who build screens: `npx vite`, then /gallery.html. The address chooses the
- * look: /gallery.html?theme=dark&accent=blue&radius=rounded.
+ * Shows every component of the UI kit, for people who build screens. Start `npx vite`, and open /gallery.html or
+ * /gallery.html?theme=dark&accent=blue&radius=rounded.
  */
 import "../app/pages.ts";
 import "../theme/theme.css";
@@ -11,7 +11,7 @@ import type { Bridge } from "../../bridge/contract/index.ts";
 import { applyAccent, applyRadius, type Radius, type Theme } from "../theme/accents.ts";
 import { Gallery } from "./gallery.tsx";
 
-// Stands in for the bridge, as far as the pieces here ask for anything.
+// A fake bridge with the few calls that the components in the gallery make.
 window.api ??= {
   tags: {
     list: async () => [
@@ -23,11 +23,11 @@ window.api ??= {
   dashboard: { setupChecklist: async () => ({ items: [], capabilities: {} }) },
 } as unknown as Bridge;
 
-const chosen = new URLSearchParams(location.search);
+const query = new URLSearchParams(location.search);
 const look = {
-  theme: (chosen.get("theme") ?? "light") as Theme,
-  accent: chosen.get("accent") ?? "brick",
-  radius: (chosen.get("radius") ?? "regular") as Radius,
+  theme: (query.get("theme") ?? "light") as Theme,
+  accent: query.get("accent") ?? "brick",
+  radius: (query.get("radius") ?? "regular") as Radius,
 };
 document.documentElement.dataset.theme = look.theme;
 applyAccent(look.accent, look.theme);

@@ -1,4 +1,4 @@
-/** Pieces that pages are made of: cards, figures, settings rows, and the empty, failed and loading states. */
+/** Shows the parts of pages: cards, figures, settings rows, and the empty, failed and loading states. */
 import { Calendar, CircleAlert, Handshake, MessageCircle, ReceiptText, Users } from "lucide-react";
 import { useState } from "react";
 import { apiClient } from "../api/client.ts";
@@ -14,12 +14,12 @@ import { TextInput } from "../ui/input.tsx";
 import { CardLoading, ListLoading } from "../ui/loading.tsx";
 import { Callout, PageHeader, SettingRow, SettingsSection } from "../ui/page.tsx";
 import { useLoad } from "../ui/use-load.ts";
-import { Row, Shelf } from "./shelf.tsx";
+import { GallerySection, Row } from "./section.tsx";
 
 export function Pages() {
   return (
     <>
-      <Shelf title="Figures and cards">
+      <GallerySection title="Figures and cards">
         <div className="grid grid-cols-2 gap-4 lg:grid-cols-4">
           <StatTile
             icon={Calendar}
@@ -61,8 +61,8 @@ export function Pages() {
         >
           <CardLoading />
         </Card>
-      </Shelf>
-      <Shelf title="Settings">
+      </GallerySection>
+      <GallerySection title="Settings">
         <PageHeader
           title="Preferences"
           sub="On this computer only."
@@ -83,12 +83,12 @@ export function Pages() {
           body="Takes a couple of minutes."
           action={<Button size="sm">Set up texting</Button>}
         />
-      </Shelf>
-      <Shelf title="Something to set up first">
-        <SetupBar needs={["email", "sms"]} dismissKey="gallery" copy={HERE} />
+      </GallerySection>
+      <GallerySection title="Something to set up first">
+        <SetupBar needs={["email", "sms"]} dismissKey="gallery" />
         <SetupNotice need="sms" />
-      </Shelf>
-      <Shelf title="Empty, failed, loading">
+      </GallerySection>
+      <GallerySection title="Empty, failed, loading">
         <EmptyState
           icon={Users}
           title="No contacts yet"
@@ -109,31 +109,28 @@ export function Pages() {
         />
         <LoadFailureBanner failed={["notes", "tasks", "calls"]} onRetry={() => {}} />
         <ListLoading rows={4} />
-      </Shelf>
-      <Shelf title="Loading with useLoad">
-        <Loads />
-      </Shelf>
-      <Shelf title="A screen that crashes">
+      </GallerySection>
+      <GallerySection title="Loading with useLoad">
+        <LoadExample />
+      </GallerySection>
+      <GallerySection title="A screen that crashes">
         <ErrorBoundary>
-          <Fragile />
+          <CrashExample />
         </ErrorBoundary>
-      </Shelf>
-      <Shelf title="The mark">
+      </GallerySection>
+      <GallerySection title="The mark">
         <Row>
           <BrandMark motion="intro" />
           <BrandMark height={34} />
           <BrandMark height={40} motion="loading" />
           <BrandWordmark />
         </Row>
-      </Shelf>
+      </GallerySection>
     </>
   );
 }
 
-/** Pages that are there already. */
-const HERE = { email: { href: "/dashboard" }, sms: { href: "/dashboard" } };
-
-function Fragile() {
+function CrashExample() {
   const [broken, setBroken] = useState(false);
   if (broken) throw new Error("A figure was missing.");
   return (
@@ -143,7 +140,7 @@ function Fragile() {
   );
 }
 
-function Loads() {
+function LoadExample() {
   const [id, setId] = useState("1");
   const tag = useLoad(async () => {
     const tags = await apiClient.tags.list();

@@ -1,4 +1,4 @@
-/** What documents, campaigns and workflows share. */
+/** Shows the components that documents, campaigns and workflows share. */
 import { Plus } from "lucide-react";
 import { useState } from "react";
 import { SecondaryButton } from "../ui/button.tsx";
@@ -11,7 +11,7 @@ import { Band } from "../ui/page.tsx";
 import { Desk, Paper } from "../ui/paper.tsx";
 import { LinkTabs } from "../ui/tabs.tsx";
 import { ChoiceTray } from "../ui/tray.tsx";
-import { Row, Shelf } from "./shelf.tsx";
+import { GallerySection, Row } from "./section.tsx";
 
 const DAYS = ["Mon", "Tue", "Wed", "Thu", "Fri", "Sat", "Sun"].map((label, value) => ({
   value,
@@ -24,7 +24,7 @@ export function Papers() {
   const [day, setDay] = useState("2026-05-14");
   return (
     <>
-      <Shelf title="Tabs and trays">
+      <GallerySection title="Tabs and trays">
         <LinkTabs
           label="Billing"
           active="/invoices"
@@ -46,8 +46,8 @@ export function Papers() {
             ]}
           />
         </Row>
-      </Shelf>
-      <Shelf title="Papers and side cards">
+      </GallerySection>
+      <GallerySection title="Papers and side cards">
         <div className="flex flex-col overflow-hidden rounded-lg border border-edge">
           <Band tone="danger">Give the second line a rate.</Band>
           <Desk
@@ -77,7 +77,7 @@ export function Papers() {
             </Paper>
           </Desk>
         </div>
-      </Shelf>
+      </GallerySection>
     </>
   );
 }

@@ -1,4 +1,4 @@
-/** One article, drawn from its Markdown. What looks like HTML in it stays text. */
+/** Draws an article from its Markdown. HTML in it is shown as text. */
 import { ArrowUpRight } from "lucide-react";
 import type { ReactNode } from "react";
 import Markdown, { type Components } from "react-markdown";
@@ -35,7 +35,7 @@ const ELEMENTS: Components = {
   ),
 };
 
-/** To another article, to a page of the program, or out into the browser. */
+/** Links to another article, to a page of the program, or to a website. */
 function ArticleLink({ href = "", children }: { href?: string; children: ReactNode }) {
   if (!href.startsWith("/")) {
     return (

@@ -1,4 +1,4 @@
-/** The help text, cut into its articles, and the two legal texts. */
+/** Splits the help text into its articles, and adds the two legal texts. */
 import helpText from "./text/articles.md?raw";
 import privacy from "./text/privacy.md?raw";
 import terms from "./text/terms.md?raw";
@@ -10,7 +10,7 @@ export interface Article {
   content: string;
 }
 
-/** Where the name in links isn't the title's own. */
+/** The articles whose slug doesn't follow from the title. */
 const SLUGS: Record<string, string> = {
   "Welcome to Halvery": "welcome",
   "Contacts, deals & tasks": "contacts-deals-tasks",
@@ -20,7 +20,7 @@ const SLUGS: Record<string, string> = {
   "Frequently asked questions": "faq",
 };
 
-/** Short and former names, applied once. */
+/** Short and former slugs. An alias can't lead to another alias. */
 const ALIASES: Record<string, string> = {
   support: "contact-support",
   automations: "workflows",
@@ -38,11 +38,11 @@ const ALIASES: Record<string, string> = {
 const HEADING = /^## Article \d+ — (.+?)\r?$/m;
 
 export function parseArticles(text: string): Article[] {
-  // The titles stand between the pieces, as the pattern holds them in a group.
-  const [, ...pieces] = text.split(HEADING);
-  return pieces.flatMap((piece, i) => {
-    const title = piece.trim();
-    const content = (pieces[i + 1] ?? "").trim();
+  // The pattern has a group, so `split` returns titles and contents in turn.
+  const [, ...parts] = text.split(HEADING);
+  return parts.flatMap((part, i) => {
+    const title = part.trim();
+    const content = (parts[i + 1] ?? "").trim();
     return i % 2 === 0 ? [{ slug: SLUGS[title] ?? slugOf(title), title, content }] : [];
   });
 }
@@ -61,7 +61,7 @@ function legalText(slug: string, text: string): Article {
 
 let parsed: Article[] | undefined;
 
-/** In the order of the help's list. */
+/** Returns the articles in the order of the list in the help centre. */
 export function allArticles(): Article[] {
   parsed ??= [...parseArticles(helpText), legalText("privacy", privacy), legalText("terms", terms)];
   return parsed;

@@ -4,7 +4,7 @@ import type { BugReportRequest, MakersContact } from "../../bridge/contract/desk
 import { openPage } from "../testing/browser.ts";
 
 const user = { id: "maya", email: "maya@shop.test", onboarding_completed_at: "2026-01-05" };
-const nobody: MakersContact = { takesReports: false, email: null, site: null };
+const noContact: MakersContact = { takesReports: false, email: null, site: null };
 
 async function openHalvery(contact: MakersContact, report = (_: BugReportRequest): object => ({})) {
   const page = await openPage("", {
@@ -24,12 +24,12 @@ async function openHalvery(contact: MakersContact, report = (_: BugReportRequest
   return page;
 }
 
-const ask = (page: Page) => page.getByRole("button", { name: "Help & feedback" }).click();
+const openFeedback = (page: Page) => page.getByRole("button", { name: "Help & feedback" }).click();
 
-test("each page leads to its article, and articles to each other and back into the program", async () => {
-  const page = await openHalvery(nobody);
+test("each page links to its article, and articles link to each other and to pages", async () => {
+  const page = await openHalvery(noContact);
   const heading = (name: string) => page.getByRole("heading", { name, level: 1 }).waitFor();
-  await ask(page);
+  await openFeedback(page);
   await page.getByRole("link", { name: "Read how this page works" }).click();
   await heading("Email integration");
   await page.getByRole("article").getByRole("link", { name: "Campaigns" }).click();
@@ -42,18 +42,18 @@ test("each page leads to its article, and articles to each other and back into t
   await page.getByText("Article not found.").waitFor();
 });
 
-test("a report waits until it is taken, and has a picture only if one was given", async () => {
+test("the text of a report is kept until it is sent, and the picture is optional", async () => {
   const sent: BugReportRequest[] = [];
   let refusal: object | null = { ok: false, message: "Too many reports." };
-  const page = await openHalvery({ ...nobody, takesReports: true }, (report) => {
+  const page = await openHalvery({ ...noContact, takesReports: true }, (report) => {
     sent.push(report);
     return refusal ?? { ok: true };
   });
-  await ask(page);
-  const words = page.getByLabel("What happened?");
-  await words.fill("  The oven burns. ");
+  await openFeedback(page);
+  const text = page.getByLabel("What happened?");
+  await text.fill("  The oven burns. ");
   await page.keyboard.press("Escape");
-  await ask(page);
+  await openFeedback(page);
   await page.getByRole("button", { name: "Send" }).click();
   await page.getByText("Too many reports.").waitFor();
   refusal = null;
@@ -74,17 +74,17 @@ test("a report waits until it is taken, and has a picture only if one was given"
       screenshot_base64: `data:image/png;base64,${file.buffer.toString("base64")}`,
     },
   ]);
-  await ask(page);
-  expect(await words.inputValue()).toBe("");
+  await openFeedback(page);
+  expect(await text.inputValue()).toBe("");
 });
 
-test("where nobody takes reports, the form says whom to ask", async () => {
-  const page = await openHalvery(nobody);
-  await ask(page);
+test("if reports can't be sent, the form says whom to ask", async () => {
+  const page = await openHalvery(noContact);
+  await openFeedback(page);
   await page.getByText("Please ask whoever set it up for you.").waitFor();
 
-  const other = await openHalvery({ ...nobody, email: "help@shop.test" });
-  await ask(other);
+  const other = await openHalvery({ ...noContact, email: "help@shop.test" });
+  await openFeedback(other);
   const link = other.getByRole("link", { name: "Write an email" });
   await expect
     .poll(() => link.getAttribute("href"))

@@ -10,7 +10,7 @@ import { ICONS } from "./icons.ts";
 
 const root = join(import.meta.dirname, "../..");
 
-test("a text is cut at its article headings only", () => {
+test("the help text is split at the headings of articles only", () => {
   const text = [
     "# Help",
     "Not shown.",
@@ -35,7 +35,7 @@ test("a text is cut at its article headings only", () => {
   expect(parseArticles("Nothing")).toEqual([]);
 });
 
-test("each name under which links lead to an article has one", () => {
+test("each slug that links may use has an article", () => {
   expect(
     allArticles()
       .map(({ slug }) => slug)
@@ -46,7 +46,7 @@ test("each name under which links lead to an article has one", () => {
   expect(findArticle("gone")).toBeUndefined();
 });
 
-test("each page and section is explained somewhere", () => {
+test("each page and each section of the settings has an article", () => {
   const routes = [
     ...PAGES.filter(({ title }) => title).map(({ routes }) => routes[0]),
     ...SETTINGS_SECTIONS.map(({ id }) => `/settings/${id}`),
@@ -54,30 +54,30 @@ test("each page and section is explained somewhere", () => {
   expect(routes.filter((route) => !articleAbout(route))).toEqual([]);
 });
 
-test.each(allArticles())("$title leads to what exists, in the program's own words", (article) => {
+test.each(allArticles())("$title has working links, and its bold names exist", (article) => {
   const links = [...article.content.matchAll(/\]\((\/[^)]*)\)/g)].map(([, link = ""]) => link);
-  const isThere = (link: string) =>
+  const exists = (link: string) =>
     link.startsWith("/help/") ? findArticle(link.slice("/help/".length)) : pageExists(link);
-  expect(links.filter((link) => !isThere(link))).toEqual([]);
+  expect(links.filter((link) => !exists(link))).toEqual([]);
 
-  // What leads in a line or is a sentence is emphasis. All else in bold is to be found on the screen.
+  // Bold text before a colon, and bold sentences, are emphasis. All other bold texts name something on the screen.
   const bold = [...article.content.matchAll(/\*\*([^*]+)\*\*(:?)/g)];
-  const words = bold.flatMap(([, text = "", colon]) =>
+  const names = bold.flatMap(([, text = "", colon]) =>
     colon || text.endsWith(".") ? [] : text.split(" → "),
   );
-  expect(words.filter((text) => !isOnScreen(text))).toEqual([]);
+  expect(names.filter((text) => !isOnScreen(text))).toEqual([]);
 });
 
-let screens: string | undefined;
+let sources: string | undefined;
 
-/** Whether a text in the sources of the page begins so. */
-function isOnScreen(words: string): boolean {
-  screens ??= globSync("{renderer,domain,service/onboarding}/**/*.{ts,tsx}", { cwd: root })
+/** Checks whether a text in the source code of the window begins with `name`. */
+function isOnScreen(name: string): boolean {
+  sources ??= globSync("{renderer,domain,service/onboarding}/**/*.{ts,tsx}", { cwd: root })
     .filter((file) => !/\.test\.tsx?$/.test(file))
     .map((file) => readFileSync(join(root, file), "utf8"))
     .join("\n")
     .replace(/\s+/g, " ");
   return [..."\"'`>}"].some((before) =>
-    [before, `${before} `].some((start) => screens?.includes(start + words)),
+    [before, `${before} `].some((start) => sources?.includes(start + name)),
   );
 }

@@ -1,4 +1,4 @@
-/** The icon of each article: that of its place in the sidebar or the settings, where it has one. */
+/** The icon of each article. If the sidebar or the settings have an icon for the subject, it is the same. */
 import {
   BookOpen,
   Calendar,

@@ -1,5 +1,5 @@
-/** Where to read what has changed. */
-import { ExternalLink as Outward } from "lucide-react";
+/** Links to the list of changes on the website. */
+import { ExternalLink as ExternalLinkIcon } from "lucide-react";
 import { apiClient } from "../api/client.ts";
 import { buttonClass } from "../ui/button.tsx";
 import { ExternalLink } from "../ui/external-link.tsx";
@@ -23,7 +23,7 @@ export function WhatsNewPage() {
             className={`${buttonClass("accent")} mt-4 no-underline!`}
           >
             See what's new
-            <Outward size={14} />
+            <ExternalLinkIcon size={14} />
           </ExternalLink>
         </>
       )}

@@ -1,4 +1,4 @@
-/** What staff does about an account. While one thing is under way for it, nothing else begins. */
+/** The actions in the menu of a user. While one of them runs, the user's menu is disabled. */
 import { MailCheck, MessageCircle, Phone, Send, Trash2 } from "lucide-react";
 import { useState } from "react";
 import { toast } from "sonner";
@@ -24,47 +24,57 @@ export function useUserActions(load: Load<AdminUserRow[]>, onChanged: () => void
     } catch (failure) {
       toast.error(cleanErrorMessage(failure, "Action failed"));
     }
-    setBusy((old) => new Set([...old].filter((one) => one !== id)));
+    setBusy((old) => new Set([...old].filter((busyId) => busyId !== id)));
   }
 
-  function actionsFor(user: AdminUserRow, write: () => void): MenuItem[] {
+  function actionsFor(user: AdminUserRow, writeEmail: () => void): MenuItem[] {
     const { id, email, email_verified } = user;
     const isOwn = id === ownId;
-    const sms = user.sms_suspended === 1;
-    const voice = user.voice_suspended === 1;
-    const suspend = (wantsSms: boolean, wantsVoice: boolean, done: string) =>
+    const isSmsSuspended = user.sms_suspended === 1;
+    const isVoiceSuspended = user.voice_suspended === 1;
+    const setSuspended = (sms: boolean, voice: boolean, done: string) =>
       run(id, async () => {
-        await apiClient.admin.suspendComms(id, wantsSms, wantsVoice);
-        // Both are told each time, so the next change must not start from a list that is older than this one.
-        const [sms_suspended, voice_suspended] = [wantsSms ? 1 : 0, wantsVoice ? 1 : 0] as const;
+        await apiClient.admin.suspendComms(id, sms, voice);
+        // Update the list at once, because the next change sends both values again.
+        const [sms_suspended, voice_suspended] = [sms ? 1 : 0, voice ? 1 : 0] as const;
         if (load.state === "loaded") {
           load.change((users) =>
-            users.map((one) => (one.id === id ? { ...one, sms_suspended, voice_suspended } : one)),
+            users.map((row) => (row.id === id ? { ...row, sms_suspended, voice_suspended } : row)),
           );
         }
         toast(`${done} for ${email}`);
       });
     return [
-      { label: "Write an email…", icon: Send, onClick: write },
+      { label: "Write an email…", icon: Send, onClick: writeEmail },
       ...(email_verified
         ? []
         : [
             {
               label: "Resend verify",
               icon: MailCheck,
-              onClick: () => run(id, () => confirmAgain(user)),
+              onClick: () => run(id, () => resendVerification(user)),
             },
           ]),
       {
-        label: sms ? "Restore SMS" : "Suspend SMS",
+        label: isSmsSuspended ? "Restore SMS" : "Suspend SMS",
         icon: MessageCircle,
         apart: true,
-        onClick: () => suspend(!sms, voice, sms ? "SMS restored" : "SMS suspended"),
+        onClick: () =>
+          setSuspended(
+            !isSmsSuspended,
+            isVoiceSuspended,
+            isSmsSuspended ? "SMS restored" : "SMS suspended",
+          ),
       },
       {
-        label: voice ? "Restore voice" : "Suspend voice",
+        label: isVoiceSuspended ? "Restore voice" : "Suspend voice",
         icon: Phone,
-        onClick: () => suspend(sms, !voice, voice ? "Voice restored" : "Voice suspended"),
+        onClick: () =>
+          setSuspended(
+            isSmsSuspended,
+            !isVoiceSuspended,
+            isVoiceSuspended ? "Voice restored" : "Voice suspended",
+          ),
       },
       {
         label: "Delete account…",
@@ -74,7 +84,7 @@ export function useUserActions(load: Load<AdminUserRow[]>, onChanged: () => void
         disabled: isOwn,
         note: isOwn ? "Your own" : undefined,
         onClick: async () => {
-          if (await isSure(user)) await run(id, () => remove(user));
+          if (await confirmDeletion(user)) await run(id, () => deleteAccount(user));
         },
       },
     ];
@@ -83,13 +93,13 @@ export function useUserActions(load: Load<AdminUserRow[]>, onChanged: () => void
   return { actionsFor, isBusy: (id: string) => busy.has(id) };
 }
 
-async function confirmAgain({ id, email }: AdminUserRow): Promise<void> {
+async function resendVerification({ id, email }: AdminUserRow): Promise<void> {
   const { message } = await apiClient.admin.resendVerify(id);
   if (message) toast.error(message);
   else toast(`Verification email sent to ${email}`);
 }
 
-async function isSure({ email, phone_count }: AdminUserRow): Promise<boolean> {
+async function confirmDeletion({ email, phone_count }: AdminUserRow): Promise<boolean> {
   const numbers = phone_count > 0 ? ` ${countOf(phone_count, "phone number")}` : "";
   const first = await confirmDelete({
     force: true,
@@ -111,7 +121,7 @@ async function isSure({ email, phone_count }: AdminUserRow): Promise<boolean> {
   );
 }
 
-async function remove({ id, email }: AdminUserRow): Promise<void> {
+async function deleteAccount({ id, email }: AdminUserRow): Promise<void> {
   const { tenant_database, left } = await apiClient.admin.deleteAccount(id, email);
   toastFollowUp(left);
   if (tenant_database.outcome === "left") {

@@ -1,4 +1,4 @@
-/** A plain mail to a user, from the service. */
+/** Sends a plain email to a user, in the name of the service. */
 import { Send } from "lucide-react";
 import { type FormEvent, useState } from "react";
 import { toast } from "sonner";

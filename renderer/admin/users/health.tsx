@@ -1,4 +1,4 @@
-/** Every signal on one account. */
+/** Shows the health of an account: mailboxes, campaigns, sending, records and its database. */
 import { CircleCheck, TriangleAlert } from "lucide-react";
 import type { ReactNode } from "react";
 import type { AccountHealth, SendFigures } from "../../../domain/api/admin.ts";
@@ -20,26 +20,28 @@ export function AccountHealthPanel({ userId }: { userId: string }) {
     <div className="flex flex-col gap-3">
       <Attention texts={value.attention} />
       <div className="grid grid-cols-[repeat(auto-fill,minmax(230px,1fr))] gap-3">
-        <Signals title="Account">
+        <HealthCard title="Account">
           <p>{value.user.display_name ?? "—"}</p>
           <p>Signed up {timeText(value.user.created_at)}</p>
-        </Signals>
-        <Signals title="Mailboxes">{value.mailboxes && <Mailboxes of={value.mailboxes} />}</Signals>
-        <Signals title="Campaigns · Resend">
+        </HealthCard>
+        <HealthCard title="Mailboxes">
+          {value.mailboxes && <Mailboxes mailboxes={value.mailboxes} />}
+        </HealthCard>
+        <HealthCard title="Campaigns · Resend">
           {value.resend && <Campaigns resend={value.resend} campaigns={value.campaigns} />}
-        </Signals>
-        <Signals title="Sending">
-          <Sends label="Email" of={value.email} />
-          <Sends label="SMS" of={value.sms} />
+        </HealthCard>
+        <HealthCard title="Sending">
+          <SendCounts label="Email" figures={value.email} />
+          <SendCounts label="SMS" figures={value.sms} />
           <p>Numbers: {value.numbers?.count ?? "—"}</p>
-        </Signals>
-        <Signals title="Records">
+        </HealthCard>
+        <HealthCard title="Records">
           <p>{value.contacts ? countOf(value.contacts.count, "contact") : "—"}</p>
-          <Invoices of={value.invoices} />
-        </Signals>
-        <Signals title="Tenant">
-          <Tenant of={value.tenant} />
-        </Signals>
+          <Invoices invoices={value.invoices} />
+        </HealthCard>
+        <HealthCard title="Tenant">
+          <Tenant tenant={value.tenant} />
+        </HealthCard>
       </div>
       {value.errors.length > 0 && (
         <p className="wrap-anywhere text-danger">Could not read: {value.errors.join(" · ")}</p>
@@ -71,7 +73,7 @@ function Attention({ texts }: { texts: string[] }) {
   );
 }
 
-const Signals = ({ title, children }: { title: string; children: ReactNode }) => (
+const HealthCard = ({ title, children }: { title: string; children: ReactNode }) => (
   <section className="wrap-anywhere rounded-lg border border-line bg-sheet px-3 py-2.5 text-second">
     <h3 className="mb-1 font-semibold text-ink">{title}</h3>
     {children || "—"}
@@ -81,15 +83,15 @@ const Signals = ({ title, children }: { title: string; children: ReactNode }) =>
 const timeText = (at: string | null): string =>
   at ? dateInWords(at, { dateStyle: "medium", timeStyle: "short" }) : "never";
 
-const Failed = ({ count, children }: { count: number; children: ReactNode }) => (
+const FailureCount = ({ count, children }: { count: number; children: ReactNode }) => (
   <span className={count > 0 ? "text-danger" : undefined}>{children}</span>
 );
 
-const Mailboxes = ({ of }: { of: NonNullable<AccountHealth["mailboxes"]> }) =>
-  of.length === 0 ? (
+const Mailboxes = ({ mailboxes }: { mailboxes: NonNullable<AccountHealth["mailboxes"]> }) =>
+  mailboxes.length === 0 ? (
     <p>None connected</p>
   ) : (
-    of.map(({ email_address, has_smtp_password, last_sync_at, last_sync_error }) => (
+    mailboxes.map(({ email_address, has_smtp_password, last_sync_at, last_sync_error }) => (
       <div key={email_address}>
         <p>
           <span className="text-ink">{email_address}</span> ·{" "}
@@ -137,14 +139,14 @@ function Campaigns({ resend, campaigns }: CampaignsProps) {
   );
 }
 
-const Sends = ({ label, of }: { label: string; of: SendFigures | null }) => (
+const SendCounts = ({ label, figures }: { label: string; figures: SendFigures | null }) => (
   <p>
     {label}:{" "}
-    {of ? (
+    {figures ? (
       <>
-        {of.queued.toLocaleString()} queued ·{" "}
-        <Failed count={of.failed}>{of.failed.toLocaleString()} failed</Failed> · last sent{" "}
-        {timeText(of.last_sent_at)}
+        {figures.queued.toLocaleString()} queued ·{" "}
+        <FailureCount count={figures.failed}>{figures.failed.toLocaleString()} failed</FailureCount>{" "}
+        · last sent {timeText(figures.last_sent_at)}
       </>
     ) : (
       "—"
@@ -152,13 +154,15 @@ const Sends = ({ label, of }: { label: string; of: SendFigures | null }) => (
   </p>
 );
 
-const Invoices = ({ of }: { of: AccountHealth["invoices"] }) => (
+const Invoices = ({ invoices }: { invoices: AccountHealth["invoices"] }) => (
   <p>
     Invoices:{" "}
-    {of ? (
+    {invoices ? (
       <>
-        {of.outstanding.toLocaleString()} outstanding ·{" "}
-        <Failed count={of.overdue}>{of.overdue.toLocaleString()} overdue</Failed>
+        {invoices.outstanding.toLocaleString()} outstanding ·{" "}
+        <FailureCount count={invoices.overdue}>
+          {invoices.overdue.toLocaleString()} overdue
+        </FailureCount>
       </>
     ) : (
       "—"
@@ -166,12 +170,13 @@ const Invoices = ({ of }: { of: AccountHealth["invoices"] }) => (
   </p>
 );
 
-const Tenant = ({ of }: { of: AccountHealth["tenant"] }) => (
+const Tenant = ({ tenant }: { tenant: AccountHealth["tenant"] }) => (
   <>
-    <p>{of.db_name}</p>
+    <p>{tenant.db_name}</p>
     <p>
-      {formatByteSize(of.size_bytes)} · Schema v{of.schema_version ?? "?"} of v{of.target_version}
+      {formatByteSize(tenant.size_bytes)} · Schema v{tenant.schema_version ?? "?"} of v
+      {tenant.target_version}
     </p>
-    {of.last_migration_error && <p className="text-danger">{of.last_migration_error}</p>}
+    {tenant.last_migration_error && <p className="text-danger">{tenant.last_migration_error}</p>}
   </>
 );

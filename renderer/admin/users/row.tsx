@@ -1,4 +1,4 @@
-/** One account in the list, and its health below. */
+/** Shows an account in the list. "Health" opens its details below the row. */
 import { Ellipsis } from "lucide-react";
 import type { MouseEvent } from "react";
 import type { AdminUserRow } from "../../../domain/api/admin.ts";
@@ -13,7 +13,7 @@ import { AccountHealthPanel } from "./health.tsx";
 
 interface UserRowProps {
   user: AdminUserRow;
-  /** Its health shows below. */
+  /** Shows the health of the account below the row. */
   isOpen: boolean;
   isBusy: boolean;
   onToggle: () => void;
@@ -34,18 +34,18 @@ export function UserRow({ user, isOpen, isBusy, onToggle, onMenu }: UserRowProps
           </p>
           <p className="flex items-center gap-1.5 text-[12.5px] text-second">
             {name && <span className="mr-0.5 truncate">{name}</span>}
-            <Marks of={user} />
+            <StatusPills user={user} />
           </p>
         </div>
-        <Moment at={user.last_login_at} />
-        <Moment at={user.created_at} isLess />
-        <span className={classes(NUMBERS, "text-second")}>{phone_count || "—"}</span>
+        <TimeCell at={user.last_login_at} />
+        <TimeCell at={user.created_at} wideOnly />
+        <span className={classes(PHONE_COUNT_CLASS, "text-second")}>{phone_count || "—"}</span>
         <button
           type="button"
           title="Every signal on this account"
           aria-expanded={isOpen}
           onClick={onToggle}
-          className={classes(buttonClass(isOpen ? "active" : "default", "sm"), HEALTH)}
+          className={classes(buttonClass(isOpen ? "active" : "default", "sm"), HEALTH_CLASS)}
         >
           {isOpen ? "Close" : "Health"}
         </button>
@@ -66,37 +66,37 @@ export function UserRow({ user, isOpen, isBusy, onToggle, onMenu }: UserRowProps
   );
 }
 
-const Marks = ({ of }: { of: AdminUserRow }) => (
+const StatusPills = ({ user }: { user: AdminUserRow }) => (
   <>
-    {of.is_admin === 1 && <StatusPill>Admin</StatusPill>}
-    {!of.email_verified && <StatusPill tone="warning">Unverified</StatusPill>}
-    {of.sms_suspended === 1 && <StatusPill tone="danger">SMS suspended</StatusPill>}
-    {of.voice_suspended === 1 && <StatusPill tone="danger">Voice suspended</StatusPill>}
+    {user.is_admin === 1 && <StatusPill>Admin</StatusPill>}
+    {!user.email_verified && <StatusPill tone="warning">Unverified</StatusPill>}
+    {user.sms_suspended === 1 && <StatusPill tone="danger">SMS suspended</StatusPill>}
+    {user.voice_suspended === 1 && <StatusPill tone="danger">Voice suspended</StatusPill>}
   </>
 );
 
-const MOMENT = "w-26 shrink-0 max-lg:hidden";
-/** Where there is little room, it is the first to go. */
-const LESS = "max-xl:hidden";
-const NUMBERS = `w-25 shrink-0 text-right ${LESS}`;
-const HEALTH = "w-16 shrink-0";
+const TIME_CLASS = "w-26 shrink-0 max-lg:hidden";
+/** Hides the less important columns first. */
+const WIDE_ONLY_CLASS = "max-xl:hidden";
+const PHONE_COUNT_CLASS = `w-25 shrink-0 text-right ${WIDE_ONLY_CLASS}`;
+const HEALTH_CLASS = "w-16 shrink-0";
 
-const Moment = ({ at, isLess }: { at: string | null; isLess?: boolean }) => (
+const TimeCell = ({ at, wideOnly }: { at: string | null; wideOnly?: boolean }) => (
   <span
     title={at ? dateInWords(at, { dateStyle: "full", timeStyle: "short" }) : undefined}
-    className={classes(MOMENT, isLess && LESS, "truncate text-second")}
+    className={classes(TIME_CLASS, wideOnly && WIDE_ONLY_CLASS, "truncate text-second")}
   >
     {at ? formatRelativeTime(at) : "—"}
   </span>
 );
 
-export const UserHeads = () => (
+export const UserListHeader = () => (
   <div className="flex h-8 items-center gap-3 px-4 font-medium text-second text-small">
     <span className="flex-1">User</span>
-    <span className={MOMENT}>Last seen</span>
-    <span className={classes(MOMENT, LESS)}>Signed up</span>
-    <span className={NUMBERS}>Phone numbers</span>
-    <span className={HEALTH} />
+    <span className={TIME_CLASS}>Last seen</span>
+    <span className={classes(TIME_CLASS, WIDE_ONLY_CLASS)}>Signed up</span>
+    <span className={PHONE_COUNT_CLASS}>Phone numbers</span>
+    <span className={HEALTH_CLASS} />
     <span className="w-7" />
   </div>
 );

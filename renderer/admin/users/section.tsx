@@ -1,4 +1,4 @@
-/** The accounts of the service, and what can be done about each. */
+/** Lists the users of the service, each with a menu of actions. */
 import { useState } from "react";
 import type { AdminOverview, AdminUserRow } from "../../../domain/api/admin.ts";
 import { Card } from "../../ui/card.tsx";
@@ -9,8 +9,8 @@ import { ListLoading } from "../../ui/loading.tsx";
 import { FilterChip } from "../../ui/pill.tsx";
 import { useUserActions } from "./actions.ts";
 import { EmailUserDialog } from "./email.tsx";
-import { UserHeads, UserRow } from "./row.tsx";
-import type { FoundUsers } from "./use-users.ts";
+import { UserListHeader, UserRow } from "./row.tsx";
+import type { UserSearch } from "./use-users.ts";
 
 const KINDS = [
   ["all", "All", "users"],
@@ -18,7 +18,7 @@ const KINDS = [
   ["admin", "Admins", "staff"],
 ] as const;
 
-const SORTS: Record<FoundUsers["sort"], string> = {
+const SORTS: Record<UserSearch["sort"], string> = {
   newest: "Newest first",
   oldest: "Oldest first",
   last_seen: "Last seen",
@@ -26,7 +26,7 @@ const SORTS: Record<FoundUsers["sort"], string> = {
 };
 
 interface UsersProps {
-  users: FoundUsers;
+  users: UserSearch;
   counts?: AdminOverview;
   onChanged: () => void;
 }
@@ -49,7 +49,7 @@ export function Users({ users, counts, onChanged }: UsersProps) {
           aria-label="Sort"
           title="Sort"
           value={sort}
-          onChange={({ target }) => change({ sort: target.value as FoundUsers["sort"] })}
+          onChange={({ target }) => change({ sort: target.value as UserSearch["sort"] })}
           className="w-36!"
         >
           {Object.entries(SORTS).map(([key, label]) => (
@@ -85,7 +85,7 @@ export function Users({ users, counts, onChanged }: UsersProps) {
 
 interface UserListProps {
   rows: AdminUserRow[];
-  users: FoundUsers;
+  users: UserSearch;
   onChanged: () => void;
 }
 
@@ -103,7 +103,7 @@ function UserList({ rows, users: { load, limit, showMore }, onChanged }: UserLis
   }
   return (
     <Card>
-      <UserHeads />
+      <UserListHeader />
       <ul className="divide-y divide-line border-line border-t">
         {rows.slice(0, limit).map((user) => (
           <UserRow

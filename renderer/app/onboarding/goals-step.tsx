@@ -2,7 +2,7 @@
 import { useState } from "react";
 import type { SetupKey } from "../../../domain/setup.ts";
 import { apiClient } from "../../api/client.ts";
-import { RoundTick } from "../../dashboard/setup/round-tick.tsx";
+import { TickIcon } from "../../dashboard/setup/round-tick.tsx";
 import { classes } from "../../ui/classes.ts";
 import { WizardButton, WizardPage, type WizardState } from "./wizard-page.tsx";
 
@@ -95,7 +95,7 @@ function Goal({ label, blurb, chosen, onToggle }: GoalProps) {
         <span className="block font-semibold">{label}</span>
         <span className="block text-second">{blurb}</span>
       </span>
-      <RoundTick on={chosen} />
+      <TickIcon on={chosen} />
     </button>
   );
 }

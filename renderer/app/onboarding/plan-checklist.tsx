@@ -2,7 +2,7 @@
 import { Check, ChevronDown } from "lucide-react";
 import { useState } from "react";
 import type { SetupChecklistItem } from "../../../domain/api/onboarding.ts";
-import { isSettled } from "../../dashboard/setup/steps.ts";
+import { isCompleted } from "../../dashboard/setup/steps.ts";
 import { buttonClass } from "../../ui/button.tsx";
 import { classes } from "../../ui/classes.ts";
 import { FailureLine } from "../../ui/failure-line.tsx";
@@ -29,7 +29,7 @@ export function PlanChecklist({ steps, busy, onOpen }: PlanChecklistProps) {
 
   const required = steps.value.filter((item) => !item.optional);
   const optional = steps.value.filter((item) => item.optional);
-  const first = required.find((item) => !isSettled(item)) ?? required[0];
+  const first = required.find((item) => !isCompleted(item)) ?? required[0];
   const open = pressed === undefined ? first?.key : pressed;
   const row = (item: SetupChecklistItem, mark: string) => (
     <Step
@@ -65,7 +65,7 @@ interface StepProps {
 }
 
 function Step({ item, mark, open, busy, onToggle, onStart }: StepProps) {
-  const settled = isSettled(item);
+  const settled = isCompleted(item);
   return (
     <div>
       <button

@@ -1,4 +1,4 @@
-/** The latest things that happened, newest first. */
+/** Shows the latest activity, newest first. */
 import { Activity } from "lucide-react";
 import { Link } from "react-router";
 import type { ActivityEntry } from "../../../bridge/contract/tags.ts";

@@ -1,4 +1,4 @@
-/** The latest campaigns, and how they were received. */
+/** Shows the latest campaigns with their open rates. */
 import { Megaphone } from "lucide-react";
 import type { CampaignRow } from "../../../domain/api/campaigns/campaigns.ts";
 import { apiClient } from "../../api/client.ts";
@@ -7,10 +7,10 @@ import { useLoad } from "../../ui/use-load.ts";
 import { WidgetCard, WidgetEmpty, WidgetRow } from "../widget-card.tsx";
 import type { CardProps } from "./home.ts";
 
-const SHOWN = 5;
+const MAX_ROWS = 5;
 
 export function CampaignsCard({ home }: CardProps) {
-  const load = useLoad(() => apiClient.campaigns.list({ limit: SHOWN }), [home.pass], {
+  const load = useLoad(() => apiClient.campaigns.list({ limit: MAX_ROWS }), [home.reloadCount], {
     keep: true,
   });
   const rows = load.state === "loaded" ? load.value.campaigns : null;
@@ -29,7 +29,7 @@ export function CampaignsCard({ home }: CardProps) {
         {rows?.map((campaign) => (
           <WidgetRow key={campaign.id} to={`/campaigns/${campaign.id}`}>
             <span className="min-w-0 flex-1 truncate font-medium">{campaign.name}</span>
-            <span className="shrink-0 text-second">{outcomeInWords(campaign)}</span>
+            <span className="shrink-0 text-second">{resultText(campaign)}</span>
           </WidgetRow>
         ))}
       </ul>
@@ -44,7 +44,7 @@ export function CampaignsCard({ home }: CardProps) {
   );
 }
 
-function outcomeInWords({ status, totals }: CampaignRow): string {
+function resultText({ status, totals }: CampaignRow): string {
   const sent = totals.sent + totals.delivered;
   if (sent === 0) return status.charAt(0).toUpperCase() + status.slice(1);
   const opened = totals.opened_unique;

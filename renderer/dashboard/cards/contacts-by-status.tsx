@@ -1,4 +1,4 @@
-/** How many people are in each status. */
+/** Shows the number of contacts in each status. */
 import { UsersRound } from "lucide-react";
 import type { ContactStatusesReply } from "../../../domain/api/deals.ts";
 import { apiClient } from "../../api/client.ts";
@@ -9,7 +9,7 @@ import { WidgetCard, WidgetEmpty, WidgetMessage, WidgetRow } from "../widget-car
 import type { CardProps } from "./home.ts";
 
 export function ContactsByStatusWidget({ home }: CardProps) {
-  const statuses = useLoad(apiClient.contactStatuses.list, [home.pass], { keep: true });
+  const statuses = useLoad(apiClient.contactStatuses.list, [home.reloadCount], { keep: true });
   const groups = statuses.state === "loaded" ? groupsOf(statuses.value) : [];
   const total = groups.reduce((sum, { count }) => sum + count, 0);
   return (
@@ -63,7 +63,7 @@ export function ContactsByStatusWidget({ home }: CardProps) {
   );
 }
 
-/** One for each status, and one for the people without any. */
+/** Returns one group for each status, and one for the contacts without a status. */
 function groupsOf({ statuses, none_count }: ContactStatusesReply) {
   const groups = statuses.map(({ name, color, contact_count }) => ({
     to: `/contacts?status=${encodeURIComponent(name)}`,

@@ -1,4 +1,4 @@
-/** One figure each, with what the week brought and a line over 30 days. */
+/** Tiles with one figure each, its change in the last week, and a line of the last 30 days. */
 import { Handshake, MessageCircle, Trophy, UsersRound } from "lucide-react";
 import type { ComponentProps } from "react";
 import type { DaySeries } from "../../../domain/api/dashboard.ts";
@@ -86,7 +86,7 @@ export function MessagesFigure({ home }: CardProps) {
 }
 
 interface FigureProps extends ComponentProps<typeof Tile> {
-  /** What it is loaded with. */
+  /** If this part fails to load, the tile shows the failure instead of a figure. */
   part: DashboardPart;
   series: DaySeries;
   color: string;

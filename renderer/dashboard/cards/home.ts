@@ -1,18 +1,17 @@
-/** What every card of the home screen is given. */
+/** The data that every card of the home screen gets. */
 import type { ShownTask } from "../../records/projected-task.ts";
 import type { DashboardData, DashboardPart } from "../data.ts";
 import type { Day } from "../day.ts";
 
 export interface Home {
-  /** Rises when everything is loaded again. */
-  pass: number;
-  /** The first answers are still on their way. */
+  /** Counts how often the user has reloaded the page. Cards that load their own data load again when it changes. */
+  reloadCount: number;
   loading: boolean;
   data: DashboardData;
-  /** Today's list, with what was ticked off since it was read. */
+  /** Includes the tasks that the user has completed since loading, so that they can be reopened. */
   day: Day;
-  /** The same without. */
-  open: Day;
+  /** Only open tasks. */
+  remaining: Day;
   hasFailed: (part: DashboardPart) => boolean;
   toggleTaskDone: (task: ShownTask) => Promise<void>;
 }

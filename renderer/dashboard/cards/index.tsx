@@ -1,4 +1,4 @@
-/** The card of each kind. */
+/** Lists the component of each card. */
 import type { ComponentType } from "react";
 import type { WidgetKey } from "../../stores/dashboard-widgets.ts";
 import { ActivityCard } from "./activity.tsx";

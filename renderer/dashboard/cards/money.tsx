@@ -1,4 +1,4 @@
-/** What customers owe, and what they paid lately. */
+/** Shows unpaid invoices, and invoices that were paid recently. */
 
 import { CircleCheck, Receipt } from "lucide-react";
 import type { ReactNode } from "react";
@@ -25,26 +25,28 @@ export function GlanceOwed({ home }: CardProps) {
   const { unpaid } = home.data;
   const [first] = currencyTotals(unpaid.outstanding);
   const late = lateInvoices(unpaid);
-  const lateHere = first ? (unpaid.overdue_by_currency[first[0]] ?? 0) : 0;
+  const lateInCurrency = first ? (unpaid.overdue_by_currency[first[0]] ?? 0) : 0;
   const failed = home.hasFailed("unpaid invoices");
-  const nothing = failed ? COULD_NOT_LOAD : "Nothing";
+  const emptyText = failed ? COULD_NOT_LOAD : "Nothing";
   return (
     <Tile
       home={home}
       icon={Receipt}
       tile="brick"
       label="Owed to you"
-      value={first ? `${formatMoneyMinor(first[1], first[0])}${lateWords(lateHere)}` : nothing}
-      sub={failed ? SEE_NOTICE : owedWords(home) + lateWords(late - lateHere)}
+      value={
+        first ? `${formatMoneyMinor(first[1], first[0])}${lateText(lateInCurrency)}` : emptyText
+      }
+      sub={failed ? SEE_NOTICE : owedText(home) + lateText(late - lateInCurrency)}
       tone={late > 0 ? "warning" : undefined}
       to="/invoices"
     />
   );
 }
 
-const lateWords = (count: number): string => (count > 0 ? ` · ${count.toLocaleString()} late` : "");
+const lateText = (count: number): string => (count > 0 ? ` · ${count.toLocaleString()} late` : "");
 
-function owedWords({ data: { unpaid } }: Home): string {
+function owedText({ data: { unpaid } }: Home): string {
   const others = currencyTotals(unpaid.outstanding).length - 1;
   if (others > 0) return `+${countOf(others, "more currency", "more currencies")}`;
   const count = unpaid.status_totals.outstanding;
@@ -90,17 +92,17 @@ export function OwedToYouCard({ home }: CardProps) {
 }
 
 const RECENT_MS = 30 * DAY_MS;
-const PAID_SHOWN = 8;
+const MAX_PAID_ROWS = 8;
 
 async function recentlyPaid(): Promise<Invoice[]> {
-  const last = { status: "paid", changed_first: true, limit: PAID_SHOWN } as const;
-  const { invoices } = await apiClient.invoices.list(last);
+  const query = { status: "paid", changed_first: true, limit: MAX_PAID_ROWS } as const;
+  const { invoices } = await apiClient.invoices.list(query);
   const since = Date.now() - RECENT_MS;
   return invoices.filter(({ updated_at }) => Date.parse(updated_at) >= since);
 }
 
 export function RecentlyPaidCard({ home }: CardProps) {
-  const load = useLoad(recentlyPaid, [home.pass], { keep: true });
+  const load = useLoad(recentlyPaid, [home.reloadCount], { keep: true });
   return (
     <WidgetCard
       title="Recently paid"

@@ -1,4 +1,4 @@
-/** What would otherwise slip: a line for each kind of thing that waits, or the word that nothing does. */
+/** Counts what the user may have forgotten: overdue tasks and invoices, quiet deals and unread texts. */
 import { CircleAlert, CircleCheck } from "lucide-react";
 import { STALE_DEAL_DAYS } from "../../../domain/api/dashboard.ts";
 import { formatMoneyMinor } from "../../../domain/money.ts";
@@ -11,7 +11,7 @@ import { type DashboardPart, lateInvoices } from "../data.ts";
 import { WidgetCard, WidgetEmpty, WidgetMessage, WidgetRow } from "../widget-card.tsx";
 import type { CardProps, Home } from "./home.ts";
 
-interface Waiting {
+interface AttentionItem {
   title: string;
   value?: string;
   tone: "danger" | "warning" | "info";
@@ -19,13 +19,13 @@ interface Waiting {
 }
 
 export function NeedsAttentionCard({ home }: CardProps) {
-  const waiting = whatWaits(home);
+  const items = attentionItems(home);
   const parts: DashboardPart[] = ["tasks", "unpaid invoices", "deals", "texts"];
   const failed = parts.filter(home.hasFailed);
   return (
     <WidgetCard title="Needs attention" icon={CircleAlert} tile="brick" loading={home.loading}>
       <ul>
-        {waiting.map(({ title, value, tone, to }) => (
+        {items.map(({ title, value, tone, to }) => (
           <WidgetRow key={to} to={to}>
             <ColourDot color={`var(--${tone})`} />
             <span className="min-w-0 flex-1 truncate font-medium">{title}</span>
@@ -34,7 +34,7 @@ export function NeedsAttentionCard({ home }: CardProps) {
         ))}
       </ul>
       {failed.length > 0 && <WidgetMessage>Couldn't load {joinLabels(failed)}.</WidgetMessage>}
-      {waiting.length + failed.length === 0 && (
+      {items.length + failed.length === 0 && (
         <WidgetEmpty
           icon={CircleCheck}
           title="Nothing needs chasing."
@@ -45,14 +45,14 @@ export function NeedsAttentionCard({ home }: CardProps) {
   );
 }
 
-function whatWaits({ open, data }: Home): Waiting[] {
+function attentionItems({ remaining, data }: Home): AttentionItem[] {
   const { quiet_count: quiet, unread_texts: unread } = data.figures;
-  const waiting: Waiting[] = [];
-  const [longest] = open.overdue;
-  if (longest) {
-    waiting.push({
-      title: countOf(open.overdue.length, "overdue task"),
-      value: formatRelativeTime(longest.due_at),
+  const items: AttentionItem[] = [];
+  const [oldest] = remaining.overdue;
+  if (oldest) {
+    items.push({
+      title: countOf(remaining.overdue.length, "overdue task"),
+      value: formatRelativeTime(oldest.due_at),
       tone: "danger",
       to: "/tasks",
     });
@@ -60,7 +60,7 @@ function whatWaits({ open, data }: Home): Waiting[] {
   const late = lateInvoices(data.unpaid);
   if (late > 0) {
     const [owed] = currencyTotals(data.unpaid.outstanding);
-    waiting.push({
+    items.push({
       title: `${countOf(late, "invoice")} past due`,
       value: owed && `${formatMoneyMinor(owed[1], owed[0])} owed`,
       tone: "warning",
@@ -68,16 +68,16 @@ function whatWaits({ open, data }: Home): Waiting[] {
     });
   }
   if (quiet > 0) {
-    const gone = quiet === 1 ? "has" : "have";
-    waiting.push({
-      title: `${countOf(quiet, "deal")} ${gone} gone quiet`,
+    const verb = quiet === 1 ? "has" : "have";
+    items.push({
+      title: `${countOf(quiet, "deal")} ${verb} gone quiet`,
       value: `${STALE_DEAL_DAYS}d+`,
       tone: "warning",
       to: "/deals",
     });
   }
   if (unread > 0) {
-    waiting.push({ title: countOf(unread, "unread message"), tone: "info", to: "/sms" });
+    items.push({ title: countOf(unread, "unread message"), tone: "info", to: "/sms" });
   }
-  return waiting;
+  return items;
 }

@@ -1,4 +1,4 @@
-/** Open deal value, stage by stage. */
+/** Shows the value of the open deals in each stage. */
 import { Handshake } from "lucide-react";
 import type { StageFigures } from "../../../domain/api/dashboard.ts";
 import { formatCents } from "../../ui/money.ts";
@@ -27,11 +27,11 @@ export function PipelineCard({ home }: CardProps) {
           failure={home.hasFailed("deals") && "Couldn't load deals."}
         />
       )}
-      {pipelines.map(([name, own = []]) => (
+      {pipelines.map(([name, pipelineStages = []]) => (
         <section key={name} aria-label={name}>
           {pipelines.length > 1 && <h3 className="pt-2 text-muted text-small">{name}</h3>}
           <ul className="flex flex-col gap-4 py-2.5">
-            {own.map((stage) => (
+            {pipelineStages.map((stage) => (
               <Stage key={stage.id} stage={stage} total={total} />
             ))}
           </ul>

@@ -1,4 +1,4 @@
-/** Starts a record without leaving the page. */
+/** Buttons that create a record. */
 import { CircleCheck, Handshake, ReceiptText, UserPlus } from "lucide-react";
 import { useNavigate } from "react-router";
 import { useAppStore } from "../../stores/app.ts";
@@ -10,21 +10,21 @@ import { WidgetCard } from "../widget-card.tsx";
 interface Action {
   label: string;
   icon: IconType;
-  does: { create: CreateKind } | { open: string };
+  target: { create: CreateKind } | { page: string };
 }
 
 const ACTIONS: Action[] = [
-  { label: "New contact", icon: UserPlus, does: { create: "contact" } },
-  { label: "New deal", icon: Handshake, does: { create: "deal" } },
-  { label: "New invoice", icon: ReceiptText, does: { open: "/invoices/new" } },
-  { label: "New task", icon: CircleCheck, does: { create: "task" } },
+  { label: "New contact", icon: UserPlus, target: { create: "contact" } },
+  { label: "New deal", icon: Handshake, target: { create: "deal" } },
+  { label: "New invoice", icon: ReceiptText, target: { page: "/invoices/new" } },
+  { label: "New task", icon: CircleCheck, target: { create: "task" } },
 ];
 
 export function QuickActionsCard() {
   const navigate = useNavigate();
   const onSaved = () => void useAppStore.getState().refreshBadges();
-  const start = ({ does }: Action) =>
-    "open" in does ? navigate(does.open) : createRecord(does.create, { onSaved });
+  const start = ({ target }: Action) =>
+    "page" in target ? navigate(target.page) : createRecord(target.create, { onSaved });
   return (
     <WidgetCard title="Quick actions">
       <div className="flex flex-wrap gap-2">

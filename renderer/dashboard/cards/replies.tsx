@@ -1,4 +1,4 @@
-/** Who waits for an answer: as a figure, and as a list of who said what. */
+/** Shows the conversations that wait for a reply, as a figure in a tile and as a list in a card. */
 import { Mail, MessageCircle } from "lucide-react";
 import { Link } from "react-router";
 import { LONGEST_TEXT_SHOWN, type WaitingReply } from "../../../domain/api/dashboard.ts";
@@ -11,17 +11,18 @@ import { COULD_NOT_LOAD, SEE_NOTICE } from "../words.ts";
 import type { CardProps, Home } from "./home.ts";
 import { Tile } from "./tile.tsx";
 
-const MOST_ROWS = 8;
+const MAX_ROWS = 8;
 
 const PAGES = { sms: "/sms", email: "/inbox" };
 
-/** Where the newest of them came in. */
+/** Returns the page of the newest message. */
 const pageOf = ([newest]: WaitingReply[]) => PAGES[newest?.kind ?? "sms"];
 
 const hasFailed = (home: Home) => home.hasFailed("texts") || home.hasFailed("emails");
 
-/** Somebody may wait whose words don't come in. */
-const isCutOff = ({ data }: Home) => data.figures.stopped.some(({ isMessages }) => isMessages);
+/** True if messages can't be received at the moment. Then nobody knows whether everything is answered. */
+const isReceivingStopped = ({ data }: Home) =>
+  data.figures.stopped.some(({ isMessages }) => isMessages);
 
 export function GlanceReplies({ home }: CardProps) {
   const { replies } = home.data.figures;
@@ -29,7 +30,7 @@ export function GlanceReplies({ home }: CardProps) {
     ? { value: COULD_NOT_LOAD, sub: SEE_NOTICE }
     : {
         value: "Nothing waiting",
-        sub: isCutOff(home) ? SEE_NOTICE : "Every text and email is answered",
+        sub: isReceivingStopped(home) ? SEE_NOTICE : "Every text and email is answered",
       };
   return (
     <Tile
@@ -38,14 +39,14 @@ export function GlanceReplies({ home }: CardProps) {
       tile="green"
       label="Needs a reply"
       {...(replies.length > 0
-        ? { value: countOf(replies.length, "conversation"), sub: byKind(replies) }
+        ? { value: countOf(replies.length, "conversation"), sub: countsText(replies) }
         : nothing)}
       to={pageOf(replies)}
     />
   );
 }
 
-function byKind(replies: WaitingReply[]): string {
+function countsText(replies: WaitingReply[]): string {
   const texts = replies.filter(({ kind }) => kind === "sms").length;
   const oldest = relativeTimeText(replies.at(-1)?.at);
   const emails = replies.length - texts;
@@ -70,11 +71,11 @@ export function NeedsReplyCard({ home }: CardProps) {
           failure={hasFailed(home) && "Couldn't load your conversations."}
           icon={MessageCircle}
           title="Nothing waiting on you."
-          hint={isCutOff(home) ? SEE_NOTICE : "Every text and email has been answered."}
+          hint={isReceivingStopped(home) ? SEE_NOTICE : "Every text and email has been answered."}
         />
       )}
       <ul>
-        {replies.slice(0, MOST_ROWS).map((reply) => (
+        {replies.slice(0, MAX_ROWS).map((reply) => (
           <Reply key={reply.kind + reply.thread} reply={reply} />
         ))}
       </ul>
@@ -102,7 +103,7 @@ function Reply({ reply }: { reply: WaitingReply }) {
             <span className="font-medium">
               {who} {kind === "sms" ? "texted" : "emailed"}
             </span>{" "}
-            <span className="text-second">{quoted(reply)}</span>
+            <span className="text-second">{quoteText(reply)}</span>
           </span>
           <span className="flex items-center gap-1.5 text-second text-small">
             <Icon size={13} />
@@ -113,7 +114,7 @@ function Reply({ reply }: { reply: WaitingReply }) {
     </li>
   );
 
-  function quoted({ kind }: WaitingReply): string {
+  function quoteText({ kind }: WaitingReply): string {
     if (!what) return kind === "sms" ? "a picture" : "“(no subject)”";
     const isLong = kind === "sms" && what.length > LONGEST_TEXT_SHOWN;
     return `“${isLong ? `${what.slice(0, LONGEST_TEXT_SHOWN - 1)}…` : what}”`;

@@ -1,8 +1,8 @@
-/** A row of counts as a thin line. */
+/** Draws counts as a thin line. */
 
 const WIDTH = 100;
-const FLOOR = 22;
-const RISE = 20;
+const BASELINE = 22;
+const MAX_HEIGHT = 20;
 
 export function Sparkline({ series, color }: { series?: readonly number[]; color: string }) {
   return (
@@ -26,8 +26,8 @@ export function Sparkline({ series, color }: { series?: readonly number[]; color
           <line
             x1={0}
             x2={WIDTH}
-            y1={FLOOR}
-            y2={FLOOR}
+            y1={BASELINE}
+            y2={BASELINE}
             stroke="var(--line)"
             strokeDasharray="2 3"
           />
@@ -42,7 +42,7 @@ export function linePoints(series: readonly number[]): string {
   return series
     .map((count, i) => {
       const x = (i / (series.length - 1)) * WIDTH;
-      return `${x.toFixed(1)},${(FLOOR - (RISE * count) / highest).toFixed(1)}`;
+      return `${x.toFixed(1)},${(BASELINE - (MAX_HEIGHT * count) / highest).toFixed(1)}`;
     })
     .join(" ");
 }

@@ -5,7 +5,7 @@ import { expect, test } from "vitest";
 import type { Task } from "../../../domain/api/tasks.ts";
 import { TaskRows } from "./task-rows.tsx";
 
-test("of thousands of overdue tasks the first are drawn and the others counted", () => {
+test("shows the first of thousands of overdue tasks, and counts the rest", () => {
   const tasks = Array.from({ length: 5000 }, (_, i) => ({ title: `Task ${i}` }) as Task);
   const list = createElement(TaskRows, { tasks, onToggle: async () => {} });
   const rows = renderToStaticMarkup(createElement(MemoryRouter, null, list));

@@ -1,11 +1,11 @@
-/** Tasks and appointments as lines of a card; their titles share one edge. */
+/** Shows tasks and appointments as rows of a card. */
 import { useState } from "react";
 import { Link } from "react-router";
 import { appointmentTitle, type ShownTask, taskPage } from "../../records/projected-task.ts";
 import { Checkbox } from "../../ui/choice.tsx";
 import { classes } from "../../ui/classes.ts";
 import { StatusPill } from "../../ui/pill.tsx";
-import { appointmentDetails, dueAgoText, timeOf } from "../day.ts";
+import { appointmentDetails, dueAgoText, timeText } from "../day.ts";
 import { WidgetRow } from "../widget-card.tsx";
 
 const ROW = "flex items-center gap-3 border-line border-t";
@@ -14,16 +14,16 @@ interface TaskRowsProps extends Omit<TaskRowProps, "task"> {
   tasks: readonly ShownTask[];
 }
 
-/** Whoever ticks nothing off has thousands that are overdue after some years. */
-const MOST_ROWS = 20;
+/** Users who never complete their tasks have thousands of overdue ones after some years. */
+const MAX_ROWS = 20;
 
 export function TaskRows({ tasks, ...row }: TaskRowsProps) {
-  const more = tasks.length - MOST_ROWS;
+  const more = tasks.length - MAX_ROWS;
   return (
     <>
-      {tasks.slice(0, MOST_ROWS).map((task, place) => (
-        // Keyed by place: a date of a series gets another id when it is ticked off, and its row must keep the focus.
-        <DashboardTaskRow key={place} task={task} {...row} />
+      {tasks.slice(0, MAX_ROWS).map((task, index) => (
+        // Not the id: completing a repeating task gives it a new id, and its row must keep the focus.
+        <DashboardTaskRow key={index} task={task} {...row} />
       ))}
       {more > 0 && (
         <WidgetRow to="/tasks" className={classes("text-second", row.indent && "pl-19")}>
@@ -37,7 +37,7 @@ export function TaskRows({ tasks, ...row }: TaskRowsProps) {
 interface TaskRowProps {
   task: ShownTask;
   overdue?: boolean;
-  /** Stands below appointments, whose times take a column. */
+  /** Aligns the titles with those of appointments, which begin with a column for the time. */
   indent?: boolean;
   onToggle: (task: ShownTask) => Promise<void>;
 }
@@ -46,7 +46,7 @@ function DashboardTaskRow({ task, overdue, indent, onToggle }: TaskRowProps) {
   const [busy, setBusy] = useState(false);
   const done = task.is_done === 1;
   const toggle = async () => {
-    // Disabling the circle instead would take the focus from it.
+    // Don't disable the checkbox instead, because it would lose the focus.
     if (busy) return;
     setBusy(true);
     await onToggle(task);
@@ -75,7 +75,7 @@ function DashboardTaskRow({ task, overdue, indent, onToggle }: TaskRowProps) {
       {task.contact_id && (
         <Link
           to={`/contacts/${task.contact_id}`}
-          // Where there is no room for both, it gives way to the title.
+          // Shrinks before the title does.
           className="min-w-[min(6rem,18%)] @max-[400px]/cell:min-w-0 max-w-[40%] shrink-[9999] truncate text-right text-second hover:text-ink"
         >
           {task.contact_name}
@@ -87,14 +87,14 @@ function DashboardTaskRow({ task, overdue, indent, onToggle }: TaskRowProps) {
             <StatusPill tone="danger">Overdue</StatusPill>
           </span>
         ) : (
-          !overdue && timeOf(task)
+          !overdue && timeText(task)
         )}
       </span>
     </li>
   );
 }
 
-const ANSWERS = {
+const RSVP_PILLS = {
   yes: <StatusPill tone="success">Confirmed</StatusPill>,
   maybe: <StatusPill tone="warning">Maybe</StatusPill>,
   no: <StatusPill tone="danger">Not coming</StatusPill>,
@@ -104,7 +104,7 @@ export function AppointmentRow({ task }: { task: ShownTask }) {
   const contact = task.contact_id && `/contacts/${task.contact_id}`;
   return (
     <li className={classes(ROW, "min-h-14 py-2")}>
-      <span className="w-16 shrink-0 self-start font-medium">{timeOf(task) || "All day"}</span>
+      <span className="w-16 shrink-0 self-start font-medium">{timeText(task) || "All day"}</span>
       <Link to={taskPage(task)} className="group min-w-0 flex-1">
         <span className="block truncate">
           <span className="font-medium group-hover:underline">{appointmentTitle(task)}</span>
@@ -114,7 +114,9 @@ export function AppointmentRow({ task }: { task: ShownTask }) {
           {appointmentDetails(task)}
         </span>
       </Link>
-      {task.rsvp_status && <span className="narrow-cell:hidden">{ANSWERS[task.rsvp_status]}</span>}
+      {task.rsvp_status && (
+        <span className="narrow-cell:hidden">{RSVP_PILLS[task.rsvp_status]}</span>
+      )}
       {contact && (
         <Link to={contact} className="shrink-0 text-second text-small hover:text-ink">
           Open contact

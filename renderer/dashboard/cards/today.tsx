@@ -1,4 +1,4 @@
-/** Today's list: with the appointments first, or as tasks alone under what is overdue. */
+/** The cards "Today", with the appointments first, and "Today's tasks", with the overdue tasks first. */
 import { format } from "date-fns";
 import { Calendar, CircleCheck } from "lucide-react";
 import type { ReactNode } from "react";
@@ -41,15 +41,17 @@ export function TodayCard({ home }: CardProps) {
 
 export function TasksCard({ home }: CardProps) {
   const { overdue, dueToday } = home.day;
-  const late = home.open.overdue.length;
+  const overdueLeft = home.remaining.overdue.length;
   return (
     <WidgetCard
       title="Today's tasks"
       note={
         home.loading ? undefined : (
           <>
-            {(late + home.open.dueToday.length).toLocaleString()}
-            {late > 0 && <span className="ml-3 text-danger">{overdueCount(late)}</span>}
+            {(overdueLeft + home.remaining.dueToday.length).toLocaleString()}
+            {overdueLeft > 0 && (
+              <span className="ml-3 text-danger">{overdueCount(overdueLeft)}</span>
+            )}
           </>
         )
       }

@@ -1,4 +1,4 @@
-/** What is left on the Twilio account, so that nobody learns it from a text that didn't go out. */
+/** Shows the balance of the Twilio account, so that the user can top it up before texts fail. */
 import { Wallet } from "lucide-react";
 import { Link } from "react-router";
 import type { TwilioBalance } from "../../../domain/api/phone.ts";
@@ -18,7 +18,7 @@ const REASONS: Record<string, string | undefined> = {
 };
 
 export function TwilioBalanceWidget({ home }: CardProps) {
-  const balance = useLoad(() => apiClient.twilio.balance(), [home.pass], { keep: true });
+  const balance = useLoad(() => apiClient.twilio.balance(), [home.reloadCount], { keep: true });
   return (
     <WidgetCard
       title="Twilio balance"
@@ -28,12 +28,12 @@ export function TwilioBalanceWidget({ home }: CardProps) {
       loading={balance.state === "loading"}
     >
       {balance.state === "failed" && <WidgetMessage>Couldn’t reach Twilio.</WidgetMessage>}
-      {balance.state === "loaded" && <Credit {...balance.value} />}
+      {balance.state === "loaded" && <Balance {...balance.value} />}
     </WidgetCard>
   );
 }
 
-function Credit({ available, balance, currency, reason, is_login_missing }: TwilioBalance) {
+function Balance({ available, balance, currency, reason, is_login_missing }: TwilioBalance) {
   if (!available || !balance) {
     return (
       <div className="flex flex-col items-start gap-2">

@@ -1,4 +1,4 @@
-/** "Set up" in the home screen's header: how far the account is, and the steps that are left. */
+/** The button "Set up" on the home screen. It shows the progress, and opens the list of steps. */
 import { Dialog } from "radix-ui";
 import { useEffect, useState } from "react";
 import { SecondaryButton } from "../../ui/button.tsx";
@@ -10,40 +10,40 @@ import { useMedia } from "../../ui/use-media.ts";
 import { useReturn } from "../../ui/use-return.ts";
 import { Checklist } from "./checklist.tsx";
 import { ProgressRing } from "./progress-ring.tsx";
-import { isSettled, loadSetupSteps } from "./steps.ts";
+import { isCompleted, loadSetupSteps } from "./steps.ts";
 
-const HIDDEN = "hv_setup_hidden";
-const OPENED = "hv_setup_open";
+const HIDDEN_FLAG = "hv_setup_hidden";
+const OPENED_FLAG = "hv_setup_open";
 
 export function SetupChecklistButton() {
-  const [hidden, setHidden] = useState(() => readLocalFlag(HIDDEN));
+  const [hidden, setHidden] = useState(() => readLocalFlag(HIDDEN_FLAG));
   if (hidden) return null;
   const change = (isHidden: boolean) => {
-    writeLocalFlag(HIDDEN, isHidden);
+    writeLocalFlag(HIDDEN_FLAG, isHidden);
     setHidden(isHidden);
   };
   const hide = () => {
     change(true);
-    // Nothing else brings it back.
+    // Offer "Undo", because nothing else can show the list again.
     showUndoToast("The setup list is hidden.", async () => change(false));
   };
-  return <ShownButton onHide={hide} />;
+  return <VisibleButton onHide={hide} />;
 }
 
-function ShownButton({ onHide }: { onHide: () => void }) {
+function VisibleButton({ onHide }: { onHide: () => void }) {
   const load = useLoad(loadSetupSteps, []);
   useReturn(load.reload);
   const [open, setOpen] = useState(false);
-  // Where a drop-down would leave no room, the list is a sheet at the foot of the window.
+  // A narrow window has no room for a drop-down, so the list opens as a sheet at the bottom.
   const isNarrow = useMedia("(width < 640px)");
   const steps = load.state === "loaded" ? load.value : [];
-  const done = steps.filter(isSettled).length;
+  const done = steps.filter(isCompleted).length;
   const left = steps.length - done;
 
-  // A new user finds it by its opening once.
+  // Open the list once by itself, so that new users find it.
   useEffect(() => {
-    if (left === 0 || readLocalFlag(OPENED)) return;
-    writeLocalFlag(OPENED);
+    if (left === 0 || readLocalFlag(OPENED_FLAG)) return;
+    writeLocalFlag(OPENED_FLAG);
     setOpen(true);
   }, [left]);
 

@@ -3,8 +3,8 @@ import type { SetupChecklistItem } from "../../../domain/api/onboarding.ts";
 import { PrimaryButton } from "../../ui/button.tsx";
 import { classes } from "../../ui/classes.ts";
 import { articleAbout, HelpLink } from "../../ui/help.tsx";
-import { RoundTick } from "./round-tick.tsx";
-import { isSettled } from "./steps.ts";
+import { TickIcon } from "./round-tick.tsx";
+import { isCompleted } from "./steps.ts";
 
 interface ChecklistStepProps {
   step: SetupChecklistItem;
@@ -16,7 +16,7 @@ interface ChecklistStepProps {
 
 export function ChecklistStep({ step, expanded, onToggle, onTick, onGo }: ChecklistStepProps) {
   const { title, detail, done, checked } = step;
-  const settled = isSettled(step);
+  const settled = isCompleted(step);
   return (
     <li className={classes("flex gap-3 px-4", expanded && "bg-quiet")}>
       <button
@@ -28,7 +28,7 @@ export function ChecklistStep({ step, expanded, onToggle, onTick, onGo }: Checkl
         onClick={onTick}
         className="mt-2.75 size-4.5 rounded-full"
       >
-        <RoundTick on={settled} />
+        <TickIcon on={settled} />
       </button>
       <div className="min-w-0 flex-1">
         <button

@@ -12,7 +12,7 @@ const step = (key: string, changes = {}) => ({
   ...changes,
 });
 
-test("the list opens by itself once, keeps ticks, takes refused ones back, and hides for good", async () => {
+test("the list opens by itself once, saves ticks, undoes refused ones, and can be hidden for good", async () => {
   let refuses = false;
   const ticks: unknown[][] = [];
   const page = await openPage("", {

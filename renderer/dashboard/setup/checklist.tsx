@@ -1,4 +1,4 @@
-/** The steps to a working account, each with how to do it. */
+/** Shows the steps to set up the account, each with instructions. */
 import { Fragment, useState } from "react";
 import { useNavigate } from "react-router";
 import type { SetupChecklistItem } from "../../../domain/api/onboarding.ts";
@@ -7,7 +7,7 @@ import { Button } from "../../ui/button.tsx";
 import { takeFocus } from "../../ui/focus.ts";
 import { DialogCloseButton } from "../../ui/modal.tsx";
 import { ChecklistStep } from "./checklist-step.tsx";
-import { isSettled } from "./steps.ts";
+import { isCompleted } from "./steps.ts";
 
 interface ChecklistProps {
   steps: SetupChecklistItem[];
@@ -18,8 +18,8 @@ interface ChecklistProps {
 
 export function Checklist({ steps, onChange, onClose, onHide }: ChecklistProps) {
   const navigate = useNavigate();
-  const [expanded, setExpanded] = useState(() => steps.find((step) => !isSettled(step))?.key);
-  const done = steps.filter(isSettled).length;
+  const [expanded, setExpanded] = useState(() => steps.find((step) => !isCompleted(step))?.key);
+  const done = steps.filter(isCompleted).length;
   const isDone = done === steps.length;
 
   async function tick({ key, checked }: SetupChecklistItem) {

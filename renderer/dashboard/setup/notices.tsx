@@ -1,4 +1,4 @@
-/** What a page shows while the account lacks something that its feature needs, with the way to set it up. */
+/** Notices on pages whose feature isn't set up yet, with a link to its settings. */
 import { ArrowRight, X } from "lucide-react";
 import { useState } from "react";
 import { Link } from "react-router";
@@ -15,7 +15,7 @@ interface NoticeCopy {
   title: string;
   body: string;
   href: string;
-  /** The words of the link. */
+  /** The text of the link. */
   cta: string;
 }
 
@@ -46,7 +46,7 @@ const SETUP_NOTICE_COPY: Record<SetupNeed, NoticeCopy> = {
   },
 };
 
-/** Null until they are known. When the question fails nothing counts as missing. */
+/** Returns null while loading. After an error, all features count as set up, so that no notice is shown by mistake. */
 export function useSetupCapabilities(): SetupCapabilities | null {
   const checklist = useLoad(() => apiClient.dashboard.setupChecklist(), []);
   if (checklist.state === "failed") {
@@ -57,7 +57,7 @@ export function useSetupCapabilities(): SetupCapabilities | null {
 
 interface SetupNoticeProps {
   need: SetupNeed;
-  /** One line in place of a card. */
+  /** Shows one line instead of a card. */
   compact?: boolean;
   copy?: Partial<NoticeCopy>;
   onDismiss?: () => void;
@@ -96,12 +96,12 @@ export function SetupNotice({ need, compact, copy, onDismiss }: SetupNoticeProps
 
 interface SetupBarProps {
   needs: readonly SetupNeed[];
-  /** With one the bar can be dismissed, for good on this computer. */
+  /** Lets the user dismiss the bar, for good on this computer. */
   dismissKey?: string;
   copy?: Partial<Record<SetupNeed, Partial<NoticeCopy>>>;
 }
 
-/** A band across the top of a page, with a line for each thing that is missing. */
+/** A bar at the top of a page, with a line for each missing feature. */
 export function SetupBar({ needs, dismissKey, copy = {} }: SetupBarProps) {
   const capabilities = useSetupCapabilities();
   const flag = dismissKey && `hv_setupbar_dismissed_${dismissKey}`;

@@ -4,9 +4,8 @@ interface ProgressRingProps {
 }
 
 const RADIUS = 7;
-const ROUND = 2 * Math.PI * RADIUS;
+const CIRCUMFERENCE = 2 * Math.PI * RADIUS;
 
-/** Fills clockwise from the top. */
 export function ProgressRing({ done, total }: ProgressRingProps) {
   const share = total > 0 ? Math.min(done / total, 1) : 0;
   const circle = { cx: 9, cy: 9, r: RADIUS, fill: "none", strokeWidth: 2.5 };
@@ -18,7 +17,7 @@ export function ProgressRing({ done, total }: ProgressRingProps) {
           {...circle}
           stroke={share === 1 ? "var(--success)" : "var(--accent)"}
           strokeLinecap="round"
-          strokeDasharray={`${ROUND * share} ${ROUND}`}
+          strokeDasharray={`${CIRCUMFERENCE * share} ${CIRCUMFERENCE}`}
           className="transition-[stroke-dasharray] duration-300"
         />
       )}

@@ -1,8 +1,8 @@
 import { Check } from "lucide-react";
 import { classes } from "../../ui/classes.ts";
 
-/** Only the picture of a tick; what is around it can be pressed. */
-export function RoundTick({ on }: { on: boolean }) {
+/** Only an icon. Put it inside a button or a label. */
+export function TickIcon({ on }: { on: boolean }) {
   return (
     <span
       className={classes(

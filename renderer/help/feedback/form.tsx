@@ -1,4 +1,4 @@
-/** A bug, an idea or a question, for whoever takes them for this copy of Halvery. */
+/** Sends a bug report, an idea or a question to the support address of this copy of Halvery. */
 import { type ClipboardEvent, type FormEvent, useEffect, useState } from "react";
 import { useLocation } from "react-router";
 import { toast } from "sonner";
@@ -14,8 +14,8 @@ import { FormField } from "../../ui/form.tsx";
 import { TextArea, TextInput } from "../../ui/input.tsx";
 import { useLoad } from "../../ui/use-load.ts";
 import { FEEDBACK_KINDS } from "./kinds.ts";
-import { OtherWays } from "./other-ways.tsx";
 import { readScreenshot, type Screenshot, ScreenshotField } from "./screenshot.tsx";
+import { SupportContact } from "./support-contact.tsx";
 
 interface FeedbackFormProps {
   initialKind?: FeedbackKind;
@@ -25,15 +25,15 @@ interface FeedbackFormProps {
 export function FeedbackForm(props: FeedbackFormProps) {
   const contact = useLoad(() => apiClient.bug.contact(), []);
   if (contact.state === "loading") return null;
-  // A form that can send nothing would only cost somebody their words.
+  // Without a support address, don't let the user write a text that can't be sent.
   return contact.state === "loaded" && contact.value.takesReports ? (
-    <Fields {...props} contact={contact.value} />
+    <ReportForm {...props} contact={contact.value} />
   ) : (
-    <OtherWays email={contact.state === "loaded" ? contact.value.email : null} />
+    <SupportContact email={contact.state === "loaded" ? contact.value.email : null} />
   );
 }
 
-function Fields(props: FeedbackFormProps & { contact: MakersContact }) {
+function ReportForm(props: FeedbackFormProps & { contact: MakersContact }) {
   const { initialKind = "bug", onSent, contact } = props;
   const page = useLocation().pathname;
   const userEmail = useAppStore((state) => state.userEmail);
@@ -43,7 +43,7 @@ function Fields(props: FeedbackFormProps & { contact: MakersContact }) {
   const [screenshot, setScreenshot] = useState<Screenshot | null>(null);
   const [isSending, setSending] = useState(false);
   useEffect(() => setKind(initialKind), [initialKind]);
-  const words = FEEDBACK_KINDS.find(({ value }) => value === kind) ?? FEEDBACK_KINDS[0];
+  const texts = FEEDBACK_KINDS.find(({ value }) => value === kind) ?? FEEDBACK_KINDS[0];
 
   const attach = async (file: File) => setScreenshot((await readScreenshot(file)) ?? screenshot);
   function paste(event: ClipboardEvent) {
@@ -64,7 +64,7 @@ function Fields(props: FeedbackFormProps & { contact: MakersContact }) {
         screenshot_base64: screenshot?.dataUrl,
       });
       if (!reply.ok) throw new Error(reply.message);
-      toast.success(words.thanks);
+      toast.success(texts.thanks);
       text.forget();
       setScreenshot(null);
       onSent?.();
@@ -84,12 +84,12 @@ function Fields(props: FeedbackFormProps & { contact: MakersContact }) {
         options={FEEDBACK_KINDS}
         className="max-sm:h-auto! max-sm:auto-rows-[36px] max-sm:grid-flow-row"
       />
-      <FormField label={words.prompt} required>
+      <FormField label={texts.prompt} required>
         <TextArea
           rows={5}
           value={text.value}
           disabled={isSending}
-          placeholder={words.placeholder}
+          placeholder={texts.placeholder}
           onChange={(event) => text.set(event.target.value)}
         />
       </FormField>

@@ -2,17 +2,17 @@ import { Bug, LifeBuoy, Lightbulb } from "lucide-react";
 import type { FeedbackKind } from "../../stores/feedback.ts";
 import type { IconType } from "../../ui/icon.tsx";
 
-interface Kind {
+interface FeedbackKindTexts {
   value: FeedbackKind;
   label: string;
   icon: IconType;
   prompt: string;
   placeholder: string;
-  /** Said once it is sent. */
+  /** Shown after sending. */
   thanks: string;
 }
 
-export const FEEDBACK_KINDS: readonly [Kind, ...Kind[]] = [
+export const FEEDBACK_KINDS: readonly [FeedbackKindTexts, ...FeedbackKindTexts[]] = [
   {
     value: "bug",
     label: "Something is broken",

@@ -1,4 +1,4 @@
-/** The one picture that may go along. It is sent only when somebody has chosen, dropped or pasted it. */
+/** Lets the user add a screenshot to the report, by choosing, dropping or pasting a file. */
 import { X } from "lucide-react";
 import { toast } from "sonner";
 import { IconButton } from "../../ui/button.tsx";
@@ -15,14 +15,14 @@ export interface Screenshot {
   size: number;
 }
 
-/** Nothing where the file can't go along; why is told. */
+/** Returns null if the file can't be sent, and shows the reason. */
 export async function readScreenshot(file: File): Promise<Screenshot | null> {
   if (!file.type.startsWith("image/")) {
     toast.error("Screenshot must be an image.");
     return null;
   }
   const dataUrl = await readFileAsDataUrl(file);
-  // The other side measures the same text.
+  // The receiver calculates the size in the same way.
   if (Math.floor((dataUrl.length * 3) / 4) > MAX_MB * 1024 * 1024) {
     toast.error(`Image too large (max ${MAX_MB} MB).`);
     return null;
@@ -37,8 +37,8 @@ interface ScreenshotFieldProps {
 }
 
 export function ScreenshotField({ screenshot, onFile, onRemove }: ScreenshotFieldProps) {
-  const take = ([file]: Iterable<File>) => file && onFile(file);
-  const drop = useFileDrop(take);
+  const takeFirst = ([file]: Iterable<File>) => file && onFile(file);
+  const drop = useFileDrop(takeFirst);
   return (
     <div {...drop.props} className="flex flex-col gap-1">
       <span className="font-medium text-second text-small">Screenshot (optional)</span>
@@ -63,7 +63,7 @@ export function ScreenshotField({ screenshot, onFile, onRemove }: ScreenshotFiel
             type="file"
             accept="image/*"
             className="sr-only"
-            onChange={(event) => take(event.target.files ?? [])}
+            onChange={(event) => takeFirst(event.target.files ?? [])}
           />
           <span>
             <strong className="font-medium">Drag a screenshot here</strong>, paste it, or click to

@@ -1,37 +1,37 @@
-/** The cards while they are arranged: they can be moved, resized and removed, also by keys. */
+/** Shows the cards in edit mode: the user can move, resize and remove them by mouse or keyboard. */
 import { type RefObject, useLayoutEffect, useRef, useState } from "react";
 import ReactGridLayout from "react-grid-layout";
-import { fromGridItem, toGridItem, withDroppedCard } from "./arranging.ts";
 import { CardGrid, type CardGridProps } from "./card-grid.tsx";
 import { EditLayer } from "./edit-layer.tsx";
 import { DASHBOARD_COLUMNS, type DashboardLayout } from "./layout.ts";
+import { dropCard, fromGridItem, toGridItem } from "./move-cards.ts";
 
 const DASHBOARD_ROW_HEIGHT = 40;
 const DASHBOARD_GAP = 16;
-const CELLS = {
+const GRID_CONFIG = {
   cols: DASHBOARD_COLUMNS,
   rowHeight: DASHBOARD_ROW_HEIGHT,
   margin: [DASHBOARD_GAP, DASHBOARD_GAP],
   containerPadding: [0, 0],
 } as const;
 
-/** In a narrower place the cards stand in one column, as the style sheet has it too. */
+/** Below this width, the cards are in one column. `grid.css` has the same number. */
 const DASHBOARD_STACK_WIDTH = 700;
-const WIDTH_UNTIL_MEASURED = 1280;
+const INITIAL_WIDTH = 1280;
 
-export interface ArrangingGridProps extends CardGridProps {
+export interface EditGridProps extends CardGridProps {
   onChange: (layout: DashboardLayout) => void;
   onRemove: (key: string) => void;
 }
 
-export function ArrangingGrid(props: ArrangingGridProps) {
+export function EditGrid(props: EditGridProps) {
   const { layout, onChange, onRemove, renderWidget } = props;
-  const place = useRef<HTMLDivElement>(null);
-  const width = useWidth(place);
+  const container = useRef<HTMLDivElement>(null);
+  const width = useWidth(container);
 
   if (width > 0 && width < DASHBOARD_STACK_WIDTH) {
     return (
-      <div ref={place}>
+      <div ref={container}>
         <p className="mb-4 text-second">
           In a wider window, cards can be moved, resized and removed.
         </p>
@@ -40,16 +40,16 @@ export function ArrangingGrid(props: ArrangingGridProps) {
     );
   }
   return (
-    <div ref={place}>
+    <div ref={container}>
       <ReactGridLayout
-        width={width || WIDTH_UNTIL_MEASURED}
+        width={width || INITIAL_WIDTH}
         layout={layout.map(toGridItem)}
-        gridConfig={CELLS}
+        gridConfig={GRID_CONFIG}
         dragConfig={{ cancel: ".hv-no-drag", enableUserSelectHack: false }}
         resizeConfig={{ handles: ["se"], enableUserSelectHack: false }}
         onDragStop={(next, _from, card) => {
           const pushed = next.map(fromGridItem);
-          onChange(card ? withDroppedCard(layout, fromGridItem(card), pushed) : pushed);
+          onChange(card ? dropCard(layout, fromGridItem(card), pushed) : pushed);
         }}
         onResizeStop={(next) => onChange(next.map(fromGridItem))}
         className="hv-editing"
@@ -67,17 +67,17 @@ export function ArrangingGrid(props: ArrangingGridProps) {
   );
 }
 
-/** 0 until measured, which is before anything is painted. */
-function useWidth(place: RefObject<HTMLElement | null>): number {
+/** Returns 0 at first, and the width before the browser paints. */
+function useWidth(container: RefObject<HTMLElement | null>): number {
   const [width, setWidth] = useState(0);
   useLayoutEffect(() => {
-    const element = place.current;
+    const element = container.current;
     if (!element) return;
     const measure = () => setWidth(element.clientWidth);
     measure();
     const observer = new ResizeObserver(measure);
     observer.observe(element);
     return () => observer.disconnect();
-  }, [place]);
+  }, [container]);
   return width;
 }

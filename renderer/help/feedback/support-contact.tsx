@@ -1,9 +1,9 @@
-/** Whom to ask while nobody takes reports from here. */
+/** Shows whom to ask if this copy of Halvery can't send reports. */
 import { apiClient } from "../../api/client.ts";
 import { buttonClass } from "../../ui/button.tsx";
 import { useLoad } from "../../ui/use-load.ts";
 
-export function OtherWays({ email }: { email: string | null }) {
+export function SupportContact({ email }: { email: string | null }) {
   const system = useLoad(() => apiClient.bug.systemInfo(), []);
   if (!email) {
     return (

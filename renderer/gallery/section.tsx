@@ -1,7 +1,7 @@
-/** How the gallery lays out its pieces. */
+/** Lays out the examples of the gallery. */
 import type { ReactNode } from "react";
 
-export function Shelf({ title, children }: { title: string; children: ReactNode }) {
+export function GallerySection({ title, children }: { title: string; children: ReactNode }) {
   return (
     <section aria-label={title} className="flex flex-col gap-3">
       <h2 className="border-line border-b pb-2 text-lead">{title}</h2>

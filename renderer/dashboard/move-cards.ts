@@ -1,44 +1,44 @@
-/** What moving or resizing a card does to the others. */
+/** Moves and resizes cards. Each function returns the new layout, in which the other cards make room. */
 import { bottom, type LayoutItem, moveElement, verticalCompactor } from "react-grid-layout";
 import type { DashboardLayoutItem } from "../../domain/api/settings.ts";
 import { DASHBOARD_WIDGETS, isWidgetKey } from "../stores/dashboard-widgets.ts";
 import { DASHBOARD_COLUMNS, type DashboardLayout, overlap } from "./layout.ts";
 
 /**
- * With a card dropped where it was put. `pushed` is how the others make room by moving down, which beside a card of the
- * same row would leave a hole.
+ * Drops a card at its new position. In `pushed`, the grid library has moved the other cards down. If the card only
+ * touches its neighbour in the row, this would leave a gap, so nothing moves.
  */
-export function withDroppedCard(
+export function dropCard(
   layout: DashboardLayout,
-  put: DashboardLayoutItem,
+  dropped: DashboardLayoutItem,
   pushed: DashboardLayout,
 ): DashboardLayout {
-  const traded = withTradedPlaces(layout, put);
-  if (traded) return traded;
-  const card = layout.find(({ key }) => key === put.key);
-  const isInTheWay = layout.some(
-    (other) => other !== card && other.y === card?.y && overlap(put, other),
+  const swapped = swapCards(layout, dropped);
+  if (swapped) return swapped;
+  const card = layout.find(({ key }) => key === dropped.key);
+  const touchesNeighbour = layout.some(
+    (other) => other !== card && other.y === card?.y && overlap(dropped, other),
   );
-  return isInTheWay ? layout : pushed;
+  return touchesNeighbour ? layout : pushed;
 }
 
 /**
- * With a card and the one it was put onto in each other's places, where they are of the same size or stand in the same
- * row; otherwise null.
+ * Swaps a card with the one that it was dropped on, if both have the same size. In its own row, it also moves past
+ * cards of other sizes. Returns null if neither is possible.
  */
-export function withTradedPlaces(
+export function swapCards(
   layout: DashboardLayout,
-  put: DashboardLayoutItem,
+  dropped: DashboardLayoutItem,
 ): DashboardLayout | null {
-  const card = layout.find(({ key }) => key === put.key);
+  const card = layout.find(({ key }) => key === dropped.key);
   if (!card) return null;
-  const covered = layout.filter((item) => item !== card && isOnto(put, item));
+  const covered = layout.filter((item) => item !== card && isMostlyOn(dropped, item));
   const other = covered.find(({ w, h }) => w === card.w && h === card.h);
   if (!other) {
-    const [last] = covered
+    const [farthest] = covered
       .filter(({ y }) => y === card.y)
       .sort((a, b) => Math.abs(b.x - card.x) - Math.abs(a.x - card.x));
-    return last ? withCardPassed(layout, card, last) : null;
+    return farthest ? moveWithinRow(layout, card, farthest) : null;
   }
   const { x, y } = card;
   return layout.map((item) => {
@@ -47,56 +47,58 @@ export function withTradedPlaces(
   });
 }
 
-/** The cards of the row close up behind the one that moves past them. */
-function withCardPassed(
+/** Moves a card to the other side of `target`. The cards between them fill the gap. */
+function moveWithinRow(
   layout: DashboardLayout,
   card: DashboardLayoutItem,
-  other: DashboardLayoutItem,
+  target: DashboardLayoutItem,
 ): DashboardLayout {
-  const [first, last] = card.x < other.x ? [card, other] : [other, card];
+  const [first, last] = card.x < target.x ? [card, target] : [target, card];
   const passed = layout
     .filter(({ x, y }) => y === card.y && x >= first.x && x <= last.x)
     .filter((item) => item !== card)
     .sort((a, b) => a.x - b.x);
-  const places = new Map<string, number>();
+  const columns = new Map<string, number>();
   let x = first.x;
   for (const item of first === card ? [...passed, card] : [card, ...passed]) {
-    places.set(item.key, x);
+    columns.set(item.key, x);
     x += item.w;
   }
-  return settle(layout.map((item) => toGridItem({ ...item, x: places.get(item.key) ?? item.x })));
+  return closeGaps(
+    layout.map((item) => toGridItem({ ...item, x: columns.get(item.key) ?? item.x })),
+  );
 }
 
-/** The middle of the smaller one lies within the larger. */
-function isOnto(put: DashboardLayoutItem, item: DashboardLayoutItem): boolean {
-  const apart = (a: number, length: number, b: number, other: number) =>
-    Math.abs(a + length / 2 - (b + other / 2)) <= Math.max(length, other) / 2;
-  return apart(put.x, put.w, item.x, item.w) && apart(put.y, put.h, item.y, item.h);
+/** True if the centre of the smaller card is within the larger one. */
+function isMostlyOn(a: DashboardLayoutItem, b: DashboardLayoutItem): boolean {
+  const isNear = (startA: number, lengthA: number, startB: number, lengthB: number) =>
+    Math.abs(startA + lengthA / 2 - (startB + lengthB / 2)) <= Math.max(lengthA, lengthB) / 2;
+  return isNear(a.x, a.w, b.x, b.w) && isNear(a.y, a.h, b.y, b.h);
 }
 
-/** With a card one step further. The others make room, and a step up or down leads past what is in the way. */
-export function withMovedCard(
+/** Moves a card by one step with the arrow keys. Up and down, it moves past the next card, whatever its height. */
+export function moveCard(
   layout: DashboardLayout,
   key: string,
   [right, down]: readonly [number, number],
 ): DashboardLayout {
   const card = layout.find((item) => item.key === key);
   if (!card) return layout;
-  const beside = { ...card, x: card.x + right * card.w, y: card.y + down * card.h };
-  const traded = withTradedPlaces(layout, beside);
-  if (traded) return traded;
-  const end = down ? bottom(layout.map(toGridItem)) : 1;
-  for (let step = 1; step <= end; step++) {
+  const neighbour = { ...card, x: card.x + right * card.w, y: card.y + down * card.h };
+  const swapped = swapCards(layout, neighbour);
+  if (swapped) return swapped;
+  const maxSteps = down ? bottom(layout.map(toGridItem)) : 1;
+  for (let step = 1; step <= maxSteps; step++) {
     const [x, y] = [card.x + right * step, card.y + down * step];
     if (x < 0 || y < 0 || x + card.w > DASHBOARD_COLUMNS) break;
-    const moved = settle(pushedTo(layout, key, x, y));
+    const moved = closeGaps(pushOthersAway(layout, key, x, y));
     if (right || moved.find((item) => item.key === key)?.y !== card.y) return moved;
   }
   return layout;
 }
 
-/** With a card larger or smaller by whole columns and rows. */
-export function withResizedCard(
+/** Changes the size of a card by whole columns and rows. */
+export function resizeCard(
   layout: DashboardLayout,
   key: string,
   [wider, taller]: readonly [number, number],
@@ -107,7 +109,7 @@ export function withResizedCard(
     const width = Math.min(w + wider, DASHBOARD_COLUMNS - x);
     return { ...item, w: Math.max(minW, width), h: Math.max(minH, h + taller) };
   });
-  return settle(resized);
+  return closeGaps(resized);
 }
 
 export function toGridItem({ key, x, y, w, h }: DashboardLayoutItem): LayoutItem {
@@ -123,11 +125,11 @@ export const fromGridItem = ({ i, x, y, w, h }: LayoutItem): DashboardLayoutItem
   h,
 });
 
-function pushedTo(layout: DashboardLayout, key: string, x: number, y: number) {
+function pushOthersAway(layout: DashboardLayout, key: string, x: number, y: number) {
   const items = layout.map(toGridItem);
   const card = items.find((item) => item.i === key);
   return card ? moveElement(items, card, x, y, true, false, "vertical", DASHBOARD_COLUMNS) : items;
 }
 
-const settle = (items: readonly LayoutItem[]): DashboardLayout =>
+const closeGaps = (items: readonly LayoutItem[]): DashboardLayout =>
   verticalCompactor.compact(items, DASHBOARD_COLUMNS).map(fromGridItem);

@@ -1,4 +1,4 @@
-/** What opens over the page: menus, pickers, dialogs, questions and notices. */
+/** Shows what opens over the page: menus, pickers, dialogs, questions and notices. */
 import {
   Columns3,
   Ellipsis,
@@ -29,7 +29,7 @@ import { Modal } from "../ui/modal.tsx";
 import { matchesSearch } from "../ui/search.ts";
 import type { Tag } from "../ui/tags.ts";
 import { RESTORE_HINT, showUndoToast } from "../ui/toast.tsx";
-import { Row, Shelf } from "./shelf.tsx";
+import { GallerySection, Row } from "./section.tsx";
 
 const LINKS: LinkedEntity[] = [
   { kind: "contact", id: "1", label: "Isabelle Tessier", sublabel: "Tessier Bakery" },
@@ -41,14 +41,14 @@ const LINKS: LinkedEntity[] = [
 const findLinks = async (text: string) =>
   LINKS.filter(({ label, sublabel }) => matchesSearch([label, sublabel], text));
 
-export function Floats() {
+export function Overlays() {
   const [date, setDate] = useState<string | null>(null);
   const [day, setDay] = useState("2026-05-13");
   const [links, setLinks] = useState<LinkedEntity[]>([]);
   const [tags, setTags] = useState<Tag[]>([]);
   return (
     <>
-      <Shelf title="Menus">
+      <GallerySection title="Menus">
         <Row>
           <Menu
             trigger={<IconButton icon={Ellipsis} label="More actions" bordered size={34} />}
@@ -79,8 +79,8 @@ export function Floats() {
             <p className="p-3">Anything can stand here.</p>
           </Popover>
         </Row>
-      </Shelf>
-      <Shelf title="Pickers">
+      </GallerySection>
+      <GallerySection title="Pickers">
         <FieldGrid className="max-w-125">
           <FormField label="Due">
             <DateTimeField value={date} onChange={setDate} />
@@ -95,8 +95,8 @@ export function Floats() {
             <TagInput allTags={[]} value={tags} onChange={setTags} />
           </FormField>
         </FieldGrid>
-      </Shelf>
-      <Shelf title="Dialogs and notices">
+      </GallerySection>
+      <GallerySection title="Dialogs and notices">
         <Row>
           <ContactDialog />
           <Button onClick={askToDelete}>Ask to delete</Button>
@@ -108,7 +108,7 @@ export function Floats() {
           </Button>
           <Button onClick={() => showUndoToast("Contact deleted.", async () => {})}>Undo</Button>
         </Row>
-      </Shelf>
+      </GallerySection>
     </>
   );
 }
