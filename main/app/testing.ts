@@ -11,7 +11,7 @@ import { join } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
 import { type Browser, chromium, type Page } from "playwright-core";
 import { onTestFinished } from "vitest";
-import { pressUnhurried, TIMEOUT_MS } from "../../renderer/testing/unhurried.ts";
+import { spaceOutEvents, TIMEOUT_MS } from "../../renderer/testing/timing.ts";
 import { windowProfile } from "../../shell/browser-profile.ts";
 import { findBrowser } from "../../shell/find-browser.ts";
 
@@ -112,9 +112,9 @@ export function startProgram(
       await page.setViewportSize({ width: 1440, height: 900 });
       // Without a graphics card, what moves takes a processor of its own.
       await page.emulateMedia({ reducedMotion: "reduce" });
-      await page.addInitScript(pressUnhurried);
+      await page.addInitScript(spaceOutEvents);
       // A page that is being loaded runs it by itself.
-      await page.evaluate(pressUnhurried).catch(() => {});
+      await page.evaluate(spaceOutEvents).catch(() => {});
       return page;
     },
   };

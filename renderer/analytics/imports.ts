@@ -1,4 +1,4 @@
-/** How imports of records went, without a word of their content. */
+/** Reports how imports went, without their content. */
 import { track } from "./index.ts";
 
 interface ImportedFile {
@@ -29,7 +29,7 @@ export function trackImportFinished(file: ImportedFile, outcome: ImportOutcome):
   });
 }
 
-/** `message` is the one the user saw. */
+/** `message` is what the user saw. */
 export function trackImportFailed(file: ImportedFile, message: string): void {
   track("Import_Failed", { ...described(file), reason: classifyImportError(message) });
 }
@@ -46,7 +46,7 @@ export function importFileType(fileName: string): "csv" | "xlsx" | "other" {
   return ["xlsx", "xls"].includes(ending) ? "xlsx" : "other";
 }
 
-// The first that matches counts.
+// The first match counts.
 const REASONS: [RegExp, string][] = [
   [/at most [\d,.]+ rows/, "too_many_rows"],
   [/not signed in|no active session|session invalid|sign in again/, "not_signed_in"],

@@ -1,6 +1,6 @@
 /**
- * Reports how the product is used, to whom the build names a project for. A build without a project key starts no
- * client, and the user can opt out on this computer. Nothing here ever fails a caller.
+ * Sends usage reports, but only if the build has a project key. The user can opt out on this computer. Errors here
+ * never reach the caller.
  */
 import type { PostHog } from "posthog-js";
 import { scrubAnalyticsEvent } from "./scrub.ts";
@@ -14,24 +14,24 @@ export function initAnalytics(): void {
   if (PROJECT_KEY) client ??= start(PROJECT_KEY);
 }
 
-export const identifyUser = (id: string) => tell((client) => client.identify(id));
+export const identifyUser = (id: string) => withClient((client) => client.identify(id));
 
 export const track = (event: string, properties: object = {}) =>
-  tell((client) => client.capture(event, { surface: "desktop", ...properties }));
+  withClient((client) => client.capture(event, { surface: "desktop", ...properties }));
 
 export function optOut(): void {
   localStorage.setItem(OPT_OUT, "1");
-  tell((client) => client.opt_out_capturing());
+  withClient((client) => client.opt_out_capturing());
 }
 
 export function optIn(): void {
   localStorage.removeItem(OPT_OUT);
-  tell((client) => client.opt_in_capturing());
+  withClient((client) => client.opt_in_capturing());
 }
 
 export const isOptedOut = (): boolean => localStorage.getItem(OPT_OUT) === "1";
 
-function tell(message: (client: PostHog) => void): void {
+function withClient(message: (client: PostHog) => void): void {
   client?.then(message).catch(() => {});
 }
 
@@ -50,7 +50,7 @@ async function start(key: string): Promise<PostHog> {
     mask_all_element_attributes: true,
     mask_personal_data_properties: true,
     disable_session_recording: true,
-    // The page runs no code but its own.
+    // The page must not run code from elsewhere.
     disable_external_dependency_loading: true,
     before_send: (event) => event && scrubAnalyticsEvent(event, location.href),
   });

@@ -1,4 +1,4 @@
-/** Routes as they may leave this computer: without record ids, tokens and what was typed. */
+/** Removes record ids, tokens and typed text from routes before they are reported. */
 import { pagesBelow } from "../stores/pages.ts";
 
 const ID = ":id";
@@ -7,7 +7,7 @@ const QUERY_KEYS = ["tab", "v", "kind", "new"];
 export const scrubRoute = (path: string, query = ""): string =>
   templateRoutePath(path) + filterRouteQuery(query);
 
-/** "/contacts/4c1e9b" gives "/contacts/:id". */
+/** Turns "/contacts/4c1e9b" into "/contacts/:id". */
 export function templateRoutePath(path: string): string {
   const segments = (path || "/").split("/").slice(1);
   const [first = "", second, third] = segments;
@@ -36,7 +36,7 @@ export function filterRouteQuery(query: string): string {
   return kept.length > 0 ? `?${kept.join("&")}` : "";
 }
 
-/** The scrubbed route in an address of the app, which stands behind the "#". */
+/** The route in an address of the app, which comes after the "#". */
 export function hashRouteOf(address: string): { path: string; query: string } {
   const hash = address.includes("#") ? address.slice(address.indexOf("#") + 1) : "";
   if (!hash.startsWith("/")) return { path: "/", query: "" };

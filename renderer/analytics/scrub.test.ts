@@ -42,7 +42,7 @@ test.each([
   expect(redactUrl(address, DESKTOP_ORIGIN)).toBe(sent),
 );
 
-test("an event leaves with routes in place of records, files and outside paths", () => {
+test("an event is sent with routes in place of records, files and outside addresses", () => {
   const event = {
     event: "click",
     properties: {
@@ -79,7 +79,7 @@ test.each([
   ["Row 1500 has no name", "other"],
 ])("%s counts as %s", (message, reason) => expect(classifyImportError(message)).toBe(reason));
 
-test("a file counts by its ending", () => {
+test("the type of a file depends on its extension", () => {
   expect(["A.TSV", "b.xls", "c.vcf", "none"].map(importFileType)).toEqual([
     "csv",
     "xlsx",

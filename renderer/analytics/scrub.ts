@@ -1,7 +1,7 @@
-/** Rewrites every address in an event before it leaves this computer. */
+/** Removes private parts from all addresses in an event before it is sent. */
 import { hashRouteOf, scrubRoute, templateRoutePath } from "./routes.ts";
 
-/** Stands for the app, which has no address of its own. */
+/** The app has no address of its own, so reports use this one. */
 export const DESKTOP_ORIGIN = "https://desktop.halvery.invalid";
 
 type Properties = Record<string, unknown>;
@@ -11,7 +11,7 @@ export interface AnalyticsEvent {
   $set_once?: Properties;
 }
 
-/** `address` is the page's current one. */
+/** `address` is the current address of the page. */
 export function scrubAnalyticsEvent<E extends AnalyticsEvent>(event: E, address: string): E {
   const route = scrubRoute(hashRouteOf(address).path);
   const scrub = (properties: Properties) =>
@@ -25,7 +25,7 @@ export function scrubAnalyticsEvent<E extends AnalyticsEvent>(event: E, address:
   };
 }
 
-/** Addresses of the running app become ones of `DESKTOP_ORIGIN`. */
+/** Replaces addresses of the running app by those of `DESKTOP_ORIGIN`. */
 function rewriteDesktopUrls<T>(map: T, route: string): T {
   return rewrite(map, (key, value) => {
     if (typeof value !== "string") return undefined;
@@ -38,7 +38,7 @@ function rewriteDesktopUrls<T>(map: T, route: string): T {
   });
 }
 
-/** Of what is left, ids, queries and outside paths go. */
+/** Removes ids, queries and outside paths from the other addresses. */
 function scrubEventUrls<T>(map: T, ownOrigin: string): T {
   return rewrite(map, (key, value) => {
     if (key === "$heatmap_data") return scrubHeatmap(value, ownOrigin);
@@ -77,7 +77,7 @@ function desktopUrlToPlaceholder(address: string): string {
 const isLocalFilePath = (path: string) =>
   /^\/?[A-Za-z]:[\\/]|\/index\.html$|^\/(Users|home)\//.test(path);
 
-/** Points under addresses that become equal are joined. */
+/** Merges the points of addresses that have become equal. */
 function scrubHeatmap(map: unknown, ownOrigin: string): unknown {
   if (typeof map !== "object" || map === null) return undefined;
   const points: Record<string, unknown[]> = {};
@@ -88,11 +88,11 @@ function scrubHeatmap(map: unknown, ownOrigin: string): unknown {
   return points;
 }
 
-const DEEPEST = 6;
+const MAX_DEPTH = 6;
 
-/** A copy in which `change` has given each entry its new value; what it leaves undefined is looked into. */
+/** Returns a copy in which `change` has replaced entries. Where it returns undefined, looks inside the entry. */
 function rewrite<T>(value: T, change: (key: string, value: unknown) => unknown, depth = 0): T {
-  if (depth > DEEPEST) return value;
+  if (depth > MAX_DEPTH) return value;
   const inside = (item: unknown) => rewrite(item, change, depth + 1);
   if (Array.isArray(value)) return value.map(inside) as T;
   if (Object.prototype.toString.call(value) !== "[object Object]") return value;

@@ -1,18 +1,20 @@
-/** The two requests that work without a session. They go to the page's own address, which passes them on. */
+/**
+ * Requests emails that are needed before signing in. The window's own server passes these requests on to the service.
+ */
 import type { MailReply } from "../../domain/api/identity.ts";
 
 type Path = "/resend-verification" | "/password/reset-request";
 
 interface Outcome {
-  /** Whether the service took the request. */
+  /** True if the service accepted the request. */
   ok: boolean;
-  /** Where to find the link, when no mail server sends it. */
+  /** Says where to find the link if no mail server is set up. */
   message?: string;
-  /** There is none: the program sets the password by itself. */
+  /** There is no link, because this program can set the new password itself. */
   isHere?: boolean;
 }
 
-/** Null when the service can't be reached. */
+/** Returns null if the service can't be reached. */
 export async function requestMail(path: Path, email: string): Promise<Outcome | null> {
   try {
     const reply = await fetch(path, {
@@ -20,7 +22,7 @@ export async function requestMail(path: Path, email: string): Promise<Outcome | 
       headers: { "Content-Type": "application/json" },
       body: JSON.stringify({ email }),
     });
-    // So the program answers when it could not pass the request on.
+    // The window's server returns 502 if it couldn't reach the service.
     if (reply.status === 502) return null;
     const { message, isHere }: Partial<MailReply> = await reply.json().catch(() => ({}));
     return { ok: reply.ok, message, isHere };

@@ -1,13 +1,22 @@
-/** The one way from a page to the main process: the contract's operations, watched, under the names pages use. */
+/**
+ * All operations that pages can call in the main process. Adds what every call needs, such as error handling, and
+ * reloads lists after changes.
+ */
 import type { ProfilePatch } from "../../domain/api/identity.ts";
 import type { Change } from "../../domain/changes.ts";
 import { bridge } from "./forward.ts";
-import { addressesOf, freshAfter, freshOwnFields, tagChanger, withFreshLists } from "./records.ts";
+import {
+  addressesOf,
+  refreshListsAfter,
+  refreshListsAfterFields,
+  tagChanger,
+  withFreshLists,
+} from "./records.ts";
 import { wrapApiTree } from "./watch.ts";
-import { keepWhereabouts } from "./whole-days.ts";
+import { rememberLocation } from "./whole-days.ts";
 
 const {
-  // Their callers answer a session that ended by themselves.
+  // Left out, because their callers handle an ended session themselves.
   auth: _auth,
   notify: _notify,
   recentlyDeleted: _recentlyDeleted,
@@ -38,7 +47,7 @@ export const apiClient = wrapApiTree({
   },
   deals: {
     ...withFreshLists("deals", deals),
-    // Kept with the lists of deals, which also name the stages.
+    // Also reloads the lists of deals, which show the stages' names.
     stages: withFreshLists("deals", deals.stages),
     pipelines: withFreshLists("deals", deals.pipelines),
     changeTags: tagChanger("deals", tags.addToDeal, tags.removeFromDeal),
@@ -46,24 +55,24 @@ export const apiClient = wrapApiTree({
   tasks: withFreshLists("tasks", groups.tasks),
   meetingTypes: {
     ...groups.meetingTypes,
-    bookFor: freshAfter("tasks", groups.meetingTypes.bookFor),
+    bookFor: refreshListsAfter("tasks", groups.meetingTypes.bookFor),
   },
   onboarding: {
     ...groups.onboarding,
     updateProfile: async (fields: Change<ProfilePatch>) =>
-      keepWhereabouts(await groups.onboarding.updateProfile(fields)),
+      rememberLocation(await groups.onboarding.updateProfile(fields)),
   },
   import: {
     ...groups.import,
-    undo: freshAfter(["contacts", "companies", "deals"], groups.import.undo),
+    undo: refreshListsAfter(["contacts", "companies", "deals"], groups.import.undo),
   },
   contactStatuses,
   missedCallText,
-  customFields: { ...customFields, setValues: freshOwnFields(customFields.setValues) },
+  customFields: { ...customFields, setValues: refreshListsAfterFields(customFields.setValues) },
   tags: {
     ...tags,
-    bulkAddToContacts: freshAfter("contacts", tags.bulkAddToContacts),
-    bulkRemoveFromContacts: freshAfter("contacts", tags.bulkRemoveFromContacts),
+    bulkAddToContacts: refreshListsAfter("contacts", tags.bulkAddToContacts),
+    bulkRemoveFromContacts: refreshListsAfter("contacts", tags.bulkRemoveFromContacts),
   },
   frontdesk: {
     ...frontdesk,

@@ -1,4 +1,4 @@
-/** The contract's operations as functions over the page's bridge. */
+/** Turns the contract's operations into functions that call the page's bridge. */
 import type { Bridge } from "../../bridge/contract/index.ts";
 import { contract } from "../../bridge/contract/index.ts";
 import { type Group, isOperation } from "../../bridge/operation.ts";
@@ -6,7 +6,7 @@ import { eventsWithWholeDays, withWholeDays } from "./whole-days.ts";
 
 type Call = (...args: unknown[]) => unknown;
 
-/** The bridge is looked up at each call, since modules load before the preview puts its own. */
+/** Looks up `window.api` on each call, because the preview sets its own after the modules are loaded. */
 const operations = forward(contract, () => window.api) as Bridge;
 export const bridge: Bridge = {
   ...operations,

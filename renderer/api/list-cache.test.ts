@@ -6,7 +6,7 @@ afterEach(() => {
   vi.useRealTimers();
 });
 
-test("rows are given for 30 seconds, or as long as the reader allows", () => {
+test("rows are valid for 30 seconds, or as long as the reader allows", () => {
   vi.useFakeTimers();
   listCache.setCached("contacts", "all", ["Anna"]);
   vi.advanceTimersByTime(30_000);
@@ -16,7 +16,7 @@ test("rows are given for 30 seconds, or as long as the reader allows", () => {
   expect(listCache.getCached("contacts", "all", 60_000)).toEqual(["Anna"]);
 });
 
-test("a write drops every list of its kind and no other", () => {
+test("a change removes all lists of its kind and no others", () => {
   listCache.setCached("contacts", "a", [1]);
   listCache.setCached("contacts", "b", [2]);
   listCache.setCached("companies", "a", [3]);
@@ -26,7 +26,7 @@ test("a write drops every list of its kind and no other", () => {
   expect(listCache.getCached("companies", "a")).toEqual([3]);
 });
 
-test("the lists kept longest go once there are too many rows", () => {
+test("the oldest lists are removed if there are too many rows", () => {
   const keep = (key: string) => listCache.setCached("contacts", key, Array(50_000));
   for (const key of ["a", "b", "a", "c"]) keep(key);
   const kept = ["a", "b", "c"].filter((key) => listCache.getCached("contacts", key));

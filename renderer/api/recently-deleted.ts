@@ -1,25 +1,25 @@
-/** Brings deleted records back. */
+/** Lists and restores deleted records. */
 import type { BulkDeleteResult } from "../../bridge/bulk-delete.ts";
 import type { DeletedKind, Deleting, Undoable } from "../../domain/api/records.ts";
 import { bridge } from "./forward.ts";
-import { freshAfter } from "./records.ts";
+import { refreshListsAfter } from "./records.ts";
 import { wrapApiTree } from "./watch.ts";
 
 export const recentlyDeleted = wrapApiTree({
   list: (kind: DeletedKind, options: { limit?: number; offset?: number } = {}) =>
     bridge.recentlyDeleted.list(kind, options),
   restore: (kind: DeletedKind, ids: string[]) =>
-    freshAfter(kind, bridge.recentlyDeleted.restore)(kind, ids),
+    refreshListsAfter(kind, bridge.recentlyDeleted.restore)(kind, ids),
   consequences: (deleting: Deleting) => bridge.recentlyDeleted.consequences(deleting),
-  undo: freshAfter("tasks", (kind: Undoable, ids: string[]) =>
+  undo: refreshListsAfter("tasks", (kind: Undoable, ids: string[]) =>
     bridge.recentlyDeleted.undo(kind, ids),
   ),
-  /** Everything that was deleted together. */
+  /** Restores everything that was deleted together. */
   restoreDelete: (kind: DeletedKind, stamp: string) =>
-    freshAfter(kind, bridge.recentlyDeleted.restoreDelete)(kind, stamp),
+    refreshListsAfter(kind, bridge.recentlyDeleted.restoreDelete)(kind, stamp),
 });
 
-/** What an undo notice does for a deletion. */
+/** Returns the action of "Undo" after a deletion. */
 export function makeUndoRestore(
   kind: DeletedKind,
   { stamps = [], deleted_at }: BulkDeleteResult,

@@ -34,7 +34,7 @@ beforeEach(() => {
   });
 });
 
-test("of a record's tags only what the user changed is sent, and lists load afresh", async () => {
+test("only tags that the user changed are sent, and lists are reloaded", async () => {
   const tags = (ids: string) => [...ids].map((id) => ({ id }));
   await apiClient.contacts.changeTags("c1", tags("ab"), tags("cbcd"));
   expect(sent).toEqual([
@@ -46,7 +46,7 @@ test("of a record's tags only what the user changed is sent, and lists load afre
   expect(isFresh("deals")).toBe(false);
 });
 
-test("a tag that can't be changed keeps no other from being changed, and is told", async () => {
+test("if a tag can't be changed, the others still are, and the error is reported", async () => {
   const changed = apiClient.deals.changeTags("d1", [{ id: "a" }, { id: "b" }], []);
   await expect(changed).rejects.toThrow("No such tag.");
   expect(sent).toEqual([
@@ -55,14 +55,14 @@ test("a tag that can't be changed keeps no other from being changed, and is told
   ]);
 });
 
-test("a write that failed leaves the kept lists in use", async () => {
+test("a failed change keeps the cached lists", async () => {
   await expect(apiClient.deals.delete("d1")).rejects.toThrow("No such deal.");
   expect(isFresh("deals")).toBe(false);
   await apiClient.deals.update("d1", {}, {});
   expect(isFresh("deals")).toBe(true);
 });
 
-test("an address read from a list can be sent back", async () => {
+test("an address from a list can be sent back", async () => {
   const address = { id: "x", city: "Oakville", is_primary: 1, created_at: "2026-01-05" } as const;
   await apiClient.contacts.addresses.update("x", { ...address, before: { city: "" } });
   expect(sent).toEqual([

@@ -1,4 +1,4 @@
-/** What the page's side adds to the operations on records: fresh lists after a write, whole tag sets, addresses. */
+/** Extends the operations on records: reloads lists after changes, and changes several tags or addresses at once. */
 import type { Address, AddressFields } from "../../domain/api/records.ts";
 import type { Change } from "../../domain/changes.ts";
 import type { bridge } from "./forward.ts";
@@ -11,16 +11,16 @@ const WRITES = [
   ...["reorder", "moveToStage", "toggle", "snooze", "materializeOccurrence"],
 ];
 
-/** The same group; after a write that went well, the lists kept of the kind are no longer used. */
+/** Returns the group with operations that clear the cached lists after each successful change. */
 export function withFreshLists<G extends object>(kind: CachedKind, group: G): G {
   const entries = Object.entries(group).map(([name, call]) => [
     name,
-    WRITES.includes(name) ? freshAfter(kind, call) : call,
+    WRITES.includes(name) ? refreshListsAfter(kind, call) : call,
   ]);
   return Object.fromEntries(entries);
 }
 
-export function freshAfter<F extends Call>(kinds: CachedKind | CachedKind[], write: F): F {
+export function refreshListsAfter<F extends Call>(kinds: CachedKind | CachedKind[], write: F): F {
   const fresh = (...args: Parameters<F>) =>
     write(...args).then((reply) => {
       for (const kind of [kinds].flat()) listCache.invalidate(kind);
@@ -35,8 +35,8 @@ const LISTS = new Map<string, CachedKind>([
   ["deal", "deals"],
 ]);
 
-/** The lists show the account's own fields, too. */
-export const freshOwnFields =
+/** Lists show custom fields too. */
+export const refreshListsAfterFields =
   (write: typeof bridge.customFields.setValues): typeof write =>
   async (entity, ...rest) => {
     const stored = await write(entity, ...rest);
@@ -49,8 +49,8 @@ type TagLink = (id: string, tagId: string) => Promise<unknown>;
 type Tags = readonly { id: string }[];
 
 /**
- * Puts on and takes off what the user did. What somebody else has done to the record's tags meanwhile stays. One that
- * fails keeps no other from being changed.
+ * Adds and removes only the tags that the user changed, so that changes by others stay. If one fails, the others are
+ * still changed.
  */
 export function tagChanger(kind: CachedKind, add: TagLink, remove: TagLink) {
   return async (id: string, before: Tags, after: Tags): Promise<void> => {
@@ -75,7 +75,7 @@ export const addressesOf = (addresses: typeof bridge.contactAddresses) => ({
 
 type SentAddress = AddressFields & Partial<Pick<Address, "id" | "created_at" | "updated_at">>;
 
-/** An address as read from a list, without what only the service writes. */
+/** Removes the fields that only the service writes. */
 function cleanAddressPayload(address: SentAddress): AddressFields {
   const { id: _id, created_at: _created, updated_at: _updated, ...fields } = address;
   if (fields.is_primary === undefined) return fields;

@@ -1,28 +1,28 @@
-/** Where one session ends and the next begins, for whatever belongs to an account. */
+/** Knows when the session ends, so that nothing of one account is shown in the next. */
 
-let ended = 0;
-const leftovers: (() => void)[] = [];
+let endedSessions = 0;
+const cleanups: (() => void)[] = [];
 
-/** To be asked before a call; the answer says whether the same session is still running. */
+/** Call before a request. Returns a function that says whether the same session is still active. */
 export function thisSession(): () => boolean {
-  const mine = ended;
-  return () => mine === ended;
+  const before = endedSessions;
+  return () => before === endedSessions;
 }
 
-/** Has the function forget what the next user must not see. */
+/** Registers a function that removes data which the next user must not see. */
 export function whenSessionEnds(forget: () => void): void {
-  leftovers.push(forget);
+  cleanups.push(forget);
 }
 
-/** Puts a store back to its beginnings when a session ends. */
-export function forgetWithSession<T>(store: {
+/** Resets a store when the session ends. */
+export function resetWithSession<T>(store: {
   getInitialState(): T;
   setState(state: T, replace: true): void;
 }): void {
   whenSessionEnds(() => store.setState(store.getInitialState(), true));
 }
 
-/** Holds what came last, for `useLoad`, as long as the session lasts. */
+/** Keeps the last value for `useLoad` until the session ends. */
 export function lastOfSession<T>(): { value?: T } {
   const last: { value?: T } = {};
   whenSessionEnds(() => {
@@ -32,6 +32,6 @@ export function lastOfSession<T>(): { value?: T } {
 }
 
 export function endThisSession(): void {
-  ended++;
-  for (const forget of leftovers) forget();
+  endedSessions++;
+  for (const forget of cleanups) forget();
 }

@@ -1,4 +1,4 @@
-/** Time tracking over the bridge. A failure carries the text to show. */
+/** Operations of time tracking. Their errors have a text that can be shown. */
 import type { TimeEntryFields, TimeEntryFilter } from "../../domain/api/time.ts";
 import type { Change } from "../../domain/changes.ts";
 import { cleanErrorMessage } from "../ui/error-text.ts";
@@ -19,7 +19,7 @@ export const timeEntries = {
   remove: (id: string) => told(time.delete(id)),
   unbill: async (id: string) => (await told(time.unbill(id))).entry,
   bill: (invoiceId: string, entryIds: string[]) => told(time.bill(invoiceId, entryIds)),
-  /** The invoice lines that the entries would become. */
+  /** Returns the invoice lines for these entries. */
   lines: async (entryIds: string[], currency: string) =>
     (await told(time.lines(entryIds, currency))).lines,
 };

@@ -4,14 +4,14 @@ import { cleanErrorMessage } from "../ui/error-text.ts";
 import { endThisSession } from "./this-session.ts";
 import { wrapApiTree } from "./watch.ts";
 
-const heard: string[] = [];
+const events: string[] = [];
 
 beforeEach(() => {
   const window = new EventTarget();
   vi.stubGlobal("window", window);
-  heard.length = 0;
+  events.length = 0;
   for (const name of ["halvery:sign-out", "halvery:verify-to-send"]) {
-    window.addEventListener(name, () => heard.push(name));
+    window.addEventListener(name, () => events.push(name));
   }
 });
 
@@ -22,33 +22,33 @@ const failing = (failure: unknown) =>
 const ended = () => failing(new Error("Session invalid or expired. Sign in again."));
 const afterTimers = () => new Promise((done) => setTimeout(done, 5));
 
-test("calls that fail together because the session ended sign out once, until the next session", async () => {
+test("calls that fail together because the session ended sign out only once", async () => {
   await Promise.all([ended(), ended()]);
-  expect(heard).toEqual([]);
+  expect(events).toEqual([]);
   await afterTimers();
-  expect(heard).toEqual(["halvery:sign-out"]);
+  expect(events).toEqual(["halvery:sign-out"]);
   window.dispatchEvent(new Event("halvery:session-started"));
   await ended();
   await afterTimers();
-  expect(heard).toHaveLength(2);
+  expect(events).toHaveLength(2);
   window.dispatchEvent(new Event("halvery:session-started"));
 });
 
-test("a failure that belongs to a former session signs nobody out", async () => {
+test("an error of an earlier session doesn't sign out", async () => {
   const late = ended();
   endThisSession();
   await late;
   await afterTimers();
-  expect(heard).toEqual([]);
+  expect(events).toEqual([]);
 });
 
-test("a refusal to send shows the notice each time, also when it is a bare text", async () => {
+test("each refused message shows the notice, also if the error is only a text", async () => {
   await failing("Confirm your email address to send texts.");
   await failing(new Error("Confirm your email address to send."));
-  expect(heard).toEqual(["halvery:verify-to-send", "halvery:verify-to-send"]);
+  expect(events).toEqual(["halvery:verify-to-send", "halvery:verify-to-send"]);
 });
 
-test("a call counts as busy until it settles, and not at all when it fails at once", async () => {
+test("a call counts as busy until it is settled, and not if it fails at once", async () => {
   let answer = (_: string) => {};
   const tree = wrapApiTree({
     slow: () => new Promise<string>((resolve) => (answer = resolve)),

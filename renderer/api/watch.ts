@@ -1,11 +1,11 @@
 /**
- * Watches the calls of the page to the main process: each counts as busy while it runs, a session that ended
- * signs out, and a refusal to send from an unconfirmed address shows the notice about it.
+ * Watches all calls to the main process. Counts them as busy, signs out when the session has ended, and shows a notice
+ * if messages can't be sent because the email address isn't confirmed.
  */
 import { trackBusy } from "../ui/busy.ts";
 import { thisSession, whenSessionEnds } from "./this-session.ts";
 
-/** Its `detail` is true when the service has ended the session, and not its user. */
+/** `detail` is true if the service ended the session, and not the user. */
 export const SIGN_OUT_EVENT = "halvery:sign-out";
 export const SESSION_STARTED_EVENT = "halvery:session-started";
 export const VERIFY_TO_SEND_EVENT = "halvery:verify-to-send";
@@ -13,7 +13,7 @@ export const VERIFY_TO_SEND_EVENT = "halvery:verify-to-send";
 const SESSION_ENDED = ["No active session", "Session invalid or expired", "Not signed in"];
 const UNCONFIRMED = "Confirm your email address to send";
 
-/** The same tree with every function watched. */
+/** Returns the same tree with all functions watched. */
 export function wrapApiTree<T extends object>(tree: T): T {
   const watched = Object.entries(tree).map(([name, entry]) => {
     if (typeof entry === "function") return [name, wrapApiFunction(entry)];
@@ -26,14 +26,14 @@ type Call = (...args: unknown[]) => unknown;
 
 function wrapApiFunction(call: Call): Call {
   return (...args) => {
-    const current = thisSession();
+    const isSameSession = thisSession();
     const fail = (failure: unknown): never => {
-      if (current()) routeApiFailure(failure);
+      if (isSameSession()) routeApiFailure(failure);
       throw failure;
     };
     const keep = (value: unknown) => {
-      // Nobody may store or show what belonged to the former user.
-      if (!current()) throw new Error("You have signed out.");
+      // The data belongs to the former user, so it must not be shown or stored.
+      if (!isSameSession()) throw new Error("You have signed out.");
       return value;
     };
     try {
@@ -51,17 +51,17 @@ export function routeApiFailure(failure: unknown): void {
   else if (text.includes(UNCONFIRMED)) window.dispatchEvent(new Event(VERIFY_TO_SEND_EVENT));
 }
 
-let signalled = false;
-const listenAgain = () => {
-  signalled = false;
+let isSignalled = false;
+const reset = () => {
+  isSignalled = false;
 };
-// The first run has a session too, but starts the app only at its end.
-whenSessionEnds(listenAgain);
+// The first-run wizard has a session too, but `SESSION_STARTED_EVENT` follows only at its end.
+whenSessionEnds(reset);
 
-/** Several calls fail together when a session ends; one of them is enough. */
+/** Sends the event once, because several calls fail when a session ends. */
 function signalSignOut(): void {
-  if (signalled) return;
-  signalled = true;
-  window.addEventListener(SESSION_STARTED_EVENT, listenAgain, { once: true });
+  if (isSignalled) return;
+  isSignalled = true;
+  window.addEventListener(SESSION_STARTED_EVENT, reset, { once: true });
   setTimeout(() => window.dispatchEvent(new CustomEvent(SIGN_OUT_EVENT, { detail: true })), 0);
 }

@@ -1,6 +1,6 @@
 /**
- * Pages take the midnight of this computer for a day without a time; the account has its own (`domain/whole-days.ts`).
- * Where the two are in different zones, tasks are told by the one on their way here, and by the other on their way back.
+ * Pages store a day without a time as midnight on this computer, the service as midnight in the account's time zone
+ * (`domain/whole-days.ts`). If the two zones differ, this module converts the times of tasks in both directions.
  */
 
 import type { Bridge } from "../../bridge/contract/index.ts";
@@ -25,31 +25,31 @@ whenSessionEnds(() => {
   accountZone = null;
 });
 
-const hearing = new Set<() => void>();
+const zoneListeners = new Set<() => void>();
 
-/** Whenever the account has another zone. Answers how to end it. */
-export function hearOfZone(hear: () => void): () => void {
-  hearing.add(hear);
-  return () => void hearing.delete(hear);
+/** Calls the listener when the account's time zone changes. Returns a function that removes the listener. */
+export function onZoneChange(listener: () => void): () => void {
+  zoneListeners.add(listener);
+  return () => void zoneListeners.delete(listener);
 }
 
-/** Where the shop's own hours count, such as those in which people may book. */
+/** The time zone of the business's own hours, such as those in which people may book. */
 export const shopZone = (): string =>
   accountZone || Intl.DateTimeFormat().resolvedOptions().timeZone || "UTC";
 
-interface Whereabouts {
+interface AccountLocation {
   timezone?: string | null;
   country?: CountryCode;
 }
 
-/** Where the account is; to be told whenever its record comes in. */
-export function keepWhereabouts<User extends Whereabouts>(user: User): User {
+/** Remembers the account's time zone and country. Call it whenever the account's record is loaded. */
+export function rememberLocation<User extends AccountLocation>(user: User): User {
   const { timezone = accountZone, country } = user;
   if (country) setHomeCountry(country);
   if (timezone !== accountZone && (!timezone || isZone(timezone))) {
     accountZone = timezone;
     listCache.invalidate("tasks");
-    for (const hear of hearing) hear();
+    for (const listener of zoneListeners) listener();
   }
   return user;
 }
@@ -59,14 +59,14 @@ interface Zones {
   here: string;
 }
 
-/** Null where both are the same. Asked at each call, since a computer may travel while the program runs. */
+/** Null if both are the same. Checked on each call, because the computer may travel. */
 function differentZones(): Zones | null {
   const here = Intl.DateTimeFormat().resolvedOptions().timeZone;
   return accountZone && accountZone !== here ? { account: accountZone, here } : null;
 }
 
-/** The account's zone, where its clocks show other hours than those here, be it only in summer. */
-export function zoneApart(): string | null {
+/** The account's time zone, if its clocks differ from those here at any time of the year. */
+export function differingZone(): string | null {
   const zones = differentZones();
   const isApart = zones && hoursDiffer(zones.account, zones.here, Temporal.Now.instant());
   return isApart ? zones.account : null;
@@ -76,7 +76,7 @@ export function withWholeDays(tasks: Tasks): Tasks {
   const entries = Object.entries(tasks).map(([name, call]) => {
     const choose: Call = (...args) => {
       const zones = differentZones();
-      const chosen = zones ? tasksFrom(tasks, zones)[name as keyof Tasks] : call;
+      const chosen = zones ? convertedTasks(tasks, zones)[name as keyof Tasks] : call;
       return (chosen as Call)(...args);
     };
     return [name, choose];
@@ -84,12 +84,13 @@ export function withWholeDays(tasks: Tasks): Tasks {
   return Object.fromEntries(entries);
 }
 
-/** The same for events of calendars elsewhere, which are only read. */
+/** Like `withWholeDays`, for events of external calendars, which are only read. */
 export function eventsWithWholeDays(events: Events): Events {
   return async (from, to) => {
     const zones = differentZones();
     if (!zones) return events(from, to);
-    const found = (await events(moved(from, -APART), moved(to, APART))).events;
+    const found = (await events(shifted(from, -MAX_ZONE_GAP_MS), shifted(to, MAX_ZONE_GAP_MS)))
+      .events;
     return {
       events: found.map((event) => {
         const times = { due_at: event.start, end_at: event.end };
@@ -100,15 +101,15 @@ export function eventsWithWholeDays(events: Events): Events {
   };
 }
 
-/** More than any two zones are apart. */
-const APART = 27 * 60 * MINUTE_MS;
+/** More than the greatest difference between two time zones. */
+const MAX_ZONE_GAP_MS = 27 * 60 * MINUTE_MS;
 
-function tasksFrom(tasks: Tasks, { account, here }: Zones): Tasks {
-  const shown = <T extends Task>(task: T): T => ({ ...task, ...timesIn(task, account, here) });
+function convertedTasks(tasks: Tasks, { account, here }: Zones): Tasks {
+  const toShown = <T extends Task>(task: T): T => ({ ...task, ...timesIn(task, account, here) });
 
   async function get(id: string) {
     const task = await tasks.get(id);
-    return task && shown(task);
+    return task && toShown(task);
   }
 
   async function list(options: TaskListOptions = {}): Promise<Task[]> {
@@ -116,14 +117,15 @@ function tasksFrom(tasks: Tasks, { account, here }: Zones): Tasks {
     const [found, more] = await Promise.all([
       tasks.list({
         ...options,
-        ...(from && to && { from: moved(from, -APART), to: moved(to, APART) }),
-        ...(openDueBefore && { openDueBefore: moved(openDueBefore, APART) }),
+        ...(from &&
+          to && { from: shifted(from, -MAX_ZONE_GAP_MS), to: shifted(to, MAX_ZONE_GAP_MS) }),
+        ...(openDueBefore && { openDueBefore: shifted(openDueBefore, MAX_ZONE_GAP_MS) }),
       }),
       open || openDueBefore ? todaysAppointments(options) : [],
     ]);
     const ids = new Set(found.map(({ id }) => id));
     const isOver = ({ kind, end_at }: Task) => kind !== "task" && end_at && end_at <= midnight();
-    return [...found.map(shown), ...more.filter(({ id }) => !ids.has(id))].filter(
+    return [...found.map(toShown), ...more.filter(({ id }) => !ids.has(id))].filter(
       (task) =>
         (!from || !to || isWithin(task, from, to)) &&
         (!openDueBefore || (task.due_at && task.due_at < openDueBefore)) &&
@@ -131,20 +133,23 @@ function tasksFrom(tasks: Tasks, { account, here }: Zones): Tasks {
     );
   }
 
-  /** Those without a time that began before midnight here, and so count as over. */
+  /**
+   * Today's appointments without an end. The service may count them as over, because they began before midnight in its
+   * zone.
+   */
   async function todaysAppointments(options: TaskListOptions = {}): Promise<Task[]> {
     const today = midnight();
     const { contactId, companyId, dealId } = options;
-    const window = { from: moved(today, -APART), to: moved(today, -1) };
+    const window = { from: shifted(today, -MAX_ZONE_GAP_MS), to: shifted(today, -1) };
     const found = await tasks.list({ contactId, companyId, dealId, ...window });
     return found
       .filter(({ kind, is_done, end_at }) => kind !== "task" && !is_done && !end_at)
-      .map(shown)
+      .map(toShown)
       .filter(({ due_at }) => due_at && due_at >= today);
   }
 
-  /** What is to be written, of a new task or of one that is there. */
-  async function stored<Fields extends TaskFields>(fields: Fields, id?: string): Promise<Fields> {
+  /** Converts the fields to store, for a new task or for the one with this id. */
+  async function toStored<Fields extends TaskFields>(fields: Fields, id?: string): Promise<Fields> {
     const isTimed = "due_at" in fields || "end_at" in fields || "kind" in fields;
     if (!isTimed && !fields.recurrence) return fields;
     const before = id ? await get(id) : null;
@@ -158,26 +163,30 @@ function tasksFrom(tasks: Tasks, { account, here }: Zones): Tasks {
     return {
       ...fields,
       ...(isTimed && (hasEnd ? times : { due_at: times.due_at })),
-      // Services from before this field refuse it, so it is sent only where it makes a difference.
+      // Older services refuse this field, so send it only if it makes a difference.
       ...(timezone !== account && { timezone }),
     };
   }
 
   async function update(id: string, { before, ...patch }: TaskPatch, scope?: "this" | "future") {
     const began = withTimesIn(before, here, account);
-    const fields = { ...(await stored(patch, id)), before: began };
+    const fields = { ...(await toStored(patch, id)), before: began };
     const task = await tasks.update(id, fields, scope).catch((failure) => {
       const { present } = Object(failure);
-      // What somebody else has made of it meanwhile is told here, too.
+      // Converts the values that somebody else has saved meanwhile, too.
       if (present) failure.present = withTimesIn(present, account, here);
       throw failure;
     });
-    return task && shown(task);
+    return task && toShown(task);
   }
 
   async function projectOccurrences({ from, to, contactId }: OccurrenceWindow) {
-    const window = { from: moved(from, -APART), to: moved(to, APART), contactId };
-    const dates = (await tasks.projectOccurrences(window)).map(shown);
+    const window = {
+      from: shifted(from, -MAX_ZONE_GAP_MS),
+      to: shifted(to, MAX_ZONE_GAP_MS),
+      contactId,
+    };
+    const dates = (await tasks.projectOccurrences(window)).map(toShown);
     return dates.filter((date) => isWithin(date, from, to));
   }
 
@@ -196,12 +205,12 @@ function tasksFrom(tasks: Tasks, { account, here }: Zones): Tasks {
         priority: counts.priority + priority,
       };
     },
-    search: async (...search) => (await tasks.search(...search)).map(shown),
-    dueSoon: async (minutes) => (await tasks.dueSoon(minutes)).map(shown),
-    create: async (fields) => shown(await tasks.create(await stored(fields))),
+    search: async (...search) => (await tasks.search(...search)).map(toShown),
+    dueSoon: async (minutes) => (await tasks.dueSoon(minutes)).map(toShown),
+    create: async (fields) => toShown(await tasks.create(await toStored(fields))),
     async toggle(...tick) {
       const task = await tasks.toggle(...tick);
-      return task && shown(task);
+      return task && toShown(task);
     },
     async snooze(id, minutes) {
       const task = await get(id);
@@ -216,16 +225,17 @@ function tasksFrom(tasks: Tasks, { account, here }: Zones): Tasks {
       return late.filter(({ kind, due_at }) => kind === "task" && due_at !== today).length;
     },
     async materializeOccurrence(root, due) {
-      // Only the date itself tells whether its midnight is that of a day or the start of an appointment.
-      const window = { from: moved(due, -APART), to: moved(due, APART) };
+      // Load the date, because only the service knows whether its midnight means a whole day or the start of an
+      // appointment.
+      const window = { from: shifted(due, -MAX_ZONE_GAP_MS), to: shifted(due, MAX_ZONE_GAP_MS) };
       const dates = await tasks.projectOccurrences(window);
-      const date = dates.find((one) => one.root_id === root && shown(one).due_at === due);
-      return shown(await tasks.materializeOccurrence(root, date?.due_at ?? due));
+      const date = dates.find((other) => other.root_id === root && toShown(other).due_at === due);
+      return toShown(await tasks.materializeOccurrence(root, date?.due_at ?? due));
     },
   };
 }
 
-/** Only those that are told: a start alone says nothing of the end. */
+/** Converts only the given times, because a start alone says nothing about the end. */
 function withTimesIn(fields: TaskBefore, from: string, to: string): TaskBefore {
   const { due_at, end_at } = timesIn(fields, from, to);
   return {
@@ -236,8 +246,8 @@ function withTimesIn(fields: TaskBefore, from: string, to: string): TaskBefore {
 }
 
 const midnight = () => new Date(new Date().setHours(0, 0, 0, 0)).toISOString();
-const moved = (time: string, by: number) => new Date(Date.parse(time) + by).toISOString();
-/** Whether it is due, or takes place, from one time to the other. */
+const shifted = (time: string, by: number) => new Date(Date.parse(time) + by).toISOString();
+/** Whether the task is due, or takes place, in this period. */
 const isWithin = ({ due_at, end_at }: Task, from: string, to: string) =>
   due_at !== null &&
   Date.parse(due_at) <= Date.parse(to) &&

@@ -30,7 +30,7 @@ export const PAGES: readonly Page[] = [
   {
     routes: ["/dashboard"],
     load: async () => (await import("../dashboard/home.tsx")).HomeDashboard,
-    begin: async () => (await import("../dashboard/home.tsx")).preloadHome(),
+    preload: async () => (await import("../dashboard/home.tsx")).preloadHome(),
     title: "Home",
     sidebar: { key: "home", icon: House, tile: "grey", place: "main", exact: true },
     jump: { label: "Dashboard", hint: "G D" },

@@ -11,9 +11,9 @@ const routes = PAGES.flatMap((page): RouteObject[] => {
 
 function elementOf(page: Page) {
   if (page.redirect !== undefined) return { element: <Navigate to={page.redirect} replace /> };
-  const { load, begin } = page;
+  const { load, preload } = page;
   const Component = onDemand(load);
-  return { Component, handle: () => Promise.all([begin?.(), Component.load()]) };
+  return { Component, handle: () => Promise.all([preload?.(), Component.load()]) };
 }
 
 export const Pages = () => useRoutes(routes);

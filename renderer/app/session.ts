@@ -8,10 +8,10 @@ import { bridge } from "../api/forward.ts";
 import { listCache } from "../api/list-cache.ts";
 import { endThisSession, thisSession, whenSessionEnds } from "../api/this-session.ts";
 import { SESSION_STARTED_EVENT } from "../api/watch.ts";
-import { keepWhereabouts } from "../api/whole-days.ts";
+import { rememberLocation } from "../api/whole-days.ts";
 import { useAppStore } from "../stores/app.ts";
 import { useAppearanceStore } from "../stores/appearance.ts";
-import { claimDrafts, forgetDrafts } from "../stores/drafts.ts";
+import { claimDrafts, deleteDrafts } from "../stores/drafts.ts";
 import { loadHomeCurrency } from "../stores/home-currency.ts";
 import { SESSION_WAITS, type SignInPrefill, useRootStore } from "../stores/window.ts";
 import { useConfirmStore } from "../ui/confirm.ts";
@@ -75,7 +75,7 @@ export async function startSession(
   settings = readSettings(),
 ): Promise<void> {
   claimDrafts(user.id);
-  keepWhereabouts(user);
+  rememberLocation(user);
   const before = stored ? routeBeforeCrash() : undefined;
   const entered =
     user.onboarding_completed_at === null
@@ -86,7 +86,7 @@ export async function startSession(
     getMe: async () => {
       const session = await bridge.auth.getActiveSession();
       if (!session) throw new Error("No session");
-      return keepWhereabouts(session.user);
+      return rememberLocation(session.user);
     },
     patchMe: (fields) =>
       apiClient.onboarding.updateProfile({ ...fields, before: { timezone: null } }),
@@ -171,7 +171,7 @@ export function signOut(event: Event): void {
   const email = useAppStore.getState().userEmail;
   const message = "You were signed out. Sign in to go on: what you typed is kept.";
   endThisSession();
-  if (!wasEnded) forgetDrafts();
+  if (!wasEnded) deleteDrafts();
   useRootStore.setState({
     ...useRootStore.getInitialState(),
     hasGoogle: useRootStore.getState().hasGoogle,

@@ -3,9 +3,9 @@ import { CalendarCheck, CalendarPlus, FileUp, Plus } from "lucide-react";
 import { useState } from "react";
 import { toast } from "sonner";
 import type { MeetingType } from "../../domain/api/calendar.ts";
-import { accepted } from "../api/accepted.ts";
 import { apiClient } from "../api/client.ts";
 import { bridge } from "../api/forward.ts";
+import { replyOrThrow } from "../api/reply-or-throw.ts";
 import { BookMeetingDialog } from "../calendar/index.ts";
 import { EmptyState, PageAwaited } from "../records/page-states.tsx";
 import { PrimaryButton, SecondaryButton } from "../ui/button.tsx";
@@ -27,7 +27,7 @@ type OpenDialog =
   { kind: "editor" | "book"; type: MeetingType | null } | { kind: "import" } | undefined;
 
 export function BookingsPage() {
-  const load = useLoad(() => accepted(apiClient.meetingTypes.list()), []);
+  const load = useLoad(() => replyOrThrow(apiClient.meetingTypes.list()), []);
   // With the first type on offer, the user gets a part of the address.
   const session = useLoad(() => bridge.auth.getActiveSession(), []);
   const slug = (session.state === "loaded" && session.value?.user.slug) || "";

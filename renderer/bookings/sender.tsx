@@ -2,8 +2,8 @@
 import { useState } from "react";
 import { toast } from "sonner";
 import type { BookingSite } from "../../domain/api/calendar.ts";
-import { accepted } from "../api/accepted.ts";
 import { apiClient } from "../api/client.ts";
+import { replyOrThrow } from "../api/reply-or-throw.ts";
 import { SelectInput } from "../ui/input.tsx";
 import { useLoad } from "../ui/use-load.ts";
 import { type SenderOption, senderOptions } from "./senders.ts";
@@ -81,7 +81,7 @@ async function loadSenders(
     },
   );
   const [{ sender }, [accounts, aliases, { from_email }]] = await Promise.all([
-    accepted(meetingTypes.getEmailSender()),
+    replyOrThrow(meetingTypes.getEmailSender()),
     addresses,
   ]);
   const senders = {

@@ -2,8 +2,8 @@
 import { type FormEvent, useState } from "react";
 import { toast } from "sonner";
 import type { ZoomStatus } from "../../domain/api/calendar.ts";
-import { accepted } from "../api/accepted.ts";
 import { apiClient } from "../api/client.ts";
+import { replyOrThrow } from "../api/reply-or-throw.ts";
 import { DangerLinkButton, PrimaryButton, SecondaryButton } from "../ui/button.tsx";
 import { cleanErrorMessage } from "../ui/error-text.ts";
 import { ExternalLink } from "../ui/external-link.tsx";
@@ -38,7 +38,7 @@ export function ZoomConnection() {
     run(
       "test",
       async () => {
-        const { zoom_user_name, email } = await accepted(apiClient.zoom.test());
+        const { zoom_user_name, email } = await replyOrThrow(apiClient.zoom.test());
         const name = zoom_user_name || email;
         toast.success(`Zoom answers: meetings are scheduled as ${name}.`);
       },

@@ -4,7 +4,7 @@ import type { ActivityEntry } from "../../bridge/contract/tags.ts";
 import type { InvoicesReply } from "../../domain/api/billing/invoices.ts";
 import type { DashboardFigures, StageFigures } from "../../domain/api/dashboard.ts";
 import { apiClient } from "../api/client.ts";
-import { readEarly } from "../api/early.ts";
+import { preloadable } from "../api/preloadable.ts";
 import { loadOrFallback } from "../records/partial-load.ts";
 import type { ShownTask } from "../records/projected-task.ts";
 
@@ -81,7 +81,7 @@ async function loadOpenTasks(): Promise<ShownTask[]> {
   return [...stored, ...projected];
 }
 
-export const dashboardRequest = readEarly(loadDashboard);
+export const dashboardRequest = preloadable(loadDashboard);
 
 async function loadDashboard(): Promise<DashboardData> {
   const failures: string[] = [];

@@ -35,14 +35,14 @@ const lastData = lastOfSession<DashboardData>();
 
 /** Requests the data before the page is drawn for the first time, so that it shows sooner. */
 export function preloadHome(): void {
-  dashboardRequest.begin();
-  layoutRequest.begin();
+  dashboardRequest.preload();
+  layoutRequest.preload();
 }
 
 export function HomeDashboard() {
   const [reloadCount, reloadAll] = useReducer((count: number) => count + 1, 0);
   const now = useNow();
-  const load = useLoad(dashboardRequest.next, [reloadCount, startOfDay(now).getTime()], {
+  const load = useLoad(dashboardRequest.load, [reloadCount, startOfDay(now).getTime()], {
     keep: true,
     last: lastData,
   });

@@ -5,7 +5,7 @@ import type { StoredLayout } from "../../bridge/contract/settings.ts";
 import type { DashboardLayoutItem } from "../../domain/api/settings.ts";
 import { joined } from "../../domain/changes.ts";
 import { apiClient } from "../api/client.ts";
-import { readEarly } from "../api/early.ts";
+import { preloadable } from "../api/preloadable.ts";
 import { cleanErrorMessage } from "../ui/error-text.ts";
 import { useLoad } from "../ui/use-load.ts";
 import {
@@ -32,12 +32,12 @@ const { get, save, reset } = apiClient.dashboardLayout;
 const loadLayout = (): Promise<SavedLayout> =>
   Promise.try(get).catch(() => ({ layout: null, unreadable: true }));
 
-export const layoutRequest = readEarly(loadLayout);
+export const layoutRequest = preloadable(loadLayout);
 
 export type LayoutEditor = ReturnType<typeof useLayoutEditor>;
 
 export function useLayoutEditor() {
-  const load = useLoad(layoutRequest.next, []);
+  const load = useLoad(layoutRequest.load, []);
   const [draft, setDraft] = useState<DashboardLayout | null>(null);
   const [busy, setBusy] = useState(false);
   const saved: SavedLayout = load.state === "loaded" ? load.value : { layout: null };

@@ -151,7 +151,7 @@ export function DealsPage() {
         list={{ ...list, rows: deals }}
         shown={shown.length}
         noMatches={["No deals match.", "Nothing here matches these filters."]}
-        onClearFilters={() => view.leave(UNFILTERED)}
+        onClearFilters={() => view.leaveView(UNFILTERED)}
         empty={
           <EmptyState
             variant="plain"

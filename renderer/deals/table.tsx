@@ -2,9 +2,9 @@
 import { useMemo, useState } from "react";
 import { Link, useLocation } from "react-router";
 import type { Deal } from "../../domain/api/deals.ts";
+import type { SortDirection } from "../records/custom-field-values.ts";
 import { TextCell } from "../records/list/cells.tsx";
 import { RecordTable, type TableColumn } from "../records/list/record-table.tsx";
-import type { SortDirection } from "../records/own-fields.ts";
 import { longDate } from "../records/panels/dates.ts";
 import type { MenuItem } from "../ui/menu.tsx";
 import { formatCents } from "../ui/money.ts";

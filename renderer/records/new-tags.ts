@@ -1,9 +1,9 @@
-/** Finds or makes the tag that a typed name means. */
+/** Finds or creates tags by name. */
 import { TAG_COLORS } from "../../domain/tag-colors.ts";
 import { apiClient } from "../api/client.ts";
 import { findTagByName, type Tag } from "../ui/tags.ts";
 
-/** When creating fails, a tag of that name that exists by then will do. */
+/** If creating fails, looks for a tag of that name: somebody else may have just created it. */
 export async function createOrFindTag(name: string, color: string): Promise<Tag> {
   try {
     return await apiClient.tags.create({ name, color });
@@ -14,7 +14,7 @@ export async function createOrFindTag(name: string, color: string): Promise<Tag>
   }
 }
 
-/** The chosen tags with the one that a typed name means. */
+/** Adds the tag with the typed name to the selected ones. */
 export async function addTagByName(
   text: string,
   allTags: readonly Tag[],
@@ -26,6 +26,5 @@ export async function addTagByName(
   return selected.some(({ id }) => id === tag.id) ? selected : [...selected, tag];
 }
 
-/** Commas part them, as they do while one types. */
 export const tagNamesIn = (text: string): string[] =>
   text.split(",").flatMap((name) => name.trim() || []);

@@ -1,4 +1,4 @@
-/** What a page shows when there is nothing, when it failed, and when a part of it did. */
+/** What a page shows while loading, without content, or after an error. */
 import { CircleAlert } from "lucide-react";
 import type { ReactNode } from "react";
 import { PrimaryButton, SecondaryButton } from "../ui/button.tsx";
@@ -8,10 +8,9 @@ import { StatusPill, type Tone } from "../ui/pill.tsx";
 import { usePoll } from "../ui/use-poll.ts";
 import { joinLabels } from "./partial-load.ts";
 
-/** Longer than any answer is waited for. */
+/** Longer than any request may take. */
 const RETRY_MS = 40_000;
 
-/** The small status pill of lists and panels. */
 export function Badge({ tone, children }: { tone: Tone | "accent"; children: ReactNode }) {
   return <StatusPill tone={tone}>{children}</StatusPill>;
 }
@@ -24,7 +23,7 @@ interface EmptyStateProps {
   onAction?: () => void;
   secondaryLabel?: string;
   onSecondary?: () => void;
-  /** Takes the place of both buttons. */
+  /** Replaces both buttons. */
   action?: ReactNode;
   variant?: "card" | "plain";
   tone?: "default" | "error";
@@ -89,7 +88,7 @@ export const PageLoading = () => (
   <p className="animate-late py-20 text-center text-muted">Loading…</p>
 );
 
-/** In place of a page until all that it begins with is there. */
+/** Replaces a page that is loading or couldn't be loaded. */
 export function PageAwaited({ load }: PageAwaitedProps) {
   if (load.state === "loading") return <PageLoading />;
   return (
@@ -103,7 +102,7 @@ export function PageAwaited({ load }: PageAwaitedProps) {
   );
 }
 
-/** A connection that was lost comes back without its user's doing. */
+/** Tries again regularly, so that the page recovers when the connection is back. */
 export function useRetry(isFailed: boolean, retry: () => void): void {
   usePoll(() => isFailed && retry(), RETRY_MS);
 }

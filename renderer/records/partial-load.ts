@@ -1,6 +1,6 @@
-/** Pages that load several parts stay usable when one fails, and say which. */
+/** For pages that load several parts, and stay usable if one fails. */
 
-/** The value of a side load, or the fallback; then its label joins the failed ones. */
+/** Returns the loaded value. After an error, returns the fallback, and adds the label to `failed`. */
 export async function loadOrFallback<T>(
   load: Promise<T>,
   fallback: T,

@@ -1,4 +1,4 @@
-/** The best matches of the service for what somebody types to choose a record. */
+/** Finds companies and contacts by typed text, and creates new ones that a form names. */
 import type { Contact } from "../../domain/api/contacts.ts";
 import { splitFullName } from "../../domain/names.ts";
 import { apiClient } from "../api/client.ts";
@@ -31,15 +31,17 @@ export function pickedContact(contact: Known): PickedContact {
   return { id, name: contactFullName(contact), detail: company_name || email, email, company };
 }
 
-/** The company chosen in a form. One that was typed as new is made now. */
-export async function madeCompany(picked: PickedRecord | null): Promise<PickedRecord | null> {
+/** Creates the company if the user typed a new name, and returns it. */
+export async function createCompanyIfNew(
+  picked: PickedRecord | null,
+): Promise<PickedRecord | null> {
   if (!picked || picked.id) return picked;
   const { id, name } = await apiClient.companies.create({ name: picked.name });
   return { id, name };
 }
 
-/** The same for a contact, who works at the company that the form names. */
-export async function madeContact(
+/** Creates the contact if the user typed a new name. A new contact is linked to the company. */
+export async function createContactIfNew(
   picked: PickedRecord | null,
   company: PickedRecord | null,
 ): Promise<PickedRecord | null> {

@@ -1,11 +1,11 @@
-/** Which pipeline the deals of the page belong to, and what their stages promise. */
+/** The current pipeline, its stages, and the expected value of its deals. */
 import type { DealStageRecord, PipelineRecord } from "../../domain/api/deals.ts";
 
 type Stage = Pick<DealStageRecord, "pipeline_id" | "is_won" | "is_lost" | "probability" | "id">;
 
 const LAST_PIPELINE = "hv:deals-pipeline";
 
-/** Chosen on the deals page or in the settings; both begin with it. */
+/** The pipeline that was last chosen on the deals page or in the settings. */
 export const loadLastPipelineId = (): string | null => localStorage.getItem(LAST_PIPELINE);
 export const saveLastPipelineId = (id: string): void => localStorage.setItem(LAST_PIPELINE, id);
 
@@ -17,7 +17,7 @@ export function pickPipeline(
   return named ?? pipelines.find(({ is_default }) => is_default) ?? pipelines[0] ?? null;
 }
 
-/** With a single pipeline, or none chosen, every stage belongs. */
+/** Returns all stages if there is only one pipeline or none is chosen. */
 export function stagesOf<S extends Stage>(
   pipeline: PipelineRecord | null,
   stages: readonly S[],
@@ -30,14 +30,14 @@ export function stagesOf<S extends Stage>(
 
 export const isOpen = (deal: { is_won: 0 | 1; is_lost: 0 | 1 }) => !deal.is_won && !deal.is_lost;
 
-/** The chance of winning, from 0 to 1; null where nobody has set one. */
+/** The chance of winning, from 0 to 1. Null if none is set. */
 export function stageWinWeight(stage: Stage | undefined): number | null {
   if (stage?.is_won) return 1;
   if (stage?.is_lost) return 0;
   return stage?.probability == null ? null : stage.probability / 100;
 }
 
-/** What the open deals are worth by their chances; null when no stage has any. */
+/** The sum of all open deals, each multiplied by its chance. Null if no stage has a chance. */
 export function weightedOpenValue(
   deals: readonly { stage_id: string; value_cents: number }[],
   stages: readonly Stage[],

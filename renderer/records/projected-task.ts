@@ -1,4 +1,4 @@
-/** Dates of a series that are worked out and shown, and stored only once somebody does something with them. */
+/** Dates of a recurring task. They are computed for display, and stored only when the user changes one. */
 import type { ProjectedOccurrence, Task } from "../../domain/api/tasks.ts";
 import { foldText } from "../../domain/text.ts";
 import { apiClient } from "../api/client.ts";
@@ -7,18 +7,21 @@ export type ShownTask = Task | ProjectedOccurrence;
 
 const isProjected = (task: ShownTask): task is ProjectedOccurrence => "is_virtual" in task;
 
-/** The task to change: itself, or the one that its date of the series is stored as now. */
+/** Returns the task to change. Stores it first if it is a computed date. */
 export async function materializeIfProjected(task: ShownTask): Promise<Task> {
   return isProjected(task)
     ? apiClient.tasks.materializeOccurrence(task.root_id, task.due_at)
     : task;
 }
 
-/** The page that tells about it; a date that isn't stored has none but its series'. */
+/** A date that isn't stored has no page, so this is the page of its series. */
 export const taskPage = (task: ShownTask): string =>
   `/tasks/${isProjected(task) ? task.root_id : task.id}`;
 
-/** For beside the contact's name: a booking ends in " — with NAME". Who booked for a child has another name there. */
+/**
+ * The title for use beside the contact's name. Removes " — with NAME" from bookings, unless the guest has another name,
+ * such as that of a child.
+ */
 export function appointmentTitle({
   title,
   contact_name,

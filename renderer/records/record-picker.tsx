@@ -1,4 +1,4 @@
-/** One company or contact, found by typing. The service looks for the best matches; no list is loaded. */
+/** Chooses a company or contact by typing. The service finds the best matches. */
 import { Plus } from "lucide-react";
 import { type KeyboardEvent, useEffect, useRef, useState } from "react";
 import { foldText } from "../../domain/text.ts";
@@ -14,10 +14,10 @@ import { useLoad } from "../ui/use-load.ts";
 import { CompanyAvatar } from "./company-avatar.tsx";
 
 export interface PickedRecord {
-  /** Empty for one that is made once the form is saved. */
+  /** Empty for a new record, which is created when the form is saved. */
   id: string;
   name: string;
-  /** What tells it from others of the same name. */
+  /** Distinguishes it from others with the same name. */
   detail?: string | null;
 }
 
@@ -25,11 +25,11 @@ interface RecordPickerProps<Found extends PickedRecord> {
   value: PickedRecord | null;
   onChange: (record: Found | null) => void;
   find: (text: string) => Promise<Found[]>;
-  /** Takes the name of one that isn't there yet. */
+  /** Called with the name if the user wants to add a new record. */
   onAdd?: (name: string) => void;
-  /** For a button beside it that can do something with a name that isn't found. */
+  /** For a button beside the field that uses the typed name. */
   onType?: (text: string) => void;
-  /** Companies are squares, people circles. */
+  /** For companies. People have round avatars. */
   square?: boolean;
   placeholder: string;
   id?: string;
@@ -41,56 +41,59 @@ export function RecordPicker<Found extends PickedRecord>(props: RecordPickerProp
   const [text, setText] = useState("");
   const [open, setOpen] = useState(false);
   const name = text.trim();
-  const sought = useDebounced(name);
+  const query = useDebounced(name);
   const found = useLoad(
-    async () => ({ by: sought, records: sought ? await find(sought) : [] }),
-    [sought],
+    async () => ({ by: query, records: query ? await find(query) : [] }),
+    [query],
     { keep: true },
   );
   const records = found.state === "loaded" ? found.value.records : [];
   const isWaiting = found.state !== "loaded" || found.value.by !== name;
-  const same = records.filter((record) => foldText(record.name) === foldText(name));
-  const isNew = onAdd !== undefined && name !== "" && !isWaiting && same.length === 0;
-  /** The field gives way to what was chosen, and the focus goes on; it comes back with the focus. */
-  const wasUsed = useRef(false);
+  const sameName = records.filter((record) => foldText(record.name) === foldText(name));
+  const isNew = onAdd !== undefined && name !== "" && !isWaiting && sameName.length === 0;
+  /**
+   * After a choice, the field is replaced by the record, and the focus moves to the next field. If the user removes the
+   * record, the focus returns to the field.
+   */
+  const hasChosen = useRef(false);
   const unchosen = value ? "" : name;
   const { input, isHeld } = useHeldForm(unchosen, () => setOpen(true));
 
   function choose(record: Found | null) {
-    wasUsed.current = true;
+    hasChosen.current = true;
     onChange(record);
     setText("");
   }
   function add() {
-    wasUsed.current = true;
+    hasChosen.current = true;
     onAdd?.(name);
     setText("");
   }
   /**
-   * Enter means the best match, or a new one; going on to the next field means what can only be one. Both may come before
-   * the matches do. The form around must not be sent without what is being looked for.
+   * Enter chooses the best match, or adds a new record, and doesn't submit the form. Leaving the field chooses a match
+   * only if its name is the typed one. Both may happen before the matches are loaded, so they are remembered here.
    */
-  const [ended, setEnded] = useState<"entered" | "left" | null>(null);
+  const [pendingChoice, setPendingChoice] = useState<"entered" | "left" | null>(null);
   useEffect(() => {
-    if (!ended || isWaiting || !name) return;
-    setEnded(null);
-    const meant = ended === "entered" ? records[0] : same.length === 1 && same[0];
-    if (meant) choose(meant);
+    if (!pendingChoice || isWaiting || !name) return;
+    setPendingChoice(null);
+    const match = pendingChoice === "entered" ? records[0] : sameName.length === 1 && sameName[0];
+    if (match) choose(match);
     else if (isNew && records.length === 0) add();
-    // The focus has gone on by itself.
-    if (ended === "left") wasUsed.current = false;
-  }, [ended, isWaiting]);
+    // The user has moved the focus already.
+    if (pendingChoice === "left") hasChosen.current = false;
+  }, [pendingChoice, isWaiting]);
   function onKeyDown(event: KeyboardEvent) {
     if (event.key !== "Enter" || !name) return;
     if (!isWaiting && records.length === 0 && !isNew) return;
     event.preventDefault();
-    setEnded("entered");
+    setPendingChoice("entered");
   }
 
   if (value) {
     return (
       <div
-        ref={wasUsed.current ? focusNextField : undefined}
+        ref={hasChosen.current ? focusNextField : undefined}
         className={classes(FIELD_CLASS, "flex h-8.5 items-center gap-2 max-md:h-11.5")}
       >
         <PickAvatar name={value.name} square={square} />
@@ -113,7 +116,7 @@ export function RecordPicker<Found extends PickedRecord>(props: RecordPickerProp
     <Suggestions
       open={open && name !== "" && (records.length > 0 || (unchosen !== "" && !isWaiting))}
       onClose={() => setOpen(false)}
-      onLeave={() => setEnded((now) => now ?? "left")}
+      onLeave={() => setPendingChoice((now) => now ?? "left")}
       label="Matches"
       field={
         <TextInput
@@ -122,15 +125,15 @@ export function RecordPicker<Found extends PickedRecord>(props: RecordPickerProp
           value={text}
           placeholder={placeholder}
           autoComplete="off"
-          autoFocus={wasUsed.current}
+          autoFocus={hasChosen.current}
           onKeyDown={onKeyDown}
           onFocus={() => {
             setOpen(true);
-            setEnded(null);
+            setPendingChoice(null);
           }}
           onChange={({ target }) => {
             setText(target.value);
-            setEnded(null);
+            setPendingChoice(null);
             onType?.(target.value);
             setOpen(true);
           }}
@@ -165,7 +168,7 @@ export function RecordPicker<Found extends PickedRecord>(props: RecordPickerProp
   );
 }
 
-/** In the colour that it has everywhere else. */
+/** With the same colour as everywhere else. */
 const PickAvatar = ({ name, square }: { name: string; square: boolean | undefined }) =>
   square ? (
     <CompanyAvatar name={name} size={18} />

@@ -1,4 +1,4 @@
-/** One figure at a glance: its tile at the top, the words at the foot. */
+/** A tile with one figure. */
 import type { ReactNode } from "react";
 import { Link } from "react-router";
 import { classes } from "../ui/classes.ts";
@@ -10,12 +10,12 @@ interface StatTileProps {
   label: ReactNode;
   value: ReactNode;
   sub?: ReactNode;
-  /** The route that the whole tile leads to. */
+  /** Makes the whole tile a link. */
   to?: string;
   tone?: "warning";
-  /** `sub` tells something to be glad about. */
+  /** Shows `sub` in green. */
   isGain?: boolean;
-  /** A small picture of how it went, beside the icon. */
+  /** A small chart beside the icon. */
   trend?: ReactNode;
 }
 

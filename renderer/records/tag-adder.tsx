@@ -1,4 +1,4 @@
-/** The tags of a record, with a small menu to add one that exists or make a new one. */
+/** The tags of a record, and a menu to add or create one. */
 import { Plus } from "lucide-react";
 import { type FormEvent, useRef, useState } from "react";
 import { toast } from "sonner";
@@ -15,7 +15,7 @@ import { useLoad } from "../ui/use-load.ts";
 interface TagAdderProps {
   value: readonly RecordTag[];
   onChange: (tags: RecordTag[]) => void;
-  /** The name of a new one. What isn't added by then, the form saves too. */
+  /** The name of a new tag. The form saves it too, even if the user didn't click "Create". */
   typed: string;
   onType: (name: string) => void;
 }
@@ -23,7 +23,7 @@ interface TagAdderProps {
 export function TagAdder(props: TagAdderProps) {
   const { value, onChange, typed, onType } = props;
   const [open, setOpen] = useState(false);
-  /** Others may be chosen, and another name typed, while a new one is made. */
+  /** While a tag is being created, the user may choose others, or type another name. */
   const latest = useRef(props);
   latest.current = props;
   return (
@@ -84,7 +84,7 @@ function TagChoice({ chosen, onPick, name, onType }: TagChoiceProps) {
 
   async function create(event: FormEvent) {
     event.preventDefault();
-    // The form around this one must not be sent with it.
+    // Don't submit the outer form.
     event.stopPropagation();
     if (!name.trim() || creating) return;
     setCreating(true);

@@ -1,4 +1,4 @@
-/** The tags chosen in a field. New ones count as chosen while they are still being made. */
+/** The tags chosen in a field. New ones count as chosen while they are being created. */
 import { useRef, useState } from "react";
 import { toast } from "sonner";
 import { apiClient } from "../api/client.ts";
@@ -11,17 +11,17 @@ import { createOrFindTag } from "./new-tags.ts";
 export type NewTag = Pick<Tag, "name" | "color">;
 
 interface TagChoiceProps {
-  /** Those that the page knows. */
+  /** The tags that the page has loaded already. */
   allTags: readonly Tag[];
   value: readonly Tag[];
   onChange: (tags: Tag[]) => void;
 }
 
 export function useTagChoice(props: TagChoiceProps) {
-  const { known, learn } = useKnownTags(props.allTags);
-  const [making, setMaking] = useState<readonly NewTag[]>([]);
+  const { known, addKnown } = useKnownTags(props.allTags);
+  const [pendingTags, setPendingTags] = useState<readonly NewTag[]>([]);
   const [inTurn] = useState(createQueue);
-  /** Others may be chosen while one is made. */
+  /** The user may choose other tags while one is being created. */
   const latest = useRef(props);
   latest.current = props;
 
@@ -34,40 +34,40 @@ export function useTagChoice(props: TagChoiceProps) {
     const isChosen = latest.current.value.some(({ id }) => id === tag.id);
     if (!isChosen) change((tags) => [...tags, tag]);
   }
-  /** Returns whether it is chosen in the end. */
+  /** Returns whether the tag was created and chosen. */
   async function create(tag: NewTag): Promise<boolean> {
-    setMaking((all) => [...all, tag]);
+    setPendingTags((all) => [...all, tag]);
     try {
-      const made = await inTurn(() => createOrFindTag(tag.name, tag.color));
-      learn(made);
-      choose(made);
+      const created = await inTurn(() => createOrFindTag(tag.name, tag.color));
+      addKnown(created);
+      choose(created);
       return true;
     } catch (failure) {
       const description = `“${tag.name}”: ${cleanErrorMessage(failure)}`;
       toast.error("Could not create that tag.", { description });
       return false;
     } finally {
-      setMaking((all) => all.filter((one) => one !== tag));
+      setPendingTags((all) => all.filter((pending) => pending !== tag));
     }
   }
 
   return {
     known,
-    making,
+    pendingTags,
     choose,
     remove: ({ id }: Tag) => change((tags) => tags.filter((tag) => tag.id !== id)),
-    /** By its name, whether it exists or not. */
+    /** Chooses a tag by name, and creates it if needed. */
     async chooseNamed(name: string, color: string): Promise<boolean> {
       const existing = findTagByName(known, name);
       if (existing) choose(existing);
-      return existing || findTagByName(making, name) ? true : create({ name, color });
+      return existing || findTagByName(pendingTags, name) ? true : create({ name, color });
     },
-    /** Resolves when none is being made any more. */
-    settled: () => inTurn(async () => {}),
+    /** Resolves once all tags are created. */
+    whenCreated: () => inTurn(async () => {}),
   };
 }
 
-/** The page's tags, then those of the account that it didn't give; without an answer the page's alone. */
+/** The page's tags, and then the account's others. Only the page's if loading fails. */
 function useKnownTags(allTags: readonly Tag[]) {
   const account = useLoad(() => apiClient.tags.list(), []);
   const [created, setCreated] = useState<Tag[]>([]);
@@ -81,6 +81,6 @@ function useKnownTags(allTags: readonly Tag[]) {
   }
   return {
     known: [...byId.values()],
-    learn: (tag: Tag) => setCreated((tags) => [...tags, tag]),
+    addKnown: (tag: Tag) => setCreated((tags) => [...tags, tag]),
   };
 }

@@ -1,4 +1,4 @@
-/** Chosen tags as chips in a field that finds a tag by typing, or makes it. */
+/** A field with the chosen tags as chips. Typing finds or creates a tag. */
 import { type KeyboardEvent, useEffect, useRef, useState } from "react";
 import { classes } from "../ui/classes.ts";
 import { FIELD_CLASS } from "../ui/input.tsx";
@@ -14,18 +14,18 @@ interface TagInputProps {
   allTags: readonly Tag[];
   value: readonly Tag[];
   onChange: (tags: Tag[]) => void;
-  /** What had been typed when the form was last open. */
+  /** Text that was typed when the form was last open. */
   typed?: string;
-  /** The names of what isn't chosen yet, parted by commas, for a form that saves them too. */
+  /** Gets the names that aren't chosen yet, separated by commas, for a form that saves them too. */
   onQueryChange?: (text: string) => void;
-  /** Shows "Done", which adds what is typed first. */
+  /** Shows the button "Done", which first adds the typed tag. */
   onDone?: () => void;
   id?: string;
 }
 
 export function TagInput(props: TagInputProps) {
   const { value, onQueryChange, onDone } = props;
-  const { known, making, choose, remove, chooseNamed, settled } = useTagChoice(props);
+  const { known, pendingTags, choose, remove, chooseNamed, whenCreated } = useTagChoice(props);
   const [text, setText] = useState(props.typed ?? "");
   const [open, setOpen] = useState(false);
   const [colour, setColour] = useState<string>(NEW_TAG_COLORS[0]);
@@ -37,12 +37,12 @@ export function TagInput(props: TagInputProps) {
     .slice(0, 10);
   const isNew = name !== "" && !findTagByName(known, name);
 
-  const tell = useRef(onQueryChange);
-  tell.current = onQueryChange;
-  const unchosen = [...making.map((tag) => tag.name), text].filter(Boolean).join(", ");
-  useEffect(() => tell.current?.(unchosen), [unchosen]);
+  const reportQuery = useRef(onQueryChange);
+  reportQuery.current = onQueryChange;
+  const unchosen = [...pendingTags.map((tag) => tag.name), text].filter(Boolean).join(", ");
+  useEffect(() => reportQuery.current?.(unchosen), [unchosen]);
 
-  /** Answers whether all that was typed is chosen in the end. */
+  /** Returns whether all typed tags were chosen. */
   async function add(): Promise<boolean> {
     setText("");
     const added = tagNamesIn(text).map(async (name) => {
@@ -54,7 +54,7 @@ export function TagInput(props: TagInputProps) {
   }
   async function finish() {
     const isAdded = await add();
-    await settled();
+    await whenCreated();
     if (isAdded) onDone?.();
   }
   function onKeyDown(event: KeyboardEvent) {
@@ -78,15 +78,17 @@ export function TagInput(props: TagInputProps) {
       {value.map((tag) => (
         <ChosenTag key={tag.id} tag={tag} onRemove={() => remove(tag)} />
       ))}
-      {making.map((tag) => (
+      {pendingTags.map((tag) => (
         <ChosenTag key={tag.name} tag={tag} />
       ))}
       <input
         id={props.id}
-        // In a form, its label names it.
+        // In a form, the field has a label.
         aria-label={props.id ? undefined : "Tags"}
         value={text}
-        placeholder={value.length + making.length === 0 ? "Type to filter or create…" : undefined}
+        placeholder={
+          value.length + pendingTags.length === 0 ? "Type to filter or create…" : undefined
+        }
         onChange={(event) => {
           setText(event.target.value);
           setOpen(true);
@@ -146,7 +148,7 @@ export function TagInput(props: TagInputProps) {
   );
 }
 
-/** One that is still being made can't be taken off yet. */
+/** Without `onRemove`, the tag is still being created. */
 function ChosenTag({ tag, onRemove }: { tag: NewTag; onRemove?: () => void }) {
   return (
     <span

@@ -1,4 +1,4 @@
-/** The tags in the head of a record's page, changed in place. */
+/** The tags in the header of a record's page, edited in place. */
 import { Tag as TagIcon } from "lucide-react";
 import { type ReactNode, useState } from "react";
 import type { RecordTag } from "../../domain/api/tags.ts";
@@ -9,9 +9,9 @@ import { TagInput } from "./tag-input.tsx";
 
 interface TagRowProps {
   tags: readonly RecordTag[];
-  /** Each change is to be saved at once. */
+  /** Called after each change, which must be saved at once. */
   onChange: (tags: RecordTag[]) => void;
-  /** Further chips of the page. */
+  /** More chips. */
   extra?: ReactNode;
 }
 
@@ -40,7 +40,7 @@ export function TagRow({ tags, onChange, extra }: TagRowProps) {
         icon={TagIcon}
         label={tags.length > 0 ? "Tag" : "Add tag"}
         title="Edit tags"
-        // Whoever has just pressed "Done" goes on from here.
+        // After "Done", the focus returns to this button.
         ref={editing === false ? takeFocus : undefined}
         onClick={() => setEditing(true)}
         className="h-5.5! px-2!"

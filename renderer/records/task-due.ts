@@ -1,16 +1,15 @@
-/** From when on a task is late. */
 import { addDays, startOfDay } from "date-fns";
 import type { Task } from "../../domain/api/tasks.ts";
 import { isWholeDay } from "../ui/dates.ts";
 
-/** What is due on a day, without a time, is late once the next one has begun. */
+/** A task without a time is overdue when its day has ended. */
 export function isTaskOverdue(due: string | null, now: Date | number = Date.now()): boolean {
   if (!due) return false;
   const end = isWholeDay(due) ? startOfDay(addDays(due, 1)) : new Date(due);
   return end.getTime() < Number(now);
 }
 
-/** Done, or an appointment whose day is over: nobody ticks those off. */
+/** Whether the task is done. Appointments count as done after their day, because nobody ticks them off. */
 export function isSettled(
   { is_done, kind, due_at, end_at }: Pick<Task, "is_done" | "kind" | "due_at" | "end_at">,
   now: Date | number = Date.now(),

@@ -1,4 +1,4 @@
-/** Ticks a task of a record's page off, at once on the screen. */
+/** Marks a task on a record's page as done or not done, and shows that at once. */
 import { toast } from "sonner";
 import type { Task } from "../../domain/api/tasks.ts";
 import { apiClient } from "../api/client.ts";
@@ -8,10 +8,11 @@ import { materializeIfProjected, type ShownTask } from "./projected-task.ts";
 type Change = (change: (tasks: Task[]) => Task[]) => void;
 
 export async function toggleTask(task: ShownTask, change: Change, reload: () => void) {
-  const put = (next: Task) => change((all) => all.map((one) => (one.id === task.id ? next : one)));
+  const show = (next: Task) =>
+    change((all) => all.map((other) => (other.id === task.id ? next : other)));
   if (!("is_virtual" in task)) {
     const done = task.is_done === 1;
-    put({
+    show({
       ...task,
       is_done: done ? 0 : 1,
       completed_at: done ? null : new Date().toISOString(),
@@ -20,10 +21,10 @@ export async function toggleTask(task: ShownTask, change: Change, reload: () => 
   try {
     const stored = await materializeIfProjected(task);
     await apiClient.tasks.toggle(stored.id, task.is_done !== 1);
-    // Of a series, the next date is there now.
+    // For a recurring task, reload to show the next date.
     if (stored !== task || stored.recurrence_root) reload();
   } catch (failure) {
-    put(task);
+    show(task);
     toast.error(cleanErrorMessage(failure, "Could not update that task."));
   }
 }

@@ -1,7 +1,7 @@
 import { expect, test, vi } from "vitest";
 import { useAppStore } from "./app.ts";
 
-test("the sidebar keeps what it showed while the account can't be reached", async () => {
+test("the sidebar stays the same while the account can't be reached", async () => {
   const email = { isConfigured: vi.fn(async () => true), unreadCount: vi.fn(async () => 3) };
   const tasks = { overdueCount: vi.fn(async () => 1) };
   vi.stubGlobal("window", { api: { email, tasks } });

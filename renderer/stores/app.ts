@@ -1,14 +1,14 @@
-/** Who is signed in, what waits for them, and the saved views of their contacts. */
+/** The user who is signed in, the counts in the sidebar, and the saved views of contacts. */
 import { create } from "zustand";
 import type { ListedView } from "../../bridge/contract/tags.ts";
 import { bridge } from "../api/forward.ts";
-import { forgetWithSession, thisSession } from "../api/this-session.ts";
+import { resetWithSession, thisSession } from "../api/this-session.ts";
 import { shareReads } from "./share-reads.ts";
 
 interface Profile {
   displayName: string;
   firstName: string;
-  /** The trade, as chosen in the first-run wizard. */
+  /** The trade that the user chose in the first-run wizard. */
   role: string | null;
 }
 
@@ -19,16 +19,16 @@ interface AppState extends Profile {
   userEmail: string;
   userId: string;
   emailVerified: boolean;
-  /** Sees the staff console. */
+  /** May open the staff console. */
   isAdmin: boolean;
-  /** Whether the phone numbers are on the user's own Twilio account or held by Halvery. */
+  /** "byo" if the numbers are on the user's own Twilio account, "managed" if on Halvery's. */
   billingModel: "byo" | "managed";
   confirmDeletes: boolean;
   savedViews: ListedView[];
-  /** Settles when the badges are current; with `maxAgeMs`, a younger read will do. */
+  /** Loads the counts in the sidebar. With `maxAgeMs`, does nothing if they are younger. */
   refreshBadges: (options?: { maxAgeMs?: number }) => Promise<void>;
   refreshSavedViews: () => Promise<void>;
-  /** Takes over what the settings of this computer say. */
+  /** Applies the settings of this computer. */
   hydrateUser: (settings: Record<string, string | null>) => void;
   setProfile: (profile: Partial<Profile>) => void;
 }
@@ -50,7 +50,7 @@ export const useAppStore = create<AppState>()((set, get) => ({
 
   refreshBadges: shareReads(async () => {
     const current = thisSession();
-    // What can't be asked for now stays as it was: "Email" must not leave the sidebar with the network.
+    // Keep the old value after an error: "Email" must not disappear from the sidebar while offline.
     const [taskOverdue, emailUnreadCount, emailConfigured] = await Promise.all([
       bridge.tasks.overdueCount().then(
         (overdue) => overdue > 0,
@@ -71,4 +71,4 @@ export const useAppStore = create<AppState>()((set, get) => ({
   hydrateUser: (settings) => set({ confirmDeletes: settings.confirm_deletes !== "0" }),
   setProfile: (profile) => set(profile),
 }));
-forgetWithSession(useAppStore);
+resetWithSession(useAppStore);

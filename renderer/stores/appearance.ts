@@ -1,4 +1,4 @@
-/** How the app looks: chosen here, kept on this computer and, but for the corners, in the account. */
+/** Theme, accent colour and corners. Stored on this computer, and in the account except for the corners. */
 import { toast } from "sonner";
 import { create } from "zustand";
 import type { Appearance } from "../../domain/api/settings.ts";
@@ -22,9 +22,9 @@ interface AppearanceState {
   setAccent: (accent: string) => void;
   setRadius: (radius: Radius) => void;
   setSidebarCollapsed: (sidebarCollapsed: boolean) => void;
-  /** Takes over the settings of this computer. */
+  /** Applies the settings of this computer. */
   hydrate: (settings: Record<string, string | null>) => void;
-  /** Takes over what the account says, and keeps it on this computer too. */
+  /** Applies the settings of the account, and stores them on this computer too. */
   applyFromAccount: (chosen: { theme?: Theme; accent?: string }) => void;
 }
 
@@ -85,7 +85,7 @@ function draw({ theme, accent }: Pick<AppearanceState, "theme" | "accent">): voi
   applyAccent(accent, theme);
 }
 
-/** On white paper the text of the dark theme would be hard to read. */
+/** The text of the dark theme would be hard to read on white paper. */
 export function printInLight(): void {
   addEventListener("beforeprint", () => draw({ ...useAppearanceStore.getState(), theme: "light" }));
   addEventListener("afterprint", () => draw(useAppearanceStore.getState()));
@@ -95,12 +95,12 @@ async function keepHere(key: "theme" | "accent" | "radius", value: string): Prom
   try {
     await window.api?.settings.set(key, value);
   } catch {
-    // The choice holds until the window closes.
+    // The choice is kept until the window closes.
   }
 }
 
 async function keepInAccount(choice: Partial<Appearance>): Promise<void> {
-  // The preview has no account to keep it in.
+  // The preview has no account.
   if (!window.api?.appearance?.save) return;
   try {
     await window.api.appearance.save(choice);

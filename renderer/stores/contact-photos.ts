@@ -1,12 +1,12 @@
-/** Which contacts have a photo, and the pictures. One index serves every avatar of the app. */
+/** The photos of contacts. All avatars share one list of who has a photo. */
 import { useEffect, useState } from "react";
 import { create } from "zustand";
 import { bridge } from "../api/forward.ts";
-import { forgetWithSession, thisSession, whenSessionEnds } from "../api/this-session.ts";
+import { resetWithSession, thisSession, whenSessionEnds } from "../api/this-session.ts";
 import { cropContactPhoto } from "../ui/media.ts";
 
 interface PhotoState {
-  /** By the ids of the contacts, the files of their photos. */
+  /** The file of each photo, by contact id. */
   photos: Readonly<Record<string, string | undefined>>;
   loadedAt: number;
 }
@@ -15,21 +15,21 @@ export const useContactPhotoStore = create<PhotoState>()(() => ({
   photos: {},
   loadedAt: Number.NEGATIVE_INFINITY,
 }));
-forgetWithSession(useContactPhotoStore);
+resetWithSession(useContactPhotoStore);
 
-const FRESH = 2 * 60_000;
+const MAX_AGE_MS = 2 * 60_000;
 
 async function loadContactPhotos(): Promise<void> {
-  if (performance.now() - useContactPhotoStore.getState().loadedAt < FRESH) return;
-  // Also when it fails: avatars are many, and none should ask again at once.
+  if (performance.now() - useContactPhotoStore.getState().loadedAt < MAX_AGE_MS) return;
+  // Set before the request, so that not every avatar asks again after an error.
   useContactPhotoStore.setState({ loadedAt: performance.now() });
   const current = thisSession();
   const reply = await bridge.contactPhotos.list().catch(() => null);
   if (reply && current()) useContactPhotoStore.setState({ photos: reply.photos });
 }
 
-/** After a change that can have moved photos from one contact to another. */
-export function readContactPhotosAgain(): void {
+/** Call after a merge or the like, which can move photos to another contact. */
+export function reloadContactPhotos(): void {
   useContactPhotoStore.setState({ loadedAt: Number.NEGATIVE_INFINITY });
   void loadContactPhotos();
 }
@@ -58,13 +58,13 @@ export function useContactPhotoUrl(contactId: string | undefined): string | null
   const [shown, setShown] = useState<{ fileId: string; url: string } | null>(null);
   useEffect(() => {
     if (!fileId) return;
-    let wanted = true;
+    let isCurrent = true;
     loadPicture(fileId).then(
-      (url) => wanted && setShown({ fileId, url }),
+      (url) => isCurrent && setShown({ fileId, url }),
       () => {},
     );
     return () => {
-      wanted = false;
+      isCurrent = false;
     };
   }, [fileId]);
   return shown && shown.fileId === fileId ? shown.url : null;
@@ -82,7 +82,7 @@ export async function saveContactPhoto(contactId: string, file: Blob): Promise<v
   changePhoto(contactId, file_id);
 }
 
-/** Takes the picture of a record's file, and crops it like any other. */
+/** Uses a picture from the record's files, cropped like any other. */
 export async function setContactPhotoFromFile(contactId: string, fileId: string): Promise<void> {
   const bytes = await bridge.recordFiles.bytes(fileId);
   await saveContactPhoto(contactId, new Blob([new Uint8Array(bytes)]));

@@ -1,24 +1,21 @@
 /**
- * Beginning a record from anywhere: `createRecord("deal", { initialCompanyId })`. The frame shows the dialog over the
- * page, so that no area has to know another's.
+ * Creates a record from anywhere: `createRecord("deal", { initialCompanyId })`. The frame shows the dialog above the
+ * page, so that areas needn't know each other.
  */
 import { useEffect } from "react";
 import { create } from "zustand";
-import { forgetWithSession } from "../api/this-session.ts";
+import { resetWithSession } from "../api/this-session.ts";
 
-/** The others have pages for it instead of dialogs. */
+/** Other kinds of record are created on a page, not in a dialog. */
 export type CreateKind = "contact" | "deal" | "task" | "meeting";
 
 export interface CreateOptions {
   initialCompanyId?: string;
   initialContactId?: string;
-  /** Of a new contact. */
   initialPhone?: string;
-  /** After it was stored. */
   onSaved?: () => void;
 }
 
-/** What such a dialog takes. */
 export interface CreateDialogProps extends CreateOptions {
   open: boolean;
   onClose: () => void;
@@ -26,19 +23,19 @@ export interface CreateDialogProps extends CreateOptions {
 }
 
 interface CreateState {
-  /** The one that is open. */
+  /** The open dialog. */
   creating: ({ kind: CreateKind } & CreateOptions) | null;
 }
 
 export const useCreateStore = create<CreateState>()(() => ({ creating: null }));
-forgetWithSession(useCreateStore);
+resetWithSession(useCreateStore);
 
 export const createRecord = (kind: CreateKind, options: CreateOptions = {}): void =>
   useCreateStore.setState({ creating: { ...options, kind } });
 
 let subject: CreateOptions = {};
 
-/** For the page that shows a record: what is begun by the search meanwhile is begun for it. */
+/** Call on a record's page. New records that the user creates from the search are then linked to this record. */
 export function useCreateSubject(options: CreateOptions): void {
   useEffect(() => {
     subject = options;
@@ -48,6 +45,6 @@ export function useCreateSubject(options: CreateOptions): void {
   });
 }
 
-/** Somebody new has nothing to do with whoever shows. */
+/** A new contact isn't linked to the open record. */
 export const createForSubject = (kind: CreateKind): void =>
   createRecord(kind, kind === "contact" ? {} : subject);

@@ -1,4 +1,4 @@
-/** The cards that the home screen can show, with the size each starts with and the least it needs. */
+/** The cards of the home screen, with their first and their smallest size. */
 
 interface Widget {
   label: string;
@@ -9,7 +9,7 @@ interface Widget {
   minH: number;
 }
 
-/** In the order in which they are offered. */
+/** In the order of the list to choose from. */
 export const DASHBOARD_WIDGETS = {
   glance_today: tile("Today", "How many appointments today and which is next."),
   glance_replies: tile("Needs a reply", "Texts and emails waiting for an answer, and the oldest."),

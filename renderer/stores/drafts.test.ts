@@ -1,7 +1,7 @@
 import { expect, test, vi } from "vitest";
 import { readDraft, writeDraft } from "./drafts.ts";
 
-test("a text that is too long to be kept stops nobody from typing it", () => {
+test("text that is too long to be stored can still be typed", () => {
   const kept = new Map<string, string>();
   vi.stubGlobal("localStorage", {
     getItem: (name: string) => kept.get(name) ?? null,

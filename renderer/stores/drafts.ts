@@ -1,6 +1,6 @@
 /**
- * What was typed and neither saved nor sent. It outlives the window, a crash and a session that the service has ended,
- * and goes when its user signs out.
+ * Stores typed text that isn't saved or sent yet. It survives closing the window, a crash, and a session that the
+ * service ended. Signing out deletes it.
  */
 import { useEffect, useState } from "react";
 import { confirm } from "../ui/confirm.ts";
@@ -14,38 +14,38 @@ export function readDraft<Draft>(name: string): Draft | null {
   return text && JSON.parse(text);
 }
 
-/** Null forgets it. */
+/** Null deletes the draft. */
 export function writeDraft(name: string, draft: unknown): void {
   const key = PREFIX + name;
   try {
     if (draft === null) localStorage.removeItem(key);
     else localStorage.setItem(key, JSON.stringify(draft));
   } catch (error) {
-    // More than the browser keeps. Whoever types goes on; the older text would be worse than none.
+    // The text is too long for the browser's storage. Delete the stored one, because old text would be worse than none.
     console.warn("[drafts]", error);
     localStorage.removeItem(key);
   }
 }
 
-/** Gives it another name, unless something was typed under that one. */
+/** Renames a draft, unless there is text under the new name. */
 export function renameDraft(from: string, to: string): void {
   if (from === to) return;
   writeDraft(to, readDraft(to) ?? readDraft(from));
   writeDraft(from, null);
 }
 
-export interface Draft<Value> {
+export interface SavedDraft<Value> {
   value: Value;
-  /** What it began from, by which a save finds what others have changed since. */
+  /** The value that the user began from, so that a save finds what others have changed since. */
   from: Value;
   set: (value: Value) => void;
   isChanged: boolean;
-  /** Back to what is stored. */
+  /** Discards the changes. */
   forget: () => void;
 }
 
-/** What is being changed, also after quitting. What somebody else stores meanwhile takes nothing of it away. */
-export function useDraft<Value>(name: string, stored: Value): Draft<Value> {
+/** Keeps what the user is editing, also after quitting. Changes that others save meanwhile don't overwrite it. */
+export function useDraft<Value>(name: string, stored: Value): SavedDraft<Value> {
   const [draft, setDraft] = useState(
     () => readDraft<{ from: Value; value: Value }>(name) ?? { from: stored, value: stored },
   );
@@ -58,7 +58,7 @@ export function useDraft<Value>(name: string, stored: Value): Draft<Value> {
     set: (value) => setDraft({ from: draft.from, value }),
     isChanged,
     forget() {
-      // The editor may be gone before it is drawn once more.
+      // Delete it now, because the editor may close before the effect runs.
       writeDraft(name, null);
       setDraft({ from: stored, value: stored });
     },
@@ -67,21 +67,21 @@ export function useDraft<Value>(name: string, stored: Value): Draft<Value> {
 
 const isSame = (a: unknown, b: unknown) => JSON.stringify(a) === JSON.stringify(b);
 
-/** When somebody has signed in: nobody sees what another user typed. */
+/** Call after signing in. Deletes the drafts of another user. */
 export function claimDrafts(userId: string): void {
   const owner = localStorage.getItem(OWNER);
-  if (owner !== null && owner !== userId) forgetDrafts();
+  if (owner !== null && owner !== userId) deleteDrafts();
   localStorage.setItem(OWNER, userId);
 }
 
-export function forgetDrafts(): void {
-  for (const key of keptDrafts()) localStorage.removeItem(key);
+export function deleteDrafts(): void {
+  for (const key of draftKeys()) localStorage.removeItem(key);
 }
 
-/** Asks where something would be lost: in open forms, and what waits on other pages, such as a half-written note. */
+/** Asks before text is lost, in open forms and in drafts on other pages. */
 export async function maySignOut(): Promise<boolean> {
   if (!(await mayLeave())) return false;
-  if (keptDrafts().length === 0) return true;
+  if (draftKeys().length === 0) return true;
   return confirm({
     title: "Sign out and delete what you were writing?",
     body: "You have begun notes, messages or forms that are neither saved nor sent. They wait on this computer until you sign out.",
@@ -90,4 +90,4 @@ export async function maySignOut(): Promise<boolean> {
   });
 }
 
-const keptDrafts = () => Object.keys(localStorage).filter((key) => key.startsWith(PREFIX));
+const draftKeys = () => Object.keys(localStorage).filter((key) => key.startsWith(PREFIX));

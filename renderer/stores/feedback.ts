@@ -1,6 +1,5 @@
-/** Whether the Help & feedback dialog is open, and on which page it starts. */
 import { create } from "zustand";
-import { forgetWithSession } from "../api/this-session.ts";
+import { resetWithSession } from "../api/this-session.ts";
 
 export type FeedbackKind = "bug" | "idea" | "question";
 
@@ -17,4 +16,4 @@ export const useFeedbackStore = create<FeedbackState>()((set) => ({
   openFeedback: (kind = "bug") => set({ open: true, kind }),
   closeFeedback: () => set({ open: false }),
 }));
-forgetWithSession(useFeedbackStore);
+resetWithSession(useFeedbackStore);

@@ -1,4 +1,4 @@
-/** The account's own currency, in which the values of deals are told. */
+/** Loads the account's currency, in which deal values are shown. */
 import { bridge } from "../api/forward.ts";
 import { thisSession } from "../api/this-session.ts";
 import { homeCurrencyCode, setHomeCurrency } from "../ui/money.ts";
@@ -11,7 +11,7 @@ export async function loadHomeCurrency(): Promise<void> {
     const { settings } = await bridge.invoiceSettings.get();
     if (current()) setHomeCurrency(settings.default_currency);
   } catch {
-    // Amounts stay in the currency they have.
+    // Keep the old currency.
   }
   if (homeCurrencyCode() !== before) redraw();
 }

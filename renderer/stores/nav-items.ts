@@ -1,4 +1,4 @@
-/** The entries of the sidebar, and which of them a path belongs to. */
+/** The entries of the sidebar. */
 import { allPages, type SidebarEntry } from "./pages.ts";
 
 export interface NavItem extends SidebarEntry {

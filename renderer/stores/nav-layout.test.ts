@@ -1,7 +1,7 @@
 import { House } from "lucide-react";
 import { beforeEach, expect, test, vi } from "vitest";
 import { useNavLayoutStore } from "./nav-layout.ts";
-import { normalizeNavLayout, usualNavLayout } from "./nav-order.ts";
+import { defaultNavLayout, normalizeNavLayout } from "./nav-order.ts";
 import { type SidebarEntry, setPages } from "./pages.ts";
 
 const page = (key: string, place: SidebarEntry["place"]) => ({
@@ -33,12 +33,12 @@ beforeEach(() => {
 
 test.each([
   [
-    "unknown and repeated keys go, missing ones are added",
+    "unknown and repeated keys are removed, missing ones are added",
     { main: ["time", "news", "time"], more: ["home"] },
     { main: ["time"], more: ["home", "texts", "deals"] },
   ],
   [
-    "a key stands where it occurs first",
+    "a repeated key keeps its first position",
     { main: ["home", 7, "deals"], more: ["deals", "time", "texts"] },
     { main: ["home", "deals"], more: ["time", "texts"] },
   ],
@@ -48,11 +48,11 @@ test.each([null, "home", {}, { main: ["news"], more: ["home"] }])("%j is no layo
   expect(normalizeNavLayout(stored)).toBeNull(),
 );
 
-test("who has arranged nothing sees the usual order", () => {
-  expect(usualNavLayout()).toEqual({ main: ["home", "texts"], more: ["deals", "time"] });
+test("without a layout of their own, users see the default one", () => {
+  expect(defaultNavLayout()).toEqual({ main: ["home", "texts"], more: ["deals", "time"] });
 });
 
-test("a refused save brings back what the account has", async () => {
+test("after a refused save, the account's layout is shown again", async () => {
   layoutGet.mockResolvedValue({ layout: own });
   await store().load();
   layoutSave.mockRejectedValue(new Error("No room."));
@@ -62,7 +62,7 @@ test("a refused save brings back what the account has", async () => {
   expect(store()).toMatchObject({ layout: own, custom: true });
 });
 
-test("the latest of several quick changes is what the account keeps", async () => {
+test("the account keeps the last of several quick changes", async () => {
   layoutGet.mockResolvedValue({ layout: null });
   await store().load();
   const answers: (() => void)[] = [];
@@ -80,7 +80,7 @@ test("the latest of several quick changes is what the account keeps", async () =
   expect(store().layout).toEqual(other);
 });
 
-test("a stored order that could not be read is never overwritten by a change to the default", async () => {
+test("a stored layout that couldn't be loaded isn't overwritten", async () => {
   layoutGet.mockResolvedValueOnce({ layout: null, unreadable: true });
   await store().load();
   expect(store()).toMatchObject({ layout: null, loaded: true, custom: false });
@@ -92,7 +92,7 @@ test("a stored order that could not be read is never overwritten by a change to 
   expect(layoutSave).toHaveBeenCalledWith(other);
 });
 
-test("an order that another computer has changed keeps that change, too", async () => {
+test("changes from another computer are kept", async () => {
   layoutGet.mockResolvedValue({ layout: null });
   await store().load();
   const theirs = { main: ["texts"], more: ["home", "deals", "time"] };

@@ -1,21 +1,21 @@
-/** The sidebar's order as the account keeps it. */
+/** The user's layout of the sidebar, stored in the account. */
 import { toast } from "sonner";
 import { create } from "zustand";
 import type { NavLayout } from "../../domain/api/settings.ts";
 import { joined } from "../../domain/changes.ts";
 import { apiClient } from "../api/client.ts";
-import { forgetWithSession, thisSession } from "../api/this-session.ts";
+import { resetWithSession, thisSession } from "../api/this-session.ts";
 import { cleanErrorMessage } from "../ui/error-text.ts";
 import { createQueue } from "../ui/queue.ts";
-import { normalizeNavLayout, usualNavLayout } from "./nav-order.ts";
+import { defaultNavLayout, normalizeNavLayout } from "./nav-order.ts";
 
 interface NavLayoutState {
-  /** Null: the usual one. */
+  /** Null for the default layout. */
   layout: NavLayout | null;
-  /** What the account has; absent while it could not be read. */
+  /** The layout in the account. Undefined if it couldn't be loaded. */
   stored?: NavLayout | null;
   loaded: boolean;
-  /** The user has arranged it. */
+  /** Whether the user has changed it. */
   custom: boolean;
   load: () => Promise<void>;
   save: (layout: unknown) => Promise<void>;
@@ -26,7 +26,7 @@ export const useNavLayoutStore = create<NavLayoutState>()((set, get) => {
   let changes = 0;
   const inTurn = createQueue();
 
-  /** Shows a change at once. The account gets the changes in their order, so that it keeps the latest. */
+  /** Shows a change at once, and sends the changes one after the other, so that the account keeps the last one. */
   async function change(
     layout: NavLayout | null,
     custom: boolean,
@@ -34,33 +34,33 @@ export const useNavLayoutStore = create<NavLayoutState>()((set, get) => {
     failed: string,
   ) {
     const current = thisSession();
-    const mine = ++changes;
+    const number = ++changes;
     set({ layout, custom });
     try {
       await inTurn(async () => {
         if (!current()) return;
         const stored = await send();
-        if (current()) set({ stored, ...(mine === changes && { layout: stored }) });
+        if (current()) set({ stored, ...(number === changes && { layout: stored }) });
       });
     } catch (failure) {
       if (!current()) return;
-      if (mine === changes) set({ layout: get().stored ?? null, custom: true });
+      if (number === changes) set({ layout: get().stored ?? null, custom: true });
       toast.error(cleanErrorMessage(failure, failed));
     }
   }
 
   /**
-   * With what another computer has changed meanwhile. A change to the usual order, shown only because the stored one was
-   * not readable, must not replace that.
+   * Merges changes that were made on another computer. If the stored layout couldn't be loaded, the user has changed
+   * the default one, which must not overwrite it.
    */
-  async function joinedWithOthers(layout: NavLayout): Promise<NavLayout> {
+  async function mergeRemoteChanges(layout: NavLayout): Promise<NavLayout> {
     const { stored: before } = get();
     const now = await readLayout();
     if (before === undefined) {
       set({ stored: now });
       if (now) throw new Error("Your sidebar order has only loaded now. Make the change again.");
     }
-    const usual = usualNavLayout();
+    const usual = defaultNavLayout();
     return normalizeNavLayout(joined(now ?? usual, layout, before ?? usual).value) ?? layout;
   }
 
@@ -80,9 +80,9 @@ export const useNavLayoutStore = create<NavLayoutState>()((set, get) => {
       }
     },
     save(wanted) {
-      const layout = normalizeNavLayout(wanted) ?? usualNavLayout();
+      const layout = normalizeNavLayout(wanted) ?? defaultNavLayout();
       const send = async () => {
-        const joined = await joinedWithOthers(layout);
+        const joined = await mergeRemoteChanges(layout);
         await apiClient.navLayout.save(joined);
         return joined;
       };
@@ -97,10 +97,10 @@ export const useNavLayoutStore = create<NavLayoutState>()((set, get) => {
     },
   };
 });
-forgetWithSession(useNavLayoutStore);
+resetWithSession(useNavLayoutStore);
 
 export const useNavLayout = (): NavLayout =>
-  useNavLayoutStore((state) => state.layout) ?? usualNavLayout();
+  useNavLayoutStore((state) => state.layout) ?? defaultNavLayout();
 
 async function readLayout(): Promise<NavLayout | null> {
   const { layout, unreadable } = await apiClient.navLayout.get();

@@ -1,6 +1,6 @@
 /**
- * The pages of the program, as whatever leads to one sees them. The table itself stands in `app/pages.ts`, above all
- * areas, and is handed down when the window opens: so ask while drawing, not while a module loads.
+ * The table of all pages, for links and menus. `app/pages.ts` sets it when the window opens, so read it while
+ * rendering, not while a module loads.
  */
 import type { ComponentType } from "react";
 import { matchPath } from "react-router";
@@ -8,45 +8,41 @@ import type { IconType, TileColour } from "../ui/icon.tsx";
 
 export type Page = OpenPage | MovedPage;
 
-interface Row {
-  /** While the page stays under one of them, it isn't drawn anew. Links lead to the first. */
+interface BasePage {
+  /** The page keeps its state while the address changes between these. Links use the first one. */
   routes: [string, ...string[]];
-  /** In the top bar, for all routes that begin alike. */
+  /** Shown in the top bar, for all routes with the same first part. */
   title?: string;
   sidebar?: SidebarEntry;
-  /** Its command in the search, under its title unless another label is given. */
+  /** Adds the page to the search, by its title or this label. */
   jump?: { label?: string; hint?: string };
-  /**
-   * What may follow the first part of the route in usage reports. Anything else there is a record, and stays on this
-   * computer.
-   */
+  /** Allowed second parts of the route in usage reports. Any other could be a record's id, so it is removed. */
   words?: string[];
 }
 
-interface OpenPage extends Row {
+interface OpenPage extends BasePage {
   load: () => Promise<ComponentType>;
-  /** Asks for what the page shows while the window still opens, should it begin there. */
-  begin?: () => Promise<void>;
+  /** Loads the page's data early, if the window opens with this page. */
+  preload?: () => Promise<void>;
   redirect?: undefined;
 }
 
-/** A route of old that now leads elsewhere. */
-interface MovedPage extends Row {
+/** An old route that redirects to another page. */
+interface MovedPage extends BasePage {
   redirect: string;
 }
 
 export interface SidebarEntry {
-  /** By which the account remembers the user's own order. */
+  /** Stored in the user's own layout. */
   key: string;
-  /** Instead of the title. */
   label?: string;
   icon: IconType;
   tile: TileColour;
-  /** Where it stands until the user moves it; what is fixed never moves. */
+  /** The default position. The user can't move "fixed" entries. */
   place: "main" | "more" | "fixed";
-  /** Paths below the route don't belong to it. */
+  /** Not highlighted for paths below the route. */
   exact?: boolean;
-  /** Further paths that belong to it, with all below them. */
+  /** Also highlighted for these paths and all below them. */
   also?: string[];
 }
 
@@ -58,17 +54,17 @@ export const setPages = (pages: readonly Page[]): void => {
 
 export const allPages = (): readonly Page[] => table;
 
-/** The title above all routes that begin like this one. */
+/** The title of the pages with the same first part of the route. */
 export const titleOf = (path: string): string | undefined =>
   pagesBelow(path).find(({ title }) => title)?.title;
 
-/** The pages whose routes begin with the same part as the path. */
+/** The pages with the same first part of the route. */
 export function pagesBelow(path: string): Page[] {
   const first = path.split("/")[1];
   return table.filter(({ routes }) => routes.some((route) => route.split("/")[1] === first));
 }
 
-/** For what was stored or comes from elsewhere; the program's own links lead to pages that there are. */
+/** For paths that were stored or come from outside, and may be out of date. */
 export function pageExists(path: string): boolean {
   const place = path.replace(/[?#].*/, "");
   return table.some(

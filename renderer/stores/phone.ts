@@ -1,7 +1,7 @@
-/** What the softphone is doing. It writes here; the sidebar and the dialer read. */
+/** The state of the phone. The phone itself writes it; the sidebar and the dialer read it. */
 import { useEffect, useRef } from "react";
 import { create } from "zustand";
-import { forgetWithSession } from "../api/this-session.ts";
+import { resetWithSession } from "../api/this-session.ts";
 
 export type PhoneStatus = "uninitialized" | "registering" | "ready" | "busy" | "error";
 
@@ -17,9 +17,9 @@ export interface DialerPrefill {
   contactName: string | null;
 }
 
-/** The other party, as far as anybody knows them. */
+/** The other party of a call. */
 export interface Party {
-  /** Null where the caller hides it. */
+  /** Null if the caller's number is hidden. */
   remoteNumber: string | null;
   contactId: string | null;
   contactName: string | null;
@@ -28,16 +28,16 @@ export interface Party {
 export interface ActiveCall extends Party {
   state: "incoming" | "ringing-out" | "in-call";
   direction: "inbound" | "outbound";
-  /** In milliseconds; this and the next are null until they are connected. */
+  /** Milliseconds. Null until the call is connected, like `callSid`. */
   startedAt: number | null;
-  /** By which the provider knows our side. */
+  /** The provider's id for our side of the call. */
   callSid: string | null;
   muted: boolean;
-  /** The network is gone, and the call may come back. */
+  /** The connection was lost, and may come back. */
   isInterrupted: boolean;
 }
 
-/** Somebody who waits with the provider. */
+/** A caller on hold. */
 export interface HeldCall extends Party {
   holdId: string;
   since: number;
@@ -46,15 +46,15 @@ export interface HeldCall extends Party {
 
 interface PhoneState {
   status: PhoneStatus;
-  /** Why nobody can be called now. */
+  /** Why no call is possible. */
   errorMessage: string | null;
   activeCall: ActiveCall | null;
   patchActiveCall: (fields: Partial<ActiveCall>) => void;
   quality: CallQuality;
-  /** The first to wait leads. */
+  /** The one who has waited longest is first. */
   held: readonly HeldCall[];
   release: (holdId: string) => void;
-  /** Counts up when calls were added to the log, or changed there. */
+  /** Increases when calls in the log have changed. */
   callsVersion: number;
   dialerOpen: boolean;
   openDialer: () => void;
@@ -78,7 +78,7 @@ export const usePhoneStore = create<PhoneState>()((set) => ({
     set(({ activeCall }) => (activeCall ? { activeCall: { ...activeCall, ...fields } } : {})),
   quality: UNKNOWN_QUALITY,
   held: [],
-  release: (holdId) => set(({ held }) => ({ held: held.filter((one) => one.holdId !== holdId) })),
+  release: (holdId) => set(({ held }) => ({ held: held.filter((call) => call.holdId !== holdId) })),
   callsVersion: 0,
   dialerOpen: false,
   openDialer: () => set({ dialerOpen: true }),
@@ -91,9 +91,9 @@ export const usePhoneStore = create<PhoneState>()((set) => ({
     }),
   clearPrefill: () => set({ prefill: null }),
 }));
-forgetWithSession(usePhoneStore);
+resetWithSession(usePhoneStore);
 
-/** Asks again once calls were added to the log, or changed there. */
+/** Reloads when calls in the log have changed. */
 export function useCallsChanged(reload: () => void): void {
   const version = usePhoneStore((state) => state.callsVersion);
   const known = useRef(version);

@@ -1,6 +1,6 @@
 /**
- * What areas add to the pages of contacts and companies and to the drawer of a deal: tabs, buttons and figures. The table stands in
- * `app/record-parts.ts`, above all areas, and is handed down when the window opens.
+ * Tabs, buttons and figures that areas add to the pages of contacts and companies, and to the drawer of a deal.
+ * `app/record-parts.ts` sets the table when the window opens.
  */
 import type { ComponentType } from "react";
 import type { Company } from "../../domain/api/companies.ts";
@@ -9,7 +9,7 @@ import type { Deal } from "../../domain/api/deals.ts";
 import type { IconType, TileColour } from "../ui/icon.tsx";
 import type { OnDemand } from "../ui/on-demand.ts";
 
-/** Whose page it is. */
+/** The record of the page. */
 export type PageRecord =
   | { kind: "contact"; contact: Contact }
   | { kind: "company"; company: Company }
@@ -17,32 +17,32 @@ export type PageRecord =
 
 export interface RecordPartProps {
   record: PageRecord;
-  /** After something was stored that the page shows. */
+  /** Call after saving something that the page shows. */
   onChanged: () => void;
 }
 
 export type RecordPart = ComponentType<RecordPartProps>;
 
-interface Joined {
+interface Part {
   id: string;
-  /** On which kinds of page. */
+  /** The kinds of page that show it. */
   on: readonly PageRecord["kind"][];
 }
 
-/** In the drawer of a deal it is a section. */
-interface JoinedTab extends Joined {
+/** Shown as a section in the drawer of a deal. */
+interface PartTab extends Part {
   label: string;
   icon: IconType;
   tile: TileColour;
-  /** The tabs of the page itself have 10 to 80. */
-  place: number;
+  /** Sorts the tabs. The page's own have 10 to 80. */
+  order: number;
   count?: (record: PageRecord) => Promise<number>;
   Panel: RecordPart;
-  /** The button at the end of the strip while the tab is open. */
+  /** A button beside the tabs, while this tab is open. */
   Action?: RecordPart;
 }
 
-/** What can be done with many contacts at once. */
+/** An action for selected contacts. */
 export interface SelectionAction {
   id: string;
   label: string;
@@ -51,12 +51,12 @@ export interface SelectionAction {
 }
 
 export interface RecordParts {
-  tabs: readonly JoinedTab[];
-  /** Buttons of the head, from left to right. */
-  actions: readonly (Joined & { Button: OnDemand<RecordPartProps> })[];
-  /** Beside the figures of the page itself. */
-  figures: readonly (Joined & { Figure: RecordPart })[];
-  /** In the list of contacts. */
+  tabs: readonly PartTab[];
+  /** Buttons in the header, from left to right. */
+  actions: readonly (Part & { Button: OnDemand<RecordPartProps> })[];
+  /** Shown beside the page's own figures. */
+  figures: readonly (Part & { Figure: RecordPart })[];
+  /** For the list of contacts. */
   selection: readonly SelectionAction[];
 }
 
@@ -69,7 +69,7 @@ export const setRecordParts = (table: RecordParts): void => {
 export const selectionActions = (): readonly SelectionAction[] => parts.selection;
 
 export function recordPartsFor(kind: PageRecord["kind"]): Omit<RecordParts, "selection"> {
-  const belongs = ({ on }: Joined) => on.includes(kind);
+  const belongs = ({ on }: Part) => on.includes(kind);
   return {
     tabs: parts.tabs.filter(belongs),
     actions: parts.actions.filter(belongs),

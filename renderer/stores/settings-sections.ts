@@ -1,20 +1,19 @@
 /**
- * The sections of the settings, as their page and whatever leads to one see them. The table itself stands in
- * `app/settings-sections.ts`, above all areas, and is handed down when the window opens.
+ * The table of all settings sections, for links and menus. `app/settings-sections.ts` sets it when the window opens.
  */
 import type { ComponentType } from "react";
 import type { IconType, TileColour } from "../ui/icon.tsx";
 
 export interface SettingsSection {
-  /** Its route is `/settings/` and this. */
+  /** The part of the route after `/settings/`. */
   id: string;
-  /** The same for sections that share a page: between them only the address changes. */
+  /** Use the same component for sections that share a page, so that the page keeps its state. */
   Section: ComponentType;
-  /** Its row in the list; without one it opens from elsewhere. */
+  /** The entry in the list. A section without one is opened from elsewhere. */
   entry?: SettingsEntry;
-  /** The section whose row stands for it in the list. */
+  /** The section whose entry is highlighted for this one. */
   within?: string;
-  /** Takes the whole width. */
+  /** Uses the full width. */
   wide?: boolean;
   adminOnly?: boolean;
 }
@@ -22,7 +21,7 @@ export interface SettingsSection {
 interface SettingsEntry {
   group: string;
   label: string;
-  /** In a line, also searched. */
+  /** One line. The search looks here too. */
   blurb: string;
   icon: IconType;
   tile: TileColour;
@@ -36,7 +35,6 @@ export const setSettingsSections = (sections: readonly SettingsSection[]): void 
   table = sections;
 };
 
-/** Those that can be opened. */
 export const settingsSections = (): readonly SettingsSection[] => table;
 
 export interface SettingsGroup {
@@ -44,14 +42,14 @@ export interface SettingsGroup {
   sections: ListedSection[];
 }
 
-/** The list, in its order, of what the user may open; narrowed to what holds the words, if any. */
+/** The sections that the user may open, filtered by the query. */
 export function visibleSettingsGroups(isAdmin: boolean, query = ""): SettingsGroup[] {
-  const sought = query.trim().toLowerCase();
+  const text = query.trim().toLowerCase();
   const groups = new Map<string, ListedSection[]>();
   for (const section of table) {
     const { entry, adminOnly } = section;
     if (!entry || (adminOnly && !isAdmin)) continue;
-    if (!`${entry.label}\n${entry.blurb}`.toLowerCase().includes(sought)) continue;
+    if (!`${entry.label}\n${entry.blurb}`.toLowerCase().includes(text)) continue;
     groups.set(entry.group, [...(groups.get(entry.group) ?? []), { ...section, entry }]);
   }
   return [...groups].map(([title, sections]) => ({ title, sections }));

@@ -8,7 +8,7 @@ function reads() {
   return { read, refresh: shareReads(read), answer: () => answers.shift()?.() };
 }
 
-test("five callers at once cause two reads, and nobody joins one that began before they asked", async () => {
+test("five simultaneous callers cause two loads, and nobody gets data from before their call", async () => {
   const { read, refresh, answer } = reads();
   const callers = Array.from({ length: 5 }, () => refresh());
   answer();
@@ -19,7 +19,7 @@ test("five callers at once cause two reads, and nobody joins one that began befo
   expect(read).toHaveBeenCalledTimes(2);
 });
 
-test("a young read will do for those who say so", async () => {
+test("callers with `maxAgeMs` accept recent data", async () => {
   vi.useFakeTimers();
   const { read, refresh, answer } = reads();
   const first = refresh();
@@ -35,7 +35,7 @@ test("a young read will do for those who say so", async () => {
   vi.useRealTimers();
 });
 
-test("the next user never waits for the former user's read", () => {
+test("a new user never waits for a load of the former user", () => {
   const { read, refresh } = reads();
   void refresh();
   endThisSession();

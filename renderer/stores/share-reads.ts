@@ -1,30 +1,30 @@
 import { thisSession } from "../api/this-session.ts";
 
 /**
- * Many callers at once cause one read. Whoever gives no `maxAgeMs` has just changed something and never joins a
- * read that began before.
+ * Lets simultaneous callers share one load. A caller without `maxAgeMs` has just changed something, so it never gets
+ * the result of a load that started before.
  */
 export function shareReads(read: () => Promise<void>) {
-  let running: { done: Promise<void>; current: () => boolean } | null = null;
-  let last: { at: number; current: () => boolean } | null = null;
+  let running: { done: Promise<void>; isSameSession: () => boolean } | null = null;
+  let last: { at: number; isSameSession: () => boolean } | null = null;
 
   const start = () => {
-    const current = thisSession();
-    const mine = {
-      current,
+    const isSameSession = thisSession();
+    const load = {
+      isSameSession,
       done: read().finally(() => {
-        last = { at: Date.now(), current };
-        if (running === mine) running = null;
+        last = { at: Date.now(), isSameSession };
+        if (running === load) running = null;
       }),
     };
-    running = mine;
-    return mine.done;
+    running = load;
+    return load.done;
   };
 
   return async ({ maxAgeMs }: { maxAgeMs?: number } = {}): Promise<void> => {
-    const joinable = () => (running?.current() ? running.done : null);
+    const joinable = () => (running?.isSameSession() ? running.done : null);
     if (maxAgeMs !== undefined) {
-      if (last?.current() && Date.now() - last.at < maxAgeMs) return;
+      if (last?.isSameSession() && Date.now() - last.at < maxAgeMs) return;
       return joinable() ?? start();
     }
     const earlier = joinable();

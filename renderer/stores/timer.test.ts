@@ -38,28 +38,28 @@ beforeEach(() => {
   vi.stubGlobal("window", { api: { timeEntries: api } });
 });
 
-test("a timer that could not be stopped still runs, and the user learns why", async () => {
-  const told = vi.spyOn(toast, "error");
+test("a timer that couldn't be stopped still runs, and the user sees why", async () => {
+  const showError = vi.spyOn(toast, "error");
   api.start.mockResolvedValue({ running: { id: "t" }, stopped: null });
   await timer().start();
   api.stop.mockRejectedValue(
     new Error("Error invoking remote method 'time-entries:stop': Error: No connection."),
   );
   expect(await timer().stop()).toBeNull();
-  expect(told).toHaveBeenCalledWith("No connection.");
+  expect(showError).toHaveBeenCalledWith("No connection.");
   expect(timer()).toMatchObject({ running: { id: "t" }, busy: false, version: 1 });
 });
 
-test("stopping with nothing running asks nobody", async () => {
+test("stopping without a running timer sends no request", async () => {
   expect(await timer().stop()).toBeNull();
   expect(api.stop).not.toHaveBeenCalled();
 });
 
-test("a timer that ran on while nobody was there stops once that was decided", async () => {
+test("a timer that ran while the user was away stops only after they have decided about that time", async () => {
   const away = { from: "2027-03-01T22:00:00Z", to: "2027-03-02T07:00:00Z" };
   api.running.mockResolvedValueOnce({ running: { id: "t" } });
   await timer().refresh();
-  // The window hasn't asked since.
+  // The window hasn't loaded the timer since.
   api.running.mockResolvedValueOnce({ running: { id: "t", away } });
   expect(await timer().stop()).toBeNull();
   expect(api.stop).not.toHaveBeenCalled();
@@ -70,7 +70,7 @@ test("a timer that ran on while nobody was there stops once that was decided", a
   expect(await timer().stop()).toEqual({ id: "new" });
 });
 
-test("a timer that ended elsewhere goes, and a late answer brings none back", async () => {
+test("a timer that was stopped elsewhere disappears, and a late reply doesn't bring it back", async () => {
   api.running.mockResolvedValue({ running: { id: "t" } });
   await timer().refresh();
   expect(timer()).toMatchObject({ running: { id: "t" }, version: 0 });

@@ -1,9 +1,9 @@
-/** The account's one running timer. */
+/** The account's running timer. There is at most one. */
 import { useEffect, useReducer } from "react";
 import { toast } from "sonner";
 import { create } from "zustand";
 import type { TimeEntry, TimeEntryFields } from "../../domain/api/time.ts";
-import { forgetWithSession, thisSession } from "../api/this-session.ts";
+import { resetWithSession, thisSession } from "../api/this-session.ts";
 import { timeEntries } from "../api/time-entries.ts";
 import { cleanErrorMessage } from "../ui/error-text.ts";
 import { usePoll } from "../ui/use-poll.ts";
@@ -12,22 +12,22 @@ import { useReturn } from "../ui/use-return.ts";
 interface TimerState {
   running: TimeEntry | null;
   loaded: boolean;
-  /** A start or stop is under way. */
+  /** A start or stop is in progress. */
   busy: boolean;
-  /** Counts up with every change, so that lists of entries load again. */
+  /** Increases with every change, so that lists of entries reload. */
   version: number;
   refresh: () => Promise<void>;
-  /** Answers the entry that runs now, or null after a failure, which it shows. */
+  /** Returns the new entry. After an error, shows it and returns null. */
   start: (fields?: TimeEntryFields) => Promise<TimeEntry | null>;
   stop: () => Promise<TimeEntry | null>;
-  /** Whether the hours were work in which nobody was there. */
+  /** Says whether the time in which the computer wasn't used was work. */
   answerAway: (wasWork: boolean) => Promise<void>;
-  /** For callers that changed an entry by themselves. */
+  /** Call after changing an entry without this store. */
   touch: () => void;
 }
 
 export const useTimerStore = create<TimerState>()((set, get) => {
-  /** Runs a start or stop, and takes over the timer that it leaves running. */
+  /** Runs a start or stop, and shows the timer that is running afterwards. */
   async function change<T>(
     work: () => Promise<T>,
     next: (reply: T) => TimeEntry | null,
@@ -48,8 +48,8 @@ export const useTimerStore = create<TimerState>()((set, get) => {
     }
   }
 
-  /** After a night the window may not know yet that nobody was there. */
-  async function isUndecided(): Promise<boolean> {
+  /** Reloads first, because after a night the window may not know yet that the user was away. */
+  async function mustDecideAboutAway(): Promise<boolean> {
     if (get().running) await get().refresh();
     const isAway = Boolean(get().running?.away);
     if (isAway) toast("First say whether the hours away were work. It asks beside the timer.");
@@ -67,13 +67,13 @@ export const useTimerStore = create<TimerState>()((set, get) => {
       const { version } = get();
       const read = await timeEntries.running().catch(() => undefined);
       if (!current()) return;
-      // What was asked before a start or stop is out of date.
+      // Ignore a reply from before a start or stop.
       const isFresh = read !== undefined && get().version === version && !get().busy;
       if (isFresh && get().loaded && read?.id !== get().running?.id) get().touch();
       set({ ...(isFresh && { running: read }), loaded: true });
     },
     async start(fields = {}) {
-      if ((await isUndecided()) || get().busy) return null;
+      if ((await mustDecideAboutAway()) || get().busy) return null;
       const start = () => timeEntries.start(fields);
       const reply = await change(start, ({ running }) => running, "Could not start the timer");
       if (reply?.stopped) toast("Previous timer stopped and saved.");
@@ -81,7 +81,7 @@ export const useTimerStore = create<TimerState>()((set, get) => {
     },
     async stop() {
       const { running } = get();
-      if (!running || (await isUndecided()) || get().busy) return null;
+      if (!running || (await mustDecideAboutAway()) || get().busy) return null;
       const stop = () => timeEntries.stop(running.id);
       const reply = await change(stop, (now) => now.running ?? null, "Could not stop the timer");
       if (reply && !reply.stopped) toast("This timer had ended already.");
@@ -96,17 +96,17 @@ export const useTimerStore = create<TimerState>()((set, get) => {
     touch: () => set(({ version }) => ({ version: version + 1 })),
   };
 });
-forgetWithSession(useTimerStore);
+resetWithSession(useTimerStore);
 
-/** Keeps the store in step with timers started elsewhere, while the component shows. */
+/** Keeps the timer up to date if it is started or stopped elsewhere. */
 export function useTimerRefresh(): void {
   const refresh = () => void useTimerStore.getState().refresh();
   useEffect(refresh, []);
-  // The entries beside it are read anew on a return, too.
+  // Other lists on the page reload at the same moment.
   useReturn(usePoll(refresh, 60_000));
 }
 
-/** Draws the component again every second while `on`. */
+/** Renders the component every second while `on`. */
 export function useSecondTick(on: boolean): void {
   const [, tick] = useReducer((count: number) => count + 1, 0);
   useEffect(() => {

@@ -1,10 +1,9 @@
-/** What the window shows: nothing yet, a screen before the app, or the app. */
+/** The part of the program that the window shows: sign-in, first-run wizard or app. */
 import { create } from "zustand";
 import type { AuthUser } from "../../bridge/contract/identity.ts";
 
 /**
- * What the sign-in screen goes on with: a typed address, a refused sign-up with Google, a session that waits for the
- * service, or why there is none.
+ * Input for the sign-in screen: a typed address, a refused sign-up with Google, or the reason why there is no session.
  */
 export interface SignInPrefill {
   code: string;
@@ -12,17 +11,17 @@ export interface SignInPrefill {
   message: string;
 }
 
-/** The code of a session that waits. */
+/** The session is valid, but the service can't be reached. */
 export const SESSION_WAITS = "SESSION_WAITS";
 
 interface RootState {
   mode: "loading" | "signin" | "signup" | "onboarding" | "app";
   signInPrefill: SignInPrefill | null;
-  /** Whether the service takes a sign-in with Google. */
+  /** Whether the service supports signing in with Google. */
   hasGoogle: boolean;
   onboardingUser: AuthUser | null;
   paletteOpen: boolean;
-  /** Counts up when everything has to be drawn again, as amounts after a change of the home currency. */
+  /** Increases when everything must be rendered again, as after a change of the home currency. */
   redraws: number;
 }
 

@@ -1,14 +1,14 @@
 /**
- * A page of the interface in a real, headless browser, over a bridge whose answers the test gives:
+ * Opens a page of the interface in a real, headless browser. The test provides the replies of the main process:
  *
  *   test("a contact opens from the list", async () => {
  *     const page = await openPage("#/contacts", { api: { contacts: { list: () => [anna] } } });
  *     await page.getByText("Anna").click();
  *   });
  *
- * The functions of `api` run in the test itself, so they can record what they were asked. The page ends with its
- * test; nothing is to be closed. Starting a browser and a first window takes longer than most tests, so those that
- * follow each other get the same ones, emptied: storage, clock, routes and scripts are as new.
+ * The functions of `api` run in the test itself, so they can record their calls. The page closes by itself after the
+ * test. Starting a browser takes longer than most tests, so tests share one browser and its first window. Storage,
+ * clock, routes and scripts are reset between tests.
  */
 import { existsSync } from "node:fs";
 import { join } from "node:path";
@@ -23,7 +23,7 @@ import { onTestFinished } from "vitest";
 import { builtPage } from "../../scripts/built.ts";
 import { usualFlags } from "../../shell/browser.ts";
 import { findBrowser } from "../../shell/find-browser.ts";
-import { pressUnhurried, TIMEOUT_MS } from "./unhurried.ts";
+import { spaceOutEvents, TIMEOUT_MS } from "./timing.ts";
 
 // biome-ignore lint/suspicious/noExplicitAny: a stand-in answers whatever its test needs
 type Answer = (...args: any[]) => unknown;
@@ -36,8 +36,7 @@ export interface PageOptions extends BrowserContextOptions {
 }
 
 /**
- * The address is what follows the program's own, or `gallery.html`. Another page in the same test is another window
- * with storage of its own.
+ * `address` is the part after the program's own, or `gallery.html`. A second page in the same test has its own storage.
  */
 export async function openPage(address = "", options: PageOptions = {}): Promise<Page> {
   shared ??= startBrowser();
@@ -60,7 +59,7 @@ export interface Stage {
   close(): Promise<void>;
 }
 
-/** The same for scripts that aren't tests, such as to take pictures: a browser of their own, to be closed. */
+/** For scripts that aren't tests, such as taking screenshots. Starts its own browser, which must be closed. */
 export async function openStage(pageName: "index.html" | "gallery.html"): Promise<Stage> {
   const browser = await startBrowser();
   return {
@@ -72,13 +71,13 @@ export async function openStage(pageName: "index.html" | "gallery.html"): Promis
   };
 }
 
-/** What the library's own test runner uses to empty a window for the next test. */
+/** Internal functions of Playwright, whose own test runner uses them to reset a window between tests. */
 interface ReusingBrowser extends Browser {
   _newContextForReuse: Browser["newContext"];
   _disconnectFromReusedContext(reason: string): Promise<void>;
 }
 
-/** Ends with the process. */
+/** Closed with the process. */
 let shared: Promise<ReusingBrowser> | undefined;
 let isTaken = false;
 
@@ -91,13 +90,13 @@ async function startBrowser(): Promise<ReusingBrowser> {
 function windowOptions({ api: _, ...options }: PageOptions): BrowserContextOptions {
   return {
     viewport: { width: 1440, height: 900 },
-    // The mark's first spin alone would keep a processor busy.
+    // The brand mark's first spin would keep a processor busy.
     reducedMotion: "reduce",
     ...options,
   };
 }
 
-/** Looked up once, also while somebody goes on writing the page. */
+/** Looked up once, so that all tests use the same build while somebody edits the page. */
 const folders: { production?: string; gallery?: string } = {};
 
 async function show(context: BrowserContext, address: string, { api }: PageOptions): Promise<Page> {
@@ -110,7 +109,7 @@ async function show(context: BrowserContext, address: string, { api }: PageOptio
     return route.fulfill(existsSync(path) ? { path } : { status: 404 });
   });
   context.setDefaultTimeout(TIMEOUT_MS);
-  await context.addInitScript(pressUnhurried);
+  await context.addInitScript(spaceOutEvents);
   if (api) {
     await context.exposeFunction("answerAsTest", answerFrom(api));
     await context.addInitScript(installApi, operationPaths(api));
@@ -124,7 +123,7 @@ async function show(context: BrowserContext, address: string, { api }: PageOptio
 
 type Outcome = { value: unknown } | { error: object };
 
-/** Drags a file from outside over the page's heading, and drops it there. */
+/** Drops a file from outside on the page's heading. */
 export async function dropFile(page: Page, name: string, text = "-"): Promise<void> {
   const dataTransfer = await page.evaluateHandle(
     ([name, text]) => {
@@ -137,7 +136,10 @@ export async function dropFile(page: Page, name: string, text = "-"): Promise<vo
   for (const type of ["dragover", "drop"]) await page.dispatchEvent("h1", type, { dataTransfer });
 }
 
-/** Milliseconds of the page's own work: other programs may keep the computer busy meanwhile. */
+/**
+ * Returns the milliseconds that the page itself has worked. Unlike the passed time, this doesn't depend on other
+ * programs.
+ */
 export async function pageWorkFor(page: Page, run: () => Promise<unknown>): Promise<number> {
   const session = await page.context().newCDPSession(page);
   await session.send("Performance.enable", { timeDomain: "threadTicks" });
@@ -150,7 +152,10 @@ export async function pageWorkFor(page: Page, run: () => Promise<unknown>): Prom
   return (await worked()) - before;
 }
 
-/** Takes up what has the focus, to be carried by the arrow keys. It listens to them a moment later. */
+/**
+ * Lifts the focused item, which the arrow keys then move. Waits a moment, because the list doesn't listen to them at
+ * once.
+ */
 export async function lift(page: Page): Promise<void> {
   await page.keyboard.press("Space");
   await page.evaluate("new Promise((done) => setTimeout(done))");
@@ -173,7 +178,7 @@ function operationPaths(api: StubApi, above: string[] = []): string[][] {
   );
 }
 
-/** Runs in the page, before its own scripts. */
+/** Runs in the page before its own scripts. */
 function installApi(paths: string[][]): void {
   const page = globalThis as unknown as {
     api: Record<string, unknown>;

@@ -1,8 +1,8 @@
 /**
- * A window in which the service's own pages open, as its guests see them, at whatever address.
+ * Opens the service's public pages, as visitors see them.
  *
- * These pages run in browsers from spring 2021 on: Safari 14.1 (iPhones with iOS 14.5), Chrome 90 and its kin, Firefox 88.
- * What the oldest of them lack is missing here, too, so a page that leans on it fails its test.
+ * These pages must work in browsers from spring 2021 on: Safari 14.1 (iPhones with iOS 14.5), Chrome 90 and Edge 90,
+ * Firefox 88. Features that the oldest of them lack are removed here, so that a page that uses one fails its test.
  */
 import type { Page } from "playwright-core";
 import type { Service } from "../../service/ground/service.ts";
@@ -26,7 +26,7 @@ const LACKING_METHODS = {
 const LACKING_STYLES =
   /color-mix(?=\()|(?<=:)has(?=\()|(?<=:)focus-visible|(?<=@)container|(?<=\d)[dsl]vh|accent-color|aspect-ratio|(?<=overflow: )clip/g;
 
-const LOSE = `for (const [place, names] of Object.entries(${JSON.stringify(LACKING_METHODS)})) {
+const REMOVE_FEATURES = `for (const [place, names] of Object.entries(${JSON.stringify(LACKING_METHODS)})) {
   const owner = place.split(".").reduce((at, name) => at?.[name], window);
   for (const name of names.split(" ")) if (owner) delete owner[name];
 }`;
@@ -36,7 +36,7 @@ export async function guestWindow(
   options: PageOptions = {},
 ): Promise<Page> {
   const page = await openPage("", options);
-  await page.context().addInitScript(LOSE);
+  await page.context().addInitScript(REMOVE_FEATURES);
   await page.context().route("**", async (route) => {
     const request = route.request();
     const reply = await fetch(

@@ -1,4 +1,7 @@
-/** What Node's requests take beside a browser's: tests that run the service beside a page are checked with both. */
+/**
+ * An option of Node's `fetch` that browsers lack. Tests that run the service beside a page are checked with the types
+ * of both.
+ */
 interface RequestInit {
   duplex?: "half";
 }

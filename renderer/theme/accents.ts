@@ -1,4 +1,4 @@
-/** The accent colours and corner radii a user can pick, and how they reach the page's style variables. */
+/** The accent colours and corner radii that users can choose, and their CSS variables. */
 
 export type Theme = "light" | "dark";
 export type Radius = "sharp" | "regular" | "rounded";
@@ -14,7 +14,7 @@ export interface Accent {
   darkText: string;
 }
 
-// id, name, light colour and its strong shade; dark colour, its strong shade and the colour of text
+// id, name; light theme: colour, strong shade; dark theme: colour, strong shade, text
 export const ACCENTS: readonly Accent[] = [
   ["brick", "Brick", "#B91C1C", "#991B1B", "#DC2626", "#EF4444", "#F87171"],
   ["blue", "Blue", "#2563EB", "#1D4ED8", "#3B82F6", "#60A5FA", "#93C5FD"],
@@ -61,7 +61,7 @@ export function applyRadius(radius: Radius): void {
   setVariables(RADIUS_PRESETS[radius]);
 }
 
-/** The partner in the dark theme of a colour that is an accent's, as tags and saved views have it. */
+/** The dark theme's version of an accent colour. Null for other colours. */
 export function darkAccentColour(colour: string): string | null {
   const wanted = colour.toLowerCase();
   return ACCENTS.find((accent) => accent.color.toLowerCase() === wanted)?.dark ?? null;
@@ -89,13 +89,13 @@ export function accentVariables(id: string, theme: Theme): Record<string, string
   };
 }
 
-/** Accents whose words on their own soft tint stay below 4.5:1; there words take the strong shade. */
+/** Text in these colours has a contrast below 4.5:1 on their own pale background, so it gets the strong shade. */
 const TOO_LIGHT_TO_READ = new Set(["green", "teal", "amber", "cyan", "magenta"]);
 
-/** Accents on which white stays below 3:1 in the dark theme; there the words of buttons are dark. */
+/** White text has a contrast below 3:1 on these in the dark theme, so buttons get dark text. */
 const TOO_LIGHT_FOR_WHITE = new Set(["green", "teal", "amber", "cyan"]);
 
-/** "185 28 28" of "#B91C1C" or "#abc". */
+/** Returns "185 28 28" for "#B91C1C". */
 export function hexToRgbTriplet(hex: string): string {
   const digits = hex.replace("#", "");
   const full = digits.length === 3 ? digits.replace(/./g, "$&$&") : digits.slice(0, 6);

@@ -1,7 +1,7 @@
 import { addDays, startOfDay } from "date-fns";
 import { expect, test } from "vitest";
 import { HOUR_MS } from "../../../domain/durations.ts";
-import { keepWhereabouts, withWholeDays } from "../../../renderer/api/whole-days.ts";
+import { rememberLocation, withWholeDays } from "../../../renderer/api/whole-days.ts";
 import { isWholeDay } from "../../../renderer/ui/dates.ts";
 import { testDesktop } from "../testing.ts";
 import { registerTasksHandlers } from "./index.ts";
@@ -19,7 +19,7 @@ async function accountIn(timezone: string) {
   const { api, client } = await testDesktop(registerTasksHandlers);
   const moveTo = async (zone: string) => {
     await client.call("PATCH", "/me", { timezone: zone });
-    keepWhereabouts({ timezone: zone });
+    rememberLocation({ timezone: zone });
   };
   await moveTo(timezone);
   return { tasks: withWholeDays(api.tasks), stored: api.tasks, moveTo };

@@ -2,11 +2,11 @@
 import { Clock } from "lucide-react";
 import { useSyncExternalStore } from "react";
 import { Link } from "react-router";
-import { hearOfZone, zoneApart } from "../../api/whole-days.ts";
+import { differingZone, onZoneChange } from "../../api/whole-days.ts";
 import { Banner } from "./banner.tsx";
 
 export function ZoneBanner() {
-  const zone = useSyncExternalStore(hear, zoneApart);
+  const zone = useSyncExternalStore(hear, differingZone);
   if (!zone) return null;
   const here = Intl.DateTimeFormat().resolvedOptions().timeZone;
   return (
@@ -27,7 +27,7 @@ const nameOf = (zone: string) => zone.replace(/^.*\//, "").replaceAll("_", " ");
 
 /** A computer may travel while the program runs. */
 function hear(change: () => void): () => void {
-  const end = hearOfZone(change);
+  const end = onZoneChange(change);
   window.addEventListener("focus", change);
   return () => {
     end();

@@ -1,6 +1,6 @@
 import { Navigate, useParams, useSearchParams } from "react-router";
 import { SetupNotice, useSetupCapabilities } from "../../dashboard/index.ts";
-import { orAbsent } from "../../records/page/absent.tsx";
+import { nullIfMissing } from "../../records/page/absent.tsx";
 import { BackLink } from "../../records/page/back-link.tsx";
 import { useLoad } from "../../ui/use-load.ts";
 import { type DocumentKind, listOf } from "../kinds.ts";
@@ -21,7 +21,10 @@ function EditorPage({ kind }: { kind: DocumentKind }) {
     : company
       ? { kind: "company" as const, id: company }
       : null;
-  const setup = useLoad(() => orAbsent(loadSetup(kind, id, billed)), [kind, id, contact, company]);
+  const setup = useLoad(
+    () => nullIfMissing(loadSetup(kind, id, billed)),
+    [kind, id, contact, company],
+  );
   const capabilities = useSetupCapabilities();
 
   if (!id && capabilities?.invoicing === false) return <DetailsFirst kind={kind} />;

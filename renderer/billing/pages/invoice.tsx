@@ -6,7 +6,7 @@ import { daysLate, settledSplit } from "../../../domain/invoices.ts";
 import { invoicePaper } from "../../../domain/papers.ts";
 import { apiClient } from "../../api/client.ts";
 import { ToolbarButton } from "../../records/list/buttons.tsx";
-import { orAbsent } from "../../records/page/absent.tsx";
+import { nullIfMissing } from "../../records/page/absent.tsx";
 import { type Actions, useActions } from "../../records/page/use-actions.ts";
 import { PrimaryButton } from "../../ui/button.tsx";
 import { confirm } from "../../ui/confirm.ts";
@@ -31,7 +31,7 @@ export type InvoiceParts = NonNullable<Awaited<ReturnType<typeof loadInvoice>>>;
 async function loadInvoice(id: string) {
   const { get, ledger, recurringGet } = apiClient.invoices;
   const [invoice, payments, credits, repeat] = await Promise.all([
-    orAbsent(get(id)),
+    nullIfMissing(get(id)),
     ledger(id).catch(() => null),
     apiClient.creditNotes.list(id).catch(() => null),
     recurringGet(id).then(

@@ -5,7 +5,7 @@ import type { Quote } from "../../../domain/api/billing/quotes.ts";
 import { priced, quotePaper } from "../../../domain/papers.ts";
 import { apiClient } from "../../api/client.ts";
 import { ToolbarButton } from "../../records/list/buttons.tsx";
-import { orAbsent } from "../../records/page/absent.tsx";
+import { nullIfMissing } from "../../records/page/absent.tsx";
 import { type Actions, useActions } from "../../records/page/use-actions.ts";
 import { buttonClass, PrimaryButton } from "../../ui/button.tsx";
 import { confirm } from "../../ui/confirm.ts";
@@ -26,7 +26,7 @@ export function QuoteDetailPage() {
 }
 
 function QuoteDetails({ id }: { id: string }) {
-  const load = useLoad(() => orAbsent(apiClient.quotes.get(id)), []);
+  const load = useLoad(() => nullIfMissing(apiClient.quotes.get(id)), []);
   useReturn(load.reload);
   const reach = useReach();
   const actions = useActions(load.reload);

@@ -3,7 +3,7 @@ import { useState } from "react";
 import { toast } from "sonner";
 import type { Reach } from "../../../domain/api/calendar.ts";
 import { apiClient } from "../../api/client.ts";
-import { useArrivals } from "../../stores/arrivals.ts";
+import { useConfirmConnections } from "../../stores/confirm-connections.ts";
 import { DangerLinkButton, PrimaryButton, SecondaryButton } from "../../ui/button.tsx";
 import { Card } from "../../ui/card.tsx";
 import { confirm } from "../../ui/confirm.ts";
@@ -18,7 +18,7 @@ export function StripeCard({ reach }: { reach: Reach }) {
   const load = useLoad(() => apiClient.stripeConnect.status(), []);
   const [isOpening, setOpening] = useState(false);
   const { reload } = load;
-  useArrivals(reload);
+  useConfirmConnections(reload);
   const status = load.state === "loaded" ? load.value : null;
 
   async function connect() {

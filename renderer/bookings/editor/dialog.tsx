@@ -3,8 +3,8 @@ import { CalendarCheck } from "lucide-react";
 import { toast } from "sonner";
 import type { MeetingLocation, MeetingType } from "../../../domain/api/calendar.ts";
 import { MEETING_LOCATIONS, makesOwnLink } from "../../../domain/meetings.ts";
-import { accepted } from "../../api/accepted.ts";
 import { apiClient } from "../../api/client.ts";
+import { replyOrThrow } from "../../api/reply-or-throw.ts";
 import { TheirChanges } from "../../records/form/their-changes.tsx";
 import { useSharedForm } from "../../records/form/use-shared-form.ts";
 import { PrimaryButton, SecondaryButton } from "../../ui/button.tsx";
@@ -41,7 +41,7 @@ export function MeetingTypeEditor({ type, slug, onClose, onSaved }: MeetingTypeE
     start: valuesOf(type),
     read: type
       ? async () => {
-          const { items } = await accepted(list());
+          const { items } = await replyOrThrow(list());
           return valuesOf(items.find(({ id }) => id === type.id) ?? type);
         }
       : undefined,
@@ -53,7 +53,7 @@ export function MeetingTypeEditor({ type, slug, onClose, onSaved }: MeetingTypeE
     if (problem) return void toast.error(problem);
     try {
       const saved = await form.save(fieldsOf, ({ before, ...fields }) =>
-        accepted(type ? update(type.id, { ...fields, before }) : create(fields)),
+        replyOrThrow(type ? update(type.id, { ...fields, before }) : create(fields)),
       );
       if (!saved) return;
       toast.success(type ? "Saved." : "Created.");

@@ -1,12 +1,12 @@
 import { expect, test } from "vitest";
-import { keepWhereabouts } from "../../api/whole-days.ts";
+import { rememberLocation } from "../../api/whole-days.ts";
 import { fieldsOf, named, nextOverride, problemOf, valuesOf } from "./values.ts";
 
 const blank = valuesOf(null);
 const ready = { ...blank, name: " Call ", slug: "call" };
 
 test("people may book in the hours of the shop, not of the computer", () => {
-  keepWhereabouts({ timezone: "Asia/Tokyo" });
+  rememberLocation({ timezone: "Asia/Tokyo" });
   expect(valuesOf(null).availability.timezone).toBe("Asia/Tokyo");
 });
 

@@ -5,8 +5,8 @@ import { Link } from "react-router";
 import { toast } from "sonner";
 import type { BookingConflict, MeetingType } from "../../../domain/api/calendar.ts";
 import { MEETING_LOCATIONS } from "../../../domain/meetings.ts";
-import { accepted } from "../../api/accepted.ts";
 import { apiClient } from "../../api/client.ts";
+import { replyOrThrow } from "../../api/reply-or-throw.ts";
 import { contactFullName } from "../../records/contact-name.ts";
 import type { CreateDialogProps } from "../../stores/create.ts";
 import { PrimaryButton, SecondaryButton } from "../../ui/button.tsx";
@@ -197,7 +197,7 @@ const NOTHING_YET: Choices = { types: [], contact: null, sendsMail: false };
 
 async function loadChoices(contactId?: string): Promise<Choices> {
   const [{ items, site }, contact] = await Promise.all([
-    accepted(apiClient.meetingTypes.list()),
+    replyOrThrow(apiClient.meetingTypes.list()),
     contactId ? apiClient.contacts.get(contactId) : null,
   ]);
   return {

@@ -4,7 +4,7 @@ import { toast } from "sonner";
 import type { CalendarConnectionReply, CalendarSyncReply } from "../../../domain/api/calendar.ts";
 import { apiClient } from "../../api/client.ts";
 import { confirmDelete } from "../../records/confirm-delete.ts";
-import { useArrivals } from "../../stores/arrivals.ts";
+import { useConfirmConnections } from "../../stores/confirm-connections.ts";
 import { Button, DangerLinkButton, PrimaryButton } from "../../ui/button.tsx";
 import { confirm } from "../../ui/confirm.ts";
 import { relativeTimeText } from "../../ui/dates.ts";
@@ -43,7 +43,7 @@ function OutsideCalendarCard({ calendar, words }: OutsideCalendarCardProps) {
   const load = useLoad(() => calendar.status(), []);
   const [busy, setBusy] = useState<"sync" | "disconnect" | null>(null);
   const { reload } = load;
-  useArrivals(reload);
+  useConfirmConnections(reload);
   if (load.state === "loading") return null;
   if (load.state === "failed") {
     return (

@@ -4,7 +4,7 @@ import { useParams } from "react-router";
 import type { Campaign } from "../../../domain/api/campaigns/campaigns.ts";
 import type { ResendStatus } from "../../../domain/api/campaigns/sending.ts";
 import { apiClient } from "../../api/client.ts";
-import { orAbsent, RecordAbsent } from "../../records/page/absent.tsx";
+import { nullIfMissing, RecordAbsent } from "../../records/page/absent.tsx";
 import { BackLink } from "../../records/page/back-link.tsx";
 import { SecondaryButton } from "../../ui/button.tsx";
 import { classes } from "../../ui/classes.ts";
@@ -31,7 +31,7 @@ export function CampaignPage() {
 }
 
 function ExistingCampaign({ id }: { id: string }) {
-  const load = useLoad(() => orAbsent(apiClient.campaigns.get(id)), []);
+  const load = useLoad(() => nullIfMissing(apiClient.campaigns.get(id)), []);
   if (load.state === "loaded" && load.value) return <Editor stored={load.value.campaign} />;
   return (
     <div className="px-(--content-inset) py-4">

@@ -1,12 +1,12 @@
 import { useParams } from "react-router";
 import { apiClient } from "../../api/client.ts";
-import { orAbsent, RecordAbsent } from "../../records/page/absent.tsx";
+import { nullIfMissing, RecordAbsent } from "../../records/page/absent.tsx";
 import { useLoad } from "../../ui/use-load.ts";
 import { FormEditor } from "./editor.tsx";
 
 export function FormEditorPage() {
   const { id = "" } = useParams();
-  const load = useLoad(() => orAbsent(apiClient.forms.submissions(id)), [id]);
+  const load = useLoad(() => nullIfMissing(apiClient.forms.submissions(id)), [id]);
   const statuses = useLoad(async () => (await apiClient.contactStatuses.list()).statuses, []);
   const found = load.state === "loaded" && load.value;
   if (!found) {

@@ -1,9 +1,9 @@
 /** By what the list of companies is narrowed and sorted. All of it happens over the loaded rows. */
 import type { Company } from "../../../domain/api/companies.ts";
+import { readCustomFieldValue, type SortDirection } from "../../records/custom-field-values.ts";
 import type { RecordFilter } from "../../records/filter/model.ts";
 import { customKeyOf } from "../../records/list/custom-column.tsx";
 import type { ViewFilter } from "../../records/list/saved-views.ts";
-import { readCustomFieldValue, type SortDirection } from "../../records/own-fields.ts";
 import { searchFor } from "../../ui/search.ts";
 
 export interface CompanyFilter extends RecordFilter {

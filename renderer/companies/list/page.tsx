@@ -6,6 +6,7 @@ import { toast } from "sonner";
 import type { Industry } from "../../../bridge/contract/companies.ts";
 import type { Company } from "../../../domain/api/companies.ts";
 import { apiClient } from "../../api/client.ts";
+import type { SortDirection } from "../../records/custom-field-values.ts";
 import { deleteRecords } from "../../records/delete.ts";
 import { exportRecords } from "../../records/export.ts";
 import { ActiveFilterChips } from "../../records/filter/active-chips.tsx";
@@ -36,7 +37,6 @@ import { useSelection } from "../../records/list/selection.ts";
 import { filterRows, sortRows, useSliced } from "../../records/list/slices.ts";
 import { useViewCounts } from "../../records/list/view-counts.ts";
 import { useViewInRoute } from "../../records/list/view-in-route.ts";
-import type { SortDirection } from "../../records/own-fields.ts";
 import { FROM_LIST } from "../../records/page/way-back.ts";
 import { EmptyState } from "../../records/page-states.tsx";
 import { copyToClipboard } from "../../ui/clipboard.ts";
@@ -129,7 +129,7 @@ export function CompaniesPage() {
   const remove = ({ id, name }: Company) => deleteRecords("companies", [id], { name });
   function showAll() {
     setIndustry(null);
-    view.leave(UNFILTERED);
+    view.leaveView(UNFILTERED);
   }
 
   return (

@@ -6,7 +6,7 @@ import { apiClient } from "../../api/client.ts";
 import { renewed } from "../../records/list/more.tsx";
 import type { RelatedRecords } from "../../records/page/related-tabs.tsx";
 import { loadOrFallback } from "../../records/partial-load.ts";
-import { latestActivity, withEarlier } from "../../records/timeline/history.ts";
+import { keepEarlier, latestActivity } from "../../records/timeline/history.ts";
 
 export interface CompanyPageData extends RelatedRecords {
   company: CompanyDetail | null;
@@ -24,7 +24,7 @@ export const peopleOf = (companyId: string, offset = 0) =>
 
 /** Whoever has gone far down a list stays there while the page is read anew. */
 export const refreshed = (fresh: CompanyPageData, shown: CompanyPageData): CompanyPageData => ({
-  ...withEarlier(fresh, shown),
+  ...keepEarlier(fresh, shown),
   people: renewed(fresh.people, shown.people, fresh.people.length === PEOPLE),
 });
 

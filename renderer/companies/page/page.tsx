@@ -8,11 +8,11 @@ import { useKeptState } from "../../records/list/kept-state.ts";
 import { joined, useMore } from "../../records/list/more.tsx";
 import { RecordAbsent } from "../../records/page/absent.tsx";
 import { RecordBody, type RecordTab } from "../../records/page/body.tsx";
-import { useJoinedParts } from "../../records/page/joined.tsx";
+import { useRecordParts } from "../../records/page/record-parts.tsx";
 import { useRelatedTabs } from "../../records/page/related-tabs.tsx";
 import { LoadFailureBanner } from "../../records/page-states.tsx";
 import { PeoplePanel } from "../../records/panels/people-panel.tsx";
-import { useHistory } from "../../records/timeline/history.ts";
+import { useEarlierHistory } from "../../records/timeline/history.ts";
 import { newestFirst, noteItem, timelineItems } from "../../records/timeline/items.ts";
 import {
   TimelineFilter,
@@ -36,7 +36,7 @@ export function CompanyDetailPage() {
 
 function CompanyOf({ id }: { id: string }) {
   const load = useLoad(() => loadCompanyPage(id), [id], { join: refreshed });
-  const earlier = useHistory({ company_id: id }, load);
+  const earlier = useEarlierHistory({ company_id: id }, load);
   const morePeople = useMore(load, async ({ people }) => {
     const next = await peopleOf(id, people.length);
     return (now) => ({ ...now, people: joined(now.people, next) });
@@ -44,7 +44,7 @@ function CompanyOf({ id }: { id: string }) {
   const data = load.state === "loaded" ? load.value : null;
   const company = data?.company ?? null;
   const record: PageRecord | null = company && { kind: "company", company };
-  const parts = useJoinedParts(record, data, load.reload);
+  const parts = useRecordParts(record, data, load.reload);
   const change = load.state === "loaded" ? load.change : () => {};
   const [tab, setTab] = useKeptState("tab", () => "people");
   const [filter, setFilter] = useState<TimelineFilterId>("all");
@@ -70,7 +70,7 @@ function CompanyOf({ id }: { id: string }) {
     label: "People",
     icon: UsersRound,
     tile: "blue",
-    place: 10,
+    order: 10,
     count: company.contact_count,
     action: (
       <SecondaryButton size="sm" icon={Plus} onClick={addPerson}>
@@ -84,7 +84,7 @@ function CompanyOf({ id }: { id: string }) {
     id: "timeline",
     label: "Timeline",
     icon: History,
-    place: 90,
+    order: 90,
     forSide: true,
     panel: (
       <>

@@ -5,7 +5,7 @@ import { toast } from "sonner";
 import type { DuplicateGroup } from "../../../domain/api/contacts.ts";
 import { foldText } from "../../../domain/text.ts";
 import { apiClient } from "../../api/client.ts";
-import { readContactPhotosAgain } from "../../stores/contact-photos.ts";
+import { reloadContactPhotos } from "../../stores/contact-photos.ts";
 import { Avatar } from "../../ui/avatar.tsx";
 import { SecondaryButton } from "../../ui/button.tsx";
 import { Checkbox } from "../../ui/choice.tsx";
@@ -51,7 +51,7 @@ export function DuplicateGroupCard({ group, onMerged }: DuplicateGroupCardProps)
     setMerging(true);
     try {
       const { merged } = await apiClient.contacts.merge(kept.id, ids);
-      readContactPhotosAgain();
+      reloadContactPhotos();
       toast.success(`Merged ${merged} into ${contactDisplayName(kept)}.`);
       onMerged(ids);
     } catch (failure) {

@@ -87,9 +87,9 @@ export function ContactsPage() {
 
   function pickTag(name: string | null) {
     const kept = view.activeId ? UNFILTERED : filter;
-    view.leave({ ...kept, tagName: name ?? undefined }, name ? { tag: name } : {});
+    view.leaveView({ ...kept, tagName: name ?? undefined }, name ? { tag: name } : {});
   }
-  const showAll = () => view.leave(UNFILTERED);
+  const showAll = () => view.leaveView(UNFILTERED);
   const open = ({ id }: Contact) => navigate(`/contacts/${id}`, FROM_LIST);
   const remove = (contact: Contact) =>
     deleteRecords("contacts", [contact.id], { name: contactFullName(contact) });

@@ -1,6 +1,11 @@
 /** The contacts that the list shows: found by the service, then narrowed by conditions and sorted by own fields here. */
 import type { Contact, ContactListOptions } from "../../../bridge/contract/contacts.ts";
 import { apiClient } from "../../api/client.ts";
+import {
+  compareSortValues,
+  customFieldSortValue,
+  type SortDirection,
+} from "../../records/custom-field-values.ts";
 import { matcherFor } from "../../records/filter/match.ts";
 import type { FilterField } from "../../records/filter/model.ts";
 import { customKeyOf } from "../../records/list/custom-column.tsx";
@@ -8,11 +13,6 @@ import { useKeptState } from "../../records/list/kept-state.ts";
 import { useRows } from "../../records/list/rows.ts";
 import { filterRows, sortRows, useSliced } from "../../records/list/slices.ts";
 import { useViewInRoute } from "../../records/list/view-in-route.ts";
-import {
-  compareSortValues,
-  customFieldSortValue,
-  type SortDirection,
-} from "../../records/own-fields.ts";
 import { contactFilter } from "./filter.ts";
 
 interface Sort {

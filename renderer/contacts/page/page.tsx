@@ -6,9 +6,9 @@ import { ContactFormDialog } from "../../records/contact-form/dialog.tsx";
 import { useKeptState } from "../../records/list/kept-state.ts";
 import { RecordAbsent } from "../../records/page/absent.tsx";
 import { RecordBody } from "../../records/page/body.tsx";
-import { useJoinedParts } from "../../records/page/joined.tsx";
+import { useRecordParts } from "../../records/page/record-parts.tsx";
 import { LoadFailureBanner } from "../../records/page-states.tsx";
-import { useHistory, withEarlier } from "../../records/timeline/history.ts";
+import { keepEarlier, useEarlierHistory } from "../../records/timeline/history.ts";
 import type { PageRecord } from "../../stores/record-parts.ts";
 import { useLoad } from "../../ui/use-load.ts";
 import { ContactDetails, nextMeeting } from "./details.tsx";
@@ -23,12 +23,12 @@ export function ContactDetailPage() {
 }
 
 function ContactOf({ id }: { id: string }) {
-  const load = useLoad(() => loadContactPage(id), [id], { join: withEarlier });
-  const earlier = useHistory({ contact_id: id }, load);
+  const load = useLoad(() => loadContactPage(id), [id], { join: keepEarlier });
+  const earlier = useEarlierHistory({ contact_id: id }, load);
   const data = load.state === "loaded" ? load.value : null;
   const contact = data?.contact ?? null;
   const record: PageRecord | null = contact && { kind: "contact", contact };
-  const joined = useJoinedParts(record, data, load.reload);
+  const joined = useRecordParts(record, data, load.reload);
   const [editing, setEditing] = useState(false);
   const [tab, setTab] = useKeptState("tab", () => "timeline");
   const change = load.state === "loaded" ? load.change : () => {};

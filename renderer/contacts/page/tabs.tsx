@@ -4,9 +4,9 @@ import { useState } from "react";
 import type { RecordTab } from "../../records/page/body.tsx";
 import { useRelatedTabs } from "../../records/page/related-tabs.tsx";
 import { callItem } from "../../records/timeline/call-item.tsx";
-import type { Earlier } from "../../records/timeline/history.ts";
+import type { EarlierHistory } from "../../records/timeline/history.ts";
 import { newestFirst, noteItem, timelineItems } from "../../records/timeline/items.ts";
-import { editNext, NoteComposer, TextButton } from "../../records/timeline/notes.tsx";
+import { NoteComposer, openEditorNext, TextButton } from "../../records/timeline/notes.tsx";
 import {
   TimelineFilter,
   type TimelineFilterId,
@@ -17,7 +17,7 @@ import type { ContactPageData } from "./load.ts";
 
 interface ContactTabsOptions {
   data: ContactPageData | null;
-  earlier: Earlier | null;
+  earlier: EarlierHistory | null;
   change: (change: (data: ContactPageData) => ContactPageData) => void;
   reload: () => void;
   /** Leads to the tab in which notes are edited. */
@@ -41,7 +41,7 @@ export function useContactTabs(options: ContactTabsOptions): RecordTab[] {
       <>
         <TextButton
           onClick={() => {
-            editNext(note);
+            openEditorNext(note);
             showNotes();
           }}
         >
@@ -58,7 +58,7 @@ export function useContactTabs(options: ContactTabsOptions): RecordTab[] {
     id: "timeline",
     label: "Timeline",
     icon: History,
-    place: 10,
+    order: 10,
     action: addNote,
     panel: (
       <div className="flex flex-col gap-3">

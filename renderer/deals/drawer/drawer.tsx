@@ -3,10 +3,10 @@ import { useReducer } from "react";
 import type { Deal, DealStageRecord, PipelineRecord } from "../../../domain/api/deals.ts";
 import type { Note } from "../../../domain/api/tasks.ts";
 import { apiClient } from "../../api/client.ts";
+import { withCustomFieldValues } from "../../records/custom-field-values.ts";
 import { CustomFieldsPanel } from "../../records/details/custom-fields.tsx";
-import { withCustomFieldValues } from "../../records/own-fields.ts";
-import { useJoinedParts } from "../../records/page/joined.tsx";
 import { SectionLabel } from "../../records/page/panel.tsx";
+import { useRecordParts } from "../../records/page/record-parts.tsx";
 import { shortDate } from "../../records/panels/dates.ts";
 import { NotesPanel } from "../../records/panels/notes-panel.tsx";
 import { useNotes } from "../../records/panels/use-notes.ts";
@@ -40,7 +40,7 @@ export function DealDrawer(props: DealDrawerProps) {
   const bar = pipelines.length > 1 ? stages.filter((stage) => stage.pipeline_id === own) : stages;
   const won = bar.find(({ is_won }) => is_won);
   const [version, countChange] = useReducer((changes: number) => changes + 1, 0);
-  const joined = useJoinedParts({ kind: "deal", deal }, deal.id, countChange);
+  const joined = useRecordParts({ kind: "deal", deal }, deal.id, countChange);
 
   return (
     <SideDrawer label={deal.title} onClose={onClose}>

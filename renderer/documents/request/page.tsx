@@ -2,7 +2,7 @@ import { useLayoutEffect } from "react";
 import { useParams } from "react-router";
 import type { SigningRequestReply } from "../../../domain/api/documents.ts";
 import { apiClient } from "../../api/client.ts";
-import { orAbsent, RecordAbsent } from "../../records/page/absent.tsx";
+import { nullIfMissing, RecordAbsent } from "../../records/page/absent.tsx";
 import { BackLink } from "../../records/page/back-link.tsx";
 import { PaperHead } from "../../records/page/paper-head.tsx";
 import { useActions } from "../../records/page/use-actions.ts";
@@ -34,7 +34,7 @@ export function SigningRequestPage() {
 
 function RequestDetails({ id }: { id: string }) {
   useLayoutEffect(prepareToOpen, []);
-  const load = useLoad(() => orAbsent(apiClient.documents.requests.get(id)), []);
+  const load = useLoad(() => nullIfMissing(apiClient.documents.requests.get(id)), []);
   const actions = useActions(load.reload);
   const reply = load.state === "loaded" ? load.value : null;
   const isSigned = reply?.request.has_signed_file ?? false;

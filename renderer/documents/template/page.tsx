@@ -1,7 +1,7 @@
 import { useLayoutEffect } from "react";
 import { useParams } from "react-router";
 import { apiClient } from "../../api/client.ts";
-import { orAbsent, RecordAbsent } from "../../records/page/absent.tsx";
+import { nullIfMissing, RecordAbsent } from "../../records/page/absent.tsx";
 import { BackLink } from "../../records/page/back-link.tsx";
 import { useLoad } from "../../ui/use-load.ts";
 import { prepareToOpen } from "../pdf/open.ts";
@@ -20,7 +20,7 @@ function ExistingTemplate({ id }: { id: string }) {
   useLayoutEffect(prepareToOpen, []);
   const load = useLoad(async () => {
     const { get, pdf } = apiClient.documents.templates;
-    const [template, file] = await Promise.all([orAbsent(get(id)), orAbsent(pdf(id))]);
+    const [template, file] = await Promise.all([nullIfMissing(get(id)), nullIfMissing(pdf(id))]);
     return template && file && { template, pdf: file };
   }, []);
   if (load.state === "loaded" && load.value) return <TemplateEditor stored={load.value} />;

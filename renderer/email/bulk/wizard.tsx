@@ -145,7 +145,7 @@ export function BulkEmailWizard({ open, onClose, onSent, contactIds = [] }: Bulk
         <>
           <h3 className="mb-2 text-lead">Choose an audience</h3>
           <AudiencePicker
-            requires="email"
+            channel="email"
             selectedIds={contactIds}
             audience={audience}
             onChange={setAudience}

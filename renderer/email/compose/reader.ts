@@ -8,14 +8,14 @@ import {
 } from "../../../domain/placeholders.ts";
 import { apiClient } from "../../api/client.ts";
 import { contactFullName } from "../../records/contact-name.ts";
-import type { FilledFor } from "../../records/messages/filled-template.tsx";
+import type { Recipient } from "../../records/messages/filled-template.tsx";
 import { useAppStore } from "../../stores/app.ts";
 import { homeCurrencyCode } from "../../ui/money.ts";
 
 export type KnownReader = Pick<Contact, "id"> & Partial<Contact>;
 
 /** What is filled already can be filled again: their values are no placeholders. */
-export type Reader = FilledFor<"subject" | "body">;
+export type Reader = Recipient<"subject" | "body">;
 
 /** With what is known of them just now. Whoever only types a known address means that contact, too. */
 export async function findReader(chosen: KnownReader | null, to: string): Promise<Reader> {

@@ -2,7 +2,7 @@
 import { useEffect, useRef, useState } from "react";
 import type { EmailTemplate } from "../../../bridge/contract/email.ts";
 import { firstRecipientAddress } from "../../../domain/email-text.ts";
-import { fillAnew, fillIn, textsOf } from "../../records/messages/filled-template.tsx";
+import { fillIn, refill, textsOf } from "../../records/messages/filled-template.tsx";
 import { useDebounced } from "../../ui/use-debounced.ts";
 import type { Kept, Letter } from "./letter.ts";
 import { findReader, type KnownReader, type Reader } from "./reader.ts";
@@ -20,8 +20,8 @@ export function useTemplate({ letter, set, reader, quoted }: TemplateOptions) {
 
   function refilled(reader: Reader): Letter {
     if (!letter.filled) return letter;
-    const { texts, filled, other } = fillAnew(letter.filled, letter, reader);
-    setFilledForOther(other);
+    const { texts, filled, formerRecipient } = refill(letter.filled, letter, reader);
+    setFilledForOther(formerRecipient);
     return { ...letter, ...texts, filled };
   }
   const latest = useRef(refilled);

@@ -5,7 +5,7 @@ import { toast } from "sonner";
 import type { EmailAccount } from "../../../bridge/contract/email.ts";
 import { apiClient } from "../../api/client.ts";
 import { useAppStore } from "../../stores/app.ts";
-import { useArrivals } from "../../stores/arrivals.ts";
+import { useConfirmConnections } from "../../stores/confirm-connections.ts";
 import { Button } from "../../ui/button.tsx";
 import { Card } from "../../ui/card.tsx";
 import { cleanErrorMessage } from "../../ui/error-text.ts";
@@ -35,7 +35,7 @@ export function Mailboxes({ mailboxes, state, reload }: MailboxesProps) {
     reload();
     useAppStore.getState().refreshBadges();
   }
-  useArrivals(changed);
+  useConfirmConnections(changed);
   const isFirstSync = mailboxes?.some(
     (one) => one.has_server_password && !one.last_sync_at && !one.last_sync_error,
   );

@@ -61,12 +61,12 @@ export function EmailSuppressionSettings() {
         <AddToList
           label="Addresses"
           placeholder="maria@example.com, sam@example.com, or one per line"
-          between={/[\s,;]+/}
+          separator={/[\s,;]+/}
           add={(emails) =>
             apiClient.emailSuppressions.add(emails, isImported ? "imported" : "manual")
           }
           onAdded={list.reload}
-          refused="Not added. These could not be read as email addresses:"
+          invalidLabel="Not added. These could not be read as email addresses:"
           failed="Could not add those addresses."
           count={
             list.state === "loading"

@@ -1,8 +1,8 @@
 /** Lets the user write a script that an AI voice speaks. Tags in brackets set the tone. */
 import { useRef, useState } from "react";
 import type { VoicemailDrop } from "../../../domain/api/phone/calls.ts";
-import { accepted } from "../../api/accepted.ts";
 import { apiClient } from "../../api/client.ts";
+import { replyOrThrow } from "../../api/reply-or-throw.ts";
 import { insertText } from "../../records/messages/insert-text.ts";
 import type { Change } from "../../settings/index.ts";
 import { PrimaryButton, SecondaryButton } from "../../ui/button.tsx";
@@ -25,7 +25,7 @@ export function AiVoice({ drop, change, onDone }: AiVoiceProps) {
   async function generate() {
     setSpeaking(true);
     const isStored = await change(
-      () => accepted(apiClient.voicemailDrops.generateIlvy(drop.id, script.trim())),
+      () => replyOrThrow(apiClient.voicemailDrops.generateIlvy(drop.id, script.trim())),
       { done: "Voicemail generated.", failed: "It could not be spoken." },
     );
     setSpeaking(false);

@@ -1,8 +1,8 @@
 /** Edits the voicemail drops: recorded messages that the user can leave on voicemails with one click. */
 import { Plus, Voicemail } from "lucide-react";
 import type { VoicemailDrop } from "../../../domain/api/phone/calls.ts";
-import { accepted } from "../../api/accepted.ts";
 import { apiClient } from "../../api/client.ts";
+import { replyOrThrow } from "../../api/reply-or-throw.ts";
 import { useStopOnLeaving } from "../../records/calls/player.ts";
 import { useAdding } from "../../records/form/use-adding.ts";
 import { EmptyState } from "../../records/page-states.tsx";
@@ -15,7 +15,7 @@ import { DropRow } from "./row.tsx";
 
 export function VoicemailDropsSettings() {
   const { data, change, state } = useSettingsData<VoicemailDrop[]>(
-    async () => (await accepted(apiClient.voicemailDrops.list())).drops,
+    async () => (await replyOrThrow(apiClient.voicemailDrops.list())).drops,
   );
   const { values, set, add, isAdding } = useAdding({ name: "" });
   useStopOnLeaving();
@@ -23,7 +23,7 @@ export function VoicemailDropsSettings() {
   const create = () =>
     add(({ name }) => {
       const named = name.trim() || "Untitled drop";
-      return change(() => accepted(apiClient.voicemailDrops.create(named)), {
+      return change(() => replyOrThrow(apiClient.voicemailDrops.create(named)), {
         failed: "Could not create the drop.",
         named,
       });

@@ -2,8 +2,8 @@
 import { Mic, Pencil, Sparkles, Trash2, Upload } from "lucide-react";
 import { useState } from "react";
 import type { VoicemailDrop } from "../../../domain/api/phone/calls.ts";
-import { accepted } from "../../api/accepted.ts";
 import { apiClient } from "../../api/client.ts";
+import { replyOrThrow } from "../../api/reply-or-throw.ts";
 import { PlayButton } from "../../records/calls/play-button.tsx";
 import { Wave } from "../../records/calls/wave.tsx";
 import { confirmDelete } from "../../records/confirm-delete.ts";
@@ -35,7 +35,7 @@ export function DropRow({ drop, change }: DropRowProps) {
       body: `“${name}” will be removed. This can't be undone.`,
     });
     if (!sure) return;
-    await change(() => accepted(apiClient.voicemailDrops.delete(id)), {
+    await change(() => replyOrThrow(apiClient.voicemailDrops.delete(id)), {
       done: `Deleted “${name}”.`,
       deletes: { kind: "voicemail_drops", id },
       failed: "Delete failed",
@@ -51,7 +51,7 @@ export function DropRow({ drop, change }: DropRowProps) {
             () =>
               save(async ({ name: next = name, before }) => {
                 const { rename } = apiClient.voicemailDrops;
-                return (await accepted(rename(id, next.trim(), before.name ?? name))).drop;
+                return (await replyOrThrow(rename(id, next.trim(), before.name ?? name))).drop;
               }),
             { failed: "Rename failed" },
           )
@@ -91,7 +91,7 @@ export function DropRow({ drop, change }: DropRowProps) {
                 async () => {
                   const { base64, type } = await read();
                   const audio = { audio_b64: base64, audio_mime: type };
-                  await accepted(apiClient.voicemailDrops.upload(id, audio));
+                  await replyOrThrow(apiClient.voicemailDrops.upload(id, audio));
                 },
                 { done: "Audio uploaded.", failed: "Upload failed" },
               )
@@ -119,10 +119,10 @@ export function DropRow({ drop, change }: DropRowProps) {
         <RecordDialog
           title={`Record “${name}”`}
           start={async (phone) =>
-            void (await accepted(apiClient.voicemailDrops.startRecord(id, phone)))
+            void (await replyOrThrow(apiClient.voicemailDrops.startRecord(id, phone)))
           }
           hasArrived={async () => {
-            const { drops } = await accepted(apiClient.voicemailDrops.list());
+            const { drops } = await replyOrThrow(apiClient.voicemailDrops.list());
             const now = drops.find((existing) => existing.id === id)?.audio_url;
             return Boolean(now) && now !== address;
           }}

@@ -1,8 +1,8 @@
 /** Edits how one number handles calls. */
 import { toast } from "sonner";
 import type { TwilioNumber } from "../../../domain/api/phone.ts";
-import { accepted } from "../../api/accepted.ts";
 import { apiClient } from "../../api/client.ts";
+import { replyOrThrow } from "../../api/reply-or-throw.ts";
 import type { Change } from "../../settings/index.ts";
 import { ToggleRow } from "../../ui/choice.tsx";
 import { announceNumbersChanged } from "../numbers-changed.ts";
@@ -48,7 +48,7 @@ export function VoiceOptions({ number, isCaller, change }: VoiceOptionsProps) {
     announceNumbersChanged();
   }
   const configureRouting = () =>
-    change(() => accepted(apiClient.voice.configureWebhooks(id)), {
+    change(() => replyOrThrow(apiClient.voice.configureWebhooks(id)), {
       done: "Inbound call routing reconfigured.",
       failed: "Reconfigure failed.",
     });

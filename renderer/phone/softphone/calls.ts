@@ -2,9 +2,9 @@
 import type { Call, Device } from "@twilio/voice-sdk";
 import { toast } from "sonner";
 import { isHiddenCaller } from "../../../domain/phone.ts";
-import { accepted } from "../../api/accepted.ts";
 import { apiClient } from "../../api/client.ts";
 import { bridge } from "../../api/forward.ts";
+import { replyOrThrow } from "../../api/reply-or-throw.ts";
 import { pausePlaying } from "../../records/calls/player.ts";
 import { type ActiveCall, type Party, UNKNOWN_QUALITY, usePhoneStore } from "../../stores/phone.ts";
 import { explainUnansweredCall, refreshCallLog, warnIfUnanswered } from "./after-call.ts";
@@ -210,7 +210,7 @@ export async function holdCall(): Promise<void> {
 
 export async function transferCall(to: string): Promise<void> {
   const { call, callSid } = connected();
-  const { transfer_id } = await accepted(apiClient.voice.transfer(callSid, to));
+  const { transfer_id } = await replyOrThrow(apiClient.voice.transfer(callSid, to));
   call.disconnect();
   void warnIfUnanswered(transfer_id, to);
 }
@@ -218,7 +218,7 @@ export async function transferCall(to: string): Promise<void> {
 export async function leaveDrop(dropId: string): Promise<void> {
   const { call, callSid } = connected();
   const request = { drop_id: dropId, parent_call_sid: callSid };
-  await accepted(apiClient.voicemailDrops.dropInflight(request));
+  await replyOrThrow(apiClient.voicemailDrops.dropInflight(request));
   call.disconnect();
 }
 

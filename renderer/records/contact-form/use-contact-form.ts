@@ -10,7 +10,7 @@ import { phonesMatch } from "../filter/match.ts";
 import { changedMeanwhile } from "../form/changed-meanwhile.ts";
 import { useForm } from "../form/use-form.ts";
 import { addTagByName } from "../new-tags.ts";
-import { madeCompany } from "../picks.ts";
+import { createCompanyIfNew } from "../picks.ts";
 import {
   type ContactValues,
   contactFields,
@@ -70,7 +70,7 @@ export function useContactForm(options: ContactFormOptions) {
     setDuplicates(null);
     setSaving(true);
     try {
-      const company = await madeCompany(values.company);
+      const company = await createCompanyIfNew(values.company);
       // So that a second try doesn't create the company again.
       form.set({ company });
       if (origin) await update(origin, { ...values, company });

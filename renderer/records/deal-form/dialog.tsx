@@ -13,7 +13,7 @@ import { useLoad } from "../../ui/use-load.ts";
 import { changedMeanwhile } from "../form/changed-meanwhile.ts";
 import { useForm } from "../form/use-form.ts";
 import { addTagByName, tagNamesIn } from "../new-tags.ts";
-import { madeCompany, madeContact, pickedContact } from "../picks.ts";
+import { createCompanyIfNew, createContactIfNew, pickedContact } from "../picks.ts";
 import { isOpen, stagesOf } from "../pipelines.ts";
 import { DealFormFields } from "./fields.tsx";
 import {
@@ -167,9 +167,9 @@ function OpenDialog(props: OpenDialogProps) {
    * them again.
    */
   async function makeLinked(): Promise<DealValues> {
-    const company = await madeCompany(values.company);
+    const company = await createCompanyIfNew(values.company);
     form.set({ company });
-    const contact = await madeContact(values.contact, company);
+    const contact = await createContactIfNew(values.contact, company);
     form.set({ contact });
     return { ...values, company, contact };
   }

@@ -11,9 +11,13 @@ import { FailureLine } from "../../ui/failure-line.tsx";
 import { SelectInput, TextInput } from "../../ui/input.tsx";
 import { useUnsavedChanges } from "../../ui/unsaved.ts";
 import { useLoad } from "../../ui/use-load.ts";
+import {
+  customFieldInput,
+  customFieldValueIn,
+  readCustomFieldValue,
+} from "../custom-field-values.ts";
 import { fieldOptions } from "../filter/model.ts";
 import { changedMeanwhile, changedNote } from "../form/changed-meanwhile.ts";
-import { customFieldInput, customFieldValueIn, readCustomFieldValue } from "../own-fields.ts";
 import { SectionLabel } from "../page/panel.tsx";
 
 interface CustomFieldsPanelProps {

@@ -1,7 +1,7 @@
 /** Checks whether records match a filter. */
 import { isSameDay } from "date-fns";
 import type { ListedAddress } from "../../../bridge/contract/records.ts";
-import { readCustomFieldValue } from "../own-fields.ts";
+import { readCustomFieldValue } from "../custom-field-values.ts";
 import {
   type FilterCondition,
   type FilterField,

@@ -1,6 +1,6 @@
 /** Table columns for custom fields. */
 import type { CustomField } from "../../../bridge/contract/tags.ts";
-import { customFieldCellText, readCustomFieldValue } from "../own-fields.ts";
+import { customFieldCellText, readCustomFieldValue } from "../custom-field-values.ts";
 import { TextCell } from "./cells.tsx";
 import type { TableColumn } from "./record-table.tsx";
 

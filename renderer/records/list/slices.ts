@@ -1,13 +1,13 @@
 /**
- * Work over many rows, done between the frames so that the page never freezes. Work is a generator that yields now
- * and then; what is quickly done is there at once, and until slow work is, the result before it stays.
+ * Long work on many rows, done in slices so that the page never freezes. The work is a generator that yields regularly.
+ * Short work returns its result at once. While long work runs, the last result stays.
  */
 import { type DependencyList, useEffect, useMemo, useRef, useState } from "react";
 
 export type Work<Result> = Generator<void, Result>;
 
 const SLICE_MS = 12;
-const ROWS_A_LOOK = 100;
+const ROWS_PER_CHECK = 100;
 
 export function useSliced<Result>(
   start: () => Work<Result>,
@@ -18,22 +18,22 @@ export function useSliced<Result>(
     const work = start();
     return { work, done: advance(work) };
   }, dependencies);
-  const [late, setLate] = useState<{ run: object; result: Result } | null>(null);
+  const [lateResult, setLate] = useState<{ run: object; result: Result } | null>(null);
   const shown = useRef(first);
 
   useEffect(() => {
     if (run.done) return;
-    let wanted = true;
-    void finish(run.work, () => wanted).then((result) => {
-      if (wanted) setLate({ run, result });
+    let isCurrent = true;
+    void finish(run.work, () => isCurrent).then((result) => {
+      if (isCurrent) setLate({ run, result });
     });
     return () => {
-      wanted = false;
+      isCurrent = false;
     };
   }, [run]);
 
   if (run.done) shown.current = run.done.value;
-  else if (late?.run === run) shown.current = late.result;
+  else if (lateResult?.run === run) shown.current = lateResult.result;
   return shown.current;
 }
 
@@ -46,7 +46,7 @@ function advance<Result>(work: Work<Result>): { value: Result } | null {
   return null;
 }
 
-/** For work whose result isn't drawn. It never answers once nobody wants the result. */
+/** For work whose result isn't rendered. The promise stays pending if the result isn't wanted any more. */
 export async function finish<Result>(work: Work<Result>, isWanted = () => true): Promise<Result> {
   while (isWanted()) {
     await new Promise((next) => setTimeout(next));
@@ -63,12 +63,12 @@ export function* filterRows<Row>(
   const found: Row[] = [];
   for (const [index, row] of rows.entries()) {
     if (matches(row)) found.push(row);
-    if (index % ROWS_A_LOOK === 0) yield;
+    if (index % ROWS_PER_CHECK === 0) yield;
   }
   return found;
 }
 
-/** Stable. Each row's key is worked out once. */
+/** A stable sort, which computes each row's key once. */
 export function* sortRows<Row, Key>(
   rows: readonly Row[],
   keyOf: (row: Row) => Key,
@@ -76,8 +76,8 @@ export function* sortRows<Row, Key>(
 ): Work<Row[]> {
   type Keyed = { row: Row; key: Key };
   let runs: Keyed[][] = [];
-  for (let at = 0; at < rows.length; at += ROWS_A_LOOK) {
-    const part = rows.slice(at, at + ROWS_A_LOOK).map((row) => ({ row, key: keyOf(row) }));
+  for (let at = 0; at < rows.length; at += ROWS_PER_CHECK) {
+    const part = rows.slice(at, at + ROWS_PER_CHECK).map((row) => ({ row, key: keyOf(row) }));
     runs.push(part.sort((a, b) => compare(a.key, b.key)));
     yield;
   }
@@ -99,12 +99,12 @@ function* merge<Item extends { key: Key }, Key>(
   const merged: Item[] = [];
   let [l, r] = [0, 0];
   while (l < left.length || r < right.length) {
-    const [one, other] = [left[l], right[r]];
-    const fromLeft = one && (!other || compare(one.key, other.key) <= 0);
-    merged.push((fromLeft ? one : other) as Item);
+    const [leftItem, rightItem] = [left[l], right[r]];
+    const fromLeft = leftItem && (!rightItem || compare(leftItem.key, rightItem.key) <= 0);
+    merged.push((fromLeft ? leftItem : rightItem) as Item);
     if (fromLeft) l++;
     else r++;
-    if (merged.length % (10 * ROWS_A_LOOK) === 0) yield;
+    if (merged.length % (10 * ROWS_PER_CHECK) === 0) yield;
   }
   return merged;
 }

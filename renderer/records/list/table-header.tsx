@@ -1,19 +1,18 @@
-/** The heads of a table's columns: a press sorts, a drag sideways gives the column another place. */
+/** Column headers of a table. A click sorts, and dragging moves the column. */
 import { DndContext, type DragEndEvent, PointerSensor, useSensor, useSensors } from "@dnd-kit/core";
 import { horizontalListSortingStrategy, SortableContext, useSortable } from "@dnd-kit/sortable";
 import { ArrowDown, ArrowUp, ChevronsUpDown, Columns3 } from "lucide-react";
 import { classes } from "../../ui/classes.ts";
-import type { SortDirection } from "../own-fields.ts";
+import type { SortDirection } from "../custom-field-values.ts";
 
-/** What a head tells of its column. */
 export interface ColumnHead {
   key: string;
   label: string;
   align?: "right";
   sortable?: boolean;
-  /** One of the account's own fields. */
+  /** A custom field. */
   custom?: boolean;
-  /** There for whoever asks for it: with all columns, the list would be wider than most windows. */
+  /** Hidden by default, because all columns together would be too wide. */
   spare?: boolean;
 }
 
@@ -37,7 +36,7 @@ export function SortHeaderLabel({ head, sorting }: { head: ColumnHead; sorting: 
       <span className="truncate">{label}</span>
     </>
   );
-  // Over figures the arrow stands before the words, which end where the figures do.
+  // In right-aligned columns, the arrow is before the label, so that label and figures end at the same place.
   const place = classes("flex items-center gap-1", align === "right" && "flex-row-reverse");
   if (!sortable) return <span className={place}>{words}</span>;
   const sorted = sorting.sortKey === key;
@@ -71,7 +70,7 @@ interface HeaderCellsProps {
   onReorder?: (dragged: string, target: string) => void;
 }
 
-/** The pointer moves columns here; the columns menu does so by keyboard. */
+/** By keyboard, columns are moved in the columns menu. */
 export function HeaderCells({ heads, sorting, onReorder }: HeaderCellsProps) {
   const sensors = useSensors(useSensor(PointerSensor, { activationConstraint: { distance: 4 } }));
   function drop({ active, over }: DragEndEvent) {
@@ -81,7 +80,7 @@ export function HeaderCells({ heads, sorting, onReorder }: HeaderCellsProps) {
     <DndContext
       sensors={sensors}
       onDragEnd={drop}
-      // Its spoken notices can't stand inside a row of the table.
+      // The kit's texts for screen readers can't be inside a table row.
       accessibility={{ container: document.body }}
     >
       <SortableContext

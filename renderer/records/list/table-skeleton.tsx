@@ -1,4 +1,4 @@
-/** A list's own shape while its rows are on their way. */
+/** The placeholder of a list while its rows are loading. */
 const SHARES = ["26%", "18%", "14%", "12%", "10%"];
 
 export function TableSkeleton({ rows = 12, cols = 5 }: { rows?: number; cols?: number }) {

@@ -1,4 +1,4 @@
-/** How many rows each saved view would show. */
+/** Counts the rows that match each saved view. */
 import type { ListedView } from "../../../bridge/contract/tags.ts";
 import { matcherFor } from "../filter/match.ts";
 import type { FilterField } from "../filter/model.ts";
@@ -7,12 +7,15 @@ import { useSliced, type Work } from "./slices.ts";
 
 const NO_COUNTS: ReadonlyMap<string, number> = new Map();
 
-/** For what the page's views keep besides conditions; null where only the service can tell. Stays the same function. */
+/**
+ * Matches the parts of a view besides its conditions. Null if only the service can do that. Must always be the same
+ * function.
+ */
 type OwnMatcher<Row> = (filter: ViewFilter) => ((row: Row) => boolean) | null;
 
 export function useViewCounts<Row extends object>(
   views: readonly ListedView[],
-  /** All there are, however the page is narrowed. Null until they are there. */
+  /** All rows, whatever the page's filter. Null until they are loaded. */
   rows: readonly Row[] | null,
   fields: readonly FilterField[],
   ownMatcher: OwnMatcher<Row>,

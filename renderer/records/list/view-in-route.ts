@@ -1,10 +1,10 @@
 /**
- * The filter of a list page together with the saved view that the route names:
+ * The filter of a list page, and the saved view in the page's address:
  *
  *   const list = useViewInRoute({ entity: "contacts", blank, fromRoute, textOf });
  *   list.filter, list.setFilter(…), list.pick(viewId), list.leave({ tag }, filter)
  *
- * A page that is left and returned to by Back has the filter that it was left with.
+ * When the user comes back by "Back", the page has its former filter.
  */
 import { useEffect, useRef } from "react";
 import { useLocation, useSearchParams } from "react-router";
@@ -15,26 +15,28 @@ import { useKeptState } from "./kept-state.ts";
 import { parseViewFilter, useSavedViews, type ViewFilter } from "./saved-views.ts";
 
 interface ViewInRouteOptions<F> {
-  /** The list in the plural, as in its route. */
+  /** Plural, as in the route. */
   entity: string;
-  /** What the filter takes of a view's; of an empty one, nothing is filtered. */
+  /** Turns a view's filter into the page's. For an empty one it must return a filter that matches everything. */
   read: (view: ViewFilter) => F;
-  /** What the route itself says of the filter, besides the view. */
+  /** The parts of the filter that are in the address, besides the view. */
   fromRoute?: (query: URLSearchParams) => Partial<F>;
-  /** The text by which a view keeps the filter. Its order is fixed, since views are compared by it. */
+  /**
+   * The JSON in which views store the filter. Keep the order of its members, because views are compared by this text.
+   */
   textOf: (filter: F) => string;
 }
 
 interface Filtering<F> {
   filter: F;
-  /** The view that the filter was taken from. */
+  /** The id of the view that the filter comes from. */
   applied: string | null;
-  /** The text of the filter as that view held it. */
+  /** The filter's text when it was taken from the view. */
   taken?: string;
 }
 
-const BLANK: ViewFilter = { query: "" };
-/** For the changes of the route that a list page makes itself. */
+const NO_FILTER: ViewFilter = { query: "" };
+/** Navigation options for a list page that changes its own address. */
 export const OWN_CHANGE = { replace: true, state: { own: true } };
 const NOTHING = () => ({});
 
@@ -44,13 +46,13 @@ export function useViewInRoute<F extends RecordFilter>(options: ViewInRouteOptio
   const location = useLocation();
   const { views, reload } = useSavedViews(entity);
   const [{ filter, applied, taken }, set] = useKeptState<Filtering<F>>("filter", () => ({
-    filter: { ...read(BLANK), ...fromRoute(query) },
+    filter: { ...read(NO_FILTER), ...fromRoute(query) },
     applied: null,
   }));
   const activeId = query.get("view");
   const go = (next: Record<string, string>) => setQuery(next, OWN_CHANGE);
 
-  /** Back to where the page has been since it was opened changes no filter. */
+  /** "Back" to an address that this page has already shown keeps the filter. */
   const shownKeys = useRef(new Set([location.key]));
   useEffect(() => {
     const isOutside = !shownKeys.current.has(location.key) && location.state?.own !== true;
@@ -58,13 +60,14 @@ export function useViewInRoute<F extends RecordFilter>(options: ViewInRouteOptio
     if (activeId) {
       const view = views.find(({ id }) => id === activeId);
       if (!view) return;
-      const held = read(parseViewFilter(view));
-      const text = textOf(held);
-      // A tag that the view asks for may have been renamed since. What the user has changed in the filter stays.
+      const viewFilter = read(parseViewFilter(view));
+      const text = textOf(viewFilter);
+      // The view may have changed, for example because its tag was renamed. Changes by the user stay.
       const isOutdated = text !== taken && textOf(filter) === taken;
-      if (activeId !== applied || isOutdated) set({ filter: held, applied: activeId, taken: text });
+      if (activeId !== applied || isOutdated)
+        set({ filter: viewFilter, applied: activeId, taken: text });
     } else if (applied) {
-      set({ filter: { ...read(BLANK), ...fromRoute(query) }, applied: null });
+      set({ filter: { ...read(NO_FILTER), ...fromRoute(query) }, applied: null });
     } else if (isOutside) {
       set((old) => ({ ...old, filter: { ...old.filter, ...fromRoute(query) } }));
     }
@@ -77,16 +80,16 @@ export function useViewInRoute<F extends RecordFilter>(options: ViewInRouteOptio
     filter,
     setFilter: (next: F) => set((old) => ({ ...old, filter: next })),
     pick(view: string | null) {
-      // Pressed again, a view shows again what it keeps.
+      // A second click on a view restores its filter.
       if (view) set((old) => ({ ...old, applied: null }));
       go(view ? { view } : {});
     },
-    /** Goes on without a view, with this filter, which the route tells in its own way. */
-    leave(next: F, routeQuery: Record<string, string> = {}) {
+    /** Leaves the view, and applies this filter. `routeQuery` is its form in the address. */
+    leaveView(next: F, routeQuery: Record<string, string> = {}) {
       set({ filter: next, applied: null });
       go(routeQuery);
     },
-    /** Whether the filter differs from what the active view keeps. */
+    /** True if the filter differs from that of the active view. */
     isChanged: !active || textOf(read(parseViewFilter(active))) !== textOf(filter),
     async save(name: string) {
       const view = await apiClient.savedViews.create({

@@ -1,4 +1,4 @@
-/** Numbers or addresses that no message may go to: how they are added, and their table. */
+/** Lists of numbers or addresses that must not get messages: the form to add some, and the table. */
 import { useVirtualizer } from "@tanstack/react-virtual";
 import { type FormEvent, type ReactNode, useRef, useState } from "react";
 import { toast } from "sonner";
@@ -11,24 +11,24 @@ import { useAdding } from "../form/use-adding.ts";
 interface AddToListProps {
   label: string;
   placeholder: string;
-  /** Parts what was typed or pasted into entries. */
-  between: RegExp;
+  /** Separates the entries. */
+  separator: RegExp;
   add: (entries: string[]) => Promise<{ invalid: string[]; message: string }>;
   onAdded: () => void;
-  /** Before those that could not be read. */
-  refused: string;
+  /** The text before invalid entries. */
+  invalidLabel: string;
   failed: string;
-  /** How many there are. */
   count: ReactNode;
   children?: ReactNode;
 }
 
 export function AddToList(props: AddToListProps) {
-  const { label, placeholder, between, add, onAdded, refused, failed, count, children } = props;
+  const { label, placeholder, separator, add, onAdded, invalidLabel, failed, count, children } =
+    props;
   const form = useAdding({ text: "" }, (sent, now) => ({ text: `${sent.text}\n${now.text}` }));
   const { text } = form.values;
   const [invalid, setInvalid] = useState<readonly string[]>([]);
-  const entries = text.split(between).flatMap((entry) => entry.trim() || []);
+  const entries = text.split(separator).flatMap((entry) => entry.trim() || []);
 
   function submit(event: FormEvent) {
     event.preventDefault();
@@ -69,7 +69,7 @@ export function AddToList(props: AddToListProps) {
       </div>
       {invalid.length > 0 && (
         <FormNotice tone="danger">
-          {refused} {invalid.join(", ")}
+          {invalidLabel} {invalid.join(", ")}
         </FormNotice>
       )}
     </form>
@@ -80,13 +80,13 @@ interface BlockedTableProps<Item> {
   columns: readonly string[];
   items: readonly Item[];
   keyOf: (item: Item) => string;
-  /** One more than there are columns: the last is what takes the item off the list. */
+  /** The cells of the columns, and a last one with the button that removes the item. */
   cellsOf: (item: Item) => readonly ReactNode[];
 }
 
 const ROW_HEIGHT = 40;
 
-/** Lists brought along from elsewhere hold thousands, so only the rows in sight are drawn. */
+/** Renders only the visible rows, because imported lists can have thousands. */
 export function BlockedTable<Item>(props: BlockedTableProps<Item>) {
   const { columns, items, keyOf, cellsOf } = props;
   const frame = useRef<HTMLDivElement>(null);
@@ -124,9 +124,9 @@ export function BlockedTable<Item>(props: BlockedTableProps<Item>) {
                 style={{ height: ROW_HEIGHT }}
                 className="shadow-[inset_0_-1px_var(--line)] hover:bg-quiet"
               >
-                {cellsOf(item).map((cell, place) => (
+                {cellsOf(item).map((cell, index) => (
                   <td
-                    key={place}
+                    key={index}
                     title={typeof cell === "string" ? cell : undefined}
                     className="truncate pr-4 last:pr-0 last:text-right"
                   >

@@ -1,4 +1,7 @@
-/** What US carriers ask of whoever texts from a local number of theirs. Dismissed, it stays away on this computer. */
+/**
+ * Warns that US carriers may block texts from unregistered local numbers. Once dismissed, it stays hidden on this
+ * computer.
+ */
 import { TriangleAlert, X } from "lucide-react";
 import { useEffect, useState } from "react";
 import { isUsLocalNumber } from "../../../domain/phone.ts";
@@ -9,13 +12,12 @@ import { usePhoneNumbers } from "./sms-status.ts";
 const DISMISSED = "a2p_10dlc_banner_dismissed";
 const RESET = "halvery:sms-warnings-reset";
 
-/** In all strips of the window. */
 export async function showWarningsAgain(): Promise<void> {
   await apiClient.settings.set(DISMISSED, "");
   window.dispatchEvent(new Event(RESET));
 }
 
-/** Null while that isn't known. */
+/** `hidden` is null until it is loaded. */
 export function useWarningsHidden(): [hidden: boolean | null, hide: () => void] {
   const [isHidden, setHidden] = useState<boolean | null>(null);
   useEffect(() => {

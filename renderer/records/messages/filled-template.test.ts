@@ -1,12 +1,12 @@
 import { expect, test } from "vitest";
-import { fillAnew, fillIn } from "./filled-template.tsx";
+import { fillIn, refill } from "./filled-template.tsx";
 
-const reader = (name: string) => ({
+const recipient = (name: string) => ({
   id: name,
   name,
   fill: ({ body }: { body: string }) => ({ body: body.replaceAll("{{first_name}}", name) }),
 });
-const nobody = { ...reader(""), id: null };
+const nobody = { ...recipient(""), id: null };
 const HI = "Hi {{first_name}}";
 
 test.each([
@@ -20,18 +20,18 @@ test.each([
     null,
   ],
   ["emptied", HI, "", "", null],
-])("a template that is %s, once it goes to somebody else", (_, body, now, then, other) => {
-  const anew = fillAnew(fillIn({ body }, reader("Ada")), { body: now }, reader("Ben"));
-  expect(anew).toMatchObject({ texts: { body: then }, other });
-  // Back at the first one it is right again.
-  expect(fillAnew(anew.filled, anew.texts, reader("Ada")).other).toBeNull();
+])("a template that is %s, after the recipient has changed", (_, body, now, then, other) => {
+  const refilled = refill(fillIn({ body }, recipient("Ada")), { body: now }, recipient("Ben"));
+  expect(refilled).toMatchObject({ texts: { body: then }, formerRecipient: other });
+  // With the first recipient again, the text is right.
+  expect(refill(refilled.filled, refilled.texts, recipient("Ada")).formerRecipient).toBeNull();
 });
 
-test("what nobody was chosen for yet is filled in once somebody is", () => {
+test("a template without a recipient is filled in once there is one", () => {
   const filled = fillIn({ body: HI }, nobody);
-  expect(fillAnew(filled, { body: HI }, reader("Ben")).texts.body).toBe("Hi Ben");
-  expect(fillAnew(filled, { body: `${HI}!` }, reader("Ben"))).toMatchObject({
+  expect(refill(filled, { body: HI }, recipient("Ben")).texts.body).toBe("Hi Ben");
+  expect(refill(filled, { body: `${HI}!` }, recipient("Ben"))).toMatchObject({
     texts: { body: `${HI}!` },
-    other: null,
+    formerRecipient: null,
   });
 });

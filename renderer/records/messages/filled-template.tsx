@@ -1,18 +1,18 @@
 /**
- * A template is filled in for whom the message goes to at that moment. Once it goes to somebody else, it is filled in anew;
- * what was edited since can't be, and says for whom it was.
+ * Fills templates with the recipient's data. When the recipient changes, the template is filled in again. Text that the
+ * user has edited can't be, so a note says for whom it was written.
  */
 
 type Texts<Field extends string> = Record<Field, string>;
 
-export interface FilledFor<Field extends string> {
-  /** Null while nobody is known: the placeholders stay, and sending fills them. */
+export interface Recipient<Field extends string> {
+  /** Null without a recipient. The placeholders stay then, and are filled in when the message is sent. */
   id: string | null;
   name: string;
   fill: (texts: Texts<Field>) => Texts<Field>;
 }
 
-/** Of each field, what was chosen, and what it became for whom. */
+/** For each field, the template, the text made from it, and its recipient. */
 export type Filled<Field extends string> = Record<
   Field,
   { template: string; text: string; id: string | null; name: string }
@@ -20,14 +20,19 @@ export type Filled<Field extends string> = Record<
 
 export function fillIn<Field extends string>(
   template: Texts<Field>,
-  { id, name, fill }: FilledFor<Field>,
+  { id, name, fill }: Recipient<Field>,
 ): Filled<Field> {
   const texts = id ? fill(template) : template;
-  return eachOf(template, (field) => ({ template: template[field], text: texts[field], id, name }));
+  return mapFields(template, (field) => ({
+    template: template[field],
+    text: texts[field],
+    id,
+    name,
+  }));
 }
 
 export const textsOf = <Field extends string>(filled: Filled<Field>): Texts<Field> =>
-  eachOf(filled, (field) => filled[field].text);
+  mapFields(filled, (field) => filled[field].text);
 
 export const FilledForNote = ({ name }: { name: string }) => (
   <p role="status" className="text-small text-warning">
@@ -35,36 +40,36 @@ export const FilledForNote = ({ name }: { name: string }) => (
   </p>
 );
 
-interface Anew<Field extends string> {
+interface Refilled<Field extends string> {
   texts: Texts<Field>;
   filled: Filled<Field>;
-  /** For whom the rest was filled in, where that is somebody else. */
-  other: string | null;
+  /** The former recipient, if edited text was filled in for them. */
+  formerRecipient: string | null;
 }
 
-/** `now` is what stands in the fields. */
-export function fillAnew<Field extends string>(
+/** `now` is the current text of the fields. */
+export function refill<Field extends string>(
   filled: Filled<Field>,
   now: Texts<Field>,
-  reader: FilledFor<Field>,
-): Anew<Field> {
-  const template = eachOf(filled, (field) => filled[field].template);
-  const fresh = fillIn(template, reader);
+  recipient: Recipient<Field>,
+): Refilled<Field> {
+  const template = mapFields(filled, (field) => filled[field].template);
+  const fresh = fillIn(template, recipient);
   const isEdited = (field: Field) => now[field] !== filled[field].text;
-  const next = eachOf(filled, (field) =>
+  const next = mapFields(filled, (field) =>
     isEdited(field) && fresh[field].text !== filled[field].text ? filled[field] : fresh[field],
   );
-  const left = (Object.keys(next) as Field[]).find(
-    (field) => next[field].id && next[field].id !== reader.id && now[field].trim(),
+  const leftField = (Object.keys(next) as Field[]).find(
+    (field) => next[field].id && next[field].id !== recipient.id && now[field].trim(),
   );
   return {
-    texts: eachOf(filled, (field) => (isEdited(field) ? now[field] : next[field].text)),
+    texts: mapFields(filled, (field) => (isEdited(field) ? now[field] : next[field].text)),
     filled: next,
-    other: left ? next[left].name : null,
+    formerRecipient: leftField ? next[leftField].name : null,
   };
 }
 
-function eachOf<Field extends string, Value>(
+function mapFields<Field extends string, Value>(
   fields: Record<Field, unknown>,
   make: (field: Field) => Value,
 ): Record<Field, Value> {

@@ -1,4 +1,4 @@
-/** Which of the user's numbers a text goes out from. */
+/** Chooses the number that a text is sent from. */
 import { ChevronDown } from "lucide-react";
 import { Menu } from "../../ui/menu.tsx";
 import { formatPhone } from "../../ui/phone.ts";
@@ -6,7 +6,7 @@ import { usePhoneNumbers } from "./sms-status.ts";
 import { ToolButton } from "./tool-button.tsx";
 
 interface FromNumberPickerProps {
-  /** Null leaves it to the service: the contact's preferred number, else the default one. */
+  /** Null lets the service choose: the contact's preferred number, or the default one. */
   value: string | null;
   onChange: (numberId: string) => void;
   preferredId?: string | null;
@@ -16,11 +16,14 @@ interface FromNumberPickerProps {
 export function FromNumberPicker(props: FromNumberPickerProps) {
   const { value, onChange, preferredId, disabled } = props;
   const numbers = usePhoneNumbers() ?? [];
-  const has = (id: string | null | undefined) => numbers.find((one) => one.id === id);
-  const shown =
-    has(value) ?? has(preferredId) ?? numbers.find((one) => one.is_default) ?? numbers[0];
-  if (!shown) return null;
-  const text = formatPhone(shown.phone_number);
+  const numberById = (id: string | null | undefined) => numbers.find((number) => number.id === id);
+  const sender =
+    numberById(value) ??
+    numberById(preferredId) ??
+    numbers.find((number) => number.is_default) ??
+    numbers[0];
+  if (!sender) return null;
+  const text = formatPhone(sender.phone_number);
   if (numbers.length === 1) return <span className="px-2 text-second">{text}</span>;
   return (
     <Menu
@@ -34,7 +37,7 @@ export function FromNumberPicker(props: FromNumberPickerProps) {
       items={numbers.map(({ id, phone_number, label }) => ({
         label: formatPhone(phone_number),
         note: label ?? undefined,
-        checked: id === shown.id,
+        checked: id === sender.id,
         onClick: () => onChange(id),
       }))}
     />

@@ -1,4 +1,4 @@
-/** A strip of buttons that puts what belongs to the recipient into a letter's subject or text. */
+/** Buttons that insert placeholders, such as the recipient's name, into a subject or text. */
 import { type RefObject, useEffect, useState } from "react";
 import { type TemplateVariable, templateVariables } from "../../../domain/placeholders.ts";
 import { insertText } from "./insert-text.ts";
@@ -12,13 +12,13 @@ interface MergeFieldPickerProps {
   subject?: RefObject<HTMLTextAreaElement | HTMLInputElement | null>;
   onSubject?: Change;
   label?: string;
-  /** In place of all that there are. */
+  /** Offers only these placeholders. */
   offered?: readonly TemplateVariable[];
 }
 
-type Place = "subject" | "body";
+type FieldName = "subject" | "body";
 
-const HINTS: Record<Place | "none", string> = {
+const HINTS: Record<FieldName | "none", string> = {
   subject: "inserts at subject cursor",
   body: "inserts at body cursor",
   none: "click to append to body",
@@ -27,12 +27,12 @@ const HINTS: Record<Place | "none", string> = {
 export function MergeFieldPicker(props: MergeFieldPickerProps) {
   const { body, onBody, subject, onSubject, label = "Variables", offered } = props;
   const own = useContactFields();
-  const place = useLastFocused({ subject, body });
+  const lastFocused = useLastFocused({ subject, body });
 
   function insert(token: string) {
-    if (place === "subject" && subject?.current && onSubject) {
+    if (lastFocused === "subject" && subject?.current && onSubject) {
       insertText(subject.current, token, (text) => onSubject(() => text));
-    } else if (place && body.current) {
+    } else if (lastFocused && body.current) {
       insertText(body.current, token, (text) => onBody(() => text));
     } else {
       onBody((text) => appendToken(text, token));
@@ -50,17 +50,17 @@ export function MergeFieldPicker(props: MergeFieldPickerProps) {
   }));
   return (
     <div className="flex flex-wrap items-center gap-1">
-      {/* A line of its own, so that another hint moves no button. */}
+      {/* On its own line, so that a longer hint doesn't move the buttons. */}
       <p className="w-full text-small">
         <span className="mr-2 font-medium text-second">{label}</span>
-        <span className="text-muted">{HINTS[place ?? "none"]}</span>
+        <span className="text-muted">{HINTS[lastFocused ?? "none"]}</span>
       </p>
       {(offered ?? [...templateVariables, ...ownTokens]).map(({ token, description }) => (
         <button
           key={token}
           type="button"
           title={description}
-          // The field that is written in keeps its caret.
+          // Keeps the cursor in the field.
           onMouseDown={(event) => event.preventDefault()}
           onClick={() => insert(token)}
           className="h-5.5 rounded-sm bg-fill px-1.5 text-[11.5px] transition-colors hover:bg-pressed"
@@ -72,13 +72,13 @@ export function MergeFieldPicker(props: MergeFieldPickerProps) {
   );
 }
 
-/** Which of the two fields had the focus last. */
+/** Returns which of the two fields had the focus last. */
 function useLastFocused(
   fields: {
-    [place in Place]?: RefObject<HTMLElement | null>;
+    [place in FieldName]?: RefObject<HTMLElement | null>;
   },
-): Place | null {
-  const [place, setPlace] = useState<Place | null>(null);
+): FieldName | null {
+  const [place, setPlace] = useState<FieldName | null>(null);
   const { subject, body } = fields;
   useEffect(() => {
     const look = ({ target }: FocusEvent) => {

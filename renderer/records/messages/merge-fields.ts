@@ -1,4 +1,4 @@
-/** What a message may take from its recipient, as writers are offered it. */
+/** Placeholders that writers can use in messages, and their values. */
 import type { CustomField } from "../../../bridge/contract/tags.ts";
 import {
   type TemplateContact,
@@ -13,20 +13,20 @@ export interface MergeField {
   label: string;
 }
 
-/** In texts, where what a deal is worth has no business. */
+/** For texts to customers, which should not contain the value of a deal. */
 export const SMS_MERGE_FIELDS: readonly MergeField[] = templateVariables.filter(
   ({ token }) => token !== "{{deal_value}}",
 );
 
 export const fieldToken = ({ field_key }: CustomField): string => `{{cf.${field_key}}}`;
 
-/** The contacts' own fields; none while they load or when they can't be had. */
+/** Custom fields of contacts. Empty while loading or after an error. */
 export function useContactFields(): readonly CustomField[] {
   const fields = useLoad(() => apiClient.customFields.list("contact"), []);
   return fields.state === "loaded" ? fields.value : [];
 }
 
-/** What fills a message to this contact; `known` when the contact can't be read. */
+/** The values for a message to this contact, or `known` if the contact can't be loaded. */
 export async function mergeValuesOf(
   contactId: string | null,
   known: TemplateContact = {},
@@ -37,6 +37,6 @@ export async function mergeValuesOf(
   return { ...values, phone: values.phone ?? known.phone };
 }
 
-/** Adds a token at the end, after a blank where words would run together. */
+/** Appends a token, with a space before it if needed. */
 export const appendToken = (text: string, token: string): string =>
   text === "" || /[ \n]$/.test(text) ? text + token : `${text} ${token}`;

@@ -1,4 +1,4 @@
-/** The menu that puts what belongs to the recipient into a text. */
+/** A menu that inserts placeholders, such as the recipient's name, into a text. */
 import { Braces, ChevronDown } from "lucide-react";
 import type { RefObject } from "react";
 import { Menu } from "../../ui/menu.tsx";
@@ -17,7 +17,7 @@ export function MergeFieldMenu({ label, field, onChange }: MergeFieldMenuProps) 
   const entry = (token: string, name: string) => ({
     label: name,
     note: token,
-    // The menu hands the focus back to its button first.
+    // Wait, because the menu first returns the focus to its button.
     onClick: () => setTimeout(() => field.current && insertText(field.current, token, onChange)),
   });
   return (
@@ -31,8 +31,8 @@ export function MergeFieldMenu({ label, field, onChange }: MergeFieldMenuProps) 
       }
       items={[
         ...SMS_MERGE_FIELDS.map(({ token, label: name }) => entry(token, name)),
-        ...own.map((one, index) => ({
-          ...entry(fieldToken(one), one.label),
+        ...own.map((field, index) => ({
+          ...entry(fieldToken(field), field.label),
           heading: index === 0 ? "Custom fields" : undefined,
         })),
       ]}

@@ -1,4 +1,4 @@
-/** Tells whoever writes a text whether words about opting out will be added to it. */
+/** Shows whether an opt-out note will be added to a text. */
 import { X } from "lucide-react";
 import { useState } from "react";
 import { Link } from "react-router";

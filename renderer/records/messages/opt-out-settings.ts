@@ -1,11 +1,11 @@
-/** What the account adds to its texts about opting out. */
+/** The opt-out note that the account adds to its texts. */
 import type { ServiceUser } from "../../../domain/api/identity.ts";
 
 export const DEFAULT_OPTOUT_DISCLOSURE = "Reply STOP to opt out";
 
 export interface OptOutFooterSettings {
   enabled: boolean;
-  /** To the first text to somebody, or to all. */
+  /** Added to the first text to a person, or to every text. */
   mode: "first" | "every";
   text: string;
 }

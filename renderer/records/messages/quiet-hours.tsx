@@ -1,4 +1,4 @@
-/** The days and hours in which automated messages may go out. It holds nothing itself, and reports every change whole. */
+/** Edits the days and hours in which automated messages may be sent. */
 import type { SendWindow } from "../../../domain/due-times.ts";
 import { opensAtAll } from "../../../domain/due-times.ts";
 import { Checkbox } from "../../ui/choice.tsx";
@@ -15,10 +15,10 @@ const WEEKDAYS = [
   { value: 0, label: "Sun" },
 ];
 
-const USUAL: SendWindow = { days: [1, 2, 3, 4, 5], start_hour: 9, end_hour: 17 };
+const DEFAULT_WINDOW: SendWindow = { days: [1, 2, 3, 4, 5], start_hour: 9, end_hour: 17 };
 
 interface QuietHoursEditorProps {
-  /** Null for any hour. */
+  /** Null means any time. */
   value: SendWindow | null;
   onChange: (value: SendWindow | null) => void;
 }
@@ -28,7 +28,7 @@ export function QuietHoursEditor({ value, onChange }: QuietHoursEditorProps) {
     <div>
       <Checkbox
         checked={value !== null}
-        onChange={(isOn) => onChange(isOn ? USUAL : null)}
+        onChange={(isOn) => onChange(isOn ? DEFAULT_WINDOW : null)}
         label={
           <>
             <span className="mr-3 font-medium">Only send during set hours</span>
@@ -74,7 +74,7 @@ export function QuietHoursEditor({ value, onChange }: QuietHoursEditorProps) {
 }
 
 interface WeekdayTrayProps {
-  /** From 0, Sunday, to 6, in this order. */
+  /** Sorted, from 0 for Sunday to 6. */
   value: readonly number[];
   onChange: (days: number[]) => void;
 }
@@ -90,7 +90,7 @@ export const WeekdayTray = ({ onChange, ...tray }: WeekdayTrayProps) => (
 
 interface HourSelectProps {
   label: string;
-  /** 24 hours from here on are offered. */
+  /** The first of the 24 hours to choose from. */
   first: number;
   value: number;
   onChange: (hour: number) => void;

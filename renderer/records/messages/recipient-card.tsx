@@ -1,4 +1,4 @@
-/** A message to many as one of them will read it. */
+/** Shows a bulk message as one of its recipients will read it. */
 import type { ReactNode } from "react";
 import type { PickedContact } from "../../../bridge/contract/contacts.ts";
 import { Avatar } from "../../ui/avatar.tsx";
@@ -6,7 +6,7 @@ import { contactFullName } from "../contact-name.ts";
 
 interface RecipientCardProps {
   contact: PickedContact;
-  /** The number or address that it goes to. */
+  /** The recipient's number or email address. */
   address: string;
   children: ReactNode;
 }

@@ -1,4 +1,4 @@
-/** One address to send from: its first part, and one of the account's own domains. */
+/** Edits a sender address: the part before the @, and one of the account's domains. */
 import { TriangleAlert } from "lucide-react";
 import { type ReactNode, useId, useState } from "react";
 import type { SendingDomain } from "../../../domain/api/campaigns/sending.ts";
@@ -12,7 +12,7 @@ interface SenderAddressInputProps {
   domains: readonly Pick<SendingDomain, "name" | "verified">[];
   disabled?: boolean;
   placeholder?: string;
-  /** The domains may have changed since they were last heard of. */
+  /** The list of domains may be out of date. */
   stale?: boolean;
 }
 
@@ -27,11 +27,13 @@ export function SenderAddressInput(props: SenderAddressInputProps) {
   const at = value.lastIndexOf("@");
   const local = at < 0 ? value : value.slice(0, at);
   const domain = at < 0 ? "" : value.slice(at + 1);
-  const known = domains.find(({ name }) => name.toLowerCase() === domain.trim().toLowerCase());
-  // Stays while the first part is written anew.
+  const listedDomain = domains.find(
+    ({ name }) => name.toLowerCase() === domain.trim().toLowerCase(),
+  );
+  // Keeps the domain while the user rewrites the part before the @.
   const [chosen, setChosen] = useState<string | null>(null);
-  const shown = known?.name ?? chosen ?? domains[0]?.name;
-  const isSplit = !isFree && shown !== undefined && (domain === "" || known !== undefined);
+  const shown = listedDomain?.name ?? chosen ?? domains[0]?.name;
+  const isSplit = !isFree && shown !== undefined && (domain === "" || listedDomain !== undefined);
   const field = { id, disabled, "aria-describedby": notesId };
   return (
     <div className="flex min-w-0 flex-col gap-1">
@@ -77,7 +79,7 @@ export function SenderAddressInput(props: SenderAddressInputProps) {
           placeholder={placeholder}
           value={value}
           onChange={({ target }) => onChange(target.value)}
-          // Back to the list once the address is on one of its domains.
+          // Shows the list again if the address has one of its domains.
           onBlur={() => setFree(false)}
         />
       )}
@@ -88,7 +90,7 @@ export function SenderAddressInput(props: SenderAddressInputProps) {
             rejected. It needs to look like hello@yourbusiness.example.
           </Warning>
         )}
-        {known && !known.verified && (
+        {listedDomain && !listedDomain.verified && (
           <Warning>
             <b>{domain}</b> is not verified in Resend yet — sends from it will be rejected until DNS
             is set up. You can still save this and finish verifying later.

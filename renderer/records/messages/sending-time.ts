@@ -1,7 +1,5 @@
-/** When a message that is written now goes out. */
-
 const GRACE_MS = 60_000;
 
-/** Just missed is still in time: choosing takes a moment. */
+/** A minute late still counts as in time, because the user needs a moment to send the form. */
 export const isTooLate = (sendAt: string | null): boolean =>
   sendAt !== null && Date.parse(sendAt) < Date.now() - GRACE_MS;

@@ -1,9 +1,8 @@
-/** Whether this account can send a text at all, and the numbers that texts can go out from. */
+/** Whether the account can send texts, and from which numbers. */
 import { apiClient } from "../../api/client.ts";
 import { useLoad } from "../../ui/use-load.ts";
 
 export interface SmsSendStatus {
-  /** There is at least one phone number. */
   configured: boolean;
   isKnown: boolean;
 }
@@ -13,11 +12,11 @@ export function useSmsSendStatus(): SmsSendStatus {
   return { configured: (numbers ?? []).length > 0, isKnown: numbers !== null };
 }
 
-/** Why nothing can be sent; null as long as that isn't known. */
+/** Why no text can be sent. Null if it can, or if that isn't known yet. */
 export const smsBlockReason = ({ configured, isKnown }: SmsSendStatus): string | null =>
   isKnown && !configured ? "No phone number yet. Add one in Settings → Phone numbers." : null;
 
-/** Null while they load; none when they can't be had. */
+/** Null while loading, and empty after an error. */
 export function usePhoneNumbers() {
   const numbers = useLoad(() => apiClient.twilio.numbers.list().catch(() => []), []);
   return numbers.state === "loaded" ? numbers.value : null;

@@ -1,14 +1,14 @@
-/** The texts that a message to many can have: one that is written for it, or a saved template. */
+/** Chooses the text of a bulk message: a new one or a saved template. */
 import { PencilLine } from "lucide-react";
 import { classes } from "../../ui/classes.ts";
 import type { IconType } from "../../ui/icon.tsx";
 
 interface TemplateChoicesProps<Template> {
   templates: readonly Template[];
-  /** Null for a text of its own. */
+  /** Null for a new text. */
   chosen: Template | null;
   onChoose: (template: Template | null) => void;
-  /** What a text of its own is. */
+  /** Describes the choice of a new text. */
   aboutFresh: string;
   aboutOf: (template: Template) => string;
 }
@@ -26,13 +26,13 @@ export const TemplateChoices = <Template extends { id: string; name: string }>(
       onChoose={() => props.onChoose(null)}
     />
     <h4 className="mt-4 mb-1 font-medium text-second text-small">Saved templates</h4>
-    {props.templates.map((one) => (
+    {props.templates.map((template) => (
       <TemplateOption
-        key={one.id}
-        name={one.name}
-        about={props.aboutOf(one)}
-        isChosen={one.id === props.chosen?.id}
-        onChoose={() => props.onChoose(one)}
+        key={template.id}
+        name={template.name}
+        about={props.aboutOf(template)}
+        isChosen={template.id === props.chosen?.id}
+        onChoose={() => props.onChoose(template)}
       />
     ))}
   </>

@@ -1,4 +1,4 @@
-/** How long a text is, and in how many messages it travels. */
+/** The length of a text, and the number of messages it is split into. */
 import { countSmsSegments } from "../../../domain/segments.ts";
 import { classes } from "../../ui/classes.ts";
 import { countOf } from "../../ui/counts.ts";
@@ -14,7 +14,7 @@ export function TextLength({ text }: { text: string }) {
           : undefined
       }
       className={classes(
-        // What doesn't fit goes to a second line, out of sight.
+        // Parts that don't fit wrap to a second line, which is hidden.
         "flex h-4 flex-wrap justify-end overflow-hidden whitespace-pre text-small tabular-nums",
         segments > 1 || isUnusual ? "text-warning" : "text-muted",
       )}

@@ -1,4 +1,4 @@
-/** The quiet buttons under a field that a message is written in. */
+/** A plain button below the field of a message. */
 import type { ComponentProps } from "react";
 import { classes } from "../../ui/classes.ts";
 import type { IconType } from "../../ui/icon.tsx";

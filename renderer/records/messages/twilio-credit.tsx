@@ -1,14 +1,17 @@
-/** What is left on the user's Twilio account, wherever it is told. */
+/** Shows the balance of the user's Twilio account. */
 import { buttonClass } from "../../ui/button.tsx";
 import { ExternalLink } from "../../ui/external-link.tsx";
 
-/** In the currency of the account. */
-const LOW = 5;
+/** In the Twilio account's currency. */
+const LOW_BALANCE = 5;
 
-/** `stored` as Twilio tells it. What is no number shows as it came. */
+/** Text that is no number is shown as it is. */
 export function creditOf(stored: string): { amount: string; isLow: boolean } {
   const amount = Number(stored);
-  return { amount: Number.isFinite(amount) ? amount.toFixed(2) : stored, isLow: amount < LOW };
+  return {
+    amount: Number.isFinite(amount) ? amount.toFixed(2) : stored,
+    isLow: amount < LOW_BALANCE,
+  };
 }
 
 export const TopUpLink = ({ isLow }: { isLow: boolean }) => (

@@ -1,4 +1,4 @@
-/** What stands in place of a record's page that isn't there: not yet, not now, or not any more. */
+/** Replaces the page of a record that is loading, couldn't be loaded, or doesn't exist any more. */
 import { useNavigate } from "react-router";
 import type { Load } from "../../ui/use-load.ts";
 import { EmptyState, PageLoading } from "../page-states.tsx";
@@ -6,7 +6,7 @@ import { EmptyState, PageLoading } from "../page-states.tsx";
 interface RecordAbsentProps {
   load: { state: Load<unknown>["state"]; error?: string; reload: () => void };
   noun: string;
-  /** Where the others are. */
+  /** The list to go back to. */
   list: { to: string; name: string };
 }
 
@@ -30,8 +30,8 @@ export function RecordAbsent({ load, noun, list }: RecordAbsentProps) {
   );
 }
 
-/** Null where there is none any more. */
-export const orAbsent = <T,>(document: Promise<T>): Promise<T | null> =>
+/** Returns null if the record doesn't exist. */
+export const nullIfMissing = <T,>(document: Promise<T>): Promise<T | null> =>
   document.catch((failure) => {
     if (failure?.code === "NOT_FOUND") return null;
     throw failure;

@@ -1,13 +1,12 @@
-/** Above the title of whatever lies below a list. */
+/** The link back to the list, above a page's title. */
 import { ArrowLeft } from "lucide-react";
 import { Link } from "react-router";
 import { useWayBack } from "./way-back.ts";
 
 interface BackLinkProps {
-  /** The list. */
   to: string;
   label: string;
-  /** What shows, muted after the link. */
+  /** The name of the current page. */
   here?: string;
 }
 

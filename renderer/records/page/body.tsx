@@ -1,4 +1,4 @@
-/** The body of a record's page: its related records in tabs, and its details beside them. */
+/** The main part of a record's page: tabs with related records, and the record's details beside them. */
 import { type ReactNode, useState } from "react";
 import { classes } from "../../ui/classes.ts";
 import type { IconType, TileColour } from "../../ui/icon.tsx";
@@ -9,13 +9,13 @@ export interface RecordTab {
   label: string;
   icon: IconType;
   tile?: TileColour;
-  /** By which the tabs of the page and of other areas are ordered, from 10 to 80. */
-  place: number;
-  /** Shown above 0. */
+  /** From 10 to 80. Sorts the page's tabs, and those that other areas add. */
+  order: number;
+  /** Hidden if 0. */
   count?: number;
-  /** It stands in for the third column, in windows without room for that. */
+  /** Replaces the third column in a window that is too narrow for it. */
   forSide?: boolean;
-  /** At the right end of the strip. */
+  /** Shown at the right of the tabs. */
   action?: ReactNode;
   panel: ReactNode;
 }
@@ -24,20 +24,20 @@ interface RecordBodyProps {
   tabs: readonly RecordTab[];
   active: string;
   onTab: (id: string) => void;
-  /** Its details. In a narrow window they are a tab of their own. */
+  /** The record's details. In a narrow window they are the tab "About". */
   rail: ReactNode;
-  /** A third column where there is room. */
+  /** A third column, if the window is wide enough. */
   side?: ReactNode;
 }
 
 const ABOUT = "about";
-/** So that more of the tabs is in sight. */
+/** Shows only the action's icon, to leave more space for the tabs. */
 const ONLY_ICON =
   "@max-[600px]:*:w-7 @max-[600px]:*:gap-0 @max-[600px]:*:p-0 @max-[600px]:*:text-[0px]";
 
 export function RecordBody({ active, onTab, rail, side, ...props }: RecordBodyProps) {
   const [showsRail, setShowsRail] = useState(false);
-  const tabs = props.tabs.toSorted((a, b) => a.place - b.place);
+  const tabs = props.tabs.toSorted((a, b) => a.order - b.order);
   const tab = tabs.find(({ id }) => id === active) ?? tabs[0];
   const choose = (id: string) => {
     setShowsRail(id === ABOUT);
@@ -53,15 +53,15 @@ export function RecordBody({ active, onTab, rail, side, ...props }: RecordBodyPr
             onKeyDown={chooseByArrows}
             className="hv-more-aside min-w-0 flex-1 items-center [--focus-gap:-2px] [--gap:0.125rem] [scrollbar-width:none]"
           >
-            {tabs.map((one) => (
+            {tabs.map((item) => (
               <TabPill
-                key={one.id}
-                {...one}
-                // Beside a third column there is no room for them.
-                icon={side ? undefined : one.icon}
-                active={!showsRail && one === tab}
-                onClick={() => choose(one.id)}
-                className={one.forSide && "min-[1400px]:hidden"}
+                key={item.id}
+                {...item}
+                // With a third column there is no space for icons.
+                icon={side ? undefined : item.icon}
+                active={!showsRail && item === tab}
+                onClick={() => choose(item.id)}
+                className={item.forSide && "min-[1400px]:hidden"}
               />
             ))}
             <TabPill

@@ -1,4 +1,4 @@
-/** What a customer's deals may still bring, and what they brought. */
+/** The value of a customer's open and won deals. */
 import type { ReactNode } from "react";
 import type { Deal } from "../../../domain/api/deals.ts";
 import { countOf } from "../../ui/counts.ts";
@@ -14,7 +14,7 @@ const WORDS = {
 interface DealFiguresProps {
   of: keyof typeof WORDS;
   deals: readonly Deal[];
-  /** Figures of other areas, which stand between the two. */
+  /** More figures, shown between the two. */
   children?: ReactNode;
 }
 

@@ -1,4 +1,4 @@
-/** The head of a record's page: who it is, what can be done, and the figures that count. */
+/** The header of a record's page: name, actions and key figures. */
 import { Ellipsis } from "lucide-react";
 import type { ReactNode } from "react";
 import { IconButton } from "../../ui/button.tsx";
@@ -7,7 +7,6 @@ import { Menu, type MenuItem } from "../../ui/menu.tsx";
 import { BackLink } from "./back-link.tsx";
 
 interface RecordHeaderProps {
-  /** The list it came from. */
   back: { to: string; label: string };
   name: string;
   avatar: ReactNode;
@@ -15,12 +14,11 @@ interface RecordHeaderProps {
   subtitle?: ReactNode;
   tags?: ReactNode;
   actions?: ReactNode;
-  /** Behind "More actions". */
   menu: readonly MenuItem[];
   figures: ReactNode;
 }
 
-/** In a narrow window the actions take a row of their own. */
+/** In a narrow window, the actions have their own row. */
 export function RecordHeader(props: RecordHeaderProps) {
   const { back, name, avatar, badge, subtitle, tags, actions, menu, figures } = props;
   return (
@@ -59,7 +57,6 @@ interface FigureTileProps {
   tone?: "warning";
 }
 
-/** Figures stand free, split by hairlines. */
 export const FigureTile = ({ label, value, note, tone }: FigureTileProps) => (
   <div className="min-w-0 border-line pr-4 not-first:border-l not-first:pl-5">
     <dt className="truncate text-second text-small">{label}</dt>

@@ -1,11 +1,11 @@
-/** What stands in the columns of a record's page: its fields, and rows of related records. */
+/** Fields and rows in the columns of a record's page. */
 import type { ReactNode } from "react";
 import { Link } from "react-router";
 import { classes } from "../../ui/classes.ts";
 
 interface FieldRowProps {
   label: string;
-  /** "Not set" without one; 0 is a value. */
+  /** Shows "Not set" if it is empty. 0 isn't empty. */
   children?: ReactNode;
 }
 
@@ -27,7 +27,7 @@ interface ListRowProps {
   children: ReactNode;
 }
 
-/** One related record, which it leads to. */
+/** A link to a related record. */
 export const ListRow = ({ to, muted, children }: ListRowProps) => (
   <Link
     to={to}
@@ -40,7 +40,7 @@ export const ListRow = ({ to, muted, children }: ListRowProps) => (
   </Link>
 );
 
-/** Where panels stand one below the other, `--panel-air` brings them closer. */
+/** Set `--panel-air` for less padding, where panels are below each other. */
 export const PanelEmpty = ({ children }: { children: ReactNode }) => (
   <p className="py-[var(--panel-air,--spacing(10))] text-center text-muted">{children}</p>
 );

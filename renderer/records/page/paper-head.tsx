@@ -1,13 +1,11 @@
-/** The head of a page that shows one paper: the way back, what it is called, and what can be done with it. */
+/** The header of a page for one document, and the frame of its editor. */
 import type { ComponentProps, ReactNode } from "react";
 import { isSaveKey } from "../../ui/shortcut.ts";
 import { BackLink } from "./back-link.tsx";
 
 interface PaperHeadProps {
-  /** The list. */
   back: { to: string; label: string };
   title: ReactNode;
-  /** Under the title. */
   facts?: ReactNode;
   actions?: ReactNode;
 }
@@ -26,14 +24,13 @@ export const PaperHead = ({ back, title, facts, actions }: PaperHeadProps) => (
 );
 
 interface EditorSheetProps {
-  /** For Ctrl+S, wherever the focus is; nothing while there is nothing to save. */
+  /** Called on Ctrl+S. False or null while there is nothing to save. */
   onSaveKey: (() => Promise<unknown>) | false | null;
   children: ReactNode;
 }
 
-/** The whole page as one editor. */
 export const EditorSheet = ({ onSaveKey, children }: EditorSheetProps) => (
-  // biome-ignore lint/a11y/noStaticElementInteractions: the key is a second way to a button
+  // biome-ignore lint/a11y/noStaticElementInteractions: the shortcut does the same as a button
   <div
     data-fills-sheet
     onKeyDown={(event) => {
@@ -47,7 +44,7 @@ export const EditorSheet = ({ onSaveKey, children }: EditorSheetProps) => (
   </div>
 );
 
-/** For papers that are named where their name stands. */
+/** The title of a document, edited in place. */
 export const TitleInput = (input: ComponentProps<"input">) => (
   <h1 className="-mx-2 flex w-full min-w-0">
     <input

@@ -1,4 +1,4 @@
-/** The tabs that contacts and companies have alike: notes, deals and tasks. */
+/** The tabs for notes, deals and tasks, which contacts and companies share. */
 import { CircleCheck, Handshake, Plus, StickyNote } from "lucide-react";
 import { useRef } from "react";
 import type { Deal } from "../../../domain/api/deals.ts";
@@ -28,7 +28,7 @@ interface RelatedTabsOptions {
   related: RelatedRecords | null;
   change: (change: (related: RelatedRecords) => RelatedRecords) => void;
   reload: () => void;
-  /** The record itself, for new notes, deals and tasks. */
+  /** The record that new notes belong to. */
   link: NoteLink;
   create: Omit<CreateOptions, "onSaved">;
 }
@@ -58,7 +58,7 @@ export function useRelatedTabs(options: RelatedTabsOptions) {
       id: "notes",
       label: "Notes",
       icon: StickyNote,
-      place: 20,
+      order: 20,
       count: notes.list.length,
       action: addNote,
       panel: <NotesPanel notes={notes} composerRef={composer} />,
@@ -68,7 +68,7 @@ export function useRelatedTabs(options: RelatedTabsOptions) {
       label: "Deals",
       icon: Handshake,
       tile: "purple",
-      place: 30,
+      order: 30,
       count: deals.length,
       action: newRecord("deal", "New deal"),
       panel: <DealsPanel deals={deals} />,
@@ -78,7 +78,7 @@ export function useRelatedTabs(options: RelatedTabsOptions) {
       label: "Tasks",
       icon: CircleCheck,
       tile: "amber",
-      place: 60,
+      order: 60,
       count: tasks.filter((task) => !task.is_done).length,
       action: newRecord("task", "New task"),
       panel: (

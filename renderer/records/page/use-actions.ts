@@ -1,13 +1,13 @@
-/** What is done to a document, one thing at a time. What went wrong stays on the page until the next try. */
+/** Runs the actions of a document's page, one at a time. An error stays visible until the next action. */
 import { useRef, useState } from "react";
 import { toast } from "sonner";
 import { cleanErrorMessage } from "../../ui/error-text.ts";
 
 export interface Actions {
-  /** The key of the one that runs. */
+  /** The key of the running action. */
   running: string | null;
   problem: string | null;
-  /** Answers whether it was done; `done` gives the words for that. */
+  /** Returns whether it succeeded. `done` is the message to show then. */
   run: <T>(
     key: string,
     action: () => Promise<T>,
@@ -36,7 +36,7 @@ export function useActions(reload: () => void): Actions {
         isDone = false;
         setProblem(cleanErrorMessage(failure, "That did not work"));
       }
-      // Also after a failure: nobody knows whether an answer that was lost meant yes.
+      // Reload after a failure too: if only the reply was lost, the action may have succeeded.
       reload();
       isBusy.current = false;
       setRunning(null);

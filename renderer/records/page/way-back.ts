@@ -1,11 +1,14 @@
-/** From a record back to its list. */
+/** Leads from a record back to its list. */
 import type { MouseEvent } from "react";
 import { useLocation, useNavigate } from "react-router";
 
-/** For whatever leads from a list to one of its records. */
+/** For links from a list to its records. */
 export const FROM_LIST = { state: { fromList: true } };
 
-/** A list that the record was opened from is there again as it was left, with its search and how far it was scrolled. */
+/**
+ * If the record was opened from its list, goes back in the history, so that the list keeps its search and scroll
+ * position.
+ */
 export function useWayBack(list: string) {
   const navigate = useNavigate();
   const { state } = useLocation();
@@ -15,7 +18,7 @@ export function useWayBack(list: string) {
     link: {
       to: list,
       onClick(event: MouseEvent) {
-        // With a key held, it opens elsewhere.
+        // With one of these keys, the link opens in another window.
         if (event.ctrlKey || event.metaKey || event.shiftKey) return;
         event.preventDefault();
         go();

@@ -1,4 +1,4 @@
-/** Dates as the panels of record pages tell them. */
+/** Formats dates for the panels of record pages. */
 
 import { differenceInCalendarDays, format } from "date-fns";
 import { DAY_MS } from "../../../domain/durations.ts";
@@ -6,7 +6,7 @@ import { formatDateText, formatRelativeTime, isWholeDay, shortDay } from "../../
 
 const WEEK = 7 * DAY_MS;
 
-/** "Mar 4", with the year of another one. A day without a time is the day itself, wherever one reads it. */
+/** "Mar 4", with the year if it isn't this one. A date without a time is the same day in every time zone. */
 export const shortDate = (stored: string | null | undefined, now = new Date()) =>
   shortDay(local(stored), now);
 export const longDate = (stored: string | null | undefined) => formatDateText(local(stored));
@@ -19,7 +19,7 @@ export function noteDateLabel(created: string, now = new Date()): string {
   return shortDate(created, now);
 }
 
-/** "Tuesday, 3pm" within a week; "Tuesday" for what is due on the day without a time. The same weekday is today. */
+/** "Tuesday, 3pm" within the next six days, and "Tuesday" for a task without a time. */
 export function taskDueText(due: string, now = new Date()): string {
   const time = new Date(due);
   const isDay = isWholeDay(due);

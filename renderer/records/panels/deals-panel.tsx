@@ -1,4 +1,4 @@
-/** The deals of a record: open ones, then how the others ended. */
+/** The deals of a record, open ones first. */
 import type { Deal } from "../../../domain/api/deals.ts";
 import { formatCents } from "../../ui/money.ts";
 import { ColourDot } from "../../ui/pill.tsx";

@@ -1,4 +1,4 @@
-/** The notes of a record, the newest first, under the box for a new one. */
+/** The notes of a record, newest first, below the field for a new one. */
 import type { Ref } from "react";
 import type { Note } from "../../../domain/api/tasks.ts";
 import { useGrowingList } from "../../ui/use-growing-list.tsx";
@@ -10,7 +10,7 @@ import type { Notes } from "./use-notes.ts";
 interface NotesPanelProps {
   notes: Notes;
   composerRef?: Ref<HTMLTextAreaElement>;
-  /** What a note tells of its time. */
+  /** Formats a note's date. */
   when?: (note: Note) => string;
 }
 

@@ -34,7 +34,7 @@ test("due times and notes are dated by how far off they are", () => {
   expect(taskDueText(at(12, 15, 30), NOW)).toBe("Thursday, 3:30pm");
   expect(taskDueText(at(20, 15), NOW)).toBe("Mar 20");
   expect(taskDueText(at(10, 15), NOW)).toBe("today, 3pm");
-  // A week from today, by its name, would be taken for today.
+  // Not "Tuesday", which would be taken for today.
   expect(taskDueText(at(17, 9), NOW)).toBe("Mar 17");
   expect(noteDateLabel(at(3, 12, 1), NOW)).toBe("7 days ago");
   expect(noteDateLabel(at(3, 12), NOW)).toBe("Mar 3");

@@ -1,4 +1,3 @@
-/** The people of a company. */
 import type { Contact } from "../../../domain/api/contacts.ts";
 import { Avatar } from "../../ui/avatar.tsx";
 import { formatPhone } from "../../ui/phone.ts";

@@ -1,4 +1,4 @@
-/** The tasks of a record by when they are due. */
+/** The tasks of a record, grouped by due date. */
 
 import { compareAsc, parseISO } from "date-fns";
 import { DAY_MS } from "../../../domain/durations.ts";

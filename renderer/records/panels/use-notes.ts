@@ -1,4 +1,3 @@
-/** Adding, changing and deleting the notes of a record. */
 import { useState } from "react";
 import { toast } from "sonner";
 import type { Note } from "../../../domain/api/tasks.ts";
@@ -8,14 +7,14 @@ import { confirm } from "../../ui/confirm.ts";
 import { cleanErrorMessage } from "../../ui/error-text.ts";
 import { changedMeanwhile } from "../form/changed-meanwhile.ts";
 
-/** The one record that new notes belong to. */
+/** The record that new notes belong to. */
 export type NoteLink = { contact_id: string } | { company_id: string } | { deal_id: string };
 
 type Change = (change: (notes: Note[]) => Note[]) => void;
 
 export type Notes = ReturnType<typeof useNotes>;
 
-/** `change` shows each success in the list as it stands by then. */
+/** `change` updates the list after each successful save. */
 export function useNotes(list: readonly Note[], link: NoteLink, change: Change) {
   const { text, setText, putBack } = useNoteDraft(`note ${Object.values(link)}`);
   const [saving, setSaving] = useState(false);
@@ -29,7 +28,7 @@ export function useNotes(list: readonly Note[], link: NoteLink, change: Change) 
       const body = text.trim();
       if (!body || saving) return;
       setSaving(true);
-      // The next one can be written meanwhile.
+      // So that the user can write the next note meanwhile.
       setText("");
       try {
         const note = await apiClient.notes.create({ body, ...link });
@@ -41,11 +40,11 @@ export function useNotes(list: readonly Note[], link: NoteLink, change: Change) 
         setSaving(false);
       }
     },
-    /** Where somebody else has changed it since, the editor says so. */
+    /** Throws if somebody else has changed the note. The editor shows that. */
     async edit(id: string, body: string, before: string) {
       try {
         const note = await apiClient.notes.update(id, body, before);
-        change((notes) => notes.map((one) => (one.id === id ? note : one)));
+        change((notes) => notes.map((other) => (other.id === id ? note : other)));
       } catch (failure) {
         if (!changedMeanwhile(failure)) {
           toast.error(cleanErrorMessage(failure, "Could not save the note"));
@@ -63,7 +62,7 @@ export function useNotes(list: readonly Note[], link: NoteLink, change: Change) 
       if (!(await confirm(question))) return;
       try {
         await apiClient.notes.delete(id);
-        change((notes) => notes.filter((one) => one.id !== id));
+        change((notes) => notes.filter((other) => other.id !== id));
       } catch (failure) {
         toast.error(cleanErrorMessage(failure, "Could not delete the note"));
       }
@@ -71,7 +70,7 @@ export function useNotes(list: readonly Note[], link: NoteLink, change: Change) 
   };
 }
 
-/** What is being written waits for whoever comes back to the record, also after a crash. */
+/** Keeps unsaved text for when the user comes back to the record, also after a crash. */
 function useNoteDraft(name: string) {
   const stored = () => readDraft<string>(name) ?? "";
   const [typed, setTyped] = useState<{ name: string; text: string } | null>(null);
@@ -82,7 +81,7 @@ function useNoteDraft(name: string) {
   return {
     text: typed?.name === name ? typed.text : stored(),
     setText,
-    /** Above what was written since. */
+    /** Puts the text above what the user has typed since. */
     putBack: (text: string) => setText([text, stored()].filter(Boolean).join("\n\n")),
   };
 }

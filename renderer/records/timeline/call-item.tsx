@@ -7,7 +7,7 @@ import { callIcon, callState, isVoicemail, otherNumber } from "../calls/call-wor
 import { CallTranscript } from "../calls/transcript.tsx";
 import type { TimelineItem } from "./items.ts";
 
-/** `them` is the first name of whom the page is about. */
+/** `them` is the contact's first name. */
 export function callItem(call: CallRecord, them = "They"): TimelineItem {
   const { direction, duration_seconds: seconds, started_at, status } = call;
   const isAgents = call.answered_by === "receptionist";

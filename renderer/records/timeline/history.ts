@@ -1,5 +1,6 @@
 /**
- * What a record's page tells of its past: the latest first, more as somebody asks for it, and what its user has just done.
+ * The history of a record's page: recent activity and calls, newest first. Loads older entries on demand, and new ones
+ * after each change.
  */
 import { useEffect, useRef, useState } from "react";
 import type { CallRecord } from "../../../domain/api/phone/calls.ts";
@@ -14,58 +15,62 @@ type About = { contact_id: string } | { company_id: string };
 
 interface Past {
   activity: ActivityEntry[];
-  /** Of a contact. */
+  /** Only for contacts. */
   calls?: CallRecord[];
 }
 
-export interface Earlier extends More {
-  /** In milliseconds. Before that, something may be missing. */
+export interface EarlierHistory extends More {
+  /** Milliseconds. Older entries may be missing. */
   since: number;
 }
 
-const AT_FIRST = { activity: 60, calls: 50 };
-const PAGE = 200;
+const FIRST_PAGE = { activity: 60, calls: 50 };
+const PAGE_SIZE = 200;
 
 export const latestActivity = (about: About) =>
-  apiClient.activity.list({ ...about, limit: AT_FIRST.activity });
+  apiClient.activity.list({ ...about, limit: FIRST_PAGE.activity });
 export const latestCalls = (contactId: string) =>
-  apiClient.voice.callsForContact(contactId, AT_FIRST.calls);
+  apiClient.voice.callsForContact(contactId, FIRST_PAGE.calls);
 
-/** For `join` of the page's load: whoever has gone far back stays there. */
-export function withEarlier<Value extends Past>(fresh: Value, shown: Past): Value {
+/** Pass it to `useLoad` as `join`, so that a reload keeps the older entries. */
+export function keepEarlier<Value extends Past>(fresh: Value, shown: Past): Value {
   const { activity, calls } = fresh;
   return {
     ...fresh,
-    activity: renewed(activity, shown.activity, activity.length >= AT_FIRST.activity),
-    ...(calls && { calls: renewed(calls, shown.calls ?? [], calls.length >= AT_FIRST.calls) }),
+    activity: renewed(activity, shown.activity, activity.length >= FIRST_PAGE.activity),
+    ...(calls && { calls: renewed(calls, shown.calls ?? [], calls.length >= FIRST_PAGE.calls) }),
   };
 }
 
-/** Answers the way further back, or null where all is there. */
-export function useHistory<Value extends Past>(about: About, load: Load<Value>): Earlier | null {
+/** Returns how to load older entries, or null if all are loaded. */
+export function useEarlierHistory<Value extends Past>(
+  about: About,
+  load: Load<Value>,
+): EarlierHistory | null {
   useFreshActivity(about, load);
-  /** The very first entry and call, once they are known. */
-  const [first, setFirst] = useState<{ activity?: string; calls?: string }>({});
+  /** The ids of the oldest entry and call, once they are loaded. */
+  const [oldestIds, setOldestIds] = useState<{ activity?: string; calls?: string }>({});
   const { activity, calls = [] } = load.state === "loaded" ? load.value : NOTHING;
   const hasMore = {
-    activity: activity.length >= AT_FIRST.activity && activity.at(-1)?.id !== first.activity,
-    calls: calls.length >= AT_FIRST.calls && calls.at(-1)?.id !== first.calls,
+    activity: activity.length >= FIRST_PAGE.activity && activity.at(-1)?.id !== oldestIds.activity,
+    calls: calls.length >= FIRST_PAGE.calls && calls.at(-1)?.id !== oldestIds.calls,
   };
   const more = useMore(load, async () => {
-    const [entries, rung] = await Promise.all([
+    const [olderActivity, olderCalls] = await Promise.all([
       hasMore.activity
-        ? apiClient.activity.list({ ...about, limit: PAGE, offset: activity.length })
+        ? apiClient.activity.list({ ...about, limit: PAGE_SIZE, offset: activity.length })
         : [],
       hasMore.calls && "contact_id" in about ? earlierCalls(about.contact_id, calls.length) : [],
     ]);
-    setFirst({
-      activity: entries.length < PAGE ? [...activity, ...entries].at(-1)?.id : undefined,
-      calls: rung.length < PAGE ? [...calls, ...rung].at(-1)?.id : undefined,
+    setOldestIds({
+      activity:
+        olderActivity.length < PAGE_SIZE ? [...activity, ...olderActivity].at(-1)?.id : undefined,
+      calls: olderCalls.length < PAGE_SIZE ? [...calls, ...olderCalls].at(-1)?.id : undefined,
     });
     return (now) => ({
       ...now,
-      activity: joined(now.activity, entries),
-      ...(now.calls && { calls: joined(now.calls, rung) }),
+      activity: joined(now.activity, olderActivity),
+      ...(now.calls && { calls: joined(now.calls, olderCalls) }),
     });
   });
   const since = Math.max(
@@ -78,21 +83,21 @@ export function useHistory<Value extends Past>(about: About, load: Load<Value>):
 const NOTHING: Past = { activity: [] };
 
 const earlierCalls = async (contactId: string, offset: number) =>
-  (await apiClient.voice.callsPage({ contactId, limit: PAGE, offset })).calls;
+  (await apiClient.voice.callsPage({ contactId, limit: PAGE_SIZE, offset })).calls;
 
 const timeOf = (stored: string | null | undefined) => parseTimestamp(stored) ?? 0;
 
-/** Reads the latest again after each write to what lists show. */
+/** Loads the newest entries again after each change of a record. */
 function useFreshActivity<Value extends Past>(about: About, load: Load<Value>): void {
   const latest = useRef({ about, load });
   latest.current = { about, load };
   useEffect(() => {
     async function read() {
-      // When it can't be read, what was there stays.
+      // If loading fails, keep the old entries.
       const activity = await latestActivity(latest.current.about).catch(() => null);
       const { load } = latest.current;
       if (activity && load.state === "loaded") {
-        load.change((now) => withEarlier({ ...now, activity }, now));
+        load.change((now) => keepEarlier({ ...now, activity }, now));
       }
     }
     const kinds = ["contacts", "companies", "deals", "tasks"] as const;

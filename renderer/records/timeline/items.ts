@@ -1,4 +1,4 @@
-/** A record's history as entries of one list: what was logged of it, and its calls. */
+/** Turns log entries and notes into items of the timeline. */
 import {
   Building2,
   CheckSquare,
@@ -30,16 +30,16 @@ export interface TimelineItem {
   id: string;
   icon: IconType;
   tone?: "warning" | "success";
-  /** Who did it, before the title. */
+  /** Who did it. Shown before the title. */
   lead?: string;
   title: string;
   sub?: string;
-  /** A player of a recording, in the line. */
+  /** Shown after the title, such as a recording's play button. */
   extra?: ReactNode;
   actions?: ReactNode;
   kind: TimelineKind;
   when: string;
-  /** In milliseconds; 0 when nobody knows. */
+  /** Milliseconds, or 0 if unknown. */
   at: number;
 }
 
@@ -55,11 +55,11 @@ const ENTITIES: Record<string, [icon: IconType, kind?: TimelineKind] | undefined
   invoice: [Receipt, "money"],
 };
 
-/** `them` is the first name of whom the page is about. */
+/** `them` is the contact's first name. */
 export function timelineItems(entries: readonly ActivityEntry[], them?: string): TimelineItem[] {
   return (
     entries
-      // Calls and notes come from their own lists, with what was said.
+      // Calls and notes have their own items, with more details.
       .filter(({ entity_type: type }) => type !== "call" && type !== "note")
       .map((entry) => timelineItem(entry, them))
   );
@@ -105,9 +105,9 @@ function markOf({ entity_type, action }: ActivityEntry, details: Details) {
   return { icon, kind, tone };
 }
 
-const LONGEST_PREVIEW = 140;
+const MAX_PREVIEW_LENGTH = 140;
 
-/** What was said, with who said it; null for whatever is told in a sentence. */
+/** Who wrote what in a text or email. Null for other entries. */
 function timelineEntryText(
   { entity_type, action }: Pick<ActivityEntry, "entity_type" | "action">,
   details: Details,
@@ -117,15 +117,15 @@ function timelineEntryText(
   const name = them || text(details.contact_name) || "They";
   const preview = text(details.preview) || text(details.body);
   const cut =
-    preview.length > LONGEST_PREVIEW ? `${preview.slice(0, LONGEST_PREVIEW - 1)}…` : preview;
+    preview.length > MAX_PREVIEW_LENGTH ? `${preview.slice(0, MAX_PREVIEW_LENGTH - 1)}…` : preview;
   const subject = text(details.subject);
-  const said = cut && `"${cut}"`;
+  const quote = cut && `"${cut}"`;
   const about = subject && `"${subject}"`;
   switch (`${entity_type}:${action}`) {
     case "sms:sent":
-      return { lead: "You texted", title: said };
+      return { lead: "You texted", title: quote };
     case "sms:received":
-      return { lead: `${name} texted`, title: said };
+      return { lead: `${name} texted`, title: quote };
     case "email:sent":
       return { lead: "You emailed", title: about };
     case "email:received":

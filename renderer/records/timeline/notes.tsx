@@ -1,4 +1,4 @@
-/** Writing a note, and a note that was written. */
+/** The field for a new note, and the card of a note. */
 import { type KeyboardEvent, type Ref, useRef, useState } from "react";
 import { readDraft, useDraft, writeDraft } from "../../stores/drafts.ts";
 import { PrimaryButton, SecondaryButton } from "../../ui/button.tsx";
@@ -56,13 +56,13 @@ interface NoteCardProps {
 
 const draftOf = (id: string) => `edited note ${id}`;
 
-/** The note shows as being edited where its card is drawn next. */
-export const editNext = ({ id, body }: Pick<NoteCardProps, "id" | "body">) =>
+/** Opens the note's editor when its card is next rendered. */
+export const openEditorNext = ({ id, body }: Pick<NoteCardProps, "id" | "body">) =>
   writeDraft(draftOf(id), { from: body, value: body });
 
 export function NoteCard({ id, body, when, onSave, onDelete }: NoteCardProps) {
   const draft = draftOf(id);
-  // What was left unsaved shows by itself.
+  // Opens the editor if there is unsaved text.
   const [editing, setEditing] = useState(() => readDraft(draft) !== null);
   const wasEdited = useRef(false);
   if (editing) {
@@ -88,10 +88,10 @@ export function NoteCard({ id, body, when, onSave, onDelete }: NoteCardProps) {
 }
 
 interface NoteEditorProps {
-  /** The name under which it outlives the program. */
+  /** The name under which unsaved text is kept. */
   draft: string;
   body: string;
-  /** Rejects when the note could not be saved; its text stays then. */
+  /** Throws if saving fails. The text stays then. */
   onSave: (body: string, before: string) => Promise<void>;
   onClose: () => void;
 }
@@ -99,7 +99,7 @@ interface NoteEditorProps {
 function NoteEditor({ draft, body, onSave, ...props }: NoteEditorProps) {
   const { value: text, from, set: setText, forget } = useDraft(draft, body);
   const [saving, setSaving] = useState(false);
-  /** What somebody else has made of it meanwhile. */
+  /** The text that somebody else has saved meanwhile. */
   const [theirs, setTheirs] = useState<string | null>(null);
   const onClose = () => {
     forget();
@@ -167,7 +167,7 @@ interface TextButtonProps {
   onClick: () => void;
 }
 
-/** A word that acts, at the foot of an entry. */
+/** A text button at the bottom of an entry. */
 export const TextButton = ({ children, danger, ...button }: TextButtonProps) => (
   <button
     type="button"

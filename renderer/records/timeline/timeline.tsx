@@ -1,4 +1,4 @@
-/** The history of a record, the newest first, narrowed by kind. */
+/** The history of a record, newest first, with a filter by kind. */
 import type { CSSProperties } from "react";
 import { classes } from "../../ui/classes.ts";
 import { shortDay } from "../../ui/dates.ts";
@@ -6,7 +6,7 @@ import { IconTile, type TileColour } from "../../ui/icon.tsx";
 import { FilterChip } from "../../ui/pill.tsx";
 import { useGrowingList } from "../../ui/use-growing-list.tsx";
 import { MoreButton } from "../list/more.tsx";
-import type { Earlier } from "./history.ts";
+import type { EarlierHistory } from "./history.ts";
 import type { TimelineItem, TimelineKind } from "./items.ts";
 
 export type TimelineFilterId = "all" | "calls" | "email" | "sms" | "notes" | "money";
@@ -52,14 +52,14 @@ export const TimelineFilter = ({ filter, onFilter, only }: TimelineFilterProps) 
 interface TimelineListProps {
   items: readonly TimelineItem[];
   filter: TimelineFilterId;
-  earlier: Earlier | null;
+  earlier: EarlierHistory | null;
   /** For a narrow column. */
   dense?: boolean;
 }
 
 export function TimelineList({ items, filter, dense, ...props }: TimelineListProps) {
   const [, , kind] = FILTERS.find(([id]) => id === filter) ?? [];
-  // Notes are all there.
+  // All notes are loaded.
   const earlier = kind === "note" ? null : props.earlier;
   const since = earlier?.since ?? 0;
   const shown = items.filter((item) => (!kind || item.kind === kind) && item.at >= since);
@@ -119,7 +119,7 @@ function Entry({ item, dense }: { item: TimelineItem; dense?: boolean }) {
 
 interface TimelinePanelProps extends TimelineListProps, TimelineFilterProps {}
 
-/** The history as a column beside other records. */
+/** The history in its own column. */
 export const TimelinePanel = ({ items, filter, earlier, onFilter }: TimelinePanelProps) => (
   <section className="flex w-72 shrink-0 flex-col rounded-lg border border-line bg-sheet p-4 max-[1400px]:hidden">
     <h2 className="mb-2.5 font-semibold">Timeline</h2>

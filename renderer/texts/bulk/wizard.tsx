@@ -153,7 +153,7 @@ export function BulkSmsWizard({ open, onClose, onSent, contactIds = [] }: BulkSm
         <>
           <h3 className="mb-2 text-lead">Choose an audience</h3>
           <AudiencePicker
-            requires="phone"
+            channel="phone"
             selectedIds={contactIds}
             audience={audience}
             onChange={setAudience}

@@ -10,7 +10,7 @@ import {
 } from "../../../domain/placeholders.ts";
 import { apiClient } from "../../api/client.ts";
 import { contactFullName } from "../../records/contact-name.ts";
-import { type Filled, fillAnew, fillIn, textsOf } from "../../records/messages/filled-template.tsx";
+import { type Filled, fillIn, refill, textsOf } from "../../records/messages/filled-template.tsx";
 import { useAppStore } from "../../stores/app.ts";
 import { readDraft, writeDraft } from "../../stores/drafts.ts";
 import { homeCurrencyCode } from "../../ui/money.ts";
@@ -59,7 +59,7 @@ export function useNewText(initialContactId?: string) {
     name: contactFullName(recipient ?? {}),
     fill: (text: Pick<TextDraft, "body">) => ({ body: fillAhead(text.body, values, options) }),
   };
-  const refilled = draft.filled && fillAnew(draft.filled, { body }, reader);
+  const refilled = draft.filled && refill(draft.filled, { body }, reader);
   useEffect(() => {
     // A contact who was just chosen may still be loading.
     if (refilled && reader.id === to) change({ ...refilled.texts, filled: refilled.filled });
@@ -79,7 +79,7 @@ export function useNewText(initialContactId?: string) {
       change({ ...textsOf(filled), filled });
     },
     /** The text was filled in for this person, and couldn't be filled in again, because the user has edited it. */
-    filledForOther: refilled?.other,
+    filledForOther: refilled?.formerRecipient,
     ready: () => fillTemplateVariables(body, values, options),
     forget: () => writeDraft(DRAFT, null),
   };

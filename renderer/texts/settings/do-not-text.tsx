@@ -48,10 +48,10 @@ export function DoNotTextList() {
         <AddToList
           label="Numbers"
           placeholder="+1 416 555 0123, +1 647 555 0456 — or one per line"
-          between={/[,;\n]/}
+          separator={/[,;\n]/}
           add={(phones) => apiClient.smsOptOuts.add(phones)}
           onAdded={list.reload}
-          refused="Not recorded — these could not be read as phone numbers:"
+          invalidLabel="Not recorded — these could not be read as phone numbers:"
           failed="Could not record those numbers."
           count={list.state === "loading" ? "Loading…" : optOutCountLabel(optouts)}
         />

@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import type { WorkflowDefinition } from "../../../domain/api/workflows.ts";
-import { keepWhereabouts } from "../../api/whole-days.ts";
+import { rememberLocation } from "../../api/whole-days.ts";
 import { changesIn, definitionOf, draftOf, faultOf, templateDraft } from "./draft.ts";
 
 const stored: WorkflowDefinition = {
@@ -32,7 +32,7 @@ test("only scheduled workflows have a schedule, and they have no event", () => {
 });
 
 test("the steps of a template keep their ids, and its schedule uses the time zone of the account", () => {
-  keepWhereabouts({ timezone: "Europe/Lisbon" });
+  rememberLocation({ timezone: "Europe/Lisbon" });
   const { steps, schedule } = templateDraft("daily-digest-webhook");
   expect(steps.map(({ id }) => id)).toEqual(["s1"]);
   expect(schedule.timezone).toBe("Europe/Lisbon");

@@ -1,6 +1,6 @@
 import { useParams, useSearchParams } from "react-router";
 import { apiClient } from "../../api/client.ts";
-import { orAbsent, RecordAbsent } from "../../records/page/absent.tsx";
+import { nullIfMissing, RecordAbsent } from "../../records/page/absent.tsx";
 import { PageAwaited } from "../../records/page-states.tsx";
 import { useLoad } from "../../ui/use-load.ts";
 import { copyOf, draftOf, templateDraft } from "./draft.ts";
@@ -8,7 +8,7 @@ import { WorkflowEditor } from "./editor.tsx";
 
 export function WorkflowPage() {
   const { id = "" } = useParams();
-  const load = useLoad(() => orAbsent(apiClient.workflows.get(id)), [id]);
+  const load = useLoad(() => nullIfMissing(apiClient.workflows.get(id)), [id]);
   const workflow = load.state === "loaded" && load.value;
   if (!workflow) {
     return (

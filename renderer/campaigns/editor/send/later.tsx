@@ -56,7 +56,7 @@ export function SendLater({ at, allowed }: SendLaterProps) {
       <FormField label="Send at">
         <DateTimeField needsTime value={time} disabled={busy !== null} onChange={setTime} />
       </FormField>
-      <PlannedNote patience="twelve hours" />
+      <PlannedNote maxDelay="twelve hours" />
       <div className="grid grid-cols-[1fr_auto] gap-2">
         <SecondaryButton disabled={!allowed || busy !== null} onClick={plan}>
           {busy ? (at ? "Saving…" : "Scheduling…") : at ? "Save new time" : "Confirm schedule"}

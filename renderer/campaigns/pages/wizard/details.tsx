@@ -110,7 +110,7 @@ export function Details(props: DetailsProps) {
                 {mode === "status" && <Statuses audience={audience} change={change} />}
                 {mode === "contacts" && (
                   <ManualContactPicker
-                    requires={channel === "sms" ? "phone" : "email"}
+                    channel={channel === "sms" ? "phone" : "email"}
                     contactIds={contacts}
                     onChange={(picked) => change({ contacts: picked })}
                   />

@@ -1,4 +1,4 @@
-/** How the choices of whom a message to many goes to are told. */
+/** Labels for the audiences of a bulk message. */
 import type { Audience, Channel } from "../../../../domain/audience.ts";
 
 interface PresetWords {
@@ -38,7 +38,7 @@ export function audienceLabel(audience: Audience): string {
   }
 }
 
-/** The tag by which the page under the dialog is filtered. */
+/** The tag filter of the page behind the dialog. */
 export function currentTagFilter(search: string): string | null {
   const tag = new URLSearchParams(search).get("tag");
   return tag && tag !== "all" ? tag : null;

@@ -1,4 +1,4 @@
-/** The three ways to put an audience together by oneself. */
+/** The three kinds of custom audience: by tag, by the current filter, or selected by hand. */
 import { useVirtualizer } from "@tanstack/react-virtual";
 import { type ReactNode, useMemo, useRef, useState } from "react";
 import type { PickedContact } from "../../../../bridge/contract/contacts.ts";
@@ -18,16 +18,16 @@ const toggled = (ids: readonly string[], id: string) =>
   ids.includes(id) ? ids.filter((other) => other !== id) : [...ids, id];
 
 interface AudienceTagPickerProps {
-  requires: Channel;
+  channel: Channel;
   tagIds: readonly string[];
   onChange: (tagIds: string[]) => void;
-  /** How many all chosen ones reach. */
+  /** The number of contacts with any of the selected tags. */
   count: number;
 }
 
 export function AudienceTagPicker(props: AudienceTagPickerProps) {
-  const { requires, tagIds, onChange, count } = props;
-  const reach = useLoad(() => apiClient.contacts.tagReach(requires), [requires]);
+  const { channel, tagIds, onChange, count } = props;
+  const reach = useLoad(() => apiClient.contacts.tagReach(channel), [channel]);
   const [query, setQuery] = useState("");
   const tags = useLoad(() => apiClient.tags.list(), []);
   const matching = (tags.state === "loaded" ? tags.value : []).filter(({ name }) =>
@@ -60,13 +60,13 @@ export function AudienceTagPicker(props: AudienceTagPickerProps) {
 
 interface CurrentFilterSummaryProps {
   tagName: string | null;
-  requires: Channel;
+  channel: Channel;
   isLoading: boolean;
   count: number;
 }
 
 export function CurrentFilterSummary(props: CurrentFilterSummaryProps) {
-  const { tagName, requires, isLoading, count } = props;
+  const { tagName, channel, isLoading, count } = props;
   if (!tagName) {
     return (
       <p className="text-second">
@@ -74,7 +74,7 @@ export function CurrentFilterSummary(props: CurrentFilterSummaryProps) {
       </p>
     );
   }
-  const missing = requires === "phone" ? "no phone number" : "no email address";
+  const missing = channel === "phone" ? "no phone number" : "no email address";
   return (
     <>
       <p className="flex gap-3">
@@ -94,30 +94,31 @@ export function CurrentFilterSummary(props: CurrentFilterSummaryProps) {
 const NOBODY: readonly PickedContact[] = [];
 
 interface ManualContactPickerProps {
-  requires: Channel;
+  channel: Channel;
   contactIds: readonly string[];
   onChange: (contactIds: string[]) => void;
 }
 
 export function ManualContactPicker(props: ManualContactPickerProps) {
-  const { requires, contactIds, onChange } = props;
+  const { channel, contactIds, onChange } = props;
   const contacts = useLoad(() => apiClient.contacts.pickerList(), []);
   const all = contacts.state === "loaded" ? contacts.value : NOBODY;
   const reachable = useMemo(
-    () => all.filter((one) => Boolean(requires === "phone" ? smsPhoneOf(one) : one.email)),
-    [all, requires],
+    () =>
+      all.filter((contact) => Boolean(channel === "phone" ? smsPhoneOf(contact) : contact.email)),
+    [all, channel],
   );
   const [query, setQuery] = useState("");
   const chosen = useMemo(() => new Set(contactIds), [contactIds]);
   const shown = useSliced(
     () => {
-      const isSought = searchFor(query);
-      // Stored numbers have nothing between their digits.
+      const matches = searchFor(query);
+      // Remove separators, because stored numbers have none.
       const number = query.replace(/[\s().-]/g, "");
       return filterRows(
         reachable,
         ({ first_name, last_name, email, phone }) =>
-          isSought([first_name, last_name, email]) || Boolean(number && phone?.includes(number)),
+          matches([first_name, last_name, email]) || Boolean(number && phone?.includes(number)),
       );
     },
     [reachable, query],
@@ -149,7 +150,7 @@ export function ManualContactPicker(props: ManualContactPickerProps) {
         onToggle={({ id }) => onChange(toggled(contactIds, id))}
         nameOf={contactFullName}
         noteOf={(contact) =>
-          requires === "phone" ? formatPhone(smsPhoneOf(contact)) : contact.email
+          channel === "phone" ? formatPhone(smsPhoneOf(contact)) : contact.email
         }
         empty={contacts.state === "loading" ? "Loading…" : "No contacts match."}
       />
@@ -181,7 +182,7 @@ interface ChoiceListProps<Row extends { id: string }> {
 
 const ROW_HEIGHT = 36;
 
-/** Rows to tick; only those in sight are drawn. */
+/** A list with checkboxes that renders only the visible rows. */
 function ChoiceList<Row extends { id: string }>(props: ChoiceListProps<Row>) {
   const { rows, isChosen, onToggle, nameOf, noteOf, empty } = props;
   const frame = useRef<HTMLDivElement>(null);

@@ -1,4 +1,4 @@
-/** Chooses whom a message to many goes to. */
+/** Chooses the recipients of a bulk message. */
 import type { ReactNode } from "react";
 import { useLocation } from "react-router";
 import type { Audience, Channel } from "../../../../domain/audience.ts";
@@ -12,25 +12,24 @@ import { AudienceTagPicker, CurrentFilterSummary, ManualContactPicker } from "./
 import { type Recipients, useRecipients } from "./use-recipients.ts";
 
 interface AudiencePickerProps {
-  /** How the message travels. */
-  requires: Channel;
-  /** Ticked in the list of contacts. */
+  channel: Channel;
+  /** Contacts that are selected in the list behind the dialog. */
   selectedIds?: readonly string[];
   audience: Audience;
   onChange: (audience: Audience) => void;
-  /** Of the audience. */
+  /** The recipients of `audience`. */
   recipients: Recipients;
 }
 
 const CUSTOM = ["tags", "filter", "manual"];
 
 export function AudiencePicker(props: AudiencePickerProps) {
-  const { requires, selectedIds = [], audience, onChange, recipients } = props;
-  const load = useLoad(() => apiClient.contacts.audienceReach(requires), [requires]);
-  const reach = load.state === "loaded" ? load.value : null;
+  const { channel, selectedIds = [], audience, onChange, recipients } = props;
+  const load = useLoad(() => apiClient.contacts.audienceReach(channel), [channel]);
+  const presetCounts = load.state === "loaded" ? load.value : null;
   const selected: Audience = { kind: "selected", contactIds: selectedIds };
-  const reached = useRecipients(requires, selected).load;
-  const loads = [load, recipients.load, reached];
+  const selectedRecipients = useRecipients(channel, selected).load;
+  const loads = [load, recipients.load, selectedRecipients];
   const failed = loads.find(({ state }) => state === "failed");
   const isCustom = CUSTOM.includes(audience.kind);
   return (
@@ -38,7 +37,7 @@ export function AudiencePicker(props: AudiencePickerProps) {
       {failed?.state === "failed" && (
         <FailureLine
           onRetry={() => {
-            for (const one of loads) one.reload();
+            for (const source of loads) source.reload();
           }}
           className="mb-2 text-danger"
         >
@@ -49,7 +48,9 @@ export function AudiencePicker(props: AudiencePickerProps) {
         <AudienceOption
           name="Selected contacts"
           description="From your selection in the list"
-          count={reached.state === "loaded" ? reached.value.length : undefined}
+          count={
+            selectedRecipients.state === "loaded" ? selectedRecipients.value.length : undefined
+          }
           isChosen={audience.kind === "selected"}
           onChoose={() => onChange(selected)}
         />
@@ -58,8 +59,8 @@ export function AudiencePicker(props: AudiencePickerProps) {
         <AudienceOption
           key={id}
           name={name}
-          description={description(requires)}
-          count={reach?.[id]}
+          description={description(channel)}
+          count={presetCounts?.[id]}
           isChosen={audience.kind === "preset" && audience.id === id}
           onChoose={() => onChange({ kind: "preset", id })}
         />
@@ -96,7 +97,7 @@ const AudienceOption = ({ name, description, count, isChosen, onChoose }: Audien
 );
 
 function CustomAudience(props: AudiencePickerProps) {
-  const { requires, audience, onChange, recipients } = props;
+  const { channel, audience, onChange, recipients } = props;
   const tagName = currentTagFilter(useLocation().search);
   const tagIds = audience.kind === "tags" ? audience.tagIds : [];
   const contactIds = audience.kind === "manual" ? audience.contactIds : [];
@@ -126,7 +127,7 @@ function CustomAudience(props: AudiencePickerProps) {
       </div>
       {audience.kind === "tags" && (
         <AudienceTagPicker
-          requires={requires}
+          channel={channel}
           tagIds={tagIds}
           onChange={(ids) => onChange({ kind: "tags", tagIds: ids })}
           count={recipients.ids.length}
@@ -135,14 +136,14 @@ function CustomAudience(props: AudiencePickerProps) {
       {audience.kind === "filter" && (
         <CurrentFilterSummary
           tagName={tagName}
-          requires={requires}
+          channel={channel}
           isLoading={recipients.load.state === "loading"}
           count={recipients.ids.length}
         />
       )}
       {audience.kind === "manual" && (
         <ManualContactPicker
-          requires={requires}
+          channel={channel}
           contactIds={contactIds}
           onChange={(ids) => onChange({ kind: "manual", contactIds: ids })}
         />

@@ -1,13 +1,16 @@
-/** The column of conversations at the left of a page of messages. In small windows it makes way for the open one. */
+/**
+ * The list of conversations at the left of a message page. A narrow window shows either the list or the open
+ * conversation.
+ */
 import { Plus, RefreshCw } from "lucide-react";
 import { type ReactNode, useState } from "react";
 import { IconButton, SecondaryButton } from "../../../ui/button.tsx";
 import { classes } from "../../../ui/classes.ts";
 
 interface ThreadColumnProps {
-  /** Heading line, search and tabs. */
+  /** Title, search and tabs. */
   head: ReactNode;
-  /** The user has opened a conversation. */
+  /** True if a conversation is open, which replaces the list in a narrow window. */
   isLeft: boolean;
   children: ReactNode;
 }
@@ -28,9 +31,8 @@ export const ThreadColumn = ({ head, isLeft, children }: ThreadColumnProps) => (
 
 interface ColumnHeadingProps {
   title: string;
-  /** How much there is, where there is room for it. */
+  /** Hidden in a narrow window. */
   count: ReactNode;
-  /** Icon buttons. */
   children: ReactNode;
   onNew?: () => void;
 }
@@ -60,7 +62,7 @@ export const ColumnHeading = ({ title, count, children, onNew }: ColumnHeadingPr
 interface RefreshButtonProps {
   label: string;
   title?: string;
-  /** Tells of its failures itself. */
+  /** Must report its own errors. */
   onRefresh: () => Promise<void>;
 }
 

@@ -1,6 +1,6 @@
 /**
- * The rows of a list of conversations. Only those in sight are drawn. The arrow keys go from one to the next, and Tab
- * goes on to the conversation beside them.
+ * The rows of a list of conversations. Renders only the visible ones. The arrow keys move between rows, and Tab moves
+ * on to the open conversation.
  */
 import { useVirtualizer } from "@tanstack/react-virtual";
 import { type KeyboardEvent, type ReactNode, useRef, useState } from "react";
@@ -11,12 +11,12 @@ interface ThreadRowsProps<Thread> {
   threads: readonly Thread[];
   keyOf: (thread: Thread) => string;
   height: number;
-  /** Of the open one. */
+  /** The key of the open conversation. */
   openKey: string | null;
-  /** Above and below the rows; both scroll with them. */
+  /** Shown above and below the rows, and scrolled with them. */
   before?: ReactNode;
   after?: ReactNode;
-  /** `tabIndex` is for all that can be pressed in the row. */
+  /** Set `tabIndex` on every button and link in the row. */
   children: (thread: Thread, tabIndex: number) => ReactNode;
 }
 
@@ -35,7 +35,7 @@ export function ThreadRows<Thread>(props: ThreadRowsProps<Thread>) {
     return { thread, start, key: keyOf(thread) };
   });
   const isDrawn = (wanted: string | null) => drawn.some(({ key }) => key === wanted);
-  const stop = [lastKey, openKey].find(isDrawn) ?? drawn[0]?.key;
+  const tabStopKey = [lastKey, openKey].find(isDrawn) ?? drawn[0]?.key;
   return (
     <div ref={frame} className="min-h-0 flex-1 overflow-y-auto border-line border-t">
       {before}
@@ -47,7 +47,7 @@ export function ThreadRows<Thread>(props: ThreadRowsProps<Thread>) {
             className="absolute inset-x-0"
             onFocus={() => setLastKey(key)}
           >
-            {children(thread, key === stop ? 0 : -1)}
+            {children(thread, key === tabStopKey ? 0 : -1)}
           </li>
         ))}
       </ul>
@@ -56,7 +56,7 @@ export function ThreadRows<Thread>(props: ThreadRowsProps<Thread>) {
   );
 }
 
-/** Some rows beyond the edge are always there. */
+/** The next row always exists, because some rows outside the visible area are rendered too. */
 function focusNeighbour(event: KeyboardEvent): void {
   const from = event.target as HTMLElement;
   const row = from.closest("li");

@@ -1,4 +1,4 @@
-/** The tabs over a list of conversations. */
+/** Tabs above a list of conversations. */
 import type { ReactNode } from "react";
 import { classes } from "../../../ui/classes.ts";
 import { chooseByArrows } from "../../../ui/radio-keys.ts";
@@ -27,7 +27,7 @@ interface ThreadTabProps {
   isOpen: boolean;
   onOpen: () => void;
   count?: number | string;
-  /** Of one that shows only an icon. */
+  /** The accessible name of a tab that shows only an icon. */
   label?: string;
   hint?: string;
   children: ReactNode;

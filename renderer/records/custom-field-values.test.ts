@@ -5,9 +5,9 @@ import {
   customFieldSortValue,
   customFieldValueIn,
   readCustomFieldValue,
-} from "./own-fields.ts";
+} from "./custom-field-values.ts";
 
-test("own fields sort numbers by value, then texts, and blanks last either way", () => {
+test("custom fields sort numbers by value, then texts, and empty values always last", () => {
   const rows = ["abc", "", "10", "Abd", "9"].map((size) => ({ custom_field_values: { size } }));
   const sorted = (direction: "asc" | "desc") =>
     rows
@@ -17,7 +17,7 @@ test("own fields sort numbers by value, then texts, and blanks last either way",
   expect(sorted("desc")).toEqual(["abd", "abc", 10, 9, null]);
 });
 
-test("a field key never reads what every object inherits", () => {
+test("a field key never reads inherited properties of objects", () => {
   expect(readCustomFieldValue({ custom_field_values: "{}" }, "constructor")).toBeNull();
   expect(readCustomFieldValue({ custom_field_values: "broken" }, "size")).toBeNull();
 });
@@ -30,7 +30,7 @@ test.each([
   expect(customFieldValueIn(typed, "number")).toBe(stored);
 });
 
-test("where fractions have a comma, 10.000 in a field for numbers is ten thousand", () => {
+test("with decimal commas, 10.000 in a number field is ten thousand", () => {
   vi.spyOn(Intl.NumberFormat.prototype, "formatToParts").mockReturnValue([
     { type: "decimal", value: "," },
   ]);

@@ -1,4 +1,4 @@
-/** What other areas add to a record's page, drawn for one record. */
+/** Renders what other areas add to a record's page. */
 import type { ReactNode } from "react";
 import {
   type PageRecord,
@@ -11,20 +11,20 @@ import { useLoaded } from "../../ui/on-demand.ts";
 import { useLoad } from "../../ui/use-load.ts";
 import type { RecordTab } from "./body.tsx";
 
-interface JoinedParts {
+interface RenderedParts {
   tabs: RecordTab[];
   actions: ReactNode;
   figures: ReactNode;
 }
 
-const NONE: JoinedParts = { tabs: [], actions: null, figures: null };
+const NONE: RenderedParts = { tabs: [], actions: null, figures: null };
 
-/** `version` changes whenever the page has read its record again. */
-export function useJoinedParts(
+/** `version` must change each time the page has loaded its record again. */
+export function useRecordParts(
   record: PageRecord | null,
   version: unknown,
   onChanged: () => void,
-): JoinedParts {
+): RenderedParts {
   const parts = record && recordPartsFor(record.kind);
   const counts = useLoad(
     async () => new Map(await Promise.all((parts?.tabs ?? []).map((tab) => countOf(tab, record)))),
@@ -50,15 +50,15 @@ interface ActionsProps extends RecordPartProps {
   actions: RecordParts["actions"];
 }
 
-/** All at once: none is to move away under the pointer. */
+/** Shows all buttons at the same time, so that none moves away from the mouse. */
 function Actions({ actions, ...about }: ActionsProps) {
-  const areThere = useLoaded(actions.map(({ Button }) => Button));
-  return areThere && actions.map(({ id, Button }) => <Button key={id} {...about} />);
+  const areLoaded = useLoaded(actions.map(({ Button }) => Button));
+  return areLoaded && actions.map(({ id, Button }) => <Button key={id} {...about} />);
 }
 
 type Counted = { id: string; count?: (record: PageRecord) => Promise<number> };
 
-/** A count that can't be had is not shown. */
+/** If counting fails, the count isn't shown. */
 async function countOf({ id, count }: Counted, record: PageRecord | null) {
   const value = record && (await count?.(record).catch(() => undefined));
   return [id, value ?? undefined] as const;

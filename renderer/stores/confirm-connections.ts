@@ -1,6 +1,6 @@
 /**
- * For pages from which something is connected in the browser. When the user comes back they are asked whether what has
- * arrived is theirs, and the page looks again.
+ * For pages where the user connects an outside account in the browser. When they come back, asks whether the new
+ * connection is theirs, and reloads the page.
  */
 import { useEffect, useRef } from "react";
 import { toast } from "sonner";
@@ -9,41 +9,41 @@ import { bridge } from "../api/forward.ts";
 import { confirm } from "../ui/confirm.ts";
 import { cleanErrorMessage } from "../ui/error-text.ts";
 
-export function useArrivals(onConnected: () => void): void {
+export function useConfirmConnections(onConnected: () => void): void {
   const latest = useRef(onConnected);
   latest.current = onConnected;
   useEffect(() => {
-    const look = () => void settleArrivals().then((isAny) => isAny && latest.current());
-    // They may have looked at another page first.
-    look();
-    window.addEventListener("focus", look);
-    return () => window.removeEventListener("focus", look);
+    const check = () => void confirmShared().then((isAny) => isAny && latest.current());
+    // The user may have opened another page first.
+    check();
+    window.addEventListener("focus", check);
+    return () => window.removeEventListener("focus", check);
   }, []);
 }
 
-let settling: Promise<boolean> | undefined;
+let confirming: Promise<boolean> | undefined;
 
-/** Several cards of a page ask for the same. Answers whether something was connected. */
-function settleArrivals(): Promise<boolean> {
-  settling ??= settle()
-    // The page itself tells what can't be reached.
+/** Shared, because several cards of a page ask at the same time. Returns whether something was connected. */
+function confirmShared(): Promise<boolean> {
+  confirming ??= confirmAll()
+    // The page shows connection errors itself.
     .catch(() => false)
     .finally(() => {
-      settling = undefined;
+      confirming = undefined;
     });
-  return settling;
+  return confirming;
 }
 
-async function settle(): Promise<boolean> {
+async function confirmAll(): Promise<boolean> {
   const reply = await bridge.auth.arrivals();
   let isAny = false;
   for (const arrival of reply.ok ? reply.arrivals : []) {
-    if (await settleOne(arrival)) isAny = true;
+    if (await confirmConnection(arrival)) isAny = true;
   }
   return isAny;
 }
 
-async function settleOne({ id, what, whose }: Arrival): Promise<boolean> {
+async function confirmConnection({ id, what, whose }: Arrival): Promise<boolean> {
   const isOwn = await confirm({
     title: `${what}?`,
     body: `It belongs to ${whose}. Say yes only if that is you: somebody else at this computer could have signed in instead.`,

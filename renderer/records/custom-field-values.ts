@@ -1,4 +1,4 @@
-/** The values of an account's own fields in the rows of lists: JSON text or an object, from field key to value. */
+/** Values of custom fields. Rows of lists hold them as JSON text or as an object, by field key. */
 import type { CustomField } from "../../bridge/contract/tags.ts";
 import type { FieldType } from "../../domain/api/tags.ts";
 import { readTypedNumber } from "../../domain/typed.ts";
@@ -8,19 +8,19 @@ type Values = Record<string, unknown>;
 
 const readValues = new WeakMap<object, Values>();
 
-/** A record's value for one of the account's own fields, or null. */
+/** Returns null if the record has no value for the field. */
 export function readCustomFieldValue(record: object, fieldKey: string): unknown {
   const values = valuesOf(record);
   return Object.hasOwn(values, fieldKey) ? values[fieldKey] : null;
 }
 
-/** The record with some of its values as they were just stored. */
+/** Returns the record with newly saved values. */
 export const withCustomFieldValues = <R extends object>(record: R, values: Values): R => ({
   ...record,
   custom_field_values: JSON.stringify({ ...valuesOf(record), ...values }),
 });
 
-/** Each row is parsed once. */
+/** Parses each row once. */
 function valuesOf(record: object): Values {
   let values = readValues.get(record);
   if (!values) {
@@ -39,7 +39,7 @@ function parsed(stored: unknown): Values {
   }
 }
 
-/** What is stored of a typed text; null for what is no number in a field for numbers. "1.50" is the same as 1.5. */
+/** The value to store for a typed text. Null if a number field has other text. "1.50" is stored as "1.5". */
 export function customFieldValueIn(text: string, type: FieldType): string | null {
   if (type !== "number") return text;
   if (!text.trim()) return "";
@@ -48,13 +48,13 @@ export function customFieldValueIn(text: string, type: FieldType): string | null
 }
 
 /**
- * The text in which `customFieldValueIn` finds a stored value again. A number that is stored as a visitor of a form wrote it
- * stays as it is.
+ * The text to edit for a stored value. Visitors of forms may have stored numbers in another form, which stay as they
+ * are.
  */
 export const customFieldInput = (value: string, type: FieldType): string =>
   type === "number" && String(Number(value)) === value ? withClearPoint(value) : value;
 
-/** As a cell shows it: a date without its time. */
+/** The text of a table cell. Dates are shown without their time. */
 export function customFieldCellText(
   { field_type }: Pick<CustomField, "field_type">,
   value: unknown,
@@ -65,7 +65,7 @@ export function customFieldCellText(
 
 export type SortDirection = "asc" | "desc";
 
-/** What a list sorted by one of the account's own fields compares; null for a blank. */
+/** The value to sort by. Null for an empty field. */
 export function customFieldSortValue(record: object, fieldKey: string): number | string | null {
   const value = readCustomFieldValue(record, fieldKey);
   const text = value == null ? "" : String(value).trim();
@@ -76,10 +76,10 @@ export function customFieldSortValue(record: object, fieldKey: string): number |
 
 type SortValue = ReturnType<typeof customFieldSortValue>;
 
-/** Numbers by value, texts by their letters, blanks last in both directions. */
+/** Sorts numbers by value, texts by alphabet, and empty values always last. */
 export function compareSortValues(a: SortValue, b: SortValue, direction: SortDirection): number {
   if (a === null || b === null) return Number(a === null) - Number(b === null);
-  const [one, other] = typeof a === typeof b ? [a, b] : [String(a), String(b)];
-  if (one === other) return 0;
-  return one < other === (direction === "asc") ? -1 : 1;
+  const [first, second] = typeof a === typeof b ? [a, b] : [String(a), String(b)];
+  if (first === second) return 0;
+  return first < second === (direction === "asc") ? -1 : 1;
 }
