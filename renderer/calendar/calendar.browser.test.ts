@@ -14,7 +14,7 @@ const at = (local: string) => new Date(`${local}:00-05:00`).toISOString();
 const entry = (id: string, title: string, start: string, end: string | null) =>
   ({ id, title, kind: "event", due_at: at(start), end_at: end && at(end), is_done: 0 }) as Task;
 
-/** A calendar that remembers, in the week before the clocks change. */
+/** Opens a calendar whose changes are stored, in the week before the clocks change. */
 async function openCalendar(tasks: Task[], timezoneId = "America/Toronto") {
   const stored = new Map(tasks.map((task) => [task.id, task]));
   const writes: object[] = [];
@@ -69,23 +69,23 @@ async function openCalendar(tasks: Task[], timezoneId = "America/Toronto") {
   await page.clock.install({ time: at("2027-03-10T08:00") });
   await page.evaluate("location.hash = '#/tasks'");
   const chip = (name: string) => page.getByRole("button", { name, exact: false });
-  const slot = (place: string) => page.locator(`[data-place="${place}"]`);
+  const slot = (key: string) => page.locator(`[data-slot="${key}"]`);
   await chip(tasks[0]?.title ?? "")
     .first()
     .waitFor();
   return { page, chip, slot, writes, stored };
 }
 
-test("an appointment is carried by mouse and by keyboard, and stretched, while all others stay", async () => {
+test("an appointment can be dragged by mouse and keyboard, and made longer, while the others stay", async () => {
   const { page, chip, slot, writes } = await openCalendar([
     entry("a", "Site visit", "2027-03-10T10:15", "2027-03-10T12:15"),
     entry("b", "Veneer panels", "2027-03-10T10:30", "2027-03-10T12:00"),
   ]);
-  // Taken up at its lower end, where other hours lie under the pointer.
+  // Grab the entry at its lower end, where the pointer is over a later hour.
   await chip("Site visit").hover({ position: { x: 30, y: 100 } });
   const [from, to, held] = await Promise.all(
-    [slot("2027-03-10|10"), slot("2027-03-12|13"), chip("Site visit")].map((one) =>
-      one.boundingBox(),
+    [slot("2027-03-10|10"), slot("2027-03-12|13"), chip("Site visit")].map((element) =>
+      element.boundingBox(),
     ),
   );
   await page.mouse.down();
@@ -93,7 +93,7 @@ test("an appointment is carried by mouse and by keyboard, and stretched, while a
   await page.mouse.move(x + (to?.x ?? 0) - (from?.x ?? 0), y + (to?.y ?? 0) - (from?.y ?? 0) + 5, {
     steps: 5,
   });
-  await page.locator('[data-place="2027-03-12|13"][data-target]').waitFor();
+  await page.locator('[data-slot="2027-03-12|13"][data-target]').waitFor();
   await page.mouse.up();
   await expect.poll(() => writes.length).toBe(1);
   expect(writes[0]).toEqual({
@@ -126,7 +126,7 @@ test("an appointment is carried by mouse and by keyboard, and stretched, while a
   ]);
 });
 
-test("let go in haste, an entry lands under the pointer, though nothing was drawn there yet", async () => {
+test("after a fast movement, an entry is dropped under the pointer, even if it wasn't drawn there yet", async () => {
   const { page, chip, writes } = await openCalendar([
     entry("a", "Site visit", "2027-03-10T10:15", "2027-03-10T11:15"),
   ]);
@@ -135,24 +135,24 @@ test("let go in haste, an entry lands under the pointer, though nothing was draw
       const { x, y, width } = (element as Element).getBoundingClientRect();
       return { clientX: x + width / 2, clientY: y + 10 };
     };
-    const tell = (name: string, place: object) =>
+    const dispatch = (name: string, position: object) =>
       chip.dispatchEvent(
-        new PointerEvent(name, { ...place, bubbles: true, isPrimary: true, pointerId: 1 }),
+        new PointerEvent(name, { ...position, bubbles: true, isPrimary: true, pointerId: 1 }),
       );
     const start = centreOf(chip);
-    tell("pointerdown", start);
-    tell("pointermove", { ...start, clientX: start.clientX + 10 });
+    dispatch("pointerdown", start);
+    dispatch("pointermove", { ...start, clientX: start.clientX + 10 });
     await new Promise((drawn) => setTimeout(drawn, 100));
-    const end = centreOf(document.querySelector('[data-place="2027-03-12|13"]'));
+    const end = centreOf(document.querySelector('[data-slot="2027-03-12|13"]'));
     const lower = { ...end, clientY: end.clientY + 14 };
-    tell("pointermove", lower);
-    tell("pointerup", lower);
+    dispatch("pointermove", lower);
+    dispatch("pointerup", lower);
   });
   await expect.poll(() => writes).toMatchObject([{ id: "a", due_at: at("2027-03-12T13:15") }]);
   await page.locator("[data-target]").waitFor({ state: "detached" });
 });
 
-test("whole days stand on each of theirs, and are carried from any of them", async () => {
+test("an entry of whole days is shown on each of them, and can be dragged from any", async () => {
   const { page, slot, writes } = await openCalendar([
     entry("a", "Trade fair", "2027-03-09T00:00", "2027-03-12T00:00"),
   ]);
@@ -164,7 +164,7 @@ test("whole days stand on each of theirs, and are carried from any of them", asy
   await page.keyboard.press("Escape");
   await fairs.nth(1).focus();
   await lift(page);
-  await page.locator('[data-place="2027-03-10|allday"][data-target]').waitFor();
+  await page.locator('[data-slot="2027-03-10|allday"][data-target]').waitFor();
   await page.keyboard.press("ArrowRight");
   await page.keyboard.press("Enter");
   await expect
@@ -183,7 +183,7 @@ test("the first date of a series can be deleted alone", async () => {
   await expect.poll(() => writes).toEqual([{ id: "a", scope: "this" }]);
 });
 
-test("a single day shows the hours that the week showed, and makes way for the next one", async () => {
+test("the day view keeps the visible hours of the week view, and shows the next day after midnight", async () => {
   const { page, slot } = await openCalendar([entry("a", "Visit", "2027-03-10T10:00", null)]);
   const seven = async () => (await slot("2027-03-10|7").boundingBox())?.y ?? 0;
   const inWeek = await seven();
@@ -194,17 +194,17 @@ test("a single day shows the hours that the week showed, and makes way for the n
   await slot("2027-03-11|7").waitFor();
 });
 
-test("on a journey, a day stays the day that it is at home, and a time of day the moment", async () => {
+test("in another time zone, whole days keep their date, and times stay the same moment", async () => {
   const { chip, slot, writes, page } = await openCalendar(
     [
       entry("a", "Trade fair", "2027-03-11T00:00", null),
-      // When the next day begins in Tokyo.
+      // This is midnight in Tokyo.
       entry("b", "Call the bank", "2027-03-10T10:00", null),
       entry("c", "Measure the hall", "2027-03-10T12:00", "2027-03-10T13:00"),
     ],
     "Asia/Tokyo",
   );
-  // The call stands among the hours.
+  // The call is a time of day, so it is shown among the hours.
   expect(await slot("2027-03-11|allday").first().innerText()).toBe("Trade fair");
   expect(await chip("Call the bank").innerText()).toContain("12:00 AM");
 
@@ -226,7 +226,7 @@ test("on a journey, a day stays the day that it is at home, and a time of day th
     .toEqual({ id: "c", due_at: at("2027-03-10T13:00"), end_at: at("2027-03-10T14:00") });
 });
 
-test("of several dates of a series, the first goes last, since the next one takes over its id", async () => {
+test("of several dates of a series, the first is deleted last, because the next one takes over its id", async () => {
   const weekly = { recurrence: "weekly", recurrence_root: "a" } as const;
   const next = entry("b", "Market stall", "2027-03-18T09:00", null);
   const projected = { ...next, ...weekly, is_virtual: true, root_id: "a" };
@@ -239,7 +239,7 @@ test("of several dates of a series, the first goes last, since the next one take
   await dates.first().click();
   await dates.last().click();
   const remove = page.getByRole("button", { name: "Delete", exact: true });
-  // Who thinks better of it has stored nothing, and still has both selected.
+  // After "Cancel" nothing is stored, and both are still selected.
   await remove.click();
   await page.getByRole("button", { name: "Cancel" }).click();
   expect(writes).toEqual([]);
@@ -254,7 +254,7 @@ test("of several dates of a series, the first goes last, since the next one take
     ]);
 });
 
-test("with Shift a run of the agenda is ticked, also at the boxes", async () => {
+test("Shift selects all rows between two clicks in the agenda, also on the checkboxes", async () => {
   const { page } = await openCalendar(
     ["Site visit", "Veneer panels", "Delivery"].map((title, n) =>
       entry(title, title, `2027-03-10T1${n}:00`, null),
@@ -266,7 +266,7 @@ test("with Shift a run of the agenda is ticked, also at the boxes", async () => 
   await page.getByLabel("Deselect Veneer panels").waitFor();
 });
 
-test("whoever finishes tasks by keyboard goes on with the next one", async () => {
+test("after completing a task by keyboard, the next one has the focus", async () => {
   const names = ["Call the bank", "Order oak", "Sweep"];
   const { page } = await openCalendar(
     names.map((name) => ({ ...entry(name, name, "2027-03-10T10:00", null), kind: "task" })),
@@ -279,7 +279,7 @@ test("whoever finishes tasks by keyboard goes on with the next one", async () =>
     .toBe("Sweep");
 });
 
-test("what begins at an hour ends at one, also on a later day or at midnight", async () => {
+test("an entry that begins at a time also ends at one, even on a later day or at midnight", async () => {
   const { page, chip, writes } = await openCalendar([
     entry("a", "Course", "2027-03-10T09:00", "2027-03-10T17:00"),
   ]);
@@ -297,7 +297,7 @@ test("what begins at an hour ends at one, also on a later day or at midnight", a
   }
 });
 
-test("before a deletion it is asked what becomes of the copy in Outlook, by that name", async () => {
+test("before a task is deleted, the user can choose to delete its copy in Outlook, too", async () => {
   const { page, chip, writes } = await openCalendar([
     entry("a", "Course", "2027-03-10T09:00", "2027-03-10T17:00"),
   ]);
@@ -308,7 +308,7 @@ test("before a deletion it is asked what becomes of the copy in Outlook, by that
   await expect.poll(() => writes).toEqual([{ id: "a" }]);
 });
 
-test("what loses its date says where it stands from then on", async () => {
+test("when an entry loses its date, a message says where to find it", async () => {
   const { page, chip } = await openCalendar([
     entry("a", "Course", "2027-03-10T09:00", "2027-03-10T17:00"),
   ]);
@@ -319,7 +319,7 @@ test("what loses its date says where it stands from then on", async () => {
   await page.getByText("Without a date it stands in the agenda, under “No date”.").waitFor();
 });
 
-test("nothing is saved without the day that was meant and can't be read", async () => {
+test("a date that can't be read keeps the form from being saved", async () => {
   const { page, chip, writes } = await openCalendar([
     entry("a", "Course", "2027-03-10T09:00", "2027-03-10T17:00"),
   ]);
@@ -330,14 +330,14 @@ test("nothing is saved without the day that was meant and can't be read", async 
   await expect.poll(() => starts.getAttribute("aria-invalid")).toBe("true");
   await starts.fill("");
   await starts.press("Enter");
-  // One press is enough, though the form is lower with a day.
+  // One click must be enough, even though the form becomes lower when the date is read.
   await starts.click();
   await page.keyboard.type("Mar 10 8am");
   await page.getByRole("button", { name: "Save changes" }).click({ delay: 100 });
   await expect.poll(() => writes).toMatchObject([{ id: "a", due_at: at("2027-03-10T08:00") }]);
 });
 
-test("an appointment that a colleague has moved meanwhile is moved on only when asked for again", async () => {
+test("an appointment that a colleague has moved in the meantime is only moved after saving again", async () => {
   const visit = entry("a", "Site visit", "2027-03-10T10:15", "2027-03-10T12:15");
   const { page, chip, writes, stored } = await openCalendar([visit]);
   await chip("Site visit").click();
@@ -352,13 +352,13 @@ test("an appointment that a colleague has moved meanwhile is moved on only when 
   await expect.poll(() => writes).toMatchObject([{ id: "a", due_at: at("2027-03-11T09:00") }]);
 });
 
-test("what a colleague has moved meanwhile can be put off from where it stands now", async () => {
+test("a task that a colleague has moved in the meantime can be snoozed from its new time", async () => {
   const visit = entry("a", "Site visit", "2027-03-10T10:15", null);
   const { page, writes, stored } = await openCalendar([visit]);
   await page.getByRole("button", { name: "Agenda" }).click();
   const row = page.getByRole("group", { name: "Site visit" });
   await row.waitFor();
-  const putOff = async () => {
+  const snooze = async () => {
     await row.hover();
     await page.getByRole("button", { name: "Snooze" }).click();
     await page.getByRole("button", { name: "Custom…" }).click();
@@ -366,14 +366,14 @@ test("what a colleague has moved meanwhile can be put off from where it stands n
     await page.getByRole("button", { name: "Snooze until" }).click();
   };
   stored.set("a", { ...visit, due_at: at("2027-03-10T14:00") });
-  await putOff();
+  await snooze();
   await page.getByText('Somebody else has moved "Site visit" in the meantime.').waitFor();
   expect(writes).toEqual([]);
-  await putOff();
+  await snooze();
   await expect.poll(() => writes).toHaveLength(1);
 });
 
-test("notes that a colleague has written meanwhile are shown before they are replaced", async () => {
+test("notes that a colleague has written in the meantime are shown before they are replaced", async () => {
   const visit = entry("a", "Site visit", "2027-03-10T10:15", "2027-03-10T12:15");
   const { page, chip, writes, stored } = await openCalendar([visit]);
   await chip("Site visit").click();
@@ -387,7 +387,7 @@ test("notes that a colleague has written meanwhile are shown before they are rep
   await expect.poll(() => writes).toEqual([{ id: "a", notes: "Bring the drawings" }]);
 });
 
-test("what colleagues change shows within half a minute, but not while something is being dragged", async () => {
+test("changes by colleagues are shown within 30 seconds, but not while something is being dragged", async () => {
   const own = entry("a", "Site visit", "2027-03-10T10:15", "2027-03-10T12:15");
   const { page, chip, stored } = await openCalendar([own]);
   const moveTo = (start: string) => stored.set("a", { ...own, due_at: at(start), end_at: null });

@@ -1,4 +1,4 @@
-/** An entry of the calendar that can be opened, and carried to another place by mouse or keyboard. */
+/** An entry in the calendar. It can be opened, and dragged by mouse or keyboard. */
 import "@fontsource-variable/hanken-grotesk/wght-italic.css";
 import "./chips.css";
 import { useDraggable } from "@dnd-kit/core";
@@ -7,7 +7,7 @@ import { type CSSProperties, type KeyboardEvent, type ReactNode, useId } from "r
 import type { ShownTask } from "../records/projected-task.ts";
 import { colourOf, startLabel } from "../tasks/index.ts";
 import { classes } from "../ui/classes.ts";
-import { goesOnFrom } from "./places.ts";
+import { startedBefore } from "./slots.ts";
 
 interface ChipLookProps {
   task: ShownTask;
@@ -17,7 +17,7 @@ interface ChipLookProps {
 }
 
 const lookOf = (task: ShownTask, style?: CSSProperties) => ({
-  // The colours of the kinds stand in the style sheet: hundreds of single ones would take their time.
+  // The style sheet colours each kind of entry, because hundreds of inline styles would be slow.
   style: task.color_id ? ({ "--chip": colourOf(task), ...style } as CSSProperties) : style,
   "data-kind": task.kind,
   "data-entry": task.id,
@@ -25,7 +25,7 @@ const lookOf = (task: ShownTask, style?: CSSProperties) => ({
   "data-projected": "is_virtual" in task ? "" : undefined,
 });
 
-/** The copy that follows the pointer. */
+/** The copy that follows the pointer while an entry is dragged. */
 export const FloatingChip = ({ task, className, style, children }: ChipLookProps) => (
   <div {...lookOf(task, style)} className={classes("hv-chip text-small shadow-float", className)}>
     {children}
@@ -33,11 +33,11 @@ export const FloatingChip = ({ task, className, style, children }: ChipLookProps
 );
 
 interface ChipProps extends ChipLookProps {
-  /** Without one where a card tells more. */
+  /** Missing in the month view, which shows a hover card instead. */
   title?: string;
-  /** On which it stands, where that may be a later one than its first. */
+  /** The day on which the chip is shown. An entry of several days has one on each of them. */
   day?: string;
-  /** It stands among the hours, by its own start. */
+  /** Whether the chip is shown among the hours, at its start time. */
   isTimed?: boolean;
   onSelect: (task: ShownTask) => void;
   onKeyDown?: (event: KeyboardEvent) => void;
@@ -46,10 +46,10 @@ interface ChipProps extends ChipLookProps {
 export function Chip(props: ChipProps) {
   const { task, className, style, children, title, day, isTimed, onSelect, onKeyDown } = props;
   const isProjected = "is_virtual" in task;
-  // Nothing is stored that could be moved, or it begins elsewhere.
-  const isFixed = isProjected || (day !== undefined && goesOnFrom(task, day));
+  // A projected date is not stored, so it can't be moved. An entry that began earlier is dragged from its first day.
+  const isFixed = isProjected || (day !== undefined && startedBefore(task, day));
   const { setNodeRef, attributes, listeners, isDragging } = useDraggable({
-    // What takes several days has a chip on each.
+    // Not the task's id, because an entry of several days has a chip on each of them.
     id: useId(),
     disabled: isFixed,
     data: { task, minutes: isTimed ? new Date(task.due_at ?? 0).getMinutes() : undefined },
@@ -86,7 +86,7 @@ export const RepeatMark = ({ task }: { task: ShownTask }) =>
     <Repeat size={11} aria-label="Repeats" className="mr-1 inline-block shrink-0 align-[-1px]" />
   );
 
-/** The start, which loses AM or PM where there is hardly any room. */
+/** Hides AM or PM if the chip is very narrow. */
 export function ChipStart({ task }: { task: ShownTask }) {
   const [, time, half] = /^(.*?)(\s?[ap]\.?m\.?)?$/i.exec(startLabel(task)) ?? [];
   return (

@@ -1,6 +1,6 @@
 /**
- * Carrying entries to other places of the calendar. A week has hundreds of places: they are elements with
- * `data-place`, found as the browser finds what lies under the pointer, so that none is drawn again for a drag.
+ * Drags entries to other slots of the calendar. A week has hundreds of slots. They are plain elements with `data-slot`,
+ * which are looked up at the pointer's position, so that React doesn't render them again during a drag.
  */
 import {
   type Active,
@@ -21,17 +21,17 @@ import type { ShownTask } from "../records/projected-task.ts";
 import { localDateKey } from "../tasks/index.ts";
 import { dateInWords } from "../ui/dates.ts";
 import {
-  hourPlace,
-  isAllDayPlace,
+  hourSlot,
+  isAllDaySlot,
   neighbourOf,
   rescheduledTimes,
-  startOfPlace,
+  startOfSlot,
   type Times,
-} from "./places.ts";
+} from "./slots.ts";
 
 interface CalendarDragProps {
   onReschedule: (task: ShownTask, times: Times) => void;
-  /** The copy that follows the pointer. */
+  /** Draws the copy that follows the pointer. */
   renderCopy: (task: ShownTask) => ReactNode;
   children: ReactNode;
 }
@@ -40,26 +40,24 @@ type Collision = Parameters<CollisionDetection>[0];
 
 export function CalendarDrag(props: CalendarDragProps) {
   const { onReschedule, renderCopy, children } = props;
-  const [carried, setCarried] = useState<ShownTask | null>(null);
-  /** Over which place it is. */
+  const [dragged, setDragged] = useState<ShownTask | null>(null);
   const target = useRef<string | null>(null);
-  /** The day on which it was taken up. */
-  const from = useRef<string | undefined>(undefined);
-  /** Where it was drawn last. */
-  const drawn = useRef<Collision | null>(null);
-  const released = useReleasedPointer();
+  /** The day from which an entry of several days is dragged. */
+  const draggedFrom = useRef<string | undefined>(undefined);
+  const lastCollision = useRef<Collision | null>(null);
+  const released = useLastPointerUp();
   const sensors = useSensors(
-    // A shorter press opens the entry.
+    // After a shorter movement it is a click, which opens the entry.
     useSensor(PointerSensor, { activationConstraint: { distance: 4 } }),
     useSensor(KeyboardSensor, {
       coordinateGetter(event) {
         const next = target.current && neighbourOf(target.current, event.code);
-        const place = next && elementOf(next)?.getBoundingClientRect();
-        if (!place) return undefined;
+        const rect = next && elementOf(next)?.getBoundingClientRect();
+        if (!rect) return undefined;
         event.preventDefault();
-        // At once, since the next key may come before the next draw.
+        // Don't wait for `onDragOver`, because the next key may be pressed before it.
         moveTo(next);
-        return { x: place.left, y: place.top };
+        return { x: rect.left, y: rect.top };
       },
       scrollBehavior: "auto",
       keyboardCodes: {
@@ -70,38 +68,40 @@ export function CalendarDrag(props: CalendarDragProps) {
     }),
   );
 
-  function moveTo(place: string | null) {
+  function moveTo(slot: string | null) {
     if (target.current) elementOf(target.current)?.removeAttribute("data-target");
-    if (place) elementOf(place)?.setAttribute("data-target", "");
-    target.current = place;
+    if (slot) elementOf(slot)?.setAttribute("data-target", "");
+    target.current = slot;
   }
   function start({ active, activatorEvent }: DragStartEvent) {
     const task = taskOf(active);
-    const around = (activatorEvent.target as Element).closest<HTMLElement>("[data-place]");
+    const around = (activatorEvent.target as Element).closest<HTMLElement>("[data-slot]");
     const due = new Date(task.due_at ?? 0);
-    const place = around?.dataset.place ?? hourPlace(localDateKey(due), due.getHours());
-    from.current = around ? place.split("|")[0] : undefined;
-    drawn.current = null;
-    setCarried(task);
-    moveTo(place);
+    const slot = around?.dataset.slot ?? hourSlot(localDateKey(due), due.getHours());
+    draggedFrom.current = around ? slot.split("|")[0] : undefined;
+    lastCollision.current = null;
+    setDragged(task);
+    moveTo(slot);
   }
   function drop({ active, activatorEvent }: DragEndEvent) {
     const pointer = activatorEvent instanceof PointerEvent && released.current;
-    // Who lets go in haste is ahead of the last draw.
-    const place =
-      pointer && drawn.current ? placeOnRelease(drawn.current, pointer) : target.current;
+    // After a fast movement, the pointer is already beyond the last collision.
+    const slot =
+      pointer && lastCollision.current
+        ? slotOnRelease(lastCollision.current, pointer)
+        : target.current;
     const task = taskOf(active);
-    const times = place && rescheduledTimes(task, place, from.current);
+    const times = slot && rescheduledTimes(task, slot, draggedFrom.current);
     if (times) onReschedule(task, times);
     finish();
   }
   function finish() {
     moveTo(null);
-    setCarried(null);
+    setDragged(null);
   }
   const announcements: Announcements = {
     onDragStart: ({ active }) => `${taskOf(active).title} lifted.`,
-    onDragOver: () => (target.current ? placeInWords(target.current) : undefined),
+    onDragOver: () => (target.current ? slotInWords(target.current) : undefined),
     onDragEnd: () => "Dropped.",
     onDragCancel: () => "It stays where it was.",
   };
@@ -110,12 +110,12 @@ export function CalendarDrag(props: CalendarDragProps) {
     <DndContext
       sensors={sensors}
       collisionDetection={(collision) => {
-        drawn.current = collision;
-        const place = placeUnder(collision);
-        return place ? [{ id: place }] : [];
+        lastCollision.current = collision;
+        const slot = slotUnder(collision);
+        return slot ? [{ id: slot }] : [];
       }}
-      // The top row stays in sight: who aims at it doesn't mean the hours of the night.
-      autoScroll={{ canScroll: () => !(target.current && isAllDayPlace(target.current)) }}
+      // Don't scroll up to the first hours while the user aims at the all-day row, which is always visible.
+      autoScroll={{ canScroll: () => !(target.current && isAllDaySlot(target.current)) }}
       accessibility={{
         announcements,
         screenReaderInstructions: {
@@ -129,19 +129,19 @@ export function CalendarDrag(props: CalendarDragProps) {
       onDragCancel={finish}
     >
       {children}
-      <DragOverlay dropAnimation={null} className="hv-carried pointer-events-none">
-        {carried && renderCopy(carried)}
+      <DragOverlay dropAnimation={null} className="hv-dragged pointer-events-none">
+        {dragged && renderCopy(dragged)}
       </DragOverlay>
     </DndContext>
   );
 }
 
-const elementOf = (place: string) => document.querySelector<HTMLElement>(`[data-place="${place}"]`);
+const elementOf = (slot: string) => document.querySelector<HTMLElement>(`[data-slot="${slot}"]`);
 
 const taskOf = ({ data }: Active): ShownTask => data.current?.task;
 
-/** Where the pointer was let go last. It is heard before the drag ends. */
-function useReleasedPointer() {
+/** Returns the last `pointerup` event. It is captured, so that it is known when the drag ends. */
+function useLastPointerUp() {
   const released = useRef<PointerEvent | null>(null);
   useEffect(() => {
     const listen = (event: PointerEvent) => {
@@ -153,39 +153,39 @@ function useReleasedPointer() {
   return released;
 }
 
-function placeOnRelease(drawn: Collision, { clientX: x, clientY: y }: PointerEvent): string | null {
-  const { pointerCoordinates, collisionRect } = drawn;
+function slotOnRelease(last: Collision, { clientX: x, clientY: y }: PointerEvent): string | null {
+  const { pointerCoordinates, collisionRect } = last;
   const top = collisionRect.top + y - (pointerCoordinates?.y ?? y);
-  return placeUnder({
-    ...drawn,
+  return slotUnder({
+    ...last,
     pointerCoordinates: { x, y },
     collisionRect: { ...collisionRect, top },
   });
 }
 
-function placeInWords(place: string): string {
+function slotInWords(slot: string): string {
   const day = { weekday: "long", month: "long", day: "numeric" } as const;
-  const hour = place.split("|")[1];
+  const hour = slot.split("|")[1];
   const time = Number.isNaN(Number(hour ?? "-")) ? {} : ({ hour: "numeric" } as const);
-  return dateInWords(startOfPlace(place), { ...day, ...time });
+  return dateInWords(startOfSlot(slot), { ...day, ...time });
 }
 
-/** What lies under the pointer, or under the corner of what is carried by keyboard; not what is scrolled away. */
-function placeUnder({ active, pointerCoordinates, collisionRect }: Collision): string | null {
+/** Returns the visible slot under the pointer. During a drag by keyboard, this is the slot under the entry's corner. */
+function slotUnder({ active, pointerCoordinates, collisionRect }: Collision): string | null {
   const { x, y } = pointerCoordinates ?? { x: collisionRect.left + 8, y: collisionRect.top + 8 };
   const found = document.elementsFromPoint(x, y) as HTMLElement[];
-  const element = found.find(({ dataset }) => dataset.place);
-  const place = element?.dataset.place;
-  if (!place) return null;
+  const element = found.find(({ dataset }) => dataset.slot);
+  const slot = element?.dataset.slot;
+  if (!slot) return null;
   const minutes: number | undefined = active.data.current?.minutes;
-  if (!pointerCoordinates || minutes === undefined) return place;
-  return placeOfStart(place, element.getBoundingClientRect(), collisionRect.top, minutes);
+  if (!pointerCoordinates || minutes === undefined) return slot;
+  return slotOfStart(slot, element.getBoundingClientRect(), collisionRect.top, minutes);
 }
 
-/** Long entries are taken up anywhere: not the hour under the pointer counts, but the one in which they now begin. */
-function placeOfStart(place: string, slot: DOMRect, top: number, minutes: number): string {
-  const [day = "", hour] = place.split("|");
-  if (Number.isNaN(Number(hour))) return place;
-  const hours = (top - slot.top) / slot.height - minutes / 60;
-  return hourPlace(day, Math.min(23, Math.max(0, Number(hour) + Math.round(hours))));
+/** A long entry can be grabbed anywhere. So not the hour under the pointer counts, but that of the entry's start. */
+function slotOfStart(slot: string, rect: DOMRect, top: number, minutes: number): string {
+  const [day = "", hour] = slot.split("|");
+  if (Number.isNaN(Number(hour))) return slot;
+  const hours = (top - rect.top) / rect.height - minutes / 60;
+  return hourSlot(day, Math.min(23, Math.max(0, Number(hour) + Math.round(hours))));
 }

@@ -1,40 +1,40 @@
-/** Where the appointments of a day stand in its column: what overlaps stands side by side. */
+/** Positions the timed entries of a day. Entries that overlap are shown side by side. */
 import { HOUR_MS } from "../../domain/durations.ts";
 import type { ShownTask } from "../records/projected-task.ts";
-import { wallLength } from "../tasks/index.ts";
+import { clockDuration } from "../tasks/index.ts";
 
-/** Shown for what has no end. */
-const USUAL_LENGTH = 0.75;
-const SHORTEST = 0.5;
+/** The height of an entry without an end, in hours. */
+const DEFAULT_HOURS = 0.75;
+const MIN_HOURS = 0.5;
 
 export interface LaidOutChip {
   task: ShownTask;
-  /** In pixels. */
+  /** In pixels, as is `height`. */
   top: number;
   height: number;
-  /** Of the column's width. */
+  /** In percent of the day's column, as is `widthPct`. */
   leftPct: number;
   widthPct: number;
 }
 
-/** All of a day share one width, so that the eye finds its columns again. */
+/** All entries of a day get the same width, so that their columns line up. */
 export function layoutTimedEvents(tasks: readonly ShownTask[], hourHeight: number): LaidOutChip[] {
   const timed = tasks.flatMap((task) =>
     task.due_at ? [{ task, start: Date.parse(task.due_at) }] : [],
   );
   timed.sort((a, b) => a.start - b.start);
-  /** When the last chip of each column ends. */
+  /** The end of the last entry in each column. */
   const ends: number[] = [];
-  const placed = timed.map(({ task, start }) => {
-    const end = task.end_at ? Date.parse(task.end_at) : start + USUAL_LENGTH * HOUR_MS;
+  const inColumns = timed.map(({ task, start }) => {
+    const end = task.end_at ? Date.parse(task.end_at) : start + DEFAULT_HOURS * HOUR_MS;
     const free = ends.findIndex((last) => last <= start);
     const column = free < 0 ? ends.length : free;
     ends[column] = end;
     return { task, start, end, column };
   });
-  return placed.map(({ task, start, end, column }) => {
+  return inColumns.map(({ task, start, end, column }) => {
     const date = new Date(start);
-    const hours = Math.max(SHORTEST, wallLength(date, new Date(end)) / HOUR_MS);
+    const hours = Math.max(MIN_HOURS, clockDuration(date, new Date(end)) / HOUR_MS);
     return {
       task,
       top: (date.getHours() + date.getMinutes() / 60) * hourHeight,

@@ -2,7 +2,7 @@ import { expect, test } from "vitest";
 import type { ShownTask } from "../records/projected-task.ts";
 import { groupTasksByDay, isAllDayTask, timeSpan } from "../tasks/index.ts";
 import { layoutTimedEvents } from "./layout.ts";
-import { rescheduledTimes, stretchedTimes } from "./places.ts";
+import { rescheduledTimes, resizedTimes } from "./slots.ts";
 
 const utc = (local?: string) => (local ? new Date(local).toISOString() : null);
 const entry = (start: string, end?: string) =>
@@ -14,7 +14,7 @@ const at = (start: string, end?: string) => entry(`${day}T${start}`, end && `${d
 
 test.each<[string, ShownTask[], [top: number, height: number, left: number, width: number][]]>([
   [
-    "two that overlap share the width",
+    "two entries that overlap share the width",
     [at("09:00", "10:00"), at("09:30", "10:30")],
     [
       [9, 1, 0, 50],
@@ -22,7 +22,7 @@ test.each<[string, ShownTask[], [top: number, height: number, left: number, widt
     ],
   ],
   [
-    "one that begins as the other ends takes its column",
+    "an entry that begins when another ends uses the same column",
     [at("09:00", "10:00"), at("10:00", "11:00")],
     [
       [9, 1, 0, 100],
@@ -30,7 +30,7 @@ test.each<[string, ShownTask[], [top: number, height: number, left: number, widt
     ],
   ],
   [
-    "once three overlap, all of the day keep to three columns",
+    "if three entries overlap, all entries of the day are in three columns",
     [at("14:00", "15:00"), at("09:00", "12:00"), at("10:00", "11:00"), at("10:30", "10:40")],
     [
       [9, 3, 0, 33],
@@ -40,7 +40,7 @@ test.each<[string, ShownTask[], [top: number, height: number, left: number, widt
     ],
   ],
   [
-    "over midnight it runs on below, and without an end it takes three quarters of an hour",
+    "an entry over midnight continues below, and one without an end takes 45 minutes",
     [entry(`${day}T23:30`, "2027-03-10T01:30"), at("08:00")],
     [
       [8, 0.75, 0, 100],
@@ -48,7 +48,7 @@ test.each<[string, ShownTask[], [top: number, height: number, left: number, widt
     ],
   ],
   [
-    "in the night in which an hour is missing, it ends where the clock does",
+    "in the night in which an hour is skipped, the height follows the clock",
     [entry("2027-03-14T01:00", "2027-03-14T04:00")],
     [[1, 3, 0, 100]],
   ],
@@ -62,8 +62,9 @@ test.each<[string, ShownTask[], [top: number, height: number, left: number, widt
   expect(laidOut).toEqual(places);
 });
 
-test("a week of forty entries has each of them once, on its own day, also when the clocks change", () => {
-  // From Thursday to Wednesday, six a day, one of them for the day alone, and four more over midnight.
+test("in a week of forty entries, each is shown once and on its own day, even if the clocks change", () => {
+  // Six days from Thursday on, with six entries each. One of them has no time. Four more entries end just before
+  // midnight.
   const days = Array.from({ length: 6 }, (_, n) => `2027-03-${11 + n}`);
   const tasks = days.flatMap((day) => [
     entry(`${day}T00:00`),
@@ -96,7 +97,7 @@ test.each([
   ]);
 });
 
-test("dropped where it was, an entry stays; on its day's top row it takes the day alone", () => {
+test("an entry dropped on its own slot doesn't change, and on the all-day row it loses its time", () => {
   const task = entry("2027-03-09T14:15", "2027-03-09T15:00");
   expect(rescheduledTimes(task, "2027-03-09")).toBeNull();
   expect(rescheduledTimes(task, "2027-03-09|14")).toBeNull();
@@ -105,7 +106,7 @@ test("dropped where it was, an entry stays; on its day's top row it takes the da
   expect(rescheduledTimes(alone, "2027-03-09|allday")).toBeNull();
 });
 
-test("whole days show on each of theirs, and keep their number when they are dragged from any", () => {
+test("an entry of whole days is shown on each of them, and keeps its length when it is dragged from any", () => {
   // The clocks change on the 14th.
   const fair = entry("2027-03-12T00:00", "2027-03-15T00:00");
   const period = { from: new Date("2027-03-13T00:00"), to: new Date("2027-03-20T23:59") };
@@ -122,18 +123,18 @@ test("whole days show on each of theirs, and keep their number when they are dra
   expect(timeSpan(entry("2027-03-12T00:00", "2027-03-12T00:00"))).toBe("All day");
 });
 
-test("an end is pulled in quarters of an hour, and never before the start", () => {
+test("the end moves in steps of 15 minutes, and never before the start", () => {
   const task = entry("2027-11-07T00:30", "2027-11-07T03:00");
-  expect(local(stretchedTimes(task, 40)?.end_at ?? null)).toBe("2027-11-07 03:45:00");
-  expect(local(stretchedTimes(task, -500)?.end_at ?? null)).toBe("2027-11-07 00:45:00");
-  expect(stretchedTimes(task, 5)).toBeNull();
-  expect(stretchedTimes(entry("2027-11-07T00:30"), 30)).toBeNull();
+  expect(local(resizedTimes(task, 40)?.end_at ?? null)).toBe("2027-11-07 03:45:00");
+  expect(local(resizedTimes(task, -500)?.end_at ?? null)).toBe("2027-11-07 00:45:00");
+  expect(resizedTimes(task, 5)).toBeNull();
+  expect(resizedTimes(entry("2027-11-07T00:30"), 30)).toBeNull();
 });
 
 test.each([
   [at("22:00", "23:00"), "10:00 PM – 11:00 PM"],
   [entry(`${day}T22:00`, "2027-03-10T06:00"), "10:00 PM – 6:00 AM"],
   [entry(`${day}T09:00`, "2027-03-11T17:00"), "9:00 AM – Mar 11, 5:00 PM"],
-])("an end that is days away tells its date", (task, text) => {
+])("the end is shown with its date if it is a day or more away", (task, text) => {
   expect(timeSpan(task).replace(/\s/g, " ")).toBe(text);
 });

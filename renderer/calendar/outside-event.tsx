@@ -1,4 +1,4 @@
-/** An event of Google Calendar or Outlook, which opens there. */
+/** An event of Google Calendar or Outlook. A click opens it there. */
 import type { GoogleCalendarEvent } from "../../domain/api/calendar.ts";
 
 export function OutsideEvent({ event }: { event: GoogleCalendarEvent }) {

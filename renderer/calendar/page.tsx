@@ -1,4 +1,3 @@
-/** The calendar: a day, a week or a month of tasks, events and meetings. */
 import { CalendarCheck } from "lucide-react";
 import { useCallback, useState } from "react";
 import { ListPrimaryAction } from "../records/list/buttons.tsx";
@@ -23,7 +22,7 @@ import { TimeGrid } from "./grid/time-grid.tsx";
 import { MONTH_CHIP_CLASS, MonthChipFace } from "./month/chip.tsx";
 import { MonthGrid } from "./month/grid.tsx";
 import { CALENDAR_VIEWS, type CalendarView, calendarWindow, daysOf } from "./period.ts";
-import { hourPlace, startOfPlace, stretchedTimes } from "./places.ts";
+import { hourSlot, resizedTimes, startOfSlot } from "./slots.ts";
 import { CalendarToolbar } from "./toolbar.tsx";
 import { useCalendar } from "./use-calendar.ts";
 import { useEntryDialogs } from "./use-entry-dialogs.tsx";
@@ -40,25 +39,25 @@ export function CalendarPage() {
   const [view, setView] = useState(storedView);
   const now = useNow();
   const todayKey = localDateKey(now);
-  // Null while it is today, so that a window left open overnight shows the new day.
-  const [chosen, setChosen] = useState<Date | null>(null);
-  const cursor = chosen ?? now;
+  // Null means today, so that a window that stays open overnight shows the new day.
+  const [chosenDay, setChosenDay] = useState<Date | null>(null);
+  const cursor = chosenDay ?? now;
   const period = calendarWindow(view, cursor);
   const calendar = useCalendar(period);
-  const { open, remove, begin, dialogs } = useEntryDialogs();
+  const { open, remove, openNew, dialogs } = useEntryDialogs();
 
   const { reschedule } = calendar;
-  const stretch = useCallback(
+  const resize = useCallback(
     (task: ShownTask, minutes: number) => {
-      const times = stretchedTimes(task, minutes);
+      const times = resizedTimes(task, minutes);
       if (times) reschedule(task, times);
     },
     [reschedule],
   );
-  const beginTask = useCallback((time: string) => begin("task", time), [begin]);
+  const newTask = useCallback((time: string) => openNew("task", time), [openNew]);
   const entries = {
     tasksByDate: calendar.tasksByDate,
-    externalByDate: calendar.externalByDate,
+    outsideEventsByDate: calendar.outsideEventsByDate,
     todayKey,
     onOpen: open,
     onDelete: remove,
@@ -76,7 +75,7 @@ export function CalendarPage() {
       <ListPrimaryAction icon={CalendarCheck} onClick={book}>
         <span className="max-md:sr-only">Book a meeting</span>
       </ListPrimaryAction>
-      <NewEntryButtons onNew={begin} />
+      <NewEntryButtons onNew={openNew} />
     </>
   );
   return (
@@ -97,7 +96,7 @@ export function CalendarPage() {
       <CalendarToolbar
         view={view}
         cursor={cursor}
-        onCursor={(day) => setChosen(localDateKey(day) === todayKey ? null : day)}
+        onCursor={(day) => setChosenDay(localDateKey(day) === todayKey ? null : day)}
         onView={(next) => {
           setView(next);
           localStorage.setItem(VIEW_KEY, next);
@@ -105,21 +104,16 @@ export function CalendarPage() {
       />
       <CalendarDrag
         onReschedule={reschedule}
-        renderCopy={(task) => <CarriedChip task={task} isMonth={view === "month"} />}
+        renderCopy={(task) => <DragPreview task={task} isMonth={view === "month"} />}
       >
         {view === "month" ? (
           <MonthGrid
             {...entries}
             cursor={cursor}
-            onNewHere={(day, kind) => begin(kind, startOfPlace(hourPlace(day, 9)).toISOString())}
+            onNewHere={(day, kind) => openNew(kind, startOfSlot(hourSlot(day, 9)).toISOString())}
           />
         ) : (
-          <TimeGrid
-            {...entries}
-            days={daysOf(period)}
-            onSlotClick={beginTask}
-            onStretch={stretch}
-          />
+          <TimeGrid {...entries} days={daysOf(period)} onSlotClick={newTask} onResize={resize} />
         )}
       </CalendarDrag>
       {dialogs}
@@ -127,7 +121,7 @@ export function CalendarPage() {
   );
 }
 
-/** In the sheet's corner, so that nothing moves for it. */
+/** Takes no room, so that nothing moves when it appears. */
 const LoadingTag = () => (
   <div aria-hidden="true" className="relative h-0">
     <span className="absolute top-3 right-3 z-30 flex h-6 animate-late items-center rounded-md bg-float px-2.5 text-second text-small shadow-float">
@@ -154,8 +148,8 @@ const NewEntryButtons = ({ onNew }: { onNew: (kind: (typeof TASK_KINDS)[number])
   </div>
 );
 
-/** What follows the pointer looks like what was taken up. */
-function CarriedChip({ task, isMonth }: { task: ShownTask; isMonth: boolean }) {
+/** Looks like the chip that is dragged. */
+function DragPreview({ task, isMonth }: { task: ShownTask; isMonth: boolean }) {
   if (isMonth) {
     return (
       <FloatingChip task={task} className={MONTH_CHIP_CLASS}>

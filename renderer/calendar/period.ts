@@ -1,4 +1,4 @@
-/** The days that a view of the calendar shows, and their name. Weeks begin on Sunday. */
+/** The period that a view of the calendar shows. Weeks begin on Sunday. */
 import {
   addDays,
   addMonths,
@@ -19,11 +19,11 @@ export type CalendarView = (typeof CALENDAR_VIEWS)[number];
 
 export interface Period {
   from: Date;
-  /** Its last moment. */
+  /** The last millisecond of the period. */
   to: Date;
 }
 
-/** A month takes the whole weeks that hold it. */
+/** A month begins and ends with a whole week. */
 export function calendarWindow(view: CalendarView, cursor: Date): Period {
   switch (view) {
     case "day":
@@ -37,7 +37,7 @@ export function calendarWindow(view: CalendarView, cursor: Date): Period {
 
 export const daysOf = ({ from, to }: Period): Date[] => eachDayOfInterval({ start: from, end: to });
 
-/** The cursor one view further, or back. */
+/** Moves the cursor by one day, week or month. */
 export function stepCursor(view: CalendarView, cursor: Date, step: 1 | -1): Date {
   if (view === "month") return addMonths(startOfMonth(cursor), step);
   return addDays(cursor, view === "week" ? 7 * step : step);

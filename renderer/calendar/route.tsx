@@ -1,4 +1,4 @@
-/** The calendar as a grid, or as a list where the address asks for it. */
+/** Shows the agenda for the address `?view=list`, otherwise the calendar. */
 import { AgendaPage } from "./agenda/page.tsx";
 import { CalendarPage } from "./page.tsx";
 import { useTasksView } from "./view-switch.tsx";

@@ -1,4 +1,3 @@
-/** Moves through time, and chooses how much of it shows. */
 import { ChevronLeft, ChevronRight } from "lucide-react";
 import { IconButton, SecondaryButton } from "../ui/button.tsx";
 import { SegmentedControl } from "../ui/choice.tsx";

@@ -1,11 +1,11 @@
-/** What the calendar shows of a period: the tasks stored, the dates of series, and the events of calendars elsewhere. */
+/** Loads the tasks of a period, the dates of repeating tasks, and the events of other calendars. */
 import { useEffect, useMemo } from "react";
 import type { GoogleCalendarEvent } from "../../domain/api/calendar.ts";
 import type { ProjectedOccurrence, Task } from "../../domain/api/tasks.ts";
 import { apiClient } from "../api/client.ts";
 import { listCache } from "../api/list-cache.ts";
 import { loadOrFallback } from "../records/partial-load.ts";
-import { groupTasksByDay, laterDaysOf, localDateKey } from "../tasks/index.ts";
+import { groupTasksByDay, laterDays, localDateKey } from "../tasks/index.ts";
 import { useLoad } from "../ui/use-load.ts";
 import { usePoll } from "../ui/use-poll.ts";
 import { useReturn } from "../ui/use-return.ts";
@@ -13,14 +13,14 @@ import type { Period } from "./period.ts";
 import { useReschedule } from "./use-reschedule.ts";
 
 interface Loaded {
-  /** All that are stored, whenever they are. */
+  /** The number of all stored tasks, not only those of the period. */
   count: number;
   tasks: Task[];
   occurrences: ProjectedOccurrence[];
   failed: string[];
 }
 
-const NOTHING: Loaded = { count: 0, tasks: [], occurrences: [], failed: [] };
+const EMPTY: Loaded = { count: 0, tasks: [], occurrences: [], failed: [] };
 const NO_EVENTS: GoogleCalendarEvent[] = [];
 
 export function useCalendar({ from, to }: Period) {
@@ -28,8 +28,8 @@ export function useCalendar({ from, to }: Period) {
   const load = useLoad(() => loadPeriod(span), [span.from, span.to], { keep: true });
   useFreshTasks(load.reload);
   const { value, reschedule } = useReschedule(load);
-  const { count, tasks, occurrences, failed } = value ?? NOTHING;
-  // The same period at each draw.
+  const { count, tasks, occurrences, failed } = value ?? EMPTY;
+  // The same object at each render, so that the maps below are only built when something changes.
   const period = useMemo(
     () => ({ from: new Date(span.from), to: new Date(span.to) }),
     [span.from, span.to],
@@ -39,14 +39,14 @@ export function useCalendar({ from, to }: Period) {
     [tasks, occurrences, period],
   );
 
-  const google = useLoad(() => googleEvents(span), [span.from, span.to], { keep: true });
-  const events = google.state === "loaded" && !google.error ? google.value : NO_EVENTS;
-  const externalByDate = useMemo(() => groupEventsByDay(events, period), [events, period]);
+  const outside = useLoad(() => loadOutsideEvents(span), [span.from, span.to], { keep: true });
+  const events = outside.state === "loaded" && !outside.error ? outside.value : NO_EVENTS;
+  const outsideEventsByDate = useMemo(() => groupEventsByDay(events, period), [events, period]);
 
   return {
     count: load.state === "loaded" ? count : "",
     tasksByDate,
-    externalByDate,
+    outsideEventsByDate,
     reschedule,
     loading: load.state === "loading" || (load.state === "loaded" && load.refreshing),
     failed: load.state === "failed" || (load.state === "loaded" && load.error) ? ["tasks"] : failed,
@@ -55,8 +55,8 @@ export function useCalendar({ from, to }: Period) {
 }
 
 /**
- * Loads again whoever wrote: a dialog of the page, one that the frame shows over it, or a drag; after many at once only
- * once. What colleagues have done and strangers booked shows within half a minute.
+ * Reloads the tasks after each change in this window. Many changes at once cause only one reload. Changes by colleagues
+ * and bookings by guests are shown within 30 seconds.
  */
 export function useFreshTasks(reload: () => void): void {
   useEffect(() => {
@@ -83,8 +83,8 @@ async function loadPeriod(span: { from: string; to: string }): Promise<Loaded> {
   return { count: all, tasks, occurrences, failed };
 }
 
-/** Without the account's own tasks, of which there are copies. */
-async function googleEvents({ from, to }: { from: string; to: string }) {
+/** Leaves out the copies of the account's own tasks. */
+async function loadOutsideEvents({ from, to }: { from: string; to: string }) {
   const { events } = await apiClient.googleCalendar.events(from, to);
   return events.filter((event) => !event.is_halvery);
 }
@@ -94,7 +94,7 @@ function groupEventsByDay(events: readonly GoogleCalendarEvent[], period: Period
   dated.sort((a, b) => Date.parse(a.start) - Date.parse(b.start));
   const days = new Map<string, GoogleCalendarEvent[]>();
   for (const { event, start } of dated) {
-    const later = laterDaysOf({ due_at: start, end_at: event.end ?? null }, period);
+    const later = laterDays({ due_at: start, end_at: event.end ?? null }, period);
     for (const date of [start, ...later]) {
       const key = localDateKey(date);
       days.set(key, [...(days.get(key) ?? []), event]);

@@ -1,4 +1,4 @@
-/** Opening, deleting and beginning entries, with the dialogs that belong to it. */
+/** Opens, creates and deletes entries, and shows the dialogs for that. */
 import { type ReactNode, useState } from "react";
 import { toast } from "sonner";
 import type { Task, TaskKind } from "../../domain/api/tasks.ts";
@@ -12,22 +12,22 @@ import { useSeriesDelete } from "./use-series-delete.tsx";
 type Editing = { initialTask: Task } | { initialKind: TaskKind; initialDueAt?: string };
 
 interface EntryDialogs {
-  /** A date of a series becomes a task of its own first. */
+  /** A date of a series is first stored as a task of its own. */
   open: (task: ShownTask) => Promise<void>;
-  begin: (kind: TaskKind, dueAt?: string) => void;
+  openNew: (kind: TaskKind, dueAt?: string) => void;
   remove: (task: ShownTask) => Promise<void>;
   dialogs: ReactNode;
 }
 
-/** `ownRemove` is for pages that ask in their own way. */
-export function useEntryDialogs(ownRemove?: EntryDialogs["remove"]): EntryDialogs {
+/** Pages with their own way to delete pass it as `customRemove`. */
+export function useEntryDialogs(customRemove?: EntryDialogs["remove"]): EntryDialogs {
   const [editing, setEditing] = useState<Editing | null>(null);
   const series = useSeriesDelete();
   const remove =
-    ownRemove ??
+    customRemove ??
     (async (task: ShownTask) => (task.recurrence ? series.ask([task]) : removeEntry(task)));
-  // The same ones at each draw, so that hundreds of entries needn't follow.
-  const [{ open, begin }] = useState(() => ({
+  // The same functions at each render, so that hundreds of entries don't have to render again.
+  const [{ open, openNew }] = useState(() => ({
     async open(task: ShownTask) {
       try {
         setEditing({ initialTask: await materializeIfProjected(task) });
@@ -35,14 +35,14 @@ export function useEntryDialogs(ownRemove?: EntryDialogs["remove"]): EntryDialog
         toast.error(cleanErrorMessage(failure, "Could not open this occurrence."));
       }
     },
-    begin: (initialKind: TaskKind, initialDueAt?: string) =>
+    openNew: (initialKind: TaskKind, initialDueAt?: string) =>
       setEditing({ initialKind, initialDueAt }),
   }));
 
   return {
     open,
     remove,
-    begin,
+    openNew,
     dialogs: (
       <>
         {series.dialog}

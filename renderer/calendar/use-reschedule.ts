@@ -1,4 +1,6 @@
-/** Moves and stretches entries. Each shows its new time at once, and goes back alone when the service refuses it. */
+/**
+ * Changes the times of entries. Each shows its new time at once. If the service refuses it, only that entry goes back.
+ */
 import { useCallback, useState } from "react";
 import { toast } from "sonner";
 import type { Task } from "../../domain/api/tasks.ts";
@@ -9,23 +11,23 @@ import { cleanErrorMessage } from "../ui/error-text.ts";
 import { createQueue } from "../ui/queue.ts";
 import type { Load } from "../ui/use-load.ts";
 import { useOptimisticChanges } from "../ui/use-optimistic-changes.ts";
-import type { Times } from "./places.ts";
+import type { Times } from "./slots.ts";
 
-type Moved = Pick<Task, "id" | "title" | "due_at" | "end_at">;
+type MovedTask = Pick<Task, "id" | "title" | "due_at" | "end_at">;
 
 export function useReschedule<Loaded extends { tasks: Task[] }>(load: Load<Loaded>) {
   const { value, withChange } = useOptimisticChanges(load);
-  const [inTurn] = useState(createQueue);
+  const [enqueue] = useState(createQueue);
   const { reload } = load;
 
   const reschedule = useCallback(
-    async ({ id, title, due_at, end_at }: Moved, times: Times) => {
-      const moved = (task: Task) => (task.id === id ? { ...task, ...times } : task);
+    async ({ id, title, due_at, end_at }: MovedTask, times: Times) => {
+      const withTimes = (task: Task) => (task.id === id ? { ...task, ...times } : task);
       const change = { ...times, before: { due_at, end_at } };
       try {
         await withChange(
-          (loaded) => ({ ...loaded, tasks: loaded.tasks.map(moved) }),
-          () => inTurn(() => apiClient.tasks.update(id, change)),
+          (loaded) => ({ ...loaded, tasks: loaded.tasks.map(withTimes) }),
+          () => enqueue(() => apiClient.tasks.update(id, change)),
         );
         void useAppStore.getState().refreshBadges();
       } catch (failure) {
@@ -35,7 +37,7 @@ export function useReschedule<Loaded extends { tasks: Task[] }>(load: Load<Loade
         } else toast.error(cleanErrorMessage(failure, "Failed to reschedule"));
       }
     },
-    [withChange, inTurn, reload],
+    [withChange, enqueue, reload],
   );
   return { value, reschedule };
 }

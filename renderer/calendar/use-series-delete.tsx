@@ -1,4 +1,4 @@
-/** Deleting entries of which some repeat: first it is asked how much of their series is to go. */
+/** Deletes entries of which some repeat. Asks first how much of their series should be deleted. */
 import { type ReactNode, useState } from "react";
 import { toast } from "sonner";
 import type { DeleteScope } from "../../bridge/contract/tasks.ts";
@@ -12,9 +12,9 @@ import { cleanErrorMessage } from "../ui/error-text.ts";
 
 const isFirstDate = ({ id, recurrence_root }: ShownTask): boolean => id === recurrence_root;
 
-/** `removePlain` deletes those that don't repeat, and answers whether it could. */
+/** `removeNonRepeating` returns whether it could delete them. */
 export function useSeriesDelete(
-  removePlain: (tasks: readonly ShownTask[]) => Promise<boolean> = async () => true,
+  removeNonRepeating: (tasks: readonly ShownTask[]) => Promise<boolean> = async () => true,
 ): { ask: (tasks: readonly ShownTask[]) => void; dialog: ReactNode } {
   const [removing, setRemoving] = useState<readonly ShownTask[] | null>(null);
 
@@ -24,13 +24,13 @@ export function useSeriesDelete(
     removeFromGoogle: boolean,
   ) {
     try {
-      // All of them before the first goes, and perhaps its series.
+      // Store all of them before the first is deleted, because that may delete its series.
       const repeating: Task[] = [];
       for (const task of tasks) {
         if (task.recurrence) repeating.push(await materializeIfProjected(task));
       }
-      if (!(await removePlain(tasks.filter((task) => !task.recurrence)))) return;
-      // The first date goes last: its id passes on to the next one, which is then no longer found by its own.
+      if (!(await removeNonRepeating(tasks.filter((task) => !task.recurrence)))) return;
+      // Delete the first date last. Its id passes on to the next date, which then can't be found by its own id.
       repeating.sort((a, b) => Number(isFirstDate(a)) - Number(isFirstDate(b)));
       for (const { id } of repeating) {
         const notice = googleDeleteNotice(

@@ -1,4 +1,3 @@
-/** Switches between the calendar and the agenda. */
 import { Calendar, List } from "lucide-react";
 import { useSearchParams } from "react-router";
 import { SetupBar } from "../dashboard/index.ts";
@@ -6,7 +5,7 @@ import { SegmentedControl } from "../ui/choice.tsx";
 
 type TasksView = "calendar" | "list";
 
-/** Which of the two the address asks for; the rest of it stays, and the way back skips the switch. */
+/** Reads the view from the address, and keeps the other parameters. "Back" skips the switch. */
 export function useTasksView(): [TasksView, (view: TasksView) => void] {
   const [search, setSearch] = useSearchParams();
   const show = (view: TasksView) =>

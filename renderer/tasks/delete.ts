@@ -1,4 +1,4 @@
-/** Asking before a task goes, with its copy in Google Calendar, and telling what became of that. */
+/** Asks before a task is deleted, and whether its copies in Google Calendar and Outlook are deleted too. */
 import type { OutsideCalendarName } from "../../domain/api/calendar.ts";
 import type { GoogleLink, TaskDeletion } from "../../domain/api/tasks.ts";
 import { apiClient } from "../api/client.ts";
@@ -9,20 +9,20 @@ import { countOf } from "../ui/counts.ts";
 
 export const GOOGLE_REMOVE_LABEL = "Also remove it from your Google Calendar";
 
-/** What the calendars are called that hold copies. */
-const calendarsInWords = (calendars: readonly OutsideCalendarName[] = ["google"]): string =>
+/** The names of the calendars that have a copy. */
+const calendarNames = (calendars: readonly OutsideCalendarName[] = ["google"]): string =>
   calendars.length > 1
     ? "Google Calendar and Outlook"
     : calendars.includes("microsoft")
       ? "Outlook calendar"
       : "Google Calendar";
 
-/** Offered as well where nobody knows whether there is a copy. */
-export async function googleLinkInfo(id: string, series = false): Promise<ConfirmOffer> {
+/** If the check for a copy fails, the choice is offered anyway. */
+export async function googleRemovalOffer(id: string, series = false): Promise<ConfirmOffer> {
   try {
     const link = await apiClient.tasks.googleLink(id, series ? "series" : undefined);
     if (!link.linked) return { show: false };
-    const label = `Also remove it from your ${calendarsInWords(link.calendars)}`;
+    const label = `Also remove it from your ${calendarNames(link.calendars)}`;
     return { show: true, label, warning: guestsCancelWarning(link) };
   } catch {
     return { show: true };
@@ -38,24 +38,24 @@ interface TaskDeleteQuestion {
   id: string;
   title: string;
   body?: string;
-  /** The whole series goes. */
+  /** Whether the whole series is deleted. */
   series?: boolean;
-  /** Don't ask a user who turned such questions off. */
+  /** Whether to skip the question for users who turned such questions off. */
   honorSetting?: boolean;
 }
 
-/** Null when it stays. */
+/** Returns null if the user cancels. */
 export async function confirmTaskDelete(
   question: TaskDeleteQuestion,
 ): Promise<{ removeFromGoogle: boolean } | null> {
   const { id, title, body, series, honorSetting } = question;
-  const told = await consequencesOf({ kind: "tasks", ids: [id] });
+  const warnings = await consequencesOf({ kind: "tasks", ids: [id] });
   const { ok, checked } = await confirmWithChoice({
     title,
-    body: [body, ...told].filter(Boolean).join("\n\n"),
+    body: [body, ...warnings].filter(Boolean).join("\n\n"),
     confirmLabel: "Delete",
     skip: honorSetting && !useAppStore.getState().confirmDeletes,
-    choice: { label: GOOGLE_REMOVE_LABEL, load: () => googleLinkInfo(id, series) },
+    choice: { label: GOOGLE_REMOVE_LABEL, load: () => googleRemovalOffer(id, series) },
   });
   return ok ? { removeFromGoogle: checked } : null;
 }
@@ -69,8 +69,8 @@ const GOOGLE_NOTICES: Record<NonNullable<TaskDeletion["google"]>, string> = {
     "The task was deleted. The Google Calendar event belongs to someone else's calendar, so it was left there.",
 };
 
-/** What to tell after a deletion that went well. */
+/** After a deletion, returns what the user should know about the copy, if anything. */
 export function googleDeleteNotice({ google, calendars }: TaskDeletion): string | null {
   const notice = google && GOOGLE_NOTICES[google];
-  return notice ? notice.replaceAll("Google Calendar", calendarsInWords(calendars)) : null;
+  return notice ? notice.replaceAll("Google Calendar", calendarNames(calendars)) : null;
 }

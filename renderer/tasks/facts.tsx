@@ -1,4 +1,3 @@
-/** What is known of a task, line by line. */
 import type { ReactNode } from "react";
 import { Link } from "react-router";
 import type { TaskDetail } from "../../domain/api/tasks.ts";
@@ -8,8 +7,8 @@ import { TASK_KIND_LABELS } from "./kinds.ts";
 import { recurrenceLabel } from "./repeats.ts";
 import { isAllDayTask, lastDayOf } from "./times.ts";
 
-/** The names of the records it belongs to; null where one is gone. */
-export interface Linked {
+/** The names of the linked records. Null if there is none, or if it was deleted. */
+export interface LinkedNames {
   contact: string | null;
   company: string | null;
   deal: string | null;
@@ -19,7 +18,7 @@ const ANSWERS = { yes: "Yes", no: "No — they can’t make it", maybe: "Maybe" 
 
 interface TaskFactsProps {
   task: TaskDetail;
-  linked: Linked;
+  linked: LinkedNames;
   colour: ReactNode;
 }
 
@@ -56,7 +55,7 @@ export function TaskFacts({ task, linked, colour }: TaskFactsProps) {
       {!isTask && (
         <>
           <FieldRow label="Type">{TASK_KIND_LABELS[kind]}</FieldRow>
-          <FieldRow label="Ends">{endInWords(task)}</FieldRow>
+          <FieldRow label="Ends">{endText(task)}</FieldRow>
           <FieldRow label="Location">{task.location}</FieldRow>
         </>
       )}
@@ -77,8 +76,8 @@ export function TaskFacts({ task, linked, colour }: TaskFactsProps) {
   );
 }
 
-/** Of whole days, the last one. */
-function endInWords(task: TaskDetail): string {
+/** For whole days, shows the last day. */
+function endText(task: TaskDetail): string {
   if (!isAllDayTask(task)) return formatRelativeTime(task.end_at);
   const last = lastDayOf(task);
   return last ? formatDateText(last.toISOString(), "EEE, MMM d, yyyy") : "";

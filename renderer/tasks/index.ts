@@ -1,4 +1,3 @@
-/** What other areas may use of tasks, events and meetings. */
 export { confirmTaskDelete, googleDeleteNotice } from "./delete.ts";
 export { TaskEditorDialog } from "./editor/dialog.tsx";
 export { KindDot } from "./kind-dot.tsx";
@@ -7,18 +6,18 @@ export { ScheduleButton } from "./schedule-button.tsx";
 export { RecurringDeleteDialog } from "./series-delete.tsx";
 export { SnoozeMenu, snoozeDurationLabel } from "./snooze-menu.tsx";
 export {
-  afterWallTime,
+  addClockTime,
+  clockDuration,
   clockTime,
   daySpan,
   endLabel,
   groupTasksByDay,
   isAllDayTask,
   lastDayShown,
-  laterDaysOf,
+  laterDays,
   localDateKey,
   startLabel,
-  startOfKey,
+  startOfDateKey,
   taskTimeLabel,
   timeSpan,
-  wallLength,
 } from "./times.ts";

@@ -1,4 +1,4 @@
-/** The small square that tells a kind of entry apart. */
+/** A small square in the colour of the kind. */
 import type { TaskKind } from "../../domain/api/tasks.ts";
 import { KIND_COLOURS } from "./kinds.ts";
 

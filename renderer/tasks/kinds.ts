@@ -1,4 +1,4 @@
-/** The three kinds of entry in the calendar, their colours, and those that single ones can have instead. */
+/** The kinds of tasks, and the colours of the calendar. */
 import type { Task, TaskKind } from "../../domain/api/tasks.ts";
 
 export const TASK_KINDS = ["task", "event", "meeting"] as const satisfies TaskKind[];
@@ -28,7 +28,7 @@ interface CalendarColour {
   hex: string;
 }
 
-/** Those of Google Calendar, with its ids. */
+/** The same colours and ids as in Google Calendar. */
 export const CALENDAR_COLOURS: readonly CalendarColour[] = [
   { id: "1", name: "Lavender", hex: "#7986CB" },
   { id: "2", name: "Sage", hex: "#33B679" },
@@ -46,6 +46,6 @@ export const CALENDAR_COLOURS: readonly CalendarColour[] = [
 export const calendarColourById = (id: string | null | undefined): CalendarColour | null =>
   CALENDAR_COLOURS.find((colour) => colour.id === id) ?? null;
 
-/** What marks an entry everywhere: its own colour, else its kind's. */
+/** Returns the task's own colour, otherwise the colour of its kind. */
 export const colourOf = ({ color_id, kind }: Pick<Task, "color_id" | "kind">): string =>
   calendarColourById(color_id)?.hex ?? KIND_COLOURS[kind] ?? KIND_COLOURS.task;

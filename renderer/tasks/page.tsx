@@ -1,4 +1,4 @@
-/** One stored task, event or meeting. */
+/** The page of one stored task, event or meeting. */
 import { format, startOfDay } from "date-fns";
 import { Pencil, Star, Trash2 } from "lucide-react";
 import { useState } from "react";
@@ -25,13 +25,13 @@ import { useReturn } from "../ui/use-return.ts";
 import { confirmTaskDelete, googleDeleteNotice } from "./delete.ts";
 import { ColourSwatchPicker } from "./editor/colour-picker.tsx";
 import { TaskEditorDialog } from "./editor/dialog.tsx";
-import { type Linked, TaskFacts } from "./facts.tsx";
+import { type LinkedNames, TaskFacts } from "./facts.tsx";
 import { calendarColourById } from "./kinds.ts";
 import { lastDayOf, timeSpan } from "./times.ts";
 
 export function TaskDetailPage() {
   const { id = "" } = useParams();
-  return <TaskOf key={id} id={id} />;
+  return <TaskPage key={id} id={id} />;
 }
 
 async function loadTask(id: string) {
@@ -43,7 +43,7 @@ async function loadTask(id: string) {
     company_id && apiClient.companies.get(company_id).catch(() => null),
     deal_id && apiClient.deals.get(deal_id).catch(() => null),
   ]);
-  const linked: Linked = {
+  const linked: LinkedNames = {
     contact: contact ? contactFullName(contact) : null,
     company: company ? company.name : null,
     deal: deal ? deal.title : null,
@@ -51,32 +51,32 @@ async function loadTask(id: string) {
   return { task, linked };
 }
 
-function TaskOf({ id }: { id: string }) {
+function TaskPage({ id }: { id: string }) {
   const navigate = useNavigate();
   const now = useNow().getTime();
   const load = useLoad(() => loadTask(id), [id]);
   useReturn(load.reload);
   const [busy, setBusy] = useState(false);
   const [editing, setEditing] = useState(false);
-  const found = load.state === "loaded" ? load.value : null;
-  if (!found)
+  const loaded = load.state === "loaded" ? load.value : null;
+  if (!loaded)
     return <RecordAbsent load={load} noun="task" list={{ to: "/tasks", name: "calendar" }} />;
-  const { task, linked } = found;
+  const { task, linked } = loaded;
   const done = task.is_done === 1;
 
-  async function change(write: () => Promise<Task | null>, failed: string) {
+  async function change(write: () => Promise<Task | null>, errorText: string) {
     if (busy) return;
     setBusy(true);
     try {
       const saved = await write();
-      // The rule of its series comes with the page alone.
+      // Replies to changes don't contain the rule of the series, so keep the loaded one.
       if (saved && load.state === "loaded") {
-        load.change((now) => now && { ...now, task: { ...saved, rule: now.task.rule } });
+        load.change((old) => old && { ...old, task: { ...saved, rule: old.task.rule } });
       } else if (!saved) load.reload();
       void useAppStore.getState().refreshBadges();
     } catch (failure) {
-      toast.error(cleanErrorMessage(failure, failed));
-      // With theirs in sight, the next press is a decision.
+      toast.error(cleanErrorMessage(failure, errorText));
+      // Show the changes of the other user, so that pressing again is a decision.
       if (changedMeanwhile(failure)) load.reload();
     }
     setBusy(false);
@@ -198,7 +198,7 @@ function DueLine({ task, now }: { task: Task; now: number }) {
     <p className="text-second">
       <span className={classes(overdue && "text-danger")}>
         {overdue && "Overdue · "}
-        {/* From some weeks on it is the date itself. */}
+        {/* After some weeks the relative text is the date itself. Don't show it twice. */}
         {!day?.includes(relative) && `${relative} · `}
       </span>
       {day}
@@ -206,7 +206,7 @@ function DueLine({ task, now }: { task: Task; now: number }) {
   );
 }
 
-/** A day without a time is as far off as the days say, however late it is today. */
+/** Without a time, count from midnight, so that the text doesn't depend on the time of day. */
 function relativeDue(due: string, now: number): string {
   const today = startOfDay(now).getTime();
   if (!isWholeDay(due)) return formatRelativeTime(due, now);

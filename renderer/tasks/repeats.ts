@@ -1,4 +1,4 @@
-/** How often something comes again, in words. */
+/** Describes in words how often a task repeats. */
 import { addMonths, format } from "date-fns";
 import { isCustomRule, parseRrule, type RepeatPreset } from "../../domain/recurrence.ts";
 import { localDateKey } from "./times.ts";
@@ -67,5 +67,5 @@ function daysInWords(frequency: string, days: string[], due: string | null): str
   return due ? ` on day ${format(due, "d")}` : "";
 }
 
-/** What is proposed as the last day: a month after the first. */
+/** One month after the first date. */
 export const defaultRepeatEndDate = (due: string): string => localDateKey(addMonths(due, 1));

@@ -1,4 +1,4 @@
-/** "Schedule": begins a task, event or meeting for the deal of the drawer. */
+/** The "Schedule" button in the drawer of a deal. */
 import { CalendarPlus } from "lucide-react";
 import { useState } from "react";
 import type { RecordPartProps } from "../stores/record-parts.ts";

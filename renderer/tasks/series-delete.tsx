@@ -1,4 +1,4 @@
-/** Asks how much of a repeating series is to go. */
+/** Asks how much of a series should be deleted. */
 import { Repeat } from "lucide-react";
 import { useState } from "react";
 import type { DeleteScope } from "../../bridge/contract/tasks.ts";
@@ -9,16 +9,16 @@ import type { ConfirmOffer } from "../ui/confirm.ts";
 import { FormNotice } from "../ui/form.tsx";
 import { Modal } from "../ui/modal.tsx";
 import { useLoad } from "../ui/use-load.ts";
-import { GOOGLE_REMOVE_LABEL, googleLinkInfo } from "./delete.ts";
+import { GOOGLE_REMOVE_LABEL, googleRemovalOffer } from "./delete.ts";
 
 interface RecurringDeleteDialogProps {
   taskLabel: string;
-  /** How many are selected, and how many of them repeat. */
+  /** The number of selected tasks. `recurringCount` is the number of those that repeat. */
   count?: number;
   recurringCount?: number;
-  /** Whose copy in Google Calendar may go too; only for a single one. */
+  /** The task whose copy in Google Calendar can be deleted too. Only for a single task. */
   googleTaskId?: string;
-  /** It is the first date of its series. */
+  /** Whether the task is the first date of its series. */
   firstDate?: boolean;
   onCancel: () => void;
   onConfirm: (scope: DeleteScope, removeFromGoogle: boolean) => Promise<void>;
@@ -38,12 +38,12 @@ export function RecurringDeleteDialog(props: RecurringDeleteDialogProps) {
   const [alsoGoogle, setAlsoGoogle] = useState(false);
   const [deleting, setDeleting] = useState(false);
   const link = useLoad(
-    async () => (googleTaskId ? googleLinkInfo(googleTaskId, true) : { show: false }),
+    async () => (googleTaskId ? googleRemovalOffer(googleTaskId, true) : { show: false }),
     [googleTaskId],
   );
   const google: ConfirmOffer = link.state === "loaded" ? link.value : { show: false };
-  const others = count - recurringCount;
-  const bodies = bodiesFor(count > 1, Boolean(firstDate));
+  const nonRepeating = count - recurringCount;
+  const hints = scopeHints(count > 1, Boolean(firstDate));
 
   async function remove() {
     setDeleting(true);
@@ -86,24 +86,26 @@ export function RecurringDeleteDialog(props: RecurringDeleteDialogProps) {
         Pick what to delete:
       </p>
       <div role="radiogroup" aria-label="What to delete" className="mt-3 flex flex-col gap-2">
-        {SCOPES.map((one) => (
+        {SCOPES.map((option) => (
           <Radio
-            key={one}
+            key={option}
             name="delete-scope"
             look="card"
-            label={<span className={classes(one === "all" && "text-danger")}>{TITLES[one]}</span>}
-            about={bodies[one]}
-            checked={one === scope}
-            onChoose={() => setScope(one)}
+            label={
+              <span className={classes(option === "all" && "text-danger")}>{TITLES[option]}</span>
+            }
+            about={hints[option]}
+            checked={option === scope}
+            onChoose={() => setScope(option)}
           />
         ))}
       </div>
-      {others > 0 && (
+      {nonRepeating > 0 && (
         <div className="mt-3">
           <FormNotice tone="warn">
-            <strong className="font-semibold">Heads up:</strong> {others} non-recurring{" "}
-            {others === 1 ? "task" : "tasks"} in this selection will delete normally regardless of
-            the scope you pick.
+            <strong className="font-semibold">Heads up:</strong> {nonRepeating} non-recurring{" "}
+            {nonRepeating === 1 ? "task" : "tasks"} in this selection will delete normally
+            regardless of the scope you pick.
           </FormNotice>
         </div>
       )}
@@ -121,7 +123,7 @@ export function RecurringDeleteDialog(props: RecurringDeleteDialogProps) {
   );
 }
 
-function bodiesFor(isSelection: boolean, isFirst: boolean): Record<DeleteScope, string> {
+function scopeHints(isSelection: boolean, isFirst: boolean): Record<DeleteScope, string> {
   if (isSelection) {
     return {
       this: "Delete each selected instance. Future occurrences of each series continue as scheduled.",

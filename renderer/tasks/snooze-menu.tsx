@@ -1,4 +1,3 @@
-/** Puts a task off, by a while or until a chosen time. */
 import { AlarmClock } from "lucide-react";
 import { Popover } from "radix-ui";
 import { useState } from "react";
@@ -28,8 +27,8 @@ export function SnoozeMenu({ onSnooze, onSnoozeUntil }: SnoozeMenuProps) {
   return (
     <Popover.Root
       open={open}
-      onOpenChange={(to) => {
-        setOpen(to);
+      onOpenChange={(isOpen) => {
+        setOpen(isOpen);
         setPicking(false);
       }}
     >
@@ -82,7 +81,7 @@ const UNITS = [
   ["hour", 60],
 ] as const;
 
-/** "1 hour", "2 days": for how long it was put off. */
+/** "1 hour", "2 days". */
 export function snoozeDurationLabel(minutes: number): string {
   const [unit, length] = UNITS.find(([, length]) => minutes >= length) ?? ["minute", 1];
   return countOf(Math.round(minutes / length), unit);

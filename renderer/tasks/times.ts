@@ -1,6 +1,6 @@
 /**
- * Times of day as people read them, and lengths as the clock on the wall shows them: an appointment from 10 to 12
- * stays that, on whatever day it is put, also where the clocks change.
+ * Shows the times of tasks, and calculates with local clock time: an appointment from 10 to 12 stays that on every day,
+ * even if the clocks change on that day.
  */
 
 import { addDays, eachDayOfInterval, max, min, startOfDay, subDays } from "date-fns";
@@ -11,35 +11,35 @@ import { dateInWords, isAtMidnight } from "../ui/dates.ts";
 
 type Time = string | Date;
 
-/** The local `YYYY-MM-DD`. */
+/** Returns the local day as `YYYY-MM-DD`. */
 export function localDateKey(time: Time): string {
   const date = new Date(time);
   const parts = [date.getFullYear(), date.getMonth() + 1, date.getDate()];
   return parts.map((part) => String(part).padStart(2, "0")).join("-");
 }
 
-/** The local midnight with which a day begins. */
-export const startOfKey = (key: string): Date => startOfDay(`${key}T00:00`);
+/** Returns the local midnight at which a day begins. */
+export const startOfDateKey = (key: string): Date => startOfDay(`${key}T00:00`);
 
-/** Within the first minute of its day, wherever the clocks let that begin. */
+/** Accepts the whole first minute of a day, which may begin after 0:00 when the clocks change. */
 const isMidnight = (time: Time): boolean => isAtMidnight(time, 60_000);
 
-/** "9:30 AM" by the user's clock; empty at midnight, which stands for the day alone. */
+/** "9:30 AM", or an empty text at midnight, which means the whole day. */
 export const taskTimeLabel = (time: Time | null | undefined): string =>
   time && !isMidnight(time) ? clockTime(time) : "";
 
-/** When an entry begins; empty for one of whole days. */
+/** Returns an empty text for whole days. */
 export const startLabel = ({ due_at, end_at }: Pick<Task, "due_at" | "end_at">): string =>
   due_at && !isAllDayTask({ due_at, end_at }) ? clockTime(due_at) : "";
 
 export const clockTime = (time: Time): string =>
   dateInWords(time, { hour: "numeric", minute: "2-digit" });
 
-/** Whether it takes whole days rather than hours of them. */
+/** True if the entry takes whole days and has no time of day. */
 export const isAllDayTask = ({ due_at, end_at }: Pick<Task, "due_at" | "end_at">): boolean =>
   !due_at || (isMidnight(due_at) && (!end_at || isMidnight(end_at)));
 
-/** The day on which an entry of whole days ends; null where that is the one on which it begins. */
+/** Returns the last day of an entry of whole days, or null if it takes only one day. */
 export function lastDayOf({ due_at, end_at }: Pick<Task, "due_at" | "end_at">): Date | null {
   if (!due_at || !end_at || !isAllDayTask({ due_at, end_at })) return null;
   const last = startOfDay(subDays(end_at, 1));
@@ -61,11 +61,11 @@ export const daySpan = (first: Time, last: Time): string =>
 
 const SHORT_DAY = { month: "short", day: "numeric" } as const;
 
-/** "11:00 AM", or "Mar 17, 11:00 AM" where that could be taken for an earlier day. */
+/** "11:00 AM", or "Mar 17, 11:00 AM" if the time alone could mean an earlier day. */
 export const endLabel = (start: Time, end: Time): string =>
-  wallLength(start, end) < DAY_MS ? clockTime(end) : dateInWords(end, DAY_AND_TIME);
+  clockDuration(start, end) < DAY_MS ? clockTime(end) : dateInWords(end, DAY_AND_TIME);
 
-const SHORTEST_DAY = 23 * HOUR_MS;
+const SHORTEST_DAY_MS = 23 * HOUR_MS;
 const DAY_AND_TIME = {
   month: "short",
   day: "numeric",
@@ -73,20 +73,20 @@ const DAY_AND_TIME = {
   minute: "2-digit",
 } as const;
 
-/** How long it takes by the clock on the wall, in milliseconds. */
-export function wallLength(start: Time, end: Time): number {
+/** Returns the difference of the clock times in milliseconds. */
+export function clockDuration(start: Time, end: Time): number {
   const [from, to] = [new Date(start), new Date(end)];
-  const real = to.getTime() - from.getTime();
-  const wall = real - (to.getTimezoneOffset() - from.getTimezoneOffset()) * 60_000;
-  // In the hour that comes twice in autumn, the clock can show an end before the start.
-  return wall > 0 || real <= 0 ? wall : real;
+  const realMs = to.getTime() - from.getTime();
+  const clockMs = realMs - (to.getTimezoneOffset() - from.getTimezoneOffset()) * 60_000;
+  // In autumn one hour comes twice. Then the clock time of the end can be before that of the start.
+  return clockMs > 0 || realMs <= 0 ? clockMs : realMs;
 }
 
-/** When the clock on the wall shows so much more. */
-export function afterWallTime(start: Time, length: number): Date {
+/** Returns the moment at which the clock shows `length` milliseconds more. */
+export function addClockTime(start: Time, length: number): Date {
   const end = new Date(start);
   end.setMinutes(end.getMinutes(), end.getSeconds(), end.getMilliseconds() + length);
-  // The hour that spring skips can swallow a short one whole.
+  // In spring one hour is skipped. A short length could end before it begins.
   return length > 0 && end <= new Date(start) ? new Date(new Date(start).getTime() + length) : end;
 }
 
@@ -96,8 +96,8 @@ interface Period {
 }
 
 /**
- * By their local days, each day's in the order of time. What has no date is left out. What takes several days stands on
- * each of them that lies in the period, too.
+ * Groups tasks by local day, as `YYYY-MM-DD`, and sorts each day by time. Tasks without a date are left out. With a
+ * `period`, a task of several days is listed on each of its days in the period.
  */
 export function groupTasksByDay(
   tasks: readonly ShownTask[],
@@ -106,9 +106,9 @@ export function groupTasksByDay(
   const days = new Map<string, ShownTask[]>();
   const long: ShownTask[] = [];
   let day: ShownTask[] = [];
-  /** When the day that is being filled is over. */
+  /** The end of the day that is being filled. */
   let end = "";
-  for (const task of inOrderOfTime(tasks)) {
+  for (const task of sortedByStart(tasks)) {
     const due = task.due_at ?? "";
     if (due >= end) {
       day = [];
@@ -118,9 +118,9 @@ export function groupTasksByDay(
     day.push(task);
     if (period && task.end_at && lastDayShown(task)) long.push(task);
   }
-  // The latest first, so that those which began before it come to stand before it.
+  // Each task is put at the front of its days. So begin with the task that starts last.
   for (const task of long.reverse()) {
-    for (const date of laterDaysOf(task, period as Period)) {
+    for (const date of laterDays(task, period as Period)) {
       const key = localDateKey(date);
       days.set(key, [task, ...(days.get(key) ?? [])]);
     }
@@ -128,17 +128,20 @@ export function groupTasksByDay(
   return days;
 }
 
-/** Where something takes a day or more: the last one on which it stands, too. A night's end belongs to its evening. */
+/**
+ * Returns the last day on which an entry is shown, or null if it is shown on one day only. An entry that ends during
+ * the next night belongs to the evening.
+ */
 export function lastDayShown(task: Pick<Task, "due_at" | "end_at">): Date | null {
   const { due_at, end_at } = task;
-  // Nearly all are shorter, and telling days costs more than that.
-  if (!due_at || !end_at || Date.parse(end_at) - Date.parse(due_at) < SHORTEST_DAY) return null;
+  // Most entries are shorter than a day. Checking this first is faster than calculating days.
+  if (!due_at || !end_at || Date.parse(end_at) - Date.parse(due_at) < SHORTEST_DAY_MS) return null;
   if (isAllDayTask(task)) return lastDayOf(task);
-  return wallLength(due_at, end_at) < DAY_MS ? null : startOfDay(Date.parse(end_at) - 1);
+  return clockDuration(due_at, end_at) < DAY_MS ? null : startOfDay(Date.parse(end_at) - 1);
 }
 
-/** After the first one, those in the period. */
-export function laterDaysOf(task: Pick<Task, "due_at" | "end_at">, { from, to }: Period): Date[] {
+/** Returns the days in the period on which the entry is shown, without its first day. */
+export function laterDays(task: Pick<Task, "due_at" | "end_at">, { from, to }: Period): Date[] {
   const last = lastDayShown(task);
   if (!last) return [];
   const start = max([addDays(startOfDay(task.due_at ?? ""), 1), startOfDay(from)]);
@@ -146,12 +149,12 @@ export function laterDaysOf(task: Pick<Task, "due_at" | "end_at">, { from, to }:
   return start <= end ? eachDayOfInterval({ start, end }) : [];
 }
 
-/** Those with a date. Times are stored in one form, so that their texts compare as they do. */
-function inOrderOfTime(tasks: readonly ShownTask[]): ShownTask[] {
+/** Leaves out tasks without a date. Compares the times as texts, because all are stored in the same format. */
+function sortedByStart(tasks: readonly ShownTask[]): ShownTask[] {
   const dated = tasks.filter((task) => task.due_at);
   return dated.sort((a, b) => {
-    const one = a.due_at ?? "";
-    const other = b.due_at ?? "";
-    return one < other ? -1 : one > other ? 1 : 0;
+    const dueA = a.due_at ?? "";
+    const dueB = b.due_at ?? "";
+    return dueA < dueB ? -1 : dueA > dueB ? 1 : 0;
   });
 }

@@ -5,7 +5,7 @@ import { useCallback, useEffect, useRef } from "react";
 const DOUBLE_EVENT_MS = 1_000;
 
 /** By mouse or keyboard. New data could move what is being dragged. */
-const isDragging = () => document.querySelector("html:active, .hv-carried") !== null;
+const isDragging = () => document.querySelector("html:active, .hv-dragged") !== null;
 
 /**
  * Returns a function for `useReturn`: it polls at once, unless this return has done so already. Without `everyMs`,

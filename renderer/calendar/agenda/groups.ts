@@ -1,5 +1,3 @@
-/** The agenda's groups, and how its entries tell when they are. */
-
 import {
   addDays,
   differenceInCalendarDays,
@@ -18,7 +16,7 @@ import {
   lastDayShown,
   localDateKey,
   startLabel,
-  startOfKey,
+  startOfDateKey,
   timeSpan,
 } from "../../tasks/index.ts";
 import { countOf } from "../../ui/counts.ts";
@@ -38,14 +36,13 @@ export interface AgendaGroup {
 export const AGENDA_CHIPS = ["all", "open", "priority", "done"] as const;
 export type AgendaChip = (typeof AGENDA_CHIPS)[number];
 
-/** Whether an entry is among those that a chip stands for. */
-export function belongsTo(chip: AgendaChip, task: ShownTask, now: Date): boolean {
+export function matchesChip(chip: AgendaChip, task: ShownTask, now: Date): boolean {
   if (chip === "all") return true;
   const isDone = isSettled(task, now);
   return chip === "done" ? isDone : !isDone && (chip === "open" || task.is_priority === 1);
 }
 
-/** What is late comes first, then day by day, and what is done at the end. */
+/** Overdue tasks come first, then one group for each day, then entries without a date, then completed ones. */
 export function agendaGroups(
   tasks: readonly ShownTask[],
   chip: AgendaChip,
@@ -56,38 +53,38 @@ export function agendaGroups(
     isSettled(task, now) ? "done" : "open",
   );
   const byDay = groupTasksByDay(open, agendaWindow(now));
-  const before = [...byDay].flatMap(([day, own]) => (day < today ? own : []));
-  const late = before.filter(({ kind }) => kind === "task");
-  // An appointment from before that still goes on is today's, too.
-  const current = before.filter((task) => task.kind !== "task" && !lastDayShown(task));
+  const earlier = [...byDay].flatMap(([day, dayTasks]) => (day < today ? dayTasks : []));
+  const late = earlier.filter(({ kind }) => kind === "task");
+  // An appointment that began on an earlier day and still goes on is also shown today.
+  const current = earlier.filter((task) => task.kind !== "task" && !lastDayShown(task));
   if (chip !== "done") byDay.set(today, [...current, ...(byDay.get(today) ?? [])]);
   const days = [...byDay.keys()].filter((day) => day >= today).sort();
   return [
-    ...groupOf("overdue", "Overdue", late),
+    ...groupIfAny("overdue", "Overdue", late),
     ...days.map((day) => ({
       key: day,
-      title: dateInWords(startOfKey(day), { weekday: "long" }),
-      note: shortDay(startOfKey(day), now),
+      title: dateInWords(startOfDateKey(day), { weekday: "long" }),
+      note: shortDay(startOfDateKey(day), now),
       isDay: true,
       isToday: day === today,
       tasks: byDay.get(day) ?? [],
     })),
-    ...groupOf(
+    ...groupIfAny(
       "nodate",
       "No date",
       open.filter((task) => !task.due_at),
     ),
-    ...groupOf("done", "Completed", done.sort(latestFirst)),
+    ...groupIfAny("done", "Completed", done.sort(newestFirst)),
   ];
 }
 
-function latestFirst(a: ShownTask, b: ShownTask): number {
-  const one = a.completed_at ?? a.due_at ?? "";
-  const other = b.completed_at ?? b.due_at ?? "";
-  return one < other ? 1 : one > other ? -1 : 0;
+function newestFirst(a: ShownTask, b: ShownTask): number {
+  const timeA = a.completed_at ?? a.due_at ?? "";
+  const timeB = b.completed_at ?? b.due_at ?? "";
+  return timeA < timeB ? 1 : timeA > timeB ? -1 : 0;
 }
 
-function groupOf(key: string, title: string, tasks: ShownTask[]): AgendaGroup[] {
+function groupIfAny(key: string, title: string, tasks: ShownTask[]): AgendaGroup[] {
   if (tasks.length === 0) return [];
   return [{ key, title, note: countOf(tasks.length, "task"), isLate: key === "overdue", tasks }];
 }
@@ -109,19 +106,19 @@ function agendaTimeLabel(task: ShownTask): string {
   return start && minutes > 0 && minutes <= 60 ? `${start} · ${minutes} min` : timeSpan(task);
 }
 
-/** The same after its day, unless that is today. */
-export function agendaMoment(task: ShownTask, now: Date): string {
+/** Puts the day in front of the time, unless the entry is today. */
+export function agendaDateLabel(task: ShownTask, now: Date): string {
   if (lastDayShown(task)) return agendaTimeLabel(task);
   const day = new Date(task.due_at ?? now);
   const isToday = localDateKey(day) === localDateKey(now);
   return [!isToday && shortDay(day, now), agendaTimeLabel(task)].filter(Boolean).join(" · ");
 }
 
-/** What a row says of its time: a group of many days tells the day. */
+/** In the group of a day, a row shows only the time. In the other groups it shows the day. */
 export const rowTime = (task: ShownTask, { isDay }: AgendaGroup, now: Date): string =>
   isDay || !task.due_at ? agendaTimeLabel(task) : shortDay(new Date(task.due_at), now);
 
-/** How late an entry is, in words, and after a whole day in days, counted as the words count them. */
+/** `days` is only set after 24 hours. It counts calendar days, as `line` does. */
 export function overdueInfo(due: string, now: Date): { line: string; days?: string } {
   const hasDays = now.getTime() - Date.parse(due) >= DAY_MS;
   return {
@@ -130,9 +127,9 @@ export function overdueInfo(due: string, now: Date): { line: string; days?: stri
   };
 }
 
-/** What this week still holds, and the appointment that comes next. */
+/** Counts what is still open this week, and finds the next appointment. */
 export function agendaSummary(tasks: readonly ShownTask[], now: Date) {
-  const [from, to, moment] = [startOfWeek(now), endOfWeek(now), now].map((time) =>
+  const [from, to, nowText] = [startOfWeek(now), endOfWeek(now), now].map((time) =>
     time.toISOString(),
   ) as [string, string, string];
   let appointments = 0;
@@ -142,7 +139,7 @@ export function agendaSummary(tasks: readonly ShownTask[], now: Date) {
     const { due_at, kind } = task;
     if (!due_at || isSettled(task, now)) continue;
     if (due_at >= from && due_at <= to) kind === "task" ? due++ : appointments++;
-    if (kind === "task" || due_at < moment) continue;
+    if (kind === "task" || due_at < nowText) continue;
     if (!next?.due_at || due_at < next.due_at) next = task;
   }
   return { appointments, tasks: due, next };
@@ -150,7 +147,7 @@ export function agendaSummary(tasks: readonly ShownTask[], now: Date) {
 
 const AGENDA_DAYS_AHEAD = 28;
 
-/** The days for which dates of series are worked out. */
+/** The agenda shows the dates of repeating tasks for this period. */
 export const agendaWindow = (now: Date) => ({
   from: startOfDay(now),
   to: endOfDay(addDays(now, AGENDA_DAYS_AHEAD)),

@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import type { ShownTask } from "../../records/projected-task.ts";
-import { agendaGroups, agendaSummary, belongsTo } from "./groups.ts";
+import { agendaGroups, agendaSummary, matchesChip } from "./groups.ts";
 
 const now = new Date("2027-03-14T12:00");
 const entry = (title: string, kind: string, start: string, end?: string, is_done = 0) =>
@@ -21,7 +21,7 @@ const entries = [
   entry("done", "task", "2027-03-14T08:00", undefined, 1),
 ];
 
-test("on a day of 23 hours, each entry stands on its days, and appointments are never late", () => {
+test("each entry is shown on its days, even on a day of 23 hours, and appointments are never overdue", () => {
   const groups = agendaGroups(entries, "all", now);
   expect(groups.map(({ key, tasks }) => [key, ...tasks.map(({ title }) => title)])).toEqual([
     ["overdue", "late"],
@@ -29,6 +29,6 @@ test("on a day of 23 hours, each entry stands on its days, and appointments are 
     ["2027-03-15", "holidays", "fair", "tomorrow"],
     ["done", "done", "over"],
   ]);
-  expect(entries.filter((task) => belongsTo("open", task, now))).toHaveLength(6);
+  expect(entries.filter((task) => matchesChip("open", task, now))).toHaveLength(6);
   expect(agendaSummary(entries, now)).toMatchObject({ appointments: 2, tasks: 1 });
 });

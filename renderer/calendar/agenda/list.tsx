@@ -1,4 +1,4 @@
-/** The agenda's groups under each other; only the rows in sight are drawn. */
+/** Draws only the visible rows of the agenda. */
 import { useVirtualizer } from "@tanstack/react-virtual";
 import { TriangleAlert } from "lucide-react";
 import {
@@ -24,7 +24,7 @@ interface AgendaListProps {
   groups: readonly AgendaGroup[];
   scroller: RefObject<HTMLElement | null>;
   handle: RefObject<AgendaListHandle | null>;
-  /** `index` counts the tasks of all groups. */
+  /** `index` counts the tasks of all groups together. */
   renderRow: (task: ShownTask, index: number, group: AgendaGroup) => ReactNode;
 }
 
@@ -33,19 +33,19 @@ type Line =
   | { type: "empty"; group: AgendaGroup }
   | { type: "row"; group: AgendaGroup; task: ShownTask; index: number };
 
-const HEADING_HEIGHT = 40;
-const ROW_HEIGHT = 48;
-/** Between the list's card and the top of what scrolls. */
-const MARGIN = 16;
+const HEADING_PX = 40;
+const ROW_PX = 48;
+/** The distance between the top of the scrolling element and the list, in pixels. */
+const MARGIN_PX = 16;
 
 export function AgendaList({ groups, scroller, handle, renderRow }: AgendaListProps) {
   const lines = useMemo(() => linesOf(groups), [groups]);
   const virtual = useVirtualizer({
     count: lines.length,
     getScrollElement: () => scroller.current,
-    estimateSize: (at) => (lines[at]?.type === "heading" ? HEADING_HEIGHT : ROW_HEIGHT),
+    estimateSize: (at) => (lines[at]?.type === "heading" ? HEADING_PX : ROW_PX),
     getItemKey: (at) => keyOf(lines[at]),
-    scrollMargin: MARGIN,
+    scrollMargin: MARGIN_PX,
     overscan: 5,
   });
   useImperativeHandle(handle, () => ({
@@ -70,7 +70,7 @@ export function AgendaList({ groups, scroller, handle, renderRow }: AgendaListPr
           <div
             key={key}
             data-index={at}
-            style={{ top: start - MARGIN, height: size }}
+            style={{ top: start - MARGIN_PX, height: size }}
             className="absolute inset-x-0"
           >
             {line?.type === "row" && renderRow(line.task, line.index, line.group)}
@@ -87,7 +87,7 @@ export function AgendaList({ groups, scroller, handle, renderRow }: AgendaListPr
   );
 }
 
-/** Whoever finishes or deletes a row by keyboard goes on with the one that takes its place. */
+/** When the focused row disappears, because the user has completed or deleted its task, focuses the next row. */
 function useKeptFocus(lines: readonly Line[]) {
   const list = useRef<HTMLDivElement>(null);
   const focused = useRef<number | null>(null);
@@ -111,7 +111,7 @@ function useKeptFocus(lines: readonly Line[]) {
 const lineOf = (element: HTMLElement): number =>
   Number(element.closest<HTMLElement>("[data-index]")?.dataset.index);
 
-/** The arrow keys lead from row to row; some beyond the edge are always there. */
+/** Finds the next row even at the edge of the visible part, because `overscan` draws some rows beyond it. */
 function focusNeighbour(event: KeyboardEvent<HTMLElement>): void {
   const step = { ArrowDown: 1, ArrowUp: -1 }[event.key];
   const rows = [...event.currentTarget.querySelectorAll<HTMLElement>("[data-agenda-row]")];

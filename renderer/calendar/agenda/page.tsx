@@ -1,4 +1,3 @@
-/** The calendar as a list: what is late, what today and the days after it hold, and what is done. */
 import { Calendar, Check, Pencil, Plus, Trash2, UserRound } from "lucide-react";
 import { useEffect, useRef } from "react";
 import { useNavigate } from "react-router";
@@ -41,11 +40,11 @@ export function AgendaPage() {
   const late = groups.find(({ isLate }) => isLate)?.tasks.length ?? 0;
 
   const selection = useSelection(rows);
-  // What takes several days has a row on each.
+  // An entry that takes several days has a row on each of them.
   const selected = [...new Set(rows)].filter(({ id }) => selection.ids.has(id));
   const isSelecting = selected.length > 0;
   const actions = useAgendaActions({ ...agenda, clearSelection: selection.clear });
-  const { open, begin, dialogs } = useEntryDialogs(actions.remove);
+  const { open, openNew, dialogs } = useEntryDialogs(actions.remove);
   const { openMenu, menu } = useContextMenu();
   const scroller = useRef<HTMLDivElement>(null);
   const list = useRef<AgendaListHandle>(null);
@@ -73,7 +72,7 @@ export function AgendaPage() {
     },
   ];
 
-  const newTask = () => begin("task");
+  const newTask = () => openNew("task");
   const hasFailed = agenda.failed.includes("tasks");
   const isEmpty = agenda.tasks.length === 0 && agenda.counts.all === 0;
   const isKnown = !agenda.loading && !(isEmpty && hasFailed);
@@ -105,13 +104,13 @@ export function AgendaPage() {
           </ListPrimaryAction>
         </>
       }
-      chips={AGENDA_CHIPS.map((one) => (
+      chips={AGENDA_CHIPS.map((option) => (
         <FilterChip
-          key={one}
-          label={CHIP_LABELS[one]}
-          count={isKnown ? agenda.counts[one] : undefined}
-          active={one === chip}
-          onClick={() => view.setChip(one)}
+          key={option}
+          label={CHIP_LABELS[option]}
+          count={isKnown ? agenda.counts[option] : undefined}
+          active={option === chip}
+          onClick={() => view.setChip(option)}
         />
       ))}
     />
@@ -147,7 +146,7 @@ export function AgendaPage() {
             aria-label="Agenda"
             className="@container/list overflow-hidden rounded-lg border border-line bg-sheet"
           >
-            {agenda.loading || (agenda.lacksDone && rows.length === 0) ? (
+            {agenda.loading || (agenda.isLoadingDone && rows.length === 0) ? (
               <AgendaSkeleton />
             ) : isEmpty && hasFailed ? (
               <p className="py-12 text-center text-danger">Your tasks could not be loaded.</p>

@@ -1,4 +1,3 @@
-/** One entry of the agenda. */
 import { Calendar, Pencil, Repeat, Trash2, UsersRound } from "lucide-react";
 import { type KeyboardEvent, type MouseEvent, type ReactNode, useState } from "react";
 import { Badge } from "../../records/page-states.tsx";
@@ -18,7 +17,7 @@ interface AgendaRowProps {
   now: Date;
   isLate: boolean;
   isSelected: boolean;
-  /** Some row is, so that a press selects. */
+  /** Whether any row is selected. Then Enter selects too, instead of opening the task. */
   selectionActive: boolean;
   onSelect: (shift: boolean) => void;
   onEdit: () => void;
@@ -31,12 +30,12 @@ export function AgendaRow(props: AgendaRowProps) {
   const { kind, title, is_done, due_at, recurrence } = task;
   const isTask = kind === "task";
   const done = is_done === 1;
-  // Its tools are only made once somebody comes near.
+  // Creates the buttons only when the pointer or the focus reaches the row, so that long lists are drawn fast.
   const [isNear, setNear] = useState(false);
   const colour = calendarColourById(task.color_id);
   const late = isLate && due_at ? overdueInfo(due_at, now) : null;
 
-  function press(event: KeyboardEvent) {
+  function onRowKey(event: KeyboardEvent) {
     if (event.target !== event.currentTarget || !["Enter", " "].includes(event.key)) return;
     event.preventDefault();
     if (event.key === "Enter" && !selectionActive) actions.open(task);
@@ -52,9 +51,9 @@ export function AgendaRow(props: AgendaRowProps) {
       tabIndex={0}
       onPointerEnter={() => setNear(true)}
       onFocus={() => setNear(true)}
-      onKeyDown={press}
+      onKeyDown={onRowKey}
       onClick={(event) => onSelect(event.shiftKey)}
-      // The two presses before it have selected the row and taken that back.
+      // The two clicks of a double click have selected the row and deselected it again.
       onDoubleClick={() => !selectionActive && actions.open(task)}
       onContextMenu={props.onMenu}
       className={classes(
@@ -62,7 +61,7 @@ export function AgendaRow(props: AgendaRowProps) {
         isSelected ? "bg-accent-soft" : "hover:bg-quiet",
       )}
     >
-      <Apart className="flex">
+      <NoRowClick className="flex">
         <Checkbox
           aria-label={`${isSelected ? "Deselect" : "Select"} ${title}`}
           checked={isSelected}
@@ -72,7 +71,7 @@ export function AgendaRow(props: AgendaRowProps) {
             !selectionActive && "opacity-0 focus-within:opacity-100 group-hover/row:opacity-100",
           )}
         />
-      </Apart>
+      </NoRowClick>
       <span
         className={classes(
           "w-28 shrink-0 truncate text-small @max-[680px]/list:hidden",
@@ -81,7 +80,7 @@ export function AgendaRow(props: AgendaRowProps) {
       >
         {!isTask && time}
       </span>
-      <Apart className="flex w-6 shrink-0 justify-center">
+      <NoRowClick className="flex w-6 shrink-0 justify-center">
         {isTask ? (
           <Checkbox
             shape="circle"
@@ -97,7 +96,7 @@ export function AgendaRow(props: AgendaRowProps) {
             className={classes(done && "opacity-50")}
           />
         )}
-      </Apart>
+      </NoRowClick>
       <span className="min-w-0 flex-1">
         <span className={classes("flex items-center gap-1.5", done && "text-muted line-through")}>
           {colour && <ColourDot color={colour.hex} title={colour.name} />}
@@ -106,15 +105,15 @@ export function AgendaRow(props: AgendaRowProps) {
         </span>
         <SecondLine task={task} time={time} late={late?.line} />
       </span>
-      <Apart
+      <NoRowClick
         className={classes(
           "flex min-w-21 shrink-0 justify-end has-data-[state=open]:opacity-100 focus-within:opacity-100 group-hover/row:opacity-100 group-focus/row:opacity-100",
           !isSelected &&
             "opacity-0 @max-[680px]/list:w-0 @max-[680px]/list:min-w-0 @max-[680px]/list:overflow-hidden @max-[680px]/list:group-hover/row:w-auto @max-[680px]/list:focus-within:w-auto",
         )}
       >
-        {isNear && <Tools {...props} />}
-      </Apart>
+        {isNear && <RowButtons {...props} />}
+      </NoRowClick>
       <span
         className={classes(
           "flex min-w-20 shrink-0 justify-end gap-1.5 @max-[680px]/list:min-w-0 @max-[680px]/list:group-hover/row:hidden",
@@ -122,14 +121,18 @@ export function AgendaRow(props: AgendaRowProps) {
         )}
       >
         {late?.days && <Badge tone="danger">{late.days}</Badge>}
-        {kind === "meeting" && task.rsvp_status && <Answer answer={task.rsvp_status} />}
+        {kind === "meeting" && task.rsvp_status && <RsvpBadge answer={task.rsvp_status} />}
         {task.is_priority === 1 && !done && <Badge tone="accent">Priority</Badge>}
       </span>
     </div>
   );
 }
 
-const Tools = ({ task, actions, onEdit }: Pick<AgendaRowProps, "task" | "actions" | "onEdit">) => (
+const RowButtons = ({
+  task,
+  actions,
+  onEdit,
+}: Pick<AgendaRowProps, "task" | "actions" | "onEdit">) => (
   <>
     {!task.is_done && task.due_at && (
       <SnoozeMenu
@@ -148,8 +151,8 @@ const Tools = ({ task, actions, onEdit }: Pick<AgendaRowProps, "task" | "actions
   </>
 );
 
-/** What is pressed in here has nothing to do with the row. */
-const Apart = ({ className, children }: { className?: string; children: ReactNode }) => (
+/** Keeps clicks on the buttons inside from selecting the row. */
+const NoRowClick = ({ className, children }: { className?: string; children: ReactNode }) => (
   // biome-ignore lint/a11y/noStaticElementInteractions: it only keeps presses from the row
   // biome-ignore lint/a11y/useKeyWithClickEvents: it only keeps presses from the row
   <span
@@ -161,7 +164,7 @@ const Apart = ({ className, children }: { className?: string; children: ReactNod
   </span>
 );
 
-const Answer = ({ answer }: { answer: "yes" | "maybe" | "no" }) => {
+const RsvpBadge = ({ answer }: { answer: "yes" | "maybe" | "no" }) => {
   if (answer === "yes") return <Badge tone="success">Confirmed</Badge>;
   if (answer === "maybe") return <Badge tone="warning">Maybe</Badge>;
   return <Badge tone="neutral">Declined</Badge>;
@@ -177,15 +180,15 @@ function SecondLine({ task, time, late }: SecondLineProps) {
   const { kind, location, contact_name, deal_title } = task;
   const isTask = kind === "task";
   const rest = [!isTask && location, contact_name, deal_title].filter(Boolean).join(" · ");
-  // A list too narrow for the times' own column has them here.
+  // A narrow list has no column for the time, so the time is shown here.
   const isNarrowOnly = !late && !isTask && time;
-  const first = late ?? (time || null);
-  if (!first && !rest) return null;
+  const start = late ?? (time || null);
+  if (!start && !rest) return null;
   return (
     <span className={classes("block truncate text-small", late ? "text-danger" : "text-second")}>
-      {first && (
+      {start && (
         <span className={classes(isNarrowOnly && "@min-[680px]/list:hidden")}>
-          {first}
+          {start}
           {rest && " · "}
         </span>
       )}

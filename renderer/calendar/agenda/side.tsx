@@ -1,4 +1,4 @@
-/** Beside the agenda: a small month that leads to its days, and what the week holds. */
+/** The column beside the agenda. */
 import { addMonths, getDay, getDaysInMonth, startOfMonth } from "date-fns";
 import { ChevronLeft, ChevronRight } from "lucide-react";
 import { type ReactNode, useMemo, useState } from "react";
@@ -11,11 +11,11 @@ import { classes } from "../../ui/classes.ts";
 import { countOf } from "../../ui/counts.ts";
 import { dateInWords, relativeTimeText } from "../../ui/dates.ts";
 import { useLoad } from "../../ui/use-load.ts";
-import { agendaMoment, agendaSummary } from "./groups.ts";
+import { agendaDateLabel, agendaSummary } from "./groups.ts";
 
 interface MiniMonthProps {
   todayKey: string;
-  /** The days that the list has. */
+  /** The days that the list has entries for, as `YYYY-MM-DD`. */
   marked: ReadonlySet<string>;
   onPick: (day: string) => void;
 }
@@ -74,27 +74,27 @@ export function MiniMonth({ todayKey, marked, onPick }: MiniMonthProps) {
 
 export function AgendaSummary({ tasks, now }: { tasks: readonly ShownTask[]; now: Date }) {
   const { appointments, tasks: due, next } = useMemo(() => agendaSummary(tasks, now), [tasks, now]);
-  const elsewhere = useLoad(outsideCalendars, []);
+  const calendars = useLoad(loadOutsideCalendars, []);
   return (
     <section aria-label="Summary" className="rounded-lg border border-line px-4 py-1">
       <Fact label="This week">
         {countOf(appointments, "appointment")} · {countOf(due, "task")}
       </Fact>
       <Fact label="Next appointment">
-        {next ? `${next.title} · ${agendaMoment(next, now)}` : "Nothing booked"}
+        {next ? `${next.title} · ${agendaDateLabel(next, now)}` : "Nothing booked"}
       </Fact>
-      {elsewhere.state === "loaded" &&
-        elsewhere.value.map((calendar) => (
+      {calendars.state === "loaded" &&
+        calendars.value.map((calendar) => (
           <Fact key={calendar.name} label={calendar.name}>
-            <OutsideState {...calendar} now={now} />
+            <SyncState {...calendar} now={now} />
           </Fact>
         ))}
     </section>
   );
 }
 
-/** Those that are connected; where none is, the one that can be. */
-async function outsideCalendars() {
+/** Returns the connected calendars. If there are none, returns the first one that can be connected. */
+async function loadOutsideCalendars() {
   const { googleCalendar, microsoftCalendar } = apiClient;
   const [google, outlook] = await Promise.all([
     googleCalendar.status(),
@@ -104,18 +104,18 @@ async function outsideCalendars() {
     { name: "Google Calendar", ...google },
     { name: "Outlook", ...outlook },
   ];
-  const connected = all.filter((one) => one.connected);
-  return connected.length > 0 ? connected : all.filter((one) => one.configured).slice(0, 1);
+  const connected = all.filter(({ connected }) => connected);
+  return connected.length > 0 ? connected : all.filter(({ configured }) => configured).slice(0, 1);
 }
 
-interface OutsideStateProps {
+interface SyncStateProps {
   connected: boolean;
   last_sync_at?: string | null;
   last_sync_error?: string | null;
   now: Date;
 }
 
-function OutsideState({ connected, last_sync_at, last_sync_error, now }: OutsideStateProps) {
+function SyncState({ connected, last_sync_at, last_sync_error, now }: SyncStateProps) {
   if (!connected) {
     return (
       <Link to="/settings/googleCalendar" className="font-medium hover:underline">

@@ -1,4 +1,3 @@
-/** The agenda's own shape while its entries are on their way. */
 import { Bone } from "../../ui/loading.tsx";
 
 export const AgendaSkeleton = () => (

@@ -1,4 +1,4 @@
-/** What can be done with entries of the agenda, one or many. A date of a series becomes a task of its own first. */
+/** Changes and deletes entries of the agenda. A date of a series is first stored as a task of its own. */
 import { format } from "date-fns";
 import type { ReactNode } from "react";
 import { useNavigate } from "react-router";
@@ -20,7 +20,7 @@ import type { useAgenda } from "./use-agenda.ts";
 
 interface AgendaActionsOptions {
   change: (id: string, fields: Partial<ShownTask>) => void;
-  showing: ReturnType<typeof useAgenda>["showing"];
+  withOptimisticChange: ReturnType<typeof useAgenda>["withOptimisticChange"];
   clearSelection: () => void;
 }
 
@@ -37,27 +37,27 @@ export interface AgendaActions {
 
 const refreshBadges = () => void useAppStore.getState().refreshBadges();
 
-/** Its link ends at once, which no undo brings back. */
+/** Deleting a meeting always asks first, because its video link ends at once and no undo brings it back. */
 const isMeeting = ({ kind }: ShownTask) => kind === "meeting";
 
-function tellAboutGoogle(deletion: TaskDeletion): void {
+function showGoogleNotice(deletion: TaskDeletion): void {
   const notice = googleDeleteNotice(deletion);
   if (notice) toast(notice);
 }
 
 export function useAgendaActions(options: AgendaActionsOptions): AgendaActions {
-  const { change, showing, clearSelection } = options;
+  const { change, withOptimisticChange, clearSelection } = options;
   const navigate = useNavigate();
-  const series = useSeriesDelete(removePlain);
+  const series = useSeriesDelete(removeNonRepeating);
 
   async function toggle(task: ShownTask) {
     const { id, is_done } = task;
-    const ticked: Partial<ShownTask> = {
+    const newFields: Partial<ShownTask> = {
       is_done: is_done ? 0 : 1,
       completed_at: is_done ? null : new Date().toISOString(),
     };
     try {
-      await showing(id, ticked, async () =>
+      await withOptimisticChange(id, newFields, async () =>
         apiClient.tasks.toggle((await materializeIfProjected(task)).id, !is_done),
       );
       refreshBadges();
@@ -66,10 +66,14 @@ export function useAgendaActions(options: AgendaActionsOptions): AgendaActions {
     }
   }
 
-  async function putOff(task: ShownTask, done: string, write: (id: string) => Promise<unknown>) {
+  async function saveSnooze(
+    task: ShownTask,
+    message: string,
+    write: (id: string) => Promise<unknown>,
+  ) {
     try {
       await write((await materializeIfProjected(task)).id);
-      toast(done);
+      toast(message);
       refreshBadges();
     } catch (failure) {
       const theirs = changedMeanwhile<Partial<ShownTask>>(failure);
@@ -93,7 +97,7 @@ export function useAgendaActions(options: AgendaActionsOptions): AgendaActions {
     });
     if (!answer) return;
     try {
-      tellAboutGoogle(await apiClient.tasks.delete(id, undefined, answer));
+      showGoogleNotice(await apiClient.tasks.delete(id, undefined, answer));
       toastDeleted("Task deleted.", { kind: "tasks", id }, refreshBadges);
       refreshBadges();
     } catch {
@@ -104,19 +108,19 @@ export function useAgendaActions(options: AgendaActionsOptions): AgendaActions {
   async function removeAll(tasks: readonly ShownTask[]) {
     if (tasks.some((task) => task.recurrence)) return series.ask(tasks);
     const what = countOf(tasks.length, "task");
-    const asked = await confirmDelete({
+    const isConfirmed = await confirmDelete({
       title: `Delete ${what}?`,
       body: "This cannot be undone.",
       confirmLabel: `Delete ${tasks.length}`,
       force: tasks.some(isMeeting),
       deleting: { kind: "tasks", ids: tasks.map(({ id }) => id) },
     });
-    if (!asked || !(await removePlain(tasks))) return;
+    if (!isConfirmed || !(await removeNonRepeating(tasks))) return;
     const ids = tasks.map(({ id }) => id);
     toastDeleted(`Deleted ${what}.`, { kind: "tasks", id: ids }, refreshBadges);
   }
 
-  async function removePlain(tasks: readonly ShownTask[]): Promise<boolean> {
+  async function removeNonRepeating(tasks: readonly ShownTask[]): Promise<boolean> {
     try {
       const ids = tasks.map(({ id }) => id);
       const deleting = `Deleting ${countOf(ids.length, "task")}…`;
@@ -154,11 +158,11 @@ export function useAgendaActions(options: AgendaActionsOptions): AgendaActions {
     open: (task) => navigate(taskPage(task)),
     toggle,
     snooze: (task, minutes) =>
-      putOff(task, `Snoozed: ${snoozeDurationLabel(minutes)}`, (id) =>
+      saveSnooze(task, `Snoozed: ${snoozeDurationLabel(minutes)}`, (id) =>
         apiClient.tasks.snooze(id, minutes),
       ),
     snoozeUntil: (task, time) =>
-      putOff(
+      saveSnooze(
         task,
         `Snoozed until ${format(time, isWholeDay(time) ? "MMM d" : "MMM d, h:mmaaa")}`,
         (id) => apiClient.tasks.update(id, changeFrom(task, { due_at: time.toISOString() })),

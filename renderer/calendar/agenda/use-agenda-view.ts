@@ -1,11 +1,11 @@
-/** What of the agenda shows: its groups, as far as chip, search and conditions leave them. */
+/** Filters the agenda by chip, search text and conditions, and groups it. */
 import { useMemo, useState } from "react";
 import { matcherFor } from "../../records/filter/match.ts";
 import type { RecordFilter } from "../../records/filter/model.ts";
 import { useFilterFields } from "../../records/filter/use-filter-fields.ts";
-import { localDateKey, startOfKey } from "../../tasks/index.ts";
+import { localDateKey, startOfDateKey } from "../../tasks/index.ts";
 import { searchFor } from "../../ui/search.ts";
-import { type AgendaChip, agendaGroups, belongsTo } from "./groups.ts";
+import { type AgendaChip, agendaGroups, matchesChip } from "./groups.ts";
 import { useAgenda } from "./use-agenda.ts";
 
 export function useAgendaView(now: Date) {
@@ -15,16 +15,16 @@ export function useAgendaView(now: Date) {
   const filterFields = useFilterFields("task");
   const agenda = useAgenda(chip, now);
   const today = localDateKey(now);
-  // Fields that load late change nothing while nothing asks for them.
+  // Undefined without conditions, so that the list isn't filtered again when the fields arrive.
   const fields = filter.conditions && filterFields.fields;
 
   const groups = useMemo(() => {
     const matches = fields ? matcherFor(filter, fields) : () => true;
-    const isSought = searchFor(text);
-    const midnight = startOfKey(today);
+    const matchesText = searchFor(text);
+    const midnight = startOfDateKey(today);
     const shown = agenda.tasks.filter(
       (task) =>
-        belongsTo(chip, task, midnight) && isSought([task.title, task.notes]) && matches(task),
+        matchesChip(chip, task, midnight) && matchesText([task.title, task.notes]) && matches(task),
     );
     return agendaGroups(shown, chip, midnight);
   }, [agenda.tasks, chip, text, filter, fields, today]);
@@ -37,7 +37,6 @@ export function useAgendaView(now: Date) {
   return {
     agenda,
     groups,
-    /** The entries of all groups. */
     rows,
     /** The days that have a group, as `YYYY-MM-DD`. */
     days,

@@ -1,4 +1,4 @@
-/** What the agenda lists: what is stored, and the dates of series in the weeks to come. */
+/** Loads the stored tasks, and the dates of repeating tasks in the next weeks. */
 import { useMemo } from "react";
 import type { TaskCounts } from "../../../bridge/contract/tasks.ts";
 import { apiClient } from "../../api/client.ts";
@@ -17,7 +17,7 @@ interface Loaded {
   failed: string[];
 }
 
-const NOTHING: Loaded = {
+const EMPTY: Loaded = {
   onlyOpen: false,
   tasks: [],
   counts: { all: 0, open: 0, priority: 0 },
@@ -25,33 +25,37 @@ const NOTHING: Loaded = {
 };
 
 export function useAgenda(chip: AgendaChip, now: Date) {
-  // What is done is most of what an account of some years holds, and few look at it.
+  // After some years, most tasks of an account are done, and few users look at them. So they are only loaded when
+  // needed.
   const onlyOpen = chip === "open" || chip === "priority";
   const load = useLoad(() => loadAgenda(onlyOpen, now), [onlyOpen, localDateKey(now)], {
     keep: true,
   });
   useFreshTasks(load.reload);
   const { value, withChange } = useOptimisticChanges(load);
-  const { tasks, counts, failed, ...loaded } = value ?? NOTHING;
+  const { tasks, counts, failed, ...loaded } = value ?? EMPTY;
   const counted = useMemo(() => withProjected(counts, tasks), [counts, tasks]);
   return {
     tasks,
     counts: counted,
     loading: load.state === "loading",
-    /** What is done is still on its way. */
-    lacksDone: loaded.onlyOpen && !onlyOpen && load.state === "loaded" && !load.error,
+    /** True until the completed tasks are loaded as well. */
+    isLoadingDone: loaded.onlyOpen && !onlyOpen && load.state === "loaded" && !load.error,
     failed: load.state === "failed" || (load.state === "loaded" && load.error) ? ["tasks"] : failed,
     reload: load.reload,
     change(id: string, fields: Partial<ShownTask>) {
-      if (load.state === "loaded") load.change(changed(id, fields));
+      if (load.state === "loaded") load.change(changeTask(id, fields));
     },
-    /** Shows a change while it is stored. */
-    showing: <Reply>(id: string, fields: Partial<ShownTask>, work: () => Promise<Reply>) =>
-      withChange(changed(id, fields), work),
+    /** Shows a change at once, while it is saved. */
+    withOptimisticChange: <Reply>(
+      id: string,
+      fields: Partial<ShownTask>,
+      work: () => Promise<Reply>,
+    ) => withChange(changeTask(id, fields), work),
   };
 }
 
-const changed = (id: string, fields: Partial<ShownTask>) => (loaded: Loaded) => ({
+const changeTask = (id: string, fields: Partial<ShownTask>) => (loaded: Loaded) => ({
   ...loaded,
   tasks: loaded.tasks.map((task) =>
     task.id === id ? ({ ...task, ...fields } as ShownTask) : task,

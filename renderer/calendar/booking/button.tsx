@@ -1,4 +1,4 @@
-/** "Book": opens the steps to a booked meeting with the contact of the page. */
+/** The "Book" button on the page of a contact. */
 import { CalendarCheck } from "lucide-react";
 import { createRecord } from "../../stores/create.ts";
 import type { RecordPartProps } from "../../stores/record-parts.ts";

@@ -1,4 +1,4 @@
-/** Everything once more before it is booked, and what is in the way. */
+/** Shows the meeting before it is booked, and warns of overlaps. */
 import type { BookingConflict } from "../../../domain/api/calendar.ts";
 import { MEETING_LOCATIONS, makesOwnLink } from "../../../domain/meetings.ts";
 import { hoursDiffer, zoneInWords } from "../../../domain/zones.ts";
@@ -10,7 +10,7 @@ import { type BookingPlan, zoneOf } from "./plan.ts";
 interface ConfirmStepProps {
   plan: BookingPlan;
   conflicts: readonly BookingConflict[] | null;
-  /** Whether anybody sends mails to the guest. */
+  /** Whether a mailbox is connected that sends emails to the guest. */
   sendsMail: boolean;
 }
 
@@ -26,12 +26,12 @@ export function ConfirmStep({ plan, conflicts, sendsMail }: ConfirmStepProps) {
   const { type, start, locationType, location, contact, person } = plan;
   const place = !makesOwnLink(locationType) && location.trim();
   const zone = zoneOf(type);
-  const isTheirs = hoursDiffer(zone, zoneOf(null), Temporal.Now.instant());
+  const hasOtherZone = hoursDiffer(zone, zoneOf(null), Temporal.Now.instant());
   const facts = [
     ["Meeting", `${type?.name} · ${type?.duration_min} min`],
     ["When", start && dateInWords(start, MOMENT)],
-    // This computer may be on a journey, or never have been told where it is.
-    ...(start && isTheirs
+    // This computer may be in another time zone, because the user travels or because its zone was never set.
+    ...(start && hasOtherZone
       ? [["For them", `${dateInWords(start, { ...MOMENT, timeZone: zone })}, ${zoneInWords(zone)}`]]
       : []),
     ["Where", [MEETING_LOCATIONS[locationType].label, place].filter(Boolean).join(" · ")],

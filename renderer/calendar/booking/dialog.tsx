@@ -1,4 +1,4 @@
-/** Books a meeting of one of the user's types for a contact or a new person, step by step. */
+/** Books a meeting step by step, for a contact or a new person. */
 import { CalendarCheck } from "lucide-react";
 import { useState } from "react";
 import { Link } from "react-router";
@@ -20,7 +20,7 @@ import { ConfirmStep } from "./confirm-step.tsx";
 import {
   type BookingPlan,
   bookingFields,
-  isKnown,
+  hasGuest,
   type Person,
   pickedStart,
   planFor,
@@ -31,7 +31,7 @@ import { WhoStep } from "./who-step.tsx";
 
 interface BookMeetingDialogProps extends Omit<CreateDialogProps, "onSaved"> {
   onSaved?: () => void;
-  /** Else the user chooses, unless there is but one. */
+  /** Without it the user chooses a type, unless there is only one. */
   meetingTypeId?: string;
 }
 
@@ -56,28 +56,34 @@ export function BookMeetingDialog({ open, ...props }: BookMeetingDialogProps) {
 function OpenDialog(props: Omit<BookMeetingDialogProps, "open">) {
   const { meetingTypeId, initialContactId, onClose, onSaved } = props;
   const load = useLoad(() => loadChoices(initialContactId), []);
-  const { types, contact, sendsMail } = load.state === "loaded" ? load.value : NOTHING_YET;
+  const { types, contact, sendsMail } = load.state === "loaded" ? load.value : NO_CHOICES;
   const active = types.filter((type) => type.is_active !== 0);
-  const given = meetingTypeId
+  const fixedType = meetingTypeId
     ? types.find(({ id }) => id === meetingTypeId)
     : active.length === 1
       ? active[0]
       : undefined;
-  const steps: Step[] = [...(given ? [] : ["type" as const]), "when", "where", "who", "confirm"];
-  const [at, setAt] = useState(0);
+  const steps: Step[] = [
+    ...(fixedType ? [] : ["type" as const]),
+    "when",
+    "where",
+    "who",
+    "confirm",
+  ];
+  const [stepIndex, setStepIndex] = useState(0);
   const [changes, setChanges] = useState<Partial<BookingPlan>>({});
   const [conflicts, setConflicts] = useState<readonly BookingConflict[] | null>(null);
   const [booking, setBooking] = useState(false);
-  const typed = useCloseGuard(onClose);
-  const step = steps[at] ?? "confirm";
-  const plan = { ...planFor(given ?? null, contact), ...changes };
-  const set = (change: Partial<BookingPlan>) => setChanges((now) => ({ ...now, ...change }));
+  const guard = useCloseGuard(onClose);
+  const step = steps[stepIndex] ?? "confirm";
+  const plan = { ...planFor(fixedType ?? null, contact), ...changes };
+  const set = (change: Partial<BookingPlan>) => setChanges((old) => ({ ...old, ...change }));
 
   const isReady = {
     type: plan.type !== null,
     when: plan.start !== null || plan.anyTime !== null,
     where: true,
-    who: isKnown(plan),
+    who: hasGuest(plan),
     confirm: true,
   }[step];
 
@@ -88,7 +94,7 @@ function OpenDialog(props: Omit<BookMeetingDialogProps, "open">) {
       if ("problem" in picked) return void toast.error(picked.problem);
       set(picked);
     }
-    setAt(at + 1);
+    setStepIndex(stepIndex + 1);
   }
 
   async function book() {
@@ -96,20 +102,20 @@ function OpenDialog(props: Omit<BookMeetingDialogProps, "open">) {
     setBooking(true);
     try {
       const fields = bookingFields(plan, conflicts !== null);
-      const answer = await apiClient.meetingTypes.bookFor(plan.type.id, fields);
-      if (answer.ok) {
-        toast(answer.message || "Booked.", { duration: 5000 });
+      const reply = await apiClient.meetingTypes.bookFor(plan.type.id, fields);
+      if (reply.ok) {
+        toast(reply.message || "Booked.", { duration: 5000 });
         onSaved?.();
         onClose();
-      } else if (answer.conflict) setConflicts(answer.conflicts ?? []);
-      else toast.error(answer.message || "Could not book that.");
+      } else if (reply.conflict) setConflicts(reply.conflicts ?? []);
+      else toast.error(reply.message || "Could not book that.");
     } catch (failure) {
       toast.error(cleanErrorMessage(failure, "Could not book that."));
     }
     setBooking(false);
   }
 
-  if (load.state !== "loaded" || (!given && active.length === 0)) {
+  if (load.state !== "loaded" || (!fixedType && active.length === 0)) {
     return (
       <Modal open onClose={onClose} icon={CalendarCheck} title="Book a meeting">
         {load.state === "loading" && <p className="text-muted">Loading…</p>}
@@ -119,24 +125,24 @@ function OpenDialog(props: Omit<BookMeetingDialogProps, "open">) {
     );
   }
   const hasNoFields = step === "confirm" || (step === "who" && plan.contact !== null);
-  const about = step !== "type" && plan.type ? ` · ${plan.type.name}` : "";
+  const typeSuffix = step !== "type" && plan.type ? ` · ${plan.type.name}` : "";
   return (
     <Modal
       open
-      onClose={typed.close}
+      onClose={guard.close}
       dismissable={!booking}
       icon={CalendarCheck}
       title={TITLES[step]}
-      subtitle={`Step ${at + 1} of ${steps.length}${about}`}
-      // A press on a type leads on.
+      subtitle={`Step ${stepIndex + 1} of ${steps.length}${typeSuffix}`}
+      // The first step needs no button, because a click on a type opens the next step.
       footer={
         step !== "type" && (
           <>
-            {at > 0 && (
+            {stepIndex > 0 && (
               <SecondaryButton
                 disabled={booking}
                 onClick={() => {
-                  setAt(at - 1);
+                  setStepIndex(stepIndex - 1);
                   setConflicts(null);
                 }}
               >
@@ -161,7 +167,7 @@ function OpenDialog(props: Omit<BookMeetingDialogProps, "open">) {
         ref={focusNewFields}
         id="booking-form"
         noValidate
-        {...typed.formProps}
+        {...guard.formProps}
         onSubmit={(event) => {
           event.preventDefault();
           if (isReady && !booking) next();
@@ -172,7 +178,7 @@ function OpenDialog(props: Omit<BookMeetingDialogProps, "open">) {
             types={active}
             onPick={(type) => {
               set({ ...planFor(type, plan.contact), person: plan.person });
-              setAt(at + 1);
+              setStepIndex(stepIndex + 1);
             }}
           />
         )}
@@ -193,7 +199,7 @@ interface Choices {
   sendsMail: boolean;
 }
 
-const NOTHING_YET: Choices = { types: [], contact: null, sendsMail: false };
+const NO_CHOICES: Choices = { types: [], contact: null, sendsMail: false };
 
 async function loadChoices(contactId?: string): Promise<Choices> {
   const [{ items, site }, contact] = await Promise.all([
@@ -211,7 +217,7 @@ async function loadChoices(contactId?: string): Promise<Choices> {
   };
 }
 
-/** What had the focus is gone, or it is "Next" still. */
+/** Focuses the first field of each step. Otherwise the focus would be lost, or stay on "Next". */
 function focusNewFields(form: HTMLFormElement | null): void {
   if (form) focusFirst(form);
 }

@@ -1,4 +1,4 @@
-/** What the user has settled so far of a meeting to book, and what it still lacks. */
+/** What the user has chosen so far for the meeting to book. */
 import type { BookingFields, MeetingLocation, MeetingType } from "../../../domain/api/calendar.ts";
 import { makesOwnLink } from "../../../domain/meetings.ts";
 import { dateKeyInZone, zonedTimeToInstant } from "../../../domain/zones.ts";
@@ -22,19 +22,19 @@ export interface BookingPlan {
   day: string;
   /** ISO text. */
   start: string | null;
-  /** Set while the user picks a time outside the open ones, by this computer's clock. */
+  /** The date and time that the user picks outside the open times, in the time zone of this computer. */
   anyTime: { date: string; time: string } | null;
   locationType: MeetingLocation;
   location: string;
   contact: Person | null;
-  /** Instead of a contact. */
+  /** A new person, if the meeting is not for a contact. */
   person: NewPerson | null;
 }
 
-const ownZone = (): string => Intl.DateTimeFormat().resolvedOptions().timeZone;
+const localZone = (): string => Intl.DateTimeFormat().resolvedOptions().timeZone;
 
 export const zoneOf = (type: MeetingType | null): string =>
-  type?.availability.timezone || ownZone();
+  type?.availability.timezone || localZone();
 
 export function planFor(type: MeetingType | null, contact: Person | null): BookingPlan {
   return {
@@ -51,20 +51,20 @@ export function planFor(type: MeetingType | null, contact: Person | null): Booki
 
 const STRIP_DAYS = 21;
 
-/** The next three weeks by the calendar of the type's zone, whatever its clocks do meanwhile. */
+/** Counts calendar days instead of adding 24 hours, so that no day is missing or doubled when the clocks change. */
 export function daysToBook(type: MeetingType | null, now = Date.now()): string[] {
   const first = Temporal.PlainDate.from(dateKeyInZone(now, zoneOf(type)));
   return Array.from({ length: STRIP_DAYS }, (_, days) => first.add({ days }).toString());
 }
 
-/** The time picked outside the open ones, or what is wrong with it. */
+/** Returns the start, or a sentence that tells the user what is wrong. */
 export function pickedStart(
   { date, time }: { date: string; time: string },
   now = Date.now(),
 ): { start: string } | { problem: string } {
   if (!date) return { problem: "Pick a date (finish typing it, or use the calendar)." };
   if (!time) return { problem: "Pick a time." };
-  const start = zonedTimeToInstant(date, time, ownZone());
+  const start = zonedTimeToInstant(date, time, localZone());
   if (Number.isNaN(start)) return { problem: "That date or time is not valid." };
   if (formatLocalTime(new Date(start)) !== time) {
     return { problem: "The clocks skip that time on this day. Pick another one." };
@@ -73,7 +73,7 @@ export function pickedStart(
   return { start: new Date(start).toISOString() };
 }
 
-export const isKnown = ({ contact, person }: BookingPlan): boolean =>
+export const hasGuest = ({ contact, person }: BookingPlan): boolean =>
   Boolean(contact || (person?.name.trim() && (person.email.trim() || person.phone.trim())));
 
 export function bookingFields(plan: BookingPlan, allowOverlap: boolean): BookingFields {

@@ -13,10 +13,13 @@ test.each([
   expect(pickedStart({ date, time }, Date.parse("2027-03-01T12:00Z"))).toEqual(picked);
 });
 
-test.each(["2027-03-13T23:30", "2027-11-07T00:30"])("from %s on, each day comes once", (now) => {
-  const type = { availability: { timezone: "America/Toronto" } } as MeetingType;
-  const days = daysToBook(type, new Date(now).getTime());
-  const first = Date.parse(now.slice(0, 10));
-  const expected = days.map((_, i) => new Date(first + i * DAY_MS).toISOString().slice(0, 10));
-  expect(days).toEqual(expected);
-});
+test.each(["2027-03-13T23:30", "2027-11-07T00:30"])(
+  "from %s on, each day is offered once",
+  (now) => {
+    const type = { availability: { timezone: "America/Toronto" } } as MeetingType;
+    const days = daysToBook(type, new Date(now).getTime());
+    const first = Date.parse(now.slice(0, 10));
+    const expected = days.map((_, i) => new Date(first + i * DAY_MS).toISOString().slice(0, 10));
+    expect(days).toEqual(expected);
+  },
+);

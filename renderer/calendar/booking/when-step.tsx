@@ -1,4 +1,3 @@
-/** A day and one of its open times, or any other time. */
 import type { MeetingType } from "../../../domain/api/calendar.ts";
 import { dateKeyInZone } from "../../../domain/zones.ts";
 import { apiClient } from "../../api/client.ts";
@@ -129,18 +128,18 @@ interface OpenTimesProps {
   onDay: (day: string) => void;
 }
 
-async function openTimes({ id }: MeetingType, from: string, to: string): Promise<string[]> {
-  const answer = await apiClient.meetingTypes.slots(id, from, to);
-  if (!answer.ok) throw new Error(answer.message || "Could not load the open times.");
-  return answer.slots;
+async function loadOpenTimes({ id }: MeetingType, from: string, to: string): Promise<string[]> {
+  const reply = await apiClient.meetingTypes.slots(id, from, to);
+  if (!reply.ok) throw new Error(reply.message || "Could not load the open times.");
+  return reply.slots;
 }
 
-/** In the time of this computer. */
+/** Shows the open times in the time zone of this computer. */
 function OpenTimes({ type, day, start, onPick, onDay }: OpenTimesProps) {
   const load = useLoad(async () => {
-    const slots = await openTimes(type, day, day);
+    const slots = await loadOpenTimes(type, day, day);
     if (slots.length > 0) return { slots };
-    const [next] = await openTimes(type, day, daysToBook(type).at(-1) ?? day);
+    const [next] = await loadOpenTimes(type, day, daysToBook(type).at(-1) ?? day);
     return { slots, next: next && dateKeyInZone(Date.parse(next), zoneOf(type)) };
   }, []);
   if (load.state === "loading") {
@@ -177,7 +176,7 @@ function OpenTimes({ type, day, start, onPick, onDay }: OpenTimesProps) {
               : "border-edge hover:border-edge-strong hover:bg-quiet",
           )}
         >
-          {/* Seen from another time zone, a day's times may fall on its neighbours. */}
+          {/* In another time zone, some times of a day belong to the day before or after it. */}
           {localDateKey(slot) === day ? clockTime(slot) : dateInWords(slot, DAY_AND_TIME)}
         </button>
       ))}

@@ -1,4 +1,3 @@
-/** Where this one meeting takes place. */
 import type { MeetingLocation } from "../../../domain/api/calendar.ts";
 import { MEETING_LOCATIONS } from "../../../domain/meetings.ts";
 import { classes } from "../../ui/classes.ts";
@@ -6,7 +5,7 @@ import { TextInput } from "../../ui/input.tsx";
 import type { StepProps } from "./dialog.tsx";
 import { LOCATION_ICONS } from "./location-icons.ts";
 
-/** Of those that get a link of their own with each booking. */
+/** The locations for which each booking gets a link of its own. */
 const LINK_NOTES: Partial<Record<MeetingLocation, string>> = {
   "google-meet":
     "A Google Meet link is made when you book, through your Google Calendar, and goes in their confirmation.",

@@ -1,4 +1,3 @@
-/** A contact, or somebody new. */
 import { X } from "lucide-react";
 import { useState } from "react";
 import { findContacts } from "../../records/picks.ts";
@@ -15,7 +14,7 @@ const LINK_CLASS =
 
 export function WhoStep({ plan, set }: StepProps) {
   const { contact, person } = plan;
-  const [sought, setSought] = useState("");
+  const [searchText, setSearchText] = useState("");
   if (contact) {
     return (
       <div className="flex items-center gap-3 rounded-md border border-edge px-3 py-2">
@@ -66,14 +65,14 @@ export function WhoStep({ plan, set }: StepProps) {
           onChange={(found) =>
             found && set({ contact: { id: found.id, label: found.name, detail: found.detail } })
           }
-          onType={setSought}
+          onType={setSearchText}
           find={findContacts}
           placeholder="Search your contacts…"
         />
       </FormField>
       <button
         type="button"
-        onClick={() => set({ person: { name: sought.trim(), email: "", phone: "" } })}
+        onClick={() => set({ person: { name: searchText.trim(), email: "", phone: "" } })}
         className={LINK_CLASS}
       >
         Someone new

@@ -1,14 +1,14 @@
-/** The entries of the week and day views: those of a day alone, and those with an hour, which can be stretched. */
+/** The entries of the day and week views. Those with a time can be made longer and shorter. */
 import { type CSSProperties, type KeyboardEvent, type PointerEvent, useState } from "react";
 import type { ShownTask } from "../../records/projected-task.ts";
 import { endLabel, startLabel } from "../../tasks/index.ts";
 import { classes } from "../../ui/classes.ts";
 import { Chip, ChipStart, RepeatMark } from "../chip.tsx";
-import { stretchedTimes } from "../places.ts";
+import { resizedTimes } from "../slots.ts";
 
 interface AllDayChipProps {
   task: ShownTask;
-  /** On which it stands. */
+  /** The day on which the chip is shown. */
   day: string;
   onSelect: (task: ShownTask) => void;
 }
@@ -25,51 +25,51 @@ interface TimedChipProps {
   task: ShownTask;
   height: number;
   hourHeight: number;
-  /** Where it stands in its column. */
+  /** The position in the day's column. */
   style: CSSProperties;
   onSelect: (task: ShownTask) => void;
-  onStretch: (task: ShownTask, minutes: number) => void;
+  onResize: (task: ShownTask, minutes: number) => void;
 }
 
 export const TIMED_CHIP_CLASS =
   "flex items-start overflow-hidden py-0.75 pr-1 pl-1.75 leading-4 @max-[72px]/chip:pr-0 @max-[72px]/chip:pl-1";
 
 export function TimedChip(props: TimedChipProps) {
-  const { task, height, hourHeight, style, onSelect, onStretch } = props;
-  /** While its end is being pulled. */
-  const [pulled, setPulled] = useState(0);
-  const canStretch = !("is_virtual" in task) && stretchedTimes(task, 60) !== null;
-  const shown = Math.max(hourHeight / 4, height + (pulled * hourHeight) / 60);
+  const { task, height, hourHeight, style, onSelect, onResize } = props;
+  /** How many minutes the user has dragged the end so far. */
+  const [addedMinutes, setAddedMinutes] = useState(0);
+  const canResize = !("is_virtual" in task) && resizedTimes(task, 60) !== null;
+  const shownHeight = Math.max(hourHeight / 4, height + (addedMinutes * hourHeight) / 60);
 
-  function stretchByKey(event: KeyboardEvent) {
+  function resizeByKey(event: KeyboardEvent) {
     const step = { ArrowDown: 15, ArrowUp: -15 }[event.key];
-    if (!canStretch || !event.shiftKey || !step) return;
+    if (!canResize || !event.shiftKey || !step) return;
     event.preventDefault();
     event.stopPropagation();
-    onStretch(task, step);
+    onResize(task, step);
   }
   return (
     <div
-      style={{ ...style, height: shown }}
-      className={classes("@container/chip absolute pr-0.5", pulled !== 0 && "z-10")}
+      style={{ ...style, height: shownHeight }}
+      className={classes("@container/chip absolute pr-0.5", addedMinutes !== 0 && "z-10")}
     >
       <Chip
         isTimed
         task={task}
         title={task.title}
         onSelect={onSelect}
-        onKeyDown={stretchByKey}
+        onKeyDown={resizeByKey}
         className={`${TIMED_CHIP_CLASS} size-full`}
       >
-        <TimedChipFace task={task} height={shown} />
+        <TimedChipFace task={task} height={shownHeight} />
       </Chip>
-      {canStretch && (
-        <StretchHandle
+      {canResize && (
+        <ResizeHandle
           minutesAt={(y, top) => ((y - top - height) / hourHeight) * 60}
-          onPull={(minutes) => setPulled(Math.round(minutes / 15) * 15)}
+          onDrag={(minutes) => setAddedMinutes(Math.round(minutes / 15) * 15)}
           onDone={(minutes) => {
-            setPulled(0);
-            onStretch(task, minutes);
+            setAddedMinutes(0);
+            onResize(task, minutes);
           }}
         />
       )}
@@ -84,7 +84,7 @@ const ChipTitle = ({ task }: { task: ShownTask }) => (
   </strong>
 );
 
-/** Only whole lines show; where there is but one, title and start share it. */
+/** Shows only whole lines. If there is room for just one, the title and the start share it. */
 export function TimedChipFace({ task, height }: { task: ShownTask; height: number }) {
   const { due_at, end_at, location } = task;
   if (height < 36) {
@@ -111,16 +111,19 @@ export function TimedChipFace({ task, height }: { task: ShownTask; height: numbe
   );
 }
 
-interface StretchHandleProps {
-  /** By how much the end moves for a pointer at this height; `top` is that of the entry. */
+interface ResizeHandleProps {
+  /**
+   * Returns by how many minutes the end moves. Both values are in pixels: the pointer's height, and the top of the
+   * entry.
+   */
   minutesAt: (y: number, top: number) => number;
-  onPull: (minutes: number) => void;
+  onDrag: (minutes: number) => void;
   onDone: (minutes: number) => void;
 }
 
-function StretchHandle({ minutesAt, onPull, onDone }: StretchHandleProps) {
+function ResizeHandle({ minutesAt, onDrag, onDone }: ResizeHandleProps) {
   const minutes = ({ currentTarget, clientY }: PointerEvent<HTMLElement>) =>
-    // The entry's place is read anew, since the hours may scroll meanwhile.
+    // Measure the entry each time, because the calendar may scroll during the drag.
     minutesAt(clientY, currentTarget.parentElement?.getBoundingClientRect().top ?? 0);
   const isHeld = ({ currentTarget, pointerId }: PointerEvent<HTMLElement>) =>
     currentTarget.hasPointerCapture(pointerId);
@@ -129,9 +132,9 @@ function StretchHandle({ minutesAt, onPull, onDone }: StretchHandleProps) {
       aria-hidden="true"
       title="Drag to change the end"
       onPointerDown={(event) => event.currentTarget.setPointerCapture(event.pointerId)}
-      onPointerMove={(event) => isHeld(event) && onPull(minutes(event))}
+      onPointerMove={(event) => isHeld(event) && onDrag(minutes(event))}
       onPointerUp={(event) => isHeld(event) && onDone(minutes(event))}
-      onPointerCancel={() => onPull(0)}
+      onPointerCancel={() => onDrag(0)}
       className="absolute inset-x-0 bottom-0 h-1.5 cursor-ns-resize touch-none"
     />
   );

@@ -1,11 +1,10 @@
-/** A day with its hours, and the entries over them. */
 import { memo, useMemo } from "react";
 import type { ShownTask } from "../../records/projected-task.ts";
 import { isAllDayTask, localDateKey } from "../../tasks/index.ts";
 import { classes } from "../../ui/classes.ts";
 import { useNow } from "../../ui/use-now.ts";
 import { layoutTimedEvents } from "../layout.ts";
-import { goesOnFrom, hourPlace } from "../places.ts";
+import { hourSlot, startedBefore } from "../slots.ts";
 import { TimedChip } from "./chip.tsx";
 import { SlotButton } from "./slot-button.tsx";
 
@@ -14,36 +13,36 @@ export const HOURS_OF_DAY = Array.from({ length: 24 }, (_, hour) => hour);
 interface DayColumnProps {
   day: string;
   isToday: boolean;
-  isStop: boolean;
+  isTabStop: boolean;
   tasks: readonly ShownTask[] | undefined;
   hourHeight: number;
   onOpen: (task: ShownTask) => void;
   onSlotClick: (time: string) => void;
-  onStretch: (task: ShownTask, minutes: number) => void;
+  onResize: (task: ShownTask, minutes: number) => void;
 }
 
-/** What goes on for days ends a little below midnight; the rest has no place in this column. */
-const HOURS_BELOW = 3;
+/** Entries that go on after midnight reach at most this many hours below it. */
+const MAX_HOURS_BELOW = 3;
 
 export const DayColumn = memo(function DayColumn(props: DayColumnProps) {
-  const { day, isToday, isStop, tasks, hourHeight, onOpen, onSlotClick, onStretch } = props;
+  const { day, isToday, isTabStop, tasks, hourHeight, onOpen, onSlotClick, onResize } = props;
   const chips = useMemo(() => {
-    const isTimed = (task: ShownTask) => !isAllDayTask(task) && !goesOnFrom(task, day);
+    const isTimed = (task: ShownTask) => !isAllDayTask(task) && !startedBefore(task, day);
     return layoutTimedEvents(tasks?.filter(isTimed) ?? [], hourHeight);
   }, [tasks, day, hourHeight]);
-  const foot = 24 * hourHeight;
-  const lowest = Math.max(foot, ...chips.map(({ top, height }) => top + height));
+  const midnightY = 24 * hourHeight;
+  const lowestY = Math.max(midnightY, ...chips.map(({ top, height }) => top + height));
   return (
     <div
-      style={{ height: Math.min(lowest, foot + HOURS_BELOW * hourHeight) }}
+      style={{ height: Math.min(lowestY, midnightY + MAX_HOURS_BELOW * hourHeight) }}
       className={classes("relative min-w-0 border-line border-l", isToday && "bg-quiet")}
     >
       {HOURS_OF_DAY.map((hour) => (
         <SlotButton
           key={hour}
-          place={hourPlace(day, hour)}
-          data-place={hourPlace(day, hour)}
-          tabIndex={isStop && hour === 9 ? 0 : -1}
+          slot={hourSlot(day, hour)}
+          data-slot={hourSlot(day, hour)}
+          tabIndex={isTabStop && hour === 9 ? 0 : -1}
           onSlotClick={onSlotClick}
           style={{ height: hourHeight }}
           className="nth-24:border-b block w-full border-line not-first:border-t"
@@ -58,7 +57,7 @@ export const DayColumn = memo(function DayColumn(props: DayColumnProps) {
             hourHeight={hourHeight}
             style={{ top, left: `${leftPct}%`, width: `${widthPct}%` }}
             onSelect={onOpen}
-            onStretch={onStretch}
+            onResize={onResize}
           />
         ))}
       </div>

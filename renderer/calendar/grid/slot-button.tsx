@@ -1,23 +1,23 @@
-/** The empty part of a place, where something new can begin. */
+/** The empty part of a slot. A click creates an entry there. */
 import type { ComponentProps } from "react";
 import { classes } from "../../ui/classes.ts";
 import { dateInWords } from "../../ui/dates.ts";
-import { startOfPlace } from "../places.ts";
+import { startOfSlot } from "../slots.ts";
 
 interface SlotButtonProps extends Omit<ComponentProps<"button">, "onClick"> {
-  place: string;
+  slot: string;
   onSlotClick: (time: string) => void;
 }
 
-/** The arrow keys lead on to the others. */
-export const SlotButton = ({ place, onSlotClick, className, ...button }: SlotButtonProps) => (
+/** Tab skips the slots by default. The arrow keys move between them. */
+export const SlotButton = ({ slot, onSlotClick, className, ...button }: SlotButtonProps) => (
   <button
     tabIndex={-1}
     {...button}
     type="button"
-    data-slot={place}
-    aria-label={`New task on ${dateInWords(startOfPlace(place), SLOT_NAME)}`}
-    onClick={() => onSlotClick(startOfPlace(place).toISOString())}
+    data-slot-button={slot}
+    aria-label={`New task on ${dateInWords(startOfSlot(slot), SLOT_NAME)}`}
+    onClick={() => onSlotClick(startOfSlot(slot).toISOString())}
     className={classes("hover:bg-quiet focus-visible:-outline-offset-2", className)}
   />
 );

@@ -1,34 +1,34 @@
-/** One day or seven side by side, with their hours from top to bottom. */
+/** The day view and the week view. */
 import { type KeyboardEvent, useLayoutEffect, useRef } from "react";
 import type { ShownTask } from "../../records/projected-task.ts";
 import { localDateKey } from "../../tasks/index.ts";
 import { classes } from "../../ui/classes.ts";
 import { dateInWords } from "../../ui/dates.ts";
 import type { CalendarEntries } from "../entries.ts";
-import { neighbourOf } from "../places.ts";
+import { neighbourOf } from "../slots.ts";
 import { AllDayCell } from "./all-day-cell.tsx";
 import { DayColumn, HOURS_OF_DAY } from "./day-column.tsx";
 
 interface TimeGridProps extends CalendarEntries {
   days: readonly Date[];
   todayKey: string;
-  /** Something new is to begin at this time, as ISO text. */
+  /** Gets the time for the new entry, as ISO text. */
   onSlotClick: (time: string) => void;
-  onStretch: (task: ShownTask, minutes: number) => void;
+  onResize: (task: ShownTask, minutes: number) => void;
 }
 
 const INITIAL_SCROLL_HOUR = 7;
 
-/** In pixels; alone, a day has room for more. */
+/** Returns pixels. */
 const hourHeightFor = (days: number): number => (days === 1 ? 80 : 56);
 
 export function TimeGrid(props: TimeGridProps) {
-  const { days, todayKey, tasksByDate, externalByDate, onOpen, onSlotClick, onStretch } = props;
+  const { days, todayKey, tasksByDate, outsideEventsByDate, onOpen, onSlotClick, onResize } = props;
   const hourHeight = hourHeightFor(days.length);
   const scroller = useRef<HTMLDivElement>(null);
   const keys = days.map((day) => localDateKey(day));
   const columns = { gridTemplateColumns: `80px repeat(${days.length}, minmax(0, 1fr))` };
-  // From then on the user chooses what to see, and sees it in a day as in a week.
+  // Keeps the visible hours when the user switches between day and week.
   const topHour = useRef(INITIAL_SCROLL_HOUR);
   useLayoutEffect(() => {
     scroller.current?.scrollTo({ top: topHour.current * hourHeight });
@@ -65,7 +65,7 @@ export function TimeGrid(props: TimeGridProps) {
               day={key}
               isToday={key === todayKey}
               tasks={tasksByDate.get(key)}
-              events={externalByDate.get(key)}
+              events={outsideEventsByDate.get(key)}
               onOpen={onOpen}
               onSlotClick={onSlotClick}
             />
@@ -89,12 +89,12 @@ export function TimeGrid(props: TimeGridProps) {
             key={key}
             day={key}
             isToday={key === todayKey}
-            isStop={key === (keys.includes(todayKey) ? todayKey : keys[0])}
+            isTabStop={key === (keys.includes(todayKey) ? todayKey : keys[0])}
             tasks={tasksByDate.get(key)}
             hourHeight={hourHeight}
             onOpen={onOpen}
             onSlotClick={onSlotClick}
-            onStretch={onStretch}
+            onResize={onResize}
           />
         ))}
       </div>
@@ -137,11 +137,10 @@ const DayHead = ({ day, isAlone, isToday, isPast }: DayHeadProps) => (
   </div>
 );
 
-/** The arrow keys lead from hour to hour and from day to day. */
 function focusNeighbour(event: KeyboardEvent<HTMLElement>): void {
-  const { slot } = (event.target as HTMLElement).dataset;
+  const { slotButton: slot } = (event.target as HTMLElement).dataset;
   const next = slot && neighbourOf(slot, event.key);
   if (!next) return;
   event.preventDefault();
-  event.currentTarget.querySelector<HTMLElement>(`[data-slot="${next}"]`)?.focus();
+  event.currentTarget.querySelector<HTMLElement>(`[data-slot-button="${next}"]`)?.focus();
 }

@@ -1,8 +1,7 @@
-/** One day of the month view. */
 import { memo } from "react";
 import type { GoogleCalendarEvent } from "../../../domain/api/calendar.ts";
 import type { ShownTask } from "../../records/projected-task.ts";
-import { startOfKey } from "../../tasks/index.ts";
+import { startOfDateKey } from "../../tasks/index.ts";
 import { classes } from "../../ui/classes.ts";
 import { dateInWords } from "../../ui/dates.ts";
 import { OutsideEvent } from "../outside-event.tsx";
@@ -15,25 +14,25 @@ interface MonthCellProps {
   isToday: boolean;
   isPast: boolean;
   isActive: boolean;
-  /** Of its week. */
+  /** Whether this is the first day of the week. */
   isFirst: boolean;
-  /** The Tab key stops here. */
-  isStop: boolean;
+  /** Whether the Tab key stops here. The arrow keys lead to the other days. */
+  isTabStop: boolean;
   onActivate: (day: string) => void;
   onOpen: (task: ShownTask) => void;
 }
 
 const DAY_NAME = { weekday: "long", month: "long", day: "numeric" } as const;
-const MOST_TASKS = 3;
-const MOST_EVENTS = 2;
+const MAX_TASKS = 3;
+const MAX_EVENTS = 2;
 
 export const MonthCell = memo(function MonthCell(props: MonthCellProps) {
-  const { day, tasks, events, isToday, isPast, isActive, isFirst, isStop, onActivate } = props;
+  const { day, tasks, events, isToday, isPast, isActive, isFirst, isTabStop, onActivate } = props;
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: the day's number is its button
     // biome-ignore lint/a11y/useKeyWithClickEvents: the day's number is its button
     <div
-      data-place={day}
+      data-slot={day}
       onClick={() => onActivate(day)}
       className={classes(
         "group/day min-w-0 border-line border-b pr-0.75 pb-2",
@@ -47,9 +46,9 @@ export const MonthCell = memo(function MonthCell(props: MonthCellProps) {
         <button
           type="button"
           data-day={day}
-          aria-label={dateInWords(startOfKey(day), DAY_NAME)}
+          aria-label={dateInWords(startOfDateKey(day), DAY_NAME)}
           aria-expanded={isActive}
-          tabIndex={isStop ? 0 : -1}
+          tabIndex={isTabStop ? 0 : -1}
           className={classes(
             "font-semibold",
             isToday
@@ -64,16 +63,16 @@ export const MonthCell = memo(function MonthCell(props: MonthCellProps) {
         {tasks.length > 0 && <span className="text-muted text-small">{tasks.length}</span>}
       </div>
       <div className="flex flex-col gap-0.5">
-        {tasks.slice(0, MOST_TASKS).map((task) => (
+        {tasks.slice(0, MAX_TASKS).map((task) => (
           <MonthChip key={task.id} task={task} day={day} onSelect={props.onOpen} />
         ))}
-        {tasks.length > MOST_TASKS && <More>+{tasks.length - MOST_TASKS} more</More>}
-        {events.slice(0, MOST_EVENTS).map((event) => (
+        {tasks.length > MAX_TASKS && <More>+{tasks.length - MAX_TASKS} more</More>}
+        {events.slice(0, MAX_EVENTS).map((event) => (
           <OutsideEvent key={event.id} event={event} />
         ))}
-        {events.length > MOST_EVENTS && (
+        {events.length > MAX_EVENTS && (
           <More>
-            +{events.length - MOST_EVENTS} from{" "}
+            +{events.length - MAX_EVENTS} from{" "}
             {events.some(({ calendar }) => calendar === "microsoft") ? "elsewhere" : "Google Cal"}
           </More>
         )}

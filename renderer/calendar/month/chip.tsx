@@ -1,11 +1,10 @@
-/** An entry in a day of the month view. */
 import type { ShownTask } from "../../records/projected-task.ts";
 import { Chip, ChipStart, RepeatMark } from "../chip.tsx";
-import { goesOnFrom } from "../places.ts";
+import { startedBefore } from "../slots.ts";
 
 interface MonthChipProps {
   task: ShownTask;
-  /** On which it stands. */
+  /** The day on which the chip is shown. */
   day: string;
   onSelect: (task: ShownTask) => void;
 }
@@ -24,9 +23,9 @@ export const MonthChip = ({ task, day, onSelect }: MonthChipProps) => (
 export const MonthChipFace = ({ task, day }: { task: ShownTask; day?: string }) => (
   <>
     <RepeatMark task={task} />
-    {/* On all days alike: the first column is wider than the others. */}
+    {/* Depends on the month's width, so that all days do the same. The first column is wider than the others. */}
     <span className="@max-[760px]/month:hidden shrink-0 empty:hidden">
-      {!(day && goesOnFrom(task, day)) && <ChipStart task={task} />}
+      {!(day && startedBefore(task, day)) && <ChipStart task={task} />}
     </span>
     <strong className="truncate">{task.title}</strong>
   </>

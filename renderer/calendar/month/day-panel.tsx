@@ -1,4 +1,4 @@
-/** All entries of one day beside the month, with the ways to change them and to add more. */
+/** Shows all entries of one day beside the month. */
 import { Pencil, Plus, Repeat, Trash2, X } from "lucide-react";
 import { useEffect } from "react";
 import type { TaskKind } from "../../../domain/api/tasks.ts";
@@ -6,7 +6,7 @@ import type { ShownTask } from "../../records/projected-task.ts";
 import {
   colourOf,
   KindDot,
-  startOfKey,
+  startOfDateKey,
   TASK_KIND_LABELS,
   TASK_KINDS,
   timeSpan,
@@ -52,7 +52,7 @@ export function DayPanel(props: DayPanelProps) {
       <header className="flex items-start gap-2 px-4 pt-4 pb-3">
         <div className="min-w-0 flex-1">
           <h2 className="text-lead">
-            {dateInWords(startOfKey(day), {
+            {dateInWords(startOfDateKey(day), {
               weekday: "long",
               month: "long",
               day: "numeric",

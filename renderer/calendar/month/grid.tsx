@@ -1,45 +1,46 @@
-/** A month as weeks of days, with the panel of the day that was chosen. */
+/** The month view, with a panel for the chosen day. */
 import { getDay, getDaysInMonth, startOfMonth } from "date-fns";
 import { type KeyboardEvent, useCallback, useLayoutEffect, useRef, useState } from "react";
 import type { TaskKind } from "../../../domain/api/tasks.ts";
 import { localDateKey } from "../../tasks/index.ts";
 import type { CalendarEntries } from "../entries.ts";
-import { neighbourOf } from "../places.ts";
+import { neighbourOf } from "../slots.ts";
 import { MonthCell } from "./cell.tsx";
 import { DayPanel } from "./day-panel.tsx";
 import { useTaskHoverCard } from "./hover-card.tsx";
 
 export interface MonthGridProps extends CalendarEntries {
-  /** A time in the month to show. */
+  /** Any time in the month that is shown. */
   cursor: Date;
   todayKey: string;
   onNewHere: (day: string, kind: TaskKind) => void;
 }
 
 const WEEKDAY_SHORT_NAMES = ["Sun", "Mon", "Tue", "Wed", "Thu", "Fri", "Sat"];
-const NONE: never[] = [];
+const NO_ENTRIES: never[] = [];
 
 export function MonthGrid(props: MonthGridProps) {
-  const { cursor, todayKey, tasksByDate, externalByDate, onOpen, onDelete, onNewHere } = props;
+  const { cursor, todayKey, tasksByDate, outsideEventsByDate, onOpen, onDelete, onNewHere } = props;
   const [activeKey, setActiveKey] = useState<string | null>(null);
   const first = startOfMonth(cursor);
-  const before = getDay(first);
+  const blanksBefore = getDay(first);
   const count = getDaysInMonth(first);
   const days = Array.from({ length: count }, (_, day) =>
     localDateKey(new Date(first.getFullYear(), first.getMonth(), day + 1)),
   );
-  const after = (7 - ((before + count) % 7)) % 7;
-  // The one day that the Tab key stops at; the arrow keys lead on from there.
-  const stop = [activeKey, todayKey].find((key) => key && days.includes(key)) ?? days[0];
+  const blanksAfter = (7 - ((blanksBefore + count) % 7)) % 7;
+  // The only day that the Tab key stops at. The arrow keys lead to the others.
+  const tabStop = [activeKey, todayKey].find((key) => key && days.includes(key)) ?? days[0];
 
   const toggleDay = useCallback((day: string) => {
     setActiveKey((active) => (active === day ? null : day));
   }, []);
   const { listeners, card } = useTaskHoverCard(tasksByDate);
   const grid = useRef<HTMLDivElement>(null);
-  // In a low window the last weeks of a month lie below its edge, the more so once there are entries.
+  // Scrolls to today, because a low window may not show the last weeks. Runs again when the entries arrive and make the
+  // weeks higher.
   useLayoutEffect(() => {
-    grid.current?.querySelector(`[data-place="${todayKey}"]`)?.scrollIntoView({ block: "nearest" });
+    grid.current?.querySelector(`[data-slot="${todayKey}"]`)?.scrollIntoView({ block: "nearest" });
   }, [days[0], tasksByDate.size === 0]);
 
   return (
@@ -62,30 +63,30 @@ export function MonthGrid(props: MonthGridProps) {
           onKeyDown={focusNeighbour}
           className="grid min-h-[calc(100%-29px)] auto-rows-[minmax(112px,auto)] grid-cols-[calc(100%/7+12px)_repeat(6,minmax(0,1fr))]"
         >
-          <Outside days={before} />
+          <OtherMonth days={blanksBefore} />
           {days.map((key, index) => (
             <MonthCell
               key={key}
               day={key}
-              tasks={tasksByDate.get(key) ?? NONE}
-              events={externalByDate.get(key) ?? NONE}
+              tasks={tasksByDate.get(key) ?? NO_ENTRIES}
+              events={outsideEventsByDate.get(key) ?? NO_ENTRIES}
               isToday={key === todayKey}
               isPast={key < todayKey}
               isActive={key === activeKey}
-              isFirst={(before + index) % 7 === 0}
-              isStop={key === stop}
+              isFirst={(blanksBefore + index) % 7 === 0}
+              isTabStop={key === tabStop}
               onActivate={toggleDay}
               onOpen={onOpen}
             />
           ))}
-          <Outside days={after} />
+          <OtherMonth days={blanksAfter} />
           {card}
         </div>
       </div>
       {activeKey && (
         <DayPanel
           day={activeKey}
-          tasks={tasksByDate.get(activeKey) ?? NONE}
+          tasks={tasksByDate.get(activeKey) ?? NO_ENTRIES}
           onClose={() => setActiveKey(null)}
           onOpen={onOpen}
           onDelete={onDelete}
@@ -96,8 +97,8 @@ export function MonthGrid(props: MonthGridProps) {
   );
 }
 
-/** The days of the months around are one field, and never shown. */
-const Outside = ({ days }: { days: number }) =>
+/** Fills the days before and after the month. */
+const OtherMonth = ({ days }: { days: number }) =>
   days > 0 && (
     <div
       style={{ gridColumn: `span ${days}` }}
@@ -105,7 +106,6 @@ const Outside = ({ days }: { days: number }) =>
     />
   );
 
-/** The arrow keys lead from day to day. */
 function focusNeighbour(event: KeyboardEvent<HTMLElement>): void {
   const { day } = (event.target as HTMLElement).dataset;
   const next = day && neighbourOf(day, event.key);

@@ -1,4 +1,6 @@
-/** Tells more of the entry on which the pointer rests. One card serves a month's hundreds of them. */
+/**
+ * Shows details of the entry under the pointer. All entries of the month share one card, because there may be hundreds.
+ */
 import { type PointerEvent, type ReactNode, useEffect, useRef, useState } from "react";
 import type { ShownTask } from "../../records/projected-task.ts";
 import { colourOf, TASK_KIND_LABELS, timeSpan } from "../../tasks/index.ts";
@@ -6,38 +8,38 @@ import { classes } from "../../ui/classes.ts";
 import { dateInWords } from "../../ui/dates.ts";
 import { FLOAT_CLASS } from "../../ui/menu.tsx";
 
-interface Shown {
+interface HoveredTask {
   task: ShownTask;
-  /** Of the entry. */
-  place: DOMRect;
+  /** The position of its chip in the window. */
+  rect: DOMRect;
 }
 
-const REST = 350;
-const WIDTH = 264;
-/** Less than this below the entry, and the card stands above it. */
-const ROOM = 200;
+const DELAY_MS = 350;
+const WIDTH_PX = 264;
+/** If there is less room below the entry, the card is shown above it. */
+const MIN_ROOM_PX = 200;
 
-/** `listeners` belong to what holds the entries, and the card stands anywhere inside. */
+/** Put the `listeners` on the element that contains the entries, and the `card` anywhere inside it. */
 export function useTaskHoverCard(tasksByDate: ReadonlyMap<string, ShownTask[]>) {
-  const [shown, setShown] = useState<Shown | null>(null);
-  const rested = useRef<{ timer: number; id?: string }>({ timer: 0 });
-  useEffect(() => () => clearTimeout(rested.current.timer), []);
+  const [shown, setShown] = useState<HoveredTask | null>(null);
+  const hovered = useRef<{ timer: number; id?: string }>({ timer: 0 });
+  useEffect(() => () => clearTimeout(hovered.current.timer), []);
 
-  function restOn(chip: HTMLElement | null) {
+  function hover(chip: HTMLElement | null) {
     const id = chip?.dataset.entry;
-    if (id === rested.current.id) return;
-    clearTimeout(rested.current.timer);
+    if (id === hovered.current.id) return;
+    clearTimeout(hovered.current.timer);
     setShown(null);
-    const day = chip?.closest<HTMLElement>("[data-place]")?.dataset.place ?? "";
-    const task = tasksByDate.get(day)?.find((one) => one.id === id);
-    const show = () => task && chip && setShown({ task, place: chip.getBoundingClientRect() });
-    rested.current = { id, timer: id ? window.setTimeout(show, REST) : 0 };
+    const day = chip?.closest<HTMLElement>("[data-slot]")?.dataset.slot ?? "";
+    const task = tasksByDate.get(day)?.find((entry) => entry.id === id);
+    const show = () => task && chip && setShown({ task, rect: chip.getBoundingClientRect() });
+    hovered.current = { id, timer: id ? window.setTimeout(show, DELAY_MS) : 0 };
   }
   const listeners = {
     onPointerOver: ({ target, buttons }: PointerEvent) =>
-      restOn(buttons ? null : (target as HTMLElement).closest<HTMLElement>("[data-entry]")),
-    onPointerLeave: () => restOn(null),
-    onPointerDown: () => restOn(null),
+      hover(buttons ? null : (target as HTMLElement).closest<HTMLElement>("[data-entry]")),
+    onPointerLeave: () => hover(null),
+    onPointerDown: () => hover(null),
   };
   const card: ReactNode = shown && <TaskHoverCard {...shown} />;
   return { listeners, card };
@@ -45,15 +47,15 @@ export function useTaskHoverCard(tasksByDate: ReadonlyMap<string, ShownTask[]>) 
 
 const DAY = { weekday: "short", month: "short", day: "numeric" } as const;
 
-function TaskHoverCard({ task, place }: Shown) {
+function TaskHoverCard({ task, rect }: HoveredTask) {
   const { kind, title, is_done, due_at, location, contact_name, notes } = task;
-  const isLow = place.bottom > window.innerHeight - ROOM;
+  const isLow = rect.bottom > window.innerHeight - MIN_ROOM_PX;
   return (
     <div
       style={{
-        width: WIDTH,
-        left: Math.min(place.left, window.innerWidth - WIDTH - 8),
-        ...(isLow ? { bottom: window.innerHeight - place.top + 4 } : { top: place.bottom + 4 }),
+        width: WIDTH_PX,
+        left: Math.min(rect.left, window.innerWidth - WIDTH_PX - 8),
+        ...(isLow ? { bottom: window.innerHeight - rect.top + 4 } : { top: rect.bottom + 4 }),
       }}
       className={classes(
         FLOAT_CLASS,

@@ -1,10 +1,10 @@
 import { expect, test } from "vitest";
 import { openPage } from "../../testing/browser.ts";
 
-test("who comes back from the browser is asked whose calendar that is, before it is connected", async () => {
+test("a calendar is only connected after the user has confirmed whose it is", async () => {
   const answered: string[] = [];
   let arrivals: object[] = [];
-  const settle = (answer: string) => (id: string) => {
+  const answerWith = (answer: string) => (id: string) => {
     arrivals = arrivals.slice(1);
     answered.push(`${answer} ${id}`);
     return { ok: true };
@@ -21,8 +21,8 @@ test("who comes back from the browser is asked whose calendar that is, before it
           user: { id: "maya", email: "maya@shop.test", onboarding_completed_at: "2026-01-05" },
         }),
         arrivals: () => ({ ok: true, arrivals }),
-        acceptArrival: settle("accept"),
-        refuseArrival: settle("refuse"),
+        acceptArrival: answerWith("accept"),
+        refuseArrival: answerWith("refuse"),
       },
       settings: { getAll: () => ({}), get: () => null, set: () => {} },
       googleCalendar: { status },

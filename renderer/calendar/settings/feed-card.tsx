@@ -1,4 +1,4 @@
-/** The private link from which other calendar apps read the user's meetings. */
+/** The private link by which other calendar apps read the user's meetings. */
 import { useState } from "react";
 import { toast } from "sonner";
 import type { CalendarFeedReply } from "../../../domain/api/calendar.ts";

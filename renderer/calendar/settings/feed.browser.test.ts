@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import { openPage } from "../../testing/browser.ts";
 
-test("the calendar's link is made, renewed after a question, and turned off", async () => {
+test("the calendar link can be created, replaced after a question, and turned off", async () => {
   let made = 0;
   const reply = (url: string | null) => ({ url, reach: "this computer" });
   const page = await openPage("", {

@@ -1,4 +1,4 @@
-/** A calendar at Google or Microsoft, kept equal with this one. */
+/** Connects a calendar at Google or Microsoft, which is then synced in both directions. */
 import { type ReactNode, useState } from "react";
 import { toast } from "sonner";
 import type { CalendarConnectionReply, CalendarSyncReply } from "../../../domain/api/calendar.ts";
@@ -14,20 +14,20 @@ import { Callout, SettingsSection } from "../../ui/page.tsx";
 import { StatusPill } from "../../ui/pill.tsx";
 import { useLoad } from "../../ui/use-load.ts";
 
-interface Words {
+interface CardTexts {
   title: string;
   sub: ReactNode;
   lead: string;
-  /** What the user gets by connecting. */
+  /** The advantages of connecting, as a list. */
   promises: readonly string[];
   connect: string;
   note: string;
   opening: string;
   disconnect: () => Promise<boolean>;
-  /** After an error that another try may mend. */
+  /** Shown after an error that another try may fix. */
   retry?: string;
   synced: (counts: CalendarSyncReply) => string;
-  /** Under a connected calendar. */
+  /** Shown below a connected calendar. */
   more: (status: CalendarConnectionReply) => ReactNode;
 }
 
@@ -36,7 +36,7 @@ interface OutsideCalendarCardProps {
     typeof apiClient.microsoftCalendar,
     "status" | "connect" | "syncNow" | "disconnect"
   >;
-  words: Words;
+  words: CardTexts;
 }
 
 function OutsideCalendarCard({ calendar, words }: OutsideCalendarCardProps) {
@@ -150,7 +150,7 @@ export const MicrosoftCalendarCard = () => (
   <OutsideCalendarCard calendar={apiClient.microsoftCalendar} words={MICROSOFT} />
 );
 
-const GOOGLE: Words = {
+const GOOGLE: CardTexts = {
   title: "Google Calendar",
   sub: "Two-way sync: Halvery tasks, events, and appointments push to your Google Calendar — and changes you make in Google Calendar sync back.",
   lead: "One click, then everything syncs in the background.",
@@ -190,7 +190,7 @@ const GOOGLE: Words = {
   ),
 };
 
-const MICROSOFT: Words = {
+const MICROSOFT: CardTexts = {
   title: "Microsoft 365 and Outlook.com",
   sub: (
     <>

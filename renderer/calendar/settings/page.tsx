@@ -1,4 +1,3 @@
-/** The user's calendar in other programs. */
 import { HelpLink } from "../../ui/help.tsx";
 import { PageHeader } from "../../ui/page.tsx";
 import { CalendarFeedCard } from "./feed-card.tsx";

@@ -104,7 +104,7 @@ export function DealsBoard(props: DealsBoardProps) {
           />
         ))}
       </div>
-      <DragOverlay dropAnimation={null} className="hv-carried">
+      <DragOverlay dropAnimation={null} className="hv-dragged">
         {dragged && <DealCard deal={dragged} floating />}
       </DragOverlay>
     </DndContext>

@@ -1,11 +1,10 @@
-/** The colours of the calendar to choose from, the kind's own first. */
 import { Check } from "lucide-react";
 import type { TaskKind } from "../../../domain/api/tasks.ts";
 import { chooseByArrows } from "../../ui/radio-keys.ts";
 import { CALENDAR_COLOURS, KIND_COLOURS } from "../kinds.ts";
 
 interface ColourSwatchPickerProps {
-  /** Null is the kind's own. */
+  /** Null means the default colour of the kind. */
   value: string | null;
   kind: TaskKind;
   onChange: (id: string | null) => void;

@@ -1,4 +1,4 @@
-/** The one dialog in which a task, event or meeting is created or changed. */
+/** Creates or changes a task, event or meeting. */
 import { CalendarPlus } from "lucide-react";
 import { useState } from "react";
 import { toast } from "sonner";
@@ -15,11 +15,11 @@ import { useLoad } from "../../ui/use-load.ts";
 import { type ChangeScope, TaskFormFields } from "./fields.tsx";
 import {
   changedTaskFields,
+  formerFields,
   hasNewRepeat,
   NO_TASK,
   newTaskFields,
   problemsOf,
-  startedFrom,
   type TaskValues,
   taskValues,
   withEnd,
@@ -29,12 +29,12 @@ interface TaskEditorDialogProps {
   open: boolean;
   onClose: () => void;
   onSaved: (task: Task) => void;
-  /** Offered for an existing one. */
+  /** Adds a "Delete" button for an existing task. */
   onDelete?: () => void;
-  /** The one to change; without it, a new one is made. */
+  /** The task to change. Without it, the dialog creates a new one. */
   initialTask?: Task;
   initialContactId?: string;
-  /** Keeps the contact given, without showing it. */
+  /** Hides the field for the contact, which stays as given. */
   lockContact?: boolean;
   initialDealId?: string;
   initialCompanyId?: string;
@@ -50,7 +50,7 @@ export function TaskEditorDialog({ open, ...props }: TaskEditorDialogProps) {
 type OpenProps = Omit<TaskEditorDialogProps, "open">;
 type Links = Pick<TaskValues, "contact" | "company">;
 
-/** Shows once it is known whom the links given mean. */
+/** Loads the linked contact and company before the form opens, because the form shows their names. */
 function LinkedDialog(props: OpenProps) {
   const links = useLoad(() => loadLinks(props), []);
   return links.state === "loaded" && <OpenDialog {...props} links={links.value} />;
@@ -61,21 +61,21 @@ async function loadLinks(props: OpenProps): Promise<Links> {
   const contactId = task ? task.contact_id : initialContactId;
   const companyId = task ? task.company_id : initialCompanyId;
   const [contact, company] = await Promise.all([
-    contactId ? contactOf(contactId, task?.contact_name) : null,
-    companyId ? companyOf(companyId, task ? "Linked company" : "Company") : null,
+    contactId ? loadContact(contactId, task?.contact_name) : null,
+    companyId ? loadCompany(companyId, task ? "Linked company" : "Company") : null,
   ]);
   return { contact, company };
 }
 
-async function contactOf(id: string, name?: string | null): Promise<PickedRecord> {
+async function loadContact(id: string, name?: string | null): Promise<PickedRecord> {
   if (name) return { id, name };
   const contact = await apiClient.contacts.get(id).catch(() => null);
   return contact ? pickedContact(contact) : { id, name: "Linked contact" };
 }
 
-async function companyOf(id: string, otherwise: string): Promise<PickedRecord> {
+async function loadCompany(id: string, fallbackName: string): Promise<PickedRecord> {
   const company = await apiClient.companies.get(id).catch(() => null);
-  return { id, name: company?.name ?? otherwise };
+  return { id, name: company?.name ?? fallbackName };
 }
 
 function startValues({ initialTask, initialDueAt, initialKind }: OpenProps, links: Links) {
@@ -84,7 +84,10 @@ function startValues({ initialTask, initialDueAt, initialKind }: OpenProps, link
   return { ...start, ...withEnd(start, { due: initialDueAt ?? null }) };
 }
 
-/** What was typed for another contact, deal or time must not come back here. */
+/**
+ * The key of the unsaved text. It names everything given, so that text for another contact, deal or time doesn't appear
+ * here.
+ */
 function draftName(props: OpenProps): string {
   const { initialTask, initialKind, initialDueAt } = props;
   const { initialContactId, initialCompanyId, initialDealId } = props;
@@ -109,7 +112,7 @@ function OpenDialog({ links, ...props }: OpenProps & { links: Links }) {
   const [theirs, setTheirs] = useState<TaskBefore>({});
   const { kind } = values;
   const isSeries = Boolean(initialTask?.recurrence);
-  // How it repeats isn't up to a single date.
+  // A new repeat rule always applies to this and all later dates.
   const isForAll = hasNewRepeat(values, origin);
   const scope = isForAll ? "future" : chosenScope;
 
@@ -124,9 +127,9 @@ function OpenDialog({ links, ...props }: OpenProps & { links: Links }) {
     setSaving(true);
     try {
       const saved = await save();
-      const isNowhere = !saved.due_at && (!initialTask || initialTask.due_at);
+      const isUndated = !saved.due_at && (!initialTask || initialTask.due_at);
       toast(initialTask ? "Task updated." : "Task created.", {
-        description: isNowhere && "Without a date it stands in the agenda, under “No date”.",
+        description: isUndated && "Without a date it stands in the agenda, under “No date”.",
       });
       form.finish();
       onSaved(saved);
@@ -140,7 +143,7 @@ function OpenDialog({ links, ...props }: OpenProps & { links: Links }) {
         const contact = contact_id === undefined ? origin.contact : linkTo(contact_id);
         const company = company_id === undefined ? origin.company : linkTo(company_id);
         form.setOrigin({ ...origin, ...Object.fromEntries(words), due, contact, company });
-        // Words have their note beside them.
+        // Text fields and the start show a note of their own, but links don't.
         if (contact !== origin.contact || company !== origin.company) {
           toast.error("Somebody else has linked this to others. Save again to keep yours.");
         }
@@ -158,7 +161,7 @@ function OpenDialog({ links, ...props }: OpenProps & { links: Links }) {
     const { create, update } = apiClient.tasks;
     if (!initialTask) return create(newTaskFields(values, initialDealId ?? null));
     const fields = changedTaskFields(values, origin);
-    const changes = { ...fields, before: startedFrom(fields, origin) };
+    const changes = { ...fields, before: formerFields(fields, origin) };
     const saved = await (isSeries
       ? update(initialTask.id, changes, scope)
       : update(initialTask.id, changes));

@@ -1,4 +1,3 @@
-/** The fields of the form for a task, event or meeting. */
 import type { TaskBefore, TaskWords } from "../../../domain/api/tasks.ts";
 import { changedNote } from "../../records/form/changed-meanwhile.ts";
 import { findCompanies, findContacts } from "../../records/picks.ts";
@@ -15,19 +14,19 @@ import { ReminderField } from "./reminder-field.tsx";
 import { RepeatFields } from "./repeat-fields.tsx";
 import { type Problems, type TaskValues, withEnd } from "./values.ts";
 
-/** How much of a series a change reaches. */
+/** The dates of a series that a change applies to. */
 export type ChangeScope = "this" | "future";
 
 interface TaskFormFieldsProps {
   values: TaskValues;
   set: (change: Partial<TaskValues>) => void;
   problems: Problems;
-  /** What others have changed where the user did, too. */
+  /** The present values of fields that somebody else has changed in the meantime. */
   theirs: TaskBefore;
   isNew: boolean;
   lockContact?: boolean;
   saving: boolean;
-  /** Only for a date of a series; `isForAll` where a change can't be for this date alone. */
+  /** Only for a date of a series. `isForAll` is true if the change can't apply to this date alone. */
   scope?: { value: ChangeScope; onChange: (scope: ChangeScope) => void; isForAll: boolean };
 }
 
@@ -59,12 +58,12 @@ export function TaskFormFields(props: TaskFormFieldsProps) {
             aria-label="Type"
             value={kind}
             onChange={(next) => set(withEnd(values, { kind: next }))}
-            options={TASK_KINDS.map((one) => ({
-              value: one,
+            options={TASK_KINDS.map((kindOption) => ({
+              value: kindOption,
               label: (
-                <span title={TASK_KIND_HINTS[one]} className="flex items-center gap-2">
-                  <KindDot kind={one} />
-                  {TASK_KIND_LABELS[one]}
+                <span title={TASK_KIND_HINTS[kindOption]} className="flex items-center gap-2">
+                  <KindDot kind={kindOption} />
+                  {TASK_KIND_LABELS[kindOption]}
                 </span>
               ),
             }))}
@@ -86,7 +85,7 @@ export function TaskFormFields(props: TaskFormFieldsProps) {
             value={values.end}
             onChange={(end) => set({ end })}
             disabled={!due}
-            // What begins at an hour ends at one: a day alone would be its first moment.
+            // If the start has a time, the end needs one, too. A day alone would mean its midnight.
             needsTime={due !== null && !isWholeDay(due)}
             placeholder={!due ? "—" : isWholeDay(due) ? "The same day" : "1 hour after start"}
           />

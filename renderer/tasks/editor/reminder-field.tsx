@@ -1,4 +1,4 @@
-/** When the contact of a new meeting is reminded of it. */
+/** Sets when the contact of a new meeting is reminded. */
 import { MEETING_REMINDERS } from "../../../domain/meetings.ts";
 import { apiClient } from "../../api/client.ts";
 import { FormField } from "../../ui/form.tsx";

@@ -1,4 +1,3 @@
-/** How often it comes again, and until when. */
 import { REPEAT_PRESETS, type RepeatPreset } from "../../../domain/recurrence.ts";
 import { Radio } from "../../ui/choice.tsx";
 import { DateField } from "../../ui/date-time-field.tsx";

@@ -1,4 +1,4 @@
-/** What the form for a task, event or meeting holds, and what it sends. */
+/** The values of the task form, and the fields that it sends to the service. */
 
 import { addDays, differenceInCalendarDays, isAfter } from "date-fns";
 import type { Task, TaskBefore, TaskFields, TaskKind } from "../../../domain/api/tasks.ts";
@@ -6,15 +6,15 @@ import { HOUR_MS } from "../../../domain/durations.ts";
 import type { RepeatPreset } from "../../../domain/recurrence.ts";
 import type { PickedRecord } from "../../records/record-picker.tsx";
 import { isWholeDay } from "../../ui/dates.ts";
-import { afterWallTime, isAllDayTask, lastDayOf, localDateKey, wallLength } from "../times.ts";
+import { addClockTime, clockDuration, isAllDayTask, lastDayOf, localDateKey } from "../times.ts";
 
 export interface TaskValues {
   kind: TaskKind;
   title: string;
   notes: string;
-  /** When it is due or starts, as ISO text; local midnight stands for the day alone. */
+  /** The due time or the start, as ISO text. Local midnight means the whole day. */
   due: string | null;
-  /** Of whole days, the last one. */
+  /** The end as ISO text. For whole days this is the last day. */
   end: string | null;
   location: string;
   priority: boolean;
@@ -24,7 +24,7 @@ export interface TaskValues {
   repeatEnd: string | null;
   contact: PickedRecord | null;
   company: PickedRecord | null;
-  /** Hours before a new meeting. */
+  /** Hours before the start. Only for new meetings. */
   reminders: number[];
 }
 
@@ -59,25 +59,27 @@ export function taskValues(task: Task): Omit<TaskValues, "contact" | "company" |
   };
 }
 
-/** What follows when the user gives another kind or start: an hour to begin with, later the length it had. */
+/**
+ * Adjusts the end when the user changes the kind or the start. A new end is one hour after the start, and an existing
+ * one keeps the length.
+ */
 export function withEnd(
   before: TaskValues,
   change: Partial<Pick<TaskValues, "kind" | "due">>,
 ): Partial<TaskValues> {
   const { kind, due, end } = { ...before, ...change };
   if (!due) return { ...change, end: null };
-  // A start without a time of day stands for the whole day.
   const hasTime = !isWholeDay(due);
   if (kind === "task" || (!end && !hasTime)) return change;
-  if (!end) return { ...change, end: afterWallTime(due, HOUR_MS).toISOString() };
+  if (!end) return { ...change, end: addClockTime(due, HOUR_MS).toISOString() };
   const start = before.due ?? due;
   if (start === due) return change;
   if (hasTime !== isWholeDay(start)) {
-    return { ...change, end: afterWallTime(due, wallLength(start, end)).toISOString() };
+    return { ...change, end: addClockTime(due, clockDuration(start, end)).toISOString() };
   }
-  // It takes on a time of day, or loses it: the days stay.
+  // The start has got a time or lost it. The entry keeps its number of days.
   const last = addDays(due, differenceInCalendarDays(end, start));
-  if (hasTime) return { ...change, end: afterWallTime(last, HOUR_MS).toISOString() };
+  if (hasTime) return { ...change, end: addClockTime(last, HOUR_MS).toISOString() };
   return { ...change, end: last > new Date(due) ? last.toISOString() : null };
 }
 
@@ -90,7 +92,7 @@ export function problemsOf(values: TaskValues, before: TaskValues): Problems {
   const { kind, due, end, repeat, repeatEnd } = values;
   return {
     ...(kind !== "task" && due && end && isAfter(due, end) && { end: "This is before the start." }),
-    // A single date of a series may be moved beyond the series' end.
+    // A single date of a series may be later than the end of the series, so only check a new repeat rule.
     ...(hasNewRepeat(values, before) &&
       repeat &&
       due &&
@@ -99,7 +101,7 @@ export function problemsOf(values: TaskValues, before: TaskValues): Problems {
   };
 }
 
-/** Whether it comes again in another way than before, or until another day. */
+/** Whether the user changed how often the task repeats, or until when. */
 export const hasNewRepeat = (values: TaskValues, before: TaskValues): boolean =>
   values.due !== null && (values.repeat !== before.repeat || values.repeatEnd !== before.repeatEnd);
 
@@ -113,28 +115,30 @@ export function newTaskFields(values: TaskValues, dealId: string | null) {
   };
 }
 
-/** Only what the user changed, so that a series keeps its rule, and what others changed stays. */
+/** Returns only the fields that the user changed, so that a series keeps its rule, and changes by others are kept. */
 export function changedTaskFields(values: TaskValues, before: TaskValues): TaskFields {
-  const former = new Map<string, unknown>(Object.entries(fieldsOf(before)));
+  const oldFields = new Map<string, unknown>(Object.entries(fieldsOf(before)));
   const fields = fieldsOf(withRepeat(values, before));
-  // Where only a new start is told, the end moves along with it.
-  if (fields.due_at !== before.due && fields.end_at) former.delete("end_at");
+  // If only a new start were sent, the service would move the end with it. So always send the end, too.
+  if (fields.due_at !== before.due && fields.end_at) oldFields.delete("end_at");
   return Object.fromEntries(
-    Object.entries(fields).filter(([name, value]) => value !== former.get(name)),
+    Object.entries(fields).filter(([name, value]) => value !== oldFields.get(name)),
   );
 }
 
-/** What stood where the user changed words, the start or a link. */
-export function startedFrom(
+/**
+ * Returns the former values of the changed fields, by which the service notices if somebody else has changed them too.
+ */
+export function formerFields(
   changes: TaskFields,
   { title, notes, location, due, contact, company }: TaskValues,
 ): TaskBefore {
   const links = { contact_id: contact?.id ?? null, company_id: company?.id ?? null };
-  const started = Object.entries({ title, notes, location, due_at: due, ...links });
-  return Object.fromEntries(started.filter(([name]) => name in changes));
+  const oldValues = Object.entries({ title, notes, location, due_at: due, ...links });
+  return Object.fromEntries(oldValues.filter(([name]) => name in changes));
 }
 
-/** Without a date nothing can be said about the repeat: a series goes on though one of its dates has lost its day. */
+/** A series goes on if one of its dates loses its day. So without a date, the repeat rule stays unchanged. */
 const withRepeat = (values: TaskValues, { repeat, repeatEnd }: TaskValues): TaskValues =>
   values.due ? values : { ...values, repeat, repeatEnd };
 
@@ -145,7 +149,7 @@ function fieldsOf(values: TaskValues) {
     title: values.title.trim(),
     notes: values.notes.trim() || null,
     due_at: values.due,
-    end_at: kind === "task" ? null : endOf(values),
+    end_at: kind === "task" ? null : storedEnd(values),
     location: (kind === "meeting" && values.location.trim()) || null,
     is_priority: values.priority ? 1 : 0,
     color_id: values.colour,
@@ -156,8 +160,8 @@ function fieldsOf(values: TaskValues) {
   };
 }
 
-/** Whole days are over with the midnight after the last one. */
-function endOf({ due, end }: TaskValues): string | null {
+/** An entry of whole days is stored with the midnight after its last day. */
+function storedEnd({ due, end }: TaskValues): string | null {
   if (!due || !end || !isWholeDay(due) || !isWholeDay(end)) return end;
   return end > due ? addDays(end, 1).toISOString() : null;
 }

@@ -13,7 +13,7 @@ import {
 const at = (local: string) => new Date(local).toISOString();
 const event = { ...NO_TASK, kind: "event" as const, title: "Fair" };
 
-test("an event gets an hour, keeps its length when it moves, and may take a whole day", () => {
+test("an event takes one hour by default, keeps its length when it moves, and may take a whole day", () => {
   const morning = { ...event, ...withEnd(event, { due: at("2027-03-12T09:00") }) };
   expect(morning.end).toBe(at("2027-03-12T10:00"));
   const long = { ...morning, end: at("2027-03-12T17:30") };
@@ -23,7 +23,7 @@ test("an event gets an hour, keeps its length when it moves, and may take a whol
   expect(withEnd(long, { kind: "task" })).toEqual({ kind: "task" });
 });
 
-test("whole days are told by the last one, and stored with the midnight after it", () => {
+test("the form shows the last of several whole days, and stores the midnight after it", () => {
   const [first, last, after] = ["12", "14", "15"].map((day) => at(`2027-03-${day}T00:00`));
   const fair = { ...event, due: first as string, end: last as string };
   expect(newTaskFields(fair, null)).toMatchObject({ due_at: first, end_at: after });
@@ -31,7 +31,8 @@ test("whole days are told by the last one, and stored with the midnight after it
   const task = { kind: "event", due_at: first, end_at: after } as Task;
   expect(taskValues(task)).toMatchObject({ due: first, end: last });
 
-  // With a time of day it ends an hour after it on its last day, and without one it takes that day whole again.
+  // With a time of day, the event ends one hour after that time on its last day. Without one, it takes the whole last
+  // day again.
   const timed = { ...fair, ...withEnd(fair, { due: at("2027-03-13T09:00") }) };
   expect(timed.end).toBe(at("2027-03-15T10:00"));
   expect(withEnd(timed, { due: first as string }).end).toBe(last);
@@ -39,17 +40,17 @@ test("whole days are told by the last one, and stored with the midnight after it
   expect(withEnd(hour, { due: first as string }).end).toBeNull();
 });
 
-test("an end before the start is refused, also that of the repeat", () => {
+test("an end before the start is refused, for the event and for its series", () => {
   const times = { due: at("2027-03-12T09:00"), end: at("2027-03-12T08:00") };
   expect(problemsOf({ ...event, ...times }, event)).toHaveProperty("end");
   expect(problemsOf({ ...NO_TASK, ...times }, NO_TASK)).toEqual({});
   const repeat = { repeat: "weekly" as const, repeatEnd: "2027-03-11" };
   expect(problemsOf({ ...NO_TASK, ...times, ...repeat }, NO_TASK)).toHaveProperty("repeatEnd");
-  // One date of that series was moved behind its end.
+  // A single date of a series may be moved behind its end.
   expect(problemsOf({ ...NO_TASK, ...times, ...repeat }, { ...NO_TASK, ...repeat })).toEqual({});
 });
 
-test("only what was changed is sent, so that a series keeps its own rule", () => {
+test("only changed fields are sent, so that a series keeps its own rule", () => {
   const due = at("2027-03-12T09:00");
   const before = { ...event, due, repeat: "weekly" as const, colour: "3", notes: "Stand 4" };
   expect(changedTaskFields({ ...before, title: " Trade fair " }, before)).toEqual({
@@ -59,11 +60,11 @@ test("only what was changed is sent, so that a series keeps its own rule", () =>
     color_id: null,
     recurrence: null,
   });
-  // The series goes on though one of its dates has no day any more.
+  // The series goes on even if one of its dates has no day any more.
   const cleared = { ...before, ...withEnd(before, { due: null }) };
   expect(changedTaskFields(cleared, before)).toEqual({ due_at: null });
   expect(newTaskFields(cleared, null)).toMatchObject({ recurrence: null });
-  // It begins later, and ends when it did.
+  // If only the start changes, the end is sent, too.
   const end = at("2027-03-12T12:00");
   const later = { ...before, end, due: at("2027-03-12T11:00") };
   expect(changedTaskFields(later, { ...before, end })).toEqual({ due_at: later.due, end_at: end });
