@@ -15,7 +15,7 @@ const areas = namesIn("bridge/contract");
 /** `shared` lists the names that are no area, because they serve all areas. */
 const LAYERS: [layer: string, names: string[], shared: string][] = [
   ["domain/api", namesIn("domain/api"), ""],
-  ["main/ipc", namesIn("main/ipc"), "endpoint given pass-on result testing"],
+  ["main/ipc", namesIn("main/ipc"), "defined-fields endpoint forward result testing"],
   ["service", foldersIn("service"), "ground sending"],
   [
     "service/ground",

@@ -4,23 +4,26 @@ import { spawn } from "node:child_process";
 import { enableCompileCache } from "node:module";
 import { join } from "node:path";
 import { notePage } from "../main/app/failure-page.ts";
-import { recallStart } from "../main/app/last-start.ts";
+import { restoreStartSettings } from "../main/app/start-settings.ts";
 import { showNote } from "../shell/note.ts";
 import { builtPage, builtService, isBuilt } from "./built.ts";
 import { install, isInstalled } from "./install.mjs";
 import { bypassProxy } from "./own-computer.mjs";
 
-const tell = (failure: string) => showNote(notePage(failure)).closed;
+const showFailure = (failure: string) => showNote(notePage(failure)).closed;
 
 // As `run.mjs` has it.
 process.env.NODE_COMPILE_CACHE ??= join(import.meta.dirname, "../node_modules/.cache/node");
 enableCompileCache(process.env.NODE_COMPILE_CACHE);
-recallStart();
+restoreStartSettings();
 bypassProxy();
 const { start } = await import("./start.ts");
-await start(tell, bringUpToDate);
+await start(showFailure, bringUpToDate);
 
-/** Only the first start does this, so a program that is open keeps its packages. Its window offers to start the newer one. */
+/**
+ * Only the first start does this, so a program that is open keeps its packages. Its window offers to start the newer
+ * one.
+ */
 async function bringUpToDate(): Promise<void> {
   const hasPackages = isInstalled();
   if (hasPackages && isBuilt()) return;

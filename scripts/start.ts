@@ -1,25 +1,25 @@
 // `npm start`: the program as its users run it.
 import { join } from "node:path";
 import { run } from "../main/app/index.ts";
-import { rememberStart } from "../main/app/last-start.ts";
+import { saveStartSettings } from "../main/app/start-settings.ts";
 import { ensureBrowser } from "./browser.ts";
 import { builtPage, builtService, versionOfSources } from "./built.ts";
 
 if (import.meta.main) {
-  rememberStart();
+  saveStartSettings();
   await start();
 }
 
-/** `tell` is for failures, where there is no terminal. */
+/** `showFailure` shows errors if there is no terminal. */
 export function start(
-  tell?: (failure: string) => Promise<void>,
+  showFailure?: (failure: string) => Promise<void>,
   bringUpToDate?: () => Promise<void>,
 ): Promise<void> {
   return run({
     development: false,
     command: [process.execPath, join(import.meta.dirname, "open.ts")],
     args: process.argv.slice(2),
-    tell,
+    showFailure,
     version: versionOfSources,
     async prepare() {
       await bringUpToDate?.();

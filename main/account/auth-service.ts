@@ -1,6 +1,6 @@
 /**
- * Signing in and the user's own account, over the sign-in endpoints of the account service. Every failure is an
- * AuthException with a code to decide by and a text to show. Signing in with Google is in `google-sign-in.ts`.
+ * Signs the user in and changes their own account, by requests to the account service. Every error is an
+ * `AuthException` with a code and a text for the user. `google-sign-in.ts` signs in with Google.
  */
 import type { AuthUser } from "../../bridge/contract/identity.ts";
 import type {
@@ -16,8 +16,8 @@ import type {
   UserReply,
   WaysIn,
 } from "../../domain/api/identity.ts";
-import { workFinished } from "./long-work.ts";
-import { jsonOf, READING_PATIENCE, requestService } from "./request.ts";
+import { waitForWork } from "./long-work.ts";
+import { jsonOf, READ_TIMEOUT_MS, requestService } from "./request.ts";
 import {
   clearSessionToken,
   endSession,
@@ -31,9 +31,9 @@ import { assertSessionLasts, WorkerApiError } from "./worker-api.ts";
 export class AuthException extends Error {
   override readonly name = "AuthException";
   readonly code: string;
-  /** The address that the service sent a code to, where it did. */
+  /** If the service has sent a code by email: the address that got it. */
   readonly email?: string;
-  /** The service's reply, from which the page learns what else it says. */
+  /** The service's reply, because the page needs more of its fields. */
   readonly body?: unknown;
   constructor(code: string, message: string, more: { email?: string; body?: unknown } = {}) {
     super(message);
@@ -80,7 +80,7 @@ export async function signIn(email: string, password: string, second?: SecondFac
   return { token: reply.token, user };
 }
 
-/** The user of the stored session, or null without one. Throws when the service can't be asked; the session stays. */
+/** Returns the user of the stored session, or null. If the service can't be reached, throws and keeps the session. */
 export async function getActiveSession(): Promise<{ token: string; user: AuthUser } | null> {
   const token = loadSessionToken();
   if (!token) return null;
@@ -103,13 +103,16 @@ async function getSession(token: string): Promise<AuthUser | null> {
   }
 }
 
-/** Forgets the session here at once, whether or not the service can be told. What was begun in it is finished. */
+/**
+ * Deletes the session on this computer at once. The service gets the request to end it after long work has finished,
+ * because that still needs the session.
+ */
 export function signOut(): void {
   const token = loadSessionToken();
   clearSessionToken();
   if (!token) return;
   console.debug("[auth] signed out");
-  workFinished(token)
+  waitForWork(token)
     .then(() => callAuthService("/logout", { token }))
     .catch((error) => {
       console.warn("[auth] signOut server call failed (token is cleared anyway):", error.message);
@@ -130,7 +133,7 @@ export function completeOnboarding(): Promise<AuthUser> {
   return updateProfile({ onboarding_completed_at: new Date().toISOString() });
 }
 
-/** For who has forgotten it, on their own computer. */
+/** Sets a new password without the old one. The service allows it only to the program on its own computer. */
 export const setPasswordHere = (email: string, password: string): Promise<unknown> =>
   callAuthService("/password/here", { body: { email: email.trim().toLowerCase(), password } });
 
@@ -159,7 +162,7 @@ export async function mfaRegenerateRecovery(code: string): Promise<string[]> {
   return reply?.recovery_codes ?? [];
 }
 
-/** The user's record in the form that screens rely on: nothing empty, nothing missing. */
+/** Fills in missing fields, and turns empty texts into null, as screens expect it. */
 export function toAccountUser(user: Partial<ServiceUser>): AuthUser {
   return {
     id: String(user.id),
@@ -192,7 +195,7 @@ async function callSignedIn<Reply>(path: string, body: object, method = "POST"):
   return callAuthService(path, { method, token, body });
 }
 
-/** One request, never repeated. Answers the parsed reply, or null for none. */
+/** Sends one request and never repeats it. Returns the parsed reply, or null if it is empty. */
 async function callAuthService<Reply>(
   path: string,
   { method = "POST", token, body }: { method?: string; token?: string; body?: object },
@@ -204,8 +207,8 @@ async function callAuthService<Reply>(
     method,
     headers,
     body: body && JSON.stringify(body),
-    // Who isn't in yet can simply try again, also when the first try went through.
-    patience: token ? undefined : READING_PATIENCE,
+    // Without a session, the user can simply try again, even if the first request was successful.
+    timeoutMs: token ? undefined : READ_TIMEOUT_MS,
   }).catch((error) => {
     const text =
       error instanceof Error

@@ -3,9 +3,9 @@ import { MAYBE_DONE } from "../../domain/errors.ts";
 import { cloudDb } from "./cloud-db.ts";
 import { OUTDATED } from "./request.ts";
 import { clearSessionToken, loadSessionToken } from "./session.ts";
-import { fakeService, signedInAs } from "./testing.ts";
+import { fakeService, signInAs } from "./testing.ts";
 
-beforeEach(() => void signedInAs("u1"));
+beforeEach(() => void signInAs("u1"));
 
 test.each([
   [
@@ -38,12 +38,12 @@ test.each([
   expect(received[0]?.body).toEqual({ sql, args });
 });
 
-test("a service that lacks an index of this program is called outdated", async () => {
+test("if the service lacks an index that the program uses, the error says that it is outdated", async () => {
   await fakeService(() => [400, { error: "SQL_REFUSED", message: "no such index: new_one" }]);
   await expect(cloudDb.select("contacts")).rejects.toThrow(OUTDATED);
 });
 
-test("an update never moves a row to another id, user or birthday", async () => {
+test("an update never changes the id, the user or the creation time", async () => {
   const received = await fakeService(() => [200, { columns: ["id"], rows: [] }]);
   const patch = { id: "b", user_id: "u2", created_at: "then", updated_at: "then", label: "x" };
   expect(await cloudDb.update("twilio_numbers", "a", patch)).toBeUndefined();
@@ -54,7 +54,7 @@ test("an update never moves a row to another id, user or birthday", async () => 
   expect(args).toEqual([expect.stringMatching(/^20.*Z$/), "x", "a", "u1"]);
 });
 
-test("a read is repeated when no reply comes, a write is not", async () => {
+test("a read without a reply is repeated, but not a write", async () => {
   let failures = 2;
   const received = await fakeService(() =>
     failures-- > 0 ? "drop" : [200, { columns: ["n"], rows: [[1]] }],
@@ -66,7 +66,7 @@ test("a read is repeated when no reply comes, a write is not", async () => {
   expect(received).toHaveLength(4);
 });
 
-test("failures say what happened, and the end of the session is one", async () => {
+test("errors have a clear message, also if the session has ended", async () => {
   let reply: [number, unknown] = [400, "x".repeat(300)];
   await fakeService(() => reply);
   await expect(cloudDb.raw("SELEC")).rejects.toThrow(`[cloudQuery] proxy 400: ${"x".repeat(200)}`);

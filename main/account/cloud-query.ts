@@ -1,15 +1,15 @@
-/** SQL against the signed-in account's records, run by the account service. */
+/** Sends SQL to the account service, which runs it on the records of the signed-in account. */
 import { JsonText } from "../../bridge/json-text.ts";
 import {
   jsonOf,
   OUTDATED,
-  READING_PATIENCE,
+  READ_TIMEOUT_MS,
   requestService,
   type ServiceReply,
   textOf,
 } from "./request.ts";
 import { loadSessionToken } from "./session.ts";
-import { assertSessionLasts, tries } from "./worker-api.ts";
+import { assertSessionLasts, withRetries } from "./worker-api.ts";
 
 export type SqlValue = string | number | boolean | null;
 export type Row = Record<string, unknown>;
@@ -29,23 +29,23 @@ interface Result {
 const SLOW_CLOUD_STATEMENT_MS = 1000;
 
 export async function runCloudQuery<T = Row>(sql: string, args: SqlValue[] = []): Promise<T[]> {
-  const reply = await timed(describing(sql), () => postDesktopSql({ sql, args }));
+  const reply = await warnIfSlow(queryDescription(sql), () => postDesktopSql({ sql, args }));
   return proxyRowsToObjects(jsonOf(reply) as Result) as T[];
 }
 
-/** All or none. Answers the rows of each statement. */
+/** Runs the statements in one transaction. Returns the rows of each one. */
 export async function runCloudBatch(statements: Statement[]): Promise<Row[][]> {
   const batch = statements.map(({ sql, args = [] }) => ({ sql, args }));
-  const reply = await timed(
-    (took) => `batch ${took}ms: ${batch.length} statements`,
+  const reply = await warnIfSlow(
+    (durationMs) => `batch ${durationMs}ms: ${batch.length} statements`,
     () => postDesktopSql({ batch, mode: "write" }),
   );
   return (jsonOf(reply) as { results: Result[] }).results.map(proxyRowsToObjects);
 }
 
 /**
- * The rows of a statement whose single column is JSON text, for lists too long to parse on the way to the page. The
- * statement runs when the text is read.
+ * Returns the rows of a statement whose only column is JSON text. Use it for long lists, because only the page parses
+ * them then. The statement runs when the text is read.
  */
 export function runCloudJson<List>(
   sql: string,
@@ -54,7 +54,7 @@ export function runCloudJson<List>(
 ): JsonText<List> {
   return new JsonText(async (take, signal) => {
     const request = { sql, args, format: "json" } as const;
-    await timed(describing(sql), () => postDesktopSql(request, take, signal));
+    await warnIfSlow(queryDescription(sql), () => postDesktopSql(request, take, signal));
   }, names);
 }
 
@@ -68,14 +68,14 @@ async function postDesktopSql(
   const path = "/internal/desktop-sql";
   const isRead = "sql" in request && /^\s*SELECT\b/i.test(request.sql);
   const init = {
-    ...(isRead && { patience: READING_PATIENCE }),
+    ...(isRead && { timeoutMs: READ_TIMEOUT_MS }),
     method: "POST",
     headers: { authorization: `Bearer ${token}`, "content-type": "application/json" },
     body: JSON.stringify(request),
     take,
     signal,
   };
-  const reply = await tries(isRead, `POST ${path}`, () => requestService(path, init));
+  const reply = await withRetries(isRead, `POST ${path}`, () => requestService(path, init));
   if (reply.ok) return reply;
   assertSessionLasts(token, reply.status, jsonOf(reply));
   const { message } = (jsonOf(reply) ?? {}) as { message?: string };
@@ -89,11 +89,14 @@ function proxyRowsToObjects({ columns, rows }: Result): Row[] {
   );
 }
 
-function describing(sql: string): (took: number) => string {
+function queryDescription(sql: string): (took: number) => string {
   return (took) => `query ${took}ms: ${sql.replace(/\s+/g, " ").slice(0, 140)}`;
 }
 
-async function timed<T>(describe: (took: number) => string, run: () => Promise<T>): Promise<T> {
+async function warnIfSlow<T>(
+  describe: (took: number) => string,
+  run: () => Promise<T>,
+): Promise<T> {
   const start = performance.now();
   const result = await run();
   const took = Math.round(performance.now() - start);

@@ -1,6 +1,6 @@
 /**
- * The Twilio account that only this computer can ask: its SID stands in the account's settings, its token here, encrypted
- * by the system. Texts don't need it; they go through the account service and the login connected there.
+ * The Twilio account whose token is stored only on this computer, encrypted by the system. Its SID is in the account's
+ * settings. Sending texts doesn't use this token, because the account service has a login of its own.
  */
 import { randomUUID } from "node:crypto";
 import type { TwilioStatus } from "../../bridge/contract/phone.ts";
@@ -22,35 +22,35 @@ const TWILIO_CLOUD_SETTING_KEYS = [
 ] as const;
 type Key = (typeof TWILIO_CLOUD_SETTING_KEYS)[number];
 
-const NO_STORE =
+const NO_CREDENTIAL_STORE =
   "This computer's secure credential store (Windows Credential Manager / macOS Keychain / a Linux keyring) is not available, so the password could not be saved safely. Nothing was stored.";
-const PATIENCE = 20_000;
+const TIMEOUT_MS = 20_000;
 
 const tokenKey = (userId: string) => `twilio_auth_token_enc:${userId}`;
 
 export async function getTwilioStatus(credentials: Credentials): Promise<TwilioStatus> {
   const isSignedIn = loadSessionToken() !== null;
   const settings = isSignedIn ? await cloudSettings() : new Map<Key, string>();
-  const of = (key: Key) => settings.get(key) || null;
-  const type = of("twilio_account_type");
+  const setting = (key: Key) => settings.get(key) || null;
+  const type = setting("twilio_account_type");
   const accountType = type === "Full" || type === "Trial" || type === "Unknown" ? type : null;
-  const fromNumber = isSignedIn ? ((await defaultNumber()) ?? of("twilio_from_number")) : null;
+  const fromNumber = isSignedIn ? ((await defaultNumber()) ?? setting("twilio_from_number")) : null;
   const token = isSignedIn ? await loadTwilioAuthToken(credentials) : null;
-  const configured = Boolean(of("twilio_account_sid") && token && fromNumber);
+  const configured = Boolean(setting("twilio_account_sid") && token && fromNumber);
   return {
     configured,
     accountType,
-    accountFriendlyName: of("twilio_account_friendly_name"),
+    accountFriendlyName: setting("twilio_account_friendly_name"),
     fromNumber,
-    numberCountry: of("twilio_number_country"),
+    numberCountry: setting("twilio_number_country"),
     canSend: configured && accountType === "Full",
-    needsA2pWarning: of("twilio_number_country") === "US",
-    lastCheckedAt: of("twilio_last_check_at"),
-    lastError: of("twilio_last_error"),
+    needsA2pWarning: setting("twilio_number_country") === "US",
+    lastCheckedAt: setting("twilio_last_check_at"),
+    lastError: setting("twilio_last_error"),
   };
 }
 
-/** Never fails for what Twilio says: that stands in the status. */
+/** Asks Twilio about the account. If Twilio returns an error, the status contains it. */
 export async function refreshTwilioStatus(credentials: Credentials): Promise<TwilioStatus> {
   const login = loadSessionToken() ? await loadTwilioCredentials(credentials) : null;
   if (!login) return getTwilioStatus(credentials);
@@ -83,7 +83,7 @@ export async function saveTwilioCredentials(
   fromNumber: string,
 ): Promise<TwilioStatus> {
   const userId = await resolveUserId();
-  if (!credentials.available) throw new Error(NO_STORE);
+  if (!credentials.available) throw new Error(NO_CREDENTIAL_STORE);
   const encrypted = Buffer.from(credentials.encrypt(authToken)).toString("base64");
   setSetting(tokenKey(userId), encrypted);
   await setCloudSettings({ twilio_account_sid: accountSid, twilio_from_number: fromNumber });
@@ -103,10 +103,10 @@ export async function disconnectTwilio(credentials: Credentials): Promise<Twilio
   const userId = await resolveUserId();
   setSetting(tokenKey(userId), null);
   const now = new Date().toISOString();
-  const among = TWILIO_CLOUD_SETTING_KEYS.map(() => "?").join(", ");
+  const placeholders = TWILIO_CLOUD_SETTING_KEYS.map(() => "?").join(", ");
   await cloudDb.batch([
     {
-      sql: `DELETE FROM settings WHERE user_id = ? AND key IN (${among})`,
+      sql: `DELETE FROM settings WHERE user_id = ? AND key IN (${placeholders})`,
       args: [userId, ...TWILIO_CLOUD_SETTING_KEYS],
     },
     {
@@ -118,14 +118,14 @@ export async function disconnectTwilio(credentials: Credentials): Promise<Twilio
   return getTwilioStatus(credentials);
 }
 
-/** Null where there is none, or none that can be read. */
+/** Returns null if no token is stored, or if it can't be decrypted. */
 async function loadTwilioAuthToken(credentials: Credentials): Promise<string | null> {
   const stored = getSetting(tokenKey(await resolveUserId()));
   if (!stored) return null;
   try {
     const bytes = Buffer.from(stored, "base64");
     if (credentials.available) return credentials.decrypt(bytes);
-    // What the system encrypted is no token, and Twilio isn't to get it.
+    // Older versions may have stored the token in plain text. Never send encrypted text to Twilio instead.
     const plain = bytes.toString();
     return /^[0-9a-f]{32}$/i.test(plain) ? plain : null;
   } catch {
@@ -161,7 +161,12 @@ async function countryOf({ accountSid, authToken, fromNumber }: Login): Promise<
   if (!fromNumber) return "";
   const path = `/v2/PhoneNumbers/${encodeURIComponent(fromNumber)}`;
   try {
-    const found = await ask<{ country_code?: string }>("lookups", path, accountSid, authToken);
+    const found = await requestTwilio<{ country_code?: string }>(
+      "lookups",
+      path,
+      accountSid,
+      authToken,
+    );
     return found.country_code ?? "";
   } catch (error) {
     console.warn("[twilio] number country lookup failed:", (error as Error).message);
@@ -170,18 +175,23 @@ async function countryOf({ accountSid, authToken, fromNumber }: Login): Promise<
 }
 
 const fetchAccount = (sid: string, token: string) =>
-  ask<{ friendly_name?: string; type?: string }>(
+  requestTwilio<{ friendly_name?: string; type?: string }>(
     "api",
     `/2010-04-01/Accounts/${encodeURIComponent(sid)}.json`,
     sid,
     token,
   );
 
-async function ask<Reply>(host: string, path: string, sid: string, token: string): Promise<Reply> {
+async function requestTwilio<Reply>(
+  host: string,
+  path: string,
+  sid: string,
+  token: string,
+): Promise<Reply> {
   const base = process.env.TWILIO_URL ?? `https://${host}.twilio.com`;
   const response = await fetch(base + path, {
     headers: { authorization: `Basic ${Buffer.from(`${sid}:${token}`).toString("base64")}` },
-    signal: AbortSignal.timeout(PATIENCE),
+    signal: AbortSignal.timeout(TIMEOUT_MS),
   });
   const reply = await response.json().catch(() => null);
   if (response.ok) return reply as Reply;

@@ -1,19 +1,19 @@
 import { createHash } from "node:crypto";
 import { beforeEach, expect, test, vi } from "vitest";
-import { googleGoOn, googleReopenBrowser, googleSignIn } from "./google-sign-in.ts";
+import { continueGoogleSignIn, googleReopenBrowser, googleSignIn } from "./google-sign-in.ts";
 import { clearSessionToken, loadSessionToken } from "./session.ts";
-import { type Answer, fakeService, signedInAs } from "./testing.ts";
+import { type Answer, fakeService, signInAs } from "./testing.ts";
 
 const user = { id: "u1", email: "ana@shop.test" };
 const signedIn: Answer = [200, { token: "t", user }];
 const waiting: Answer = [202, {}];
 
 beforeEach(() => {
-  signedInAs("nobody");
+  signInAs("nobody");
   clearSessionToken();
 });
 
-/** The first answer is to the question whether the service offers this at all. */
+/** The first answer is the reply to the check whether the service offers this sign-in. */
 async function run(answers: Answer[], options: { capMs?: number } = {}) {
   const left = [...answers];
   const received = await fakeService(() => left.shift() ?? waiting);
@@ -23,7 +23,7 @@ async function run(answers: Answer[], options: { capMs?: number } = {}) {
   return { outcome, received, open };
 }
 
-test("the user signs in in the browser, and only the verifier's holder gets the session", async () => {
+test("after the user has signed in in the browser, only the program with the verifier gets the session", async () => {
   const { outcome, received, open } = await run([waiting, waiting, [503], "drop", signedIn]);
   expect(outcome).toMatchObject({ token: "t", created: false, user: { email: user.email } });
   expect(loadSessionToken()).toBe("t");
@@ -59,18 +59,20 @@ test.each<[string, Answer[], object]>([
   expect((await run(answers)).outcome).toMatchObject(outcome);
 });
 
-test("it goes on as whoever came back only once the user has agreed", async () => {
+test("the program gets the session only after the user has agreed to the address that signed in", async () => {
   const whose = "ana@shop.test";
   const { outcome, received } = await run([waiting, [202, { whose }], signedIn]);
   expect(outcome).toEqual({ whose });
   expect(loadSessionToken()).toBeNull();
   const { signal } = new AbortController();
-  expect(await googleGoOn(whose, signal)).toMatchObject({ token: "t" });
+  expect(await continueGoogleSignIn(whose, signal)).toMatchObject({ token: "t" });
   expect(received.at(-1)?.body).toEqual({ ...received.at(-2)?.body, agreed: whose });
-  await expect(googleGoOn(whose, signal)).rejects.toMatchObject({ code: "GOOGLE_EXPIRED" });
+  await expect(continueGoogleSignIn(whose, signal)).rejects.toMatchObject({
+    code: "GOOGLE_EXPIRED",
+  });
 });
 
-test("it ends when nobody signs in, and at once when it is cancelled", async () => {
+test("the sign-in ends after some time without the user, and at once if it is cancelled", async () => {
   expect((await run([], { capMs: 20 })).outcome).toMatchObject({ code: "GOOGLE_EXPIRED" });
 
   const controller = new AbortController();

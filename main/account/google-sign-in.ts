@@ -1,6 +1,6 @@
 /**
- * Signing in with Google: the user does it in the browser, while this asks the account service every two seconds
- * whether it is done. Only who holds the verifier gets the session.
+ * Signs in with Google. The user signs in in the browser, while the program asks the account service every two seconds
+ * for the session. The service gives it only to the program that knows the verifier.
  */
 import { createHash, randomBytes } from "node:crypto";
 import { setTimeout as pause } from "node:timers/promises";
@@ -19,9 +19,9 @@ const GOOGLE_UNAVAILABLE_MESSAGE =
 
 export type GoogleSignIn =
   | { token: string; user: AuthUser; created: boolean }
-  /** The service is still setting the account up. */
+  /** The service is still creating the account. */
   | { pendingMessage: string }
-  /** Who has signed in; it goes on once the user has agreed (`googleGoOn`). */
+  /** The address that has signed in. After the user has agreed to it, call `continueGoogleSignIn`. */
   | { whose: string };
 
 interface Options {
@@ -49,7 +49,7 @@ interface PollReply {
 }
 
 let pendingUrl: string | undefined;
-let answered: Pkce | undefined;
+let awaitingAgreement: Pkce | undefined;
 
 export async function googleSignIn(
   signal: AbortSignal,
@@ -66,10 +66,10 @@ export async function googleSignIn(
       await pause(intervalMs, undefined, { signal }).catch(() => {});
       if (signal.aborted) break;
       const answer = await poll(pkce, signal).catch(() => undefined);
-      const result = answer && resultOf(answer.status, answer.reply);
+      const result = answer && readPollReply(answer.status, answer.reply);
       if (!result) continue;
-      if ("whose" in result) answered = pkce;
-      return kept(result);
+      if ("whose" in result) awaitingAgreement = pkce;
+      return saveSession(result);
     }
     throw signal.aborted ? aborted() : expired();
   } finally {
@@ -77,17 +77,20 @@ export async function googleSignIn(
   }
 }
 
-/** The user has seen that this is their own address. */
-export async function googleGoOn(email: string, signal: AbortSignal): Promise<GoogleSignIn> {
-  const pkce = answered;
-  answered = undefined;
+/** Gets the session after the user has confirmed that this address is their own. */
+export async function continueGoogleSignIn(
+  email: string,
+  signal: AbortSignal,
+): Promise<GoogleSignIn> {
+  const pkce = awaitingAgreement;
+  awaitingAgreement = undefined;
   const { status, reply } = pkce ? await poll(pkce, signal, email) : { status: 0, reply: {} };
-  const result = pkce && resultOf(status, reply);
+  const result = pkce && readPollReply(status, reply);
   if (!result) throw expired();
-  return kept(result);
+  return saveSession(result);
 }
 
-function kept(result: GoogleSignIn): GoogleSignIn {
+function saveSession(result: GoogleSignIn): GoogleSignIn {
   if ("token" in result) {
     const { token, user, created } = result;
     saveSessionToken(token);
@@ -96,14 +99,14 @@ function kept(result: GoogleSignIn): GoogleSignIn {
   return result;
 }
 
-/** For a user who closed the page too early. Answers false when no sign-in is waiting. */
+/** Opens the page again if the user has closed it too early. Returns false if no sign-in is waiting. */
 export async function googleReopenBrowser(open: Options["open"]): Promise<boolean> {
   if (!pendingUrl) return false;
   await open(pendingUrl);
   return true;
 }
 
-/** Asks once with a nonce that nobody knows: only a service that offers the sign-in answers to that. */
+/** Throws if the service doesn't offer this sign-in. To find out, it polls with a nonce that was never used. */
 async function assertAvailable(signal: AbortSignal): Promise<void> {
   const { status, reply } = await poll(makeGooglePkce(), signal).catch((error) => {
     if (signal.aborted) throw aborted();
@@ -116,14 +119,14 @@ async function assertAvailable(signal: AbortSignal): Promise<void> {
   if (status !== 202 && !textOr(reply.error, "").startsWith("GOOGLE_")) throw unavailable();
 }
 
-/** What a poll's answer means; nothing while the user is still at it. */
-function resultOf(status: number, reply: PollReply): GoogleSignIn | undefined {
+/** Returns the result of a poll, or undefined while the user is still signing in. */
+function readPollReply(status: number, reply: PollReply): GoogleSignIn | undefined {
   if (status === 202) {
     if (typeof reply.whose === "string") return { whose: reply.whose };
     if (reply.pending !== true) return undefined;
-    const otherwise =
+    const defaultMessage =
       "Your account is still being set up. Press Continue with Google again in a minute.";
-    return { pendingMessage: textOr(reply.message, otherwise) };
+    return { pendingMessage: textOr(reply.message, defaultMessage) };
   }
   const { token, user } = reply;
   if ((status === 200 || status === 201) && typeof token === "string" && isRecord(user)) {

@@ -1,71 +1,73 @@
 /**
- * Work that would be left half done when the program ends: imports, restores, changes of many records.
+ * Runs work that must not stop half-way, such as imports, restores, and changes of many records.
  *
  *   await longWork("importing people.csv", async () => { … });
  *
- * Signing out and quitting let it finish. What was cut off all the same is told to its user at the next start.
+ * Signing out and quitting wait for it. If the program ended nevertheless, the next start tells the user what was
+ * interrupted.
  */
 import { randomUUID } from "node:crypto";
 import { getDb } from "../store/db.ts";
 import { setSetting } from "../store/settings.ts";
 import { loadSessionToken, resolveUserId } from "./session.ts";
 
-interface Work {
-  what: string;
+interface RunningWork {
+  description: string;
   token: string | null;
   end: Promise<unknown>;
 }
 
-/** By the key of its mark in crm.db. */
-const underWay = new Map<string, Work>();
+/** While work is running, crm.db has a setting that says so. The keys of the map are the keys of these settings. */
+const running = new Map<string, RunningWork>();
 
-export async function longWork<T>(what: string, run: () => Promise<T>): Promise<T> {
-  const key = `${await marksOfUser()}${randomUUID()}`;
+export async function longWork<T>(description: string, run: () => Promise<T>): Promise<T> {
+  const key = `${await keyPrefix()}${randomUUID()}`;
   const work = run();
-  underWay.set(key, { what, token: loadSessionToken(), end: work.catch(() => {}) });
-  mark(() => setSetting(key, what));
+  running.set(key, { description, token: loadSessionToken(), end: work.catch(() => {}) });
+  ignoreErrors(() => setSetting(key, description));
   try {
     return await work;
   } finally {
-    underWay.delete(key);
-    mark(() => forget(key));
+    running.delete(key);
+    ignoreErrors(() => deleteMark(key));
   }
 }
 
-export const workUnderWay = (): string[] => [...underWay.values()].map(({ what }) => what);
+export const runningWork = (): string[] =>
+  [...running.values()].map(({ description }) => description);
 
-/** Of one session, or of all. */
-export async function workFinished(token?: string): Promise<void> {
-  const own = [...underWay.values()].filter((work) => !token || work.token === token);
+/** Waits for the work of one session, or of all. */
+export async function waitForWork(token?: string): Promise<void> {
+  const own = [...running.values()].filter((work) => !token || work.token === token);
   if (own.length === 0) return;
   await Promise.all(own.map(({ end }) => end));
-  // What follows at once belongs to it, such as the next of several files.
-  await workFinished(token);
+  // Finished work may start more work at once, such as the import of the next file.
+  await waitForWork(token);
 }
 
-/** What an earlier run of the program left undone for this user, until it is forgotten. */
+/** Returns this user's work that was interrupted when the program ended, until `forgetCutOffWork` is called. */
 export const cutOffWork = async (): Promise<string[]> =>
-  (await marksLeft()).map(({ value }) => value);
+  (await leftMarks()).map(({ value }) => value);
 
 export async function forgetCutOffWork(): Promise<void> {
-  for (const { key } of await marksLeft()) forget(key);
+  for (const { key } of await leftMarks()) deleteMark(key);
 }
 
-async function marksLeft(): Promise<{ key: string; value: string }[]> {
+async function leftMarks(): Promise<{ key: string; value: string }[]> {
   const marks = getDb()
     .prepare("SELECT key, value FROM settings WHERE key LIKE ? || '%'")
-    .all(await marksOfUser()) as { key: string; value: string }[];
-  return marks.filter(({ key }) => !underWay.has(key));
+    .all(await keyPrefix()) as { key: string; value: string }[];
+  return marks.filter(({ key }) => !running.has(key));
 }
 
-const marksOfUser = async () => `session_work:${await resolveUserId()}:`;
+const keyPrefix = async () => `session_work:${await resolveUserId()}:`;
 
-function forget(key: string): void {
+function deleteMark(key: string): void {
   getDb().prepare("DELETE FROM settings WHERE key = ?").run(key);
 }
 
-/** On a full disk the work itself may still succeed, since its records lie elsewhere. */
-function mark(write: () => void): void {
+/** Ignores errors such as a full disk, because the work itself may still succeed: its records are stored elsewhere. */
+function ignoreErrors(write: () => void): void {
   try {
     write();
   } catch {}

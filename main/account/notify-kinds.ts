@@ -1,6 +1,6 @@
 /**
- * The kinds of notification that the account has switched off, on every computer: "reminders", "texts", "emails",
- * "incoming_calls", … Kept for five minutes, since every notification asks.
+ * The kinds of notifications that the account has switched off on all computers: "reminders", "texts", "emails",
+ * "incoming_calls", … They are cached for five minutes, because every notification needs them.
  */
 import type { NotificationPrefs } from "../../domain/api/settings.ts";
 import { loadSessionToken } from "./session.ts";
@@ -16,12 +16,12 @@ const NOTIFY_PREFS_TTL_MS = 5 * 60_000;
 
 let cache: NotifyPrefsCache | undefined;
 
-/** While nothing is known, every kind counts as on. */
+/** Returns false until the settings were fetched. */
 export function isNotifyKindOff(kind: string): boolean {
   return cache !== undefined && cache.token === loadSessionToken() && cache.off.has(kind);
 }
 
-/** Never rejects: a service that can't be asked is asked again in five minutes. */
+/** Fetches the settings if the cached ones are old. Never rejects: after an error, it tries again in five minutes. */
 export async function refreshNotifyPrefs(): Promise<void> {
   const token = loadSessionToken();
   if (!token) {

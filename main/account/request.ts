@@ -1,190 +1,207 @@
-/** Every request to the account service goes out here. */
+/** Sends every request to the account service. */
 import { hostname } from "node:os";
 import { setTimeout as pause, setImmediate } from "node:timers/promises";
 import { getCACertificates, setDefaultCACertificates } from "node:tls";
 import { PROGRAM_KEY_HEADER } from "../../domain/api/identity.ts";
 import { MAYBE_DONE, UNTRUSTED } from "../../domain/errors.ts";
 import program from "../../package.json" with { type: "json" };
-import { patientFetch } from "./patient-fetch.ts";
-import { isRestarting, serviceAddress, shownKey } from "./service-process.ts";
+import { isRestarting, keyForService, serviceAddress } from "./service-process.ts";
+import { streamingFetch } from "./streaming-fetch.ts";
 
 interface Request extends Omit<RequestInit, "body"> {
-  /** Browsers take no pieces, and their types, with which tests of pages are checked, know of none. */
+  // `RequestInit` can't be used: in tests of pages it is the browser's type, which doesn't allow a body in pieces.
   body?: string | AsyncIterable<Uint8Array>;
   headers?: Record<string, string>;
   /**
-   * Milliseconds until the reply has to begin. Only reads have a limit, and a GET has it by itself: a write may be under
-   * way all the same, and is waited for as long as the service answers anything.
+   * The time until the reply has to begin. A GET has a default. Don't set it for writes, because the service may still
+   * be working on them: they wait as long as the service answers other requests.
    */
-  patience?: number;
-  /** Takes the content of a good reply that is too long for memory; from the beginning when the request is repeated. */
+  timeoutMs?: number;
+  /**
+   * Gets the content of a successful reply that is too long for memory. If the request is repeated, it gets the content
+   * from the beginning.
+   */
   take?: (content: ReadableStream<Uint8Array>) => Promise<void>;
 }
 
-export const READING_PATIENCE = 30_000;
-/** What is too long for memory may first have to wait for other imports, exports and backups. */
-export const LONG_PATIENCE = 180_000;
+export const READ_TIMEOUT_MS = 30_000;
+/** Long replies, such as backups, may first have to wait for other imports, exports and backups. */
+export const LONG_READ_TIMEOUT_MS = 180_000;
 
-/** The service hangs, or its computer can't be reached: asking again would only make the user wait longer. */
+/** The service hangs, or its computer can't be reached. Don't try again, because the user would only wait longer. */
 export class NoAnswerError extends Error {}
 
-/** A proxy answered in place of the service, which is being started again or stands still. */
-class AwayError extends Error {
+/** A proxy answered instead of the service, which is restarting or doesn't run. */
+class ServiceAwayError extends Error {
   constructor() {
     super("The account service is away. It may be starting again: try in a moment.");
   }
 }
 
-/** A name or a place that it doesn't know yet is asked for only by a program that is newer. */
+/** Used if the service doesn't know a path, table or column. Then the program must be newer than the service. */
 export const OUTDATED =
   "The account service is older than this program, and needs to be updated by whoever runs it.";
 
 const SILENT = "The account service doesn't answer.";
 
-/** The address from which silence was the last that was heard. */
-let silent: string | undefined;
+/** The address of the service, if it didn't answer the last request. */
+let silentAddress: string | undefined;
 
 export interface ServiceReply {
   /** A status from 200 to 299. */
   ok: boolean;
   status: number;
   contentType: string | null;
-  /** The content as it came in; a long one is slow to copy. */
+  /** The content in the pieces that arrived, because copying a long one is slow. */
   pieces: Uint8Array[];
 }
 
-/** Names this computer in the list of places where the account is signed in. */
+/** Contains the computer's name, for the list of places where the account is signed in. */
 const USER_AGENT = `Halvery/${program.version} (${encodeURIComponent(hostname())})`;
 
-const PAUSE = 100;
-const MOST_PAUSES = 100;
+const RETRY_PAUSE_MS = 100;
+const MAX_RETRIES = 100;
 
 /**
- * Sends a request once, and answers when the whole reply is there. One that found the port closed has surely not been
- * delivered: while our own service is being started again, it waits for it.
+ * Sends a request, and returns the whole reply. It sends the request again only if the service can't have got it,
+ * because our own service is restarting and refuses connections. It also repeats reads while a proxy says that the
+ * service is away.
  */
 export async function requestService(
   path: string,
-  { patience, take, ...init }: Request = {},
+  { timeoutMs, take, ...init }: Request = {},
 ): Promise<ServiceReply> {
-  const key = shownKey();
+  const key = keyForService();
   const headers = {
     "user-agent": USER_AGENT,
     ...(key && { [PROGRAM_KEY_HEADER]: key }),
     ...init.headers,
   };
-  const reading = take ? LONG_PATIENCE : READING_PATIENCE;
-  const limit = patience ?? (init.method === "GET" ? reading : undefined);
-  for (let pauses = 0; ; pauses++) {
+  const readTimeout = take ? LONG_READ_TIMEOUT_MS : READ_TIMEOUT_MS;
+  const limit = timeoutMs ?? (init.method === "GET" ? readTimeout : undefined);
+  for (let retries = 0; ; retries++) {
     const base = await serviceAddress();
-    // One long wait is enough.
-    if (silent === base && !(await answers(base, SHORT_PATIENCE))) throw new NoAnswerError(SILENT);
-    silent = undefined;
+    // If the last request waited in vain, check first, so that the user doesn't wait so long again.
+    if (silentAddress === base && !(await isAnswering(base, SHORT_CHECK_TIMEOUT_MS)))
+      throw new NoAnswerError(SILENT);
+    silentAddress = undefined;
     const { body } = init;
     try {
-      const response = await begun(limit, limit === undefined ? base : undefined, (patient) => {
-        const signal = AbortSignal.any([patient, init.signal].flatMap((one) => one ?? []));
-        return typeof body === "object"
-          ? patientFetch(base + path, { method: init.method, headers, signal, body })
-          : fetch(base + path, { ...init, headers, signal } as RequestInit);
-      });
-      const { ok, status, body: answer } = response;
+      const response = await abortIfSilent(
+        limit,
+        limit === undefined ? base : undefined,
+        (silence) => {
+          const signal = AbortSignal.any([silence, init.signal].flatMap((source) => source ?? []));
+          return typeof body === "object"
+            ? streamingFetch(base + path, { method: init.method, headers, signal, body })
+            : fetch(base + path, { ...init, headers, signal } as RequestInit);
+        },
+      );
+      const { ok, status, body: content } = response;
       const contentType = response.headers.get("content-type");
-      // The service itself says in JSON what is wrong.
+      // The service itself returns errors as JSON, so this reply is from a proxy.
       if ([502, 503, 504].includes(status) && !contentType?.includes("json")) {
-        await answer?.cancel();
-        // A proxy has waited for its end in vain, and the service goes on, as with a large backup.
+        await content?.cancel();
+        // The proxy has given up waiting, but the service may still be working, for example on a large backup.
         if (status === 504 && limit === undefined) throw new Error(MAYBE_DONE);
-        throw new AwayError();
+        throw new ServiceAwayError();
       }
-      if (take && ok && answer) {
-        await take(answer);
+      if (take && ok && content) {
+        await take(content);
         return { ok, status, contentType, pieces: [] };
       }
-      return { ok, status, contentType, pieces: await piecesOf(answer) };
+      return { ok, status, contentType, pieces: await readPieces(content) };
     } catch (error) {
       const reason = (error as { cause?: { code?: string } }).cause?.code;
       const isUnreachable = reason === "UND_ERR_CONNECT_TIMEOUT";
-      if (isUnreachable || error instanceof NoAnswerError) silent = base;
+      if (isUnreachable || error instanceof NoAnswerError) silentAddress = base;
       if (isUnreachable) throw new NoAnswerError(SILENT);
-      if (reason && CERTIFICATE.test(reason)) {
-        if (!trustSystem()) throw new NoAnswerError(UNTRUSTED);
+      if (reason && CERTIFICATE_ERROR.test(reason)) {
+        if (!trustSystemCertificates()) throw new NoAnswerError(UNTRUSTED);
         continue;
       }
-      if (limit === undefined && reason && BROKEN.test(reason)) throw new Error(MAYBE_DONE);
+      if (limit === undefined && reason && BROKEN_CONNECTION.test(reason))
+        throw new Error(MAYBE_DONE);
       const mayComeBack =
-        error instanceof AwayError
+        error instanceof ServiceAwayError
           ? limit !== undefined
           : reason === "ECONNREFUSED" && isRestarting();
-      if (!mayComeBack || pauses === MOST_PAUSES) throw error;
+      if (!mayComeBack || retries === MAX_RETRIES) throw error;
     }
-    await pause(PAUSE);
+    await pause(RETRY_PAUSE_MS);
   }
 }
 
-/** The connection ended after the request was sent. */
-const BROKEN = /^(UND_ERR_SOCKET|ECONNRESET|EPIPE)$/;
-const CERTIFICATE = /CERT|LEAF_SIGNATURE|HOSTNAME|INVALID_CA/;
+/** Errors that end the connection after the request was sent. */
+const BROKEN_CONNECTION = /^(UND_ERR_SOCKET|ECONNRESET|EPIPE)$/;
+const CERTIFICATE_ERROR = /CERT|LEAF_SIGNATURE|HOSTNAME|INVALID_CA/;
 
-let trustsSystem = false;
+let trustsSystemCertificates = false;
 
-/** A company may have a certificate that only its own computers trust. Answers whether that is new. */
-function trustSystem(): boolean {
-  if (trustsSystem) return false;
-  trustsSystem = true;
+/**
+ * Also trusts the certificates of the system, because a company may have one that only its own computers trust. Returns
+ * false if they were trusted already.
+ */
+function trustSystemCertificates(): boolean {
+  if (trustsSystemCertificates) return false;
+  trustsSystemCertificates = true;
   setDefaultCACertificates([...getCACertificates("default"), ...getCACertificates("system")]);
   return true;
 }
 
-/** `written` is the service's address, for a write. */
-async function begun<T>(
-  patience: number | undefined,
-  written: string | undefined,
+/**
+ * Aborts a read if no reply begins within `timeoutMs`. For a write, pass the address of the service instead: the write
+ * is aborted only if the service doesn't answer other requests either.
+ */
+async function abortIfSilent<T>(
+  timeoutMs: number | undefined,
+  writeAddress: string | undefined,
   run: (signal?: AbortSignal) => Promise<T>,
 ): Promise<T> {
-  if (patience === undefined && written === undefined) return run();
-  const waiting = new AbortController();
+  if (timeoutMs === undefined && writeAddress === undefined) return run();
+  const silence = new AbortController();
   let isOver = false;
-  let timer = setTimeout(check, patience ?? READING_PATIENCE - LAST_QUESTION);
+  let timer = setTimeout(check, timeoutMs ?? READ_TIMEOUT_MS - CHECK_TIMEOUT_MS);
   async function check(): Promise<void> {
-    const isAtWork = written !== undefined && (await answers(written, LAST_QUESTION));
-    if (!isAtWork) waiting.abort(new NoAnswerError(written ? MAYBE_DONE : SILENT));
-    else if (!isOver) timer = setTimeout(check, READING_PATIENCE);
+    const isAtWork =
+      writeAddress !== undefined && (await isAnswering(writeAddress, CHECK_TIMEOUT_MS));
+    if (!isAtWork) silence.abort(new NoAnswerError(writeAddress ? MAYBE_DONE : SILENT));
+    else if (!isOver) timer = setTimeout(check, READ_TIMEOUT_MS);
   }
   try {
-    return await run(waiting.signal);
+    return await run(silence.signal);
   } finally {
     isOver = true;
     clearTimeout(timer);
   }
 }
 
-const LAST_QUESTION = 10_000;
-const SHORT_PATIENCE = 3_000;
+const CHECK_TIMEOUT_MS = 10_000;
+const SHORT_CHECK_TIMEOUT_MS = 3_000;
 
-/** Whatever it says: only a service that hangs says nothing. */
-const answers = (base: string, patience: number): Promise<boolean> =>
-  begun(patience, undefined, (signal) => fetch(base, { method: "HEAD", signal })).then(
+/** Returns false only if the service hangs. Any reply counts, even an error. */
+const isAnswering = (base: string, timeoutMs: number): Promise<boolean> =>
+  abortIfSilent(timeoutMs, undefined, (signal) => fetch(base, { method: "HEAD", signal })).then(
     () => true,
     (error) => !(error instanceof NoAnswerError),
   );
 
-const LONGEST_TURN = 10;
+const MAX_BLOCKING_MS = 10;
 
-/** What is ready comes in without a pause, so for a long reply everything else gets its turn in between. */
-async function piecesOf(body: ReadableStream<Uint8Array> | null): Promise<Uint8Array[]> {
+/** Pauses while it reads a long reply, because otherwise nothing else could run until all pieces are read. */
+async function readPieces(body: ReadableStream<Uint8Array> | null): Promise<Uint8Array[]> {
   const pieces: Uint8Array[] = [];
   let start = performance.now();
   for await (const piece of body ?? []) {
     pieces.push(piece);
-    if (performance.now() - start < LONGEST_TURN) continue;
+    if (performance.now() - start < MAX_BLOCKING_MS) continue;
     await setImmediate();
     start = performance.now();
   }
   return pieces;
 }
 
-/** What went wrong with a request that got no reply, for the user. */
+/** Returns a text for the user about a request without a reply. */
 export function describeFetchError(error: unknown): string {
   if (!(error instanceof Error)) return "Network error";
   const cause = error.cause as { code?: string; message?: string } | undefined;
@@ -200,7 +217,7 @@ export function textOf(reply: ServiceReply): string {
   return bytesOf(reply).toString();
 }
 
-/** Null when the reply is empty or no JSON. */
+/** Returns null if the reply is empty or isn't JSON. */
 export function jsonOf(reply: ServiceReply): unknown {
   const text = textOf(reply);
   try {

@@ -26,8 +26,8 @@ const signIn = (email: string) =>
     body: JSON.stringify({ email, password: "correct horse" }),
   });
 
-/** Until it is gone for good, it may take a request into its grave, and nobody could know how far it got. */
-async function killed(pid: number): Promise<void> {
+/** Kills the process, and waits until it has ended. Until then it may still accept requests, which would be lost. */
+async function killAndWait(pid: number): Promise<void> {
   process.kill(pid, "SIGKILL");
   for (;;) {
     await pause(5);
@@ -39,7 +39,7 @@ async function killed(pid: number): Promise<void> {
   }
 }
 
-test("a killed service comes back at its port, and requests meanwhile wait for it", async () => {
+test("a killed service starts again at the same port, and requests wait until then", async () => {
   const entry = join(folder, "entry.ts");
   const pid = join(folder, "pid");
   writeFileSync(
@@ -52,7 +52,7 @@ test("a killed service comes back at its port, and requests meanwhile wait for i
   for (let round = 0; round < 2; round++) {
     const reply = await signIn("a@b.test");
     expect([reply.status, jsonOf(reply)]).toMatchObject([401, { error: "INVALID_CREDENTIALS" }]);
-    await killed(Number(readFileSync(pid, "utf8")));
+    await killAndWait(Number(readFileSync(pid, "utf8")));
   }
   expect(await startAccountService(folder)).toBe(address);
 
@@ -60,12 +60,12 @@ test("a killed service comes back at its port, and requests meanwhile wait for i
   await expect(fetch(address)).rejects.toThrow("fetch failed");
 });
 
-test("whoever takes the port of a service that died gets no request", async () => {
+test("another program that takes the port of a killed service gets no requests", async () => {
   const address = await startAccountService(folder);
-  await killed(Number(readFileSync(join(folder, "lock-holder"), "utf8").split(" ")[0]));
-  const asked: unknown[] = [];
+  await killAndWait(Number(readFileSync(join(folder, "lock-holder"), "utf8").split(" ")[0]));
+  const received: unknown[] = [];
   const other = createServer(({ url }, reply) => {
-    asked.push(url);
+    received.push(url);
     reply.end("{}");
   });
   other.listen(Number(new URL(address).port), "127.0.0.1");
@@ -74,10 +74,10 @@ test("whoever takes the port of a service that died gets no request", async () =
   await pause(20);
   expect((await signIn("a@b.test")).status).toBe(401);
   expect(await startAccountService(folder)).not.toBe(address);
-  expect(asked).toEqual([]);
+  expect(received).toEqual([]);
 });
 
-test("a service that can't start says so, and may be started again", async () => {
+test("if the service can't start, the error says so, and the next start can succeed", async () => {
   const entry = join(folder, "broken.ts");
   writeFileSync(entry, "process.exit(3)");
   await expect(startAccountService(folder, () => entry)).rejects.toThrow("code 3");
@@ -102,7 +102,7 @@ const BUSY_PROGRAM = `
   setTimeout(() => console.log("busy"), 500);`;
 
 test.each(["SIGTERM", "SIGKILL"] as const)(
-  "a service busy with an endless statement is no obstacle after %s",
+  "after %s, a service that runs an endless statement doesn't prevent the next start",
   async (signal) => {
     writeFileSync(join(folder, "program.ts"), BUSY_PROGRAM);
     const program = spawn(process.execPath, [join(folder, "program.ts"), folder]);

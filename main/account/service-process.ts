@@ -1,6 +1,6 @@
 /**
- * Where the account service is. When no other is configured, this computer runs its own: a process that is started
- * again when it dies, and ends when this program ends.
+ * Knows the address of the account service. If none is configured, the program starts its own service as a process. It
+ * restarts the process after a crash, and ends it together with the program.
  */
 import { type ChildProcess, spawn } from "node:child_process";
 import { randomBytes } from "node:crypto";
@@ -8,66 +8,67 @@ import { join } from "node:path";
 import { createInterface } from "node:readline";
 import { setTimeout as pause } from "node:timers/promises";
 
-const sources = () => join(import.meta.dirname, "../../service/index.ts");
+const sourceEntry = () => join(import.meta.dirname, "../../service/index.ts");
 const PAUSES_BEFORE_RESTART = [0, 250, 1000, 5000];
-const PATIENCE = 10_000;
-/** Longer than the service sends its last messages, and shorter than the program waits for its own end. */
-const LAST_WORK = 8_000;
+const RESTART_TIMEOUT_MS = 10_000;
+/** Longer than the service needs for its last messages, and shorter than `SHUTDOWN_TIMEOUT_MS` of the program. */
+const STOP_TIMEOUT_MS = 8_000;
 
-/** By it our own service tells this program from whoever else reaches its port. */
+/** A secret by which our own service recognises requests of this program. */
 const programKey = randomBytes(32).toString("base64url");
 
 let address: Promise<string> | undefined;
 let ownFolder: string | undefined;
 let child: ChildProcess | undefined;
-/** Its output may close only when another one has been started. */
-let stopped: ChildProcess | undefined;
+/** The process that was ended on purpose. Its "close" event may arrive only after another one was started. */
+let stoppedChild: ChildProcess | undefined;
 let downSince: number | undefined;
 
-/** The base address of the account service, without a slash at the end. */
+/** Returns the base address of the account service, without a slash at the end. */
 export function serviceAddress(): Promise<string> {
   const configured = configuredService();
   if (configured) return Promise.resolve(configured);
   if (!address) return Promise.reject(new Error("The account service has not been started."));
-  return downSince === undefined ? address : Promise.race([address, stillAway()]);
+  return downSince === undefined ? address : Promise.race([address, rejectAfterTimeout()]);
 }
 
-async function stillAway(): Promise<never> {
-  await pause(PATIENCE, undefined, { ref: false });
+async function rejectAfterTimeout(): Promise<never> {
+  await pause(RESTART_TIMEOUT_MS, undefined, { ref: false });
   throw new TypeError("fetch failed", { cause: { code: "ECONNREFUSED" } });
 }
 
-/** For our own service alone. */
-export const shownKey = (): string | undefined => (configuredService() ? undefined : programKey);
+/** Returns the key for requests to our own service. Other services must not get it. */
+export const keyForService = (): string | undefined =>
+  configuredService() ? undefined : programKey;
 
-/** That of a company, which may have been typed without "http://". */
+/** Returns the address of a company's service, if one is set. It may be set without "http://". */
 export function configuredService(): string | undefined {
-  const given = process.env.HV_WORKER_API_URL?.replace(/\/+$/, "");
-  return given && !given.includes("://") ? `http://${given}` : given;
+  const address = process.env.HV_WORKER_API_URL?.replace(/\/+$/, "");
+  return address && !address.includes("://") ? `http://${address}` : address;
 }
 
-/** For whoever sets up a desktop: the window can only say that it reaches no account. */
-async function tellWhenAway(configured: string): Promise<void> {
+/** Prints a warning for the person who sets up the program, because the window doesn't show the wrong address. */
+async function warnIfUnreachable(configured: string): Promise<void> {
   const reply = await fetch(configured).catch(() => null);
   if (!reply) console.log(`No account service answers at ${configured} (HV_WORKER_API_URL).`);
 }
 
-/** The data of the service on this computer; undefined when another one is configured. */
+/** Returns the data folder of our own service, or undefined if another service is configured. */
 export const ownServiceFolder = (): string | undefined => ownFolder;
 
-/** Whether a service that refuses connections is our own and about to be back. */
+/** Returns true if our own service has just ended and is starting again. */
 export function isRestarting(): boolean {
   if (process.env.HV_WORKER_API_URL || !address) return false;
-  return Date.now() - (downSince ?? Date.now()) < PATIENCE;
+  return Date.now() - (downSince ?? Date.now()) < RESTART_TIMEOUT_MS;
 }
 
 /**
- * Starts the service with its data in the folder, unless another one is configured. Answers its address; rejects when
- * it can't start. `entry` names the file that starts it, each time anew.
+ * Starts our own service, unless another one is configured. Returns its address, and rejects if it can't start. `entry`
+ * returns the file that starts the service. It is called for each restart, too.
  */
-export function startAccountService(dataFolder: string, entry = sources): Promise<string> {
+export function startAccountService(dataFolder: string, entry = sourceEntry): Promise<string> {
   const configured = configuredService();
-  if (configured) tellWhenAway(configured);
+  if (configured) warnIfUnreachable(configured);
   if (configured || address) return serviceAddress();
   const started = launch(dataFolder, entry);
   ownFolder = dataFolder;
@@ -78,30 +79,30 @@ export function startAccountService(dataFolder: string, entry = sources): Promis
   return started;
 }
 
-/** Lets the service finish what it is doing, as long as that takes no more than eight seconds. */
+/** Lets the service finish its present work, but kills it after eight seconds. */
 export async function stopAccountService(): Promise<void> {
   address = undefined;
   const running = child;
   if (!running) return;
-  stopped = running;
+  stoppedChild = running;
   const ended = new Promise((resolve) => running.once("exit", resolve));
   running.stdin?.end();
-  const lastResort = setTimeout(() => running.kill("SIGKILL"), LAST_WORK);
+  const killTimer = setTimeout(() => running.kill("SIGKILL"), STOP_TIMEOUT_MS);
   await ended;
-  clearTimeout(lastResort);
+  clearTimeout(killTimer);
 }
 
-// However this program comes to its end, a busy service would not notice.
+// The service usually ends by itself when this program does, but not while it is busy.
 process.on("exit", () => child?.kill("SIGKILL"));
 
-/** Long lists are short-lived: with more room for new things, Node keeps 40 MB of it for good, and is no faster. */
-const SMALL = "--max-semi-space-size=8";
+/** Limits the memory for new objects. By default, Node would keep 40 MB more after a long list, and not be faster. */
+const SMALL_HEAP_FLAG = "--max-semi-space-size=8";
 
-/** Answers the address once the service listens, and watches over it from then on. */
+/** Starts the process. Returns its address when it listens, and restarts it whenever it ends after that. */
 function launch(dataFolder: string, entry: () => string): Promise<string> {
   return new Promise((resolve, reject) => {
-    const started = spawn(process.execPath, [SMALL, "--enable-source-maps", entry()], {
-      // It ends when its standard input closes, which happens however this program ends.
+    const started = spawn(process.execPath, [SMALL_HEAP_FLAG, "--enable-source-maps", entry()], {
+      // The service ends when its standard input closes, which also happens if this program is killed.
       env: {
         ...process.env,
         HALVERY_SERVICE_DATA: dataFolder,
@@ -110,7 +111,7 @@ function launch(dataFolder: string, entry: () => string): Promise<string> {
       },
       stdio: "pipe",
       windowsHide: true,
-      // Or the end of the terminal would be its own.
+      // Otherwise the service would end when the terminal is closed.
       detached: process.platform !== "win32",
     });
     child = started;
@@ -123,27 +124,27 @@ function launch(dataFolder: string, entry: () => string): Promise<string> {
       downSince = undefined;
       resolve(`http://127.0.0.1:${port}`);
     });
-    let complaint: string | undefined;
+    let lastError: string | undefined;
     createInterface(started.stderr).on("line", (line) => {
       console.error(line);
-      complaint = /^\[service\] (.+)/.exec(line)?.[1] ?? complaint;
+      lastError = /^\[service\] (.+)/.exec(line)?.[1] ?? lastError;
     });
     started.on("error", reject);
     started.on("close", (code, signal) => {
       if (child === started) child = undefined;
       const reason = `The account service ended (${signal ?? `code ${code}`}).`;
-      if (!listening) return reject(new Error(complaint ?? `${reason} It could not start.`));
-      if (!address || stopped === started) return;
+      if (!listening) return reject(new Error(lastError ?? `${reason} It could not start.`));
+      if (!address || stoppedChild === started) return;
       console.error(`[account] ${reason} Starting it again.`);
       downSince = Date.now();
-      // Until then nobody is asked: at its port somebody else could listen, and would get the user's session.
+      // Requests wait for the restart, because another program could take the port and would get the user's session.
       address = restart(dataFolder, entry);
       address.catch(() => {});
     });
   });
 }
 
-/** Answers the same address as before, unless another program has taken the port meanwhile. */
+/** Starts the service until it succeeds. The address stays the same unless another program has taken the port. */
 async function restart(dataFolder: string, entry: () => string): Promise<string> {
   for (let tries = 0; address; tries++) {
     await pause(PAUSES_BEFORE_RESTART[tries] ?? PAUSES_BEFORE_RESTART.at(-1));

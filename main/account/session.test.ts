@@ -31,7 +31,7 @@ function token(claims: object): string {
   return `h.${Buffer.from(JSON.stringify(claims)).toString("base64url")}.s`;
 }
 
-test("a computer stays known after signing out, and nothing depends on that", () => {
+test("the service still knows the computer after signing out, if the computer has a credential store", () => {
   openSession(folder, credentials);
   expect(loadKnownComputer()).toBeUndefined();
   saveKnownComputer("abc");
@@ -42,7 +42,7 @@ test("a computer stays known after signing out, and nothing depends on that", ()
   expect(loadKnownComputer()).toBeUndefined();
 });
 
-test("a session survives a restart, encrypted and for its owner only", () => {
+test("a session is stored encrypted, and only its owner can read the file", () => {
   openSession(folder, credentials);
   saveSessionToken("abc");
   openSession(folder, credentials);
@@ -57,7 +57,7 @@ test("a session survives a restart, encrypted and for its owner only", () => {
   expect(loadSessionToken()).toBeNull();
 });
 
-test("without a key store nothing is written, and the session ends with the program", () => {
+test("without a credential store, the session isn't stored and ends with the program", () => {
   openSession(folder, locked);
   saveSessionToken("abc");
   expect(loadSessionToken()).toBe("abc");
@@ -65,7 +65,7 @@ test("without a key store nothing is written, and the session ends with the prog
   expect(loadSessionToken()).toBeNull();
 });
 
-test("an older plain token is used, and encrypted as soon as that is possible", () => {
+test("a token that an older version stored in plain text still works, and is encrypted when possible", () => {
   const plain = inFolder("session-v2.tok");
   writeFileSync(plain, " abc\n");
   openSession(folder, locked);
@@ -78,7 +78,7 @@ test("an older plain token is used, and encrypted as soon as that is possible", 
   expect(readFileSync(inFolder("session-v2.enc"), "utf8")).toContain("cba");
 });
 
-test("a session is nothing to another service, and waits for the return to its own", () => {
+test("a session is used only for its own service", () => {
   openSession(folder, credentials);
   saveSessionToken("abc");
   for (const [address, token] of [
@@ -92,7 +92,7 @@ test("a session is nothing to another service, and waits for the return to its o
   vi.unstubAllEnvs();
 });
 
-test("a token that can't be stored or read keeps the program going", () => {
+test("errors while storing or reading the token don't stop the program", () => {
   openSession(folder, {
     ...credentials,
     encrypt: () => {

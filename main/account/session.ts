@@ -1,6 +1,6 @@
 /**
- * The one session of this computer: the token that the account service gave out at sign-in. It lies encrypted beside
- * crm.db; where the system keeps no credentials, it lives only as long as the program.
+ * Stores the session of this computer, which is the token that the account service returned at sign-in. The file is
+ * encrypted. If the system has no credential store, the token is only kept in memory.
  */
 import { AsyncLocalStorage } from "node:async_hooks";
 import { existsSync, readFileSync, renameSync, rmSync, writeFileSync } from "node:fs";
@@ -9,9 +9,9 @@ import type { Credentials } from "../../shell/shell.ts";
 import { configuredService } from "./service-process.ts";
 
 const SESSION_TOKEN_ENC_FILE = "session-v2.enc";
-/** Written by older versions, in plain text; read once and replaced. */
+/** Older versions stored the token here in plain text. It is read once and replaced. */
 const SESSION_TOKEN_FILE = "session-v2.tok";
-/** Outlives the session: the service's word that somebody has signed in here before. */
+/** Proves to the service that somebody has signed in on this computer before. It stays after signing out. */
 const KNOWN_COMPUTER_FILE = "known-computer.enc";
 
 class NoSessionError extends Error {
@@ -22,52 +22,52 @@ class NoSessionError extends Error {
   }
 }
 
-interface Place {
+interface SessionFolder {
   folder: string;
   credentials: Credentials;
 }
 
-let place: Place | undefined;
-/** Undefined until a file was read; null when there is known to be no session. */
-let cached: string | null | undefined;
+let sessionFolder: SessionFolder | undefined;
+/** Undefined until the file was read, null if there is no session. */
+let cachedToken: string | null | undefined;
 let user: { token: string; id: string } | undefined;
 const sessionAtStart = new AsyncLocalStorage<{ token: string | null }>();
 
-/** Called once at start, when the shell is ready. */
+/** Call it once at start, when the shell is ready. */
 export function openSession(folder: string, credentials: Credentials): void {
-  place = { folder, credentials };
-  cached = undefined;
+  sessionFolder = { folder, credentials };
+  cachedToken = undefined;
 }
 
-/** All that comes of it belongs to whoever is signed in now, also when somebody else signs in meanwhile. */
-export function inThisSession<T>(run: () => T): T {
+/** Runs the function with the present session until it has finished, even if another user signs in meanwhile. */
+export function runInCurrentSession<T>(run: () => T): T {
   return sessionAtStart.run({ token: loadSessionToken() }, run);
 }
 
 function isSecureStoreAvailable(): boolean {
-  return place?.credentials.available ?? false;
+  return sessionFolder?.credentials.available ?? false;
 }
 
 export function saveSessionToken(token: string): void {
-  cached = token;
+  cachedToken = token;
   const own = sessionAtStart.getStore();
   if (own) own.token = token;
-  if (!place || !isSecureStoreAvailable()) {
+  if (!sessionFolder || !isSecureStoreAvailable()) {
     console.warn("[auth] secure credential store unavailable — session kept in memory only");
     return;
   }
   try {
-    writeEncrypted(place, SESSION_TOKEN_ENC_FILE, `${token}\n${thisService()}`);
+    writeEncrypted(sessionFolder, SESSION_TOKEN_ENC_FILE, `${token}\n${serviceOrigin()}`);
     remove(SESSION_TOKEN_FILE);
   } catch (error) {
     console.error("[auth] failed to persist session token:", error);
   }
 }
 
-/** No other service may see the token, when a computer is pointed to another one. */
-const thisService = () => URL.parse(configuredService() ?? "")?.origin ?? "own";
+/** The file also names the service, because another one must not get the token after the address was changed. */
+const serviceOrigin = () => URL.parse(configuredService() ?? "")?.origin ?? "own";
 
-function writeEncrypted({ folder, credentials }: Place, name: string, text: string): void {
+function writeEncrypted({ folder, credentials }: SessionFolder, name: string, text: string): void {
   const file = join(folder, name);
   rmSync(`${file}.new`, { force: true });
   writeFileSync(`${file}.new`, credentials.encrypt(text), { mode: 0o600 });
@@ -80,69 +80,75 @@ export function loadSessionToken(): string | null {
 }
 
 function storedToken(): string | null {
-  if (cached !== undefined || !place) return cached ?? null;
+  if (cachedToken !== undefined || !sessionFolder) return cachedToken ?? null;
   try {
-    const encrypted = join(place.folder, SESSION_TOKEN_ENC_FILE);
+    const encrypted = join(sessionFolder.folder, SESSION_TOKEN_ENC_FILE);
     if (existsSync(encrypted) && isSecureStoreAvailable()) {
-      const [token, service] = place.credentials.decrypt(readFileSync(encrypted)).split("\n");
-      // Older versions didn't write whose it is.
-      cached = (service || thisService()) === thisService() ? token?.trim() || null : null;
-      return cached;
+      const [token, service] = sessionFolder.credentials
+        .decrypt(readFileSync(encrypted))
+        .split("\n");
+      // Older versions didn't store the service.
+      cachedToken = (service || serviceOrigin()) === serviceOrigin() ? token?.trim() || null : null;
+      return cachedToken;
     }
-    const plain = join(place.folder, SESSION_TOKEN_FILE);
+    const plain = join(sessionFolder.folder, SESSION_TOKEN_FILE);
     if (!existsSync(plain)) return null;
     const token = readFileSync(plain, "utf8").trim() || null;
     if (token && isSecureStoreAvailable()) saveSessionToken(token);
-    cached = token;
+    cachedToken = token;
     return token;
   } catch {
-    // The user signs in again; a key store that was locked may open meanwhile.
+    // Don't cache this, because a locked credential store may be unlocked later.
     return null;
   }
 }
 
-/** A late reply to a former session doesn't end the one that began since. */
+/** Deletes the session unless it is another one by now, because the reply that ends it may arrive late. */
 export function endSession(token: string): void {
   if (storedToken() === token) clearSessionToken();
 }
 
 export function clearSessionToken(): void {
-  cached = null;
+  cachedToken = null;
   const own = sessionAtStart.getStore();
   if (own) own.token = null;
   remove(SESSION_TOKEN_FILE);
   remove(SESSION_TOKEN_ENC_FILE);
 }
 
-/** Without it, a sign-in is only slowed down sooner: nothing here may keep anybody from it. */
+/**
+ * Never throws, because signing in also works without the proof, only slower after strangers have guessed passwords.
+ */
 export function saveKnownComputer(proof: string): void {
-  if (!place?.credentials.available) return;
+  if (!sessionFolder?.credentials.available) return;
   try {
-    writeEncrypted(place, KNOWN_COMPUTER_FILE, proof);
+    writeEncrypted(sessionFolder, KNOWN_COMPUTER_FILE, proof);
   } catch (error) {
     console.warn("[auth] could not remember this computer:", error);
   }
 }
 
 export function loadKnownComputer(): string | undefined {
-  if (!place?.credentials.available) return undefined;
+  if (!sessionFolder?.credentials.available) return undefined;
   try {
-    return place.credentials.decrypt(readFileSync(join(place.folder, KNOWN_COMPUTER_FILE)));
+    return sessionFolder.credentials.decrypt(
+      readFileSync(join(sessionFolder.folder, KNOWN_COMPUTER_FILE)),
+    );
   } catch {
     return undefined;
   }
 }
 
 function remove(name: string): void {
-  if (!place) return;
+  if (!sessionFolder) return;
   try {
-    rmSync(join(place.folder, name), { force: true });
+    rmSync(join(sessionFolder.folder, name), { force: true });
   } catch (error) {
     console.error(`[auth] could not delete ${name}:`, error);
   }
 }
 
-/** The signed-in user's id. The service checks the token at every request; here it is only read. */
+/** Reads the signed-in user's id from the token. Doesn't check the token, because the service does at each request. */
 export async function resolveUserId(): Promise<string> {
   const token = loadSessionToken();
   if (!token) throw new NoSessionError();

@@ -1,4 +1,4 @@
-/** A small HTTP server in the place of the account service, and a signed-in user. */
+/** For tests: a small HTTP server instead of the account service, and a signed-in user. */
 import { createServer, type IncomingMessage, type ServerResponse } from "node:http";
 import type { AddressInfo } from "node:net";
 import { text } from "node:stream/consumers";
@@ -15,10 +15,10 @@ export interface Received {
   requestId?: string;
 }
 
-/** What to answer: a status with a body, "drop" to cut the connection, "hang" to say nothing. */
+/** A status with a body, "drop" to close the connection, or "hang" to send no reply. */
 export type Answer = [status: number, body?: unknown] | "drop" | "hang";
 
-/** Answers the requests received so far. */
+/** Starts the server. Returns a list that grows by each request. */
 export async function fakeService(answer: (request: Received) => Answer): Promise<Received[]> {
   const received: Received[] = [];
   const server = createServer(async (request: IncomingMessage, response: ServerResponse) => {
@@ -49,15 +49,15 @@ export async function fakeService(answer: (request: Received) => Answer): Promis
   return received;
 }
 
-/** Signs a user in, on this computer only. Answers the token. */
-export function signedInAs(userId: string): string {
+/** Signs a user in without asking a service. Returns the token. */
+export function signInAs(userId: string): string {
   const token = `h.${Buffer.from(JSON.stringify({ userId })).toString("base64url")}.s`;
-  signedInWith(token);
+  signInWithToken(token);
   return token;
 }
 
-/** The session of a computer that keeps nothing. */
-export function signedInWith(token: string): void {
+/** Uses the token for the session, which is only kept in memory. */
+export function signInWithToken(token: string): void {
   openSession("", { available: false, encrypt: () => new Uint8Array(), decrypt: () => "" });
   saveSessionToken(token);
 }

@@ -3,15 +3,15 @@ import { beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { MAYBE_DONE, UNTRUSTED } from "../../domain/errors.ts";
 import { jsonWith } from "../io/post-rows.ts";
 import { signIn } from "./auth-service.ts";
-import { LONG_PATIENCE, OUTDATED, READING_PATIENCE } from "./request.ts";
+import { LONG_READ_TIMEOUT_MS, OUTDATED, READ_TIMEOUT_MS } from "./request.ts";
 import { clearSessionToken, loadSessionToken } from "./session.ts";
-import { type Answer, fakeService, signedInAs } from "./testing.ts";
+import { type Answer, fakeService, signInAs } from "./testing.ts";
 import { type WorkerOptions, workerApi, workerApiDataUrl, workerApiPieces } from "./worker-api.ts";
 
 let token: string;
 
 beforeEach(() => {
-  token = signedInAs("u1");
+  token = signInAs("u1");
 });
 
 const failureOf = (run: Promise<unknown>) =>
@@ -20,7 +20,7 @@ const failureOf = (run: Promise<unknown>) =>
     ({ status, code, message }) => ({ status, code, message }),
   );
 
-test("sends the token, the query and the body, and answers the reply", async () => {
+test("sends the token, the query and the body, and returns the reply", async () => {
   const received = await fakeService(() => [200, { contact: { id: "c1" } }]);
   const reply = await workerApi("/contacts?a=1", {
     method: "PATCH",
@@ -55,12 +55,12 @@ test.each<[string, Answer, unknown]>([
   ],
 ])("a reply of %s", async (_, answer, result) => {
   const received = await fakeService(() => answer);
-  const got = await workerApi("/x").catch((e) => [e.status, e.code, e.message]);
-  expect(got).toEqual(result);
+  const outcome = await workerApi("/x").catch((e) => [e.status, e.code, e.message]);
+  expect(outcome).toEqual(result);
   expect(received).toHaveLength(1);
 });
 
-test("a proxy whose service is starting again is waited for, and told from it", async () => {
+test("while a proxy says that the service is away, reads wait and writes fail", async () => {
   let failures = 5;
   await fakeService(() => (failures-- > 0 ? [502, "<h1>502 Bad Gateway</h1>"] : [200, {}]));
   expect(await failureOf(workerApi("/x", { method: "POST" }))).toMatchObject({
@@ -70,14 +70,14 @@ test("a proxy whose service is starting again is waited for, and told from it", 
   expect(await workerApi("/x")).toEqual({});
 });
 
-test("a proxy that waited in vain for the end of a write doesn't pass for a service that is away", async () => {
+test("if a proxy gives up waiting for a write, the error says that the write may have succeeded", async () => {
   await fakeService(() => [504, "<h1>504 Gateway Time-out</h1>"]);
   const restore = workerApi("/backup/restore", { method: "POST", body: {} });
   expect(await failureOf(restore)).toMatchObject({ code: "NETWORK", message: MAYBE_DONE });
 });
 
 test.each(["GET", "DELETE", "POST"] as const)(
-  "%s is repeated when no reply comes, and the service can tell that it is the same",
+  "%s is repeated if there is no reply, and a repeated POST has the same id",
   async (method) => {
     let failures = 2;
     const received = await fakeService(() => (failures-- > 0 ? "drop" : [200, {}]));
@@ -88,7 +88,7 @@ test.each(["GET", "DELETE", "POST"] as const)(
   },
 );
 
-test("a save whose answer is lost isn't told as failed, though the service can't be reached by then", async () => {
+test("if the reply to a save is lost, the error says that it may have succeeded, even if repeating it fails", async () => {
   await fakeService(() => "drop");
   const { fetch } = globalThis;
   let isAway = false;
@@ -102,7 +102,7 @@ test("a save whose answer is lost isn't told as failed, though the service can't
   expect(await save()).toMatchObject({ message: "fetch failed (ENETUNREACH)" });
 });
 
-test("a POST that is too long to be kept isn't repeated", async () => {
+test("a POST whose body is sent in pieces isn't repeated", async () => {
   const received = await fakeService(() => "drop");
   const body = jsonWith({ mode: "merge" }, "data", () => [Buffer.from("{}")]);
   const restore = workerApi("/backup/restore", { method: "POST", body });
@@ -110,7 +110,7 @@ test("a POST that is too long to be kept isn't repeated", async () => {
   expect(received).toHaveLength(1);
 });
 
-test("a session that the service has ended is forgotten; a wrong password is not its end", async () => {
+test("the session is deleted if the service has ended it, but not after a wrong password", async () => {
   let message = "Wrong password.";
   await fakeService(() => [401, { error: "UNAUTHORIZED", message }]);
   expect(await failureOf(workerApi("/me"))).toEqual({ status: 401, code: "UNAUTHORIZED", message });
@@ -118,7 +118,7 @@ test("a session that the service has ended is forgotten; a wrong password is not
 
   message = "Session ended. Sign in again.";
   const late = failureOf(workerApi("/me"));
-  const next = signedInAs("u2");
+  const next = signInAs("u2");
   await late;
   expect(loadSessionToken()).toBe(next);
 
@@ -142,7 +142,7 @@ test.each<[string, WorkerOptions, string]>([
   expect(await workerApi("/files/a..b?next=../x")).toEqual({});
 });
 
-test("a picture comes as a data URL", async () => {
+test("a picture is returned as a data URL", async () => {
   await fakeService(() => [200, "hi"]);
   expect(await workerApiDataUrl("/view")).toBe("data:application/json;base64,aGk=");
   clearSessionToken();
@@ -150,40 +150,41 @@ test("a picture comes as a data URL", async () => {
 });
 
 test.each([
-  { what: "a read", patience: READING_PATIENCE, ask: () => workerApi("/contacts") },
-  { what: "a backup", patience: LONG_PATIENCE, ask: () => workerApiPieces("/backup").next() },
+  { what: "a read", timeoutMs: READ_TIMEOUT_MS, ask: () => workerApi("/contacts") },
+  {
+    what: "a backup",
+    timeoutMs: LONG_READ_TIMEOUT_MS,
+    ask: () => workerApiPieces("/backup").next(),
+  },
   {
     what: "a sign-in",
-    patience: READING_PATIENCE,
+    timeoutMs: READ_TIMEOUT_MS,
     ask: () => signIn("maya@shop.test", "correct horse"),
   },
-])(
-  "$what that the service leaves hanging fails in the end, and is not repeated",
-  async ({ patience, ask }) => {
-    const received = await fakeService(() => "hang");
-    vi.useFakeTimers({ toFake: ["setTimeout"] });
-    onTestFinished(() => void vi.useRealTimers());
-    const asking = expect(ask()).rejects.toMatchObject({
-      code: "NETWORK",
-      message: expect.stringContaining("The account service doesn't answer."),
-    });
-    await expect.poll(() => received).toHaveLength(1);
-    let isOver = false;
-    void asking.then(() => {
-      isOver = true;
-    });
-    vi.advanceTimersByTime(patience / 2);
-    await setImmediate();
-    expect(isOver).toBe(false);
-    vi.advanceTimersByTime(patience / 2);
-    await asking;
-    expect(received).toHaveLength(1);
-  },
-);
+])("$what fails if the service hangs, and isn't repeated", async ({ timeoutMs, ask }) => {
+  const received = await fakeService(() => "hang");
+  vi.useFakeTimers({ toFake: ["setTimeout"] });
+  onTestFinished(() => void vi.useRealTimers());
+  const failure = expect(ask()).rejects.toMatchObject({
+    code: "NETWORK",
+    message: expect.stringContaining("The account service doesn't answer."),
+  });
+  await expect.poll(() => received).toHaveLength(1);
+  let isOver = false;
+  void failure.then(() => {
+    isOver = true;
+  });
+  vi.advanceTimersByTime(timeoutMs / 2);
+  await setImmediate();
+  expect(isOver).toBe(false);
+  vi.advanceTimersByTime(timeoutMs / 2);
+  await failure;
+  expect(received).toHaveLength(1);
+});
 
-test("a write is waited for while the service answers anything, and given up when it hangs", async () => {
-  const asked: string[] = [];
-  await fakeService(({ method }) => (asked.push(method) === 2 ? [200, {}] : "hang"));
+test("a write waits while the service answers other requests, and fails when it hangs", async () => {
+  const methods: string[] = [];
+  await fakeService(({ method }) => (methods.push(method) === 2 ? [200, {}] : "hang"));
   vi.useFakeTimers({ toFake: ["setTimeout"] });
   const clock = setInterval(() => vi.advanceTimersByTime(1_000), 20);
   onTestFinished(() => {
@@ -192,22 +193,22 @@ test("a write is waited for while the service answers anything, and given up whe
   });
   const write = () => failureOf(workerApi("/contacts", { method: "POST", body: {} }));
   expect(await write()).toMatchObject({ code: "NETWORK", message: MAYBE_DONE });
-  expect(asked).toEqual(["POST", "HEAD", "HEAD"]);
-  // The next isn't even sent.
+  expect(methods).toEqual(["POST", "HEAD", "HEAD"]);
+  // The next write isn't even sent.
   expect(await write()).toMatchObject({ message: "The account service doesn't answer." });
-  expect(asked).toEqual(["POST", "HEAD", "HEAD", "HEAD"]);
+  expect(methods).toEqual(["POST", "HEAD", "HEAD", "HEAD"]);
 });
 
 test.each([
   ["UND_ERR_CONNECT_TIMEOUT", "The account service doesn't answer."],
   ["DEPTH_ZERO_SELF_SIGNED_CERT", UNTRUSTED],
-])("a service that fails by %s is not asked again and again", async (code, message) => {
+])("after the error %s, the request isn't repeated", async (code, message) => {
   await fakeService(() => [200, {}]);
   const fetch = vi
     .spyOn(globalThis, "fetch")
     .mockRejectedValue(new Error("fetch failed", { cause: { code } }));
   onTestFinished(() => fetch.mockRestore());
   expect(await failureOf(workerApi("/contacts"))).toMatchObject({ code: "NETWORK", message });
-  // What the system trusts is looked at once.
+  // After an unknown certificate, the request is sent again with the certificates of the system.
   expect(fetch).toHaveBeenCalledTimes(message === UNTRUSTED ? 2 : 1);
 });

@@ -1,4 +1,4 @@
-/** The account service's REST API: every write of a record, all that the service does, and many reads. */
+/** Calls the REST API of the account service. All writes of records go this way, and many reads. */
 import { setTimeout as pause } from "node:timers/promises";
 import { MAYBE_DONE } from "../../domain/errors.ts";
 import { REQUEST_ID_HEADER } from "../../domain/repeated.ts";
@@ -13,8 +13,8 @@ import {
   type ServiceReply,
   textOf,
 } from "./request.ts";
+import { withRequestId } from "./request-ids.ts";
 import { endSession, loadSessionToken } from "./session.ts";
-import { untilAnswered } from "./until-answered.ts";
 
 export class WorkerApiError extends Error {
   override readonly name = "WorkerApiError";
@@ -23,7 +23,7 @@ export class WorkerApiError extends Error {
   readonly code: string;
   /** The parsed reply, or null. */
   readonly body: unknown;
-  /** How many records stand in the way, where a screen decides by it. */
+  /** The number of records that prevent the action, if the service returns it. */
   readonly count: number | undefined;
   constructor(status: number, code: string, message: string, body: unknown = null) {
     super(message);
@@ -36,25 +36,28 @@ export class WorkerApiError extends Error {
 
 export interface WorkerOptions {
   method?: "GET" | "POST" | "PUT" | "PATCH" | "DELETE";
-  /** Absent values and empty texts are left out. */
+  /** Missing values and empty texts are left out. */
   query?: Record<string, string | number | boolean | null | undefined>;
   body?: object | JsonPieces;
-  /** What the user typed, where the body of a POST holds more: pressed again, it asks for the same. */
-  typed?: unknown;
+  /**
+   * What the user entered, if the body of a POST also contains other data. By it, `workerApi` recognises a repeated
+   * request (`request-ids.ts`).
+   */
+  userInput?: unknown;
 }
 
-/** Finished JSON in pieces, for bodies too large to build here. It is read again when a request is repeated. */
+/** JSON text in pieces, for bodies that are too large for memory. It is read again if the request is repeated. */
 export interface JsonPieces {
   [Symbol.asyncIterator](): AsyncIterator<Uint8Array>;
 }
 
 /**
- * Answers the parsed reply, or null for an empty one. No request does anything twice: a POST has an id until it is answered,
- * by which the service knows it. Those that bring one in their body keep it.
+ * Returns the parsed reply, or null if it is empty. Each POST gets an id, so that the service does it only once, even
+ * if it is repeated because the reply was lost. An id in the body is kept.
  */
 export async function workerApi<Reply = unknown>(
   path: string,
-  { method = "GET", query = {}, body, typed }: WorkerOptions = {},
+  { method = "GET", query = {}, body, userInput }: WorkerOptions = {},
 ): Promise<Reply> {
   if (typeof body === "string") {
     const text = `workerApi ${path}: pass the body as an object, not a JSON string`;
@@ -63,11 +66,11 @@ export async function workerApi<Reply = unknown>(
   const has = (name: string) => body !== undefined && name in body;
   const json = body && (Symbol.asyncIterator in body ? body : JSON.stringify(body));
   const request = { address: withQuery(path, query), body: json };
-  const bringsId = typeof json === "object" || has("request_id") || has("id");
-  if (method === "POST" && !bringsId) {
-    const asked = [request.address, typed ?? json];
+  const hasId = typeof json === "object" || has("request_id") || has("id");
+  if (method === "POST" && !hasId) {
+    const content = [request.address, userInput ?? json];
     return jsonOf(
-      await untilAnswered(asked, (requestId) => send(method, path, { ...request, requestId })),
+      await withRequestId(content, (requestId) => send(method, path, { ...request, requestId })),
     ) as Reply;
   }
   const mayRepeat = WORKER_RETRY_METHODS.includes(method) || has("request_id");
@@ -88,10 +91,10 @@ export async function workerApiBytes(path: string): Promise<Uint8Array<ArrayBuff
   return bytesOf(await send("GET", path));
 }
 
-/** For a reply that is too long for memory, which is asked for when the first piece is. */
+/** Returns a reply that is too long for memory. The request is sent when the first piece is read. */
 export async function* workerApiPieces(path: string): AsyncGenerator<Uint8Array> {
   const { readable, writable } = new TransformStream<Uint8Array, Uint8Array>();
-  // What was taken already can't be taken back.
+  // The caller may have used some pieces already, so the request can't be repeated.
   const sent = send("GET", path, { take: (content) => content.pipeTo(writable), mayRepeat: false });
   sent.catch((error) => writable.abort(error)).catch(() => {});
   yield* readable;
@@ -119,7 +122,7 @@ async function send(
   if (body !== undefined) headers["content-type"] = "application/json";
   if (requestId) headers[REQUEST_ID_HEADER] = requestId;
 
-  const reply = await tries(mayRepeat, `${method} ${path}`, () =>
+  const reply = await withRetries(mayRepeat, `${method} ${path}`, () =>
     requestService(address, { method, headers, body, duplex: "half", take }),
   );
   if (reply.ok) return reply;
@@ -127,13 +130,13 @@ async function send(
   assertSessionLasts(token, reply.status, content);
   const { error, message } = (content ?? {}) as { error?: string; message?: string };
   const isUnknown = reply.status === 404 && message?.startsWith("There is nothing at ");
-  // The service itself would say more.
-  const bare = reply.status === 413 ? TOO_LARGE_FOR_PROXY : `HTTP ${reply.status}`;
-  const text = isUnknown ? OUTDATED : message || bare;
+  // The service itself always returns a message, so without one the reply is from a proxy.
+  const fallback = reply.status === 413 ? TOO_LARGE_FOR_PROXY : `HTTP ${reply.status}`;
+  const text = isUnknown ? OUTDATED : message || fallback;
   throw new WorkerApiError(reply.status, error || "HTTP_ERROR", text, content);
 }
 
-/** Ids from outside stand in paths; none may climb out of its place. */
+/** Refuses ".." in paths, because they contain ids from outside, which must not lead to another path. */
 function assertSafeWorkerPath(path: string): void {
   const segments = (path.split(/[?#]/)[0] ?? "").split(/[/\\]/);
   if (segments.some((segment) => /^\.{1,2}$/.test(segment.replace(/%2e/gi, ".")))) {
@@ -142,10 +145,10 @@ function assertSafeWorkerPath(path: string): void {
 }
 
 function withQuery(path: string, query: NonNullable<WorkerOptions["query"]>): string {
-  const given = Object.entries(query).filter(([, value]) => (value ?? "") !== "");
-  if (given.length === 0) return path;
+  const present = Object.entries(query).filter(([, value]) => (value ?? "") !== "");
+  if (present.length === 0) return path;
   const { pathname, searchParams } = new URL(path, "http://service");
-  for (const [name, value] of given) searchParams.set(name, String(value));
+  for (const [name, value] of present) searchParams.set(name, String(value));
   return `${pathname}?${searchParams}`;
 }
 
@@ -154,36 +157,36 @@ const TOO_LARGE_FOR_PROXY =
 const WORKER_RETRY_METHODS = ["GET", "PUT", "PATCH", "DELETE"];
 const WORKER_MAX_TRIES = 3;
 
-/** Repeats a request that got no reply, unless it could then be done twice. */
-export async function tries(
+/** Repeats a request without a reply, if `mayRepeat` says that this is safe. `description` is for the log. */
+export async function withRetries(
   mayRepeat: boolean,
-  what: string,
+  description: string,
   request: () => Promise<ServiceReply>,
 ): Promise<ServiceReply> {
-  const most = mayRepeat ? WORKER_MAX_TRIES : 1;
+  const maxTries = mayRepeat ? WORKER_MAX_TRIES : 1;
   let reason = "";
   for (let n = 1; ; n++) {
     try {
       return await request();
     } catch (error) {
-      // Nobody waits for it any more.
+      // Nobody needs the reply any more.
       if (error instanceof Error && error.name === "AbortError") throw error;
-      // The reply came, and there is no room for it.
+      // The reply arrived, but couldn't be saved.
       if (isDiskFull(error)) throw error;
-      // What an earlier try may have done stays open when the next one doesn't even reach the service.
+      // An earlier try may have succeeded, so keep this reason even if the next one doesn't reach the service.
       if (reason !== MAYBE_DONE) reason = describeFetchError(error);
-      if (n === most || error instanceof NoAnswerError) {
+      if (n === maxTries || error instanceof NoAnswerError) {
         throw new WorkerApiError(0, "NETWORK", reason);
       }
-      console.warn(`[workerApi] ${what} — ${reason}; retry ${n}/${most - 1}`);
+      console.warn(`[workerApi] ${description} — ${reason}; retry ${n}/${maxTries - 1}`);
       await pause(200 * n + Math.floor(Math.random() * 120));
     }
   }
 }
 
 /**
- * Throws when the service says by its reply that the session has ended, and forgets the token. Any other 401, such as
- * a wrong password, leaves the session alone.
+ * If the reply says that the session has ended, deletes the token and throws. Any other 401, such as a wrong password,
+ * doesn't change the session.
  */
 export function assertSessionLasts(token: string, status: number, reply: unknown): void {
   const { error, message } = (reply ?? {}) as { error?: unknown; message?: unknown };

@@ -1,6 +1,6 @@
 import { expect, test, vi } from "vitest";
 import type { BugReportRequest, SystemInfo } from "../../bridge/contract/desktop.ts";
-import { fakeService, signedInAs } from "../account/testing.ts";
+import { fakeService, signInAs } from "../account/testing.ts";
 import { sendBugReport } from "./bug-report.ts";
 
 const report = {
@@ -11,7 +11,7 @@ const report = {
 const send = (changes: object = {}) =>
   sendBugReport({ ...report, ...changes } as BugReportRequest, {} as SystemInfo);
 
-test("a report is checked before it goes out", async () => {
+test("a report is checked before it is sent", async () => {
   const received = await fakeService(() => [200, {}]);
   vi.stubEnv("HALVERY_BUG_REPORT_ENDPOINT", process.env.HV_WORKER_API_URL);
   expect(await send({ description: "  " })).toMatchObject({
@@ -22,7 +22,7 @@ test("a report is checked before it goes out", async () => {
   });
   expect(received).toEqual([]);
 
-  const token = signedInAs("u1");
+  const token = signInAs("u1");
   expect(await send({ kind: "feature", page: "x".repeat(300), email: " " })).toEqual({ ok: true });
   expect(received).toMatchObject([
     {
@@ -38,13 +38,13 @@ test("a report is checked before it goes out", async () => {
     },
   ]);
 
-  // The reports go to somebody else.
+  // If the reports go to another server, it doesn't get the session.
   vi.stubEnv("HV_WORKER_API_URL", "http://127.0.0.1:9");
   await send();
   expect(received[1]).toMatchObject({ token: null });
 });
 
-test("a report that nobody took is no success", async () => {
+test("a report that wasn't accepted returns an error", async () => {
   expect(await send()).toMatchObject({ ok: false, message: expect.stringContaining("no address") });
   const replies: [number, unknown][] = [
     [400, { message: "Too many reports." }],

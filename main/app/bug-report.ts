@@ -1,4 +1,4 @@
-/** The Help & feedback form: what it sends to the makers, and where. */
+/** Sends the reports of the Help & feedback form to the makers of the program. */
 import { arch, platform, release } from "node:os";
 import { type BugReportRequest, bug, type SystemInfo } from "../../bridge/contract/desktop.ts";
 import program from "../../package.json" with { type: "json" };
@@ -81,19 +81,19 @@ export async function sendBugReport(
       body: JSON.stringify(body),
     });
     if (reply.ok) return { ok: true };
-    const told = (await reply.json().catch(() => null)) as { message?: unknown } | null;
-    if (typeof told?.message === "string" && told.message) return failed(told.message);
+    const content = (await reply.json().catch(() => null)) as { message?: unknown } | null;
+    if (typeof content?.message === "string" && content.message) return failed(content.message);
     return failed(`Server returned ${reply.status} — please try again.`);
   } catch (error) {
     return failed(`Network error: ${describeFetchError(error)}`);
   }
 }
 
-/** The session is nobody's business but the account service's, whatever address takes the reports. */
+/** Returns the session token only if the reports go to the account service. Nobody else may get it. */
 async function sessionFor(endpoint: string): Promise<string | null> {
   const service = await serviceAddress().catch(() => "");
-  const isIts = URL.parse(service)?.origin === URL.parse(endpoint)?.origin;
-  return isIts ? loadSessionToken() : null;
+  const isService = URL.parse(service)?.origin === URL.parse(endpoint)?.origin;
+  return isService ? loadSessionToken() : null;
 }
 
 function failed(message: string): Outcome {

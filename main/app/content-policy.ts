@@ -1,6 +1,6 @@
-/** Where the page may load from and connect to. */
+/** The page's content security policy: from where it may load, and where it may connect. */
 
-/** Calls run over the provider's own hosts; the other two take the reports on how the product is used. */
+/** Twilio's hosts are for calls, the others for statistics of how the program is used. */
 const CONNECTIONS = [
   "https://*.twilio.com",
   "wss://*.twilio.com",
@@ -8,11 +8,11 @@ const CONNECTIONS = [
   "https://us.posthog.com",
 ];
 
-/** A development server puts code into the page itself, and reports changes over a socket of its own. */
+/** In development, the server also adds scripts to the page, and sends changes over its own socket. */
 export function contentPolicy(development: boolean): string {
   const sources = {
     "default-src": ["'self'"],
-    // What draws scanned PDFs is compiled; code in a text still never runs.
+    // Drawing scanned PDFs needs WebAssembly. This doesn't allow `eval`.
     "script-src": ["'self'", "'wasm-unsafe-eval'", ...(development ? ["'unsafe-inline'"] : [])],
     "style-src": ["'self'", "'unsafe-inline'"],
     "img-src": ["'self'", "data:", "blob:", "https:"],

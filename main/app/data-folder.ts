@@ -1,4 +1,4 @@
-/** Where this user's data lies on this computer. */
+/** Returns the folder in which the program stores this user's data. */
 import { homedir } from "node:os";
 import { join, resolve } from "node:path";
 

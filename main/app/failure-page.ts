@@ -1,4 +1,4 @@
-/** What a window shows when the program can't start, or not yet. */
+/** The page that the window shows if the program can't start, or while it is being updated. */
 import { html } from "../io/record-pdf/format.ts";
 
 const FAILED = "Halvery couldn't start";

@@ -4,7 +4,7 @@ import { join } from "node:path";
 import { expect, test } from "vitest";
 
 const GUARD = join(import.meta.dirname, "fatal-guard.ts");
-/** Its exit code tells how often something was caught. */
+/** Exits with the number of uncaught exceptions. */
 const PROGRAM = `
   const { installFatalGuards } = await import(${JSON.stringify(GUARD)});
   installFatalGuards();
@@ -15,19 +15,19 @@ const PROGRAM = `
   setTimeout(() => process.exit(Math.min(caught, 99)), 200);
 `;
 
-test("what nobody caught is told once, and a terminal that has gone is no failure", async () => {
+test("uncaught errors are logged once, and a closed terminal causes no further errors", async () => {
   const program = spawn(process.execPath, ["--eval", PROGRAM]);
-  let told = "";
+  let output = "";
   program.stderr.on("data", (part) => {
-    told += part;
+    output += part;
   });
   expect(await once(program, "close")).toEqual([1, null]);
-  expect(told).toContain(
+  expect(output).toContain(
     "[fatal-guard] uncaughtException (origin=uncaughtException): Error: nobody",
   );
 
-  const unheard = spawn(process.execPath, ["--eval", PROGRAM]);
-  unheard.stdout.destroy();
-  unheard.stderr.destroy();
-  expect(await once(unheard, "exit")).toEqual([1, null]);
+  const withoutTerminal = spawn(process.execPath, ["--eval", PROGRAM]);
+  withoutTerminal.stdout.destroy();
+  withoutTerminal.stderr.destroy();
+  expect(await once(withoutTerminal, "exit")).toEqual([1, null]);
 });

@@ -1,7 +1,7 @@
-/** Last resort: what nobody caught is logged, and the program goes on. */
+/** Logs uncaught errors, and lets the program continue. */
 
 export function installFatalGuards(): void {
-  // When the terminal has gone, so have those who read this. Unheard, such an error would come back here for ever.
+  // Writing to a closed terminal fails. Without these listeners, that error would be logged, fail again, and so on.
   for (const output of [process.stdout, process.stderr]) output.on("error", () => {});
   process.on("uncaughtException", (error, origin) => {
     console.error(`[fatal-guard] uncaughtException (origin=${origin}): ${textOf(error)}`);

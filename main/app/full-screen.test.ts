@@ -1,4 +1,4 @@
-/** The program in a real window of a desktop with a window manager and a tray. */
+/** Tests the program in a real window, on a desktop with a window manager and a tray. */
 import { execFileSync, spawn, spawnSync } from "node:child_process";
 import { once } from "node:events";
 import type { Readable } from "node:stream";
@@ -10,7 +10,7 @@ import { newDataDir, startProgram } from "./testing.ts";
 const NEEDED = ["Xvfb", "openbox", "xdotool", "xprop", "dbus-daemon"];
 const hasDesktop = NEEDED.every((name) => spawnSync("which", [name]).status === 0);
 
-/** The environment of whoever works there. */
+/** Starts the desktop. Returns the environment variables for programs on it. */
 async function startDesktop(dataDir: string): Promise<Record<string, string>> {
   const start = (command: string, args: string[], env?: NodeJS.ProcessEnv) => {
     const started = spawn(command, args, { env: { ...process.env, ...env } });
@@ -21,7 +21,7 @@ async function startDesktop(dataDir: string): Promise<Record<string, string>> {
     });
     return started;
   };
-  // It chooses a free number, and tells it.
+  // Xvfb chooses a free display number, and prints it.
   const screen = start("Xvfb", ["-displayfd", "1", "-screen", "0", "1600x1000x24"]);
   const DISPLAY = `:${String((await once(screen.stdout as Readable, "data"))[0]).trim()}`;
   start("openbox", [], { DISPLAY });
@@ -43,14 +43,14 @@ async function startDesktop(dataDir: string): Promise<Record<string, string>> {
 }
 
 test.skipIf(!hasDesktop)(
-  "closed from full screen, the window goes to the tray, and comes back as it was",
+  "a window in full screen goes to the tray when it is closed, and is in full screen again when it returns",
   async () => {
     const dataDir = newDataDir();
     const env = await startDesktop(dataDir);
     const program = startProgram(dataDir, { env });
     const page = await program.page();
     await page.getByText("Sign in").first().waitFor();
-    // As long as the library follows the page, it answers the browser's questions in our place.
+    // While Playwright is connected, it answers the browser's dialogs instead of the program.
     await page.context().browser()?.close();
 
     const onScreen = { env: { ...process.env, ...env }, encoding: "utf8" as const };
@@ -60,11 +60,11 @@ test.skipIf(!hasDesktop)(
       execFileSync("xprop", ["-id", window, "WM_STATE", "_NET_WM_STATE"], onScreen);
     const press = (key: string) =>
       execFileSync("xdotool", ["windowactivate", "--sync", window, "key", key], onScreen);
-    // Right after a page began, the same question of the browser stands for its going elsewhere.
+    // Right after a page has loaded, the program takes the browser's dialog for one about leaving the page.
     await sleep(500);
     press("F11");
     await expect.poll(state).toContain("FULLSCREEN");
-    // Were the page left frozen, it couldn't go a second time.
+    // Close it twice, because a page that stays frozen after the first time couldn't be closed again.
     for (const _ of [1, 2]) {
       press("alt+F4");
       await expect.poll(state).toContain("Iconic");

@@ -1,22 +1,22 @@
 /**
- * The program's entry: the first start runs it, each further one hands its arguments over and ends.
+ * Starts the program. If it is running already, the new process passes its arguments to that one and ends.
  *
  * Settings, all of them optional:
  *
- *   HV_WORKER_API_URL             the account service of a company; else this program starts its own
- *   HALVERY_DATA_DIR              where this user's data lies; else in the system's place for it
+ *   HV_WORKER_API_URL             the account service of a company; without it, the program starts its own
+ *   HALVERY_DATA_DIR              the folder for this user's data; without it, the usual one of the system
  *   HALVERY_BROWSER               the browser that draws the window
- *   HALVERY_SITE                  the product site, which knows of newer versions
- *   HALVERY_BUG_REPORT_ENDPOINT   who takes what Help & feedback sends
- *   HALVERY_SUPPORT_EMAIL         whom users write to for help
- *   HALVERY_DIAG_LOGS=1           prints what helps developers, as `npm run dev` does
+ *   HALVERY_SITE                  the product site, where the program looks for newer versions
+ *   HALVERY_BUG_REPORT_ENDPOINT   the address for reports from Help & feedback
+ *   HALVERY_SUPPORT_EMAIL         the email address at which users get help
+ *   HALVERY_DIAG_LOGS=1           prints logs for developers, as `npm run dev` does
  *
  * For tests:
  *
- *   HALVERY_HEADLESS=1            a window without a display
- *   HALVERY_DEVTOOLS_PORT         where its page can be driven; 0 for any port, then named in the data's window folder
- *   HALVERY_DIALOG_DIR            no dialogs: files are saved there, and opened from its folder "open"
- *   HALVERY_TEST_KEY              stands in for the system's key store
+ *   HALVERY_HEADLESS=1            runs the window without a display
+ *   HALVERY_DEVTOOLS_PORT         the port for tests to control the page; 0 for any, then stored in the window profile
+ *   HALVERY_DIALOG_DIR            shows no dialogs: saves files in this folder, and opens them from its folder "open"
+ *   HALVERY_TEST_KEY              replaces the system's credential store
  */
 import { existsSync } from "node:fs";
 import { join } from "node:path";
@@ -32,20 +32,20 @@ import { installFatalGuards } from "./fatal-guard.ts";
 import { WINDOW_PERMISSIONS } from "./window-policy.ts";
 
 export interface RunOptions {
-  /** Has developer tools and reads a `.env` file. */
+  /** Adds developer tools, and reads a `.env` file. */
   development: boolean;
-  /** What starts the program from elsewhere; the system puts a link behind it. */
+  /** Starts the program from the menu and from links. The system adds the link as the last argument. */
   command: string[];
   args: string[];
-  /** Names the state of the sources. Without it, nobody is asked to begin anew when they have changed. */
+  /** Returns a name for the present sources. Without it, the program never offers a restart after they have changed. */
   version?(): string;
-  /** Tells a failure where there is no terminal. */
-  tell?(failure: string): Promise<void>;
-  /** Called once it is sure that this start is the first. */
+  /** Shows an error if there is no terminal. */
+  showFailure?(failure: string): Promise<void>;
+  /** Runs before the program starts, but not if it is running already. */
   prepare(): void | Promise<void>;
-  /** Answers the page's folder, or its server's address. Asked while the browser starts. */
+  /** Returns the page's folder, or the address of its server. Called while the browser starts. */
   page(): string | Promise<string>;
-  /** Answers the file that starts the account service; else its sources do. */
+  /** Returns the file that starts the account service. Without it, the service runs from its sources. */
   service?(): string;
 }
 
@@ -57,8 +57,8 @@ export async function run(options: RunOptions): Promise<void> {
   } catch (error) {
     const { message } = error as Error;
     console.error(message);
-    await options.tell?.(message);
-    // Some part of the program may be up already.
+    await options.showFailure?.(message);
+    // Some parts of the program may be running already, so end them, too.
     process.exit(1);
   }
 }
@@ -75,17 +75,17 @@ async function start({
   if (development && existsSync(".env")) process.loadEnvFile();
   const folder = dataFolder();
   const instance = await claimInstance(folder, async () => {
-    const { markOfStart } = await import("./restart.ts");
-    return [markOfStart(version()), ...args];
+    const { startMark } = await import("./restart.ts");
+    return [startMark(version()), ...args];
   });
   if (!instance.first) return console.log(instance.answer);
   installFatalGuards();
   await prepare();
   const drawing = await startDrawing({ dataDir: folder, permissions: WINDOW_PERMISSIONS });
-  // Loaded while the browser starts, which takes longest.
+  // Load these modules while the browser starts, because that takes longest.
   const { ICONS, startProgram } = await import("./program.ts");
-  const { callOffQuitting } = await import("./last-work.ts");
-  const { compareStart, markOfStart } = await import("./restart.ts");
+  const { cancelQuitting } = await import("./quitting.ts");
+  const { compareStart, startMark } = await import("./restart.ts");
   // A test must not change the user's desktop.
   if (!process.env.HALVERY_DATA_DIR) {
     const icon = join(ICONS, "icon-256.png");
@@ -101,27 +101,27 @@ async function start({
     service,
   });
   const { window } = program;
-  const mark = markOfStart(version());
-  const place = whereToLook(window);
-  if (place) console.log(place);
-  instance.onFurtherStart(async (given) => {
-    callOffQuitting();
+  const mark = startMark(version());
+  const linkText = linkIfNoWindow(window);
+  if (linkText) console.log(linkText);
+  instance.onFurtherStart(async (newArgs) => {
+    cancelQuitting();
     if (program.isEnding) return null;
-    const differs = compareStart(mark, given);
+    const differs = compareStart(mark, newArgs);
     if (!window.isOpen) await window.open();
     await window.show();
-    const link = given.find((arg) => arg.startsWith(`${SCHEME}://`));
+    const link = newArgs.find((arg) => arg.startsWith(`${SCHEME}://`));
     const push: PushMessage = { push: "auth:protocolCallback", args: [link] };
     if (link) window.push(encodeFrame(push));
-    const changeOver = ", as it was before. Its window offers to start it anew.";
-    return whereToLook(window) ?? `Halvery is open already${differs ? changeOver : "."}`;
+    const restartHint = ", as it was before. Its window offers to start it anew.";
+    return linkIfNoWindow(window) ?? `Halvery is open already${differs ? restartHint : "."}`;
   });
 }
 
-/** Null when there is a window to look at. */
-function whereToLook(window: AppWindow): string | null {
+/** If the program can't open a window, returns a text with a link for any browser. Otherwise returns null. */
+function linkIfNoWindow(window: AppWindow): string | null {
   const link = window.link();
-  // Where there is a display, some other browser may be all that is missing.
+  // If there is a display, probably only a supported browser is missing, so open the link in the default browser.
   if (link && hasDisplay()) openWithSystem(link).catch(() => {});
   const text =
     "There is no window here. Open Halvery in a browser of this computer, once, with this link:";

@@ -8,7 +8,7 @@ import { testDesktop } from "../ipc/testing.ts";
 import { getDb, initDb } from "../store/db.ts";
 import { notifyLateMessages } from "./late-messages.ts";
 
-test("planned messages that weren't sent are told once, and again when there are more", async () => {
+test("scheduled messages that weren't sent cause a notification, and another one when there are more", async () => {
   const folder = mkdtempSync(join(tmpdir(), "halvery-late-"));
   initDb(folder);
   onTestFinished(() => {

@@ -1,6 +1,6 @@
 /**
- * Tells of messages that weren't sent at the time that the user chose: they wait until somebody says so. And of a mailbox that
- * can't send: all that goes out by itself waits, and nobody would notice.
+ * Shows notifications about scheduled messages that weren't sent in time, because they wait until the user sends them.
+ * Also about a mailbox that can't send: otherwise nobody would notice that automatic emails wait.
  */
 import type { Shell } from "../../shell/shell.ts";
 import { cloudDb } from "../account/cloud-db.ts";
@@ -8,10 +8,10 @@ import { loadSessionToken } from "../account/session.ts";
 import { notificationsEnabled } from "../store/settings.ts";
 import { showDesktopNotification } from "./notices.ts";
 
-let told = { token: "", count: 0, standing: "" };
+let lastShown = { token: "", count: 0, standing: "" };
 
-interface Waiting {
-  /** The address of a mailbox. */
+interface WaitingMessages {
+  /** The address of a mailbox that can't send. */
   standing: string | null;
   texts: number;
   emails: number;
@@ -21,7 +21,7 @@ interface Waiting {
 export async function notifyLateMessages(shell: Shell): Promise<void> {
   const token = loadSessionToken();
   if (!token || !notificationsEnabled()) return;
-  const [found] = await cloudDb.raw<Waiting>(
+  const [found] = await cloudDb.raw<WaitingMessages>(
     `SELECT
        (SELECT email_address FROM email_accounts
         WHERE send_error IS NOT NULL AND deleted_at IS NULL ORDER BY created_at LIMIT 1) AS standing,
@@ -36,8 +36,8 @@ export async function notifyLateMessages(shell: Shell): Promise<void> {
   const { texts = 0, emails = 0, campaigns = 0 } = found ?? {};
   const standing = found?.standing ?? "";
   const count = texts + emails + campaigns;
-  const before = told.token === token ? told : { count: 0, standing: "" };
-  told = { token, count, standing };
+  const before = lastShown.token === token ? lastShown : { count: 0, standing: "" };
+  lastShown = { token, count, standing };
   if (standing && standing !== before.standing) {
     showDesktopNotification(shell, {
       title: "Emails wait",

@@ -3,7 +3,7 @@ import { join } from "node:path";
 import { expect, test } from "vitest";
 import { newDataDir, startProgram } from "./testing.ts";
 
-test("records whose file is missing are told, and there again once it is back", async () => {
+test("if the file with the records is missing, the program says so, and continues when it is back", async () => {
   const dataDir = newDataDir();
   const first = startProgram(dataDir);
   const page = await first.page();

@@ -1,10 +1,10 @@
-/** Which notices new texts, e-mails, calls and bookings give. */
+/** Writes the notifications about new texts, emails, calls and bookings. */
 import type { NewMessages } from "../../domain/api/settings.ts";
 
 export interface Notice {
   title: string;
   body: string;
-  /** The page's hash route that a click opens; empty leaves it where it is. */
+  /** The page's hash route that a click opens. If it is empty, the page stays. */
   route: string;
 }
 
@@ -13,10 +13,10 @@ const BOOKING_TITLES = {
   booking_rescheduled: "Booking moved",
   booking_cancelled: "Booking cancelled",
 };
-/** More than these of one kind are summed up. */
-const MOST_OF_A_KIND = 3;
+/** If there are more of one kind, a single notification gives only their number. */
+const MAX_SINGLE_NOTICES = 3;
 
-export function noticesOf(
+export function noticesFor(
   { sms, email, calls = [], bookings = [], answered = [] }: Omit<NewMessages, "cursor">,
   isOff: (kind: string) => boolean,
 ): Notice[] {
@@ -46,15 +46,15 @@ export function noticesOf(
     route: "#/frontdesk",
   }));
   return [
-    ...(isOff("bookings") ? [] : summedUp(booked, "Bookings", "changes", "#/tasks")),
-    ...(isOff("ilvy") ? [] : summedUp(summaries, "Ilvy", "calls answered", "#/frontdesk")),
-    ...(isOff("calls") ? [] : summedUp(missed, "Missed calls", "missed calls", "#/phone")),
-    ...(isOff("texts") ? [] : summedUp(texts, "New texts", "new texts", "#/sms")),
-    ...(isOff("emails") ? [] : summedUp(emails, "New email", "new emails", "#/inbox")),
+    ...(isOff("bookings") ? [] : summarize(booked, "Bookings", "changes", "#/tasks")),
+    ...(isOff("ilvy") ? [] : summarize(summaries, "Ilvy", "calls answered", "#/frontdesk")),
+    ...(isOff("calls") ? [] : summarize(missed, "Missed calls", "missed calls", "#/phone")),
+    ...(isOff("texts") ? [] : summarize(texts, "New texts", "new texts", "#/sms")),
+    ...(isOff("emails") ? [] : summarize(emails, "New email", "new emails", "#/inbox")),
   ];
 }
 
-function summedUp(notices: Notice[], title: string, what: string, route: string): Notice[] {
-  if (notices.length <= MOST_OF_A_KIND) return notices;
+function summarize(notices: Notice[], title: string, what: string, route: string): Notice[] {
+  if (notices.length <= MAX_SINGLE_NOTICES) return notices;
   return [{ title, body: `${notices.length} ${what}`, route }];
 }

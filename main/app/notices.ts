@@ -1,4 +1,4 @@
-/** Notices on the desktop; a click brings the window forward on the matching screen. */
+/** Shows notifications of the desktop. A click on one opens the matching page in the window. */
 import type { Shell } from "../../shell/shell.ts";
 import { isNotifyKindOff } from "../account/notify-kinds.ts";
 import { notificationsEnabled } from "../store/settings.ts";

@@ -1,21 +1,22 @@
 /**
- * What the page asks of its own address and the account service answers: two requests from before anybody has signed in,
- * and what needs no sign-in: the images that documents and mails show, and the greetings and messages of the phone.
+ * Forwards requests of the page to the account service. These are two requests of users who haven't signed in yet, and
+ * files that need no sign-in: images in documents and emails, and voicemail greetings and messages.
  */
-import { bytesOf, READING_PATIENCE, requestService } from "../account/request.ts";
+import { bytesOf, READ_TIMEOUT_MS, requestService } from "../account/request.ts";
 
-const PASSED_ON = ["/resend-verification", "/password/reset-request"];
-const OPEN = /^\/(images|sounds|voicemail-greeting)\//;
+const FORWARDED_POSTS = ["/resend-verification", "/password/reset-request"];
+const PUBLIC_FILE = /^\/(images|sounds|voicemail-greeting)\//;
 
-export async function passOn(request: Request): Promise<Response | null> {
+export async function forwardPageRequest(request: Request): Promise<Response | null> {
   const { pathname } = new URL(request.url);
-  const isOpen = request.method === "GET" && OPEN.test(pathname);
-  if (!isOpen && (request.method !== "POST" || !PASSED_ON.includes(pathname))) return null;
-  const sent = { headers: { "content-type": "application/json" }, patience: READING_PATIENCE };
+  const isPublicFile = request.method === "GET" && PUBLIC_FILE.test(pathname);
+  if (!isPublicFile && (request.method !== "POST" || !FORWARDED_POSTS.includes(pathname)))
+    return null;
+  const options = { headers: { "content-type": "application/json" }, timeoutMs: READ_TIMEOUT_MS };
   try {
     const reply = await requestService(pathname, {
       method: request.method,
-      ...(!isOpen && { ...sent, body: await request.text() }),
+      ...(!isPublicFile && { ...options, body: await request.text() }),
     });
     return new Response(bytesOf(reply), {
       status: reply.status,

@@ -8,7 +8,7 @@ import { usualFlags } from "../../shell/browser.ts";
 import { findBrowser } from "../../shell/find-browser.ts";
 import { newDataDir, processesNaming, startProgram } from "./testing.ts";
 
-test("a second start shows the first window and hands over its link once", async () => {
+test("a second start shows the window of the first one, which gets the link once", async () => {
   const dataDir = newDataDir();
   const page = await startProgram(dataDir).page();
   await page.getByText("Sign in").first().waitFor();
@@ -20,7 +20,7 @@ test("a second start shows the first window and hands over its link once", async
   await expect.poll(() => page.evaluate("seen")).toEqual(["halvery-v2://done?code=1"]);
 });
 
-test("nothing is left running after the main process was killed, and the next start works", async () => {
+test("if the main process is killed, all other processes end, and the next start works", async () => {
   const dataDir = newDataDir();
   const first = startProgram(dataDir);
   await (await first.page()).getByText("Sign in").first().waitFor();
@@ -33,7 +33,7 @@ test("nothing is left running after the main process was killed, and the next st
   await expect.poll(() => processesNaming(dataDir)).toEqual([]);
 });
 
-test("a window whose page or browser crashes is back where it was, with what it stored last", async () => {
+test("after its page or browser has crashed, the window shows the same page again, with the stored data", async () => {
   const program = startProgram(newDataDir());
   const state = "typeof former + location.search + location.hash + localStorage.typed";
   for (const crash of ["Page.crash", "Browser.crash"] as const) {
@@ -46,12 +46,12 @@ test("a window whose page or browser crashes is back where it was, with what it 
       devtools.once("DOMStorage.domStorageItemUpdated", resolve);
     });
     await page.evaluate(`former = true; location.hash = "/tasks"; localStorage.typed = "${crash}"`);
-    // What was done within the last moment may be lost. The browser tells the program what it tells this test, and an
-    // answer shows that the program has read it.
+    // The last changes before a crash may be lost, so wait until the program knows them: the browser sends it the same
+    // events as this test, and a reply to a later request shows that the program has read them.
     await stored;
     await page.evaluate("api.settings.get('theme')");
     devtools.send(crash).catch(() => {});
-    // The library never finds a crashed page again.
+    // Playwright needs a new connection after a page has crashed.
     await page.context().browser()?.close();
     await expect
       .poll(async () => (await program.page()).evaluate(state).catch(() => null))
@@ -59,14 +59,14 @@ test("a window whose page or browser crashes is back where it was, with what it 
   }
 });
 
-test("the window and its service outlive the terminal", async () => {
+test("the window and its service continue after the terminal was closed", async () => {
   const program = startProgram(newDataDir());
   const page = await program.page();
   await page.getByText("Sign in").first().waitFor();
-  // A terminal that closes tells everything that was started in it, but for what has a group of its own.
-  const here = groupOf(String(program.process.pid));
-  const told = processesNaming(program.dataDir).filter((id) => groupOf(id) === here);
-  for (const id of told) process.kill(Number(id), "SIGHUP");
+  // When a terminal closes, it sends SIGHUP to all processes in its group.
+  const group = groupOf(String(program.process.pid));
+  const inGroup = processesNaming(program.dataDir).filter((id) => groupOf(id) === group);
+  for (const id of inGroup) process.kill(Number(id), "SIGHUP");
   await page.waitForTimeout(500);
   expect(
     await page.evaluate("api.auth.signUp('anna@shop.test', 'correct horse', 'Anna')"),
@@ -74,7 +74,7 @@ test("the window and its service outlive the terminal", async () => {
   expect(program.output).not.toContain("ended");
 });
 
-test("a damaged crm.db is told to the user and kept", async () => {
+test("if crm.db is damaged, the window says so, and the file isn't changed", async () => {
   const dataDir = newDataDir();
   const file = join(dataDir, "crm.db");
   writeFileSync(file, "no database at all".repeat(100));
@@ -87,7 +87,7 @@ test("a damaged crm.db is told to the user and kept", async () => {
   expect(await program.ended).toBe(1);
 });
 
-test("a folder where nothing can be written is told to the user", async () => {
+test("if the data folder can't be written, the window says so", async () => {
   const other = createServer().listen(0, "127.0.0.1");
   await once(other, "listening");
   const port = String((other.address() as AddressInfo).port);
@@ -101,7 +101,7 @@ test("a folder where nothing can be written is told to the user", async () => {
   await expect.poll(() => text().catch(() => null)).toContain("/proc/halvery");
 });
 
-test("a port that is taken is told to the user", async () => {
+test("if the port of the service is taken, the window says so", async () => {
   const other = createServer().listen(0, "127.0.0.1");
   await once(other, "listening");
   onTestFinished(() => void other.close());
@@ -111,7 +111,7 @@ test("a port that is taken is told to the user", async () => {
   await page.getByText(`Port ${port} is taken.`).waitFor();
 });
 
-test("without a display it prints a link that lets one browser in, once", async () => {
+test("without a display, the program prints a link that works only once", async () => {
   const program = startProgram(newDataDir(), { env: { HALVERY_HEADLESS: "" } });
   const [link] = await program.printed(/http:\S+/);
   const executablePath = findBrowser() ?? undefined;
@@ -138,7 +138,7 @@ test("without a display it prints a link that lets one browser in, once", async 
   expect(await program.ended).toBe(0);
 });
 
-test("where the browser draws no window, the page has the same name at each start, since its drafts are kept by it", async () => {
+test("without a window, the page has the same host name at each start, because drafts are stored by host", async () => {
   const dataDir = newDataDir();
   const name = async () => {
     const program = startProgram(dataDir, { env: { HALVERY_BROWSER: "/bin/false" } });

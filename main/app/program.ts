@@ -1,6 +1,6 @@
 /**
- * Starts the program and ends it. The order counts: the store is open before a handler can ask for it, and every
- * handler is there before the page is.
+ * Starts and ends the program. The order matters: crm.db must be open before a handler uses it, and all handlers must
+ * be registered before the page opens.
  */
 import { join } from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
@@ -17,16 +17,16 @@ import { connectPage, createEndpoint, serve } from "../ipc/endpoint.ts";
 import { initDb, openDataFolder } from "../store/db.ts";
 import { contentPolicy } from "./content-policy.ts";
 import { failurePage } from "./failure-page.ts";
-import { isInCall, mayQuit, noteCall } from "./last-work.ts";
 import { notifyIncomingCall } from "./notices.ts";
-import { passOn } from "./page-requests.ts";
-import { beginAnew, registerRestart } from "./restart.ts";
+import { forwardPageRequest } from "./page-requests.ts";
+import { isInCall, mayQuit, setCall } from "./quitting.ts";
+import { registerRestart, restartIfRequested } from "./restart.ts";
 import { startBackgroundTimers } from "./timers.ts";
 import { onCloseWindow, setupTray } from "./tray.ts";
 import { contextMenu, isExternalLink } from "./window-policy.ts";
 
-/** For what must still be written; a browser that hangs ends once this process has. */
-const LAST_WORK = 10_000;
+/** The time to store the last changes. A browser that hangs ends after this process. */
+const SHUTDOWN_TIMEOUT_MS = 10_000;
 
 const script = (text: string) =>
   new Response(text, {
@@ -36,11 +36,11 @@ const script = (text: string) =>
 export const ICONS = join(import.meta.dirname, "icons");
 
 export interface ProgramOptions {
-  /** Where this user's data lies. */
+  /** The folder with this user's data. */
   folder: string;
   drawing: Drawing;
   development: boolean;
-  /** Starts the program from elsewhere. */
+  /** Starts the program again. */
   command: string[];
   page: ShellOptions["page"];
   service?: () => string;
@@ -51,11 +51,11 @@ export interface Program {
   readonly isEnding: boolean;
 }
 
-/** A failure is shown in the window, and the program ends with it. */
+/** If the start fails, the window shows the error, and closing it ends the program. */
 export async function startProgram(options: ProgramOptions): Promise<Program> {
   const { folder, development, page } = options;
   const diagnostics = development || process.env.HALVERY_DIAG_LOGS === "1";
-  // Whoever starts the program in a terminal reads what concerns them.
+  // Users only see messages for them in the terminal.
   if (!diagnostics) console.debug = () => {};
   const endpoint = createEndpoint();
   let stopTimers = () => {};
@@ -68,7 +68,7 @@ export async function startProgram(options: ProgramOptions): Promise<Program> {
   async function startService(): Promise<void> {
     openDataFolder(folder);
     await startAccountService(join(folder, "service"), options.service);
-    // The first request takes several times as long as others, and the page has none yet.
+    // The first request takes several times as long as others, so send one before the page does.
     requestService("/ways-in").catch(() => {});
   }
   const service = startService().catch(fail);
@@ -86,8 +86,8 @@ export async function startProgram(options: ProgramOptions): Promise<Program> {
     async handle(request) {
       const { pathname } = new URL(request.url);
       if (pathname === "/" && failure !== undefined) return failurePage(failure);
-      if (pathname !== LATE_SCRIPT) return passOn(request);
-      // The page is there while the service still starts.
+      if (pathname !== LATE_SCRIPT) return forwardPageRequest(request);
+      // The page is shown while the service is still starting. This script reloads it if the service can't start.
       await service;
       return script(failure === undefined ? "" : "location.reload()");
     },
@@ -111,12 +111,12 @@ export async function startProgram(options: ProgramOptions): Promise<Program> {
     ending = true;
     stopTimers();
     const ended = Promise.allSettled([stopAccountService(), shell.close()]);
-    await Promise.race([ended, pause(LAST_WORK)]);
-    beginAnew(options.command);
+    await Promise.race([ended, pause(SHUTDOWN_TIMEOUT_MS)]);
+    restartIfRequested(options.command);
     process.exit(failure === undefined ? 0 : 1);
   }
   for (const signal of ["SIGINT", "SIGTERM"] as const) process.on(signal, quit);
-  // The terminal has closed. A window and its reminders live on; without one, the terminal was all there was to see.
+  // When the terminal is closed, a window continues. Without a window, the program ends.
   process.on("SIGHUP", () => shell.window.isOpen || quit());
   const program: Program = {
     window: shell.window,
@@ -128,12 +128,12 @@ export async function startProgram(options: ProgramOptions): Promise<Program> {
   try {
     if (failure === undefined) initDb(folder, diagnostics);
     openSession(folder, shell.credentials);
-    // Loaded while the browser and the service start.
+    // Load this module while the browser and the service are starting.
     const { registerAllHandlers } = await import("../ipc/index.ts");
     registerAllHandlers(endpoint, shell);
     serve(endpoint, notify, {
       incomingCall: (caller) => notifyIncomingCall(shell, caller),
-      inCall: noteCall,
+      inCall: setCall,
     });
     registerRestart(endpoint, quit);
   } catch (error) {
@@ -142,7 +142,7 @@ export async function startProgram(options: ProgramOptions): Promise<Program> {
   await shell.window.open();
   await service;
   if (failure !== undefined) {
-    // Without a window, the output has told everything.
+    // Without a window, the terminal has shown the error.
     if (!shell.window.isOpen) await quit();
     return program;
   }

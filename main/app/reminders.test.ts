@@ -22,12 +22,12 @@ test.each([
   expect(relativeDueText(NOW + distance, NOW)).toBe(text);
 });
 
-test("a task is announced once for each due time, and its key goes after two hours", () => {
+test("a task is announced once for each due time, and its key is deleted after two hours", () => {
   const first = pickRemindersToFire([task("a", 1)], [], NOW);
   expect(first.fire).toHaveLength(1);
   expect(reminderBody(NOW + MINUTE_MS, NOW)).toBe("Due in 1 min");
   expect(pickRemindersToFire([task("a", 1)], first.kept, NOW).fire).toEqual([]);
-  // The same time in another form is no other time.
+  // The same time in another time zone counts as the same.
   const sameTime = { ...task("a", 1), due_at: "2026-12-31T13:01:00+01:00" };
   expect(pickRemindersToFire([sameTime], first.kept, NOW).fire).toEqual([]);
   expect(pickRemindersToFire([task("a", 3)], first.kept, NOW).fire).toHaveLength(1);
@@ -35,7 +35,7 @@ test("a task is announced once for each due time, and its key goes after two hou
   expect(pickRemindersToFire([], first.kept, NOW + 123 * MINUTE_MS).kept).toEqual([]);
 });
 
-test("twelve tasks at once come in two passes", () => {
+test("twelve due tasks are announced in two passes", () => {
   const tasks = Array.from({ length: 12 }, (_, i) => task(`t${i}`, 0));
   const first = pickRemindersToFire(tasks, [], NOW);
   const second = pickRemindersToFire(tasks, first.kept, NOW);

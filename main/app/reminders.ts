@@ -1,4 +1,4 @@
-/** Which tasks are announced, and in what words. */
+/** Chooses the tasks to announce, and writes their reminders. */
 
 import type { Task } from "../../domain/api/tasks.ts";
 import { HOUR_MS } from "../../domain/durations.ts";
@@ -6,18 +6,18 @@ import { HOUR_MS } from "../../domain/durations.ts";
 type DueTask = Pick<Task, "id" | "title"> & { due_at: string; recurrence_root?: string | null };
 
 export const REMINDER_LOOKBACK_MS = 2 * HOUR_MS;
-const MOST_IN_ONE_PASS = 10;
+const MAX_PER_PASS = 10;
 
 /**
- * A task that gets another due time is announced again. A date of a series gets an id of its own only when someone
- * opens it, so it goes by the id of the series.
+ * The key contains the due time, so that a task is announced again if that changes. For a repeating task it contains
+ * the id of the series, because a single date gets an id of its own only when somebody opens it.
  */
 function reminderKey({ id, recurrence_root, due_at }: DueTask): string {
   const due = Date.parse(due_at);
   return `${recurrence_root ?? id}@${Number.isNaN(due) ? due_at : new Date(due).toISOString()}`;
 }
 
-/** `kept` is what to remember as announced: the former keys that are still of use, and the new ones. */
+/** `kept` are the keys to store as announced: the new ones, and former ones that are still needed. */
 export function pickRemindersToFire<T extends DueTask>(
   tasks: T[],
   announced: string[],
@@ -25,15 +25,15 @@ export function pickRemindersToFire<T extends DueTask>(
 ): { fire: T[]; kept: string[] } {
   const oldest = now - REMINDER_LOOKBACK_MS - 60_000;
   const kept = announced.filter((key) => Date.parse(key.slice(key.indexOf("@") + 1)) >= oldest);
-  const known = new Set(kept);
+  const keys = new Set(kept);
   const fire: T[] = [];
   for (const task of tasks) {
     const key = reminderKey(task);
-    if (fire.length === MOST_IN_ONE_PASS || known.has(key)) continue;
-    known.add(key);
+    if (fire.length === MAX_PER_PASS || keys.has(key)) continue;
+    keys.add(key);
     fire.push(task);
   }
-  return { fire, kept: [...known] };
+  return { fire, kept: [...keys] };
 }
 
 export function reminderBody(due: number, now: number): string {
@@ -42,16 +42,16 @@ export function reminderBody(due: number, now: number): string {
 
 export function relativeDueText(due: number, now: number): string {
   const distance = Math.abs(due - now);
-  const tell = (text: string) => (due >= now ? `in ${text}` : `${text} ago`);
+  const withDirection = (text: string) => (due >= now ? `in ${text}` : `${text} ago`);
   if (distance < 60_000) return due >= now ? "in <1 minute" : "<1 min ago";
   const minutes = Math.round(distance / 60_000);
-  if (minutes < 60) return tell(`${minutes} min`);
+  if (minutes < 60) return withDirection(`${minutes} min`);
   const hours = Math.round(minutes / 60);
-  if (hours < 24) return tell(`${hours}h`);
-  return tell(`${Math.round(hours / 24)}d`);
+  if (hours < 24) return withDirection(`${hours}h`);
+  return withDirection(`${Math.round(hours / 24)}d`);
 }
 
-/** The line of the summary at start, or null when nothing waits. */
+/** Returns the text of the daily summary, or null if no task is waiting. */
 export function waitingText(overdue: number, today: number): string | null {
   const parts = [overdue > 0 && `${overdue} overdue`, today > 0 && `${today} due today`];
   return parts.filter(Boolean).join(" · ") || null;

@@ -3,7 +3,7 @@ import { expect, onTestFinished, test } from "vitest";
 import { newDataDir, processesNaming, signedUpPage, startProgram } from "./testing.ts";
 
 test.runIf(process.platform === "linux")(
-  "a start for another account service is offered in the window, and holds for the menu from then on",
+  "after a start with another account service, the window offers a restart, and the menu uses that service, too",
   async () => {
     const dataDir = newDataDir();
     const end = async () => {
@@ -20,12 +20,12 @@ test.runIf(process.platform === "linux")(
     const page = await signedUpPage(first);
 
     const service = `http://127.0.0.1:9/${randomUUID()}`;
-    const further = startProgram(dataDir, { env: { HV_WORKER_API_URL: service } });
-    expect(await further.ended).toBe(0);
-    expect(further.output).toContain("Its window offers to start it anew.");
+    const second = startProgram(dataDir, { env: { HV_WORKER_API_URL: service } });
+    expect(await second.ended).toBe(0);
+    expect(second.output).toContain("Its window offers to start it anew.");
     await page.evaluate("dispatchEvent(new Event('focus'))");
     await page.getByText("Halvery was started for another account service.").waitFor();
-    // The page may be gone before the click is done.
+    // The page may close before the click has finished.
     void page
       .getByRole("button", { name: "Start it" })
       .click()

@@ -1,29 +1,28 @@
 /**
- * Halvery was started again while it was open, and differs by now: after an update, or for another account service. Its
- * window then offers to begin anew.
+ * Restarts the program. The window offers it after Halvery was started again while it was open, but in another version
+ * or with another account service.
  */
 import { spawn } from "node:child_process";
 import { type RestartReason, restart } from "../../bridge/contract/desktop.ts";
 import { configuredService } from "../account/service-process.ts";
 import { type Endpoint, serve } from "../ipc/endpoint.ts";
-import { environmentAnew } from "./last-start.ts";
+import { environmentForRestart } from "./start-settings.ts";
 
 const MARK = "--begun-with=";
 
 let reason: RestartReason | null = null;
-let begins = false;
+let isRequested = false;
 
-/** What a start stands for, to be handed over with its arguments. `version` names the state of the sources. */
-export const markOfStart = (version: string): string =>
+/** Returns an argument that contains the version and the account service, for the process that is running already. */
+export const startMark = (version: string): string =>
   MARK + JSON.stringify({ version, service: configuredService() ?? "" });
 
-/** Answers whether the window has something to offer. */
-export function compareStart(own: string, given: string[]): boolean {
-  const [ours, theirs] = [own, given.find((arg) => arg.startsWith(MARK)) ?? own].map((mark) =>
-    JSON.parse(mark.slice(MARK.length)),
-  );
-  if (ours.service !== theirs.service) reason = "service";
-  else reason = ours.version === theirs.version ? null : "version";
+/** Compares the mark of this process with the arguments of a new start. Returns true if a restart makes sense. */
+export function compareStart(ownMark: string, newArgs: string[]): boolean {
+  const newMark = newArgs.find((arg) => arg.startsWith(MARK)) ?? ownMark;
+  const [own, other] = [ownMark, newMark].map((mark) => JSON.parse(mark.slice(MARK.length)));
+  if (own.service !== other.service) reason = "service";
+  else reason = own.version === other.version ? null : "version";
   return reason !== null;
 }
 
@@ -31,17 +30,17 @@ export function registerRestart(endpoint: Endpoint, quit: () => Promise<void>): 
   serve(endpoint, restart, {
     reason: () => reason,
     begin() {
-      begins = true;
+      isRequested = true;
       void quit().finally(() => {
-        // It goes on after all.
-        begins = false;
+        // Quitting was cancelled.
+        isRequested = false;
       });
     },
   });
 }
 
-/** Called last of all. The next one waits for the end of this one. */
-export function beginAnew([program = "", ...args]: string[]): void {
-  if (!begins) return;
-  spawn(program, args, { env: environmentAnew(), detached: true, stdio: "ignore" }).unref();
+/** Call it last before the process ends. The new process waits for the end of this one. */
+export function restartIfRequested([program = "", ...args]: string[]): void {
+  if (!isRequested) return;
+  spawn(program, args, { env: environmentForRestart(), detached: true, stdio: "ignore" }).unref();
 }

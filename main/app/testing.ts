@@ -1,5 +1,5 @@
 /**
- * The whole program as its user starts it, in a window without a display:
+ * For tests: starts the whole program as users do, in a window without a display.
  *
  *   const program = startProgram(newDataDir());
  *   const page = await program.page();
@@ -20,9 +20,9 @@ const SCRIPTS = join(import.meta.dirname, "../../scripts");
 export interface Program {
   readonly process: ChildProcess;
   readonly dataDir: string;
-  /** All that it has printed. */
+  /** Everything that the program has printed. */
   readonly output: string;
-  /** Waits for it to be printed. */
+  /** Waits until the program has printed a text that matches. */
   printed(pattern: RegExp): Promise<RegExpExecArray>;
   /** The window's page. */
   page(): Promise<Page>;
@@ -36,7 +36,7 @@ export function newDataDir(): string {
   return dataDir;
 }
 
-/** Ends with the test. */
+/** Starts the program, and ends it after the test. */
 export function startProgram(
   dataDir: string,
   {
@@ -94,7 +94,7 @@ export function startProgram(
       }
     },
     async page() {
-      // The file is there a moment before its text.
+      // The browser creates the file a moment before it writes the port.
       let port = "";
       while (!port) {
         if (started.exitCode !== null) throw new Error(`It ended, and printed only:\n${output}`);
@@ -108,19 +108,19 @@ export function startProgram(
       if (!context) throw new Error("The browser has no window.");
       context.setDefaultTimeout(TIMEOUT_MS);
       const page = context.pages()[0] ?? (await context.waitForEvent("page"));
-      // In the small window of a browser without a display, notices would lie over the dialogs' buttons.
+      // In the small default window, notifications would cover the buttons of dialogs.
       await page.setViewportSize({ width: 1440, height: 900 });
-      // Without a graphics card, what moves takes a processor of its own.
+      // Without a graphics card, animations need a lot of processor time.
       await page.emulateMedia({ reducedMotion: "reduce" });
       await page.addInitScript(spaceOutEvents);
-      // A page that is being loaded runs it by itself.
+      // This fails while the page is loading, but then the init script runs anyway.
       await page.evaluate(spaceOutEvents).catch(() => {});
       return page;
     },
   };
 }
 
-/** The page of a program, one of its own unless given, in which Maya has just signed up. */
+/** Returns the page of a program in which Maya has just signed up. */
 export async function signedUpPage(program = startProgram(newDataDir())): Promise<Page> {
   const page = await program.page();
   await signUp(page);
@@ -128,7 +128,8 @@ export async function signedUpPage(program = startProgram(newDataDir())): Promis
 }
 
 /**
- * Signs Maya up in a new program. What is given runs in the page before she enters, and its result is answered:
+ * Signs Maya up in a new program. The code in `before` runs in the page before she sees it. Returns the result of this
+ * code:
  *
  *   const id = await signUp<string>(page, `return (await api.companies.create({ name: "Harbour Row" })).id;`);
  */
@@ -145,14 +146,14 @@ export async function signUp<T = void>(page: Page, before = ""): Promise<T> {
   return result;
 }
 
-/** Linux only; elsewhere the list is empty. */
+/** Returns the ids of processes with this text in their arguments or environment. Works only on Linux. */
 export function processesNaming(text: string): string[] {
   return readdirSync("/proc")
     .filter((name) => /^\d+$/.test(name))
     .filter((id) => {
       try {
-        const about = ["cmdline", "environ"].map((file) => readFileSync(`/proc/${id}/${file}`));
-        return about.some((content) => content.includes(text));
+        const contents = ["cmdline", "environ"].map((file) => readFileSync(`/proc/${id}/${file}`));
+        return contents.some((content) => content.includes(text));
       } catch {
         return false;
       }

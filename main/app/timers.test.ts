@@ -3,7 +3,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import type { Shell } from "../../shell/shell.ts";
-import { fakeService, type Received, signedInAs } from "../account/testing.ts";
+import { fakeService, type Received, signInAs } from "../account/testing.ts";
 import { initDb } from "../store/db.ts";
 import { setSetting } from "../store/settings.ts";
 import { notifyIncomingCall } from "./notices.ts";
@@ -11,7 +11,7 @@ import {
   notifyDailyTasksSummary,
   notifyDueTasks,
   notifyNewMessages,
-  notifyOfNewDay,
+  notifyOnNewDay,
 } from "./timers.ts";
 import { onCloseWindow } from "./tray.ts";
 
@@ -42,7 +42,7 @@ beforeEach(() => {
   } as Partial<Shell> as Shell;
 });
 
-const in_ = (minutes: number) => new Date(Date.now() + minutes * 60_000).toISOString();
+const minutesFromNow = (minutes: number) => new Date(Date.now() + minutes * 60_000).toISOString();
 const texts = () => shown.map(({ title, body }) => `${title}: ${body}`);
 
 function service(replies: Record<string, (query: URLSearchParams) => object>, off: string[] = []) {
@@ -53,11 +53,11 @@ function service(replies: Record<string, (query: URLSearchParams) => object>, of
   });
 }
 
-test("due tasks are announced once, unless this computer or the account is silent", async () => {
-  signedInAs("u1");
+test("due tasks are announced once, unless notifications are off on this computer or for the account", async () => {
+  signInAs("u1");
   const tasks = [
-    { id: "a", title: "Call Anna", due_at: in_(2.1) },
-    { id: "b", title: "Pay", due_at: in_(-10) },
+    { id: "a", title: "Call Anna", due_at: minutesFromNow(2.1) },
+    { id: "b", title: "Pay", due_at: minutesFromNow(-10) },
     { id: "c", title: "Some day", due_at: null },
   ];
   const received = await service({ "/tasks": () => ({ tasks }) });
@@ -69,21 +69,21 @@ test("due tasks are announced once, unless this computer or the account is silen
   await notifyDueTasks(shell);
   await notifyDueTasks(shell);
   expect(texts()).toEqual(["Call Anna: Due in 2 min", "Pay: Overdue"]);
-  // In the morning, whole days are asked for, too.
+  // In the morning there is a second request, for tasks without a time of day.
   const { path = "" } = received.findLast((request) => request.path.includes("to=")) ?? {};
   const query = new URL(path, "http://service").searchParams;
   expect(Date.parse(query.get("to") ?? "") - Date.now()).toBeGreaterThan(14.9 * 60_000);
   shown[0]?.onClick?.();
   await expect.poll(() => route).toBe("#/tasks");
 
-  signedInAs("u2");
+  signInAs("u2");
   await service({ "/tasks": () => ({ tasks }) }, ["reminders"]);
   await notifyDueTasks(shell);
   expect(shown).toHaveLength(2);
 });
 
-test("what is due on a day is announced in its morning here, wherever the account is", async () => {
-  signedInAs("u6");
+test("a task without a time of day is announced in the morning, in the time zone of the computer", async () => {
+  signInAs("u6");
   vi.useFakeTimers({ toFake: ["Date"] });
   onTestFinished(() => void vi.useRealTimers());
   const tasks = [{ id: "a", title: "Paint", due_at: "2027-03-05T05:00:00.000Z" }];
@@ -98,8 +98,8 @@ test("what is due on a day is announced in its morning here, wherever the accoun
   expect(texts()).toEqual(["Paint: Due today", "Halvery — tasks waiting: 1 overdue · 1 due today"]);
 });
 
-test("a computer that wakes later hears of its day then, once, and not of what is added meanwhile", async () => {
-  signedInAs("u7");
+test("a computer that wakes up late announces the tasks of the day once, but not those added on that day", async () => {
+  signInAs("u7");
   vi.useFakeTimers({ toFake: ["Date"] });
   onTestFinished(() => void vi.useRealTimers());
   const at = (day: number, hour: number) => new Date(2027, 2, day, hour);
@@ -110,7 +110,7 @@ test("a computer that wakes later hears of its day then, once, and not of what i
   const { timeZone: timezone } = Intl.DateTimeFormat().resolvedOptions();
   const pass = async (time: Date) => {
     vi.setSystemTime(time);
-    await notifyOfNewDay(shell);
+    await notifyOnNewDay(shell);
     await notifyDueTasks(shell);
   };
   const due = (query: URLSearchParams) => (query.get("due") === "today" ? tasks : []);
@@ -121,7 +121,7 @@ test("a computer that wakes later hears of its day then, once, and not of what i
   await pass(at(6, 8));
   expect(texts()).toEqual([]);
   await fakeService(() => [503, {}]);
-  // Its network is there a moment later.
+  // Right after waking up, the computer has no network yet.
   await expect(pass(at(6, 11))).rejects.toThrow();
   await service({ "/tasks": (query) => ({ tasks: due(query), timezone }) });
   await pass(at(6, 11));
@@ -131,9 +131,12 @@ test("a computer that wakes later hears of its day then, once, and not of what i
   expect(texts()).toEqual(["Halvery — tasks waiting: 1 due today", "Paint: Due today"]);
 });
 
-test("what waits is summed up at the start", async () => {
-  signedInAs("u3");
-  const due = { overdue: [in_(-5), in_(-9)], today: [in_(-5), in_(60)] };
+test("the start of the program shows a summary of waiting tasks", async () => {
+  signInAs("u3");
+  const due = {
+    overdue: [minutesFromNow(-5), minutesFromNow(-9)],
+    today: [minutesFromNow(-5), minutesFromNow(60)],
+  };
   await service({
     "/tasks": (query) => ({
       tasks: due[query.get("due") as "overdue"].map((due_at) => ({ due_at })),
@@ -143,8 +146,8 @@ test("what waits is summed up at the start", async () => {
   expect(texts()).toEqual(["Halvery — tasks waiting: 2 overdue · 1 due today"]);
 });
 
-test("new messages are told from the second pass on, never another user's", async () => {
-  signedInAs("u4");
+test("new messages are announced from the second pass on, and only to their own user", async () => {
+  signInAs("u4");
   const text = (n: number) => ({ from: n ? "Anna" : null, preview: "", thread_key: "c:1 2" });
   let sms = [text(1)];
   let calls: object[] | undefined;
@@ -184,13 +187,13 @@ test("new messages are told from the second pass on, never another user's", asyn
   focused = true;
   await notifyNewMessages(shell);
   focused = false;
-  signedInAs("u5");
+  signInAs("u5");
   await notifyNewMessages(shell);
   expect(shown).toHaveLength(7);
   expect(received.at(-1)?.path).toBe("/notifications/since");
 });
 
-test("a call shows only while the window is not in front", () => {
+test("an incoming call causes a notification only while the window has no focus", () => {
   notifyIncomingCall(shell, "x".repeat(150));
   notifyIncomingCall(shell, undefined);
   focused = true;
@@ -198,7 +201,7 @@ test("a call shows only while the window is not in front", () => {
   expect(texts()).toEqual([`Incoming call: ${"x".repeat(100)}`, "Incoming call: Unknown caller"]);
 });
 
-test("closing goes to the tray while there is one and the user wants it, and says so once", () => {
+test("closing hides the window in the tray if there is one and the user wants it, and says so once", () => {
   expect([onCloseWindow(shell), onCloseWindow(shell)]).toEqual(["hide", "hide"]);
   expect(texts()).toEqual([expect.stringMatching(/^Halvery is still running: Calls and texts/)]);
   setSetting("close_to_tray", "0");

@@ -1,4 +1,4 @@
-/** What the program looks after while nobody looks at it: due tasks, and new texts and e-mails. */
+/** Checks regularly for due tasks and new messages, and shows notifications about them. */
 
 import type { NewMessages } from "../../domain/api/settings.ts";
 import type { Task, TasksReply } from "../../domain/api/tasks.ts";
@@ -7,11 +7,11 @@ import { wholeDaysOf } from "../../domain/whole-days.ts";
 import type { Shell } from "../../shell/shell.ts";
 import { refreshTwilioStatus } from "../account/device-twilio.ts";
 import { isNotifyKindOff, refreshNotifyPrefs } from "../account/notify-kinds.ts";
-import { inThisSession, loadSessionToken, resolveUserId } from "../account/session.ts";
+import { loadSessionToken, resolveUserId, runInCurrentSession } from "../account/session.ts";
 import { type WorkerOptions, workerApi } from "../account/worker-api.ts";
 import { getSetting, notificationsEnabled, setSetting } from "../store/settings.ts";
 import { notifyLateMessages } from "./late-messages.ts";
-import { noticesOf } from "./new-messages.ts";
+import { noticesFor } from "./new-messages.ts";
 import { showDesktopNotification } from "./notices.ts";
 import {
   pickRemindersToFire,
@@ -21,19 +21,21 @@ import {
 } from "./reminders.ts";
 
 const TWILIO_REFRESH_MS = 60 * MINUTE_MS;
-/** The hour from which on a day's own tasks are announced, and what waits: not at its midnight. */
-const MORNING = 9;
+/**
+ * From this hour on, the summary and tasks without a time of day are announced, because at midnight nobody reads them.
+ */
+const MORNING_HOUR = 9;
 
-/** Answers how to stop them. A pass that fails is silent; the next one comes soon. */
+/** Returns a function that stops the timers. Errors are ignored, because the next try is soon. */
 export function startBackgroundTimers(shell: Shell): () => void {
-  const run = (pass: (shell: Shell) => Promise<unknown>) => () =>
-    void inThisSession(() => pass(shell)).catch(() => {});
+  const run = (check: (shell: Shell) => Promise<unknown>) => () =>
+    void runInCurrentSession(() => check(shell)).catch(() => {});
   const askTwilio = run((shell) => refreshTwilioStatus(shell.credentials));
   askTwilio();
   const intervals = [
     setInterval(askTwilio, TWILIO_REFRESH_MS),
     setInterval(run(notifyDueTasks), MINUTE_MS),
-    setInterval(run(notifyOfNewDay), MINUTE_MS),
+    setInterval(run(notifyOnNewDay), MINUTE_MS),
     setInterval(run(notifyNewMessages), MINUTE_MS),
     setInterval(run(notifyLateMessages), MINUTE_MS),
   ];
@@ -50,23 +52,23 @@ export function startBackgroundTimers(shell: Shell): () => void {
 }
 
 export async function notifyDueTasks(shell: Shell): Promise<void> {
-  if (!(await remindersWanted(shell))) return;
+  if (!(await areRemindersOn(shell))) return;
   const key = `notified_tasks:${await resolveUserId()}`;
   const now = Date.now();
-  const morning = new Date(now).setHours(MORNING, 0, 0, 0);
+  const morning = new Date(now).setHours(MORNING_HOUR, 0, 0, 0);
   const [timed, today] = await Promise.all([
     fetchOpenDueTasks({
       from: new Date(now - REMINDER_LOOKBACK_MS).toISOString(),
-      to: new Date(now + reminderAdvance() * MINUTE_MS).toISOString(),
+      to: new Date(now + advanceMinutes() * MINUTE_MS).toISOString(),
       limit: 50,
     }),
     now >= morning ? fetchOpenDueTasks({ due: "today", limit: 50 }) : [],
   ]);
-  // Remembered as announced until the day is over.
+  // Gives tasks without a time the end of the day, so that they stay marked as announced until then.
   const due_at = new Date(new Date(now).setHours(24, 0, 0, 0)).toISOString();
   const tasks = [
     ...timed.filter((task) => !task.isWholeDay),
-    // Whoever writes one down for the same day knows of it.
+    // Leaves out tasks that were created after the morning, because the user still remembers these.
     ...today
       .filter((task) => task.isWholeDay && !(Date.parse(task.created_at) >= morning))
       .map((task) => ({ ...task, due_at })),
@@ -80,24 +82,24 @@ export async function notifyDueTasks(shell: Shell): Promise<void> {
   if (fire.length > 0 || kept.length < announced.length) setSetting(key, JSON.stringify(kept));
 }
 
-/** The day on which was told last what waits. */
-let summedUpOn = "";
+/** The day of the last summary. */
+let lastSummaryDay = "";
 
-/** A computer that only sleeps at night starts nothing in the morning. */
-export async function notifyOfNewDay(shell: Shell): Promise<void> {
+/** Shows the summary each morning, because the program isn't started daily on a computer that only sleeps at night. */
+export async function notifyOnNewDay(shell: Shell): Promise<void> {
   const now = new Date();
-  if (now.getHours() < MORNING || now.toDateString() === summedUpOn) return;
+  if (now.getHours() < MORNING_HOUR || now.toDateString() === lastSummaryDay) return;
   await notifyDailyTasksSummary(shell);
 }
 
-/** What has waited while the program was closed or the computer asleep. */
+/** Shows a notification with the number of overdue tasks, and of those that are still due today. */
 export async function notifyDailyTasksSummary(shell: Shell): Promise<void> {
-  if (!(await remindersWanted(shell))) return;
+  if (!(await areRemindersOn(shell))) return;
   const [overdue, today] = await Promise.all([
     fetchOpenDueTasks({ due: "overdue", limit: 1000 }),
     fetchOpenDueTasks({ due: "today", limit: 1000 }),
   ]);
-  summedUpOn = new Date().toDateString();
+  lastSummaryDay = new Date().toDateString();
   const stillToCome = today.filter(
     (task) => task.isWholeDay || Date.parse(task.due_at) >= Date.now(),
   );
@@ -106,41 +108,41 @@ export async function notifyDailyTasksSummary(shell: Shell): Promise<void> {
   showDesktopNotification(shell, { title: "Halvery — tasks waiting", body, route: "#/tasks" });
 }
 
-const ANNOUNCED = ["texts", "emails", "calls", "bookings", "ilvy"];
+const MESSAGE_KINDS = ["texts", "emails", "calls", "bookings", "ilvy"];
 
-/** How far this computer has been told of messages, and by whose session. */
-let told: { token: string | null; cursor: NewMessages["cursor"] | null } | undefined;
+/** The position up to which new messages were announced, and the session that it belongs to. */
+let lastCheck: { token: string | null; cursor: NewMessages["cursor"] | null } | undefined;
 
 export async function notifyNewMessages(shell: Shell): Promise<void> {
   const token = loadSessionToken();
-  if (told?.token !== token) told = { token, cursor: null };
+  if (lastCheck?.token !== token) lastCheck = { token, cursor: null };
   if (!token) return;
-  const mine = told;
-  if (!notificationsEnabled() || ANNOUNCED.every(isNotifyKindOff)) {
-    mine.cursor = null;
+  const ownCheck = lastCheck;
+  if (!notificationsEnabled() || MESSAGE_KINDS.every(isNotifyKindOff)) {
+    ownCheck.cursor = null;
     void refreshNotifyPrefs();
     return;
   }
   await refreshNotifyPrefs();
-  const { cursor } = mine;
+  const { cursor } = ownCheck;
   const query = cursor ? { sms: cursor.sms, email: cursor.email, calls: cursor.calls } : {};
   const reply = await workerApi<NewMessages>("/notifications/since", { query });
-  // Somebody else may have signed in meanwhile.
-  if (told !== mine) return;
-  mine.cursor = reply.cursor;
-  // The first answer only tells where to start.
+  // Another user may have signed in meanwhile.
+  if (lastCheck !== ownCheck) return;
+  ownCheck.cursor = reply.cursor;
+  // The first reply only gives the position from which to start.
   if (!cursor || shell.window.isFocused()) return;
-  for (const notice of noticesOf(reply, isNotifyKindOff)) showDesktopNotification(shell, notice);
+  for (const notice of noticesFor(reply, isNotifyKindOff)) showDesktopNotification(shell, notice);
 }
 
-async function remindersWanted(shell: Shell): Promise<boolean> {
+async function areRemindersOn(shell: Shell): Promise<boolean> {
   if (!shell.notifications.supported || !notificationsEnabled()) return false;
   await refreshNotifyPrefs();
   return !isNotifyKindOff("reminders");
 }
 
-/** In minutes. */
-function reminderAdvance(): number {
+/** Returns how many minutes before the due time a task is announced. */
+function advanceMinutes(): number {
   const minutes = Number.parseInt(getSetting("notifications_advance_min") ?? "", 10);
   return Number.isNaN(minutes) ? 5 : Math.max(0, minutes);
 }
@@ -148,8 +150,7 @@ function reminderAdvance(): number {
 type DueTask = Task & { due_at: string; isWholeDay: boolean };
 
 async function fetchOpenDueTasks(query: WorkerOptions["query"]): Promise<DueTask[]> {
-  const asked = { query: { ...query, status: "open" } };
-  const reply = await workerApi<TasksReply>("/tasks", asked);
+  const reply = await workerApi<TasksReply>("/tasks", { query: { ...query, status: "open" } });
   return reply.tasks
     .map((task) => ({ ...task, isWholeDay: wholeDaysOf(task, reply.timezone) !== null }))
     .filter((task): task is DueTask => Boolean(task.due_at) && !task.is_done);

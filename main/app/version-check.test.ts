@@ -23,7 +23,7 @@ test.each([
   expect(safeDownloadUrl(url, "https://product.test")).toBe(safe);
 });
 
-test("a newer version is told; whatever can't be read is no update", async () => {
+test("a newer version is returned, and an unreadable reply counts as no update", async () => {
   let file: unknown = { latest: "2.0.0", downloadUrl: "https://elsewhere.test/", releaseNotes: 5 };
   await fakeService(() => [200, file]);
   const site = process.env.HV_WORKER_API_URL;

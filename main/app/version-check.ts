@@ -1,17 +1,17 @@
-/** Whether the product site offers a newer version. */
+/** Checks whether the product site offers a newer version. */
 import { type VersionCheckResult, version } from "../../bridge/contract/desktop.ts";
 import program from "../../package.json" with { type: "json" };
 import { type Endpoint, serve } from "../ipc/endpoint.ts";
 
 const VERSION_FILE = "/version.json";
-const PATIENCE_MS = 5_000;
+const TIMEOUT_MS = 5_000;
 
 export function registerVersionHandlers(endpoint: Endpoint): void {
   const check = () => checkVersion(process.env.HALVERY_SITE, program.version);
   serve(endpoint, version, { check }, { logFailures: false });
 }
 
-/** `site` is the https address of the product site. Never fails: what can't be learnt is no update. */
+/** `site` is the https address of the product site. Never throws: errors count as no update. */
 export async function checkVersion(
   site: string | undefined,
   currentVersion: string,
@@ -30,7 +30,7 @@ export async function checkVersion(
   try {
     const reply = await fetch(new URL(VERSION_FILE, site), {
       cache: "no-store",
-      signal: AbortSignal.timeout(PATIENCE_MS),
+      signal: AbortSignal.timeout(TIMEOUT_MS),
     });
     const file = (await reply.json()) as Record<string, unknown> | null;
     const { latest, downloadUrl, releaseNotes } = file ?? {};
@@ -49,7 +49,7 @@ export async function checkVersion(
   }
 }
 
-/** 1 when the first is newer, -1 when the second is. A part that is no number counts as 0. */
+/** Returns 1 if the first version is newer, and -1 if the second is. Parts that aren't numbers count as 0. */
 export function compareVersions(a: string, b: string): -1 | 0 | 1 {
   const [left, right] = [a, b].map((text) =>
     text.split(".").map((part) => (/^\d+$/.test(part) ? Number(part) : 0)),
@@ -61,11 +61,11 @@ export function compareVersions(a: string, b: string): -1 | 0 | 1 {
   return 0;
 }
 
-/** The address when it lies on the product's own domain, else the site's home page. */
+/** Returns the address if it is on the product's own domain, and otherwise the site's home page. */
 export function safeDownloadUrl(url: string, site: string): string {
   const home = new URL("/", site);
   const target = URL.parse(url);
   if (target?.protocol !== "https:") return home.href;
-  const ours = target.hostname === home.hostname || target.hostname.endsWith(`.${home.hostname}`);
-  return ours && !target.username && !target.password && !target.port ? target.href : home.href;
+  const isOurs = target.hostname === home.hostname || target.hostname.endsWith(`.${home.hostname}`);
+  return isOurs && !target.username && !target.password && !target.port ? target.href : home.href;
 }

@@ -11,8 +11,8 @@ test.each([
   ["javascript:alert(1)", false],
   ["halvery-v2://x", false],
   ["-https://example.com", false],
-])("the system may open %s: %s", (url, may) => {
-  expect(isExternalLink(url)).toBe(may);
+])("the system may open %s: %s", (url, isAllowed) => {
+  expect(isExternalLink(url)).toBe(isAllowed);
 });
 
 test.each([

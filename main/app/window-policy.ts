@@ -1,17 +1,17 @@
-/** What the page may use, where its links lead, and what a right-click offers. */
+/** Decides which permissions the page has, which links the system may open, and what the context menu contains. */
 import type { MenuEntry, MenuTarget } from "../../shell/page/messages.ts";
 
-/** Calls need the microphone. A camera and the clipboard are the rest; everything else is denied. */
+/** All other permissions are denied. Calls need the microphone. */
 export const WINDOW_PERMISSIONS = ["microphone", "camera", "clipboard-write"];
 
 const EXTERNAL_LINK_SCHEMES = ["https:", "http:", "tel:", "mailto:", "sms:"];
 
-/** Whether the system may open the address; any other goes nowhere. */
+/** Returns whether the system may open the address. All other links do nothing. */
 export function isExternalLink(url: string): boolean {
   return EXTERNAL_LINK_SCHEMES.some((scheme) => url.toLowerCase().startsWith(scheme));
 }
 
-/** For addresses that a reply names, which the browser is to open. */
+/** Use it before the browser opens an address that comes from a reply. */
 export function isWebAddress(url: unknown): boolean {
   return ["https:", "http:"].includes(URL.parse(String(url))?.protocol ?? "");
 }
@@ -41,7 +41,7 @@ export function contextMenu(target: MenuTarget, development: boolean): MenuEntry
     if (menu.at(-1)) menu.push(null);
     menu.push({ label: "Inspect element", action: { inspect: true } });
   }
-  // A line parts two groups, so none stands at the end.
+  // Remove a separator at the end.
   return menu.at(-1) === null ? menu.slice(0, -1) : menu;
 }
 

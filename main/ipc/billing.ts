@@ -1,7 +1,7 @@
 /** What of money the account service doesn't answer as it is. */
 import { creditNotes, invoices, quotes } from "../../bridge/contract/billing.ts";
 import type { Shell } from "../../shell/shell.ts";
-import { untilAnswered } from "../account/until-answered.ts";
+import { withRequestId } from "../account/request-ids.ts";
 import { workerApi } from "../account/worker-api.ts";
 import { openCreditNote, openLastPdf, saveDocumentPdf } from "../io/document-pdf.ts";
 import { type Endpoint, serve } from "./endpoint.ts";
@@ -22,7 +22,7 @@ export function registerBillingHandlers(endpoint: Endpoint, shell: Shell): void 
     },
     // The service stores the id together with the refund, so it always knows whether that was asked for.
     refundPayment: (id, refund) =>
-      untilAnswered([id, refund], (request_id) =>
+      withRequestId([id, refund], (request_id) =>
         workerApi(`/invoice-payments/${encodeURIComponent(id)}/refund`, {
           method: "POST",
           body: { ...refund, request_id },

@@ -7,7 +7,7 @@ import type {
   MeetingTypesReply,
 } from "../../domain/api/calendar.ts";
 import type { Shell } from "../../shell/shell.ts";
-import { connectElsewhere } from "../account/connect-elsewhere.ts";
+import { openConnectPage } from "../account/connect-page.ts";
 import { WorkerApiError, workerApi } from "../account/worker-api.ts";
 import { type Endpoint, serve } from "./endpoint.ts";
 import { failureResult, resultOf } from "./result.ts";
@@ -20,7 +20,7 @@ export function registerCalendarHandlers(
 ): void {
   serve(endpoint, meetingTypes, meetingTypeHandlers, { logFailures: false });
 
-  const connect = (path: string) => ({ connect: () => connectElsewhere(shell, path) });
+  const connect = (path: string) => ({ connect: () => openConnectPage(shell, path) });
   serve(endpoint, googleCalendar, connect("/integrations/google-calendar"));
   serve(endpoint, microsoftCalendar, connect("/integrations/microsoft-calendar"));
 }

@@ -14,8 +14,8 @@ import { foldText } from "../../domain/text.ts";
 import { cloudDb } from "../account/cloud-db.ts";
 import type { SqlValue } from "../account/cloud-query.ts";
 import { workerApi } from "../account/worker-api.ts";
+import { given } from "./defined-fields.ts";
 import { type Endpoint, serve } from "./endpoint.ts";
-import { given } from "./given.ts";
 import { listRows, readRow } from "./records/read.ts";
 
 const { custom_field_values: _values, ...SHORT } = DEAL_ROWS.fields;

@@ -8,9 +8,9 @@ import type {
   RequestMessage,
 } from "../../bridge/messages.ts";
 import { type Group, type Handlers, isOperation, type Operation } from "../../bridge/operation.ts";
-import { inThisSession } from "../account/session.ts";
+import { runInCurrentSession } from "../account/session.ts";
 import { WorkerApiError } from "../account/worker-api.ts";
-import { forwardingHandler } from "./pass-on.ts";
+import { forwardingHandler } from "./forward.ts";
 import { presentIn, wordsOf } from "./result.ts";
 
 type Handler = (...args: unknown[]) => unknown;
@@ -151,7 +151,7 @@ export function connectPage(
   return {
     async receive(frame) {
       const message = decodeFrame(frame) as RequestMessage | ProgressMessage;
-      if ("channel" in message) return inThisSession(() => answer(message));
+      if ("channel" in message) return runInCurrentSession(() => answer(message));
       const flow = flows.get(message.id);
       if (!flow) return;
       if ("read" in message) flow.read = message.read;

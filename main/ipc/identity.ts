@@ -2,7 +2,11 @@
 import { auth, type GoogleSignInResult } from "../../bridge/contract/identity.ts";
 import type { Shell } from "../../shell/shell.ts";
 import * as authService from "../account/auth-service.ts";
-import { googleGoOn, googleReopenBrowser, googleSignIn } from "../account/google-sign-in.ts";
+import {
+  continueGoogleSignIn,
+  googleReopenBrowser,
+  googleSignIn,
+} from "../account/google-sign-in.ts";
 import { ownServiceFolder } from "../account/service-process.ts";
 import { workerApi } from "../account/worker-api.ts";
 import { type Endpoint, serve } from "./endpoint.ts";
@@ -27,7 +31,9 @@ export function registerIdentityHandlers(
     googleSignInController = controller;
     try {
       const { signal } = controller;
-      const result = await (agreed ? googleGoOn(agreed, signal) : googleSignIn(signal, { open }));
+      const result = await (agreed
+        ? continueGoogleSignIn(agreed, signal)
+        : googleSignIn(signal, { open }));
       if ("user" in result) return { ok: true, user: result.user, created: result.created };
       return "whose" in result
         ? { ok: false, code: "GOOGLE_WHOSE", message: "Is this you?", email: result.whose }

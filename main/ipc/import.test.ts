@@ -2,7 +2,7 @@ import { rmSync } from "node:fs";
 import { expect, test, vi } from "vitest";
 import type { ImportContactsBody } from "../../domain/api/import.ts";
 import type { TestService } from "../../service/testing.ts";
-import { signedInWith } from "../account/testing.ts";
+import { signInWithToken } from "../account/testing.ts";
 import { dataDesktop } from "../io/testing.ts";
 import { registerIdentityHandlers } from "./identity.ts";
 
@@ -107,7 +107,7 @@ test("an import belongs to whoever began it, also after they have signed out", a
   const next = await service.signUp();
   answers.push(async (serve) => {
     await api.auth.signOut();
-    signedInWith(next.token);
+    signInWithToken(next.token);
     return serve();
   });
   const file = Buffer.from(["Name,Email", ...people(0, 4_500)].join("\n"));

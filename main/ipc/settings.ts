@@ -2,7 +2,7 @@
 import { appearance, nav, type StoredLayout, settings } from "../../bridge/contract/settings.ts";
 import type { Appearance, LayoutReply } from "../../domain/api/settings.ts";
 import { fetchNotifyKinds, saveNotifyKinds } from "../account/notify-kinds.ts";
-import { ownSettings, settingKey } from "../account/own-settings.ts";
+import { settingKey, userSettings } from "../account/user-settings.ts";
 import { workerApi } from "../account/worker-api.ts";
 import { getSetting, isSecretSettingKey, openSettings, setSetting } from "../store/settings.ts";
 import { type Endpoint, serve } from "./endpoint.ts";
@@ -20,7 +20,7 @@ export function registerSettingsHandlers(endpoint: Endpoint): void {
         if (isSecretSettingKey(key)) throw new Error("This setting cannot be changed here.");
         setSetting(await settingKey(key), value);
       },
-      getAll: async () => ({ ...openSettings(), ...(await ownSettings()) }),
+      getAll: async () => ({ ...openSettings(), ...(await userSettings()) }),
       notifyKindsGet: fetchNotifyKinds,
       async notifyKindsSet(off) {
         if (!Array.isArray(off) || off.some((kind) => typeof kind !== "string")) {

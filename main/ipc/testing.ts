@@ -5,7 +5,7 @@ import { onTestFinished, vi } from "vitest";
 import { createBridge } from "../../bridge/client.ts";
 import { type Bridge, contract } from "../../bridge/contract/index.ts";
 import { type Client, type TestService, testService } from "../../service/testing.ts";
-import { signedInWith } from "../account/testing.ts";
+import { signInWithToken } from "../account/testing.ts";
 import { connectPage, createEndpoint, type Endpoint, serveForwarded } from "./endpoint.ts";
 
 export interface TestDesktop {
@@ -32,7 +32,7 @@ export async function testDesktop(
   });
 
   const client = await service.signUp();
-  signedInWith(client.token);
+  signInWithToken(client.token);
 
   const endpoint = createEndpoint();
   serveForwarded(endpoint, contract);

@@ -34,8 +34,8 @@ function open(): DatabaseSync {
   return db;
 }
 
-/** A file of an older version: only the tables given, with their rows. */
-function older(sql: string): void {
+/** Creates the file of an older version, with the tables and rows of the SQL. */
+function createOlderFile(sql: string): void {
   const db = new DatabaseSync(file);
   db.exec(`CREATE TABLE settings (key TEXT PRIMARY KEY, value TEXT);
     INSERT INTO settings VALUES ('seeded', '1'); ${sql}`);
@@ -55,7 +55,7 @@ function counts(db: DatabaseSync): unknown {
   );
 }
 
-test("a new installation is seeded once", () => {
+test("a new installation gets its first records once", () => {
   const db = open();
   expect(counts(db)).toEqual([5, 5, 4, 2, 0]);
   expect(values(db, "SELECT key FROM settings WHERE value = '1' ORDER BY key")).toEqual([
@@ -71,7 +71,7 @@ test("a new installation is seeded once", () => {
   expect(counts(open())).toEqual([5, 4, 4, 2, 0]);
 });
 
-test("records follow what they belong to, and full-text search follows the records", () => {
+test("deleting a contact deletes its notes, and full-text search finds the present names", () => {
   const db = open();
   db.exec(`
     INSERT INTO contacts (id, first_name) VALUES (1, 'Ada');
@@ -90,8 +90,8 @@ test("records follow what they belong to, and full-text search follows the recor
   expect(values(db, "SELECT count(*) FROM notes")).toEqual([0]);
 });
 
-test("an older installation is brought up to date and keeps its data", () => {
-  older(`
+test("an older installation is migrated and keeps its data", () => {
+  createOlderFile(`
     CREATE TABLE contacts (id INTEGER PRIMARY KEY AUTOINCREMENT, first_name TEXT NOT NULL, last_name TEXT,
       email TEXT, phone TEXT, company_id INTEGER, city TEXT, source TEXT, notes TEXT, avatar_color TEXT,
       last_contacted_at TEXT, created_at TEXT NOT NULL DEFAULT '', updated_at TEXT NOT NULL DEFAULT '');
@@ -126,7 +126,7 @@ test("an older installation is brought up to date and keeps its data", () => {
   expect(counts(open())).toEqual(counts(db));
 });
 
-test("a copy of the file alone is whole at any time, and nobody else may read it", () => {
+test("a copy of only this file is complete at any time, and no other user may read it", () => {
   const copied = () => {
     const path = join(folder, "copy.db");
     copyFileSync(file, path);
@@ -149,7 +149,7 @@ test("a copy of the file alone is whole at any time, and nobody else may read it
   ]);
 });
 
-test("a step that fails runs again at the next start", () => {
+test("a migration that fails runs again at the next start", () => {
   open().exec(`DELETE FROM settings WHERE key = 'names_normalized_v1';
     INSERT INTO contacts (first_name) VALUES ('ADA'), ('BOB');
     CREATE TRIGGER broken BEFORE UPDATE ON contacts WHEN old.first_name = 'BOB' BEGIN SELECT raise(ABORT, 'full'); END`);
@@ -162,7 +162,7 @@ test.each([
   ["no database", () => Buffer.from("not a database, but somebody's only copy of something")],
   ["cut short", (whole: Buffer) => whole.subarray(0, whole.length / 2)],
   ["overwritten in the middle", (whole: Buffer) => whole.fill(7, 8192, 40_960)],
-])("a damaged file is named and kept: %s", (_, damage) => {
+])("a damaged file isn't changed, and the error names it: %s", (_, damage) => {
   const db = openStore(file);
   db.exec("PRAGMA journal_mode = DELETE");
   db.close();

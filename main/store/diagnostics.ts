@@ -1,4 +1,4 @@
-/** What helps to find out why a contact isn't found by its phone. Printed only when diagnostics are on. */
+/** Logs data that helps to find out why a contact isn't found by phone number. Used only if diagnostics are on. */
 import type { DatabaseSync } from "node:sqlite";
 
 export function diagnoseContactPhones(db: DatabaseSync): void {
@@ -16,16 +16,16 @@ export function diagnoseContactPhones(db: DatabaseSync): void {
       `[diag] contacts table: total=${count?.total}, with phone (non-null & non-empty)=${count?.phones}, phone_normalized populated (non-null & non-empty)=${count?.filled}, phone_normalized = '' (empty string)=${count?.empty}`,
     );
 
-    const some = db
+    const sample = db
       .prepare(
         "SELECT id, phone, phone_normalized FROM contacts WHERE phone <> '' ORDER BY id LIMIT 5",
       )
       .all();
-    for (const { id, phone, phone_normalized: digits } of some) {
+    for (const { id, phone, phone_normalized: digits } of sample) {
       const shown = digits === null ? "(NULL)" : digits === "" ? "''" : `"${digits}"`;
       console.debug(`  id=${id} phone="${phone}" phone_normalized=${shown}`);
     }
-    if (some.length === 0) console.debug("[diag] no contacts with a phone found");
+    if (sample.length === 0) console.debug("[diag] no contacts with a phone found");
 
     const digits = process.env.HALVERY_DIAG_PHONE?.replace(/\D/g, "") || "5550100199";
     const found = db

@@ -1,4 +1,4 @@
-/** Longer links are tracking addresses that nobody reads. */
+/** Longer links are usually tracking addresses, which nobody reads. */
 const EMAIL_URL_MAX = 80;
 
 const LINK = "(?:https?:\\/\\/|mailto:)";
@@ -6,7 +6,7 @@ const MARKDOWN_LINK = /\[([^[\]]*)\]\(([^\s)]+)\)/g;
 const BRACKETED_LINK = new RegExp(`\\[(${LINK}[^\\s\\]]*)\\]`, "g");
 const BARE_LINK = new RegExp(`(?<=^|\\s)${LINK}\\S*`, "g");
 
-/** A mail's plain text without its endless links and blank lines. */
+/** Removes very long links and unneeded blank lines from the plain text of an email. */
 export function cleanEmailBodyUrls(text: string): string {
   return text
     .replace(MARKDOWN_LINK, (whole, label, target) =>
@@ -18,7 +18,7 @@ export function cleanEmailBodyUrls(text: string): string {
     .trim();
 }
 
-/** The punctuation behind a link belongs to the sentence. */
+/** Keeps the punctuation after a link, because it belongs to the sentence. */
 function shortened(link: string): string {
   let end = link.length;
   while (".,;:)]\"'".includes(link.charAt(end - 1))) end--;

@@ -2,7 +2,7 @@ import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
-import { fakeService, signedInAs } from "../account/testing.ts";
+import { fakeService, signInAs } from "../account/testing.ts";
 import { getDb, initDb } from "./db.ts";
 import { uploadLegacyRows } from "./legacy-upload.ts";
 
@@ -14,16 +14,16 @@ afterAll(() => {
   getDb().close();
   rmSync(folder, { recursive: true });
 });
-beforeEach(() => void signedInAs("u1"));
+beforeEach(() => void signInAs("u1"));
 
-test("a table is sent once, however many ask at the same time", async () => {
+test("a table is sent once, even if several requests need it at the same time", async () => {
   const received = await fakeService(() => [200, {}]);
   getDb().exec(
     "INSERT INTO saved_views (entity, name, filter_json, position) VALUES ('tasks ', 'Mine', '{}', 9)",
   );
   await Promise.all([uploadLegacyRows("saved_views"), uploadLegacyRows("saved_views")]);
   await uploadLegacyRows("saved_views");
-  // The program's own are in the account already.
+  // The views that the program created itself aren't sent, because the account has them already.
   expect(received).toHaveLength(1);
   expect(received[0]).toMatchObject({
     method: "POST",
@@ -32,7 +32,7 @@ test("a table is sent once, however many ask at the same time", async () => {
   });
 });
 
-test("when a row fails, the others are sent, and all of them again next time", async () => {
+test("if a row fails, the others are sent nevertheless, and all rows are sent again next time", async () => {
   getDb().exec(`
     UPDATE sms_templates SET body = 'My own words' WHERE name = 'Thank you';
     INSERT INTO sms_templates (name, body) VALUES ('Late', 'Sorry'), ('Here', 'At the door');

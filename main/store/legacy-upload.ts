@@ -1,6 +1,6 @@
 /**
- * Moves what somebody wrote in an older version, which kept it on the computer, into the account, once a table: before the
- * first listing of its records, `await uploadLegacyRows("saved_views")`.
+ * Copies records of older versions, which stored them on this computer, to the account. Each table is copied once.
+ * Before listing its records, call `await uploadLegacyRows("saved_views")`.
  */
 import type { SQLOutputValue } from "node:sqlite";
 import { viewEntity } from "../../domain/api/tags.ts";
@@ -15,7 +15,7 @@ interface LegacyTable {
   rows: string;
   path: string;
   body: (row: Row) => object;
-  /** Those that the program itself put there. Each account has had them. */
+  /** Records that the program created itself. They aren't copied, because each account has them already. */
   first?: Row[];
 }
 
@@ -45,7 +45,7 @@ const LEGACY_TABLES = {
 
 const legacyUploadsInFlight = new Map<string, Promise<void>>();
 
-/** Never rejects. When a row fails, the next listing sends the table again. */
+/** Never rejects. If a row fails, the next call sends the whole table again. */
 export function uploadLegacyRows(table: keyof typeof LEGACY_TABLES): Promise<void> {
   if (isMigratedToCloud(table)) return Promise.resolve();
   const running = legacyUploadsInFlight.get(table);
@@ -58,7 +58,7 @@ export function uploadLegacyRows(table: keyof typeof LEGACY_TABLES): Promise<voi
 async function sendRows(table: keyof typeof LEGACY_TABLES): Promise<void> {
   const { rows, path, body, first = [] }: LegacyTable = LEGACY_TABLES[table];
   const isFirst = (row: Row) =>
-    first.some((one) => Object.entries(one).every(([name, value]) => row[name] === value));
+    first.some((record) => Object.entries(record).every(([name, value]) => row[name] === value));
   let failed = 0;
   for (const row of getDb().prepare(rows).all()) {
     if (isFirst(row)) continue;
@@ -73,7 +73,7 @@ async function sendRows(table: keyof typeof LEGACY_TABLES): Promise<void> {
   if (failed === 0) setSetting(`migrated_to_cloud:${table}`, "1");
 }
 
-/** Without a store there is nothing to upload. */
+/** Returns true if crm.db isn't open, because then there is nothing to upload. */
 function isMigratedToCloud(table: string): boolean {
   try {
     return getSetting(`migrated_to_cloud:${table}`) === "1";

@@ -1,14 +1,14 @@
 /**
- * Brings a crm.db of any older version up to date, in a fixed order. Most steps are safe to repeat and run at every
- * start; a step under a flag runs once an installation, together with its flag or not at all.
+ * Migrates the crm.db of any older version. The order of the steps matters. Most steps run at every start, and must be
+ * safe to repeat. Those with a flag (`runOnce`) run only once.
  */
 import type { DatabaseSync } from "node:sqlite";
 import { normalizeNameCase } from "../../domain/names.ts";
 import { auditRecentOutboundSms, diagnoseContactPhones } from "./diagnostics.ts";
 import { cleanEmailBodyUrls } from "./email-text.ts";
 import { fillPhoneDigits, linkOrphanTexts, probeDigitsOnly } from "./phone-digits.ts";
+import { runOnce } from "./run-once.ts";
 import { pinSeededTags, seedSavedViews } from "./seed.ts";
-import { once } from "./steps.ts";
 
 export function migrate(db: DatabaseSync, diagnostics: boolean): void {
   addColumns(db, {
@@ -38,19 +38,19 @@ export function migrate(db: DatabaseSync, diagnostics: boolean): void {
     sms_templates: { updated_at: "TEXT" },
     sms_messages: { status_updated_at: "TEXT", error_code: "INTEGER", error_message: "TEXT" },
   });
-  once(db, "position_core_v1", archivePositionFields);
+  runOnce(db, "position_core_v1", archivePositionFields);
   db.exec(
     "UPDATE contacts SET primary_phone = 'phone' WHERE phone IS NOT NULL AND phone <> '' AND primary_phone IS NULL",
   );
-  once(db, "sms_templates_double_brace_v1", doubleTemplateBraces);
+  runOnce(db, "sms_templates_double_brace_v1", doubleTemplateBraces);
   pinSeededTags(db);
-  once(db, "email_body_decode_v1", fetchEmailBodiesAgain);
+  runOnce(db, "email_body_decode_v1", fetchEmailBodiesAgain);
   db.exec("UPDATE sms_templates SET updated_at = created_at WHERE updated_at IS NULL");
-  once(db, "email_body_url_cleanup_v1", cleanEmailBodies);
+  runOnce(db, "email_body_url_cleanup_v1", cleanEmailBodies);
   keepOneOfEachView(db);
   seedSavedViews(db);
   takeOverSingleNumber(db);
-  once(db, "names_normalized_v1", writeNamesInOrdinaryCase);
+  runOnce(db, "names_normalized_v1", writeNamesInOrdinaryCase);
   db.exec(`
     CREATE INDEX IF NOT EXISTS idx_contacts_phone_normalized ON contacts (phone_normalized);
     CREATE INDEX IF NOT EXISTS idx_contacts_phone_secondary_normalized ON contacts (phone_secondary_normalized);
@@ -76,7 +76,7 @@ function addColumns(db: DatabaseSync, tables: Record<string, Record<string, stri
   }
 }
 
-/** Position became a field of its own; custom fields of that meaning step back. */
+/** Archives custom fields for the position, because contacts have a field of their own for it now. */
 function archivePositionFields(db: DatabaseSync): void {
   try {
     const { changes } = db
@@ -119,7 +119,7 @@ function keepOneOfEachView(db: DatabaseSync): void {
   `);
 }
 
-/** Older versions sent from one number, kept as a setting. */
+/** Older versions had only one phone number, which was stored as a setting. */
 function takeOverSingleNumber(db: DatabaseSync): void {
   const row = db
     .prepare(
@@ -143,14 +143,14 @@ function writeNamesInOrdinaryCase(db: DatabaseSync): void {
   }
 }
 
-/** Passes texts of every row through the function. Answers how many rows changed. */
+/** Replaces the texts in these columns by the results of the function. Returns how many rows have changed. */
 function rewrite(
   db: DatabaseSync,
   table: string,
   columns: string[],
   change: (text: string) => string,
 ): number {
-  const store = db.prepare(
+  const updateRow = db.prepare(
     `UPDATE ${table} SET ${columns.map((column) => `${column} = ?`).join(", ")} WHERE id = ?`,
   );
   let changed = 0;
@@ -158,7 +158,7 @@ function rewrite(
     const before = columns.map((column) => row[column] as string | null);
     const after = before.map((text) => (text ? change(text) : text));
     if (after.every((text, i) => text === before[i])) continue;
-    store.run(...after, row.id as number);
+    updateRow.run(...after, row.id as number);
     changed++;
   }
   return changed;

@@ -1,6 +1,9 @@
-/** Contacts keep the digits of their phones beside the phones as typed, so that texts and searches find them. */
+/**
+ * Stores the digits of phone numbers in a column of their own, because users enter numbers in different forms. By the
+ * digits, texts and searches find the contact.
+ */
 import type { DatabaseSync } from "node:sqlite";
-import { setFlag, transaction } from "./steps.ts";
+import { setFlag, transaction } from "./run-once.ts";
 
 const FLAG = "phone_normalized_v2";
 const LOG = "[migration] phone_normalized:";
@@ -30,14 +33,14 @@ export function fillPhoneDigits(db: DatabaseSync): void {
   console.debug(
     `${LOG} flag = ${flag ?? "(absent)"}, rows needing backfill = ${needed}, will run = ${needed > 0}`,
   );
-  if (needed > 0) fill(db);
+  if (needed > 0) fillMissingDigits(db);
   else if (!flag) {
     setFlag(db, FLAG);
     console.debug(`${LOG} nothing to backfill — flag set for telemetry`);
   }
 }
 
-function fill(db: DatabaseSync): void {
+function fillMissingDigits(db: DatabaseSync): void {
   const withPhone = countContacts(db, HAS_PHONE);
   const filled = countContacts(db, `${HAS_PHONE} AND coalesce(phone_normalized, '') <> ''`);
   console.debug(
@@ -79,7 +82,7 @@ function countContacts(db: DatabaseSync, condition: string): number {
   return db.prepare(`SELECT count(*) AS n FROM contacts WHERE ${condition}`).get()?.n as number;
 }
 
-/** Gives inbound texts without a contact the one whose number they came from. */
+/** Links inbound texts without a contact to the contact with the sender's number. */
 export function linkOrphanTexts(db: DatabaseSync): void {
   try {
     const orphans = db
@@ -112,7 +115,10 @@ export function linkOrphanTexts(db: DatabaseSync): void {
   }
 }
 
-/** Finds the first contact with a number, or with the same last ten digits, since country codes come and go. */
+/**
+ * Returns a function that finds the first contact with a number. Only the last ten digits count, because some numbers
+ * lack the country code.
+ */
 function phoneIndex(db: DatabaseSync): (digits: string) => number | undefined {
   const first = new Map<string, number>();
   const contacts = db
@@ -120,13 +126,13 @@ function phoneIndex(db: DatabaseSync): (digits: string) => number | undefined {
     .all();
   for (const { id, ...phones } of contacts) {
     for (const digits of Object.values(phones) as (string | null)[]) {
-      const key = digits && significant(digits);
+      const key = digits && lastTenDigits(digits);
       if (key && !first.has(key)) first.set(key, id as number);
     }
   }
-  return (digits) => first.get(significant(digits));
+  return (digits) => first.get(lastTenDigits(digits));
 }
 
-function significant(digits: string): string {
+function lastTenDigits(digits: string): string {
   return digits.slice(-10);
 }

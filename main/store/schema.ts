@@ -1,7 +1,7 @@
 /**
- * The tables of crm.db. The script runs at every start and changes nothing where they exist; columns that came
- * later are added in `migrations.ts`. `settings` is what this computer remembers. The other tables are from the time
- * when records lived on the computer: three of them are uploaded once, the rest stays readable.
+ * The tables of crm.db. The script runs at every start and only creates missing tables. `migrations.ts` adds later
+ * columns. `settings` has the settings of this computer. The other tables are from older versions, which stored records
+ * on the computer. Three of them are uploaded once (`legacy-upload.ts`), the others stay readable.
  */
 
 const NOW = "(strftime('%Y-%m-%dT%H:%M:%SZ', 'now'))";
@@ -232,7 +232,7 @@ CREATE TABLE IF NOT EXISTS settings (
 );
 `;
 
-/** Full-text tables, each over columns of a content table that keeps the text. */
+/** The full-text indexes. `content` is the table that stores the text. */
 export const FULL_TEXT: Record<string, { content: string; columns: string[] }> = {
   fts_contacts: { content: "contacts", columns: ["first_name", "last_name", "email", "phone"] },
   fts_deals: { content: "deals", columns: ["title", "notes"] },

@@ -1,4 +1,4 @@
-/** What this computer remembers, by key: preferences, flags of one-time steps, encrypted credentials. */
+/** Reads and writes the settings of this computer: preferences, flags of migrations, and encrypted credentials. */
 import { getDb } from "./db.ts";
 
 export function getSetting(key: string): string | null {
@@ -12,7 +12,7 @@ export function setSetting(key: string, value: string | null): void {
     .run(key, value == null ? null : String(value));
 }
 
-/** All that the page may see. */
+/** Returns all settings that the page may read. */
 export function openSettings(): Record<string, string | null> {
   const rows = getDb().prepare("SELECT key, value FROM settings").all();
   return Object.fromEntries(
@@ -26,17 +26,18 @@ const SECRET_SETTING_KEYS = ["email_credentials", "twilio_auth_token_enc"];
 const SECRET_SETTING_PATTERN =
   /password|passwd|secret|token|credential|api[_-]?key|private[_-]?key|session|_enc(?:[:_]|$)|encrypted/i;
 
-/** Keys that hold or look like secrets never reach the page; nor does anything that is no key at all. */
+/** The page must not read settings with secrets. Returns true also for invalid keys. */
 export function isSecretSettingKey(key: unknown): boolean {
   if (typeof key !== "string" || key === "") return true;
-  const small = key.toLowerCase();
+  const lowerKey = key.toLowerCase();
   return (
-    SECRET_SETTING_KEYS.some((secret) => small === secret || small.startsWith(`${secret}:`)) ||
-    SECRET_SETTING_PATTERN.test(key)
+    SECRET_SETTING_KEYS.some(
+      (secret) => lowerKey === secret || lowerKey.startsWith(`${secret}:`),
+    ) || SECRET_SETTING_PATTERN.test(key)
   );
 }
 
-/** Whether this computer shows notifications at all. */
+/** Returns whether notifications are on for this computer. */
 export function notificationsEnabled(): boolean {
   try {
     return getSetting("notifications_enabled") !== "0";

@@ -8,7 +8,7 @@ import {
 } from "../../../renderer/import/entities/columns.ts";
 import { suppress } from "../../../service/email/suppressions.ts";
 import type { Client } from "../../../service/testing.ts";
-import { signedInWith } from "../../account/testing.ts";
+import { signInWithToken } from "../../account/testing.ts";
 import { dataDesktop } from "../../io/testing.ts";
 
 const day = new Date().toISOString().slice(0, 10);
@@ -115,7 +115,7 @@ test("what is exported comes back into a new account row by row", async () => {
 
   const next = await service.signUp();
   await setUp(next);
-  signedInWith(next.token);
+  signInWithToken(next.token);
   const bring = (kind: Entity) => {
     const { header, rows } = before[kind];
     const keys = guessEntityColumns(kind, header);

@@ -4,7 +4,7 @@ import { dirname, join } from "node:path";
 import { afterAll, expect, test, vi } from "vitest";
 import type { NewMailbox } from "../../../bridge/contract/email.ts";
 import { deliver, mailServer, rawMail } from "../../../service/email/testing.ts";
-import { settingKey } from "../../account/own-settings.ts";
+import { settingKey } from "../../account/user-settings.ts";
 import { getDb, initDb } from "../../store/db.ts";
 import { setSetting } from "../../store/settings.ts";
 import { loseReplies, testDesktop } from "../testing.ts";

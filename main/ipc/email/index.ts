@@ -3,7 +3,7 @@ import { email, type MailboxLogin } from "../../../bridge/contract/email.ts";
 import type { LastUsedReply } from "../../../domain/api/email.ts";
 import type { Shell } from "../../../shell/shell.ts";
 import { cloudDb } from "../../account/cloud-db.ts";
-import { connectElsewhere } from "../../account/connect-elsewhere.ts";
+import { openConnectPage } from "../../account/connect-page.ts";
 import { workerApi } from "../../account/worker-api.ts";
 import { type Endpoint, serve } from "../endpoint.ts";
 import {
@@ -41,7 +41,7 @@ export function registerEmailHandlers(endpoint: Endpoint, shell: EmailShell): vo
   serve(endpoint, email, {
     isConfigured: isEmailConfigured,
     mailboxes: listMailboxes,
-    microsoftConnect: () => connectElsewhere(shell, "/integrations/microsoft-mail"),
+    microsoftConnect: () => openConnectPage(shell, "/integrations/microsoft-mail"),
     lastUsedAccount,
     configure: configureEmailAccount,
     testConnection: (login: MailboxLogin) => testEmailConnection(login),

@@ -21,8 +21,8 @@ import {
   plainTextToHtml,
 } from "../../../domain/email-text.ts";
 import { cloudDb } from "../../account/cloud-db.ts";
-import { settingKey } from "../../account/own-settings.ts";
-import { untilAnswered } from "../../account/until-answered.ts";
+import { withRequestId } from "../../account/request-ids.ts";
+import { settingKey } from "../../account/user-settings.ts";
 import { workerApi } from "../../account/worker-api.ts";
 import { getSetting } from "../../store/settings.ts";
 
@@ -136,7 +136,7 @@ export async function sendBulk(message: BulkEmailBody): Promise<BulkEmailResult>
   const optional = { body_html, account_id, from_email, scheduled_send_at };
   const given = Object.fromEntries(Object.entries(optional).filter(([, value]) => value));
   const written = { contact_ids, subject, body_text, reply_to: await replyTo(), ...given };
-  const request = { method: "POST", body: written, typed: message } as const;
+  const request = { method: "POST", body: written, userInput: message } as const;
   return workerApi("/email-messages/bulk", request);
 }
 
@@ -171,6 +171,6 @@ export async function saveDraft(draft: EmailDraft): Promise<{ ok: true; id: stri
 }
 
 const postMessage = (typed: EmailToSend | EmailDraft, message: NewMessage) =>
-  untilAnswered(typed, (request_id) =>
+  withRequestId(typed, (request_id) =>
     workerApi<SentReply>("/email-messages", { method: "POST", body: { request_id, ...message } }),
   );

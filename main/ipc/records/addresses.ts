@@ -10,8 +10,8 @@ import {
 } from "../../../domain/api/records.ts";
 import { cloudDb } from "../../account/cloud-db.ts";
 import { type WorkerOptions, workerApi } from "../../account/worker-api.ts";
+import { given } from "../defined-fields.ts";
 import { type Endpoint, serve } from "../endpoint.ts";
-import { given } from "../given.ts";
 
 export function registerAddressesHandlers(endpoint: Endpoint): void {
   registerAddressGroup(endpoint, contactAddresses, "contacts", "contact");

@@ -57,7 +57,7 @@ export function registerCustomFieldsHandlers(endpoint: Endpoint): void {
       const last = Math.max(0, ...(await fields(entity)).map((field) => field.position));
       const reply = await workerApi<CustomFieldReply>("/custom-fields", {
         method: "POST",
-        typed,
+        userInput: typed,
         body: {
           name,
           entity_type: entity,

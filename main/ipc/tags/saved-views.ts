@@ -9,8 +9,8 @@ import {
 import { cloudDb } from "../../account/cloud-db.ts";
 import { workerApi } from "../../account/worker-api.ts";
 import { uploadLegacyRows } from "../../store/legacy-upload.ts";
+import { given } from "../defined-fields.ts";
 import { type Endpoint, serve } from "../endpoint.ts";
-import { given } from "../given.ts";
 
 const viewPath = (id: string) => `/saved-views/${encodeURIComponent(id)}`;
 
@@ -80,7 +80,7 @@ export function registerSavedViewsHandlers(endpoint: Endpoint): void {
       const last = Math.max(0, ...(await views(entity)).map((view) => Number(view.position) || 0));
       const reply = await workerApi<SavedViewReply>("/saved-views", {
         method: "POST",
-        typed: fields,
+        userInput: fields,
         body: {
           entity_type: viewEntity(entity),
           name: name.trim(),

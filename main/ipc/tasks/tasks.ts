@@ -22,8 +22,8 @@ import { TASK_JOINS, TASK_JSON, TASK_ORDER, taskPatchToCloud } from "../../../do
 import { putOff } from "../../../domain/whole-days.ts";
 import { cloudDb } from "../../account/cloud-db.ts";
 import { workerApi } from "../../account/worker-api.ts";
+import { given } from "../defined-fields.ts";
 import { type Endpoint, serve } from "../endpoint.ts";
-import { given } from "../given.ts";
 import { bulkDeleteInChunks } from "../records/bulk-delete.ts";
 import { readList } from "../records/read.ts";
 
@@ -126,8 +126,8 @@ async function listTasks(options: TaskListOptions = {}) {
 }
 
 /**
- * Nobody ticks appointments off: they are done with their day, whose midnight is asked for twice. The first condition is
- * in the words of the index.
+ * Nobody ticks appointments off: they are done with their day, whose midnight is asked for twice. The first condition
+ * is in the words of the index.
  */
 const IS_OPEN = `(t.completed_at IS NOT NULL) = 0
   AND (t.kind = 'task' OR coalesce(t.end_at > ?, t.due_at >= ?, TRUE))`;

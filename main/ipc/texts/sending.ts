@@ -8,7 +8,7 @@ import {
   type TextMedium,
 } from "../../../domain/api/texts.ts";
 import { cloudDb } from "../../account/cloud-db.ts";
-import { untilAnswered } from "../../account/until-answered.ts";
+import { withRequestId } from "../../account/request-ids.ts";
 import { WorkerApiError, workerApi } from "../../account/worker-api.ts";
 
 const MAX_SMS_PICTURES = 3;
@@ -41,7 +41,7 @@ export async function sendSmsText(
     ...(scheduledSendAt && { scheduled_send_at: scheduledSendAt }),
     ...(pictures.length > 0 && { media_ids: pictures }),
   };
-  const reply = await untilAnswered(text, (id, isAgain) => postText(text, id, isAgain));
+  const reply = await withRequestId(text, (id, isAgain) => postText(text, id, isAgain));
   if (reply.warning) throw new Error(reply.warning);
   const { message } = reply;
   if (reply.sent === false || message.status === "failed" || message.status === "local") {

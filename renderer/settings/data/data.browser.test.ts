@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import type { Bridge } from "../../../bridge/contract/index.ts";
-import { signedInWith } from "../../../main/account/testing.ts";
+import { signInWithToken } from "../../../main/account/testing.ts";
 import { dataDesktop } from "../../../main/io/testing.ts";
 import { registerCompaniesHandlers } from "../../../main/ipc/companies.ts";
 import { registerContactsHandlers } from "../../../main/ipc/contacts/index.ts";
@@ -79,7 +79,7 @@ test("a backup brings a fresh account the same records, and changes nothing with
   await page.getByText("Backup saved.").waitFor();
   await choose("backup.json", [...saved.values()][0] ?? "", "backup");
 
-  signedInWith((await service.signUp()).token);
+  signInWithToken((await service.signUp()).token);
   await api.contacts.create({ first_name: "Ben" });
   const fresh = await shown(api);
   page = await openSettings(api, "backup");

@@ -1,8 +1,8 @@
-/** Steps that run once an installation: each leaves a flag in the settings. */
+/** Runs migrations of crm.db only once. Each sets a flag in the settings. */
 import type { DatabaseSync } from "node:sqlite";
 
-/** The step and its flag are stored together or not at all. */
-export function once(db: DatabaseSync, flag: string, step: (db: DatabaseSync) => void): void {
+/** Stores the changes of the step and its flag in one transaction. */
+export function runOnce(db: DatabaseSync, flag: string, step: (db: DatabaseSync) => void): void {
   if (db.prepare("SELECT 1 FROM settings WHERE key = ?").get(flag)) return;
   transaction(db, () => {
     step(db);
@@ -14,7 +14,7 @@ export function setFlag(db: DatabaseSync, flag: string): void {
   db.prepare("INSERT OR REPLACE INTO settings (key, value) VALUES (?, '1')").run(flag);
 }
 
-/** Runs the function between BEGIN and COMMIT, or leaves everything as it was. */
+/** Runs the function in a transaction. If it throws, nothing is changed. */
 export function transaction<T>(db: DatabaseSync, body: () => T): T {
   db.exec("BEGIN IMMEDIATE");
   try {

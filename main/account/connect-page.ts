@@ -1,11 +1,11 @@
-/** Opens the page on which the user lets Halvery into an account elsewhere; the rest happens there and in the service. */
+/** Opens the page of a provider on which the user connects an account with Halvery. The service does the rest. */
 import type { ConnectUrlReply } from "../../domain/api/email.ts";
 import type { Shell } from "../../shell/shell.ts";
 import { isWebAddress } from "../app/window-policy.ts";
 import { loadSessionToken } from "./session.ts";
 import { workerApi } from "./worker-api.ts";
 
-export async function connectElsewhere(
+export async function openConnectPage(
   shell: Pick<Shell, "openExternal">,
   path: string,
 ): Promise<{ ok: true }> {

@@ -1,10 +1,10 @@
 import { expect, test, vi } from "vitest";
-import { longWork, workUnderWay } from "../account/long-work.ts";
-import { signedInAs } from "../account/testing.ts";
-import { callOffQuitting, mayQuit } from "./last-work.ts";
+import { longWork, runningWork } from "../account/long-work.ts";
+import { signInAs } from "../account/testing.ts";
+import { cancelQuitting, mayQuit } from "./quitting.ts";
 import { newDataDir, startProgram } from "./testing.ts";
 
-/** In the page: imports so many contacts, and goes on as soon as some of them are in. */
+/** Returns code for the page. It starts to import so many contacts, and waits until the first ones are stored. */
 const importing = (count: number) => `
   const rows = Array.from({ length: ${count} }, (_, i) => "P" + i + ",p" + i + "@example.com");
   const bytes = new TextEncoder().encode(["Name,Email", ...rows].join("\\n"));
@@ -13,7 +13,7 @@ const importing = (count: number) => `
 `;
 const inPage = (code: string) => `(async () => { ${code} })()`;
 
-test("quitting lets an import finish, and what a crash cut off is told once to its user", async () => {
+test("quitting waits for an import, and after a crash the user sees what was interrupted", async () => {
   const dataDir = newDataDir();
   const first = startProgram(dataDir);
   let page = await first.page();
@@ -45,20 +45,20 @@ test("quitting lets an import finish, and what a crash cut off is told once to i
   await expect.poll(() => page.evaluate("api.db.cutOffWork()")).toEqual([]);
 });
 
-test("whoever quits once more doesn't wait, and opening Halvery again calls it off", async () => {
-  signedInAs("anna");
+test("quitting a second time doesn't wait, and opening Halvery again cancels quitting", async () => {
+  signInAs("anna");
   const show = vi.fn();
   const shell = { notifications: { supported: true, show } };
   expect(await mayQuit(shell)).toBe(true);
   const { promise, resolve } = Promise.withResolvers<void>();
   const work = longWork("importing people.csv", () => promise);
-  await expect.poll(() => workUnderWay().length).toBe(1);
+  await expect.poll(() => runningWork().length).toBe(1);
 
   const first = mayQuit(shell);
   expect(show.mock.calls).toMatchObject([
     [{ body: expect.stringContaining("still importing people.csv") }],
   ]);
-  callOffQuitting();
+  cancelQuitting();
   expect(await first).toBe(false);
 
   const again = mayQuit(shell);
@@ -69,17 +69,17 @@ test("whoever quits once more doesn't wait, and opening Halvery again calls it o
   expect(await mayQuit(shell)).toBe(true);
 });
 
-test("neither closing the window nor quitting cuts a call off", async () => {
+test("neither closing the window nor quitting ends a call", async () => {
   const program = startProgram(newDataDir());
   const page = await program.page();
   await page.getByText("Sign in").first().waitFor();
-  // Leaves the answer to the shell.
+  // With this listener, Playwright doesn't answer the dialog, so that the program does.
   page.on("dialog", () => {});
   await page.evaluate("api.notify.inCall('Ada Reyes')");
   await page.close({ runBeforeUnload: true });
   program.process.kill("SIGTERM");
   await program.printed(/It is still in a call with Ada Reyes\./);
-  // The page ends with the program, perhaps before it can answer.
+  // The page may close before the reply arrives.
   page.evaluate("api.notify.inCall(null)").catch(() => {});
   expect(await program.ended).toBe(0);
 });

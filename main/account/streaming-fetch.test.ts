@@ -1,7 +1,7 @@
 import { createServer, type RequestListener } from "node:http";
 import type { AddressInfo } from "node:net";
 import { expect, onTestFinished, test } from "vitest";
-import { patientFetch } from "./patient-fetch.ts";
+import { streamingFetch } from "./streaming-fetch.ts";
 
 const PIECE = Buffer.alloc(1024 * 1024);
 const PIECES = 100;
@@ -12,12 +12,12 @@ async function send(answer: RequestListener, body: AsyncIterable<Uint8Array>): P
   onTestFinished(() => void server.close());
   const address = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
   const { signal } = new AbortController();
-  return patientFetch(address, { method: "POST", headers: {}, signal, body });
+  return streamingFetch(address, { method: "POST", headers: {}, signal, body });
 }
 
-test("what is refused at its beginning isn't sent to its end", async () => {
+test("if the service refuses a request early, the rest of the body isn't sent", async () => {
   let sent = 0;
-  const { promise: isOver, resolve } = Promise.withResolvers<void>();
+  const { promise: closed, resolve } = Promise.withResolvers<void>();
   async function* pieces() {
     try {
       for (; sent < PIECES; sent++) yield PIECE;
@@ -31,11 +31,11 @@ test("what is refused at its beginning isn't sent to its end", async () => {
   };
   const reply = await send(refuse, pieces());
   expect([reply.status, await reply.text()]).toEqual([401, "Sign in again."]);
-  await isOver;
+  await closed;
   expect(sent).toBeLessThan(PIECES);
 });
 
-test("a file that can't be read to its end says so", async () => {
+test("an error while reading the body is the cause of the failed request", async () => {
   async function* pieces() {
     yield PIECE;
     throw Object.assign(new Error("The stick was pulled out."), { code: "EIO" });

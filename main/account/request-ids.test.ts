@@ -1,15 +1,15 @@
 import { expect, onTestFinished, test, vi } from "vitest";
 import { DAY_MS } from "../../domain/durations.ts";
-import { untilAnswered } from "./until-answered.ts";
+import { withRequestId } from "./request-ids.ts";
 import { WorkerApiError } from "./worker-api.ts";
 
-test("the same words are the same message until it has an answer, but not on the next day", async () => {
+test("a request without a reply keeps its id when it is repeated, but not on the next day", async () => {
   vi.useFakeTimers();
   onTestFinished(() => void vi.useRealTimers());
   const ids: string[] = [];
   let isAway = true;
   const press = () =>
-    untilAnswered({ body: "On my way" }, async (id) => {
+    withRequestId({ body: "On my way" }, async (id) => {
       ids.push(id);
       if (isAway) throw new WorkerApiError(0, "NETWORK", "It broke.");
       return id;

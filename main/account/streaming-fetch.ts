@@ -1,0 +1,40 @@
+/**
+ * Works like `fetch`, but sends the body in pieces and waits for the reply without a limit. Node's own `fetch` gives up
+ * after five minutes, and restoring a large backup takes longer.
+ */
+import { once } from "node:events";
+import { type IncomingMessage, request } from "node:http";
+import { request as requestSecurely } from "node:https";
+import { Readable } from "node:stream";
+
+interface PiecesInit {
+  method?: string;
+  headers: Record<string, string>;
+  signal: AbortSignal;
+  body: AsyncIterable<Uint8Array>;
+}
+
+export async function streamingFetch(address: string, init: PiecesInit): Promise<Response> {
+  const { body, ...options } = init;
+  const send = address.startsWith("https:") ? requestSecurely : request;
+  const sent = send(address, options);
+  const response = once(sent, "response") as Promise<[IncomingMessage]>;
+  // An error before the reply already rejects `response`. Without this listener, Node would also throw it.
+  sent.on("error", () => {});
+  const pieces = Readable.from(body).on("error", (error) => sent.destroy(error));
+  sent.once("close", () => pieces.destroy());
+  pieces.pipe(sent);
+  try {
+    const [reply] = await response;
+    // The service may refuse the request before it has the whole body. Then stop sending.
+    reply.once("end", () => sent.destroy());
+    const type = reply.headers["content-type"];
+    return new Response(Readable.toWeb(reply) as ReadableStream<Uint8Array<ArrayBuffer>>, {
+      status: reply.statusCode,
+      headers: type ? { "content-type": type } : {},
+    });
+  } catch (cause) {
+    init.signal.throwIfAborted();
+    throw new TypeError("fetch failed", { cause });
+  }
+}

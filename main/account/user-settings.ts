@@ -1,0 +1,21 @@
+/**
+ * Settings of this computer that belong to the signed-in user. Their keys contain the user's id, so that another user
+ * of the computer doesn't get them.
+ */
+import { getSetting } from "../store/settings.ts";
+import { resolveUserId } from "./session.ts";
+
+/** "email" is the address for replies to the user's emails. */
+const USER_KEYS = ["email", "confirm_deletes"];
+
+export const settingKey = async (key: string): Promise<string> =>
+  USER_KEYS.includes(key) ? `${key}:${await resolveUserId()}` : key;
+
+/** Returns the values by their keys without the user's id. If nobody is signed in, all values are null. */
+export async function userSettings(): Promise<Record<string, string | null>> {
+  const values = USER_KEYS.map(async (key) => [
+    key,
+    await settingKey(key).then(getSetting, () => null),
+  ]);
+  return Object.fromEntries(await Promise.all(values));
+}
