@@ -16,7 +16,7 @@ const person = (id: string, name: string) => ({
 const maya = person("maya", "Maya Okafor");
 const liam = person("liam", "Liam O'Shea");
 
-/** A bridge on which the account with the given password signs in. */
+/** Returns a bridge on which Maya and Liam can sign in. */
 function bridge(changes: StubApi = {}): StubApi {
   return {
     auth: {
@@ -36,7 +36,7 @@ async function signIn(page: Page, email: string): Promise<void> {
   await page.getByText(email).waitFor();
 }
 
-test("after signing out without a reply of the service, another user sees nothing of the first", async () => {
+test("after a sign-out without a reply from the service, the next user sees nothing of the previous one", async () => {
   let unread = 4711;
   const api = bridge({
     email: { isConfigured: () => true, unreadCount: () => unread },
@@ -57,21 +57,21 @@ test("after signing out without a reply of the service, another user sees nothin
   expect(await page.locator("body").innerText()).not.toMatch(/maya|4,?711/i);
 });
 
-test("a computer in another time zone than the account's says so, and leads to the setting", async () => {
+test("a banner warns if the computer and the account are in different time zones, and links to the setting", async () => {
   const auth = { getActiveSession: () => ({ user: { ...maya, timezone: "America/Toronto" } }) };
   const api = bridge({ auth });
   const open = (timezoneId: string) => openPage("", { api, timezoneId });
-  const line = /You see the hours of Berlin. Your business goes by those of Toronto/;
+  const banner = /You see the hours of Berlin. Your business goes by those of Toronto/;
   const away = await open("Europe/Berlin");
-  await away.getByText(line).getByRole("link").click();
+  await away.getByText(banner).getByRole("link").click();
   await away.getByRole("heading", { name: "General" }).waitFor();
-  // The same hours all year.
+  // New York and Toronto have the same time all year.
   const near = await open("America/New_York");
   await near.getByRole("navigation", { name: "Places" }).getByRole("link").first().waitFor();
   expect(await near.getByText("You see the hours of").count()).toBe(0);
 });
 
-test("a session that the service has ended leads to the sign-in screen, and not again after the next sign-in", async () => {
+test("if the service has ended the session, the sign-in screen opens, and keeps unsaved text for the same user", async () => {
   let ended = false;
   const api = bridge({
     nav: {
@@ -100,29 +100,29 @@ test("a session that the service has ended leads to the sign-in screen, and not 
   expect(await draft()).toBeNull();
 });
 
-test("what notices and the tray open is never an empty page, and an unknown address leads home", async () => {
+test("notifications and the tray never open an empty page, and an unknown address opens Home", async () => {
   const api = bridge();
   (api.auth as StubApi).getActiveSession = () => ({ user: maya });
   const page = await open(api);
-  const words = () => page.locator("main").innerText();
+  const text = () => page.locator("main").innerText();
   const home = page.getByText("Customize");
   await home.waitFor();
   for (const route of ["/tasks", "/sms?thread=1", "/inbox"]) {
     await page.evaluate(`location.hash = "#${route}"`);
     await home.waitFor({ state: "detached" });
-    await expect.poll(words).not.toBe("");
+    await expect.poll(text).not.toBe("");
     await page.evaluate('location.hash = "#/nowhere"');
     await home.waitFor();
   }
 });
 
-test("the palette takes every key while it is open, and gives the focus back", async () => {
-  const nothing = () => [];
+test("the open palette gets every key, and returns the focus when it closes", async () => {
+  const empty = () => [];
   const api = bridge({
-    contacts: { list: nothing, pick: nothing },
-    companies: { search: nothing },
-    deals: { list: nothing },
-    tasks: { search: nothing },
+    contacts: { list: empty, pick: empty },
+    companies: { search: empty },
+    deals: { list: empty },
+    tasks: { search: empty },
     invoices: { list: () => ({ invoices: [] }) },
     quotes: { list: () => ({ quotes: [] }) },
     documents: { requests: { list: () => ({ requests: [] }) } },
@@ -133,7 +133,7 @@ test("the palette takes every key while it is open, and gives the focus back", a
   const account = page.getByRole("button", { name: "Maya Okafor" });
   await account.focus();
 
-  // Held down for a moment.
+  // The second "k" comes from holding the key down. It must not close the palette.
   for (const key of ["Control", "k", "k"]) await page.keyboard.down(key);
   for (const key of ["k", "Control"]) await page.keyboard.up(key);
   const field = page.getByRole("combobox");
@@ -153,7 +153,7 @@ test("the palette takes every key while it is open, and gives the focus back", a
   expect(await page.locator("html").getAttribute("data-theme")).toBe("dark");
 });
 
-test("by keyboard one goes on in the page that was opened, not through the rest of the sidebar", async () => {
+test("after opening a page by keyboard, Tab continues in the page, not in the sidebar", async () => {
   const api = bridge();
   (api.auth as StubApi).getActiveSession = () => ({ user: maya });
   const page = await open(api);
@@ -163,7 +163,7 @@ test("by keyboard one goes on in the page that was opened, not through the rest 
   expect(await page.locator("main :focus").count()).toBe(1);
 });
 
-test("a form with something typed is left only on a word of its user, whatever leads away", async () => {
+test("every way to leave a form with unsaved text asks first", async () => {
   const api = bridge({ deals: { list: () => [], pipelines: { list: () => [] } } });
   (api.auth as StubApi).getActiveSession = () => ({ user: maya });
   const page = await open(api);
@@ -173,8 +173,8 @@ test("a form with something typed is left only on a word of its user, whatever l
     await page.keyboard.press("Enter");
   };
   const question = page.getByRole("dialog", { name: "Discard changes?" });
-  const answer = async (words: string) => {
-    await question.getByRole("button", { name: words }).click();
+  const answer = async (name: string) => {
+    await question.getByRole("button", { name }).click();
     await question.waitFor({ state: "detached" });
   };
   await page.getByRole("link", { name: "Home" }).waitFor();
@@ -203,7 +203,7 @@ test("a form with something typed is left only on a word of its user, whatever l
   expect(await name.inputValue()).toBe("");
 });
 
-test("a refusal to send brings the notice back, and confirming the address takes it away", async () => {
+test("the notice about the unconfirmed address returns when sending is refused, and disappears after confirming", async () => {
   const user = { ...maya, email_verified: 0 };
   const api = bridge({
     nav: { layoutGet: () => Promise.reject(new Error("Confirm your email address to send.")) },
@@ -214,7 +214,7 @@ test("a refusal to send brings the notice back, and confirming the address takes
   await notice.getByRole("button", { name: "Dismiss" }).click();
   await notice.waitFor({ state: "detached" });
 
-  // The sidebar asks for its layout, which stands in for a call that sends.
+  // Loading the layout of the sidebar fails here as a call that sends would.
   await page.reload();
   await notice.waitFor();
   await page.getByText("Resend link").nth(1).waitFor();
@@ -226,7 +226,7 @@ test("a refusal to send brings the notice back, and confirming the address takes
 });
 
 test("a newer version is announced until the user dismisses it", async () => {
-  const kept: Record<string, string> = {};
+  const settings: Record<string, string> = {};
   let reads = 0;
   let latestVersion = "2.4.0";
   const api = bridge({
@@ -235,10 +235,10 @@ test("a newer version is announced until the user dismisses it", async () => {
       get: (key: string) => {
         if (key === "version_check_last_at") return null;
         reads++;
-        return kept[key];
+        return settings[key];
       },
       set: (key: string, value: string) => {
-        kept[key] = value;
+        settings[key] = value;
       },
     },
     version: {
@@ -262,7 +262,7 @@ test("a newer version is announced until the user dismisses it", async () => {
   await page.getByText("Halvery v2.5.0 is available.").waitFor();
 });
 
-test("a theme and sidebar chosen on another computer show when the window comes back", async () => {
+test("a theme and a sidebar that were changed on another computer are loaded when the user returns", async () => {
   let theme = "light";
   let main = ["home", "contacts"];
   const api = bridge({
@@ -280,7 +280,7 @@ test("a theme and sidebar chosen on another computer show when the window comes 
   await first.getByText("Contacts").waitFor();
 });
 
-test("Ctrl+N leaves no menu over the dialog that it opens", async () => {
+test("Ctrl+N closes an open menu before it opens the dialog", async () => {
   const page = await openPage("", { viewport: { width: 1024, height: 700 } });
   await page.getByText("Customize").waitFor();
   await page.evaluate("location.hash = '#/contacts'");
@@ -294,7 +294,7 @@ test("Ctrl+N leaves no menu over the dialog that it opens", async () => {
   expect(await dialog.getByLabel("First name").inputValue()).toBe("Ada");
 });
 
-test("settings say that they are saved until something is changed again", async () => {
+test('settings show "Saved" until the next change', async () => {
   const page = await openPage("");
   await page.getByText("Customize").waitFor();
   await page.evaluate("location.hash = '#/settings/business'");
@@ -307,7 +307,7 @@ test("settings say that they are saved until something is changed again", async 
   await saved.waitFor({ state: "detached" });
 });
 
-test("a choice stays under the pointer, whatever it adds to its dialog", async () => {
+test("a button stays under the pointer when it adds fields to its dialog", async () => {
   const page = await openPage("", { viewport: { width: 1280, height: 768 } });
   await page.getByText("Customize").waitFor();
   await page.evaluate("location.hash = '#/tasks/calendar'");

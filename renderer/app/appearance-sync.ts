@@ -1,4 +1,4 @@
-/** Settles theme and accent between this computer and the account when the app is entered. */
+/** Syncs the theme and the accent colour between this computer and the account. */
 import type { Appearance } from "../../domain/api/settings.ts";
 import { bridge } from "../api/forward.ts";
 import { thisSession } from "../api/this-session.ts";
@@ -23,11 +23,11 @@ export async function syncAppearanceWithAccount(settings: Settings): Promise<voi
     if (apply.theme || apply.accent) applyFromAccount(apply);
     if (push.theme || push.accent) await bridge.appearance.save(push);
   } catch {
-    // Each side keeps what it has.
+    // Without the service, this computer keeps its own appearance.
   }
 }
 
-/** What an account without a choice takes over from this computer. */
+/** Returns the settings of this computer that an account without an appearance of its own should get. */
 export function localAppearanceToPush({ theme, accent }: Settings): Choice {
   return {
     ...(isTheme(theme) && { theme }),
@@ -35,7 +35,7 @@ export function localAppearanceToPush({ theme, accent }: Settings): Choice {
   };
 }
 
-/** What the page takes from the account, and what the account takes from this computer. */
+/** Returns what to apply here, and what to push to the account. The choice of the account wins. */
 export function reconcileAppearance(
   account: Partial<Appearance>,
   shown: Required<Choice>,

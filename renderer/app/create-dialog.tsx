@@ -1,4 +1,4 @@
-/** The dialog of the new record that something asked for, whatever page lies below. */
+/** Shows the dialog for a new record over the current page, when `createRecord` asks for it. */
 import type { ComponentType } from "react";
 import type { DataRouter } from "react-router";
 import { type CreateDialogProps, type CreateKind, useCreateStore } from "../stores/create.ts";
@@ -13,8 +13,8 @@ for (const [kind, load] of CREATE_DIALOGS) {
 const close = () => useCreateStore.setState({ creating: null });
 
 /**
- * It belongs to the page that it was opened over. The next page's address is there before the page is, and what is
- * begun in between belongs to that.
+ * Closes the dialog when the user opens another page. The address changes before the new page is drawn, so a dialog
+ * that opens in between stays open.
  */
 export function closeOnLeaving(router: DataRouter): () => void {
   let { pathname } = router.state.location;

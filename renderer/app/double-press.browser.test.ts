@@ -2,22 +2,22 @@ import type { Locator, Page } from "playwright-core";
 import { expect, test } from "vitest";
 import { openPage } from "../testing/browser.ts";
 
-/** So many milliseconds lie between the presses, however long the test takes. What was busy is ready by then. */
-async function pass(page: Page, time: number): Promise<void> {
+/** Moves the page's own clock on, so that the result doesn't depend on the speed of the test. */
+async function wait(page: Page, ms: number): Promise<void> {
   await page.locator("button:disabled").waitFor({ state: "detached" });
-  await page.evaluate(`now += ${time}`);
+  await page.evaluate(`now += ${ms}`);
 }
 
-/** As somebody does who double clicks everything, and slowly. */
-async function pressTwice(page: Page, thing: Locator): Promise<void> {
-  const { x, y, width, height } = (await thing.boundingBox()) ?? expect.fail("It isn't there.");
-  const [atX, atY] = [x + width / 2, y + height / 2];
-  await page.mouse.click(atX, atY);
-  await pass(page, 350);
-  await page.mouse.click(atX + 2, atY);
+/** Double clicks slowly. */
+async function pressTwice(page: Page, button: Locator): Promise<void> {
+  const box = (await button.boundingBox()) ?? expect.fail("The button isn't there.");
+  const [x, y] = [box.x + box.width / 2, box.y + box.height / 2];
+  await page.mouse.click(x, y);
+  await wait(page, 350);
+  await page.mouse.click(x + 2, y);
 }
 
-test("the second half of a double click doesn't press what has appeared since, or was busy", async () => {
+test("the second half of a double click doesn't press a button that has just appeared or was busy", async () => {
   const page = await openPage();
   await page.getByRole("heading", { name: /Good/ }).waitFor();
   await page.evaluate(
@@ -27,83 +27,91 @@ test("the second half of a double click doesn't press what has appeared since, o
     document.body.innerHTML = `
       <p>0</p><button id="count">Next</button><button id="other">Create</button>
       <form><button id="busy" type="submit">Save</button><input value="two words" /></form>`;
-    const did = () => {
+    const countPress = () => {
       const count = document.querySelector("p") as HTMLElement;
       count.textContent = String(Number(count.textContent) + 1);
     };
     const [next, create, save] = [...document.querySelectorAll("button")];
-    next?.addEventListener("click", did);
+    next?.addEventListener("click", countPress);
     create?.addEventListener("click", () => {
-      did();
+      countPress();
       const issue = Object.assign(document.createElement("button"), { textContent: "Issue" });
-      issue.addEventListener("click", did);
+      issue.addEventListener("click", countPress);
       create.replaceWith(issue);
     });
     save?.addEventListener("click", (event) => {
       event.preventDefault();
-      did();
+      countPress();
       save.disabled = true;
       setTimeout(() => (save.disabled = false), 100);
     });
   });
-  const done = async () => Number(await page.locator("p").textContent());
-  // What stays the same may be pressed as fast as one likes.
+  const presses = async () => Number(await page.locator("p").textContent());
+  // A button that doesn't change may be pressed quickly.
   await pressTwice(page, page.getByText("Next"));
-  expect(await done()).toBe(2);
+  expect(await presses()).toBe(2);
   await pressTwice(page, page.getByText("Create"));
-  expect(await done()).toBe(3);
-  await pass(page, 600);
+  expect(await presses()).toBe(3);
+  await wait(page, 600);
   await page.getByText("Issue").click();
-  expect(await done()).toBe(4);
+  expect(await presses()).toBe(4);
   await pressTwice(page, page.getByText("Save"));
-  expect(await done()).toBe(5);
+  expect(await presses()).toBe(5);
   const field = page.getByRole("textbox");
   for (const _ of "123") {
     await field.press("Enter");
-    await pass(page, 350);
+    await wait(page, 350);
   }
-  expect(await done()).toBe(6);
-  await pass(page, 0);
+  expect(await presses()).toBe(6);
+  await wait(page, 0);
   await field.fill("two words");
   await field.press("Enter");
-  expect(await done()).toBe(7);
+  expect(await presses()).toBe(7);
   await field.dblclick();
   expect(await page.evaluate(() => String(getSelection()))).toMatch(/two|words/);
 });
 
-/** Presses one place, whatever stands there by then, and answers what counted. `between` runs after each press. */
-async function pressOn(page: Page, body: string, apart: readonly number[], between: string) {
+/**
+ * Clicks the same position again and again, after the given pauses, and returns how many clicks counted. The script
+ * `afterPress` runs after each click.
+ */
+async function pressRepeatedly(
+  page: Page,
+  body: string,
+  pauses: readonly number[],
+  afterPress: string,
+) {
   await page.getByRole("heading", { name: /Good/ }).waitFor();
   await page.evaluate(`
     var now = 0;
     Object.defineProperty(UIEvent.prototype, "timeStamp", { get: () => now });
-    var did = 0;
+    var presses = 0;
     document.body.innerHTML = ${JSON.stringify(body)};
   `);
   const { x, y } = (await page.locator("button, input").first().boundingBox()) ?? expect.fail();
-  for (const [count, time] of [0, ...apart].entries()) {
-    await page.evaluate(`now += ${time}`);
+  for (const [index, pause] of [0, ...pauses].entries()) {
+    await page.evaluate(`now += ${pause}`);
     await page.mouse.click(x + 5, y + 5);
-    await page.evaluate(`{ const count = ${count + 1}; ${between} }`);
+    await page.evaluate(`{ const count = ${index + 1}; ${afterPress} }`);
   }
-  return page.evaluate("did");
+  return page.evaluate("presses");
 }
 
-const RECORD = '<p><button onclick="did++; this.disabled = true">Record</button></p>';
-/** What was recorded has made the form anew, for what is still owed. */
-const MADE_ANEW = `document.body.innerHTML = ${JSON.stringify(RECORD)}`;
+const FORM = '<p><button onclick="presses++; this.disabled = true">Record</button></p>';
+/** After recording a payment, an empty form for the next payment replaces the old one. */
+const SHOW_NEW_FORM = `document.body.innerHTML = ${JSON.stringify(FORM)}`;
 
 test.for([
   ["three", 2, 1],
-  ["six, with the answer after two seconds", 5, 4],
-] as const)("of quick presses one counts: %s", async ([, more, answered]) => {
+  ["six, with the reply after two seconds", 5, 4],
+] as const)("of several quick presses, only one counts: %s", async ([, more, replyAfter]) => {
   const page = await openPage();
-  const answer = `if (count === ${answered}) ${MADE_ANEW}`;
-  expect(await pressOn(page, RECORD, Array(more).fill(500), answer)).toBe(1);
+  const afterPress = `if (count === ${replyAfter}) ${SHOW_NEW_FORM}`;
+  expect(await pressRepeatedly(page, FORM, Array(more).fill(500), afterPress)).toBe(1);
 });
 
-test("each row that moves up to the pointer can be ticked", async () => {
-  const row = '<li><input type="checkbox" onchange="did++; this.parentElement.remove()"></li>';
+test("the user can tick each row that moves up to the pointer", async () => {
+  const row = '<li><input type="checkbox" onchange="presses++; this.parentElement.remove()"></li>';
   const page = await openPage();
-  expect(await pressOn(page, row.repeat(5), [450, 450, 450], "")).toBe(4);
+  expect(await pressRepeatedly(page, row.repeat(5), [450, 450, 450], "")).toBe(4);
 });

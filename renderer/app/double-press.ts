@@ -1,110 +1,116 @@
 /**
- * Ignores presses that were meant for what stood there before. People double click everything, also slowly, and press again
- * while an answer takes its time. So quick presses at one place count only for the very thing that took the first, and no
- * longer once it has changed its words or was busy. The same holds for Enter, which also acts only once while it is held down.
+ * Ignores the second half of a double click if the first half has changed the page. Many people double click
+ * everything, or click again while they wait, and would press a button that has just appeared under the pointer.
+ *
+ * So a quick second press at the same position counts only if it hits the same element, and this element has neither
+ * changed its label nor been disabled since. The same rules apply to Enter. Holding Enter down counts as one press.
  */
 
-/** Milliseconds; a little more than computers wait for the second half of a double click. */
-const SOON = 600;
-/** Whoever ticks or removes one row after the other does so where the next one has moved up. */
-const SOON_IN_ROWS = 300;
-const IN_ROWS = 'input[type="checkbox"], label:has(input[type="checkbox"]), [aria-label^="Remove"]';
-/** Pixels by which a hand moves meanwhile. */
-const SAME_PLACE = 6;
-const ACTS = 'a, button, label, select, summary, [role="option"], [role^="menuitem"]';
-/** Pressing one does nothing but place the cursor, and twice selects a word. */
-const TEXT =
+/** A little longer than operating systems wait for the second half of a double click. */
+const DOUBLE_PRESS_MS = 600;
+/** Shorter, because users tick or remove one row after the other while the next one moves up to the pointer. */
+const ROW_DOUBLE_PRESS_MS = 300;
+const ROW_CONTROLS =
+  'input[type="checkbox"], label:has(input[type="checkbox"]), [aria-label^="Remove"]';
+const MAX_DISTANCE_PX = 6;
+const CONTROLS = 'a, button, label, select, summary, [role="option"], [role^="menuitem"]';
+/** These always take a double click, because it only selects a word. */
+const TEXT_FIELDS =
   'input:not([type="checkbox"], [type="radio"], [type="button"], [type="submit"]), textarea, [contenteditable="true"]';
 
 interface Press {
-  at: number;
+  time: number;
   x: number;
   y: number;
-  thing: Element;
-  words: string;
+  element: Element;
+  label: string;
 }
 
 export function guardDoublePresses(): void {
-  /** The last press that counted, with the time and place of those ignored since: each of them starts the wait anew. */
+  /** The last press that counted. Ignored presses update its time and position, so each of them extends the wait. */
   let last: Press | undefined;
-  let isAstray = false;
-  const busy = new MutationObserver(() => {
-    if (last) last.words = "";
+  let isBlocked = false;
+  const disabledObserver = new MutationObserver(() => {
+    if (last) last.label = "";
   });
 
-  function note(press: Press, isIgnored: boolean): void {
+  function remember(press: Press, isIgnored: boolean): void {
     if (last && isIgnored) {
-      const { at, x, y } = press;
-      last = { ...last, at, x, y };
+      const { time, x, y } = press;
+      last = { ...last, time, x, y };
       return;
     }
     last = press;
-    busy.disconnect();
-    busy.observe(press.thing, { attributeFilter: ["disabled"] });
+    disabledObserver.disconnect();
+    disabledObserver.observe(press.element, { attributeFilter: ["disabled"] });
   }
-  function judge(event: PointerEvent): void {
-    const press = pressOf(event);
-    isAstray = last !== undefined && isSoon(last, press) && !isSame(last, press);
-    note(press, isAstray);
+  function checkPointer(event: PointerEvent): void {
+    const press = toPress(event);
+    isBlocked = last !== undefined && isDoublePress(last, press) && !isSameTarget(last, press);
+    remember(press, isBlocked);
   }
-  /** Whoever knows the next question answers it as fast as they like, but nobody means the same one twice. */
-  function judgeEnter(event: KeyboardEvent): void {
-    const press = enterOf(event);
+  /** Enter on another element always counts, because fast users know the next question before it appears. */
+  function checkEnter(event: KeyboardEvent): void {
+    const press = enterToPress(event);
     const isAgain =
-      last?.thing === press.thing && isSoon(last, press) && last.words !== press.words;
+      last?.element === press.element && isDoublePress(last, press) && last.label !== press.label;
     if (event.repeat || isAgain) event.preventDefault();
     if (isAgain) event.stopImmediatePropagation();
-    note(press, isAgain);
+    remember(press, isAgain);
   }
 
-  function stop(event: Event): void {
-    // Keys and scripts click without a pointer.
-    const isPressed = event.type !== "click" || (event as MouseEvent).detail > 0;
-    if (!isAstray || !isPressed) return;
+  function block(event: Event): void {
+    // Clicks by the keyboard or by a script have no pointer, and must not be blocked.
+    const isByPointer = event.type !== "click" || (event as MouseEvent).detail > 0;
+    if (!isBlocked || !isByPointer) return;
     event.stopImmediatePropagation();
     if (event.type !== "pointerdown") event.preventDefault();
   }
 
-  window.addEventListener("pointerdown", judge, true);
+  window.addEventListener("pointerdown", checkPointer, true);
   for (const type of ["pointerdown", "mousedown", "pointerup", "mouseup", "click", "dblclick"]) {
-    window.addEventListener(type, stop, true);
+    window.addEventListener(type, block, true);
   }
-  window.addEventListener("keydown", (event) => isEnter(event) && judgeEnter(event), true);
-  // What was typed in between makes it another question.
+  window.addEventListener("keydown", (event) => isEnter(event) && checkEnter(event), true);
+  // After typing, the same button may be pressed again at once.
   window.addEventListener("input", () => (last = undefined), true);
 }
 
-function pressOf({ target, timeStamp, clientX, clientY }: PointerEvent): Press {
+function toPress({ target, timeStamp, clientX, clientY }: PointerEvent): Press {
   const pressed = target as Element;
-  const thing = pressed.closest(ACTS) ?? pressed;
-  return { at: timeStamp, x: clientX, y: clientY, thing, words: wordsOf(thing) };
+  const element = pressed.closest(CONTROLS) ?? pressed;
+  return { time: timeStamp, x: clientX, y: clientY, element, label: labelOf(element) };
 }
 
-const wordsOf = (thing: Element) =>
-  thing.matches(ACTS) ? `${thing.ariaLabel ?? ""}:${thing.textContent}` : "";
+const labelOf = (element: Element) =>
+  element.matches(CONTROLS) ? `${element.ariaLabel ?? ""}:${element.textContent}` : "";
 
-function isSoon(first: Press, second: Press): boolean {
+function isDoublePress(first: Press, second: Press): boolean {
   const isNextRow =
-    first.thing !== second.thing && [first, second].every(({ thing }) => thing.matches(IN_ROWS));
+    first.element !== second.element &&
+    [first, second].every(({ element }) => element.matches(ROW_CONTROLS));
   return (
-    second.at - first.at < (isNextRow ? SOON_IN_ROWS : SOON) &&
-    Math.hypot(second.x - first.x, second.y - first.y) < SAME_PLACE
+    second.time - first.time < (isNextRow ? ROW_DOUBLE_PRESS_MS : DOUBLE_PRESS_MS) &&
+    Math.hypot(second.x - first.x, second.y - first.y) < MAX_DISTANCE_PX
   );
 }
 
-function isSame(first: Press, second: Press): boolean {
-  // An open menu lets the press that closes it fall on nothing, and the next one is meant for what lies there.
-  if (first.thing === document.documentElement || second.thing.matches(TEXT)) return true;
-  return first.thing === second.thing && first.words === second.words;
+function isSameTarget(first: Press, second: Press): boolean {
+  // The press that closes a menu hits only the document. The next press is meant for the element below the menu.
+  if (first.element === document.documentElement || second.element.matches(TEXT_FIELDS))
+    return true;
+  return first.element === second.element && first.label === second.label;
 }
 
 const isEnter = ({ key, target }: KeyboardEvent) =>
   key === "Enter" && !(target as Element).matches('textarea, [contenteditable="true"]');
 
-/** In a field it presses the button that sends the form. */
-function enterOf({ target, timeStamp }: KeyboardEvent): Press {
+/** In a field, Enter presses the submit button of the form. */
+function enterToPress({ target, timeStamp }: KeyboardEvent): Press {
   const focused = target as HTMLInputElement;
-  const sends = [...(focused.form?.elements ?? [])].find((one) => one.matches('[type="submit"]'));
-  const thing = focused.matches(ACTS) ? focused : (sends ?? focused);
-  return { at: timeStamp, x: 0, y: 0, thing, words: wordsOf(thing) };
+  const submitButton = [...(focused.form?.elements ?? [])].find((field) =>
+    field.matches('[type="submit"]'),
+  );
+  const element = focused.matches(CONTROLS) ? focused : (submitButton ?? focused);
+  return { time: timeStamp, x: 0, y: 0, element, label: labelOf(element) };
 }

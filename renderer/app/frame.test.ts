@@ -32,18 +32,18 @@ test.each([
   ["home", "/dashboard/x", false],
   ["contacts", "/contacts/7", true],
   ["contacts", "/contactsheet", false],
-] as const)("the place %s is active at %s: %s", (place, path, active) =>
-  expect(
-    navItems().filter((item) => isNavItemActive(item, path) && item.key === place),
-  ).toHaveLength(active ? 1 : 0),
+] as const)("the link %s is active at %s: %s", (key, path, active) =>
+  expect(navItems().filter((item) => isNavItemActive(item, path) && item.key === key)).toHaveLength(
+    active ? 1 : 0,
+  ),
 );
 
-test("a title stands above all routes that begin like its page's", () => {
+test("routes below a page have the title of the page", () => {
   const titles = ["/inbox", "/contacts/7", "/constructor"].map(titleOf);
   expect(titles).toEqual(["Email", "Contacts", undefined]);
 });
 
-test("the account shows initials also of an address", () => {
+test("initials come from the name, otherwise from the email address", () => {
   expect(["Maya van Okafor", "maya@okafor.test", " "].map(accountInitials)).toEqual([
     "MV",
     "MO",
@@ -54,7 +54,7 @@ test("the account shows initials also of an address", () => {
 const light = { theme: "light", accent: "brick" } as const;
 
 test.each([
-  ["the system's look", { theme: "system", accent: "" }, {}, { theme: "dark" }, {}],
+  ["the system's theme", { theme: "system", accent: "" }, {}, { theme: "dark" }, {}],
   [
     "no choice yet",
     { theme: "", accent: "" },
@@ -71,16 +71,16 @@ test.each([
   }),
 );
 
-test("brick, which everyone starts with, is never pushed to an account", () => {
+test("the default accent is never pushed to the account", () => {
   expect(localAppearanceToPush({ theme: "dark", accent: "brick" })).toEqual({ theme: "dark" });
 });
 
 test.each([
-  ["a stored user without one", { timezone: " " }, "Asia/Tokyo", "set"],
-  ["a user with one", { timezone: "Europe/Paris" }, "Asia/Tokyo", "kept"],
-  ["a record that doesn't say, of a user with one", {}, "Asia/Tokyo", "kept"],
-  ["a computer without one", {}, null, "no-device-zone"],
-])("the time zone of %s", async (_, record, here, result) => {
+  ["an account without a time zone", { timezone: " " }, "Asia/Tokyo", "set"],
+  ["an account with a time zone", { timezone: "Europe/Paris" }, "Asia/Tokyo", "kept"],
+  ["a record without the field, so that it is loaded", {}, "Asia/Tokyo", "kept"],
+  ["a computer without a time zone", {}, null, "no-device-zone"],
+])("setting the time zone: %s", async (_, record, here, result) => {
   const patchMe = vi.fn();
   const getMe = async () => ({ timezone: "Europe/Paris" });
   expect(await reconcileTimeZone(record, { deviceTz: () => here, getMe, patchMe })).toBe(result);

@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import { openPage } from "../testing/browser.ts";
 
-test("by keyboard the focus stays with what was busy, and goes on where something has gone", async () => {
+test("the focus returns to a button that was disabled, and moves on when the focused element is removed", async () => {
   const page = await openPage();
   await page.getByRole("heading", { name: /Good/ }).waitFor();
   await page.evaluate(() => {

@@ -1,4 +1,4 @@
-/** The page's entry. */
+/** The entry point of the window. */
 import "../../bridge/page.ts";
 import "../theme/theme.css";
 import { createRoot } from "react-dom/client";
@@ -14,13 +14,12 @@ import { keepFocus } from "./kept-focus.ts";
 import { AppRoot } from "./root.tsx";
 import { findSession, signOut } from "./session.ts";
 
-/** Milliseconds. */
-const LONGEST_BLANK = 200;
-const FIRST_SCREEN_TAKES = 1000;
+const MAX_BLANK_MS = 200;
+const PRELOAD_AFTER_MS = 1000;
 
-// The desktop has put its own; only a plain browser has none, and only there example data shows.
+// Only an ordinary browser has no `api`. It shows the preview with example data.
 if (!window.api) (await import("./preview/index.ts")).installPreviewApi();
-// In time for the first line of text, which would be measured twice otherwise, and slowly in a font of the system.
+// Load the font before the first text is drawn. Otherwise the browser measures all texts twice.
 void document.fonts.load("1em 'Hanken Grotesk Variable'");
 setContactPhotos(useContactPhotoUrl);
 guardDoublePresses();
@@ -29,10 +28,10 @@ printInLight();
 giveNewPagesOwnKeys();
 initAnalytics();
 window.addEventListener(SIGN_OUT_EVENT, signOut);
-const found = findSession();
-// Most people start at home, whose page can arrive while their session is looked for.
+const sessionFound = findSession();
+// Most users start at Home, so load its code while the session is loading.
 void import("../dashboard/home.tsx");
-// Nearly always it is found before the browser could show that one waits for it.
-await Promise.race([found, new Promise((resolve) => setTimeout(resolve, LONGEST_BLANK))]);
-void found.then(() => setTimeout(loadWhileIdle, FIRST_SCREEN_TAKES));
+// Wait a moment before drawing. The session usually arrives in time, and no loading screen flashes.
+await Promise.race([sessionFound, new Promise((resolve) => setTimeout(resolve, MAX_BLANK_MS))]);
+void sessionFound.then(() => setTimeout(loadWhileIdle, PRELOAD_AFTER_MS));
 createRoot(document.getElementById("root") as HTMLElement).render(<AppRoot />);

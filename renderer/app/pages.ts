@@ -1,6 +1,6 @@
 /**
- * Every page, one row each, in the order of the sidebar. Its route, its title, its places in the sidebar and the
- * search, and its name in usage reports follow from the row:
+ * Lists all pages, in the order of the sidebar. Each row has the routes and the title of a page, its entries in the
+ * sidebar and in the command palette, and its name in usage reports:
  *
  *   load: async () => (await import("../contacts/contacts-page.tsx")).ContactsPage,
  */
@@ -270,7 +270,7 @@ export const PAGES: readonly Page[] = [
   { routes: ["/settings/*"], redirect: "/settings" },
   { routes: ["/settings/booking"], redirect: "/bookings" },
   { routes: ["/settings/workflows"], redirect: "/workflows" },
-  // Also wherever no page is.
+  // Matches all addresses without a page.
   { routes: ["/*"], redirect: "/dashboard" },
   { routes: ["/voicemail"], redirect: "/phone" },
   { routes: ["/sequences/:id?", "/cadences/:id?"], redirect: "/workflows", words: [] },

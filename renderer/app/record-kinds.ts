@@ -1,7 +1,4 @@
-/**
- * The kinds of record that can be found and begun from anywhere, one row each, in the order in which the search shows
- * them.
- */
+/** The kinds of records that the command palette can find and create, in the order of its list. */
 import {
   Building2,
   CircleCheck,
@@ -26,19 +23,19 @@ import { formatCents } from "../ui/money.ts";
 export type RecordKind = Findable & (Creatable | HasPageForNew);
 
 interface Findable {
-  /** Above those found. */
+  /** The heading above the records. */
   section: string;
   icon: IconType;
-  /** Where choosing one leads; `:id` stands for it. */
+  /** The route of a record. `:id` is replaced by its id. */
   page: string;
-  /** An empty query asks for those to begin with. */
-  find: (query: string) => Promise<Found[]>;
-  /** At most so many show. */
+  /** An empty query returns the records to show before the user types. */
+  find: (query: string) => Promise<SearchHit[]>;
+  /** The maximum number of records in the list. */
   limit: number;
-  /** Shows only those that hold every word typed, also while newer ones are awaited. */
-  byWords?: boolean;
-  /** Without an answer for this kind nothing counts as searched. */
-  needed?: boolean;
+  /** Shows only records that contain every typed word, also while the next result is loading. */
+  matchesAllWords?: boolean;
+  /** If this kind can't be searched, the whole search fails. */
+  required?: boolean;
 }
 
 interface Creatable {
@@ -51,12 +48,12 @@ interface HasPageForNew {
   create?: undefined;
 }
 
-export interface Found {
+export interface SearchHit {
   id: string;
   name: string;
   note?: string | null;
-  /** By what it is found besides its name; of a phone number the digits. */
-  also?: string;
+  /** Further text to search, besides the name. Phone numbers have only digits here. */
+  searchText?: string;
 }
 
 interface NewRecord {
@@ -73,13 +70,13 @@ export const RECORD_KINDS: readonly RecordKind[] = [
     icon: UserRound,
     page: "/contacts/:id",
     limit: 6,
-    byWords: true,
-    needed: true,
+    matchesAllWords: true,
+    required: true,
     find: async (query) => {
       const found: (OfferedContact | Contact)[] = query
         ? await bridge.contacts.pick(query)
         : await bridge.contacts.list({ limit: 6 });
-      // It brings the numbering plans of the world, which no window needs to open.
+      // Imported here, because the numbering plans of all countries are large, and would slow down opening the window.
       const { formatPhone } = await import("../ui/phone.ts");
       return found.map((contact) => {
         const { id, company_name, email, phone, phone_secondary: second } = contact;
@@ -87,9 +84,9 @@ export const RECORD_KINDS: readonly RecordKind[] = [
         return {
           id,
           name: contactFullName(contact),
-          // Tells two of one name apart.
+          // Distinguishes people with the same name.
           note: company_name || email || formatPhone(phone),
-          also: [email, ...numbers].join(" "),
+          searchText: [email, ...numbers].join(" "),
         };
       });
     },
@@ -117,8 +114,8 @@ export const RECORD_KINDS: readonly RecordKind[] = [
     icon: Handshake,
     page: "/deals/:id",
     limit: 4,
-    byWords: true,
-    needed: true,
+    matchesAllWords: true,
+    required: true,
     find: async (query) => {
       const found = await bridge.deals.list({ title: query, limit: 4, customFields: false });
       return found.map(({ id, title, value_cents }) => ({
@@ -145,7 +142,7 @@ export const RECORD_KINDS: readonly RecordKind[] = [
       return found.map(({ id, title, contact_name, due_at }) => ({
         id,
         name: title,
-        // Many a title comes back every week, for somebody else.
+        // Distinguishes tasks with the same title.
         note: [contact_name, shortDay(due_at)].filter(Boolean).join(" · "),
       }));
     },
@@ -163,7 +160,7 @@ export const RECORD_KINDS: readonly RecordKind[] = [
     page: "/invoices/:id",
     limit: 4,
     find: async (query) =>
-      query ? documents((await bridge.invoices.list({ q: query, limit: 4 })).invoices) : [],
+      query ? toHits((await bridge.invoices.list({ q: query, limit: 4 })).invoices) : [],
   },
   {
     kind: "quote",
@@ -172,7 +169,7 @@ export const RECORD_KINDS: readonly RecordKind[] = [
     page: "/quotes/:id",
     limit: 4,
     find: async (query) =>
-      query ? documents((await bridge.quotes.list({ q: query, limit: 4 })).quotes) : [],
+      query ? toHits((await bridge.quotes.list({ q: query, limit: 4 })).quotes) : [],
   },
   {
     kind: "document",
@@ -204,14 +201,14 @@ export const RECORD_KINDS: readonly RecordKind[] = [
   },
 ];
 
-const documents = (found: readonly BilledDocument[]): Found[] =>
+const toHits = (found: readonly BilledDocument[]): SearchHit[] =>
   found.map(({ id, number, customer_name, total, currency }) => ({
     id,
     name: number ?? "Draft",
     note: `${customer_name} · ${total.display} ${currency}`,
   }));
 
-/** What `createRecord` can begin: with records, a meeting at one of the user's open times. */
+/** The dialogs that `createRecord` can open. */
 export const CREATE_DIALOGS = new Map<CreateKind, NewRecord["load"]>([
   ...RECORD_KINDS.flatMap(({ kind, create }): [CreateKind, NewRecord["load"]][] =>
     create ? [[kind, create.load]] : [],

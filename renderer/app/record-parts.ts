@@ -1,4 +1,4 @@
-/** What areas add to the pages of contacts and companies and to the drawer of a deal, one row each. */
+/** What areas add to the pages of contacts and companies, to the deal drawer, and to lists with selected contacts. */
 import { Clock, FileText, Mail, MessageCircle, Paperclip, Receipt } from "lucide-react";
 import { type RecordParts, setRecordParts } from "../stores/record-parts.ts";
 import { onDemand } from "../ui/on-demand.ts";

@@ -1,4 +1,4 @@
-/** What the window shows, by mode. */
+/** Shows the sign-in, the sign-up, the onboarding or the app. */
 import { useEffect, useState } from "react";
 import { createHashRouter } from "react-router";
 import { RouterProvider } from "react-router/dom";
@@ -9,9 +9,9 @@ import { BrandMark } from "../ui/brand-mark.tsx";
 import { ConfirmDialogHost } from "../ui/confirm-dialog.tsx";
 import { onDemand } from "../ui/on-demand.ts";
 import { ToastArea } from "../ui/toast.tsx";
+import { useAskBeforeLeaving } from "./ask-before-leaving.ts";
 import { AppLayout } from "./chrome/layout.tsx";
 import { CreateDialogHost, closeOnLeaving } from "./create-dialog.tsx";
-import { useAskBeforeLeaving } from "./leaving.ts";
 import { OnboardingWizard } from "./onboarding/wizard.tsx";
 import { CommandPalette } from "./palette/command-palette.tsx";
 import { Pages } from "./routes.tsx";
@@ -24,21 +24,23 @@ const FeedbackDialog = onDemand(
   async () => (await import("../help/feedback/dialog.tsx")).FeedbackDialog,
 );
 
-const show = useRootStore.setState;
+const setState = useRootStore.setState;
 
 export function AppRoot() {
   const mode = useRootStore((state) => state.mode);
   const signInPrefill = useRootStore((state) => state.signInPrefill);
   const onboardingUser = useRootStore((state) => state.onboardingUser);
 
-  if (mode === "loading") return <Waiting />;
+  if (mode === "loading") return <LoadingScreen />;
   if (mode === "signin") {
     return (
       <SignInScreen
         prefill={signInPrefill}
         onSignedIn={(user) => startSession(user, false)}
         onTryAgain={findSession}
-        onSwitchToSignUp={(email) => show({ mode: "signup", signInPrefill: typed(email) })}
+        onSwitchToSignUp={(email) =>
+          setState({ mode: "signup", signInPrefill: prefillEmail(email) })
+        }
       />
     );
   }
@@ -47,8 +49,10 @@ export function AppRoot() {
       <SignUpScreen
         email={signInPrefill?.email}
         onSignedIn={(user) => startSession(user, false)}
-        onSwitchToSignIn={(email) => show({ mode: "signin", signInPrefill: typed(email) })}
-        onGoogleRefused={(refusal) => show({ mode: "signin", signInPrefill: refusal })}
+        onSwitchToSignIn={(email) =>
+          setState({ mode: "signin", signInPrefill: prefillEmail(email) })
+        }
+        onGoogleRefused={(refusal) => setState({ mode: "signin", signInPrefill: refusal })}
       />
     );
   }
@@ -58,10 +62,10 @@ export function AppRoot() {
   return <App />;
 }
 
-const typed = (email: string) => ({ code: "", email, message: "" });
+const prefillEmail = (email: string) => ({ code: "", email, message: "" });
 
-/** The service usually answers before the mark shows, and nearly always before the words do. */
-const Waiting = () => (
+/** Logo and text appear late, because the service usually replies before. */
+const LoadingScreen = () => (
   <div className="grid h-dvh animate-fade place-content-center justify-items-center gap-4 [animation-delay:1s] [animation-fill-mode:backwards]">
     <BrandMark height={40} motion="loading" />
     <p className="animate-fade text-second [animation-delay:4s] [animation-fill-mode:backwards]">
@@ -78,7 +82,7 @@ function App() {
 }
 
 function Frame() {
-  // The router draws it again only for another route.
+  // Subscribe to `redraws`, because the router draws this component only when the route changes.
   useRootStore((state) => state.redraws);
   useShortcuts();
   useAskBeforeLeaving();

@@ -1,15 +1,15 @@
-/** The page under the current route. */
+/** Shows the page of the current route. */
 import { matchRoutes, Navigate, type RouteObject, useRoutes } from "react-router";
 import type { Page } from "../stores/pages.ts";
 import { onDemand } from "../ui/on-demand.ts";
 import { PAGES } from "./pages.ts";
 
 const routes = PAGES.flatMap((page): RouteObject[] => {
-  const shown = elementOf(page);
-  return page.routes.map((path) => ({ path, ...shown }));
+  const route = toRoute(page);
+  return page.routes.map((path) => ({ path, ...route }));
 });
 
-function elementOf(page: Page) {
+function toRoute(page: Page) {
   if (page.redirect !== undefined) return { element: <Navigate to={page.redirect} replace /> };
   const { load, preload } = page;
   const Component = onDemand(load);
@@ -18,9 +18,9 @@ function elementOf(page: Page) {
 
 export const Pages = () => useRoutes(routes);
 
-/** For the first page of a window; a later one loads while the former still shows. */
+/** Loads the first page before it is drawn. Later pages load while the previous one is still shown. */
 export async function loadPage(address: string): Promise<void> {
-  // Fails again, and is told, once it is drawn.
+  // Ignore errors here. Drawing the page fails again, and then shows the error.
   await matchRoutes(routes, address)
     ?.at(-1)
     ?.route.handle?.()

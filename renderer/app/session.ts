@@ -1,4 +1,4 @@
-/** The page's side of a session: how it is found or begun, entered and ended. */
+/** Finds, starts and ends the session of the user in the window. */
 import { toast } from "sonner";
 import type { AuthUser } from "../../bridge/contract/identity.ts";
 import type { IpcResult } from "../../bridge/result.ts";
@@ -22,66 +22,66 @@ import { loadPage } from "./routes.tsx";
 import { routeBeforeCrash, startScreen } from "./start-screen.ts";
 import { deviceTimeZone, reconcileTimeZone } from "./time-zone.ts";
 
-/** Looks for a session from before: when the window opens, and again when the service could not be reached then. */
+/** Restores the last session. Runs when the window opens, and again if the service couldn't be reached then. */
 export async function findSession(): Promise<void> {
   const settings = readSettings();
-  const isNew = askWaysIn();
+  const isNew = loadSignInOptions();
   try {
-    // Asked at the same time, since a service that can't be reached lets each question wait.
-    const kept = bridge.auth.sessionsList();
-    kept.catch(() => {});
+    // Send both requests at once, because each of them waits long if the service can't be reached.
+    const sessions = bridge.auth.sessionsList();
+    sessions.catch(() => {});
     const session = await bridge.auth.getActiveSession();
     if (session) return await startSession(session.user, true, settings);
-    const signInPrefill = await kept.then(whyItWaits).catch(() => null);
+    const signInPrefill = await sessions.then(waitingMessage).catch(() => null);
     useRootStore.setState({ mode: (await isNew) ? "signup" : "signin", signInPrefill });
   } catch (failure) {
-    // Only the program itself can be the reason; it answers also when the service doesn't.
+    // Only an error in the program itself leads here. If the service can't be reached, the requests still return.
     const signInPrefill = { code: "", email: null, message: cleanErrorMessage(failure) };
     useRootStore.setState({ mode: "signin", signInPrefill });
   }
 }
 
-/** Answers whether nobody has an account here yet. */
-async function askWaysIn(): Promise<boolean> {
+/** Returns true if nobody has an account on this computer yet. */
+async function loadSignInOptions(): Promise<boolean> {
   try {
     const { google, isNew } = await bridge.auth.waysIn();
     useRootStore.setState({ hasGoogle: google });
     return isNew;
   } catch {
-    // The screens offer all they have.
+    // Without a reply, the screens offer all ways to sign in.
     return false;
   }
 }
 
-/** What to say of a session that waits for the service; null when there is none. */
-async function whyItWaits(reply: IpcResult): Promise<SignInPrefill | null> {
-  // It may just have come back.
+/** Returns the message about a session that waits for the service, or null if there is no session. */
+async function waitingMessage(reply: IpcResult): Promise<SignInPrefill | null> {
+  // A successful reply also means that there is a session: the service may have come back just now.
   if (!reply.ok && reply.code !== "NETWORK") return null;
   const reason = reasonIn(reply);
   const waiting = reason
     ? `You are still signed in. ${reason}`
     : "You are still signed in, but Halvery can't reach your account.";
-  // Where the service answers, it can say what is wrong with the records, such as a missing file.
+  // If the service can be reached, ask it for the records. Its error says what is wrong, such as a missing file.
   const message = reply.ok
     ? await bridge.deals.pipelines.list().then(() => waiting, cleanErrorMessage)
     : waiting;
   return { code: SESSION_WAITS, email: null, message };
 }
 
-/** `stored` tells a session that was found from one that has just been begun. */
+/** `isRestored` is false if the user has just signed in. */
 export async function startSession(
   user: AuthUser,
-  stored: boolean,
+  isRestored: boolean,
   settings = readSettings(),
 ): Promise<void> {
   claimDrafts(user.id);
   rememberLocation(user);
-  const before = stored ? routeBeforeCrash() : undefined;
+  const crashRoute = isRestored ? routeBeforeCrash() : undefined;
   const entered =
     user.onboarding_completed_at === null
-      ? beginOnboarding(user)
-      : enterApp(user, before, settings);
-  reconcileTimeZone(stored ? { timezone: user.timezone ?? null } : user, {
+      ? openOnboarding(user)
+      : enterApp(user, crashRoute, settings);
+  reconcileTimeZone(isRestored ? { timezone: user.timezone ?? null } : user, {
     deviceTz: deviceTimeZone,
     getMe: async () => {
       const session = await bridge.auth.getActiveSession();
@@ -92,7 +92,7 @@ export async function startSession(
       apiClient.onboarding.updateProfile({ ...fields, before: { timezone: null } }),
   }).catch(() => {});
   await entered;
-  if (before) {
+  if (crashRoute) {
     toast("Halvery's window had crashed.", {
       description: "What you typed is kept: open the same form again to go on.",
       duration: 8000,
@@ -100,15 +100,15 @@ export async function startSession(
   }
 }
 
-function beginOnboarding(user: AuthUser): void {
+function openOnboarding(user: AuthUser): void {
   applyUserProfile(user);
   useRootStore.setState({ onboardingUser: user, mode: "onboarding" });
 }
 
-/** Those of this computer. */
+/** Reads the settings of this computer. */
 const readSettings = () => bridge.settings.getAll().catch(() => null);
 
-/** Opens the app, at the screen the user starts with unless a route is given. Only the settings are waited for. */
+/** Opens the app at the given route, otherwise at the user's start screen. */
 export async function enterApp(
   user: AuthUser,
   route?: string,
@@ -127,13 +127,13 @@ export async function enterApp(
   applyUserProfile(user);
   identifyUser(user.id);
   track("Signed_In");
-  // Its own questions come first.
+  // Let the page send its own requests first.
   await page;
   if (!current()) return;
   void refreshBadges();
   void refreshSavedViews();
   void loadHomeCurrency();
-  // A browser is slow to write its first amount; now it only waits for replies.
+  // Formatting the first amount is slow, so do it now, while the page waits for its data.
   formatCents(0);
   // The service fetches mail when a session starts.
   for (const delay of [2500, 8000]) setTimeout(() => current() && refreshBadges(), delay);
@@ -163,20 +163,20 @@ function applyUserProfile(user: AuthUser): void {
 }
 
 /**
- * Shows the sign-in screen at once, whether or not the service answers. Who signs out leaves nothing of the account
- * behind; who was signed out is told, and finds again what was typed.
+ * Shows the sign-in screen at once, without waiting for the service. If the user signs out, their unsaved text is
+ * deleted. If the service has ended the session, the text is kept, and a message says so.
  */
 export function signOut(event: Event): void {
-  const wasEnded = event instanceof CustomEvent && event.detail === true;
+  const endedByService = event instanceof CustomEvent && event.detail === true;
   const email = useAppStore.getState().userEmail;
   const message = "You were signed out. Sign in to go on: what you typed is kept.";
   endThisSession();
-  if (!wasEnded) deleteDrafts();
+  if (!endedByService) deleteDrafts();
   useRootStore.setState({
     ...useRootStore.getInitialState(),
     hasGoogle: useRootStore.getState().hasGoogle,
     mode: "signin",
-    signInPrefill: wasEnded ? { code: "", email, message } : null,
+    signInPrefill: endedByService ? { code: "", email, message } : null,
   });
   bridge.auth.signOut().catch(() => {});
 }

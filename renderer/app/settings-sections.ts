@@ -1,5 +1,5 @@
 /**
- * Every section of the settings, one row each, in the order of their list:
+ * Lists the sections of the settings, in the order of their list:
  *
  *   load: async () => (await import("../settings/appearance/page.tsx")).AppearanceSettings,
  */
@@ -35,7 +35,7 @@ type Row = Omit<SettingsSection, "Section"> & { load: Load };
 const fieldsAndPipeline: Load = async () =>
   (await import("../settings/fields/page.tsx")).FieldsPipelineSettings;
 
-/** The rows of one group of the list. */
+/** Returns the sections of a group in the list. */
 const group = (
   title: string,
   ...rows: [
@@ -53,7 +53,7 @@ const group = (
     entry: { group: title, label, icon, tile, blurb },
   }));
 
-const ALL: Row[] = [
+const SECTIONS: Row[] = [
   {
     id: "overview",
     wide: true,
@@ -249,6 +249,6 @@ function componentOf(load: Load): ComponentType {
   return component;
 }
 
-export const SETTINGS_SECTIONS = ALL.map(
+export const SETTINGS_SECTIONS = SECTIONS.map(
   ({ load, ...section }): SettingsSection => ({ ...section, Section: componentOf(load) }),
 );

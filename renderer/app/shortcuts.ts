@@ -1,6 +1,6 @@
 /**
- * The keys that work on every page. A page marks its main search field with `data-search-input`, its create button
- * with `data-new-action` and its select-all control with `data-select-all`; the first in the document counts.
+ * The keyboard shortcuts of all pages. A page marks its search field with `data-search-input`, its create button with
+ * `data-new-action` and its select-all control with `data-select-all`. The first one in the document is used.
  */
 import { useEffect } from "react";
 import { useAppearanceStore } from "../stores/appearance.ts";
@@ -12,12 +12,12 @@ export type Shortcut = "palette" | "search" | "new" | "select-all" | "theme";
 
 type Keys = Pick<KeyboardEvent, "key" | "ctrlKey" | "metaKey" | "altKey" | "shiftKey">;
 
-/** `typing` tells that the key went to a field. */
+/** `typing` is true if a text field has the focus. */
 export function shortcutOf(keys: Keys, typing: boolean): Shortcut | null {
   // Some keyboards write "\" with AltGr, which also reports Ctrl.
   if (keys.altKey) return null;
   if (!keys.ctrlKey && !keys.metaKey) return keys.key === "/" && !typing ? "search" : null;
-  // Caps Lock makes capitals of them.
+  // Caps Lock turns the keys into capital letters.
   const key = keys.shiftKey ? keys.key : keys.key.toLowerCase();
   if (key === "k") return "palette";
   if (key === "f") return "search";
@@ -31,7 +31,7 @@ export function useShortcuts(): void {
   useEffect(() => {
     const listen = (event: KeyboardEvent) => {
       const shortcut = shortcutOf(event, isTyping(event.target));
-      // A key that is held down counts once.
+      // Run the shortcut once while the key is held down.
       if (shortcut && (event.repeat || run(shortcut))) event.preventDefault();
     };
     window.addEventListener("keydown", listen);
@@ -39,7 +39,7 @@ export function useShortcuts(): void {
   }, []);
 }
 
-/** Whether the key has done something; otherwise it keeps its own meaning. */
+/** Returns false if the shortcut did nothing. Then the browser handles the key as usual. */
 function run(shortcut: Shortcut): boolean {
   if (shortcut === "theme") {
     useAppearanceStore.getState().toggleTheme();
@@ -47,19 +47,19 @@ function run(shortcut: Shortcut): boolean {
   }
   closeMenu();
   if (shortcut === "palette") {
-    // A question wants its answer first.
+    // The user has to answer an open question first.
     if (useConfirmStore.getState().pending) return true;
     useRootStore.setState(({ paletteOpen }) => ({ paletteOpen: !paletteOpen }));
     return true;
   }
-  // These mean the page, which rests while a dialog lies over it.
+  // The other shortcuts belong to the page, which is inactive while a dialog is open.
   if (isDialogOpen()) return false;
-  const marks = {
+  const attributes = {
     search: "data-search-input",
     new: "data-new-action",
     "select-all": "data-select-all",
   };
-  const target = document.querySelector<HTMLElement>(`[${marks[shortcut]}]`);
+  const target = document.querySelector<HTMLElement>(`[${attributes[shortcut]}]`);
   if (!target) return false;
   if (shortcut === "search") {
     target.focus();
@@ -68,7 +68,7 @@ function run(shortcut: Shortcut): boolean {
   return true;
 }
 
-/** It would lie over the dialog that comes. */
+/** An open menu would cover the new dialog. */
 function closeMenu(): void {
   const menu = document.querySelector('[role="menu"]');
   menu?.dispatchEvent(new KeyboardEvent("keydown", { key: "Escape", bubbles: true }));

@@ -1,17 +1,17 @@
-/** Where the app opens, as chosen in the preferences. */
+/** Finds the page that the app opens with, as chosen in the preferences. */
 
 import { whenSessionEnds } from "../api/this-session.ts";
 import { pageExists } from "../stores/pages.ts";
 
 const LAST_SCREEN = "hv.lastScreen";
 
-/** `choice` is the setting `default_screen`. */
+/** `choice` is the value of the setting `default_screen`. */
 export function startScreen(choice: string | null | undefined): string {
   const route = choice === "last" ? localStorage.getItem(LAST_SCREEN) : `/${choice}`;
   return route && pageExists(route) ? route : "/dashboard";
 }
 
-/** Where the page was before a crash; the shell says so in the address. */
+/** Returns the route before a crash. After a crash, the shell opens the window with "?again" and the old route. */
 export function routeBeforeCrash(): string | undefined {
   const route = location.search === "?again" ? location.hash.slice(1) : "";
   return pageExists(route) ? route : undefined;
@@ -19,5 +19,5 @@ export function routeBeforeCrash(): string | undefined {
 
 export const rememberScreen = (route: string) => localStorage.setItem(LAST_SCREEN, route);
 
-// The next user of this computer must not land on a record of the former one.
+// The next user of this computer must not see a record of this one.
 whenSessionEnds(() => localStorage.removeItem(LAST_SCREEN));

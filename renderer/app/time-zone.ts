@@ -1,6 +1,6 @@
-/** Gives an account without a time zone the one of this computer. */
+/** Sets the time zone of the account to that of this computer, if the account has none. */
 
-interface Helpers {
+interface TimeZoneDeps {
   deviceTz: () => string | null;
   getMe: () => Promise<{ timezone?: string | null }>;
   patchMe: (fields: { timezone: string }) => Promise<unknown>;
@@ -8,13 +8,13 @@ interface Helpers {
 
 export async function reconcileTimeZone(
   record: { timezone?: string | null },
-  { deviceTz, getMe, patchMe }: Helpers,
+  { deviceTz, getMe, patchMe }: TimeZoneDeps,
 ): Promise<"no-device-zone" | "kept" | "set"> {
-  const here = deviceTz();
-  if (!here) return "no-device-zone";
+  const deviceZone = deviceTz();
+  if (!deviceZone) return "no-device-zone";
   const account = "timezone" in record ? record : await getMe();
   if (account.timezone?.trim()) return "kept";
-  await patchMe({ timezone: here });
+  await patchMe({ timezone: deviceZone });
   return "set";
 }
 

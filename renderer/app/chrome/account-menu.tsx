@@ -1,4 +1,4 @@
-/** Who is signed in, and the way out. */
+/** Shows who is signed in, with a menu to sign out. */
 import { LogOut, UserRound } from "lucide-react";
 import { useNavigate } from "react-router";
 import { SIGN_OUT_EVENT } from "../../api/watch.ts";

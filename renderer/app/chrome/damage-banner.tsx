@@ -1,23 +1,23 @@
-/** Tells of damage in the file of the account's records, which the service finds some time after a start. */
+/** Warns if the database of the account is damaged. The service finds this out some time after its start. */
 import { TriangleAlert } from "lucide-react";
 import { useEffect, useState } from "react";
 import { bridge } from "../../api/forward.ts";
 import { Banner } from "./banner.tsx";
 
-const FIRST_LOOK = 30_000;
-const NEXT_LOOKS = 5 * 60_000;
+const FIRST_CHECK_AFTER_MS = 30_000;
+const CHECK_EVERY_MS = 5 * 60_000;
 
 export function DamageBanner() {
   const [damage, setDamage] = useState<string>();
 
   useEffect(() => {
-    const look = () =>
+    const check = () =>
       void bridge.auth
         .getActiveSession()
         .then((session) => session && setDamage(session.user.records_damage))
         .catch(() => {});
-    const first = setTimeout(look, FIRST_LOOK);
-    const next = setInterval(look, NEXT_LOOKS);
+    const first = setTimeout(check, FIRST_CHECK_AFTER_MS);
+    const next = setInterval(check, CHECK_EVERY_MS);
     return () => {
       clearTimeout(first);
       clearInterval(next);

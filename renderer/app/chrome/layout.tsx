@@ -1,4 +1,4 @@
-/** The frame around every page: sidebar, banners, top bar, and the sheet that the page lies on. */
+/** The frame around every page: sidebar, top bar and banners. */
 import { type ReactNode, useEffect, useRef } from "react";
 import { useLocation } from "react-router";
 import { useAppStore } from "../../stores/app.ts";
@@ -12,22 +12,22 @@ import { rememberScreen } from "../start-screen.ts";
 import { DamageBanner } from "./damage-banner.tsx";
 import { NoticeBanner } from "./notice-banner.tsx";
 import { RestartBanner } from "./restart-banner.tsx";
-import { useSheetPlace } from "./sheet-place.ts";
+import { useScrollPosition } from "./scroll-position.ts";
 import { Sidebar } from "./sidebar.tsx";
 import { TopBar } from "./top-bar.tsx";
 import { UpdateBanner } from "./update-banner.tsx";
 import { ZoneBanner } from "./zone-banner.tsx";
 
-/** The incoming call and the dialer, over every page. */
+/** Shows incoming calls and the dialer over every page. */
 const PhoneOverlay = onDemand(
   async () => (await import("../../phone/panel/overlay.tsx")).PhoneOverlay,
 );
 
-const BADGES_LAST_MS = 30_000;
-const LOOK_LASTS_MS = 5 * 60_000;
+const BADGES_MAX_AGE_MS = 30_000;
+const SYNC_EVERY_MS = 5 * 60_000;
 
-/** A program that lives in the tray is hardly ever started anew: what was chosen on another computer comes here meanwhile. */
-function takeOverLook(): void {
+/** Loads settings that were changed on another computer. Many users never restart the program, so this is polled. */
+function syncWithAccount(): void {
   void useNavLayoutStore.getState().load();
   void syncAppearanceWithAccount({});
   void loadHomeCurrency();
@@ -35,21 +35,21 @@ function takeOverLook(): void {
 
 export function AppLayout({ children }: { children: ReactNode }) {
   const { pathname: path, search } = useLocation();
-  const sheet = useRef<HTMLElement>(null);
-  useSheetPlace(sheet);
+  const main = useRef<HTMLElement>(null);
+  useScrollPosition(main);
 
   const refreshBadges = () =>
-    void useAppStore.getState().refreshBadges({ maxAgeMs: BADGES_LAST_MS });
+    void useAppStore.getState().refreshBadges({ maxAgeMs: BADGES_MAX_AGE_MS });
   useEffect(() => {
     refreshBadges();
     const focused = document.activeElement;
-    // By keyboard one goes on in the page, not through the whole sidebar.
+    // Move the focus into the new page, so that keyboard users don't have to tab through the whole sidebar.
     if (focused === document.body || focused?.closest("aside a")) {
-      sheet.current?.focus({ preventScroll: true });
+      main.current?.focus({ preventScroll: true });
     }
   }, [path]);
-  usePoll(refreshBadges, 2 * BADGES_LAST_MS);
-  usePoll(takeOverLook, LOOK_LASTS_MS);
+  usePoll(refreshBadges, 2 * BADGES_MAX_AGE_MS);
+  usePoll(syncWithAccount, SYNC_EVERY_MS);
 
   useEffect(() => rememberScreen(path + search), [path, search]);
 
@@ -65,7 +65,7 @@ export function AppLayout({ children }: { children: ReactNode }) {
           <NoticeBanner />
           <ZoneBanner />
           <main
-            ref={sheet}
+            ref={main}
             tabIndex={-1}
             className="min-h-0 flex-1 outline-none overflow-x-auto overflow-y-scroll has-data-fills-sheet:overflow-hidden"
           >

@@ -1,4 +1,4 @@
-/** Asks a user whose e-mail address isn't confirmed to do so; until then the service sends nothing for them. */
+/** Asks the user to confirm their email address. Until then, the service doesn't send anything for them. */
 import { X } from "lucide-react";
 import { useEffect, useState } from "react";
 import { toast } from "sonner";
@@ -9,12 +9,12 @@ import { useAppStore } from "../../stores/app.ts";
 import { IconButton } from "../../ui/button.tsx";
 import { Banner } from "./banner.tsx";
 
-const DISMISSED = "hv.verifyNotice.dismissed";
+const DISMISSED_KEY = "hv.verifyNotice.dismissed";
 
 export function NoticeBanner() {
   const { userEmail, userId, emailVerified } = useAppStore();
   const unconfirmed = userId !== "" && !emailVerified;
-  const [dismissed, setDismissed] = useState(() => sessionStorage.getItem(DISMISSED) === "1");
+  const [dismissed, setDismissed] = useState(() => sessionStorage.getItem(DISMISSED_KEY) === "1");
   const [sending, setSending] = useState(false);
 
   const resend = async () => {
@@ -23,14 +23,14 @@ export function NoticeBanner() {
     setSending(false);
   };
   const dismiss = () => {
-    sessionStorage.setItem(DISMISSED, "1");
+    sessionStorage.setItem(DISMISSED_KEY, "1");
     setDismissed(true);
   };
 
   useEffect(() => {
     if (!unconfirmed) return;
     const showAgain = () => {
-      sessionStorage.removeItem(DISMISSED);
+      sessionStorage.removeItem(DISMISSED_KEY);
       setDismissed(false);
       toast.error("Confirm your email to send.", {
         id: "verify-to-send",
@@ -39,17 +39,17 @@ export function NoticeBanner() {
         action: { label: "Resend link", onClick: () => void resendLink(userEmail) },
       });
     };
-    const lookAgain = askOnce(async () => {
+    const checkConfirmed = skipWhileRunning(async () => {
       const session = await bridge.auth.getActiveSession();
       if (session?.user.id !== userId || session.user.email_verified !== 1) return;
       useAppStore.setState({ emailVerified: true });
       toast.success("Email confirmed. You can send now.");
     });
     window.addEventListener(VERIFY_TO_SEND_EVENT, showAgain);
-    window.addEventListener("focus", lookAgain);
+    window.addEventListener("focus", checkConfirmed);
     return () => {
       window.removeEventListener(VERIFY_TO_SEND_EVENT, showAgain);
-      window.removeEventListener("focus", lookAgain);
+      window.removeEventListener("focus", checkConfirmed);
     };
   }, [unconfirmed, userEmail, userId]);
 
@@ -83,13 +83,13 @@ async function resendLink(email: string): Promise<void> {
   }
 }
 
-/** Runs the question unless it is being asked already; a failure leaves things as they are. */
-function askOnce(ask: () => Promise<void>): () => Promise<void> {
-  let asking = false;
+/** Returns a function that runs `work`, unless it is still running. Ignores errors. */
+function skipWhileRunning(work: () => Promise<void>): () => Promise<void> {
+  let isRunning = false;
   return async () => {
-    if (asking) return;
-    asking = true;
-    await ask().catch(() => {});
-    asking = false;
+    if (isRunning) return;
+    isRunning = true;
+    await work().catch(() => {});
+    isRunning = false;
   };
 }

@@ -1,4 +1,4 @@
-/** Offers to begin anew when Halvery was started again, and differs from what is open. */
+/** Offers a restart if the user has started Halvery again in a newer version or for another service. */
 import { RefreshCw, X } from "lucide-react";
 import { useEffect, useState } from "react";
 import type { RestartReason } from "../../../bridge/contract/desktop.ts";
@@ -15,10 +15,10 @@ export function RestartBanner() {
   const [reason, setReason] = useState<RestartReason | null>(null);
 
   useEffect(() => {
-    // A further start brings this window to the front.
-    const look = () => void bridge.restart.reason().then(setReason, () => {});
-    window.addEventListener("focus", look);
-    return () => window.removeEventListener("focus", look);
+    // Starting Halvery again focuses this window.
+    const check = () => void bridge.restart.reason().then(setReason, () => {});
+    window.addEventListener("focus", check);
+    return () => window.removeEventListener("focus", check);
   }, []);
 
   if (!reason) return null;

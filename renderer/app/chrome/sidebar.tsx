@@ -1,4 +1,4 @@
-/** The left side of the frame: search, the places of the app, help, settings and the account. */
+/** The sidebar: search, links to the pages, help, settings and the account. */
 
 import { ChevronDown, ChevronRight, LifeBuoy, Search, Settings } from "lucide-react";
 import { type ReactNode, useEffect, useState } from "react";
@@ -41,7 +41,7 @@ export function Sidebar() {
         <kbd className="font-sans text-muted text-small max-md:hidden">{shortcut("K")}</kbd>
       </button>
       <RunningTimerBar />
-      <Places path={path} />
+      <PageLinks path={path} />
       <button type="button" onClick={() => openFeedback()} className={NAV_ROW_CLASS}>
         <span className="flex w-6 shrink-0 justify-center">
           <LifeBuoy size={16} />
@@ -59,33 +59,33 @@ export function Sidebar() {
   );
 }
 
-const MORE_OPEN = "hv.nav.moreOpen";
+const MORE_OPEN_KEY = "hv.nav.moreOpen";
 
-function Places({ path }: { path: string }) {
+function PageLinks({ path }: { path: string }) {
   const layout = useNavLayout();
   const load = useNavLayoutStore((state) => state.load);
-  const [keptOpen, setKeptOpen] = useState(() => localStorage.getItem(MORE_OPEN) === "1");
-  const hasMail = useAppStore((state) => state.emailConfigured);
-  const marks = useMarks();
+  const [savedOpen, setKeptOpen] = useState(() => localStorage.getItem(MORE_OPEN_KEY) === "1");
+  const hasMailbox = useAppStore((state) => state.emailConfigured);
+  const badges = useBadges();
   useEffect(() => void load(), [load]);
 
-  const items = navItems().filter(({ key }) => key !== "email" || hasMail);
-  const inOrder = (keys: string[]) =>
+  const items = navItems().filter(({ key }) => key !== "email" || hasMailbox);
+  const itemsOf = (keys: string[]) =>
     keys.flatMap((key) => items.find((item) => item.key === key) ?? []);
-  const links = (some: NavItem[]) =>
-    some.map((item) => (
+  const toLinks = (items: NavItem[]) =>
+    items.map((item) => (
       <NavLink
         {...item}
         key={item.key}
         active={isNavItemActive(item, path)}
-        trailing={marks[item.key]}
+        trailing={badges[item.key]}
       />
     ));
 
-  const more = inOrder(layout.more);
-  const open = keptOpen || more.some((item) => isNavItemActive(item, path));
+  const more = itemsOf(layout.more);
+  const open = savedOpen || more.some((item) => isNavItemActive(item, path));
   const toggle = () => {
-    localStorage.setItem(MORE_OPEN, open ? "0" : "1");
+    localStorage.setItem(MORE_OPEN_KEY, open ? "0" : "1");
     setKeptOpen(!open);
   };
   const Chevron = open ? ChevronDown : ChevronRight;
@@ -95,8 +95,8 @@ function Places({ path }: { path: string }) {
       aria-label="Places"
       className="hv-nav hv-more-below -mx-2 flex min-h-28 flex-1 flex-col px-2 pt-1"
     >
-      {links(inOrder(layout.main))}
-      {links(items.filter(({ place }) => place === "fixed"))}
+      {toLinks(itemsOf(layout.main))}
+      {toLinks(items.filter(({ place }) => place === "fixed"))}
       {more.length > 0 && (
         <button
           type="button"
@@ -111,13 +111,13 @@ function Places({ path }: { path: string }) {
           <NavLabel>{open ? "Less" : more.map(({ label }) => label).join(", ")}</NavLabel>
         </button>
       )}
-      {open && links(more)}
+      {open && toLinks(more)}
     </nav>
   );
 }
 
-/** What waits at each place. */
-function useMarks(): Partial<Record<string, ReactNode>> {
+/** Returns the count or the dot beside each link, by the key of the link. */
+function useBadges(): Partial<Record<string, ReactNode>> {
   const { emailUnreadCount, taskOverdue } = useAppStore();
   const phone = usePhoneStore((state) => state.status);
   const phoneDots: Partial<Record<typeof phone, ReactNode>> = {
@@ -126,7 +126,7 @@ function useMarks(): Partial<Record<string, ReactNode>> {
   };
   return {
     email: emailUnreadCount > 0 && (
-      // A number would hide the icon, where that stands alone.
+      // In a narrow window, a number would cover the icon, so a dot is shown.
       <>
         <span className="contents max-md:hidden">
           <CountBadge count={emailUnreadCount} />

@@ -1,4 +1,4 @@
-/** One small line on whether this computer's copy of the data is current; nothing where there is no copy. */
+/** Shows when the local copy of the data was synced. Shows nothing if there is no local copy. */
 import { useEffect, useState } from "react";
 import type { ReplicaSyncStatus } from "../../../bridge/contract/desktop.ts";
 import { apiClient } from "../../api/client.ts";
@@ -7,10 +7,10 @@ import { relativeTimeText } from "../../ui/dates.ts";
 export function SyncStatus() {
   const [sync, setSync] = useState<ReplicaSyncStatus | null>(null);
   useEffect(() => {
-    const ask = async () => setSync(await apiClient.replicaSync.status());
-    const askQuietly = () => void ask().catch(() => {});
-    askQuietly();
-    const timer = setInterval(askQuietly, 30_000);
+    const loadStatus = async () => setSync(await apiClient.replicaSync.status());
+    const loadQuietly = () => void loadStatus().catch(() => {});
+    loadQuietly();
+    const timer = setInterval(loadQuietly, 30_000);
     return () => clearInterval(timer);
   }, []);
   if (!sync || sync.status === "offline") return null;

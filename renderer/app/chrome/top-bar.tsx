@@ -1,4 +1,4 @@
-/** The line above the sheet: the place, the theme and the search. */
+/** The bar above the page: its title, the theme and the search. */
 
 import { Moon, Search, Sun } from "lucide-react";
 import { useLocation } from "react-router";

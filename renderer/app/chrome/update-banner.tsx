@@ -1,4 +1,4 @@
-/** Tells of a newer version, until the user dismisses that version. */
+/** Announces a newer version until the user dismisses it. */
 
 import { ArrowUpCircle, X } from "lucide-react";
 import { useEffect, useState } from "react";
@@ -8,34 +8,34 @@ import { apiClient } from "../../api/client.ts";
 import { buttonClass, IconButton } from "../../ui/button.tsx";
 import { Banner } from "./banner.tsx";
 
-const WEEK = 7 * DAY_MS;
-const LAST_CHECK = "version_check_last_at";
-const DISMISSED_FOR = "version_check_dismissed_for";
+const CHECK_EVERY_MS = 7 * DAY_MS;
+const LAST_CHECK_SETTING = "version_check_last_at";
+const DISMISSED_SETTING = "version_check_dismissed_for";
 
 export function UpdateBanner() {
-  const [found, setFound] = useState<VersionCheckResult | null>(null);
+  const [update, setUpdate] = useState<VersionCheckResult | null>(null);
 
   useEffect(() => {
-    const check = async () => setFound(await findUpdate().catch(() => null));
+    const check = async () => setUpdate(await findUpdate().catch(() => null));
     void isCheckDue().then((due) => (due ? check() : undefined));
-    const timer = setInterval(check, WEEK);
+    const timer = setInterval(check, CHECK_EVERY_MS);
     return () => clearInterval(timer);
   }, []);
 
-  if (!found) return null;
+  if (!update) return null;
   const dismiss = () => {
-    setFound(null);
-    keep(DISMISSED_FOR, found.latestVersion);
+    setUpdate(null);
+    saveSetting(DISMISSED_SETTING, update.latestVersion);
   };
   return (
     <Banner look="news">
       <ArrowUpCircle size={16} className="text-second" />
       <strong className="shrink-0 font-semibold">
-        Halvery v{found.latestVersion} is available.
+        Halvery v{update.latestVersion} is available.
       </strong>
-      <span className="min-w-0 flex-1 truncate text-muted">{found.releaseNotes}</span>
+      <span className="min-w-0 flex-1 truncate text-muted">{update.releaseNotes}</span>
       <a
-        href={found.downloadUrl}
+        href={update.downloadUrl}
         target="_blank"
         rel="noreferrer"
         className={buttonClass("default", "sm")}
@@ -53,21 +53,21 @@ export function UpdateBanner() {
   );
 }
 
-/** The newer version to tell of; null when there is none, or the user has dismissed it. */
+/** Returns null if there is no newer version, or the user has dismissed it. */
 async function findUpdate(): Promise<VersionCheckResult | null> {
   const reply = await apiClient.version.check();
-  keep(LAST_CHECK, new Date().toISOString());
+  saveSetting(LAST_CHECK_SETTING, new Date().toISOString());
   if (!reply.hasUpdate) return null;
-  const dismissed = await apiClient.settings.get(DISMISSED_FOR).catch(() => null);
+  const dismissed = await apiClient.settings.get(DISMISSED_SETTING).catch(() => null);
   return dismissed === reply.latestVersion ? null : reply;
 }
 
 async function isCheckDue(): Promise<boolean> {
-  const last = await apiClient.settings.get(LAST_CHECK).catch(() => null);
-  // Without a readable time the comparison is false.
-  return !(Date.now() - Date.parse(last ?? "") <= WEEK);
+  const last = await apiClient.settings.get(LAST_CHECK_SETTING).catch(() => null);
+  // Written with "not", because the comparison is false if there is no valid time.
+  return !(Date.now() - Date.parse(last ?? "") <= CHECK_EVERY_MS);
 }
 
-/** Without it the banner comes back earlier, and that is all. */
-const keep = (key: string, value: string) =>
+/** Ignores errors, because the banner would only come back earlier. */
+const saveSetting = (key: string, value: string) =>
   void apiClient.settings.set(key, value).catch(() => {});

@@ -1,4 +1,4 @@
-/** Says that the account's clock is another than that of this computer: customers are told other hours than show here. */
+/** Warns if this computer is in another time zone than the account, because customers see the times of the account. */
 import { Clock } from "lucide-react";
 import { useSyncExternalStore } from "react";
 import { Link } from "react-router";
@@ -6,14 +6,14 @@ import { differingZone, onZoneChange } from "../../api/whole-days.ts";
 import { Banner } from "./banner.tsx";
 
 export function ZoneBanner() {
-  const zone = useSyncExternalStore(hear, differingZone);
+  const zone = useSyncExternalStore(subscribe, differingZone);
   if (!zone) return null;
   const here = Intl.DateTimeFormat().resolvedOptions().timeZone;
   return (
     <Banner look="warning">
       <Clock size={16} className="shrink-0 text-second" />
       <p className="min-w-0 flex-1">
-        You see the hours of {nameOf(here)}. Your business goes by those of {nameOf(zone)}.{" "}
+        You see the hours of {cityOf(here)}. Your business goes by those of {cityOf(zone)}.{" "}
         <Link to="/settings/general" className="font-medium underline">
           Change them only if it has moved
         </Link>
@@ -22,11 +22,11 @@ export function ZoneBanner() {
   );
 }
 
-/** "Europe/Berlin" as "Berlin". */
-const nameOf = (zone: string) => zone.replace(/^.*\//, "").replaceAll("_", " ");
+/** Returns "Berlin" for "Europe/Berlin". */
+const cityOf = (zone: string) => zone.replace(/^.*\//, "").replaceAll("_", " ");
 
-/** A computer may travel while the program runs. */
-function hear(change: () => void): () => void {
+/** Also checks on each focus of the window, because a computer may travel while the program runs. */
+function subscribe(change: () => void): () => void {
   const end = onZoneChange(change);
   window.addEventListener("focus", change);
   return () => {

@@ -1,4 +1,4 @@
-/** What the user came for. It orders the setup list. */
+/** Asks what the user wants to do. The setup list is sorted by the answer. */
 import { useState } from "react";
 import type { SetupKey } from "../../../domain/setup.ts";
 import { apiClient } from "../../api/client.ts";
@@ -38,10 +38,10 @@ export function GoalsStep(wizard: WizardState) {
   const { busy, run, next } = wizard;
   const [chosen, setChosen] = useState<SetupKey[]>([]);
   const toggle = (key: SetupKey) =>
-    setChosen(chosen.includes(key) ? chosen.filter((one) => one !== key) : [...chosen, key]);
+    setChosen(chosen.includes(key) ? chosen.filter((goal) => goal !== key) : [...chosen, key]);
   const save = () =>
     run(async () => {
-      // The list has a usual order, too.
+      // Ignore errors, because the list also has a default order.
       await apiClient.dashboard.setupChecklistGoals(chosen).catch(() => {});
       next();
     });

@@ -1,4 +1,4 @@
-/** The setup list as the wizard shows it: one step open at a time, with what it takes. */
+/** Shows the setup list in the wizard. One step is open at a time. */
 import { Check, ChevronDown } from "lucide-react";
 import { useState } from "react";
 import type { SetupChecklistItem } from "../../../domain/api/onboarding.ts";
@@ -15,7 +15,7 @@ interface PlanChecklistProps {
 }
 
 export function PlanChecklist({ steps, busy, onOpen }: PlanChecklistProps) {
-  const [pressed, setPressed] = useState<string | null>();
+  const [opened, setOpened] = useState<string | null>();
   if (steps.state === "loading") {
     return <p className="mt-4 text-muted">Putting your list together…</p>;
   }
@@ -30,15 +30,15 @@ export function PlanChecklist({ steps, busy, onOpen }: PlanChecklistProps) {
   const required = steps.value.filter((item) => !item.optional);
   const optional = steps.value.filter((item) => item.optional);
   const first = required.find((item) => !isCompleted(item)) ?? required[0];
-  const open = pressed === undefined ? first?.key : pressed;
-  const row = (item: SetupChecklistItem, mark: string) => (
+  const open = opened === undefined ? first?.key : opened;
+  const row = (item: SetupChecklistItem, bullet: string) => (
     <Step
       key={item.key}
       item={item}
-      mark={mark}
+      mark={bullet}
       open={item.key === open}
       busy={busy}
-      onToggle={() => setPressed(item.key === open ? null : item.key)}
+      onToggle={() => setOpened(item.key === open ? null : item.key)}
       onStart={() => onOpen(item.href)}
     />
   );
@@ -64,7 +64,7 @@ interface StepProps {
   onStart: () => void;
 }
 
-function Step({ item, mark, open, busy, onToggle, onStart }: StepProps) {
+function Step({ item, mark: bullet, open, busy, onToggle, onStart }: StepProps) {
   const settled = isCompleted(item);
   return (
     <div>
@@ -74,7 +74,7 @@ function Step({ item, mark, open, busy, onToggle, onStart }: StepProps) {
         onClick={onToggle}
         className="flex min-h-10 w-full items-center gap-3 rounded-md px-4 text-left"
       >
-        <span className="w-3 shrink-0 text-center text-muted">{mark}</span>
+        <span className="w-3 shrink-0 text-center text-muted">{bullet}</span>
         <span
           className={classes("min-w-0 flex-1 font-semibold", settled && "text-muted line-through")}
         >

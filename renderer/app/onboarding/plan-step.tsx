@@ -1,4 +1,4 @@
-/** What to do next, and the way into the app. */
+/** The last step: shows the setup list, and opens the app. */
 
 import { Lightbulb } from "lucide-react";
 import { apiClient } from "../../api/client.ts";
@@ -16,7 +16,7 @@ export function PlanStep(wizard: WizardState) {
   const steps = useLoad(loadSetupSteps, []);
   const startWithExamples = () =>
     complete(HOME, async () => {
-      // The dashboard opens either way; without examples it is only empty.
+      // Ignore errors, because the dashboard also works without examples.
       await apiClient.onboarding.demoDataSeed().catch(() => {});
     });
   const wantsToText =

@@ -1,4 +1,4 @@
-/** Who the user is, and what they do. */
+/** The first step: asks for the name, the business and the trade. */
 import { type FormEvent, useState } from "react";
 import { changeFrom } from "../../../domain/changes.ts";
 import { apiClient } from "../../api/client.ts";
@@ -11,7 +11,7 @@ import { WizardButton, WizardPage, type WizardState } from "./wizard-page.tsx";
 const FORM = "profile";
 
 export function ProfileStep(wizard: WizardState) {
-  const { user, begin, next, busy } = wizard;
+  const { user, runUnlessCompleted: begin, next, busy } = wizard;
   const [firstName, setFirstName] = useState(user.first_name ?? firstWord(user.display_name));
   const [lastName, setLastName] = useState(user.last_name ?? otherWords(user.display_name));
   const [company, setCompany] = useState(user.company_name ?? "");
@@ -32,10 +32,10 @@ export function ProfileStep(wizard: WizardState) {
         await apiClient.onboarding.updateProfile(changeFrom(user, profile));
       } catch (failure) {
         if (Object(failure).code !== "CHANGED") throw failure;
-        // A colleague has gone through this step meanwhile: what they entered stays.
+        // A colleague has filled in the profile meanwhile. Keep what they entered.
         return next();
       }
-      // Without it the account keeps the general pipeline.
+      // Ignore errors, because the account then keeps the general pipeline.
       if (industry) await apiClient.onboarding.applyRoleTemplate(industry).catch(() => {});
       next();
     });
@@ -89,6 +89,6 @@ export function ProfileStep(wizard: WizardState) {
   );
 }
 
-// At sign-up the name is one text.
+// Sign-up asks for the whole name in one field.
 const firstWord = (name: string | null) => name?.split(" ")[0] ?? "";
 const otherWords = (name: string | null) => name?.split(" ").slice(1).join(" ") ?? "";

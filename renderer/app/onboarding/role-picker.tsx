@@ -1,4 +1,4 @@
-/** The trade, in the user's own words, with what it sets up. */
+/** Asks for the user's trade, and previews the pipeline that it sets up. */
 import { useEffect, useState } from "react";
 import type { RoleTemplatePreview } from "../../../domain/api/onboarding.ts";
 import { apiClient } from "../../api/client.ts";
@@ -13,8 +13,8 @@ interface RolePickerProps {
 }
 
 export function RolePicker({ value, onChange }: RolePickerProps) {
-  const suggested = useLoad(() => apiClient.onboarding.roleSuggestions(), []);
-  const trades = suggested.state === "loaded" ? suggested.value.suggestions : [];
+  const suggestions = useLoad(() => apiClient.onboarding.roleSuggestions(), []);
+  const trades = suggestions.state === "loaded" ? suggestions.value.suggestions : [];
   const preview = usePreview(value.trim());
   const label = (
     <>
@@ -45,7 +45,7 @@ export function RolePicker({ value, onChange }: RolePickerProps) {
             />
           ))}
       </div>
-      {/* Keeps its place, so that nothing moves under the pointer when it fills. */}
+      {/* Has a minimum height, so that nothing moves under the pointer when the preview appears. */}
       <div aria-live="polite" className="mt-4 min-h-20">
         {preview && <Preview {...preview} />}
       </div>
@@ -53,19 +53,19 @@ export function RolePicker({ value, onChange }: RolePickerProps) {
   );
 }
 
-const PAUSE = 350;
+const TYPING_PAUSE_MS = 350;
 
 function usePreview(trade: string): RoleTemplatePreview | null {
   const [preview, setPreview] = useState<RoleTemplatePreview | null>(null);
   useEffect(() => {
     if (!trade) return setPreview(null);
-    let wanted = true;
+    let isCurrent = true;
     const timer = setTimeout(async () => {
       const found = await apiClient.onboarding.roleTemplatePreview(trade).catch(() => null);
-      if (wanted) setPreview(found);
-    }, PAUSE);
+      if (isCurrent) setPreview(found);
+    }, TYPING_PAUSE_MS);
     return () => {
-      wanted = false;
+      isCurrent = false;
       clearTimeout(timer);
     };
   }, [trade]);

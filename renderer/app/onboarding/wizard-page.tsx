@@ -1,7 +1,4 @@
-/**
- * The frame of the wizard's steps: what is asked stands on the ground, and the buttons lie on the counter below it.
- * Titles and buttons have the same place at every step.
- */
+/** The layout of the wizard's steps. Titles and buttons have the same position in each step. */
 import type { ComponentProps, ReactNode } from "react";
 import type { AuthUser } from "../../../bridge/contract/identity.ts";
 import { BrandMark } from "../../ui/brand-mark.tsx";
@@ -12,32 +9,31 @@ import { FormNotice } from "../../ui/form.tsx";
 
 export interface WizardState {
   user: AuthUser;
-  /** Counted from 1. */
+  /** The number of the step, from 1. */
   step: number;
   steps: number;
-  /** Something is being sent; nothing else moves on meanwhile. */
   busy: boolean;
-  /** Why the last press did nothing. */
+  /** The error of the last action, or an empty text. */
   failure: string;
   run: (work: () => Promise<void>) => Promise<void>;
-  /** The same, unless a colleague has gone through the wizard meanwhile: what they entered stays, and the app opens. */
-  begin: (work: () => Promise<void>) => Promise<void>;
+  /** If a colleague has completed the wizard meanwhile, opens the app instead, so that their entries are kept. */
+  runUnlessCompleted: (work: () => Promise<void>) => Promise<void>;
   next: () => void;
-  /** Ends the wizard and opens the route; `before` is done first. */
+  /** Runs `before`, completes the wizard, and opens the route. */
   complete: (route: string, before?: () => Promise<void>) => Promise<void>;
 }
 
 interface WizardPageProps extends WizardState {
   title: string;
   text?: ReactNode;
-  /** One or two, the main one first. */
+  /** One or two buttons, the main one first. */
   buttons: ReactNode;
-  /** Below the buttons. */
+  /** Shown below the buttons. */
   note?: ReactNode;
   children?: ReactNode;
 }
 
-const COLUMN = "mx-auto w-[min(448px,calc(100%-32px))]";
+const COLUMN_CLASS = "mx-auto w-[min(448px,calc(100%-32px))]";
 
 export function WizardPage(props: WizardPageProps) {
   const { step, steps, failure, title, text, buttons, note, children } = props;
@@ -45,7 +41,7 @@ export function WizardPage(props: WizardPageProps) {
     <div className="flex h-dvh flex-col">
       <Progress step={step} steps={steps} />
       <main className="min-h-0 flex-auto overflow-y-auto">
-        <div className={classes(COLUMN, "pt-[clamp(8px,10dvh-32px,56px)] pb-8")}>
+        <div className={classes(COLUMN_CLASS, "pt-[clamp(8px,10dvh-32px,56px)] pb-8")}>
           <BrandMark height={40} className="mb-4 -ml-1" />
           <h1 ref={takeFocus} tabIndex={-1} className="text-title outline-none">
             {title}
@@ -54,9 +50,9 @@ export function WizardPage(props: WizardPageProps) {
           {children}
         </div>
       </main>
-      {/* A long step takes its room. */}
+      {/* Shrinks if the step needs the space. */}
       <footer className="min-h-min shrink-[9999] basis-[34dvh] border-edge border-t bg-counter">
-        <div className={classes(COLUMN, "py-5")}>
+        <div className={classes(COLUMN_CLASS, "py-5")}>
           {failure && (
             <div className="mb-3">
               <FormNotice tone="danger">
@@ -94,7 +90,7 @@ function Progress({ step, steps }: { step: number; steps: number }) {
   );
 }
 
-/** The accent button that moves on. */
+/** The main button of a step. */
 export function WizardButton({ className, ...button }: ComponentProps<typeof PrimaryButton>) {
   return <PrimaryButton type="button" {...button} className={classes("h-10!", className)} />;
 }

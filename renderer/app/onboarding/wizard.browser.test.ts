@@ -23,13 +23,13 @@ const step = (key: string, optional: boolean, changes = {}) => ({
 });
 
 async function openWizard() {
-  const asked: [string, ...unknown[]][] = [];
+  const calls: [string, ...unknown[]][] = [];
   const failing = new Set<string>();
   const refusal = {};
-  const answer =
+  const returns =
     (name: string, reply: unknown) =>
     (...args: unknown[]) => {
-      asked.push([name, ...args]);
+      calls.push([name, ...args]);
       if (failing.has(name)) throw Object.assign(new Error("fetch failed"), refusal);
       return reply;
     };
@@ -46,39 +46,39 @@ async function openWizard() {
             { id: "other", label: "Something else" },
           ],
         }),
-        roleTemplatePreview: answer("preview", {
+        roleTemplatePreview: returns("preview", {
           role: "home_services",
           label: "Home services",
           matched: true,
           stages: [{ name: "Site Visit", kind: "normal" }],
         }),
-        updateProfile: answer("profile", user),
-        applyRoleTemplate: answer("trade", {}),
-        demoDataSeed: answer("examples", {}),
-        complete: answer("complete", { ...user, onboarding_completed_at: "2026-12-31" }),
+        updateProfile: returns("profile", user),
+        applyRoleTemplate: returns("trade", {}),
+        demoDataSeed: returns("examples", {}),
+        complete: returns("complete", { ...user, onboarding_completed_at: "2026-12-31" }),
       },
       dashboard: {
-        setupChecklist: answer("plan", { items, capabilities: {} }),
-        setupChecklistGoals: answer("goals", {}),
+        setupChecklist: returns("plan", { items, capabilities: {} }),
+        setupChecklistGoals: returns("goals", {}),
       },
     },
   });
-  const times = (name: string) => asked.filter(([one]) => one === name).length;
-  return { page, asked, failing, refusal, times, session };
+  const countCalls = (name: string) => calls.filter((call) => call[0] === name).length;
+  return { page, calls, failing, refusal, countCalls, session };
 }
 
-async function toPlan(page: Page): Promise<void> {
+async function skipToPlan(page: Page): Promise<void> {
   await page.getByRole("button", { name: "Skip for now" }).click();
   await page.getByRole("button", { name: "I'll add them later" }).click();
   await page.getByRole("heading", { name: "Here's your plan" }).waitFor();
 }
 
-test("the profile goes out as typed, and stays when it could not be saved", async () => {
-  const { page, asked, failing, times } = await openWizard();
+test("the profile is saved as typed, and stays in the form when saving fails", async () => {
+  const { page, calls, failing, countCalls } = await openWizard();
   failing.add("profile");
   await page.getByPlaceholder("e.g. roofing").pressSequentially("roofing", { delay: 20 });
   await page.getByText("Site Visit").waitFor();
-  expect(times("preview")).toBe(1);
+  expect(countCalls("preview")).toBe(1);
   const chip = page.getByRole("button", { name: "Home services" });
   expect(await chip.getAttribute("aria-pressed")).toBe("true");
   expect(await page.getByText("Something else").count()).toBe(0);
@@ -89,38 +89,38 @@ test("the profile goes out as typed, and stays when it could not be saved", asyn
   failing.delete("profile");
   failing.add("trade");
   await page.getByRole("button", { name: "Continue" }).click();
-  await toPlan(page);
-  expect(asked.findLast(([name]) => name === "profile")?.[1]).toMatchObject({
+  await skipToPlan(page);
+  expect(calls.findLast(([name]) => name === "profile")?.[1]).toMatchObject({
     first_name: "Maya",
     last_name: "van Dijk",
     display_name: "Maya van Dijk",
     company_name: null,
     industry: "roofing",
   });
-  expect(times("trade")).toBe(1);
+  expect(countCalls("trade")).toBe(1);
 });
 
-test("whoever begins after a colleague is through changes nothing, and comes into the app", async () => {
-  const { page, times, session } = await openWizard();
+test("if a colleague has completed the wizard meanwhile, the app opens and nothing is changed", async () => {
+  const { page, countCalls, session } = await openWizard();
   const button = page.getByRole("button", { name: "Continue" });
   await button.waitFor();
   session.user = { ...user, onboarding_completed_at: "2026-12-31" };
   await button.click();
   await page.getByRole("link", { name: "Home" }).waitFor();
-  expect(times("profile")).toBe(0);
+  expect(countCalls("profile")).toBe(0);
 });
 
-test("who fills in the profile at the same time as a colleague goes on with what they entered", async () => {
-  const { page, failing, refusal, times } = await openWizard();
+test("if a colleague has saved the profile first, the wizard keeps it and continues", async () => {
+  const { page, failing, refusal, countCalls } = await openWizard();
   failing.add("profile");
   Object.assign(refusal, { code: "CHANGED" });
   await page.getByPlaceholder("e.g. roofing").fill("roofing");
   await page.getByRole("button", { name: "Continue" }).click();
-  await toPlan(page);
-  expect(times("trade")).toBe(0);
+  await skipToPlan(page);
+  expect(countCalls("trade")).toBe(0);
 });
 
-test("each step has its title where the one before had it", async () => {
+test("the title has the same position in each step", async () => {
   const { page } = await openWizard();
   const top = async (title: string | RegExp) =>
     (await page.getByRole("heading", { name: title, level: 1 }).boundingBox())?.y;
@@ -128,16 +128,16 @@ test("each step has its title where the one before had it", async () => {
   expect(first).toBeLessThan(200);
   await page.getByRole("button", { name: "Continue" }).click();
   expect(await top("What did you come here to do?")).toBe(first);
-  await toPlan(page);
+  await skipToPlan(page);
   expect(await top("Here's your plan")).toBe(first);
 });
 
-test("the plan opens at the first thing to do, and leads into the app even without examples", async () => {
-  const { page, failing, times } = await openWizard();
+test("the plan opens the first open step, and the app opens even if example data can't be created", async () => {
+  const { page, failing, countCalls } = await openWizard();
   failing.add("examples").add("plan");
   await page.getByRole("button", { name: "Continue" }).click();
-  await toPlan(page);
-  expect(times("trade")).toBe(0);
+  await skipToPlan(page);
+  expect(countCalls("trade")).toBe(0);
   failing.delete("plan");
   await page.getByRole("button", { name: "Try again" }).click();
   await page.getByRole("button", { name: "Start here: Do b" }).waitFor();
@@ -151,5 +151,5 @@ test("the plan opens at the first thing to do, and leads into the app even witho
   failing.delete("complete");
   await page.getByRole("button", { name: "Start me off with example data" }).click();
   await page.getByRole("link", { name: "Home" }).waitFor();
-  expect(times("examples")).toBe(2);
+  expect(countCalls("examples")).toBe(2);
 });

@@ -1,4 +1,4 @@
-/** The first run: who the user is, what they came for, their contacts, and what to do next. */
+/** The onboarding after sign-up: profile, goals, import of contacts, and the setup list. */
 import { useState } from "react";
 import type { AuthUser } from "../../../bridge/contract/identity.ts";
 import { track } from "../../analytics/index.ts";
@@ -13,14 +13,14 @@ import type { WizardState } from "./wizard-page.tsx";
 
 interface OnboardingWizardProps {
   user: AuthUser;
-  /** The updated user, and the route to open. */
+  /** Gets the updated user, and the route to open. */
   onComplete: (user: AuthUser, route: string) => Promise<void>;
 }
 
 const STEPS = [ProfileStep, GoalsStep, ImportStep, PlanStep];
 
 export function OnboardingWizard({ user, onComplete }: OnboardingWizardProps) {
-  const [at, setAt] = useState(0);
+  const [index, setIndex] = useState(0);
   const [busy, setBusy] = useState(false);
   const [failure, setFailure] = useState("");
 
@@ -38,18 +38,18 @@ export function OnboardingWizard({ user, onComplete }: OnboardingWizardProps) {
 
   const wizard: WizardState = {
     user,
-    step: at + 1,
+    step: index + 1,
     steps: STEPS.length,
     busy,
     failure,
     run,
-    begin: (work) =>
+    runUnlessCompleted: (work) =>
       run(async () => {
         const session = await bridge.auth.getActiveSession();
         if (!session?.user.onboarding_completed_at) return work();
         await onComplete(session.user, "/dashboard");
       }),
-    next: () => setAt(at + 1),
+    next: () => setIndex(index + 1),
     complete: (route, before) =>
       run(async () => {
         await before?.();
@@ -58,6 +58,6 @@ export function OnboardingWizard({ user, onComplete }: OnboardingWizardProps) {
         await onComplete(updated, route);
       }),
   };
-  const Step = STEPS[at] as (typeof STEPS)[number];
+  const Step = STEPS[index] as (typeof STEPS)[number];
   return <Step {...wizard} />;
 }

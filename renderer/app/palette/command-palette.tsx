@@ -1,4 +1,4 @@
-/** The search over everything, opened with Ctrl+K: commands first, then the records that match. */
+/** The command palette (Ctrl+K): searches commands, records and settings. */
 import { Search } from "lucide-react";
 import { Dialog } from "radix-ui";
 import { type KeyboardEvent, useEffect, useRef, useState } from "react";
@@ -15,10 +15,10 @@ export function CommandPalette() {
   const open = useRootStore((state) => state.paletteOpen);
   const navigate = useNavigate();
   const close = () => useRootStore.setState({ paletteOpen: false });
-  const run = ({ does }: PaletteEntry) => {
+  const run = ({ action }: PaletteEntry) => {
     close();
-    if ("open" in does) navigate(does.open);
-    else if ("create" in does) createForSubject(does.create);
+    if ("open" in action) navigate(action.open);
+    else if ("create" in action) createForSubject(action.create);
     else useAppearanceStore.getState().toggleTheme();
   };
   return (
@@ -31,9 +31,9 @@ export function CommandPalette() {
   );
 }
 
-type Choose = (entry: PaletteEntry) => void;
+type OnChoose = (entry: PaletteEntry) => void;
 
-function PaletteWindow({ onChoose }: { onChoose: Choose }) {
+function PaletteWindow({ onChoose }: { onChoose: OnChoose }) {
   const returnFocus = useFocusReturn();
   return (
     <Dialog.Content
@@ -43,7 +43,7 @@ function PaletteWindow({ onChoose }: { onChoose: Choose }) {
       className="layer-palette fixed inset-x-0 top-[14vh] mx-auto flex max-h-[80vh] w-[min(580px,92vw)] animate-dialog flex-col overflow-hidden rounded-lg bg-float shadow-dialog outline-none"
     >
       <Dialog.Title className="sr-only">Search</Dialog.Title>
-      <Panel onChoose={onChoose} />
+      <SearchPanel onChoose={onChoose} />
     </Dialog.Content>
   );
 }
@@ -52,22 +52,22 @@ const LIST_ID = "palette-entries";
 const SECTION_CLASS = "px-2 pt-2 pb-1 font-medium text-muted text-small";
 const optionId = (index: number) => `palette-entry-${index}`;
 
-function Panel({ onChoose }: { onChoose: Choose }) {
+function SearchPanel({ onChoose }: { onChoose: OnChoose }) {
   const [query, setQuery] = useState("");
   const [selected, setSelected] = useState(0);
-  const { answer, searching } = useRecordSearch(query);
-  const entries = paletteEntries(query, answer);
-  const at = Math.min(selected, entries.length - 1);
+  const { result, searching } = useRecordSearch(query);
+  const entries = paletteEntries(query, result);
+  const selectedIndex = Math.min(selected, entries.length - 1);
 
   const change = (text: string) => {
     setQuery(text);
     setSelected(0);
   };
   const onKeyDown = (event: KeyboardEvent) => {
-    const chosen = entries[at];
+    const chosen = entries[selectedIndex];
     if (event.nativeEvent.isComposing) return;
-    if (event.key === "ArrowDown") setSelected(Math.min(at + 1, entries.length - 1));
-    else if (event.key === "ArrowUp") setSelected(Math.max(at - 1, 0));
+    if (event.key === "ArrowDown") setSelected(Math.min(selectedIndex + 1, entries.length - 1));
+    else if (event.key === "ArrowUp") setSelected(Math.max(selectedIndex - 1, 0));
     else if (event.key === "Enter" && chosen && !event.repeat) onChoose(chosen);
     else return;
     event.preventDefault();
@@ -83,7 +83,7 @@ function Panel({ onChoose }: { onChoose: Choose }) {
           aria-label="Search or jump to"
           aria-expanded={entries.length > 0}
           aria-controls={LIST_ID}
-          aria-activedescendant={entries.length > 0 ? optionId(at) : undefined}
+          aria-activedescendant={entries.length > 0 ? optionId(selectedIndex) : undefined}
           placeholder="Search or jump to…"
           value={query}
           onChange={(event) => change(event.target.value)}
@@ -105,7 +105,7 @@ function Panel({ onChoose }: { onChoose: Choose }) {
                     key={`${entry.kind}-${entry.id}`}
                     entry={entry}
                     index={index}
-                    selected={index === at}
+                    selected={index === selectedIndex}
                     onPoint={() => setSelected(index)}
                     onChoose={() => onChoose(entry)}
                   />
@@ -114,10 +114,10 @@ function Panel({ onChoose }: { onChoose: Choose }) {
             ),
           )}
         </div>
-        {answer.incomplete && <SearchFailure some={entries.length > 0} />}
-        {/* There before its words, or nobody would hear them. */}
+        {result.incomplete && <SearchFailure hasEntries={entries.length > 0} />}
+        {/* Screen readers only read a text that appears in an existing status element. */}
         <div role="status">
-          {entries.length === 0 && !answer.incomplete && !searching && (
+          {entries.length === 0 && !result.incomplete && !searching && (
             <p className="px-2 py-6 text-center text-second">No matches for "{query}"</p>
           )}
         </div>
@@ -168,11 +168,11 @@ function Option({ entry, index, selected, onPoint, onChoose }: OptionProps) {
   );
 }
 
-function SearchFailure({ some }: { some: boolean }) {
+function SearchFailure({ hasEntries }: { hasEntries: boolean }) {
   return (
     <p role="alert" className="px-2 py-3 text-danger">
-      Couldn't search all your records{some && ", so some matches may be missing"}. Type it again to
-      retry.
+      Couldn't search all your records{hasEntries && ", so some matches may be missing"}. Type it
+      again to retry.
     </p>
   );
 }

@@ -1,4 +1,4 @@
-/** What the search offers besides records. */
+/** The commands of the command palette: opening a page, creating a record, and others. */
 
 import { FileText, Receipt, Settings, SunMoon, Upload } from "lucide-react";
 import type { CreateKind } from "../../stores/create.ts";
@@ -14,8 +14,7 @@ export interface Command {
   label: string;
   hint?: string;
   icon: IconType;
-  /** What choosing it does, besides closing the palette. */
-  does: { open: string } | { create: CreateKind } | { toggle: "theme" };
+  action: { open: string } | { create: CreateKind } | { toggle: "theme" };
 }
 
 const JUMPS = PAGES.flatMap(({ routes: [open], title = "", sidebar, jump }): Command[] =>
@@ -28,13 +27,13 @@ const JUMPS = PAGES.flatMap(({ routes: [open], title = "", sidebar, jump }): Com
           label: title,
           icon: sidebar.icon,
           ...jump,
-          does: { open },
+          action: { open },
         },
       ]
     : [],
 );
 
-const action = (id: string, command: Omit<Command, "section" | "kind" | "id">): Command => ({
+const toAction = (id: string, command: Omit<Command, "section" | "kind" | "id">): Command => ({
   section: "Actions",
   kind: "action",
   id,
@@ -44,20 +43,24 @@ const action = (id: string, command: Omit<Command, "section" | "kind" | "id">): 
 export const COMMANDS: readonly Command[] = [
   ...JUMPS,
   ...RECORD_KINDS.flatMap(({ kind, create }) =>
-    create ? [action(`new-${kind}`, { ...create, does: { create: kind } })] : [],
+    create ? [toAction(`new-${kind}`, { ...create, action: { create: kind } })] : [],
   ),
-  action("new-invoice", {
+  toAction("new-invoice", {
     label: "New invoice…",
     icon: Receipt,
-    does: { open: "/invoices/new" },
+    action: { open: "/invoices/new" },
   }),
-  action("new-quote", { label: "New quote…", icon: FileText, does: { open: "/quotes/new" } }),
-  action("import", { label: "Import CSV…", icon: Upload, does: { open: "/contacts?import=1" } }),
-  action("settings", { label: "Settings", icon: Settings, does: { open: "/settings" } }),
-  action("theme", {
+  toAction("new-quote", { label: "New quote…", icon: FileText, action: { open: "/quotes/new" } }),
+  toAction("import", {
+    label: "Import CSV…",
+    icon: Upload,
+    action: { open: "/contacts?import=1" },
+  }),
+  toAction("settings", { label: "Settings", icon: Settings, action: { open: "/settings" } }),
+  toAction("theme", {
     label: "Toggle theme",
     icon: SunMoon,
     hint: shortcut("\\"),
-    does: { toggle: "theme" },
+    action: { toggle: "theme" },
   }),
 ];

@@ -1,46 +1,46 @@
-/** The list under the palette's field, from what is typed and what was found. */
+/** Builds the list of the command palette: matching commands, records and settings. */
 import { foldText } from "../../../domain/text.ts";
 import { useAppStore } from "../../stores/app.ts";
 import { visibleSettingsGroups } from "../../stores/settings-sections.ts";
 import type { IconType } from "../../ui/icon.tsx";
 import type { RecordKind } from "../record-kinds.ts";
 import { COMMANDS, type Command } from "./commands.ts";
-import { type Answer, isWanted } from "./search.ts";
+import { matchesQuery, type SearchResult } from "./search.ts";
 
 export interface PaletteEntry {
   section: string;
   kind: Command["kind"] | RecordKind["kind"];
   id: string;
   label: string;
-  /** At the right end: a fact about the record, or the command's key. */
+  /** Shown at the right: a detail of the record, or the shortcut of the command. */
   note?: string;
   icon: IconType;
-  does: Command["does"];
+  action: Command["action"];
 }
 
-export function paletteEntries(query: string, { records }: Answer): PaletteEntry[] {
-  const wanted = foldText(query);
+export function paletteEntries(query: string, { records }: SearchResult): PaletteEntry[] {
+  const text = foldText(query);
   return [
-    ...COMMANDS.filter(({ label }) => foldText(label).includes(wanted)).map(
+    ...COMMANDS.filter(({ label }) => foldText(label).includes(text)).map(
       ({ hint, ...command }) => ({ ...command, note: hint }),
     ),
     ...records
-      .filter(({ of, found }) => isWanted(of, found, query))
-      .map(({ of: { section, kind, icon, page }, found: { id, name, note } }) => ({
+      .filter(({ kind, hit }) => matchesQuery(kind, hit, query))
+      .map(({ kind: { section, kind, icon, page }, hit: { id, name, note } }) => ({
         section,
         kind,
         id,
         label: name,
         note: note || undefined,
         icon,
-        does: { open: page.replace(":id", id) },
+        action: { open: page.replace(":id", id) },
       })),
-    ...(wanted.length < SETTINGS_FROM ? [] : settingsFor(query)),
+    ...(text.length < MIN_QUERY_LENGTH ? [] : settingsFor(query)),
   ];
 }
 
-/** Letters. Fewer stand in nearly every setting. */
-const SETTINGS_FROM = 3;
+/** A shorter query would match nearly every setting. */
+const MIN_QUERY_LENGTH = 3;
 
 const settingsFor = (query: string): PaletteEntry[] =>
   visibleSettingsGroups(useAppStore.getState().isAdmin, query)
@@ -51,5 +51,5 @@ const settingsFor = (query: string): PaletteEntry[] =>
       id: `settings/${id}`,
       label,
       icon,
-      does: { open: `/settings/${id}` },
+      action: { open: `/settings/${id}` },
     }));

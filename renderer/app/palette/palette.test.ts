@@ -1,6 +1,6 @@
 import { beforeEach, expect, test, vi } from "vitest";
 import { paletteEntries } from "./entries.ts";
-import { NOTHING_FOUND, searchRecords } from "./search.ts";
+import { EMPTY_RESULT, searchRecords } from "./search.ts";
 
 const amara = { id: "1", first_name: "Amara", last_name: "Osei", company_name: "Fernhill Café" };
 const belanger = { id: "2", first_name: "Hugo", last_name: "Bélanger" };
@@ -27,39 +27,39 @@ beforeEach(() => {
   vi.stubGlobal("window", { api });
 });
 
-const found = async (query: string) =>
-  paletteEntries(query, await searchRecords(query)).map(({ label, does }) => [label, does]);
+const search = async (query: string) =>
+  paletteEntries(query, await searchRecords(query)).map(({ label, action }) => [label, action]);
 
-test("records are found whatever the case and accents, and lead to their pages", async () => {
-  expect(await found("BEL")).toEqual([
+test("the search ignores case and accents, and opens the page of a record", async () => {
+  expect(await search("BEL")).toEqual([
     ["Hugo Bélanger", { open: "/contacts/2" }],
     ["Bell & Sons", { open: "/companies/c" }],
   ]);
 });
 
-test("people are found by their number as it is written, and deals open", async () => {
-  expect(await found("07700 900 307")).toContainEqual(["Noor", { open: "/contacts/3" }]);
-  expect(await found("units")).toContainEqual([railings.title, { open: "/deals/d" }]);
+test("the search finds people by phone number in any format, and deals by title", async () => {
+  expect(await search("07700 900 307")).toContainEqual(["Noor", { open: "/contacts/3" }]);
+  expect(await search("units")).toContainEqual([railings.title, { open: "/deals/d" }]);
 });
 
-test("commands stand above the records, and settings show once enough is typed to mean one", async () => {
-  const labels = (await found("")).map(([label]) => label);
+test("commands come before records, and settings appear from three letters on", async () => {
+  const labels = (await search("")).map(([label]) => label);
   expect(labels[0]).toBe("Dashboard");
   expect(labels.slice(-3)).toEqual(["Amara Osei", "Hugo Bélanger", railings.title]);
   const labelsFor = (query: string) =>
-    paletteEntries(query, NOTHING_FOUND).map(({ label }) => label);
+    paletteEntries(query, EMPTY_RESULT).map(({ label }) => label);
   expect(labelsFor("THEME")).toEqual(["Toggle theme", "Appearance"]);
   expect(labelsFor("th")).toEqual(["Toggle theme"]);
 });
 
-test("a failed side search leaves the rest, and says so", async () => {
+test("if companies can't be searched, the other records are shown, and the result is incomplete", async () => {
   expect((await searchRecords("units")).incomplete).toBe(false);
   api.companies.search.mockRejectedValue(new Error("No connection."));
   const { records, incomplete } = await searchRecords("units");
-  expect([records.map(({ found }) => found.id), incomplete]).toEqual([["d"], true]);
+  expect([records.map(({ hit: found }) => found.id), incomplete]).toEqual([["d"], true]);
 });
 
-test("without contacts or deals nothing counts as searched", async () => {
+test("if contacts or deals can't be searched, the whole search fails", async () => {
   api.deals.list.mockRejectedValue(new Error("No connection."));
   expect(await searchRecords("bel")).toEqual({ records: [], incomplete: true });
 });

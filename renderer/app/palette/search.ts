@@ -1,38 +1,41 @@
-/** Finds the records that the search offers for what is typed. */
+/** Searches all kinds of records for the command palette. */
 import { foldText, wordsOf } from "../../../domain/text.ts";
-import { type Found, RECORD_KINDS, type RecordKind } from "../record-kinds.ts";
+import { RECORD_KINDS, type RecordKind, type SearchHit } from "../record-kinds.ts";
 
-export interface Answer {
-  records: { of: RecordKind; found: Found }[];
-  /** Not every kind of record could be searched. */
+export interface SearchResult {
+  records: { kind: RecordKind; hit: SearchHit }[];
+  /** True if some kinds of records could not be searched. */
   incomplete: boolean;
 }
 
-export const NOTHING_FOUND: Answer = { records: [], incomplete: false };
+export const EMPTY_RESULT: SearchResult = { records: [], incomplete: false };
 
-/** Takes the query as typed. */
-export async function searchRecords(query: string): Promise<Answer> {
-  const wanted = query.trim() && query;
-  const replies = await Promise.allSettled(RECORD_KINDS.map(({ find }) => find(wanted)));
+export async function searchRecords(typed: string): Promise<SearchResult> {
+  const query = typed.trim() && typed;
+  const replies = await Promise.allSettled(RECORD_KINDS.map(({ find }) => find(query)));
   const failed = RECORD_KINDS.filter((_, index) => replies[index]?.status === "rejected");
-  if (failed.some(({ needed }) => needed)) return { records: [], incomplete: true };
+  if (failed.some(({ required }) => required)) return { records: [], incomplete: true };
   return {
-    records: RECORD_KINDS.flatMap((of, index) => {
+    records: RECORD_KINDS.flatMap((kind, index) => {
       const reply = replies[index];
-      const all = reply?.status === "fulfilled" ? reply.value : [];
-      const shown = all.filter((found) => isWanted(of, found, wanted));
-      return shown.slice(0, of.limit).map((found) => ({ of, found }));
+      const hits = reply?.status === "fulfilled" ? reply.value : [];
+      const matching = hits.filter((hit) => matchesQuery(kind, hit, query));
+      return matching.slice(0, kind.limit).map((hit) => ({ kind, hit }));
     }),
     incomplete: failed.length > 0,
   };
 }
 
-/** Asked again at every key, so that the records of the last answer don't wait for the next. */
-export function isWanted({ byWords }: RecordKind, { name, also }: Found, query: string): boolean {
-  const text = foldText(name, also);
-  const isThere = (word: string) => {
+/** Also filters the last result while the user types on, until the next result arrives. */
+export function matchesQuery(
+  { matchesAllWords }: RecordKind,
+  { name, searchText }: SearchHit,
+  query: string,
+): boolean {
+  const text = foldText(name, searchText);
+  const hasWord = (word: string) => {
     const digits = /[a-z]/.test(word) ? "" : word.replace(/\D|^0+/g, "");
     return text.includes(word) || (digits !== "" && text.includes(digits));
   };
-  return !byWords || wordsOf(query).every((word) => isThere(foldText(word)));
+  return !matchesAllWords || wordsOf(query).every((word) => hasWord(foldText(word)));
 }

@@ -1,10 +1,10 @@
 import { useEffect, useRef, useState } from "react";
-import { type Answer, NOTHING_FOUND, searchRecords } from "./search.ts";
+import { EMPTY_RESULT, type SearchResult, searchRecords } from "./search.ts";
 
-/** Searches once typing pauses; the answer of an older search never replaces a newer one's. */
-export function useRecordSearch(query: string): { answer: Answer; searching: boolean } {
-  const [last, setLast] = useState<{ answer: Answer; query: string | null }>({
-    answer: NOTHING_FOUND,
+/** Searches when the user pauses typing. Ignores late replies to older queries. */
+export function useRecordSearch(query: string): { result: SearchResult; searching: boolean } {
+  const [last, setLast] = useState<{ result: SearchResult; query: string | null }>({
+    result: EMPTY_RESULT,
     query: null,
   });
   const opened = useRef(false);
@@ -12,8 +12,8 @@ export function useRecordSearch(query: string): { answer: Answer; searching: boo
   useEffect(() => {
     let latest = true;
     const search = async () => {
-      const answer = await searchRecords(query);
-      if (latest) setLast({ answer, query });
+      const result = await searchRecords(query);
+      if (latest) setLast({ result, query });
     };
     const pause = setTimeout(search, opened.current ? 150 : 0);
     opened.current = true;
@@ -23,5 +23,5 @@ export function useRecordSearch(query: string): { answer: Answer; searching: boo
     };
   }, [query]);
 
-  return { answer: last.answer, searching: last.query !== query };
+  return { result: last.result, searching: last.query !== query };
 }

@@ -1,4 +1,4 @@
-/** The example shop's invoices, and how it bills. */
+/** The invoices, quotes, reports and billing settings of the example shop. */
 import type { Invoice, InvoicesReply } from "../../../domain/api/billing/invoices.ts";
 import type { Quote, QuotesReply } from "../../../domain/api/billing/quotes.ts";
 import type { BillingReport, BillingReportKind } from "../../../domain/api/billing/reports.ts";
@@ -107,7 +107,6 @@ export const settings: InvoiceSettingsReply = {
   currencies: [{ currency: "USD", rate: "0.73", is_manual: false }],
 };
 
-/** Open, and then accepted. */
 const quote = (number: string, { sent_at, ...invoice }: Invoice, isAccepted: boolean): Quote => ({
   ...invoice,
   id: number,
@@ -143,7 +142,7 @@ export const listedQuotes: QuotesReply = {
   status_totals: { all: 2, open: 1, accepted: 1, expired: 0, draft: 0 },
 };
 
-const owed = invoices.map((one) => ({ ...one, isLate: one.due_date < day(0) }));
+const owed = invoices.map((invoice) => ({ ...invoice, isLate: invoice.due_date < day(0) }));
 const sumOf = (late: boolean) =>
   owed.reduce((sum, { isLate, balance }) => sum + (isLate === late ? balance.minor : 0), 0);
 

@@ -1,4 +1,4 @@
-/** What surrounds the records of the example shop: messages, files, figures and its first steps. */
+/** The user, files, activity, dashboard figures and setup steps of the example shop. */
 
 import type { AuthUser } from "../../../bridge/contract/identity.ts";
 import type { ActivityEntry } from "../../../bridge/contract/tags.ts";
@@ -61,7 +61,7 @@ export const recoveryCodes = Array.from({ length: 10 }, (_, n) => `HV${n}K-7Q${n
 
 const nameOf = (n: number) => `${contacts[n]?.first_name} ${contacts[n]?.last_name}`;
 
-const HAPPENED: [entity: string, action: string, details: (n: number) => object][] = [
+const ACTIVITIES: [entity: string, action: string, details: (n: number) => object][] = [
   ["contact", "created", (n) => ({ name: nameOf(n) })],
   ["deal", "won", () => ({ title: "Staircase — Anders", value_cents: 1_240_000 })],
   ["sms", "received", (n) => ({ contact_name: nameOf(n) })],
@@ -70,7 +70,7 @@ const HAPPENED: [entity: string, action: string, details: (n: number) => object]
   ["call", "received", (n) => ({ from: nameOf(n), duration: 214 })],
 ];
 
-export const activity: ActivityEntry[] = HAPPENED.map(([entity_type, action, details], n) => ({
+export const activity: ActivityEntry[] = ACTIVITIES.map(([entity_type, action, details], n) => ({
   id: `a${n}`,
   user_id: user.id,
   entity_type,
@@ -136,7 +136,7 @@ function series(seed: number): DaySeries {
   return { series_30d, delta_7d: series_30d.slice(-7).reduce((sum, count) => sum + count, 0) };
 }
 
-const centsOf = (some: typeof deals) => some.reduce((sum, { value_cents }) => sum + value_cents, 0);
+const centsOf = (rows: typeof deals) => rows.reduce((sum, { value_cents }) => sum + value_cents, 0);
 const won = deals.filter((deal) => deal.is_won);
 
 const waitingTexts: WaitingReply[] = texts
@@ -164,8 +164,8 @@ export const figures: DashboardFigures = {
   open_stages: stages
     .filter((stage) => !stage.is_won && !stage.is_lost)
     .map(({ id, name, color }) => {
-      const own = deals.filter((deal) => deal.stage_id === id);
-      return { id, name, pipeline: "Sales", color, count: own.length, value_cents: centsOf(own) };
+      const rows = deals.filter((deal) => deal.stage_id === id);
+      return { id, name, pipeline: "Sales", color, count: rows.length, value_cents: centsOf(rows) };
     }),
   open_count: deals.filter((deal) => !deal.is_won && !deal.is_lost).length,
   quiet_count: 0,

@@ -1,4 +1,4 @@
-/** The example shop's week: its tasks and appointments around the present day, and a series. */
+/** The tasks and appointments of the example shop in the days around today, and a repeating task. */
 import type { TaskListOptions } from "../../../bridge/contract/tasks.ts";
 import type {
   CalendarConnectionReply,
@@ -10,8 +10,8 @@ import { blank } from "../../../domain/fields/table.ts";
 import { TASK_FIELDS } from "../../../domain/fields/tasks.ts";
 import { fromNow } from "./records.ts";
 
-/** A day counted from today, at an hour such as 9.5; without one the day alone. */
-function at(day: number, hour = 0): string {
+/** `day` counts from today. `hour` may be 9.5 for half past nine; without it, the day has no time. */
+function dayTime(day: number, hour = 0): string {
   const date = new Date();
   date.setDate(date.getDate() + day);
   date.setHours(Math.floor(hour), (hour % 1) * 60, 0, 0);
@@ -73,14 +73,14 @@ export const tasks: Task[] = ENTRIES.map(([day, title, hour, end, more], n) => (
   id: `tk${n}`,
   kind: "task",
   title,
-  due_at: at(day, hour),
-  end_at: end === undefined ? null : at(day, end),
+  due_at: dayTime(day, hour),
+  end_at: end === undefined ? null : dayTime(day, end),
   is_done: 0,
   is_priority: 0,
   contact_name: null,
   deal_title: null,
   created_at: fromNow(0),
-  completed_at: more?.is_done ? at(day, hour) : null,
+  completed_at: more?.is_done ? dayTime(day, hour) : null,
   ...more,
 }));
 
@@ -102,11 +102,11 @@ export const countTasks = () => ({
 });
 
 export const countOverdue = () =>
-  tasks.filter(({ is_done, due_at }) => !is_done && due_at && due_at < at(0, 0)).length;
+  tasks.filter(({ is_done, due_at }) => !is_done && due_at && due_at < dayTime(0, 0)).length;
 
-/** The kiln is looked after every second morning. */
+/** Returns the dates of the repeating task: every second morning. */
 export function projectOccurrences({ from, to }: { from: string; to: string }) {
-  const dates = Array.from({ length: 30 }, (_, n) => at(2 * n - 4, 7.5));
+  const dates = Array.from({ length: 30 }, (_, n) => dayTime(2 * n - 4, 7.5));
   return dates
     .filter((due) => due >= from && due <= to)
     .map(
@@ -135,7 +135,7 @@ export const googleEvents: GoogleCalendarEvent[] = [
 ].map(([summary, day]) => ({
   id: `${summary}`,
   summary: `${summary}`,
-  start: at(Number(day)),
+  start: dayTime(Number(day)),
   html_link: null,
   is_halvery: false,
 }));

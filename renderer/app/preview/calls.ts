@@ -1,4 +1,4 @@
-/** The example shop's calls, and those that its receptionist took. */
+/** The calls of the example shop, and those that the receptionist has answered. */
 
 import type {
   AiCall,
@@ -23,16 +23,16 @@ import { numbers } from "./texts.ts";
 
 const SHOP = numbers[0]?.phone_number ?? null;
 
-type Happened = [
+type CallRow = [
   contact: number,
   direction: CallRecord["direction"],
   status: CallStatus,
   seconds: number,
   minutesAgo: number,
-  said?: string,
+  voicemailText?: string,
 ];
 
-const HAPPENED: Happened[] = [
+const CALL_ROWS: CallRow[] = [
   [3, "inbound", "missed", 0, 8],
   [5, "inbound", "voicemail", 48, 35, "Hi, the new oven is in. Could you call me before two?"],
   [2, "outbound", "completed", 207, 130],
@@ -42,8 +42,8 @@ const HAPPENED: Happened[] = [
   [4, "inbound", "completed", 368, 4_400],
 ];
 
-export const calls: CallRecord[] = HAPPENED.map(
-  ([contact, direction, status, duration_seconds, minutesAgo, said], n) => {
+export const calls: CallRecord[] = CALL_ROWS.map(
+  ([contact, direction, status, duration_seconds, minutesAgo, voicemailText], n) => {
     const { id, first_name, last_name, phone } = contacts[contact] ?? {};
     const started_at = fromNow(-minutesAgo * MINUTE_MS);
     const [from_number, to_number] =
@@ -61,8 +61,8 @@ export const calls: CallRecord[] = HAPPENED.map(
       duration_seconds,
       recording_url: null,
       voicemail_read_at: n === 1 ? null : started_at,
-      transcription_status: said ? "completed" : null,
-      transcription_text: said ?? null,
+      transcription_status: voicemailText ? "completed" : null,
+      transcription_text: voicemailText ?? null,
       answered_by: status === "completed" ? "user" : null,
       call_sid: null,
       created_at: started_at,
@@ -89,7 +89,7 @@ export function callsPage({ missed, voicemail, search = "" }: CallsQuery = {}): 
   };
 }
 
-type Taken = [
+type AiCallRow = [
   contact: number,
   outcome: CallOutcome,
   seconds: number,
@@ -97,34 +97,36 @@ type Taken = [
   sum: string,
 ];
 
-const TAKEN: Taken[] = [
+const AI_CALL_ROWS: AiCallRow[] = [
   [6, "booked", 161, 1, "Wants a window seat with drawers. Booked a site visit for Thursday."],
   [8, "message_taken", 66, 3, "Asked whether you mend sash windows. Would like a call back."],
   [10, "resolved", 58, 26, "Asked for the workshop’s address for a delivery."],
 ];
 
-export const aiCalls: AiCall[] = TAKEN.map(([contact, outcome, seconds, hoursAgo, sum], n) => {
-  const { id, first_name, last_name, phone } = contacts[contact] ?? {};
-  const began = -hoursAgo * 60 * MINUTE_MS;
-  return {
-    id: `ai${n}`,
-    call_sid: `ai${n}`,
-    direction: "inbound",
-    contact_id: id ?? null,
-    contact_name: `${first_name} ${last_name ?? ""}`.trim(),
-    to_e164: phone ?? null,
-    started_at: fromNow(began),
-    ended_at: fromNow(began + seconds * 1_000),
-    duration_sec: seconds,
-    retail_cents: Math.round(seconds / 5),
-    terminal_status: "completed",
-    summary_outcome: outcome,
-    summary_text: sum,
-    summary_next_steps: null,
-    playbook_key: "reception",
-    has_recording: false,
-  };
-});
+export const aiCalls: AiCall[] = AI_CALL_ROWS.map(
+  ([contact, outcome, seconds, hoursAgo, sum], n) => {
+    const { id, first_name, last_name, phone } = contacts[contact] ?? {};
+    const began = -hoursAgo * 60 * MINUTE_MS;
+    return {
+      id: `ai${n}`,
+      call_sid: `ai${n}`,
+      direction: "inbound",
+      contact_id: id ?? null,
+      contact_name: `${first_name} ${last_name ?? ""}`.trim(),
+      to_e164: phone ?? null,
+      started_at: fromNow(began),
+      ended_at: fromNow(began + seconds * 1_000),
+      duration_sec: seconds,
+      retail_cents: Math.round(seconds / 5),
+      terminal_status: "completed",
+      summary_outcome: outcome,
+      summary_text: sum,
+      summary_next_steps: null,
+      playbook_key: "reception",
+      has_recording: false,
+    };
+  },
+);
 
 export const transcript: TranscriptTurn[] = [
   { role: "agent", text: "Northfield Joinery, this is Ilvy. How can I help?" },

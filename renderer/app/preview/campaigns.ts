@@ -1,4 +1,4 @@
-/** What the example shop sends to many. */
+/** The campaigns, newsletters and lead forms of the example shop. */
 import type {
   Campaign,
   CampaignQuery,
@@ -8,7 +8,7 @@ import type {
 import type { FormTemplate, LeadFormRow } from "../../../domain/api/campaigns/forms.ts";
 import { contacts, daysFromNow, statuses } from "./records.ts";
 
-const NOBODY: CampaignTotals = {
+const NO_TOTALS: CampaignTotals = {
   recipients: 0,
   sent: 0,
   delivered: 0,
@@ -33,13 +33,13 @@ const campaign = (name: string, fields: Partial<Campaign>): Campaign => ({
   scheduled_at: null,
   send_started_at: null,
   updated_at: daysFromNow(-1),
-  totals: NOBODY,
+  totals: NO_TOTALS,
   problem: null,
   goes_on_at: null,
   ...fields,
 });
 
-const workshopLetter = {
+const workshopNews = {
   subject: "The best seat in the house",
   blocks: [
     { type: "header" as const, props: { html: "The best seat in the house", level: 1 } },
@@ -67,34 +67,34 @@ const campaigns = [
       },
     ],
   }),
-  campaign("Workshop letter", { content: workshopLetter }),
+  campaign("Workshop letter", { content: workshopNews }),
   campaign("Free spot this week", {
     channel: "sms",
     status: "sent",
     content: { body: "Hi {{contact.first_name}}, we have a free spot on Thursday." },
     send_started_at: daysFromNow(-9),
     updated_at: daysFromNow(-9),
-    totals: { ...NOBODY, recipients: 41, sent: 1, delivered: 40 },
+    totals: { ...NO_TOTALS, recipients: 41, sent: 1, delivered: 40 },
   }),
   campaign("Workshop news — April", {
     status: "sent",
-    content: { ...workshopLetter, kind: "newsletter" },
+    content: { ...workshopNews, kind: "newsletter" },
     send_started_at: daysFromNow(-30),
     updated_at: daysFromNow(-30),
-    totals: { ...NOBODY, recipients: 58, delivered: 58, opened_unique: 31, clicked_unique: 9 },
+    totals: { ...NO_TOTALS, recipients: 58, delivered: 58, opened_unique: 31, clicked_unique: 9 },
   }),
 ];
 
 export function listCampaigns({ kind, channel, status, q = "" }: CampaignQuery = {}) {
   const found = campaigns.filter(
-    (one) =>
-      (!kind || (one.content.kind ?? "campaign") === kind) &&
-      (!channel || one.channel === channel) &&
-      one.name.toLowerCase().includes(q.toLowerCase()),
+    ({ name, content, ...campaign }) =>
+      (!kind || (content.kind ?? "campaign") === kind) &&
+      (!channel || campaign.channel === channel) &&
+      name.toLowerCase().includes(q.toLowerCase()),
   );
-  const byStatus = Object.entries(Object.groupBy(found, (one) => one.status));
+  const byStatus = Object.entries(Object.groupBy(found, (campaign) => campaign.status));
   return {
-    campaigns: found.filter((one) => !status || one.status === status),
+    campaigns: found.filter((campaign) => !status || campaign.status === status),
     status_counts: Object.fromEntries(byStatus.map(([status, { length }]) => [status, length])),
     has_more: false,
     next_offset: null,
@@ -102,7 +102,7 @@ export function listCampaigns({ kind, channel, status, q = "" }: CampaignQuery =
 }
 
 export function getCampaign(id: string) {
-  const found = campaigns.find((one) => one.id === id);
+  const found = campaigns.find((campaign) => campaign.id === id);
   if (!found) throw new Error("This campaign is no longer there.");
   return { campaign: found };
 }

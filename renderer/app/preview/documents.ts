@@ -1,4 +1,4 @@
-/** What the example shop has sent for signing. */
+/** The documents that the example shop has sent for signing. */
 import type { SigningRequest, SigningTemplate } from "../../../domain/api/documents.ts";
 import { daysFromNow } from "./records.ts";
 

@@ -1,4 +1,4 @@
-/** The example shop's mail: two mailboxes with conversations in every state. */
+/** The emails of the example shop: two mailboxes, with conversations in all folders. */
 
 import type {
   EmailAccount,
@@ -44,7 +44,7 @@ export const mailboxes: EmailAccount[] = [
   mailbox("mb1", "sam@northfield.example.com"),
   mailbox("mb2", "office@northfield.example.com", { display_name: null, signature_html: null }),
 ];
-/** The same as the service tells them. */
+/** The mailboxes as the service returns them. */
 export const accounts: MailboxRecord[] = mailboxes.map(
   ({ email, microsoft, has_server_password, ...account }) => ({
     ...account,
@@ -62,11 +62,11 @@ export const aliases: SendAsRecord[] = [
   },
 ];
 
-interface Said {
+interface ExampleMessage {
   minutesAgo: number;
   text: string;
   html?: string;
-  /** The shop's own. */
+  /** True if the shop has written the message. */
   isOurs?: boolean;
   opened?: number;
 }
@@ -74,7 +74,7 @@ interface Said {
 interface Conversation {
   contact: number;
   subject: string;
-  said: Said[];
+  messages: ExampleMessage[];
   folder?: EmailFolder;
   account?: string;
   unread?: number;
@@ -92,7 +92,7 @@ const CONVERSATIONS: Conversation[] = [
     subject: "Worktop for the new counter",
     unread: 1,
     hasFile: true,
-    said: [
+    messages: [
       { minutesAgo: 3000, text: "Could you quote a solid oak worktop, 3.2 m by 60 cm?" },
       {
         minutesAgo: 2600,
@@ -107,12 +107,12 @@ const CONVERSATIONS: Conversation[] = [
     contact: 1,
     subject: "Drawings for Thursday",
     unread: 1,
-    said: [{ minutesAgo: 95, text: "Please find the drawings below.\n\nAnders" }],
+    messages: [{ minutesAgo: 95, text: "Please find the drawings below.\n\nAnders" }],
   },
   {
     contact: 4,
     subject: "Your quote for the reception desk",
-    said: [
+    messages: [
       { minutesAgo: 1500, text: "Hi Farah,\n\nhere is the quote.\n\nSam", isOurs: true, opened: 0 },
     ],
   },
@@ -120,7 +120,7 @@ const CONVERSATIONS: Conversation[] = [
     contact: 5,
     subject: "Opening hours over the holidays",
     account: "mb2",
-    said: [
+    messages: [
       { minutesAgo: 4400, text: "Are you open on the 28th?" },
       { minutesAgo: 4300, text: "We are, from nine to one.", isOurs: true },
     ],
@@ -129,25 +129,25 @@ const CONVERSATIONS: Conversation[] = [
     contact: 2,
     subject: "Tiles for the spring",
     folder: "archive",
-    said: [{ minutesAgo: 20_000, text: "The new range arrives in March." }],
+    messages: [{ minutesAgo: 20_000, text: "The new range arrives in March." }],
   },
   {
     contact: 3,
     subject: "Site visit next week",
     folder: "drafts",
-    said: [{ minutesAgo: 200, text: "Hi Callum,\n\nwould ", isOurs: true }],
+    messages: [{ minutesAgo: 200, text: "Hi Callum,\n\nwould ", isOurs: true }],
   },
   {
     contact: 6,
     subject: "Your shelves are ready",
     folder: "scheduled",
-    said: [{ minutesAgo: 30, text: "Hi Liam,\n\nyour shelves are ready.", isOurs: true }],
+    messages: [{ minutesAgo: 30, text: "Hi Liam,\n\nyour shelves are ready.", isOurs: true }],
   },
   {
     contact: 7,
     subject: "Invoice 1042",
     folder: "outbox-failed",
-    said: [
+    messages: [
       {
         minutesAgo: 60,
         text: "Hi Nadia,\n\nthe invoice is attached.\n\n— The mail server did not take it: 550 No such user",
@@ -157,19 +157,22 @@ const CONVERSATIONS: Conversation[] = [
   },
 ];
 
-function messagesIn(talk: Conversation, place: number): EmailMessage[] {
-  const { contact, subject, said, folder, account = "mb1", unread = 0, hasFile } = talk;
+function messagesIn(conversation: Conversation, thread: number): EmailMessage[] {
+  const { contact, subject, messages, folder, account = "mb1", unread = 0, hasFile } = conversation;
   const person = contacts[contact];
-  const their = { email: person?.email ?? "", name: `${person?.first_name} ${person?.last_name}` };
-  const own = { email: mailboxes.find(({ id }) => id === account)?.email ?? "", name: "Sam" };
-  return said.map(({ minutesAgo, text, isOurs = false, opened }, index) => {
+  const customer = {
+    email: person?.email ?? "",
+    name: `${person?.first_name} ${person?.last_name}`,
+  };
+  const shop = { email: mailboxes.find(({ id }) => id === account)?.email ?? "", name: "Sam" };
+  return messages.map(({ minutesAgo, text, isOurs = false, opened }, index) => {
     const at = fromNow(-minutesAgo * MINUTE_MS);
-    const [from, to] = isOurs ? [own, their] : [their, own];
+    const [from, to] = isOurs ? [shop, customer] : [customer, shop];
     return {
-      id: `e${place}-${index}`,
+      id: `e${thread}-${index}`,
       account_id: account,
-      message_id: `<${place}.${index}@example.com>`,
-      thread_id: `th${place}`,
+      message_id: `<${thread}.${index}@example.com>`,
+      thread_id: `th${thread}`,
       direction: isOurs ? "outbound" : "inbound",
       folder: folder ?? (isOurs ? "sent" : "inbox"),
       from_address: from.email,
@@ -186,7 +189,7 @@ function messagesIn(talk: Conversation, place: number): EmailMessage[] {
       imap_folder: null,
       contact_id: person?.id ?? null,
       has_attachments: hasFile && isOurs ? 1 : 0,
-      is_read: !isOurs && index >= said.length - unread ? 0 : 1,
+      is_read: !isOurs && index >= messages.length - unread ? 0 : 1,
       sent_at: at,
       received_at: at,
       scheduled_send_at: folder === "scheduled" ? daysFromNow(1) : null,
@@ -201,10 +204,10 @@ function messagesIn(talk: Conversation, place: number): EmailMessage[] {
   });
 }
 
-const talks = CONVERSATIONS.map(messagesIn);
-const all = talks.flat();
+const messagesByThread = CONVERSATIONS.map(messagesIn);
+const allMessages = messagesByThread.flat();
 
-export const threads: EmailThread[] = talks
+export const threads: EmailThread[] = messagesByThread
   .flatMap((messages): EmailThread[] => {
     const latest = messages.at(-1);
     if (!latest) return [];
@@ -234,22 +237,23 @@ export const threads: EmailThread[] = talks
   .sort((a, b) => (a.received_at < b.received_at ? 1 : -1));
 
 export function findThreads(search = "", account?: string): EmailThread[] {
-  const words = search.toLowerCase();
+  const query = search.toLowerCase();
   const isFound = (thread: EmailThread) =>
-    all.some(
+    allMessages.some(
       ({ thread_id, subject, body_text, from_name }) =>
         thread_id === thread.thread_id &&
-        `${subject} ${body_text} ${from_name}`.toLowerCase().includes(words),
+        `${subject} ${body_text} ${from_name}`.toLowerCase().includes(query),
     );
-  return threads.filter((one) => (!account || one.account_id === account) && isFound(one));
+  return threads.filter((thread) => (!account || thread.account_id === account) && isFound(thread));
 }
 
-export const messagesOf = (thread: string) => all.filter(({ thread_id }) => thread_id === thread);
+export const messagesOf = (thread: string) =>
+  allMessages.filter(({ thread_id }) => thread_id === thread);
 
 export function bodyOf(id: string): MessageBody {
-  const [, place, index] = /^e(\d+)-(\d+)$/.exec(id) ?? [];
-  const said = CONVERSATIONS[Number(place)]?.said[Number(index)];
-  return { body_text: said?.text ?? null, body_html: said?.html ?? null };
+  const [, thread, index] = /^e(\d+)-(\d+)$/.exec(id) ?? [];
+  const message = CONVERSATIONS[Number(thread)]?.messages[Number(index)];
+  return { body_text: message?.text ?? null, body_html: message?.html ?? null };
 }
 
 export const snippetsOf = (ids: string[]) => ({

@@ -1,22 +1,21 @@
 /**
- * The interface in an ordinary browser: a bridge of the same shape that answers with example data. What is written is
- * accepted and forgotten. Groups without a line here fail when they are called, as any call can.
+ * Shows the interface in an ordinary browser. It replaces the bridge by one that returns example data, and accepts
+ * changes without saving them. Calls to groups without an entry in `replies.ts` fail.
  */
 import { type Bridge, contract } from "../../../bridge/contract/index.ts";
 import { type Group, isOperation } from "../../../bridge/operation.ts";
-import { answers } from "./answers.ts";
+import { replies } from "./replies.ts";
 
 export function installPreviewApi(): void {
-  window.api ??= answering(contract, answers) as Bridge;
+  window.api ??= toBridge(contract, replies) as Bridge;
 }
 
-/** Operations without an answer of their own answer nothing, or an empty list. */
-function answering(tree: Group, known: object): object {
+/** An operation without a reply returns undefined, or an empty list if its name begins with "list". */
+function toBridge(tree: Group, group: object): object {
   const entries = Object.entries(tree).flatMap(([name, entry]): [string, unknown][] => {
-    const answer = (known as Record<string, unknown>)[name];
-    if (!isOperation(entry)) return answer ? [[name, answering(entry, answer)]] : [];
-    if (typeof answer === "function")
-      return [[name, async (...args: unknown[]) => answer(...args)]];
+    const reply = (group as Record<string, unknown>)[name];
+    if (!isOperation(entry)) return reply ? [[name, toBridge(entry, reply)]] : [];
+    if (typeof reply === "function") return [[name, async (...args: unknown[]) => reply(...args)]];
     return [[name, async () => (name.startsWith("list") ? [] : undefined)]];
   });
   return Object.fromEntries(entries);

@@ -2,14 +2,14 @@ import { expect, test, vi } from "vitest";
 import type { Bridge } from "../../../bridge/contract/index.ts";
 import { installPreviewApi } from "./index.ts";
 
-test("a bridge that is there already stays", () => {
+test("the preview doesn't replace a real bridge", () => {
   const api = {};
   vi.stubGlobal("window", { api });
   installPreviewApi();
   expect(window.api).toBe(api);
 });
 
-test("a plain browser gets example data, and a failure for what the preview lacks", async () => {
+test("an ordinary browser gets example data, and missing groups fail", async () => {
   vi.stubGlobal("window", {});
   installPreviewApi();
   const api = window.api as Bridge;
@@ -21,7 +21,7 @@ test("a plain browser gets example data, and a failure for what the preview lack
   expect(() => api.nav.layoutGet()).toThrow();
 });
 
-test("what is written is taken and forgotten", async () => {
+test("changes are accepted, but not saved", async () => {
   vi.stubGlobal("window", {});
   installPreviewApi();
   const api = window.api as Bridge;

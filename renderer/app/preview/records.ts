@@ -1,4 +1,4 @@
-/** A small joinery's contacts, companies and deals, made up anew each time the page loads. */
+/** The contacts, companies and deals of the example shop, a small joinery. */
 
 import type { Company } from "../../../bridge/contract/companies.ts";
 import type { Contact } from "../../../bridge/contract/contacts.ts";
@@ -21,8 +21,8 @@ const now = Date.now();
 export const fromNow = (ms: number): string => new Date(now + ms).toISOString();
 export const daysFromNow = (days: number): string => fromNow(days * DAY_MS);
 
-const first = (list: readonly string[], index: number): string => list[index % list.length] ?? "";
-const times = <T>(count: number, make: (n: number) => T): T[] =>
+const itemAt = (list: readonly string[], index: number): string => list[index % list.length] ?? "";
+const createMany = <T>(count: number, make: (n: number) => T): T[] =>
   Array.from({ length: count }, (_, n) => make(n));
 
 const stored = { user_id: "u1", created_at: fromNow(0), updated_at: fromNow(0), deleted_at: null };
@@ -55,7 +55,7 @@ export const tags: TagRecord[] = [
   is_pinned: 1,
   position: index + 1,
 }));
-const tagged = (...indexes: number[]) =>
+const tagsAt = (...indexes: number[]) =>
   indexes.flatMap((index) => tags[index] ?? []).map(({ id, name, color }) => ({ id, name, color }));
 
 const statusAt = (n: number) => [0, 1, 1, 2, 1][n % 5] as number;
@@ -70,10 +70,10 @@ export const statuses: ContactStatusRecord[] = [
   color,
   position,
   is_default: position === 0,
-  contact_count: times(64, statusAt).filter((place) => place === position).length,
+  contact_count: createMany(64, statusAt).filter((status) => status === position).length,
 }));
 
-export const contacts: Contact[] = times(64, (n) => {
+export const contacts: Contact[] = createMany(64, (n) => {
   const { firstName, lastName, company, city, phone } = sample(n);
   const round = Math.floor(n / 8);
   const firstWord = company.toLowerCase().split(/[^a-z]/)[0];
@@ -96,25 +96,25 @@ export const contacts: Contact[] = times(64, (n) => {
     created_at: daysFromNow(-n),
     deal_value_cents: n % 3 === 0 ? (n + 1) * 125_000 : 0,
     unsubscribed_channels: n % 11 === 0 ? ["sms"] : [],
-    tags: n % 4 === 0 ? tagged(n % 3) : n % 5 === 0 ? tagged(0, 2) : [],
+    tags: n % 4 === 0 ? tagsAt(n % 3) : n % 5 === 0 ? tagsAt(0, 2) : [],
     addresses_json: "[]",
     custom_field_values: JSON.stringify({ company_size: String((n % 7) * 5 + 2) }),
   };
 });
 
 export const duplicateGroups: DuplicateGroup[] = contacts.slice(0, 2).map(({ email }) => {
-  const alike = contacts.filter((one) => one.email === email);
-  return { on: "email", match: email ?? "", contacts: alike, size: alike.length };
+  const duplicates = contacts.filter((contact) => contact.email === email);
+  return { on: "email", match: email ?? "", contacts: duplicates, size: duplicates.length };
 });
 
-export const companies: Company[] = times(8, (i) => {
+export const companies: Company[] = createMany(8, (i) => {
   const { company, city } = sample(i);
   return {
     ...stored,
     ...blank(COMPANY_FIELDS),
     id: `co${i}`,
     name: company,
-    industry: first(["Construction", "Retail", "Hospitality", "Services"], i),
+    industry: itemAt(["Construction", "Retail", "Hospitality", "Services"], i),
     website: `https://${company.toLowerCase().replace(/[^a-z]+/g, "-")}.example.com`,
     city,
     contact_count: 3 + i,
@@ -151,13 +151,13 @@ export const stages: DealStageRecord[] = [
 
 const JOBS = ["Kitchen refit", "Staircase", "Reception desk", "Built-in wardrobe"];
 
-export const deals: Deal[] = times(14, (n) => {
+export const deals: Deal[] = createMany(14, (n) => {
   const { firstName, lastName, company } = sample(n);
   const stage = stages[n % 5] as DealStageRecord;
   return {
     ...blank(DEAL_FIELDS),
     id: `d${n}`,
-    title: `${first(JOBS, n)} — ${firstName}`,
+    title: `${itemAt(JOBS, n)} — ${firstName}`,
     value_cents: (n + 2) * 340_000,
     stage_id: stage.id,
     stage_name: stage.name,
@@ -173,7 +173,7 @@ export const deals: Deal[] = times(14, (n) => {
     company_name: company,
     close_date: n % 3 === 0 ? daysFromNow(n).slice(0, 10) : null,
     custom_field_values: "{}",
-    tags: n % 5 === 0 ? tagged(1) : [],
+    tags: n % 5 === 0 ? tagsAt(1) : [],
     created_at: daysFromNow(-3 * n),
     updated_at: daysFromNow(-n),
   };
@@ -192,14 +192,14 @@ export const customFields: CustomField[] = [
   },
 ];
 
-const carrying = (records: { tags?: { id: string }[] }[], tagId: string) =>
+const countWithTag = (records: { tags?: { id: string }[] }[], tagId: string) =>
   records.filter(({ tags = [] }) => tags.some(({ id }) => id === tagId)).length;
 
 export const countTags = () =>
   tags.map(({ id }) => ({
     id,
-    contact_count: carrying(contacts, id),
-    deal_count: carrying(deals, id),
+    contact_count: countWithTag(contacts, id),
+    deal_count: countWithTag(deals, id),
   }));
 
 export const savedViews: ListedView[] = [tags[1], tags[0]]
@@ -213,22 +213,22 @@ export const savedViews: ListedView[] = [tags[1], tags[0]]
     color,
     filter_json: JSON.stringify({ tagName: name }),
     position,
-    count: carrying(contacts, id),
+    count: countWithTag(contacts, id),
   }));
 
 export function audience(_channel: Channel, audience: Audience): string[] {
-  const holds = ({ id, tags }: Contact) => {
+  const isIncluded = ({ id, tags }: Contact) => {
     if (audience.kind === "preset") return audience.id === "all";
     if (audience.kind === "tags") return tags.some((tag) => audience.tagIds.includes(tag.id));
     return "contactIds" in audience && audience.contactIds.includes(id);
   };
-  return contacts.filter(holds).map(({ id }) => id);
+  return contacts.filter(isIncluded).map(({ id }) => id);
 }
 
-/** Some contacts, of which three went together. */
+/** Returns some deleted contacts. The first three were deleted at the same time. */
 export function listDeleted(kind: DeletedKind): DeletedRecordsReply {
-  const gone = kind === "contacts" ? contacts.slice(0, 6) : [];
-  const items = gone.map(({ id, first_name, last_name, email }, n) => ({
+  const deleted = kind === "contacts" ? contacts.slice(0, 6) : [];
+  const items = deleted.map(({ id, first_name, last_name, email }, n) => ({
     id,
     name: `${first_name} ${last_name}`,
     detail: email,

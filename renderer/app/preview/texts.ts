@@ -1,4 +1,4 @@
-/** The example shop's conversations by text, and its phone numbers. */
+/** The text messages and phone numbers of the example shop. */
 
 import type {
   ScheduledSms,
@@ -35,10 +35,10 @@ export const numbers: TwilioNumber[] = [
   number("n2", "+12895550101", "Outreach", 2),
 ];
 
-type Said = [minutesAgo: number, body: string, status?: TextStatus, error?: string];
+type TextRow = [minutesAgo: number, body: string, status?: TextStatus, error?: string];
 
-/** With a status it is the shop's own; without one the customer's. */
-const CONVERSATIONS: [contact: number, texts: Said[]][] = [
+/** Messages with a status are from the shop, the others from the customer. */
+const CONVERSATIONS: [contact: number, texts: TextRow[]][] = [
   [
     1,
     [
@@ -66,7 +66,11 @@ const CONVERSATIONS: [contact: number, texts: Said[]][] = [
   ],
 ];
 
-const textOf = (contact: number, index: number, [ago, body, status, error]: Said): SmsMessage => {
+const toMessage = (
+  contact: number,
+  index: number,
+  [ago, body, status, error]: TextRow,
+): SmsMessage => {
   const theirs = contacts[contact]?.phone ?? null;
   const at = fromNow(-ago * MINUTE_MS);
   return {
@@ -92,9 +96,9 @@ const textOf = (contact: number, index: number, [ago, body, status, error]: Said
 };
 
 /** Newest first. */
-const texts: SmsMessage[] = CONVERSATIONS.flatMap(([contact, said]) =>
-  said.map((one, index) => textOf(contact, index, one)),
-).sort((one, other) => other.sent_at.localeCompare(one.sent_at));
+const texts: SmsMessage[] = CONVERSATIONS.flatMap(([contact, rows]) =>
+  rows.map((row, index) => toMessage(contact, index, row)),
+).sort((a, b) => b.sent_at.localeCompare(a.sent_at));
 
 export const textsOf = (
   filter?: string | { threadKey?: string; contactId?: string },
@@ -102,8 +106,9 @@ export const textsOf = (
   const { threadKey, contactId } =
     typeof filter === "string" ? { threadKey: filter } : (filter ?? {});
   return texts.filter(
-    (one) =>
-      (!threadKey || one.thread_key === threadKey) && (!contactId || one.contact_id === contactId),
+    (text) =>
+      (!threadKey || text.thread_key === threadKey) &&
+      (!contactId || text.contact_id === contactId),
   );
 };
 
@@ -127,7 +132,7 @@ export const threads: SmsThread[] = CONVERSATIONS.flatMap(([n]) => {
     has_inbound: isAnswered ? (1 as const) : (0 as const),
     is_mass: 0 as const,
   };
-}).sort((one, other) => other.last_sent_at.localeCompare(one.last_sent_at));
+}).sort((a, b) => b.last_sent_at.localeCompare(a.last_sent_at));
 
 export const scheduled: ScheduledSms[] = [
   {

@@ -1,4 +1,4 @@
-/** The example shop's hours. Its timer runs, and can be stopped and started. */
+/** The tracked time of the example shop. The user can start and stop the timer. */
 
 import type {
   TimeEntry,
@@ -11,10 +11,10 @@ import { companies, deals, fromNow } from "./records.ts";
 
 const MINUTE_SECONDS = 60;
 const hoursAgo = (hours: number) => fromNow(-hours * HOUR_MS);
-const HOURLY = 8500;
+const HOURLY_CENTS = 8500;
 
 function entry(id: string, started_at: string, minutes: number, deal = deals[0]): TimeEntry {
-  const cents = Math.round((minutes / 60) * HOURLY);
+  const cents = Math.round((minutes / 60) * HOURLY_CENTS);
   return {
     id,
     started_at,
@@ -65,12 +65,12 @@ export const runningTime = () => ({ running });
 
 export function listTime({ contact_id, company_id, deal_id, from, to }: TimeEntryFilter = {}) {
   const found = [...(running ? [running] : []), ...entries].filter(
-    (one) =>
-      (!contact_id || one.contact_id === contact_id) &&
-      (!company_id || one.company_id === company_id) &&
-      (!deal_id || one.deal_id === deal_id) &&
-      (!from || one.started_at >= from) &&
-      (!to || one.started_at < to),
+    (entry) =>
+      (!contact_id || entry.contact_id === contact_id) &&
+      (!company_id || entry.company_id === company_id) &&
+      (!deal_id || entry.deal_id === deal_id) &&
+      (!from || entry.started_at >= from) &&
+      (!to || entry.started_at < to),
   );
   return { entries: found, total: found.length };
 }
@@ -91,20 +91,20 @@ export function startTime(fields: TimeEntryFields = {}) {
 }
 
 export function summarizeTime(period: TimeEntryFilter = {}): TimeSummary {
-  const found = listTime(period).entries.filter((one) => !one.running);
-  const worked = (some: TimeEntry[]) => {
-    const total_sec = some.reduce((sum, one) => sum + one.duration_sec, 0);
-    const amount = ((total_sec / 3600) * (HOURLY / 100)).toFixed(2);
-    const unbilled_amount = some.length > 0 ? [{ currency: "CAD", amount }] : [];
+  const found = listTime(period).entries.filter((entry) => !entry.running);
+  const sumUp = (rows: TimeEntry[]) => {
+    const total_sec = rows.reduce((sum, entry) => sum + entry.duration_sec, 0);
+    const amount = ((total_sec / 3600) * (HOURLY_CENTS / 100)).toFixed(2);
+    const unbilled_amount = rows.length > 0 ? [{ currency: "CAD", amount }] : [];
     return { total_sec, unbilled_sec: total_sec, unbilled_amount };
   };
-  const totals = worked(found);
+  const totals = sumUp(found);
   return {
     totals: { ...totals, billable_sec: totals.total_sec },
     customers: companies.flatMap(({ id, name }) => {
-      const own = found.filter((one) => one.company_id === id);
-      return own.length > 0
-        ? [{ key: id, name, company_id: id, contact_id: null, ...worked(own) }]
+      const rows = found.filter((entry) => entry.company_id === id);
+      return rows.length > 0
+        ? [{ key: id, name, company_id: id, contact_id: null, ...sumUp(rows) }]
         : [];
     }),
   };

@@ -1,4 +1,4 @@
-/** What the example shop has going by itself. */
+/** The workflows of the example shop. */
 import type { WorkflowRun, WorkflowSummary } from "../../../domain/api/workflows.ts";
 import { WORKFLOW_TEMPLATES } from "../../../domain/workflows/templates.ts";
 
@@ -64,7 +64,7 @@ export const workflows: WorkflowSummary[] = [
 ];
 
 export function getWorkflow(id: string): WorkflowSummary {
-  const found = workflows.find((one) => one.id === id);
+  const found = workflows.find((workflow) => workflow.id === id);
   if (!found) throw new Error("This workflow is no longer there.");
   return found;
 }

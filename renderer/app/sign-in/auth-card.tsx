@@ -1,7 +1,4 @@
-/**
- * The card of the screens before the app. It stands on the ground like a sheet on a shop counter, whose edge runs on
- * from the line above its foot.
- */
+/** The card that the screens for sign-in and sign-up share. It looks like a sheet of paper on a shop counter. */
 import type { ComponentProps, ReactNode } from "react";
 import { BrandMark } from "../../ui/brand-mark.tsx";
 import { FormField, FormNotice } from "../../ui/form.tsx";
@@ -11,15 +8,15 @@ interface AuthCardProps {
   title: string;
   sub?: ReactNode;
   children: ReactNode;
-  /** Small links, one below the other. */
+  /** Links, one below the other. */
   footer: ReactNode;
 }
 
 export function AuthCard({ title, sub, children, footer }: AuthCardProps) {
   return (
-    // The card's top has one place for all screens, a little above the middle, so that a message moves no field.
+    // The top of the card has the same position on all screens, so that a message doesn't move the fields.
     <main
-      ref={toTop}
+      ref={scrollToTop}
       className="grid min-h-dvh grid-cols-[1fr_min(400px,calc(100%-32px))_1fr] grid-rows-[max(8px,calc((100dvh-553px)*5/11))_auto_auto_minmax(8px,1fr)]"
     >
       <div
@@ -44,14 +41,13 @@ export function AuthCard({ title, sub, children, footer }: AuthCardProps) {
   );
 }
 
-/** In a low window the screen before may have been scrolled. */
-const toTop = () => scrollTo(0, 0);
+/** In a low window, the previous screen may have been scrolled. */
+const scrollToTop = () => scrollTo(0, 0);
 
 interface AuthFieldProps extends ComponentProps<"input"> {
   label: string;
-  /** A muted word beside the label. */
+  /** Shown beside the label. */
   hint?: string;
-  /** What is wrong with what it holds. */
   error?: string;
 }
 
@@ -70,7 +66,7 @@ export function AuthField({ label, hint, error, ...input }: AuthFieldProps) {
   );
 }
 
-/** What went wrong and, under a thin rule, what helps. */
+/** Shows an error, and below it a way to solve it. */
 export function AuthErrorBox({ children, help }: { children: ReactNode; help?: ReactNode }) {
   return (
     <FormNotice tone="danger">
@@ -80,7 +76,7 @@ export function AuthErrorBox({ children, help }: { children: ReactNode; help?: R
   );
 }
 
-/** A button among words. */
+/** A button that looks like a link. */
 export function TextLink({ className = "", ...button }: ComponentProps<"button">) {
   return (
     <button

@@ -1,4 +1,4 @@
-/** Sign-in with Google: it happens in the browser, while this waits for it and can call it off. */
+/** Signs in with Google. The user does this in the browser, while this button waits and can cancel it. */
 import { useEffect, useRef, useState } from "react";
 import type { AuthUser } from "../../../bridge/contract/identity.ts";
 import { bridge } from "../../api/forward.ts";
@@ -10,7 +10,7 @@ import { FormNotice } from "../../ui/form.tsx";
 import { TextLink } from "./auth-card.tsx";
 import { GoogleMark } from "./google-mark.tsx";
 
-/** What the sign-in screen can go on with: by password and code, or once the address is confirmed. */
+/** After these refusals, the user continues on the sign-in screen, with a code or by confirming the address. */
 const GOOGLE_REFUSAL_CODES = ["GOOGLE_NEEDS_CODE", "GOOGLE_UNCONFIRMED"];
 
 interface GoogleSignInButtonProps {
@@ -22,29 +22,29 @@ interface GoogleSignInButtonProps {
 export function GoogleSignInButton(props: GoogleSignInButtonProps) {
   const { label = "Continue with Google", onSignedIn, onRefused } = props;
   const [waiting, setWaiting] = useState(false);
-  const [whose, setWhose] = useState<string | null>(null);
+  const [emailToConfirm, setEmailToConfirm] = useState<string | null>(null);
   const [notice, setNotice] = useState<{ tone: "danger" | "neutral"; text: string } | null>(null);
-  const pressed = useRef(false);
-  const isGone = useLeaving(cancel);
+  const wasPressed = useRef(false);
+  const isUnmounted = useUnmount(cancel);
   const hasGoogle = useRootStore((state) => state.hasGoogle);
 
-  async function signIn(agreed?: string) {
-    pressed.current = true;
+  async function signIn(confirmedEmail?: string) {
+    wasPressed.current = true;
     setNotice(null);
-    setWhose(null);
+    setEmailToConfirm(null);
     setWaiting(true);
-    const reply = await bridge.auth.googleSignIn(agreed).catch((failure: unknown) => ({
+    const reply = await bridge.auth.googleSignIn(confirmedEmail).catch((failure: unknown) => ({
       ok: false as const,
       code: "",
       message: cleanErrorMessage(failure, "Google sign-in failed."),
       email: null,
     }));
-    if (isGone()) return;
+    if (isUnmounted()) return;
     setWaiting(false);
     if (reply.ok) return onSignedIn(reply.user, reply.created);
     const { code, email = null, message } = reply;
     if (code === "GOOGLE_ABORTED") return;
-    if (code === "GOOGLE_WHOSE") return setWhose(email);
+    if (code === "GOOGLE_WHOSE") return setEmailToConfirm(email);
     if (GOOGLE_REFUSAL_CODES.includes(code)) return onRefused({ code, email, message });
     const tone = code === "GOOGLE_PENDING" ? "neutral" : "danger";
     setNotice({
@@ -57,14 +57,18 @@ export function GoogleSignInButton(props: GoogleSignInButtonProps) {
   return (
     <>
       {waiting ? (
-        <Waiting />
-      ) : whose ? (
-        <Whose email={whose} onYes={() => signIn(whose)} onNo={() => setWhose(null)} />
+        <WaitingForGoogle />
+      ) : emailToConfirm ? (
+        <ConfirmAccount
+          email={emailToConfirm}
+          onYes={() => signIn(emailToConfirm)}
+          onNo={() => setEmailToConfirm(null)}
+        />
       ) : (
         <button
           type="button"
-          // After the wait it takes the focus back.
-          ref={pressed.current ? takeFocus : null}
+          // Returns the focus after waiting for Google.
+          ref={wasPressed.current ? takeFocus : null}
           onClick={() => signIn()}
           className={`${buttonClass("default", "lg")} w-full`}
         >
@@ -86,7 +90,7 @@ export function GoogleSignInButton(props: GoogleSignInButtonProps) {
   );
 }
 
-function Waiting() {
+function WaitingForGoogle() {
   const reopen = () => void bridge.auth.googleReopen().catch(() => {});
   return (
     <div
@@ -107,7 +111,15 @@ function Waiting() {
   );
 }
 
-function Whose({ email, onYes, onNo }: { email: string; onYes: () => void; onNo: () => void }) {
+function ConfirmAccount({
+  email,
+  onYes,
+  onNo,
+}: {
+  email: string;
+  onYes: () => void;
+  onNo: () => void;
+}) {
   return (
     <div className="rounded-md border border-edge bg-quiet px-4 py-3 text-center">
       <p className="wrap-anywhere">
@@ -123,20 +135,20 @@ function Whose({ email, onYes, onNo }: { email: string; onYes: () => void; onNo:
   );
 }
 
-/** Nobody waits for it any more, whatever comes of it. */
+/** Ignores errors, because nobody waits for the result any more. */
 function cancel(): void {
   bridge.auth.googleCancel().catch(() => {});
 }
 
-/** Runs the function when the component goes away; the answer says whether it has gone. */
-function useLeaving(leave: () => void): () => boolean {
-  const gone = useRef(false);
+/** Runs the function when the component unmounts. Returns a function that tells whether this has happened. */
+function useUnmount(onUnmount: () => void): () => boolean {
+  const isUnmounted = useRef(false);
   useEffect(() => {
-    gone.current = false;
+    isUnmounted.current = false;
     return () => {
-      gone.current = true;
-      leave();
+      isUnmounted.current = true;
+      onUnmount();
     };
-  }, [leave]);
-  return () => gone.current;
+  }, [onUnmount]);
+  return () => isUnmounted.current;
 }

@@ -1,6 +1,6 @@
-/** Google's G, as its sign-in buttons show it: a ring in four colours, open at the upper right, and a bar. */
+/** Draws Google's "G": a ring in four colours, open at the upper right, and a bar. */
 
-/** Where each part begins, in degrees clockwise from the right, and how far it goes. */
+/** The parts of the ring. `from` and `length` are degrees, clockwise from the right. */
 const PARTS = [
   { colour: "#4285F4", from: 0, length: 46 },
   { colour: "#34A853", from: 46, length: 104 },

@@ -1,4 +1,4 @@
-/** Sets a forgotten password anew, where the account is kept on this computer and no mail can be sent. */
+/** Resets a forgotten password without an email. Works only if the account is stored on this computer. */
 import { type FormEvent, useState } from "react";
 import { bridge } from "../../api/forward.ts";
 import { PrimaryButton } from "../../ui/button.tsx";
@@ -7,7 +7,7 @@ import { takeFocus } from "../../ui/focus.ts";
 import { FormNotice } from "../../ui/form.tsx";
 import { AuthField } from "./auth-card.tsx";
 
-const SHORTEST = 8;
+const MIN_LENGTH = 8;
 
 export function NewPassword({ email }: { email: string }) {
   const [password, setPassword] = useState("");
@@ -55,7 +55,7 @@ export function NewPassword({ email }: { email: string }) {
         size="lg"
         loading={state === "busy"}
         loadingLabel="Saving…"
-        disabled={password.length < SHORTEST}
+        disabled={password.length < MIN_LENGTH}
         className="mt-2"
       >
         Save password

@@ -1,4 +1,4 @@
-/** Under the refusal of an address that isn't confirmed: has the mail with the link sent again. */
+/** Sends the email to confirm the address again. Shown if sign-in fails because the address isn't confirmed. */
 import { useEffect, useState } from "react";
 import { requestMail } from "../../api/account-mail.ts";
 import { TextLink } from "./auth-card.tsx";
@@ -7,7 +7,7 @@ type Resend = "idle" | "sending" | "error" | { to: string; message?: string };
 
 interface ResendLinkProps {
   email: string;
-  /** With a new one the link is offered anew. */
+  /** A new refusal shows the link again. */
   refusal: object;
 }
 

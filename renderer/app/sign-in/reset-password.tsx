@@ -1,4 +1,4 @@
-/** Asks for the mail by which a forgotten password is set anew. */
+/** Requests the email with a link to reset a forgotten password. */
 import { type FormEvent, useState } from "react";
 import { requestMail } from "../../api/account-mail.ts";
 import { PrimaryButton } from "../../ui/button.tsx";
@@ -8,33 +8,33 @@ import { AuthCard, AuthField, TextLink } from "./auth-card.tsx";
 import { NewPassword } from "./new-password.tsx";
 
 interface ResetPasswordProps {
-  /** What was typed for signing in. */
+  /** The address that the user has typed on the sign-in screen. */
   email: string;
   onBack: () => void;
 }
 
-type Asked = NonNullable<Awaited<ReturnType<typeof requestMail>>>;
+type ResetReply = NonNullable<Awaited<ReturnType<typeof requestMail>>>;
 
 export function ResetPassword(props: ResetPasswordProps) {
   const [email, setEmail] = useState(props.email);
-  const [state, setState] = useState<"idle" | "busy" | "failed" | Asked>("idle");
+  const [state, setState] = useState<"idle" | "busy" | "failed" | ResetReply>("idle");
 
   async function submit(event: FormEvent) {
     event.preventDefault();
     setState("busy");
     const outcome = await requestMail("/password/reset-request", email.trim().toLowerCase());
-    // The answer must not tell whether there is such an account, so any will do.
+    // Show the same message after every reply, so that nobody can find out which accounts exist.
     setState(outcome ?? "failed");
   }
 
-  const isHere = typeof state === "object" && state.isHere;
+  const isLocalAccount = typeof state === "object" && state.isHere;
   return (
     <AuthCard
       title="Reset your password"
-      sub={!isHere && "We'll email you a link to set a new one."}
+      sub={!isLocalAccount && "We'll email you a link to set a new one."}
       footer={<TextLink onClick={props.onBack}>Back to sign in</TextLink>}
     >
-      {isHere ? (
+      {isLocalAccount ? (
         <NewPassword email={email.trim()} />
       ) : typeof state === "object" ? (
         <div ref={takeFocus} tabIndex={-1} role="status" className="outline-none">

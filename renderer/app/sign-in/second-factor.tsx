@@ -1,4 +1,4 @@
-/** The code that some accounts ask for: of the authenticator, or one of the recovery codes. */
+/** Asks for the second factor: a code from the authenticator app, or a recovery code. */
 import type { SecondFactor } from "../../../domain/api/identity.ts";
 import { takeFocus } from "../../ui/focus.ts";
 import { AuthField, TextLink } from "./auth-card.tsx";
@@ -38,7 +38,7 @@ export function SecondFactorField({ kind, onKind, code, onCode }: SecondFactorFi
           spellCheck={false}
           required
           value={code}
-          // Cut here, not by the field: a pasted "123 456" would lose its last figure to the blank.
+          // Not `maxLength`, because it counts spaces: a pasted "123 456" would lose its last digit.
           onChange={(event) => onCode(event.target.value.replace(/\s/g, "").slice(0, length))}
         />
       </div>

@@ -1,4 +1,4 @@
-/** Signing in: by password, with a second factor where the account has one, or with Google. */
+/** Signs in with a password and, if the account has one, a second factor. Or with Google. */
 import { type FormEvent, useEffect, useState } from "react";
 import type { AuthUser } from "../../../bridge/contract/identity.ts";
 import type { WaysIn } from "../../../domain/api/identity.ts";
@@ -16,15 +16,15 @@ import { factorOf, SecondFactorField, type SecondFactorKind } from "./second-fac
 
 interface SignInScreenProps {
   onSignedIn: (user: AuthUser) => Promise<void>;
-  /** With the address typed so far. */
+  /** Gets the address that the user has typed. */
   onSwitchToSignUp: (email: string) => void;
-  /** Looks for the session that waits for the service. */
+  /** Tries again to restore the last session. */
   onTryAgain: () => Promise<void>;
   prefill?: SignInPrefill | null;
 }
 
-/** A mail to confirm the address helps these. */
-const UNCONFIRMED = ["EMAIL_NOT_VERIFIED", "GOOGLE_UNCONFIRMED"];
+/** These refusals offer to send the email for confirmation again. */
+const UNCONFIRMED_CODES = ["EMAIL_NOT_VERIFIED", "GOOGLE_UNCONFIRMED"];
 const RETRY_MS = 5_000;
 
 export function SignInScreen(props: SignInScreenProps) {
@@ -42,7 +42,7 @@ export function SignInScreen(props: SignInScreenProps) {
   );
   const notice = failure ?? waiting;
 
-  // Who mistyped it at sign-up would never guess it.
+  // Fill in the last address. A user who mistyped it at sign-up could never guess it.
   useEffect(() => {
     const fill = ({ email: last }: WaysIn) => {
       if (!last) return;
@@ -79,7 +79,8 @@ export function SignInScreen(props: SignInScreenProps) {
   }
 
   function helpWith(refusal: { code: string }) {
-    if (UNCONFIRMED.includes(refusal.code)) return <ResendLink email={email} refusal={refusal} />;
+    if (UNCONFIRMED_CODES.includes(refusal.code))
+      return <ResendLink email={email} refusal={refusal} />;
     const hasTyped = password !== "" || !["", lastEmail].includes(email);
     return refusal === waiting && <TryAgain onTry={onTryAgain} byItself={!hasTyped} />;
   }
@@ -143,15 +144,21 @@ export function SignInScreen(props: SignInScreenProps) {
   );
 }
 
-/** A computer that starts with Halvery has its network a little later. */
-function TryAgain({ onTry, byItself }: { onTry: () => Promise<void>; byItself: boolean }) {
+/** If Halvery starts with the computer, the network may be ready a little later, so this also tries by itself. */
+function TryAgain({
+  onTry,
+  byItself: automatic,
+}: {
+  onTry: () => Promise<void>;
+  byItself: boolean;
+}) {
   const [trying, setTrying] = useState(false);
   const tryAgain = async () => {
     setTrying(true);
     await onTry();
     setTrying(false);
   };
-  usePoll(() => byItself && !trying && tryAgain(), RETRY_MS);
+  usePoll(() => automatic && !trying && tryAgain(), RETRY_MS);
   return (
     <TextLink onClick={tryAgain} disabled={trying}>
       {trying ? "Trying…" : "Try again"}

@@ -21,15 +21,15 @@ const open = (auth: StubApi) =>
     },
   });
 const press = (page: Page, name: string | RegExp) => page.getByRole("button", { name }).click();
-const home = (page: Page) => page.getByRole("link", { name: "Home" }).waitFor();
+const waitForHome = (page: Page) => page.getByRole("link", { name: "Home" }).waitFor();
 
-async function fill(page: Page, email: string, password: string): Promise<void> {
+async function submit(page: Page, email: string, password: string): Promise<void> {
   await page.getByLabel("Email").fill(email);
   await page.getByLabel("Password").fill(password);
   await page.keyboard.press("Enter");
 }
 
-test("the second factor is a code of the authenticator, or else a recovery code", async () => {
+test("the second factor is a code from the authenticator, or a recovery code", async () => {
   const sent: unknown[] = [];
   const page = await open({
     signIn: (_email: string, _password: string, factor?: object) => {
@@ -38,14 +38,14 @@ test("the second factor is a code of the authenticator, or else a recovery code"
       return "mfa_code" in factor ? refusal("WRONG_CODE", "Wrong.") : { ok: true, user: maya };
     },
   });
-  await fill(page, " maya@shop.test", "correct horse");
+  await submit(page, " maya@shop.test", "correct horse");
   const verify = page.getByRole("button", { name: "Verify and sign in" });
   await verify.waitFor();
   expect(await verify.isDisabled()).toBe(true);
   expect(await page.getByLabel("Password").isDisabled()).toBe(true);
   expect(await page.getByText("Continue with Google").count()).toBe(0);
 
-  // As a paste brings it.
+  // As a user pastes it.
   await page.keyboard.insertText("123 456");
   await page.keyboard.press("Enter");
   await page.getByText("Wrong.").waitFor();
@@ -53,23 +53,23 @@ test("the second factor is a code of the authenticator, or else a recovery code"
   expect(await page.getByLabel("Recovery code").inputValue()).toBe("");
   await page.keyboard.type("ABCD-1234");
   await page.keyboard.press("Enter");
-  await home(page);
+  await waitForHome(page);
   expect(sent).toEqual([undefined, { mfa_code: "123456" }, { recovery_code: "ABCD-1234" }]);
 });
 
-test("Google can be called off, and a refused sign-up goes on where the mail can be sent again", async () => {
-  let answer = (_: object) => {};
+test("sign-up with Google can be cancelled, and a refused one continues where the email can be sent again", async () => {
+  let reply = (_: object) => {};
   const page = await open({
     googleSignIn: () =>
       new Promise((resolve) => {
-        answer = resolve;
+        reply = resolve;
       }),
-    googleCancel: () => answer(refusal("GOOGLE_ABORTED", "Cancelled.")),
+    googleCancel: () => reply(refusal("GOOGLE_ABORTED", "Cancelled.")),
   });
-  const mails: unknown[] = [];
+  const requests: unknown[] = [];
   await page.route("**/resend-verification", (route) => {
-    mails.push(route.request().postDataJSON());
-    return route.fulfill({ status: mails.length === 1 ? 500 : 200, json: { ok: true } });
+    requests.push(route.request().postDataJSON());
+    return route.fulfill({ status: requests.length === 1 ? 500 : 200, json: { ok: true } });
   });
   await press(page, "Create an account");
   await press(page, "Sign up with Google");
@@ -80,24 +80,24 @@ test("Google can be called off, and a refused sign-up goes on where the mail can
 
   await press(page, "Sign up with Google");
   await page.getByText("Waiting for Google…").waitFor();
-  answer({ ...refusal("GOOGLE_UNCONFIRMED", "Confirm it first."), email: "Maya@shop.test" });
+  reply({ ...refusal("GOOGLE_UNCONFIRMED", "Confirm it first."), email: "Maya@shop.test" });
   await page.getByText("Confirm it first.").waitFor();
   expect(await page.getByLabel("Email").inputValue()).toBe("Maya@shop.test");
   await press(page, "Resend verification email");
   await press(page, "Could not resend. Try again");
   await page.getByText("Verification email re-sent to maya@shop.test.").waitFor();
-  expect(mails).toEqual([{ email: "maya@shop.test" }, { email: "maya@shop.test" }]);
+  expect(requests).toEqual([{ email: "maya@shop.test" }, { email: "maya@shop.test" }]);
 });
 
-test("who came back from Google is named, and goes on with a yes", async () => {
-  const agreed: unknown[] = [];
+test("after Google, the user confirms the account before the app opens", async () => {
+  const confirmed: unknown[] = [];
   const page = await open({
     googleSignIn: (email?: string) => {
-      agreed.push(email);
+      confirmed.push(email);
       if (email) return { ok: true, user: maya, created: false };
       return {
         ...refusal("GOOGLE_WHOSE"),
-        email: agreed.length === 1 ? "eve@evil.test" : maya.email,
+        email: confirmed.length === 1 ? "eve@evil.test" : maya.email,
       };
     },
     googleCancel: () => ({ ok: true }),
@@ -108,11 +108,11 @@ test("who came back from Google is named, and goes on with a yes", async () => {
   await press(page, "Continue with Google");
   await page.getByText(maya.email).waitFor();
   await press(page, "Yes, go on");
-  await home(page);
-  expect(agreed).toEqual([undefined, undefined, maya.email]);
+  await waitForHome(page);
+  expect(confirmed).toEqual([undefined, undefined, maya.email]);
 });
 
-test("a sign-up says what is missing, what failed, and where the mail comes from", async () => {
+test("sign-up says what is missing, what has failed, and who sends the email", async () => {
   const replies: object[] = [
     refusal("INVALID_EMAIL", "Invalid email address"),
     refusal("NETWORK", "fetch failed"),
@@ -128,14 +128,14 @@ test("a sign-up says what is missing, what failed, and where the mail comes from
     },
   });
   await press(page, "Create an account");
-  await fill(page, "maya@shop.test", "1234567");
+  await submit(page, "maya@shop.test", "1234567");
   await page.getByText("a password of at least 8 characters are required").waitFor();
   expect(sent).toEqual([]);
-  await fill(page, "maya@shop", "correct horse");
+  await submit(page, "maya@shop", "correct horse");
   await page
     .getByRole("textbox", { name: "Email", description: "Invalid email address" })
     .waitFor();
-  await fill(page, "maya@shop.test", "correct horse");
+  await submit(page, "maya@shop.test", "correct horse");
   await page.getByText("Your account may be ready: try signing in.").waitFor();
   await page.keyboard.press("Enter");
   await page.getByText("Halvery can't reach your account right now.").waitFor();
@@ -148,7 +148,7 @@ test("a sign-up says what is missing, what failed, and where the mail comes from
   await page.getByRole("heading", { name: "Sign in" }).waitFor();
 });
 
-test("a reset is confirmed whatever the service answers, but not when nothing answers", async () => {
+test("a password reset is confirmed after any reply of the service, but not without a reply", async () => {
   const page = await open({});
   const statuses = [502, 429];
   await page.route("**/password/reset-request", (route) =>
@@ -165,7 +165,7 @@ test("a reset is confirmed whatever the service answers, but not when nothing an
   expect(await page.getByLabel("Password").inputValue()).toBe("half of i");
 });
 
-test("on one's own computer the last address stands there, and a forgotten password is set anew at once", async () => {
+test("for an account on this computer, the last address is filled in, and a forgotten password can be changed at once", async () => {
   const set: string[][] = [];
   const page = await open({
     waysIn: () => ({ google: false, isNew: false, email: "mya@shop.test" }),
@@ -189,11 +189,11 @@ test("on one's own computer the last address stands there, and a forgotten passw
   expect(set).toEqual([["mya@shop.test", "battery staple"]]);
 });
 
-test("a session that could not be opened at the start opens once the service is back", async () => {
+test("a session is restored as soon as the service can be reached again", async () => {
   let isBack = false;
   const replies = [refusal("NETWORK", "fetch failed"), { ok: true, sessions: [] }];
   const page = await open({
-    // An address that nobody has typed doesn't keep the page from trying by itself.
+    // This address is filled in, not typed, so the page still tries by itself.
     waysIn: () => ({ google: false, isNew: false, email: "mya@shop.test" }),
     getActiveSession: () => (isBack ? { user: maya } : null),
     sessionsList: () => replies.shift(),
@@ -201,5 +201,5 @@ test("a session that could not be opened at the start opens once the service is 
   await press(page, "Try again");
   await page.getByText("You are still signed in").waitFor();
   isBack = true;
-  await home(page);
+  await waitForHome(page);
 });

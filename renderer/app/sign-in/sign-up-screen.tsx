@@ -1,4 +1,4 @@
-/** Creating an account. Where the address has to be confirmed first, it ends by saying so. */
+/** Creates an account. If the address has to be confirmed, it then asks the user to open the link in the email. */
 import { type FormEvent, useEffect, useRef, useState } from "react";
 import type { AuthUser } from "../../../bridge/contract/identity.ts";
 import { bridge } from "../../api/forward.ts";
@@ -13,9 +13,9 @@ import { GoogleSignInButton } from "./google-button.tsx";
 interface SignUpScreenProps {
   email?: string | null;
   onSignedIn: (user: AuthUser) => Promise<void>;
-  /** With the address typed so far. */
+  /** Gets the address that the user has typed. */
   onSwitchToSignIn: (email: string) => void;
-  /** Goes on at the sign-in screen. */
+  /** Shows the refusal on the sign-in screen. */
   onGoogleRefused: (refusal: SignInPrefill) => void;
 }
 
@@ -32,7 +32,7 @@ export function SignUpScreen(props: SignUpScreenProps) {
   const [password, setPassword] = useState("");
   const [busy, setBusy] = useState(false);
   const [failure, setFailure] = useState("");
-  const [badAddress, setBadAddress] = useState("");
+  const [addressError, setAddressError] = useState("");
   const addressField = useRef<HTMLInputElement>(null);
   const [unconfirmed, setUnconfirmed] = useState<Unconfirmed | null>(null);
 
@@ -44,12 +44,12 @@ export function SignUpScreen(props: SignUpScreenProps) {
       return;
     }
     setFailure("");
-    setBadAddress("");
+    setAddressError("");
     setBusy(true);
     try {
       const reply = await bridge.auth.signUp(address, password, name.trim() || undefined);
       if (!reply.ok && reply.code === "INVALID_EMAIL") {
-        setBadAddress(reply.message);
+        setAddressError(reply.message);
         addressField.current?.focus();
       } else if (!reply.ok) setFailure(reasonOf(reply));
       else if (reply.signedIn) await onSignedIn(reply.user);
@@ -83,7 +83,7 @@ export function SignUpScreen(props: SignUpScreenProps) {
         onSignedIn={onSignedIn}
         onRefused={onGoogleRefused}
       />
-      {/* The browser's own bubbles would come before our words. */}
+      {/* Has `noValidate`, so that our own messages are shown instead of the browser's. */}
       <form noValidate onSubmit={submit} className="flex flex-col gap-3">
         <AuthField
           ref={takeFocus}
@@ -97,7 +97,7 @@ export function SignUpScreen(props: SignUpScreenProps) {
         <AuthField
           ref={addressField}
           label="Email"
-          error={badAddress}
+          error={addressError}
           type="email"
           autoComplete="username"
           placeholder="you@yourbusiness.com"
@@ -105,7 +105,7 @@ export function SignUpScreen(props: SignUpScreenProps) {
           value={email}
           onChange={(event) => {
             setEmail(event.target.value);
-            setBadAddress("");
+            setAddressError("");
           }}
         />
         <AuthField
@@ -126,13 +126,13 @@ export function SignUpScreen(props: SignUpScreenProps) {
   );
 }
 
-/** No service was found to take the request. */
-const NEVER_SENT = /\b(?:ECONNREFUSED|ENOTFOUND|EAI_AGAIN|EHOSTUNREACH|ENETUNREACH)\b/;
+/** With these errors, the request never reached the service. */
+const NOT_REACHED = /\b(?:ECONNREFUSED|ENOTFOUND|EAI_AGAIN|EHOSTUNREACH|ENETUNREACH)\b/;
 
 function reasonOf(failure: { code: string; message: string }): string {
   const { code, message } = failure;
-  if (code === "NETWORK" && NEVER_SENT.test(message)) return cleanErrorMessage(failure);
-  // The service may have made the account and only its answer was lost.
+  if (code === "NETWORK" && NOT_REACHED.test(message)) return cleanErrorMessage(failure);
+  // The service may have created the account, and only the reply was lost.
   if (code === "NETWORK") {
     return "That took longer than expected. Your account may be ready: try signing in.";
   }

@@ -1,11 +1,11 @@
-/** Asks before anything leads away from a form that holds something unsaved. */
+/** Asks before the user leaves a page with unsaved changes. */
 import { useEffect } from "react";
 import { useBlocker, useNavigate } from "react-router";
 import { hasUnsavedChanges, mayLeave } from "../ui/unsaved.ts";
 
 export function useAskBeforeLeaving(): void {
   const navigate = useNavigate();
-  // A page that keeps its view in the route stays where it is.
+  // Compare only the paths, because some pages keep their view in the query.
   const blocker = useBlocker(
     ({ currentLocation, nextLocation }) =>
       currentLocation.pathname !== nextLocation.pathname && hasUnsavedChanges(),
@@ -19,7 +19,7 @@ export function useAskBeforeLeaving(): void {
     const closeOrReload = (event: Event) => {
       if (hasUnsavedChanges()) event.preventDefault();
     };
-    // Notices and the tray open pages by the shell, past the router.
+    // Notifications and the tray open pages without the router.
     const fromShell = (event: Event) => {
       event.preventDefault();
       navigate((event as CustomEvent<string>).detail.replace(/^#/, ""));

@@ -1,4 +1,5 @@
-/** What the preview's bridge answers, group by group. */
+/** The replies of the preview's bridge. */
+import type { Contact } from "../../../bridge/contract/contacts.ts";
 import type { Bridge } from "../../../bridge/contract/index.ts";
 import type { BilledDocument } from "../../../domain/api/billing/documents.ts";
 import { viewEntity } from "../../../domain/api/tags.ts";
@@ -16,30 +17,30 @@ import * as texts from "./texts.ts";
 import * as time from "./time.ts";
 import * as workflows from "./workflows.ts";
 
-/** The bridge's operations, each as a plain function of its answer. */
-type Answers<T> = {
+/** The operations of the bridge, as functions that return their reply at once. */
+type Replies<T> = {
   [K in keyof T]?: T[K] extends (...args: infer Args) => Promise<infer Reply>
     ? (...args: Args) => Reply
-    : Answers<T[K]>;
+    : Replies<T[K]>;
 };
 
-const nothing = {};
-const NOT_HERE = "Not in the browser preview.";
-const done = () => ({ ok: true as const });
+const noReplies = {};
+const NOT_IN_PREVIEW = "Not in the browser preview.";
+const ok = () => ({ ok: true as const });
 const refused = (code: string) => ({
   ok: false as const,
   code,
-  message: NOT_HERE,
+  message: NOT_IN_PREVIEW,
 });
 const failed = () => {
-  throw new Error(NOT_HERE);
+  throw new Error(NOT_IN_PREVIEW);
 };
 
-/** What is written is taken and forgotten: the reply is as if it had been stored. */
-const changedIn =
+/** Replies as if the change had been saved, but keeps nothing. */
+const updateIn =
   <T extends { id: string }>(list: T[]) =>
   (id: string, changes: object): T => ({ ...(byId(list, id) ?? failed()), ...changes });
-const madeLike =
+const createLike =
   <T>(list: T[]) =>
   (fields: object): T => ({ ...(list[0] ?? failed()), ...fields });
 
@@ -49,29 +50,29 @@ const sendCaps = {
   defaults: { email: 400, sms: 200 },
 };
 
-export const answers: Answers<Bridge> = {
+export const replies: Replies<Bridge> = {
   auth: {
     waysIn: () => ({ google: true, isNew: false }),
     getActiveSession: () => ({ user: business.user }),
     signIn: () => ({ ok: true, user: business.user }),
     signUp: () => ({ ok: true, user: business.user, signedIn: true, message: null }),
-    signOut: done,
+    signOut: ok,
     googleSignIn: () => refused("GOOGLE_UNAVAILABLE"),
-    googleCancel: done,
+    googleCancel: ok,
     googleReopen: () => ({ ok: false }),
-    changePassword: done,
+    changePassword: ok,
     arrivals: () => ({ ok: true, arrivals: [] }),
-    acceptArrival: done,
-    refuseArrival: done,
+    acceptArrival: ok,
+    refuseArrival: ok,
     deleteAccount: () => ({ ok: true, left: null }),
     sessionsList: () => ({ ok: true, sessions: business.sessions }),
-    sessionSignOut: done,
+    sessionSignOut: ok,
     sessionsSignOutOthers: () => ({ ok: true, signed_out: 2 }),
     requestEmailChange: ({ new_email }) => ({ ok: true, pending_email: new_email }),
     mfaStatus: () => ({ enabled: false }),
     mfaSetup: () => ({ ok: true, ...business.authenticator }),
     mfaVerify: () => ({ ok: true, recovery_codes: business.recoveryCodes }),
-    mfaDisable: done,
+    mfaDisable: ok,
     mfaRegenerateRecovery: () => ({ ok: true, recovery_codes: business.recoveryCodes }),
   },
   onboarding: {
@@ -82,9 +83,9 @@ export const answers: Answers<Bridge> = {
     roleSuggestions: () => ({ suggestions: [{ id: "other", label: "Something else" }] }),
   },
   settings: { getAll: () => ({}), get: () => null, notifyKindsGet: () => [] },
-  notify: nothing,
+  notify: noReplies,
   bug: {
-    report: done,
+    report: ok,
     contact: () => ({ takesReports: true, email: null, site: null }),
   },
   version: {
@@ -107,8 +108,7 @@ export const answers: Answers<Bridge> = {
 
   contacts: {
     list: () => records.contacts,
-    pick: (text = "") =>
-      containing(records.contacts, text, (one) => `${one.first_name} ${one.last_name}`),
+    pick: (text = "") => containing(records.contacts, text, fullName),
     pickerList: () => records.contacts,
     audience: records.audience,
     audienceReach: () => ({ all: records.contacts.length, priority: 0, leads: 0, cold: 0 }),
@@ -119,15 +119,14 @@ export const answers: Answers<Bridge> = {
           records.audience("email", { kind: "tags", tagIds: [id] }).length,
         ]),
       ),
-    search: (query: string) =>
-      containing(records.contacts, query, (one) => `${one.first_name} ${one.last_name}`),
+    search: (query: string) => containing(records.contacts, query, fullName),
     count: () => records.contacts.length,
     get: (id: string) => byId(records.contacts, id),
     findDuplicates: () => [],
     duplicateGroups: () => records.duplicateGroups,
   },
   contactConsent: { get: () => ({}) },
-  contactAddresses: nothing,
+  contactAddresses: noReplies,
   companies: {
     list: () => records.companies,
     industries: () =>
@@ -140,10 +139,13 @@ export const answers: Answers<Bridge> = {
     get(id) {
       const company = byId(records.companies, id);
       if (!company) return null;
-      return { ...company, contacts: records.contacts.filter((one) => one.company_id === id) };
+      return {
+        ...company,
+        contacts: records.contacts.filter((contact) => contact.company_id === id),
+      };
     },
   },
-  companyAddresses: nothing,
+  companyAddresses: noReplies,
   recentlyDeleted: { list: records.listDeleted },
   deals: {
     list: ({ title = "" } = {}) => containing(records.deals, title, (deal) => deal.title),
@@ -170,7 +172,7 @@ export const answers: Answers<Bridge> = {
     overdueCount: calendar.countOverdue,
     projectOccurrences: calendar.projectOccurrences,
   },
-  notes: nothing,
+  notes: noReplies,
   tags: { list: () => records.tags, usage: records.countTags },
   customFields: {
     list: (entity) => ofEntity(records.customFields, entity),
@@ -189,21 +191,21 @@ export const answers: Answers<Bridge> = {
     unreadCount: () => 1,
     listScheduled: () => texts.scheduled,
     cancelScheduled: () => ({ gone: 0 }),
-    deleteThread: done,
+    deleteThread: ok,
     send: failed,
     uploadMedia: () => refused("MMS_UNAVAILABLE"),
     bulk: failed,
     media: failed,
     templates: {
       list: () => texts.templates,
-      create: madeLike(texts.templates),
-      update: changedIn(texts.templates),
+      create: createLike(texts.templates),
+      update: updateIn(texts.templates),
     },
   },
   smsOptOuts: {
     list: () => ({ optouts: texts.optouts }),
-    add: () => ({ invalid: [], message: NOT_HERE }),
-    remove: done,
+    add: () => ({ invalid: [], message: NOT_IN_PREVIEW }),
+    remove: ok,
   },
   email: {
     isConfigured: () => true,
@@ -228,7 +230,7 @@ export const answers: Answers<Bridge> = {
     configure: failed,
     disconnect: failed,
     setSignature: failed,
-    testConnection: () => ({ ok: false, message: NOT_HERE }),
+    testConnection: () => ({ ok: false, message: NOT_IN_PREVIEW }),
     send: failed,
     bulk: failed,
     saveDraft: failed,
@@ -242,17 +244,17 @@ export const answers: Answers<Bridge> = {
   },
   emailTemplates: {
     list: () => mail.templates,
-    create: madeLike(mail.templates),
-    update: changedIn(mail.templates),
+    create: createLike(mail.templates),
+    update: updateIn(mail.templates),
   },
   emailSuppressions: {
     list: () => ({ suppressions: mail.suppressions }),
-    add: () => ({ invalid: [], message: NOT_HERE }),
-    remove: () => ({ still_bounced: false, message: NOT_HERE }),
+    add: () => ({ invalid: [], message: NOT_IN_PREVIEW }),
+    remove: () => ({ still_bounced: false, message: NOT_IN_PREVIEW }),
   },
   emailPeople: { list: () => mail.people, add: failed },
   twilio: {
-    numbers: { list: () => texts.numbers, add: failed, remove: done, reorder: done },
+    numbers: { list: () => texts.numbers, add: failed, remove: ok, reorder: ok },
     previewImport: () => texts.importable,
     connectAccount: () => ({
       friendly_name: "Northfield Joinery",
@@ -276,11 +278,11 @@ export const answers: Answers<Bridge> = {
     refreshCalls: () => ({ changed: 0 }),
     getMobileFallback: () => null,
     getCallForwardingEnabled: () => false,
-    setIlvyAnswersInbound: () => ({ number: madeLike(texts.numbers)({}) }),
+    setIlvyAnswersInbound: () => ({ number: createLike(texts.numbers)({}) }),
   },
   voicemail: {
-    markRead: done,
-    delete: done,
+    markRead: ok,
+    delete: ok,
     recording: failed,
     getTranscriptionEnabled: () => true,
     getCallRecordingEnabled: () => false,
@@ -313,7 +315,7 @@ export const answers: Answers<Bridge> = {
     numberGet: () => phone.frontdeskNumber,
     spending: () => phone.spending,
     numbers: () => ({ numbers: [] }),
-    answer: () => ({ number: madeLike(texts.numbers)({}) }),
+    answer: () => ({ number: createLike(texts.numbers)({}) }),
   },
   frontdeskSettings: {
     get: () => phone.modeSettings,
@@ -333,19 +335,19 @@ export const answers: Answers<Bridge> = {
     events: () => ({ events: calendar.googleEvents }),
     syncNow: () => ({ inserted: 1, updated: 2, deleted: 0, ignored: 3 }),
     connect: failed,
-    disconnect: done,
+    disconnect: ok,
   },
   microsoftCalendar: {
     status: () => calendar.notConnected,
     connect: failed,
     syncNow: failed,
-    disconnect: done,
+    disconnect: ok,
   },
-  zoom: { status: () => calendar.noZoom, save: failed, test: failed, remove: done },
+  zoom: { status: () => calendar.noZoom, save: failed, test: failed, remove: ok },
   invoices: {
     list: ({ q = "", status } = {}) => ({
       ...billing.listed,
-      invoices: status === "paid" ? [] : containing(billing.invoices, q, billedTo),
+      invoices: status === "paid" ? [] : containing(billing.invoices, q, numberAndCustomer),
     }),
     get: (id) => byId(billing.invoices, id) ?? failed(),
     ledger: () => ({ payments: [], overpaid: null }),
@@ -356,14 +358,14 @@ export const answers: Answers<Bridge> = {
   quotes: {
     list: ({ q = "" } = {}) => ({
       ...billing.listedQuotes,
-      quotes: containing(billing.quotes, q, billedTo),
+      quotes: containing(billing.quotes, q, numberAndCustomer),
     }),
     get: (id) => byId(billing.quotes, id) ?? failed(),
   },
   invoiceItems: {
     list: () => billing.items,
-    create: madeLike(billing.items),
-    update: changedIn(billing.items),
+    create: createLike(billing.items),
+    update: updateIn(billing.items),
   },
   invoiceSettings: {
     get: () => billing.settings,
@@ -393,8 +395,8 @@ export const answers: Answers<Bridge> = {
         const requests = containing(
           documents.requests,
           q,
-          (one) => `${one.title} ${one.signer_names}`,
-        ).filter((one) => !status || one.status === status);
+          (request) => `${request.title} ${request.signer_names}`,
+        ).filter((request) => !status || request.status === status);
         return { requests, has_more: false, total: requests.length };
       },
     },
@@ -414,16 +416,16 @@ export const answers: Answers<Bridge> = {
     summary: time.summarizeTime,
     start: time.startTime,
     stop: time.stopTime,
-    create: (fields) => ({ entry: madeLike(time.listTime().entries)(fields) }),
-    update: (id, changes) => ({ entry: changedIn(time.listTime().entries)(id, changes) }),
-    delete: done,
+    create: (fields) => ({ entry: createLike(time.listTime().entries)(fields) }),
+    update: (id, changes) => ({ entry: updateIn(time.listTime().entries)(id, changes) }),
+    delete: ok,
   },
   recordFiles: {
     list: () => ({ files: business.files, used_bytes: 984_320, quota_bytes: 2 ** 30 }),
     image: drawPlaceholderImage,
-    add: ({ name }) => ({ file: madeLike(business.files)({ name }) }),
+    add: ({ name }) => ({ file: createLike(business.files)({ name }) }),
     rename: (id, name) => ({
-      file: changedIn(business.files)(id, { name: /\.\w+$/.test(name) ? name : `${name}.jpg` }),
+      file: updateIn(business.files)(id, { name: /\.\w+$/.test(name) ? name : `${name}.jpg` }),
     }),
     bytes: () => new Uint8Array(),
   },
@@ -444,11 +446,11 @@ export const answers: Answers<Bridge> = {
     get: (id) => ({ form: byId(campaigns.forms, id) ?? failed() }),
     templates: () => ({ templates: campaigns.formTemplates }),
     submissions: (id) => ({ form: byId(campaigns.forms, id) ?? failed(), submissions: [] }),
-    preview: () => ({ html: NOT_HERE }),
+    preview: () => ({ html: NOT_IN_PREVIEW }),
     create: () => ({ form: campaigns.forms[0] ?? failed() }),
     update: (id) => ({ form: byId(campaigns.forms, id) ?? failed() }),
   },
-  sendingSettings: nothing,
+  sendingSettings: noReplies,
   resend: {
     status: () => ({
       connected: true,
@@ -469,8 +471,8 @@ export const answers: Answers<Bridge> = {
     setSendCaps: (changes) => ({ ...sendCaps, caps: { ...sendCaps.caps, ...changes } }),
     setSendWindow: ({ window }) => window,
     previewSchedule: failed,
-    create: madeLike(workflows.workflows),
-    update: changedIn(workflows.workflows),
+    create: createLike(workflows.workflows),
+    update: updateIn(workflows.workflows),
     run: failed,
   },
   webhooks: { create: failed, test: failed },
@@ -481,7 +483,7 @@ export const answers: Answers<Bridge> = {
   },
   importEntities: failed,
   import: {
-    // Reading a file takes the desktop.
+    // Only the desktop program can read files.
     previewBuffer: failed,
     batches: () => [],
     restore: (_path, mode) => ({
@@ -494,8 +496,8 @@ export const answers: Answers<Bridge> = {
       kept_tables: [],
     }),
   },
-  export: nothing,
-  pdf: nothing,
+  export: noReplies,
+  pdf: noReplies,
   db: {
     stats: () => ({
       contacts: 64,
@@ -515,7 +517,7 @@ export const answers: Answers<Bridge> = {
       arch: "x64",
     }),
   },
-  admin: nothing,
+  admin: noReplies,
 };
 
 const byId = <T extends { id: string }>(list: T[], id: string): T | null =>
@@ -524,7 +526,10 @@ const byId = <T extends { id: string }>(list: T[], id: string): T | null =>
 const containing = <T>(list: T[], query: string, text: (item: T) => string): T[] =>
   list.filter((item) => text(item).toLowerCase().includes(query.toLowerCase()));
 
-const billedTo = (document: BilledDocument) => `${document.number} ${document.customer_name}`;
+const fullName = (contact: Contact) => `${contact.first_name} ${contact.last_name}`;
+
+const numberAndCustomer = (document: BilledDocument) =>
+  `${document.number} ${document.customer_name}`;
 
 const ofEntity = <T extends { entity: string }>(list: T[], entity = ""): T[] =>
   list.filter((item) => !entity || item.entity === viewEntity(entity));

@@ -3,7 +3,7 @@ import type { Page } from "playwright-core";
 import { expect, test } from "vitest";
 import { newDataDir, startProgram } from "../../main/app/testing.ts";
 
-test("by keyboard alone a new person gets in, stays signed in, and leaves nothing to the next", async () => {
+test("a new user signs up by keyboard, stays signed in after a restart, and the next user sees none of their data", async () => {
   const dataDir = newDataDir();
   const first = startProgram(dataDir);
   let page = await first.page();
@@ -12,7 +12,7 @@ test("by keyboard alone a new person gets in, stays signed in, and leaves nothin
   await page.keyboard.type("Roofing");
   await page.getByText("Site Visit").waitFor();
   await page.keyboard.press("Enter");
-  await enterWith(page, "Start me off with example data");
+  await finishWizard(page, "Start me off with example data");
   await page.getByRole("heading", { name: /Maya$/ }).waitFor();
   const stages = await page.evaluate<{ name: string }[]>("api.deals.stages.list()");
   expect(stages.map(({ name }) => name)).toContain("Site Visit");
@@ -32,7 +32,7 @@ test("by keyboard alone a new person gets in, stays signed in, and leaves nothin
   await page.keyboard.press("Enter");
   await signUp(page, "Liam", "liam@shop.test");
   await page.keyboard.press("Enter");
-  await enterWith(page, "Open my dashboard");
+  await finishWizard(page, "Open my dashboard");
   await page.getByRole("heading", { name: /Liam$/ }).waitFor();
   expect(await page.evaluate("api.onboarding.demoDataStatus()")).toEqual({ seeded: 0 });
   expect(await page.locator("body").innerText()).not.toMatch(/maya|okafor|site visit/i);
@@ -40,7 +40,7 @@ test("by keyboard alone a new person gets in, stays signed in, and leaves nothin
 
 async function signUp(page: Page, name: string, email: string): Promise<void> {
   await page.getByRole("heading", { name: "Create your account" }).waitFor();
-  // There is no sign-in with Google where nobody has set it up.
+  // The service isn't set up for Google, so the button must not appear.
   expect(await page.getByRole("button").allInnerTexts()).not.toContain("Sign up with Google");
   for (const text of [name, email, "correct horse"]) {
     await page.keyboard.type(text);
@@ -50,23 +50,24 @@ async function signUp(page: Page, name: string, email: string): Promise<void> {
   await page.getByRole("heading", { name: "Welcome to Halvery" }).waitFor();
 }
 
-/** Passes over the wizard's steps up to the last, and leaves it by that button. */
-async function enterWith(page: Page, last: string): Promise<void> {
-  const onward = new RegExp(`^(Skip for now|I'll add them later|${last})$`);
-  for (let pressed = ""; pressed !== last; ) {
-    await page.getByRole("button", { name: onward }).first().waitFor();
-    pressed = await tabTo(page, onward);
+/** Skips the steps of the wizard, and presses the given button in the last one. */
+async function finishWizard(page: Page, lastButton: string): Promise<void> {
+  const buttons = new RegExp(`^(Skip for now|I'll add them later|${lastButton})$`);
+  for (let pressed = ""; pressed !== lastButton; ) {
+    await page.getByRole("button", { name: buttons }).first().waitFor();
+    pressed = await tabTo(page, buttons);
     await page.keyboard.press("Enter");
   }
 }
 
-/** Answers the words of what has the focus then; a field's are its placeholder. */
+/** Presses Tab until the focused element has the given text or placeholder, and returns this text. */
 async function tabTo(page: Page, wanted: RegExp): Promise<string> {
   for (let steps = 0; steps < 60; steps++) {
-    const words = await page.evaluate<string>(
-      `(({ activeElement: at }) => at.matches("a, button, input") ? at.placeholder || at.innerText : "")(document)`,
+    const text = await page.evaluate<string>(
+      `(({ activeElement: focused }) =>
+        focused.matches("a, button, input") ? focused.placeholder || focused.innerText : "")(document)`,
     );
-    if (wanted.test(words)) return words;
+    if (wanted.test(text)) return text;
     await page.keyboard.press("Tab");
     await sleep(5);
   }
