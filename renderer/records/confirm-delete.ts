@@ -48,7 +48,7 @@ export interface Deleted {
   isUnasked?: boolean;
 }
 
-/** Confirms the deletion, and adds "Undo" if no question was asked. */
+/** Shows that something was deleted, with "Undo" if no question was asked. */
 export function toastDeleted(
   message: string,
   { kind, id, isUnasked }: Deleted,

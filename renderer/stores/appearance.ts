@@ -67,11 +67,11 @@ export const useAppearanceStore = create<AppearanceState>()((set, get) => ({
     applyRadius(get().radius);
   },
   applyFromAccount({ theme, accent }) {
-    const known = accent && ACCENTS_BY_ID.has(accent) ? accent : get().accent;
-    set({ theme: theme ?? get().theme, accent: known });
+    const validAccent = accent && ACCENTS_BY_ID.has(accent) ? accent : get().accent;
+    set({ theme: theme ?? get().theme, accent: validAccent });
     show(get());
     if (theme) keepHere("theme", theme);
-    if (accent) keepHere("accent", known);
+    if (accent) keepHere("accent", validAccent);
   },
 }));
 

@@ -96,9 +96,9 @@ resetWithSession(usePhoneStore);
 /** Reloads when calls in the log have changed. */
 export function useCallsChanged(reload: () => void): void {
   const version = usePhoneStore((state) => state.callsVersion);
-  const known = useRef(version);
+  const knownVersion = useRef(version);
   useEffect(() => {
-    if (known.current !== version) reload();
-    known.current = version;
+    if (knownVersion.current !== version) reload();
+    knownVersion.current = version;
   }, [version]);
 }

@@ -34,7 +34,7 @@ interface PartTab extends Part {
   label: string;
   icon: IconType;
   tile: TileColour;
-  /** Sorts the tabs. The page's own have 10 to 80. */
+  /** Sorts the tabs together with those of the page itself. */
   order: number;
   count?: (record: PageRecord) => Promise<number>;
   Panel: RecordPart;

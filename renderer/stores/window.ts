@@ -11,7 +11,7 @@ export interface SignInPrefill {
   message: string;
 }
 
-/** The session is valid, but the service can't be reached. */
+/** Code for a stored session that has to wait, because the service can't be reached. */
 export const SESSION_WAITS = "SESSION_WAITS";
 
 interface RootState {

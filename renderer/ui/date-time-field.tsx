@@ -124,7 +124,7 @@ function PickerField(props: PickerFieldProps) {
   }, [onUnclear, isInvalid]);
 
   function show() {
-    // So that the next key replaces the date.
+    // Select the text, so that the next key replaces it.
     if (typed === null) field.current?.select();
     findSide();
     setOpen(true);
@@ -160,7 +160,7 @@ function PickerField(props: PickerFieldProps) {
       setTimeout(() => focusCalendar(panel.current));
     }
     if (typed === null) return;
-    // Before the focus moves on, since the next field may be disabled without a date.
+    // Do this before the focus moves on, since the next field may be disabled without a date.
     if (event.key === "Tab" && canApply) apply();
     if (event.key !== "Enter") return;
     event.preventDefault();
@@ -187,7 +187,8 @@ function PickerField(props: PickerFieldProps) {
             setTyped(target.value);
             setShowsError(false);
           }}
-          // Otherwise the browser clears the selection after the click, and with it the one that `show` makes.
+          // Clear the selection first. Otherwise the browser does so after the click, and undoes the one that `show`
+          // makes.
           onPointerDown={({ currentTarget }) => currentTarget.setSelectionRange(0, 0)}
           onClick={show}
           onBlur={onBlur}

@@ -36,7 +36,7 @@ export function plainNumber(typed: string): string {
 
 const NUMBER = /^(-?\d{0,3}(?:[.\s]?\d{3})*)(?:,(\d*))?(\s*%?)$/;
 
-/** Writes "1.500" as "1.5000" for users with decimal commas, who could take its point for a thousands separator. */
+/** Writes one and a half as "1.5000", because with decimal commas "1.500" would be read as 1500. */
 export const withClearPoint = (number: string): string =>
   writesCommaFractions() ? unmistakable(number) : number;
 
@@ -46,7 +46,7 @@ export const asUserWrites = (currency?: string): Reading => ({
   isPointThousands: writesCommaFractions(),
 });
 
-/** For users with decimal commas, "1.500" is unclear: asks which number they mean. */
+/** With decimal commas, "1.500" could be either number: asks the user which one they mean. */
 export function pointFault(text: string, currency?: string): string | null {
   if (!isPointed(text, currency) || !writesCommaFractions()) return null;
   const [whole, fraction] = ["", ","].map((mark) => text.trim().replace(".", mark));

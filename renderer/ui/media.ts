@@ -1,6 +1,6 @@
 /** Shrinks pictures before the upload, and makes thumbnails of pictures and videos. */
 
-/** Ready for the upload. */
+/** A file that is ready for the upload. */
 export interface PreparedFile {
   name: string;
   contentType: string;

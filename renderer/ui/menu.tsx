@@ -187,9 +187,9 @@ export function Popover(props: PopoverProps) {
 interface SuggestionsProps {
   open: boolean;
   onClose: () => void;
-  /** The focus moves elsewhere in the page. */
+  /** Called when the focus moves elsewhere in the page. */
   onLeave?: () => void;
-  /** Keeps the focus. */
+  /** The text field. It keeps the focus. */
   field: ReactElement;
   children: ReactNode;
   label: string;

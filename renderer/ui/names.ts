@@ -23,7 +23,7 @@ export function avatarColorFor(seed: string): string {
   return AVATAR_COLOURS[(hash >>> 0) % AVATAR_COLOURS.length] as string;
 }
 
-/** Of the first and the last word, so that "Anna Lee" gives the same as "Anna" and "Lee". */
+/** Uses the first and the last word, so that "Anna Lee" gives the same as "Anna" and "Lee". */
 export function nameInitials(first: string, last?: string | null): string {
   const words = `${first} ${last ?? ""}`.split(/\s+/).filter(Boolean);
   return [words.shift(), words.pop()].map((word) => word && firstLetter(word)).join("");

@@ -1,7 +1,7 @@
 /**
  * Creates a queue that runs asynchronous functions one after the other, also after a failure:
  *
- *   const inTurn = turns();
+ *   const inTurn = createQueue();
  *   await inTurn(() => apiClient.tags.reorder(ids));
  */
 export function createQueue() {

@@ -5,7 +5,7 @@ export const INTRO_SPIN = { durationSec: 9, turns: 20, peak: 0.61, ramp: 2.2, bl
 const STEPS = 1200;
 const { durationSec, turns, peak, ramp, blurPx } = INTRO_SPIN;
 
-/** Rise from 0 until `peak`, and fall back to 0. */
+/** The speeds rise from 0 until `peak`, and fall back to 0. */
 const speeds = Array.from({ length: STEPS + 1 }, (_, step) => {
   const x = step / STEPS;
   return x ** (2 * ramp * peak) * (1 - x) ** (2 * ramp * (1 - peak));

@@ -82,7 +82,7 @@ export function useLoad<T>(
 
   // A layout effect sends the request before the browser draws the loading state.
   useLayoutEffect(() => {
-    // Components that have nothing to show yet load first.
+    // Wait, so that components with nothing to show yet load first.
     const later = last?.value !== undefined && setTimeout(start, 0, true);
     if (!later) start(keep);
     return () => {

@@ -2,7 +2,7 @@
 import { formatMinSec } from "../../ui/durations.ts";
 import { playFrom, usePlayer } from "./player.ts";
 
-const STEP = 5;
+const STEP_SECONDS = 5;
 
 export function Wave({ of }: { of: string }) {
   const { key, at, length, wave } = usePlayer();
@@ -23,7 +23,7 @@ export function Wave({ of }: { of: string }) {
         playFrom((length * (event.clientX - left)) / width);
       }}
       onKeyDown={(event) => {
-        const step = { ArrowRight: STEP, ArrowLeft: -STEP }[event.key];
+        const step = { ArrowRight: STEP_SECONDS, ArrowLeft: -STEP_SECONDS }[event.key];
         if (!step) return;
         event.preventDefault();
         playFrom(Math.max(0, Math.min(length, at + step)));

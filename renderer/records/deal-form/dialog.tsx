@@ -77,8 +77,8 @@ async function loadChoices(props: OpenProps): Promise<DealChoices> {
 function firstStage(choices: DealChoices, initialStageId?: string, pipelineId?: string): string {
   const { stages, pipelines } = choices;
   const pipeline = pipelines.find(({ id }) => id === pipelineId) ?? null;
-  const own = stagesOf(pipeline, stages, pipelines);
-  const candidates = own.length > 0 ? own : stages;
+  const pipelineStages = stagesOf(pipeline, stages, pipelines);
+  const candidates = pipelineStages.length > 0 ? pipelineStages : stages;
   const stage =
     stages.find(({ id }) => id === initialStageId) ?? candidates.find(isOpen) ?? candidates[0];
   return stage?.id ?? "";

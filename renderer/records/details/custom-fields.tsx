@@ -1,4 +1,4 @@
-/** The custom fields of a record. Each is saved as soon as the user leaves it. */
+/** The custom fields of a record. Each is saved by itself as soon as it is filled in. */
 import { useEffect, useRef, useState } from "react";
 import { toast } from "sonner";
 import type { CustomField } from "../../../bridge/contract/tags.ts";

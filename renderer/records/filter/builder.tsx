@@ -87,7 +87,7 @@ export function FilterBuilder<F extends RecordFilter>(props: FilterBuilderProps<
                 conditions.map((other) => (other === condition ? { ...other, ...change } : other)),
               )
             }
-            onRemove={() => set(conditions.filter((one) => one !== condition))}
+            onRemove={() => set(conditions.filter((other) => other !== condition))}
           />
         ))}
       </div>

@@ -86,7 +86,7 @@ function compareTexts(found: unknown, wanted: unknown, operator: FilterOperator)
 
 const phoneDigits = (value: unknown) => (value == null ? "" : String(value).replace(/\D/g, ""));
 
-/** Compares phone numbers by their last ten digits, so that the country code doesn't matter. */
+/** Numbers of ten digits or more are the same if their last ten are, so that the country code doesn't matter. */
 export function phonesMatch(first: unknown, second: unknown): boolean {
   const [a, b] = [phoneDigits(first), phoneDigits(second)];
   if (!a || !b) return false;

@@ -8,7 +8,7 @@ import type { CONTACT_FIELDS } from "../../../domain/fields/contacts.ts";
 import type { DEAL_FIELDS } from "../../../domain/fields/deals.ts";
 import type { FileField, FileTable, Placed } from "../../../domain/fields/table.ts";
 
-/** All conditions must match. Without conditions, the list is missing, not empty. */
+/** All conditions must match. Without any, `conditions` is undefined, never an empty list. */
 export interface RecordFilter {
   conditions?: FilterCondition[];
 }
@@ -210,12 +210,12 @@ export function filterFieldsFor(
   customFields: readonly CustomField[],
   extraOptions: Readonly<Record<string, readonly string[]>> = {},
 ): FilterField[] {
-  const own = FIELDS[entity].map((field) => {
+  const standardFields = FIELDS[entity].map((field) => {
     const options = extraOptions[field.key];
     return field.type === "select" && options?.length ? { ...field, options } : field;
   });
   const custom = customFields.filter((field) => field.entity === entity).map(customFilterField);
-  return [...own, ...custom];
+  return [...standardFields, ...custom];
 }
 
 function customFilterField(field: CustomField): FilterField {

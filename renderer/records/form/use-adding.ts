@@ -5,9 +5,9 @@
  *   form.values.name, form.set({ name })
  *   form.add(({ name, color }) => change(() => apiClient.tags.create({ name, color }), { named: name, … }));
  *
- * `add` empties the fields at once, so that the next thing can be typed and sent while this one is saved. If the save fails,
- * the fields get their text back. If something else was typed by then, `restore` joins the two. Without `restore` the new text
- * stays, so the message has to name what wasn't saved.
+ * `add` empties the fields at once, so that the next thing can be typed and sent while this one is saved. If the save
+ * fails, the fields get their text back. If something else was typed by then, `restore` joins the two. Without
+ * `restore` the new text stays, so the message has to name what wasn't saved.
  */
 import { useState } from "react";
 import { isSame } from "../../../domain/changes.ts";

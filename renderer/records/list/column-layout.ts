@@ -68,8 +68,8 @@ function sortColumns<Column extends ColumnOptions>(
   columns: readonly Column[],
   order: string[],
 ): Column[] {
-  const known = order.flatMap((key) => columns.find((column) => column.key === key) ?? []);
-  return [...known, ...columns.filter((column) => !known.includes(column))];
+  const ordered = order.flatMap((key) => columns.find((column) => column.key === key) ?? []);
+  return [...ordered, ...columns.filter((column) => !ordered.includes(column))];
 }
 
 const columnLayoutKey = (entity: string) => `hv_columns_v2_${entity}`;

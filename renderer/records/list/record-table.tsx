@@ -61,7 +61,7 @@ interface RecordTableProps<Row extends { id: string }> extends Partial<Sorting> 
   onRowClick?: (row: Row) => void;
   rowMenu?: (row: Row) => readonly MenuItem[];
   onReorderColumn?: (dragged: string, target: string) => void;
-  /** Loads the next page. */
+  /** Called near the last row, to load the next page. */
   onNearEnd?: () => void;
 }
 

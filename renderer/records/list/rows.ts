@@ -57,11 +57,11 @@ export function useRows<Row>(options: RowsOptions<Row>): Rows<Row> {
   // A user who comes back needs all rows to see the same place in the list.
   const isFormer = Boolean(useReturnedState<number>("scrolled")) && key === formerKey;
   const loadFirst = isFormer ? undefined : options.loadFirst;
-  const kept = (): Shown<Row> | null => {
+  const cachedRows = (): Shown<Row> | null => {
     const rows = listCache.getCached<readonly Row[]>(kind, key);
     return rows && { key, rows };
   };
-  const [shown, setShown] = useState(() => kept() ?? { key: null, rows: [] });
+  const [shown, setShown] = useState(() => cachedRows() ?? { key: null, rows: [] });
   const [failure, setFailure] = useState<{ key: string; reason: string } | null>(null);
   const hasRows = shown.key === key;
   const latest = useRef({ loadAll, loadFirst, key, hasRows });
@@ -101,9 +101,9 @@ export function useRows<Row>(options: RowsOptions<Row>): Rows<Row> {
   // A layout effect sends the request before the browser draws the loading state.
   useLayoutEffect(() => {
     run.current?.abort();
-    const known = kept();
-    if (known) setShown(known);
-    if (!isTyping && !known) return void load();
+    const cached = cachedRows();
+    if (cached) setShown(cached);
+    if (!isTyping && !cached) return void load();
     // If there are rows to show, wait: the user may type on.
     const timer = setTimeout(load, TYPING_PAUSE_MS);
     return () => clearTimeout(timer);

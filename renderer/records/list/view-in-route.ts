@@ -1,8 +1,8 @@
 /**
  * The filter of a list page, and the saved view in the page's address:
  *
- *   const list = useViewInRoute({ entity: "contacts", blank, fromRoute, textOf });
- *   list.filter, list.setFilter(…), list.pick(viewId), list.leave({ tag }, filter)
+ *   const list = useViewInRoute({ entity: "contacts", read, fromRoute, textOf });
+ *   list.filter, list.setFilter(…), list.pick(viewId), list.leaveView(filter, { tag })
  *
  * When the user comes back by "Back", the page has its former filter.
  */

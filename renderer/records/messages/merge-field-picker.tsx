@@ -26,7 +26,7 @@ const HINTS: Record<FieldName | "none", string> = {
 
 export function MergeFieldPicker(props: MergeFieldPickerProps) {
   const { body, onBody, subject, onSubject, label = "Variables", offered } = props;
-  const own = useContactFields();
+  const customFields = useContactFields();
   const lastFocused = useLastFocused({ subject, body });
 
   function insert(token: string) {
@@ -44,7 +44,7 @@ export function MergeFieldPicker(props: MergeFieldPickerProps) {
     }
   }
 
-  const ownTokens = own.map((field) => ({
+  const customTokens = customFields.map((field) => ({
     token: fieldToken(field),
     description: `Custom field: ${field.label} (${field.field_type})`,
   }));
@@ -55,7 +55,7 @@ export function MergeFieldPicker(props: MergeFieldPickerProps) {
         <span className="mr-2 font-medium text-second">{label}</span>
         <span className="text-muted">{HINTS[lastFocused ?? "none"]}</span>
       </p>
-      {(offered ?? [...templateVariables, ...ownTokens]).map(({ token, description }) => (
+      {(offered ?? [...templateVariables, ...customTokens]).map(({ token, description }) => (
         <button
           key={token}
           type="button"
@@ -75,18 +75,18 @@ export function MergeFieldPicker(props: MergeFieldPickerProps) {
 /** Returns which of the two fields had the focus last. */
 function useLastFocused(
   fields: {
-    [place in FieldName]?: RefObject<HTMLElement | null>;
+    [name in FieldName]?: RefObject<HTMLElement | null>;
   },
 ): FieldName | null {
-  const [place, setPlace] = useState<FieldName | null>(null);
+  const [lastFocused, setLastFocused] = useState<FieldName | null>(null);
   const { subject, body } = fields;
   useEffect(() => {
     const look = ({ target }: FocusEvent) => {
-      if (subject?.current && target === subject.current) setPlace("subject");
-      else if (body?.current && target === body.current) setPlace("body");
+      if (subject?.current && target === subject.current) setLastFocused("subject");
+      else if (body?.current && target === body.current) setLastFocused("body");
     };
     document.addEventListener("focusin", look);
     return () => document.removeEventListener("focusin", look);
   }, [subject, body]);
-  return place;
+  return lastFocused;
 }

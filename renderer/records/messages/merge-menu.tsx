@@ -13,7 +13,7 @@ interface MergeFieldMenuProps {
 }
 
 export function MergeFieldMenu({ label, field, onChange }: MergeFieldMenuProps) {
-  const own = useContactFields();
+  const customFields = useContactFields();
   const entry = (token: string, name: string) => ({
     label: name,
     note: token,
@@ -31,7 +31,7 @@ export function MergeFieldMenu({ label, field, onChange }: MergeFieldMenuProps) 
       }
       items={[
         ...SMS_MERGE_FIELDS.map(({ token, label: name }) => entry(token, name)),
-        ...own.map((field, index) => ({
+        ...customFields.map((field, index) => ({
           ...entry(fieldToken(field), field.label),
           heading: index === 0 ? "Custom fields" : undefined,
         })),

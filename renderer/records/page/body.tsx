@@ -9,7 +9,7 @@ export interface RecordTab {
   label: string;
   icon: IconType;
   tile?: TileColour;
-  /** From 10 to 80. Sorts the page's tabs, and those that other areas add. */
+  /** Sorts the page's own tabs together with those that other areas add (`app/record-parts.ts`). */
   order: number;
   /** Hidden if 0. */
   count?: number;

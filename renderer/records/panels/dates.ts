@@ -4,7 +4,7 @@ import { differenceInCalendarDays, format } from "date-fns";
 import { DAY_MS } from "../../../domain/durations.ts";
 import { formatDateText, formatRelativeTime, isWholeDay, shortDay } from "../../ui/dates.ts";
 
-const WEEK = 7 * DAY_MS;
+const WEEK_MS = 7 * DAY_MS;
 
 /** "Mar 4", with the year if it isn't this one. A date without a time is the same day in every time zone. */
 export const shortDate = (stored: string | null | undefined, now = new Date()) =>
@@ -15,7 +15,7 @@ const local = (stored: string | null | undefined) =>
   stored && /^\d{4}-\d\d-\d\d$/.test(stored) ? `${stored}T00:00` : stored;
 
 export function noteDateLabel(created: string, now = new Date()): string {
-  if (now.getTime() - Date.parse(created) < WEEK) return formatRelativeTime(created);
+  if (now.getTime() - Date.parse(created) < WEEK_MS) return formatRelativeTime(created);
   return shortDate(created, now);
 }
 
