@@ -193,7 +193,8 @@ mailTest(
       if (weekday === 6) continue;
       if (day % 3 === 0) await liveThrough(day, "08:55");
       await reach(isCutOff(day) ? all - 1 : all);
-      await liveThrough(day, "10:01", "10:05");
+      // If new messages are fetched slowly, what waits for them is tried again after three minutes.
+      await liveThrough(day, "10:01", "10:04");
       // Only time in which a mailbox was asked in vain counts.
       if (isCutOff(day)) await liveThrough(day, "11:30", "13:00", "14:30", "16:00");
       if (weekday === 1) due.push(...regulars.map(({ phone }) => `${phone} News of the week`));
@@ -204,7 +205,7 @@ mailTest(
         due.push(`${guest?.phone} See you tomorrow ${MONDAY.add({ days: day + 6 })}`);
       }
       const newcomer = day % 2 === 1 && day < 28 ? await join() : undefined;
-      await liveThrough(day, "17:00", "17:04");
+      await liveThrough(day, "17:00", "17:03", "17:06");
       if (day === CUT_OFF + 3) {
         expect(await stopped()).toMatchObject([{ what: expect.stringContaining("office@") }]);
       }
