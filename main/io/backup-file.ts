@@ -1,12 +1,13 @@
 /**
- * Whether a file is a backup that can be restored. Runs in a thread, since it may be larger than memory. Where it begins as
- * the service writes them, its beginning says all: the service reads the whole file before it changes anything.
+ * Checks whether a file is a backup that can be restored. It runs in a thread, because the file may be larger than
+ * memory. If the file starts like a backup of the service, only the first record is checked, because the service reads
+ * the whole file before it changes anything.
  */
 import { createReadStream } from "node:fs";
 import { rowReader } from "../../domain/json-rows.ts";
 
 export interface BackupFile {
-  /** Where its JSON begins, behind a byte-order mark. */
+  /** The position of the JSON in bytes. It isn't 0 if the file starts with a byte-order mark. */
   start: number;
   hasRecords: boolean;
 }
@@ -14,8 +15,8 @@ export interface BackupFile {
 const BYTE_ORDER_MARK = "\ufeff";
 /** {"tables": {"contacts": [… */
 const DEPTH_OF_ROWS = 3;
-const KNOWN_BEGINNING = /^\s*\{\s*"schema_version"\s*:\s*2\s*,/;
-export const NO_JSON = "File is not valid JSON. Pick a backup produced by Export everything.";
+const SERVICE_FORMAT = /^\s*\{\s*"schema_version"\s*:\s*2\s*,/;
+export const INVALID_JSON = "File is not valid JSON. Pick a backup produced by Export everything.";
 
 export async function checkBackup(path: string): Promise<BackupFile> {
   let start: number | undefined;
@@ -28,15 +29,15 @@ export async function checkBackup(path: string): Promise<BackupFile> {
   const texts: AsyncIterable<string> = createReadStream(path, "utf8");
   try {
     for await (const text of texts) {
-      const isMarked = start === undefined && text.startsWith(BYTE_ORDER_MARK);
-      start ??= isMarked ? Buffer.byteLength(BYTE_ORDER_MARK) : 0;
-      reader.add(isMarked ? text.slice(1) : text);
-      if (hasRecords && KNOWN_BEGINNING.test(reader.rest())) return { start, hasRecords };
+      const hasMark = start === undefined && text.startsWith(BYTE_ORDER_MARK);
+      start ??= hasMark ? Buffer.byteLength(BYTE_ORDER_MARK) : 0;
+      reader.add(hasMark ? text.slice(1) : text);
+      if (hasRecords && SERVICE_FORMAT.test(reader.rest())) return { start, hasRecords };
     }
     backup = JSON.parse(reader.rest());
   } catch (error) {
     if (!(error instanceof SyntaxError)) throw error;
-    throw new Error(NO_JSON);
+    throw new Error(INVALID_JSON);
   }
   const version = backup?.schema_version;
   if (version !== 2) {

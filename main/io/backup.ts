@@ -1,4 +1,4 @@
-/** The whole account in one file, and back. What destroys records is confirmed with the password. */
+/** Saves the whole account in one file, and restores it. Whatever deletes records needs the user's password. */
 import { createReadStream } from "node:fs";
 import type { PasswordConfirmation, RestoreResult } from "../../bridge/contract/data.ts";
 import type { IpcFailure, IpcResult } from "../../bridge/result.ts";
@@ -8,65 +8,65 @@ import type { Shell } from "../../shell/shell.ts";
 import { longWork } from "../account/long-work.ts";
 import { WorkerApiError, workerApi, workerApiPieces } from "../account/worker-api.ts";
 import { failureResult } from "../ipc/result.ts";
-import { NO_JSON } from "./backup-file.ts";
+import { INVALID_JSON } from "./backup-file.ts";
 import { today } from "./export-csv.ts";
 import { jsonWith } from "./post-rows.ts";
-import { inThread } from "./thread.ts";
+import { runInThread } from "./thread.ts";
 
-/** Answers the path written, or null. The service sends the document as it stands in the file. */
+/** Returns the path of the file, or null if the user cancelled. */
 export function exportBackup(shell: Shell): Promise<string | null> {
   const name = `halvery_backup_${today()}.json`;
   return longWork("saving a backup", () => shell.saveAs(name, backupPieces(), "Export everything"));
 }
 
-let lacks: string | null = null;
-/** Of the last backup, as a sentence; null when it is whole. */
-export const backupLacks = () => lacks;
+let missingRecords: string | null = null;
+/** Returns a sentence about records that are missing in the last backup, or null if it is complete. */
+export const backupLacks = () => missingRecords;
 
-/** Longer than what a backup says of itself at its end. */
-const END = 16 * 1024;
+/** Enough for the list of missing records, which is at the end of a backup. */
+const MAX_END_BYTES = 16 * 1024;
 
 async function* backupPieces(): AsyncGenerator<Uint8Array> {
   let end = Buffer.alloc(0);
   for await (const piece of workerApiPieces("/backup/export")) {
-    end = Buffer.concat([end, piece.subarray(-END)]).subarray(-END);
+    end = Buffer.concat([end, piece.subarray(-MAX_END_BYTES)]).subarray(-MAX_END_BYTES);
     yield piece;
   }
-  lacks = whatIsMissing(end.toString());
+  missingRecords = describeMissing(end.toString());
 }
 
-function whatIsMissing(end: string): string | null {
-  const told = /\n {2}"missing": (\{[^}]*\})\n\}$/.exec(end)?.[1];
-  if (!told) return null;
-  const tables = Object.entries(JSON.parse(told) as NonNullable<Backup["missing"]>);
+function describeMissing(end: string): string | null {
+  const missing = /\n {2}"missing": (\{[^}]*\})\n\}$/.exec(end)?.[1];
+  if (!missing) return null;
+  const tables = Object.entries(JSON.parse(missing) as NonNullable<Backup["missing"]>);
   const names = tables.map(
     ([table, rows]) => `${table.replaceAll("_", " ")} (${rows?.toLocaleString("en") ?? "some"})`,
   );
   return `Some of your records are damaged or gone. The backup holds what can still be read, and lacks ${names.join(", ")}.`;
 }
 
-/** A failed merge rejects; a failed replace is answered, so that its dialog can stay open. */
+/** If a merge fails, it rejects. If a replacement fails, it returns the error, so that the dialog can stay open. */
 export async function restoreBackup(
   path: string,
   mode: string,
   confirmation: unknown,
 ): Promise<RestoreResult> {
-  const { start, hasRecords } = await inThread("checkBackup", path);
-  if (mode !== "replace") return told(await post(path, start, { mode }), mode);
+  const { start, hasRecords } = await runInThread("checkBackup", path);
+  if (mode !== "replace") return toResult(await sendBackup(path, start, { mode }), mode);
 
-  // An empty document would stand for a reset, which has a dialog of its own.
+  // An empty backup would delete all records. That is a reset, which has a dialog of its own.
   if (!hasRecords) throw new Error("This backup holds no records. Nothing was changed.");
-  const typed = readPasswordConfirm(confirmation);
-  if (!typed.password) return PASSWORD_REQUIRED;
+  const password = readPasswordConfirm(confirmation);
+  if (!password.password) return PASSWORD_REQUIRED;
   try {
-    const { proof } = await workerApi<ProofReply>("/me/proof", { method: "POST", body: typed });
-    return told(await post(path, start, { mode, proof }), mode);
+    const { proof } = await workerApi<ProofReply>("/me/proof", { method: "POST", body: password });
+    return toResult(await sendBackup(path, start, { mode, proof }), mode);
   } catch (error) {
-    return confirmedFailure(error, "Restore failed.");
+    return toFailure(error, "Restore failed.");
   }
 }
 
-/** Leaves how the account is set up, and deletes its records. */
+/** Deletes all records, but keeps the settings of the account. */
 export async function resetAccount(confirmation: unknown): Promise<IpcResult> {
   const proof = readPasswordConfirm(confirmation);
   if (!proof.password) return PASSWORD_REQUIRED;
@@ -75,7 +75,7 @@ export async function resetAccount(confirmation: unknown): Promise<IpcResult> {
     await workerApi("/backup/restore", { method: "POST", body });
     return { ok: true };
   } catch (error) {
-    return confirmedFailure(error, "Reset failed.");
+    return toFailure(error, "Reset failed.");
   }
 }
 
@@ -85,8 +85,8 @@ const PASSWORD_REQUIRED: IpcFailure = {
   message: "Enter your account password to confirm.",
 };
 
-function readPasswordConfirm(given: unknown): PasswordConfirmation {
-  const { password, code } = (given ?? {}) as Record<string, unknown>;
+function readPasswordConfirm(confirmation: unknown): PasswordConfirmation {
+  const { password, code } = (confirmation ?? {}) as Record<string, unknown>;
   const plainCode = typeof code === "string" ? code.replace(/\s/g, "") : "";
   return {
     password: typeof password === "string" ? password : "",
@@ -94,17 +94,17 @@ function readPasswordConfirm(given: unknown): PasswordConfirmation {
   };
 }
 
-/** The file goes from the disk to the service, however large it is. */
-function post(path: string, start: number, fields: object): Promise<RestoreReply> {
+/** Sends the file in pieces, because it may be larger than memory. */
+function sendBackup(path: string, start: number, fields: object): Promise<RestoreReply> {
   const body = jsonWith(fields, "data", () => createReadStream(path, { start }));
   return longWork("restoring a backup", () =>
     workerApi<RestoreReply>("/backup/restore", { method: "POST", body }),
   ).catch((error) => {
-    throw error.code === "INVALID_JSON" ? new Error(NO_JSON) : error;
+    throw error.code === "INVALID_JSON" ? new Error(INVALID_JSON) : error;
   });
 }
 
-function told(reply: Partial<RestoreReply> | null, mode: string): RestoreResult {
+function toResult(reply: Partial<RestoreReply> | null, mode: string): RestoreResult {
   return {
     ok: true,
     imported: Number(reply?.imported ?? 0),
@@ -117,14 +117,14 @@ function told(reply: Partial<RestoreReply> | null, mode: string): RestoreResult 
   };
 }
 
-function confirmedFailure(error: unknown, fallback: string): IpcFailure {
+function toFailure(error: unknown, fallback: string): IpcFailure {
   if (!(error instanceof WorkerApiError) || error.status !== 429) {
     return failureResult(error, fallback);
   }
-  const isBare = !error.message || error.message === `HTTP ${error.status}`;
+  const hasNoText = !error.message || error.message === `HTTP ${error.status}`;
   return {
     ok: false,
     code: error.code === "HTTP_ERROR" ? "RATE_LIMITED" : error.code,
-    message: isBare ? "Too many attempts. Wait an hour and try again." : error.message,
+    message: hasNoText ? "Too many attempts. Wait an hour and try again." : error.message,
   };
 }

@@ -1,10 +1,10 @@
-/** Exported rows as a CSV file. Runs in a thread, since there may be a great many. */
+/** Writes exported rows as a CSV file. It runs in a thread, because there may be very many rows. */
 import { type CsvValue, csvFile } from "../../domain/csv.ts";
 import { wholeDaysOf } from "../../domain/whole-days.ts";
 
 /**
- * The rows are a JSON list of lists, in pieces: the values of the columns, and last the custom values by field key. Null when
- * there are none. What is due on a day says the day that it is in the zone.
+ * `json` is a list of rows, in pieces. Each row has the values of the columns and, as its last value, the custom fields
+ * by key. Returns null if there are no rows. Tasks without a time of day get the day in this time zone.
  */
 export function csvOfRows(
   json: Uint8Array[],

@@ -1,8 +1,8 @@
-/** Delimited text whose cells can be relied on. */
+/** Reads CSV text, and refuses it if quotes are wrong, because cells could be mixed up then. */
 import { eachCsvRow } from "../../domain/import/csv-rows.ts";
 
-/** Calls back for every row but the empty ones, with its number. A broken quote is an error that names its row. */
-export function readCsvRows(text: string, take: (cells: string[], number: number) => void): void {
+/** Calls `onRow` for each row that isn't empty. If a quote is wrong, throws an error with the number of the row. */
+export function readCsvRows(text: string, onRow: (cells: string[], number: number) => void): void {
   let number = 0;
   const onFault = (row: number, fault: "open" | "loose") => {
     const what =
@@ -15,6 +15,6 @@ export function readCsvRows(text: string, take: (cells: string[], number: number
   };
   for (const cells of eachCsvRow(text, { onFault })) {
     number++;
-    if (cells.length > 1 || cells[0]) take(cells, number);
+    if (cells.length > 1 || cells[0]) onRow(cells, number);
   }
 }

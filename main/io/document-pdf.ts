@@ -1,4 +1,4 @@
-/** PDFs that the account service makes of invoices, quotes and credit notes. */
+/** Saves and opens the PDFs of invoices, quotes and credit notes, which the account service creates. */
 import { mkdtemp, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
@@ -9,8 +9,8 @@ import type { Shell } from "../../shell/shell.ts";
 import { workerApiBytes } from "../account/worker-api.ts";
 import { failureResult } from "../ipc/result.ts";
 
-/** Saved last, for "Open". */
-let last: string | undefined;
+/** The last saved PDF. The "Open" button opens it. */
+let lastPath: string | undefined;
 
 export async function saveDocumentPdf(
   shell: Pick<Shell, "saveAs">,
@@ -23,7 +23,7 @@ export async function saveDocumentPdf(
     const title = `Save ${kind.toLowerCase()} PDF`;
     const path = await shell.saveAs(pdfName({ kind, number }), pdf, title);
     if (!path) return { ok: false, cancelled: true };
-    last = path;
+    lastPath = path;
     return { ok: true, path };
   } catch (error) {
     return failureResult(error, "Could not make the PDF.");
@@ -31,8 +31,8 @@ export async function saveDocumentPdf(
 }
 
 export async function openLastPdf(shell: Pick<Shell, "openExternal">): Promise<{ ok: boolean }> {
-  if (!last) return { ok: false };
-  return shell.openExternal(pathToFileURL(last).href).then(
+  if (!lastPath) return { ok: false };
+  return shell.openExternal(pathToFileURL(lastPath).href).then(
     () => ({ ok: true }),
     () => ({ ok: false }),
   );
@@ -41,7 +41,7 @@ export async function openLastPdf(shell: Pick<Shell, "openExternal">): Promise<{
 export const openCreditNote = async (shell: Pick<Shell, "openExternal">, id: string) =>
   openPdf(shell, "Credit note.pdf", await fetchPdf("/credit-notes", id));
 
-/** In a folder of its own, which nobody else of this computer can read. */
+/** Opens the PDF in the computer's PDF program. The file is in a new folder that other users can't read. */
 export async function openPdf(
   shell: Pick<Shell, "openExternal">,
   name: string,
@@ -54,8 +54,8 @@ export async function openPdf(
   return { ok: true };
 }
 
-async function fetchPdf(place: string, id: string): Promise<Uint8Array> {
-  const content = await workerApiBytes(`${place}/${encodeURIComponent(id)}/pdf`);
+async function fetchPdf(path: string, id: string): Promise<Uint8Array> {
+  const content = await workerApiBytes(`${path}/${encodeURIComponent(id)}/pdf`);
   if (Buffer.from(content.subarray(0, 5)).toString() === "%PDF-") return content;
   throw Object.assign(new Error("The server did not send a PDF"), { code: "NOT_A_PDF" });
 }

@@ -1,4 +1,4 @@
-/** What the account service writes for spreadsheets about money, saved where the user chooses. */
+/** Saves CSV files about invoices, payments and reports, which the account service writes. */
 import type { BillingReportKind } from "../../domain/api/billing/reports.ts";
 import type { Shell } from "../../shell/shell.ts";
 import { workerApiText } from "../account/worker-api.ts";
@@ -7,7 +7,7 @@ import { today } from "./export-csv.ts";
 const LISTS = { invoices: "Export invoices", payments: "Export payments received" };
 const REPORTS = { aging: "owed-by-age", revenue: "money-received", tax: "tax" };
 
-/** Both answer the path written, or null when the user cancelled. */
+/** Both functions return the path of the file, or null if the user cancelled. */
 export async function exportBillingCsv(
   shell: Pick<Shell, "saveAs">,
   list: string,

@@ -1,4 +1,4 @@
-/** Contacts, companies, deals and tasks as CSV files: all of a kind, or those that were selected. */
+/** Exports contacts, companies, deals and tasks as CSV files: all of a kind, or only selected ones. */
 
 import { collectPieces } from "../../bridge/json-text.ts";
 import type { UserReply } from "../../domain/api/identity.ts";
@@ -10,33 +10,35 @@ import { fieldValuesText, optedOutText } from "../../domain/rows/sql.ts";
 import type { Shell } from "../../shell/shell.ts";
 import { cloudDb } from "../account/cloud-db.ts";
 import { workerApi } from "../account/worker-api.ts";
-import { inThread } from "./thread.ts";
+import { runInThread } from "./thread.ts";
 
 type Kind = "contacts" | "companies" | "deals" | "tasks";
 type Owner = "contact" | "company" | "deal";
 
 interface Export {
-  /** Column names and what stands in them, in the order of the file. */
+  /** The SQL expression of each column, by its name in the file. */
   columns: Record<string, string>;
   joins?: string;
   orderBy: string;
-  /** Has tags, has custom fields. */
+  /** Set if the records have tags. */
   tags?: Owner;
+  /** Set if the records have custom fields. */
   fields?: Owner;
 }
 
-const own = (...names: string[]) => Object.fromEntries(names.map((name) => [name, `r.${name}`]));
+const ownColumns = (...names: string[]) =>
+  Object.fromEntries(names.map((name) => [name, `r.${name}`]));
 
-/** The primary address, else the oldest. */
-const address = (owner: Owner) => `LEFT JOIN ${owner}_addresses a ON a.id = (
+/** Joins the primary address or, if there is none, the oldest. */
+const addressJoin = (owner: Owner) => `LEFT JOIN ${owner}_addresses a ON a.id = (
   SELECT id FROM ${owner}_addresses WHERE ${owner}_id = r.id AND deleted_at IS NULL
   ORDER BY is_primary DESC, created_at LIMIT 1)`;
 
 const EXPORTS: Record<Kind, Export> = {
   contacts: {
     columns: {
-      ...own("id", ...fileKeys(CONTACT_FIELDS), "created_at"),
-      // That of the address, which stands beside it.
+      ...ownColumns("id", ...fileKeys(CONTACT_FIELDS), "created_at"),
+      // Prefers the city of the exported address, so that both match.
       city: "coalesce(nullif(a.city, ''), r.city)",
       company: "co.name",
       street: "a.street",
@@ -48,29 +50,29 @@ const EXPORTS: Record<Kind, Export> = {
     },
     joins: `LEFT JOIN companies co ON co.id = r.company_id AND co.deleted_at IS NULL
       LEFT JOIN contact_statuses s ON s.id = r.status_id AND s.deleted_at IS NULL
-      ${address("contact")}`,
+      ${addressJoin("contact")}`,
     orderBy: "r.searchable_text",
     tags: "contact",
     fields: "contact",
   },
   companies: {
     columns: {
-      ...own("id", ...fileKeys(COMPANY_FIELDS), "created_at"),
+      ...ownColumns("id", ...fileKeys(COMPANY_FIELDS), "created_at"),
       street: "a.street",
       address_city: "a.city",
       province: "a.province",
       postal_code: "a.postal_code",
       address_country: "a.country",
     },
-    joins: address("company"),
+    joins: addressJoin("company"),
     orderBy: "r.searchable_text",
     fields: "company",
   },
   deals: {
     columns: {
-      ...own("id", ...fileKeys(DEAL_FIELDS), "created_at"),
+      ...ownColumns("id", ...fileKeys(DEAL_FIELDS), "created_at"),
       stage: "s.name",
-      // An import finds the contact by these two.
+      // By these two columns, an import finds the contact again.
       contact: "trim(concat_ws(' ', c.first_name, c.last_name))",
       contact_email: "c.email",
       company: "co.name",
@@ -85,41 +87,41 @@ const EXPORTS: Record<Kind, Export> = {
   },
   tasks: {
     columns: {
-      ...own("id", "title"),
+      ...ownColumns("id", "title"),
       notes: "r.description",
-      ...own("due_at"),
+      ...ownColumns("due_at"),
       is_done: "r.completed_at IS NOT NULL",
       is_priority: "r.priority",
-      ...own("recurrence", "created_at", "completed_at"),
+      ...ownColumns("recurrence", "created_at", "completed_at"),
     },
     orderBy: "r.created_at DESC",
   },
 };
 
-/** Answers the path written, null when the user cancelled, and an empty text when there is nothing to export. */
+/** Returns the path of the file, null if the user cancelled, or an empty text if there is nothing to export. */
 export async function exportEntityCsv(
   shell: Shell,
   kind: string,
   ids: string[] = [],
 ): Promise<string | null> {
   if (!Object.hasOwn(EXPORTS, kind)) throw new Error(`Unknown entity: ${kind}`);
-  const from = EXPORTS[kind as Kind];
-  const customFields = from.fields ? await fieldKeys(from.fields) : [];
-  const rows = await readRows(kind, from, ids);
-  const names = [...Object.keys(from.columns), ...(from.tags ? ["tags"] : [])];
+  const spec = EXPORTS[kind as Kind];
+  const customFields = spec.fields ? await fieldKeys(spec.fields) : [];
+  const rows = await readRows(kind, spec, ids);
+  const names = [...Object.keys(spec.columns), ...(spec.tags ? ["tags"] : [])];
   const { user } = await workerApi<UserReply>("/me");
-  const file = await inThread("csvOfRows", rows, names, customFields, user.timezone ?? "UTC");
+  const file = await runInThread("csvOfRows", rows, names, customFields, user.timezone ?? "UTC");
   if (!file) return "";
-  const which = ids.length > 0 ? `${kind}_selection` : kind;
-  return shell.saveAs(`halvery_${which}_${today()}.csv`, file, `Export ${kind}`);
+  const subject = ids.length > 0 ? `${kind}_selection` : kind;
+  return shell.saveAs(`halvery_${subject}_${today()}.csv`, file, `Export ${kind}`);
 }
 
-/** Today in UTC, as file names carry it. */
+/** Returns the present day in UTC, for file names. */
 export function today(): string {
   return new Date().toISOString().slice(0, 10);
 }
 
-/** The custom fields of a kind of record, in their order. */
+/** Returns the keys of the custom fields, in the user's order. */
 export async function fieldKeys(owner: Owner): Promise<string[]> {
   const fields = await cloudDb.select<{ field_key: string }>("custom_fields", {
     columns: "field_key",
@@ -129,24 +131,27 @@ export async function fieldKeys(owner: Owner): Promise<string[]> {
   return fields.map((field) => field.field_key);
 }
 
-/** One JSON list a record: its columns, and last its custom values by field key. */
-async function readRows(table: string, from: Export, ids: string[]): Promise<Uint8Array[]> {
-  const { columns, joins = "", orderBy, tags, fields } = from;
+/**
+ * Returns a JSON list for each record. It has the values of the columns and, as its last value, the custom fields by
+ * key.
+ */
+async function readRows(table: string, spec: Export, ids: string[]): Promise<Uint8Array[]> {
+  const { columns, joins = "", orderBy, tags, fields } = spec;
   const cells = [
     ...Object.values(columns),
     ...(tags ? [tagNames(tags)] : []),
     fields ? `json(${fieldValuesText(fields, "r.id")})` : "json('{}')",
   ];
-  const chosen = ids.length > 0 ? "AND r.id IN (SELECT value FROM json_each(?))" : "";
+  const idFilter = ids.length > 0 ? "AND r.id IN (SELECT value FROM json_each(?))" : "";
   const text = cloudDb.rawJson(
     `SELECT json_array(${cells.join(", ")}) FROM ${table} r ${joins}
-     WHERE r.user_id = ? AND r.deleted_at IS NULL ${chosen} ORDER BY ${orderBy}`,
-    [await cloudDb.getUserId(), ...(chosen ? [JSON.stringify(ids)] : [])],
+     WHERE r.user_id = ? AND r.deleted_at IS NULL ${idFilter} ORDER BY ${orderBy}`,
+    [await cloudDb.getUserId(), ...(idFilter ? [JSON.stringify(ids)] : [])],
   );
   return collectPieces(text);
 }
 
-/** As `splitTagCell` reads them. */
+/** Writes the names of the tags in the form that `splitTagCell` reads. */
 function tagNames(owner: Owner): string {
   const quoted = `'"' || replace(t.name, '"', '""') || '"'`;
   const name = `iif(t.name GLOB '*[,;|"]*' OR instr(t.name, ':::'), ${quoted}, t.name)`;

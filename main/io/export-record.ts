@@ -1,11 +1,11 @@
-/** One record with what belongs to it, as a JSON file. */
+/** Exports one record as a JSON file, together with its notes, tasks and so on. */
 import type { Shell } from "../../shell/shell.ts";
 import { cloudDb, type SelectOptions } from "../account/cloud-db.ts";
 import { today } from "./export-csv.ts";
 
 type Row = Record<string, unknown>;
 
-/** Answers the path written, or null when the user cancelled. */
+/** Returns the path of the file, or null if the user cancelled. */
 export async function exportRecordJson(
   shell: Shell,
   kind: string,
@@ -26,7 +26,7 @@ export async function exportRecordJson(
 
 const DOCUMENTS = {
   async contact(id: string) {
-    const contact = await one("contacts", id, "Contact not found");
+    const contact = await readRecord("contacts", id, "Contact not found");
     const related = { where: { contact_id: id }, orderBy: "created_at DESC" };
     const [tags, notes, tasks, sms_messages, activity] = await Promise.all([
       cloudDb.select("contact_tags", {
@@ -47,7 +47,7 @@ const DOCUMENTS = {
     };
   },
   async company(id: string) {
-    const company = await one("companies", id, "Company not found");
+    const company = await readRecord("companies", id, "Company not found");
     const related = { where: { company_id: id } };
     const [contacts, deals] = await Promise.all([
       cloudDb.select("contacts", related),
@@ -56,7 +56,7 @@ const DOCUMENTS = {
     return { names: [company.name], document: { company, contacts, deals } };
   },
   async deal(id: string) {
-    const deal = await one("deals", id, "Deal not found");
+    const deal = await readRecord("deals", id, "Deal not found");
     const [notes, activity] = await Promise.all([
       cloudDb.select("notes", { where: { deal_id: id }, orderBy: "created_at DESC" }),
       activityOf("deal", id),
@@ -65,7 +65,7 @@ const DOCUMENTS = {
   },
 };
 
-async function one(table: string, id: string, missing: string): Promise<Row> {
+async function readRecord(table: string, id: string, missing: string): Promise<Row> {
   const [row] = await cloudDb.select(table, { where: { id } });
   if (!row) throw new Error(missing);
   return row;

@@ -1,6 +1,6 @@
 /**
- * The contacts of a file on their way to the account service: checked by a dry run, then sent in batches of which each
- * is stored whole or not at all.
+ * Imports the contacts of a file. `dryRun` lets the account service check them without storing anything.
+ * `importContacts` sends them in batches. The service stores each batch in one transaction.
  */
 import { randomUUID } from "node:crypto";
 import type { ImportResult } from "../../bridge/contract/import.ts";
@@ -16,37 +16,38 @@ import { writesDayFirst } from "../../domain/typed.ts";
 import { longWork } from "../account/long-work.ts";
 import { workerApi } from "../account/worker-api.ts";
 import { fieldKeys } from "./export-csv.ts";
-import type { ContactBatch, OwnWays } from "./import-file.ts";
+import type { ContactBatch, LocalFormat } from "./import-file.ts";
 import { postRows, storeRows } from "./post-rows.ts";
 import type { FileSource } from "./table-file.ts";
-import { inThread } from "./thread.ts";
+import { runInThread } from "./thread.ts";
 
 const IMPORT_BATCH_ROWS = 2_000;
-/** Whoever saves waits while the service works on one request. */
+/** Chunks are small, because other users can't save anything while the service works on one. */
 const PREVIEW_CHUNK_ROWS = 500;
 
-/** A check that nobody waits for any more would only slow down what follows it. */
-let begun = 0;
+/** The number of the last check. An older check stops, because nobody needs its result any more. */
+let lastCheck = 0;
 
 export async function dryRun(
   source: FileSource,
   sheet: number,
   mapping: ImportMapping,
 ): Promise<ImportResult> {
-  const mine = ++begun;
-  const file = await inThread(
+  const ownCheck = ++lastCheck;
+  const file = await runInThread(
     "contactBatches",
     source,
     sheet,
     mapping,
     PREVIEW_CHUNK_ROWS,
-    await ownWays(),
+    await readLocalFormat(),
   );
   const totals = { create: 0, update: 0, skip: 0, named_by_phone: 0 };
   const preview = { new_companies: 0, repeats_in_file: 0, bad_emails: 0 };
   const renamed: Renamed[] = [];
   for (const { rows, seenCompanies } of file.batches) {
-    if (mine !== begun) throw new Error("The check was given up for what was begun after it.");
+    if (ownCheck !== lastCheck)
+      throw new Error("The check was given up for what was begun after it.");
     const path = "/import/contacts/preview";
     const fields = { seen_companies: seenCompanies };
     const reply = await postRows<PreviewContactsReply>(path, rows, fields);
@@ -61,17 +62,16 @@ export async function dryRun(
     errors: [],
     namedByPhone: totals.named_by_phone,
     preview: renamed.length > 0 ? { ...preview, renamed } : preview,
-    ...warnings(await goneCustomFields(file.customFields)),
+    ...warnings(await findMissingFields(file.customFields)),
   };
 }
 
-async function ownWays(): Promise<OwnWays> {
+async function readLocalFormat(): Promise<LocalFormat> {
   const { user } = await workerApi<UserReply>("/me");
   return { country: user.country, isDayFirst: writesDayFirst() };
 }
 
 export interface ImportChoices {
-  /** Of the file, as its user knows it. */
   fileName: string;
   label: string | null;
   extraTags: string[];
@@ -94,17 +94,17 @@ async function storeContacts(
   mapping: ImportMapping,
   choices: ImportChoices,
 ): Promise<ImportResult> {
-  begun++;
-  const { batches, skipped, dayFirst } = await inThread(
+  lastCheck++;
+  const { batches, skipped, dayFirst } = await runInThread(
     "contactBatches",
     source,
     sheet,
     mapping,
     IMPORT_BATCH_ROWS,
-    await ownWays(),
+    await readLocalFormat(),
   );
   const batchId = randomUUID();
-  const chosen = {
+  const choiceFields = {
     batch_id: batchId,
     custom_name: choices.label?.trim().slice(0, IMPORT_NAME_MAX_LENGTH) || localMinute(new Date()),
     extra_tags: choices.extraTags.slice(0, MOST_EXTRA_TAGS),
@@ -119,7 +119,7 @@ async function storeContacts(
     named_by_phone: 0,
     bad_emails: 0,
   };
-  const goneFields = new Set<string>();
+  const missingFields = new Set<string>();
   const errors: string[] = [];
   let isIncomplete: true | undefined;
 
@@ -131,24 +131,24 @@ async function storeContacts(
     };
     const last = i === batches.length - 1;
     const fields = {
-      ...chosen,
+      ...choiceFields,
       batch: last ? { last, before } : { last },
       ...(i === 0 ? { is_first: true } : {}),
     };
     try {
       const reply = await storeRows<ImportContactsReply>("/import/contacts", batch.rows, fields);
       addUp(totals, reply);
-      for (const key of reply.custom_field_warnings ?? []) goneFields.add(key);
+      for (const key of reply.custom_field_warnings ?? []) missingFields.add(key);
       const { partial_failure: notice } = reply;
       if (notice && !errors.includes(notice)) errors.push(notice);
     } catch (error) {
       if (i === 0) throw error;
-      errors.push(stopped(batches, i, error as Error));
+      errors.push(stoppedMessage(batches, i, error as Error));
       isIncomplete = true;
       break;
     }
   }
-  if (totals.bad_emails > 0) errors.push(badEmails(totals.bad_emails));
+  if (totals.bad_emails > 0) errors.push(badEmailsMessage(totals.bad_emails));
   return {
     created: totals.created,
     updated: totals.updated,
@@ -157,7 +157,7 @@ async function storeContacts(
     batchId,
     ...(isIncomplete ? { isIncomplete } : {}),
     ...(batches.length > 0 ? { namedByPhone: totals.named_by_phone } : {}),
-    ...warnings([...goneFields]),
+    ...warnings([...missingFields]),
   };
 }
 
@@ -166,28 +166,28 @@ function addUp(totals: Record<string, number>, reply: object): void {
   for (const key of Object.keys(totals)) totals[key] = (totals[key] ?? 0) + (counts[key] ?? 0);
 }
 
-async function goneCustomFields(used: string[]): Promise<string[]> {
+async function findMissingFields(used: string[]): Promise<string[]> {
   if (used.length === 0) return [];
-  const known = new Set(await fieldKeys("contact"));
-  return used.filter((key) => !known.has(key));
+  const existing = new Set(await fieldKeys("contact"));
+  return used.filter((key) => !existing.has(key));
 }
 
 function warnings(keys: string[]): Pick<ImportResult, "customFieldWarnings"> {
   return keys.length > 0 ? { customFieldWarnings: keys } : {};
 }
 
-/** As the review screen shows it: YYYY-MM-DD HH:MM. */
+/** Returns the time as the review screen shows it: YYYY-MM-DD HH:MM. */
 function localMinute(time: Date): string {
   const local = new Date(time.getTime() - time.getTimezoneOffset() * 60_000);
   return local.toISOString().slice(0, 16).replace("T", " ");
 }
 
-function stopped(batches: ContactBatch[], at: number, error: Error): string {
-  const rows = (of: ContactBatch[]) => count(of.reduce((sum, { size }) => sum + size, 0));
-  return `The import stopped after ${rows(batches.slice(0, at))} of ${rows(batches)} rows: ${error.message} Import the same file again to add the rest; nobody is added twice.`;
+function stoppedMessage(batches: ContactBatch[], failedIndex: number, error: Error): string {
+  const rows = (some: ContactBatch[]) => count(some.reduce((sum, { size }) => sum + size, 0));
+  return `The import stopped after ${rows(batches.slice(0, failedIndex))} of ${rows(batches)} rows: ${error.message} Import the same file again to add the rest; nobody is added twice.`;
 }
 
-function badEmails(n: number): string {
+function badEmailsMessage(n: number): string {
   return n === 1
     ? "1 email wasn't a valid address, so that contact was imported without one."
     : `${n} emails weren't valid addresses, so those contacts were imported without one.`;

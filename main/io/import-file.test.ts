@@ -3,7 +3,7 @@ import * as XLSX from "@e965/xlsx";
 import { expect, test } from "vitest";
 import type { ImportContactRow } from "../../domain/import/contacts.ts";
 import { contactBatches, previewTable } from "./import-file.ts";
-import { inThread } from "./thread.ts";
+import { runInThread } from "./thread.ts";
 
 const file = (content: string | Uint8Array) => ({
   bytes: typeof content === "string" ? Buffer.from(content) : content,
@@ -102,7 +102,7 @@ function workbook(bookType: "xlsx" | "xls"): Uint8Array {
   return XLSX.write(book, { type: "buffer", bookType, compression: true });
 }
 
-test.each(["xlsx", "xls"] as const)("reads the sheet asked for of an %s workbook", async (type) => {
+test.each(["xlsx", "xls"] as const)("reads the chosen sheet of an %s workbook", async (type) => {
   const sheets = [
     { name: "People", rowCount: 2 },
     { name: "More", rowCount: 2 },
@@ -120,7 +120,7 @@ test.each(["xlsx", "xls"] as const)("reads the sheet asked for of an %s workbook
   expect(await previewTable(source, 1)).toMatchObject({ rows: [["1"], ["2"]], sheetIndex: 1 });
 });
 
-test("refuses a workbook that unpacks into more than memory holds, whatever size it declares", async () => {
+test("refuses a workbook whose unpacked size is too large for memory, even if it declares a small size", async () => {
   const packed = deflateRawSync(Buffer.alloc(10 * 1024 * 1024));
   const parts = 50;
   const book = Buffer.from(workbook("xlsx"));
@@ -150,7 +150,7 @@ async function contacts(
   };
 }
 
-test("columns go where the mapping says, by position before header", async () => {
+test("the mapping of columns can use positions and headers, and positions come first", async () => {
   const { rows, customFields } = await contacts(
     "constructor,Full,Mail,Tags,City,Own,__proto__,Full\nx,ADA MCKAY VAN DER BERG,<MAILTO:Ada@Example.com>,vip; Lead,Lyon,7,8,",
     { "1": "Name", Mail: "Email", "3": "Tag", City: "City", "5": "cf:size", "6": "cf:__proto__" },
@@ -167,16 +167,16 @@ test("columns go where the mapping says, by position before header", async () =>
   expect(customFields).toEqual(["size", "__proto__"]);
 });
 
-test("a day in one batch shows how those of all others are written", async () => {
+test("a date that has only one meaning decides how the dates of all batches are read", async () => {
   const mapping = { "0": "Name", "1": "cf:seen", "2": "cf:paid", "3": "cf:born" };
   const text =
     "Name,Seen,Paid,Born\nAda,3/4/2020,3/4/2020,3/4/1980\nBen,28/4/2020,4/28/2020,5/4/1980";
   expect((await contacts(text, mapping, 1)).dayFirst).toEqual(["seen"]);
-  // Where nothing shows it, they are written as elsewhere on this computer.
+  // If no date decides it, the format of the computer counts.
   expect((await contacts(text, mapping, 1, true)).dayFirst).toEqual(["seen", "born"]);
 });
 
-test("rows with too little are counted, and those about one person stay together", async () => {
+test("rows without enough data are counted, and rows about one person stay in one batch", async () => {
   const { batches, rows, skipped } = await contacts(
     [
       "Name,Email,Phone,Company",
@@ -200,7 +200,7 @@ test("rows with too little are counted, and those about one person stay together
   ]);
 });
 
-test("long texts make shorter batches, and nobody is lost between them", async () => {
+test("batches with long texts have fewer rows, and no row is lost", async () => {
   const note = "x".repeat(150_000);
   const lines = Array.from({ length: 150 }, (_, i) => `P${i},${i < 50 ? "" : note}`);
   const { batches, rows } = await contacts(
@@ -212,7 +212,7 @@ test("long texts make shorter batches, and nobody is lost between them", async (
   expect(rows).toHaveLength(150);
 });
 
-test("refuses what the service would refuse, before anything is sent", async () => {
+test("refuses too long texts and too many rows before anything is sent", async () => {
   await expect(
     contacts(`Name,City\nAda,Lyon\nBen,${"x".repeat(3_000)}`, { "0": "Name", "1": "City" }),
   ).rejects.toThrow('Row 3, column "City": the text is longer than 200 characters.');
@@ -221,8 +221,8 @@ test("refuses what the service would refuse, before anything is sent", async () 
   );
 });
 
-test("a file is read in a thread, and its failure comes back as it is", async () => {
+test("a thread returns its result or its error", async () => {
   const source = file("Name\nAda");
-  expect(await inThread("previewTable", source, 0)).toMatchObject({ rows: [["Ada"]] });
-  await expect(inThread("previewTable", file('a\n"b'), 0)).rejects.toThrow(/^Row 2/);
+  expect(await runInThread("previewTable", source, 0)).toMatchObject({ rows: [["Ada"]] });
+  await expect(runInThread("previewTable", file('a\n"b'), 0)).rejects.toThrow(/^Row 2/);
 });

@@ -1,4 +1,4 @@
-/** What the import wizard needs of a file: a preview, and its contacts ready to send. */
+/** Reads a file for the import wizard: first a preview, then the contacts in batches for the account service. */
 import type { ImportPreview } from "../../bridge/contract/import.ts";
 import type { CountryCode } from "../../domain/countries.ts";
 import {
@@ -21,58 +21,58 @@ import { dayFirstKeys } from "../../domain/typed.ts";
 import { type FileSource, openTableFile, type TableFile } from "./table-file.ts";
 
 const SAMPLE_ROWS = 5;
-/** More than this no page can show. */
-const MOST_COLUMNS = 500;
-const LONGEST_SHOWN = 1_000;
-/** Characters in one request. */
-const MOST_TEXT = 10_000_000;
+/** The page can't show more. */
+const MAX_COLUMNS = 500;
+const MAX_CELL_LENGTH = 1_000;
+/** The maximum of characters in one request. */
+const MAX_REQUEST_LENGTH = 10_000_000;
 
 export async function previewTable(source: FileSource, sheet: number): Promise<ImportPreview> {
-  const { eachRow, ...about } = await openContacts(source, sheet);
+  const { forEachRow, ...sheets } = await openWithoutTitles(source, sheet);
   const rows: string[][] = [];
   let count = 0;
-  eachRow((cells) => {
+  forEachRow((cells) => {
     if (count === 0) assertFewColumns(cells.length);
-    if (count++ <= SAMPLE_ROWS) rows.push(cells.slice(0, MOST_COLUMNS).map(shown));
+    if (count++ <= SAMPLE_ROWS) rows.push(cells.slice(0, MAX_COLUMNS).map(shortenCell));
   });
   const [headers = [], ...sample] = rows;
-  return { headers, rows: sample, total: Math.max(0, count - 1), ...about };
+  return { headers, rows: sample, total: Math.max(0, count - 1), ...sheets };
 }
 
-const isKnown = (header: string) => guessImportTarget(header) !== SKIP_COLUMN;
+const isKnownHeader = (header: string) => guessImportTarget(header) !== SKIP_COLUMN;
 
-/** Without what stands above the header. */
-async function openContacts(source: FileSource, sheet: number): Promise<TableFile> {
+/** Opens the file, and skips rows above the header, such as a title. */
+async function openWithoutTitles(source: FileSource, sheet: number): Promise<TableFile> {
   const file = await openTableFile(source, sheet);
   return {
     ...file,
-    eachRow(take) {
-      let first: Parameters<typeof take>[] | null = [];
-      const begin = () => {
-        const rows = first ?? [];
-        first = null;
+    forEachRow(onRow) {
+      let firstRows: Parameters<typeof onRow>[] | null = [];
+      const skipTitles = () => {
+        const rows = firstRows ?? [];
+        firstRows = null;
         const cells = rows.map(([found]) => found);
-        for (const row of rows.slice(headerAt(cells, isKnown))) take(...row);
+        for (const row of rows.slice(headerAt(cells, isKnownHeader))) onRow(...row);
       };
-      file.eachRow((cells, number) => {
-        if (!first) return take(cells, number);
-        first.push([cells, number]);
-        if (first.length === MOST_TITLES) begin();
+      file.forEachRow((cells, number) => {
+        if (!firstRows) return onRow(cells, number);
+        firstRows.push([cells, number]);
+        if (firstRows.length === MOST_TITLES) skipTitles();
       });
-      if (first) begin();
+      if (firstRows) skipTitles();
     },
   };
 }
 
 function assertFewColumns(columns: number): void {
-  if (columns <= MOST_COLUMNS) return;
+  if (columns <= MAX_COLUMNS) return;
   throw new Error(
-    `This file has ${columns.toLocaleString("en")} columns. An import takes at most ${MOST_COLUMNS}: delete those that you don't need, also empty ones.`,
+    `This file has ${columns.toLocaleString("en")} columns. An import takes at most ${MAX_COLUMNS}: delete those that you don't need, also empty ones.`,
   );
 }
 
-function shown(cell: string): string {
-  return cell.length > LONGEST_SHOWN ? `${cell.slice(0, LONGEST_SHOWN)}…` : cell;
+function shortenCell(cell: string): string {
+  return cell.length > MAX_CELL_LENGTH ? `${cell.slice(0, MAX_CELL_LENGTH)}…` : cell;
 }
 
 /** Contacts that go to the account service in one request. */
@@ -80,22 +80,24 @@ export interface ContactBatch {
   size: number;
   /** The rows as a JSON list. */
   rows: Uint8Array;
-  /** Folded names of its companies that are in earlier batches too. */
+  /** The companies of this batch that are in earlier batches, too (by `foldText`). */
   seenCompanies: string[];
 }
 
 export interface ContactBatches {
   batches: ContactBatch[];
-  /** How many rows held too little to become a contact. */
+  /** The number of rows without enough data for a contact. */
   skipped: number;
-  /** Keys of the custom fields in use, in the order of the file. */
+  /** The keys of the custom fields in the file, in its order. */
   customFields: string[];
-  /** Keys of the fields whose days stand before their months. */
+  /** The keys of the fields whose dates have the day before the month. */
   dayFirst: string[];
 }
 
-/** How people write where the user is; the file itself may say otherwise. */
-export interface OwnWays {
+/**
+ * The usual way to write phone numbers and dates where the user is. It counts only if the file itself doesn't show it.
+ */
+export interface LocalFormat {
   country: CountryCode;
   isDayFirst: boolean;
 }
@@ -105,13 +107,13 @@ export async function contactBatches(
   sheet: number,
   mapping: ImportMapping,
   batchSize: number,
-  { country, isDayFirst }: OwnWays,
+  { country, isDayFirst }: LocalFormat,
 ): Promise<ContactBatches> {
   const { contacts, skipped } = await readContacts(source, sheet, mapping);
   const people = groupByPerson(contacts, country);
   const knownCompanies = new Set<string>();
-  const families = groupByAddress(people).map((family) => family.flat());
-  const batches = cut(families, batchSize).map((rows) => {
+  const groups = groupByAddress(people).map((group) => group.flat());
+  const batches = splitIntoBatches(groups, batchSize).map((rows) => {
     const companies = new Set(rows.map(({ company }) => foldText(company)).filter(Boolean));
     const seenCompanies = [...companies.intersection(knownCompanies)];
     for (const company of companies) knownCompanies.add(company);
@@ -123,26 +125,28 @@ export async function contactBatches(
   });
   const customFields = new Set(contacts.flatMap((row) => Object.keys(row.custom_fields)));
   const cells = contacts.flatMap(({ custom_fields, ...own }) => [own, custom_fields]);
-  const nobody = contacts.length - people.flat().length;
+  const withoutPerson = contacts.length - people.flat().length;
   return {
     batches,
-    skipped: skipped + nobody,
+    skipped: skipped + withoutPerson,
     customFields: [...customFields],
     dayFirst: [...dayFirstKeys(cells, isDayFirst)],
   };
 }
 
-/** Into batches of so many rows, or fewer where they hold long texts. Those of one address stay together. */
-function cut(families: PersonRow[][], batchSize: number): ImportContactRow[][] {
+/**
+ * Batches with long texts have fewer rows than `batchSize`. The rows of a group, which share an address, stay together.
+ */
+function splitIntoBatches(groups: PersonRow[][], batchSize: number): ImportContactRow[][] {
   const batches: ImportContactRow[][] = [];
   let room = -1;
-  for (const said of families) {
-    const rows = said.map(({ row }) => row);
+  for (const group of groups) {
+    const rows = group.map(({ row }) => row);
     const { length } = JSON.stringify(rows);
     const batch = batches.at(-1) ?? [];
     if (room < length || batch.length + rows.length > batchSize) {
       batches.push(rows);
-      room = MOST_TEXT - length;
+      room = MAX_REQUEST_LENGTH - length;
     } else {
       batch.push(...rows);
       room -= length;
@@ -157,8 +161,8 @@ async function readContacts(source: FileSource, sheet: number, mapping: ImportMa
   let columns: (string | null)[] = [];
   let count = 0;
   let skipped = 0;
-  const { eachRow } = await openContacts(source, sheet);
-  eachRow((cells, number) => {
+  const { forEachRow } = await openWithoutTitles(source, sheet);
+  forEachRow((cells, number) => {
     if (!headers) {
       headers = cells;
       columns = resolveColumnMap(headers, mapping);
@@ -170,9 +174,9 @@ async function readContacts(source: FileSource, sheet: number, mapping: ImportMa
     else if (++count <= IMPORT_MAX_ROWS) contacts.push(row);
   });
   if (count > IMPORT_MAX_ROWS) {
-    const [found, most] = [count, IMPORT_MAX_ROWS].map((n) => n.toLocaleString("en"));
+    const [found, max] = [count, IMPORT_MAX_ROWS].map((n) => n.toLocaleString("en"));
     throw new Error(
-      `This file has ${found} contacts. An import takes at most ${most} rows: split the file.`,
+      `This file has ${found} contacts. An import takes at most ${max} rows: split the file.`,
     );
   }
   return { contacts, skipped };
@@ -181,13 +185,13 @@ async function readContacts(source: FileSource, sheet: number, mapping: ImportMa
 function assertFits(
   cells: string[],
   columns: (string | null)[],
-  place: (column: number) => string,
+  positionOf: (column: number) => string,
 ): void {
   columns.forEach((key, i) => {
-    const longest = key ? longestImportField(key) : Infinity;
-    if ((cells[i]?.length ?? 0) <= longest) return;
+    const maxLength = key ? longestImportField(key) : Infinity;
+    if ((cells[i]?.length ?? 0) <= maxLength) return;
     throw new Error(
-      `${place(i)}: the text is longer than ${longest.toLocaleString("en")} characters. Shorten it, or skip that column.`,
+      `${positionOf(i)}: the text is longer than ${maxLength.toLocaleString("en")} characters. Shorten it, or skip that column.`,
     );
   });
 }

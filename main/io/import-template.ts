@@ -1,4 +1,4 @@
-/** The file that shows how a list of contacts is laid out. */
+/** An example file for imports of contacts. */
 
 const LINES = [
   "First name,Last name,Email,Phone,Phone 2,Company,Position,Address,City,Province,Postal code,Country,Source,Notes",

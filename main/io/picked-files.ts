@@ -1,11 +1,11 @@
-/** Files may be read only when the user has chosen them in a dialog since the program started. */
+/** The page may only read files that the user has chosen in a dialog since the program started. */
 import { existsSync } from "node:fs";
 import { resolve } from "node:path";
 import type { Shell } from "../../shell/shell.ts";
 
 const pickedImportFiles = new Set<string>();
 
-/** Answers the chosen path, or null when the user cancelled. */
+/** Returns the chosen path, or null if the user cancelled. */
 export async function pickFile(
   shell: Shell,
   extensions: string[],
@@ -16,7 +16,7 @@ export async function pickFile(
   return path;
 }
 
-/** Answers the absolute path. */
+/** Throws if the user hasn't chosen this file. Returns its absolute path. */
 export function assertPickedFile(path: unknown): string {
   const isPath = typeof path === "string" && path !== "" && !path.includes("\0");
   if (!isPath || !pickedImportFiles.has(normalizePickedPath(path))) {

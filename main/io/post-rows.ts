@@ -1,4 +1,6 @@
-/** Rows of a file on their way to the account service, as JSON that nothing here parses or builds anew. */
+/**
+ * Sends the rows of a file to the account service. The rows are JSON already, so that they needn't be converted here.
+ */
 import { randomUUID } from "node:crypto";
 import { setTimeout as pause } from "node:timers/promises";
 import { NO_REPLY } from "../../bridge/contract/import.ts";
@@ -8,7 +10,7 @@ export function postRows<Reply>(path: string, rows: Uint8Array, fields: object):
   return workerApi<Reply>(path, { method: "POST", body: jsonWith(fields, "rows", () => [rows]) });
 }
 
-/** The fields and one more, whose value is JSON already. */
+/** Returns the fields as JSON, with one more field whose value is JSON already. */
 export function jsonWith(
   fields: object,
   name: string,
@@ -24,9 +26,9 @@ export function jsonWith(
   };
 }
 
-const PAUSES = [500, 1_000, 2_000, 4_000, 8_000];
+const RETRY_PAUSES_MS = [500, 1_000, 2_000, 4_000, 8_000];
 
-/** Asks again when no reply came. The service knows the request by its id and does it once. */
+/** Repeats the request if there is no reply. It has an id, so the service stores the rows only once. */
 export async function storeRows<Reply>(
   path: string,
   rows: Uint8Array,
@@ -38,7 +40,7 @@ export async function storeRows<Reply>(
       return await postRows<Reply>(path, rows, { ...fields, request_id });
     } catch (error) {
       if (!(error instanceof WorkerApiError) || error.code !== "NETWORK") throw error;
-      const wait = PAUSES[tries];
+      const wait = RETRY_PAUSES_MS[tries];
       if (wait === undefined) {
         const message =
           "Halvery got no answer, and may have stored these rows all the same. Import the file again later: nothing is added twice.";

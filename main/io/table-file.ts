@@ -1,48 +1,48 @@
 /**
- * A file of rows (CSV, XLSX, XLS or contact cards) as plain text cells. It reads whole files and takes its time, so it
- * runs in a thread of its own.
+ * Reads the rows of CSV, XLSX, XLS and vCard files as plain text. It must run in a thread, because large files take
+ * some time.
  */
 import { readFileSync, statSync } from "node:fs";
 import { decodeTextFile } from "../../domain/import/text-file.ts";
 import { readCsvRows } from "./csv.ts";
 import { isVcardText, readVcardRows } from "./vcard.ts";
 
-/** A file on this computer, or one that was dropped on the window. */
+/** A file on this computer, or the content of one that was dropped on the window. */
 export type FileSource = { path: string } | { bytes: Uint8Array };
 
 export interface TableFile {
-  /** Calls back for every row that isn't empty, the header first, with its number as a spreadsheet shows it. */
-  eachRow(take: (cells: string[], number: number) => void): void;
-  /** The sheets of a workbook, and which of them this is. */
+  /** Calls `onRow` for each row that isn't empty, the header first. `number` is the row number in a spreadsheet. */
+  forEachRow(onRow: (cells: string[], number: number) => void): void;
+  /** The sheets of a workbook. `sheetIndex` is the one that was opened. */
   sheets?: { name: string; rowCount: number }[];
   sheetIndex?: number;
 }
 
 const MEGABYTE = 1024 * 1024;
-/** The longest text that fits in memory as one piece. */
-const LARGEST_FILE = 500 * MEGABYTE;
+/** JavaScript can't hold a longer text. */
+const MAX_FILE_BYTES = 500 * MEGABYTE;
 
 export async function openTableFile(source: FileSource, sheet: number): Promise<TableFile> {
   const bytes = "path" in source ? readWhole(source.path) : source.bytes;
   assertSize(bytes.length);
-  // Names say little: many programs write texts and web pages, and call them ".xls".
-  const text = isPacked(bytes) ? null : decodeTextFile(bytes);
+  // Check the content, not the name: many programs save texts and web pages as ".xls".
+  const text = isWorkbook(bytes) ? null : decodeTextFile(bytes);
   if (text === null || MARKUP.test(text)) {
-    // Loading the workbook reader takes longer than reading most files.
+    // Load this module only when it is needed, because that takes longer than reading most files.
     const { openWorkbook } = await import("./workbook.ts");
     return openWorkbook(text ?? bytes, sheet);
   }
 
-  if (!isVcardText(text)) return { eachRow: (take) => readCsvRows(text, take) };
+  if (!isVcardText(text)) return { forEachRow: (onRow) => readCsvRows(text, onRow) };
   const rows = readVcardRows(text);
-  return { eachRow: (take) => rows.forEach((cells, i) => void take(cells, i + 1)) };
+  return { forEachRow: (onRow) => rows.forEach((cells, i) => void onRow(cells, i + 1)) };
 }
 
-/** Sheets in a web page or in XML. */
+/** Matches tables in HTML or XML. */
 const MARKUP = /^\s*<(?:[?!]|html|head|meta|style|table)/i;
 
-/** As XLSX and XLS are. */
-function isPacked(bytes: Uint8Array): boolean {
+/** Recognises XLSX and XLS files by their first bytes. */
+function isWorkbook(bytes: Uint8Array): boolean {
   const beginning = Buffer.from(bytes.subarray(0, 4)).toString("latin1");
   return ["PK\x03\x04", "\xd0\xcf\x11\xe0"].includes(beginning);
 }
@@ -53,8 +53,8 @@ function readWhole(path: string): Uint8Array {
 }
 
 function assertSize(size: number): void {
-  if (size <= LARGEST_FILE) return;
+  if (size <= MAX_FILE_BYTES) return;
   throw new Error(
-    `This file has ${Math.round(size / MEGABYTE)} MB. Split it into files of at most ${LARGEST_FILE / MEGABYTE} MB.`,
+    `This file has ${Math.round(size / MEGABYTE)} MB. Split it into files of at most ${MAX_FILE_BYTES / MEGABYTE} MB.`,
   );
 }

@@ -1,4 +1,4 @@
-/** The page's `api` with dialogs that a test answers. */
+/** For tests: the page's `api`, with file dialogs that the test answers. */
 import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
@@ -9,7 +9,7 @@ import type { Endpoint } from "../ipc/endpoint.ts";
 import { registerImportHandlers } from "../ipc/import.ts";
 import { testDesktop } from "../ipc/testing.ts";
 
-/** A desktop whose open dialog answers the file given to `choose`, and which keeps what is saved. */
+/** The open dialog returns the file given to `choose`. `saved` has the files that were saved, by name. */
 export async function dataDesktop(
   ...registrations: ((endpoint: Endpoint, shell: Shell) => void)[]
 ) {
@@ -36,18 +36,18 @@ export async function dataDesktop(
     },
     ...registrations.map((register) => (endpoint: Endpoint) => register(endpoint, shell)),
   );
-  const put = (name: string, content: string) => {
+  const writeFile = (name: string, content: string) => {
     const path = join(folder, name);
     writeFileSync(path, content);
     return path;
   };
   return {
     ...run,
-    put,
+    put: writeFile,
     saved,
     opened,
     async choose(name: string, content: string, kind: "contacts" | "backup" = "contacts") {
-      chosen = [put(name, content)];
+      chosen = [writeFile(name, content)];
       return (await run.api.import.openDialog(kind)) ?? "";
     },
   };

@@ -1,29 +1,29 @@
 /**
- * Large files are read and written in a thread of their own: the window never waits for them, and one that needs too
- * much time or memory is given up without harm.
+ * Reads and writes large files in a thread of their own, so that the window doesn't have to wait. If a file needs too
+ * much time or memory, only the thread ends.
  *
- *   const preview = await inThread("previewTable", source, 0);
+ *   const preview = await runInThread("previewTable", source, 0);
  */
 import { Worker } from "node:worker_threads";
-import type { Work } from "./work.ts";
+import type { ThreadFunctions } from "./thread-functions.ts";
 
-const MOST_MEMORY_MB = 3_000;
-const PATIENCE = 180_000;
+const MAX_MEMORY_MB = 3_000;
+const TIMEOUT_MS = 180_000;
 
-export function inThread<Name extends keyof Work>(
+export function runInThread<Name extends keyof ThreadFunctions>(
   name: Name,
-  ...args: Parameters<Work[Name]>
-): Promise<Awaited<ReturnType<Work[Name]>>> {
+  ...args: Parameters<ThreadFunctions[Name]>
+): Promise<Awaited<ReturnType<ThreadFunctions[Name]>>> {
   return new Promise((resolve, reject) => {
-    const worker = new Worker(new URL("./work.ts", import.meta.url), {
+    const worker = new Worker(new URL("./thread-functions.ts", import.meta.url), {
       workerData: { name, args },
-      transferList: buffersIn(args),
-      resourceLimits: { maxOldGenerationSizeMb: MOST_MEMORY_MB },
+      transferList: findBuffers(args),
+      resourceLimits: { maxOldGenerationSizeMb: MAX_MEMORY_MB },
     });
-    const giveUp = setTimeout(() => {
+    const timer = setTimeout(() => {
       reject(new Error("This file takes too long. Split it into smaller ones."));
       void worker.terminate();
-    }, PATIENCE);
+    }, TIMEOUT_MS);
     worker.on("message", ({ value, error }) =>
       error ? reject(Object.assign(new Error(error.message), error)) : resolve(value),
     );
@@ -35,19 +35,19 @@ export function inThread<Name extends keyof Work>(
       ),
     );
     worker.on("exit", () => {
-      clearTimeout(giveUp);
+      clearTimeout(timer);
       reject(new Error("The file could not be handled."));
     });
   });
 }
 
-/** Bytes are handed over, not copied; whoever had them finds them empty afterwards. */
-export function buffersIn(value: unknown): ArrayBuffer[] {
+/** Returns the buffers to move to the other thread, because copying them is slow. Afterwards they are empty here. */
+export function findBuffers(value: unknown): ArrayBuffer[] {
   if (value instanceof Uint8Array) {
-    // Short buffers share their memory with others.
+    // Don't move short buffers, because Node stores several of them in the same memory.
     const isOwn = value.length === value.buffer.byteLength || value.length > Buffer.poolSize;
     return isOwn ? [value.buffer as ArrayBuffer] : [];
   }
   if (typeof value !== "object" || value === null) return [];
-  return Object.values(value).flatMap(buffersIn);
+  return Object.values(value).flatMap(findBuffers);
 }

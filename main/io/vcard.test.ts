@@ -12,7 +12,7 @@ function read(...lines: string[]): Record<string, string>[] {
 
 const card = (...lines: string[]) => read("BEGIN:VCARD", ...lines, "END:VCARD")[0];
 
-test("a vCard is known by its first words", () => {
+test("a vCard is recognised by its first words", () => {
   expect(isVcardText("\ufeff\n begin:vcard\n")).toBe(true);
   expect(isVcardText("BEGIN:VCARDS,Email\n")).toBe(false);
 });
@@ -81,7 +81,7 @@ test.each<[string, string[], Record<string, string> | undefined]>([
   expect(card(...lines)).toEqual(expected);
 });
 
-test("several cards, of which an empty and an unclosed one give no row", () => {
+test("empty and incomplete cards are skipped", () => {
   const rows = read(
     "BEGIN:VCARD",
     "FN:One",
@@ -100,7 +100,7 @@ test("several cards, of which an empty and an unclosed one give no row", () => {
   expect(rows).toEqual([{ "First name": "One" }, { "First name": "Two" }]);
 });
 
-test("twenty megabytes of photo take no noticeable time, folded or on one line", async () => {
+test("a card with very large photos is read quickly", async () => {
   const folded = ` ${"A".repeat(76)}=\r\n`.repeat(130_000);
   const photo = `PHOTO;ENCODING=b:\r\n${folded}PHOTO:${"A".repeat(10_000_000)}`;
   const read = () =>

@@ -1,14 +1,13 @@
 /**
- * Contact cards (vCard 2.1, 3.0 and 4.0) read as rows under one fixed header, so that they are mapped and imported
- * like any spreadsheet.
+ * Reads contact cards (vCard 2.1, 3.0 and 4.0) as rows with a header, so that they can be imported like a spreadsheet.
  */
 import { isUtf8 } from "node:buffer";
 import type { CONTACT_FIELDS } from "../../domain/fields/contacts.ts";
 import type { Placed } from "../../domain/fields/table.ts";
 import { phoneKey } from "../../domain/phone.ts";
 
-/** The columns, each with what a card has for it. */
-const COLUMNS: Placed<typeof CONTACT_FIELDS, [header: string, of: (card: Card) => string]> = {
+/** The columns, each with a function that returns its value for a card. */
+const COLUMNS: Placed<typeof CONTACT_FIELDS, [header: string, getValue: (card: Card) => string]> = {
   first_name: ["First name", ({ names }) => names[0]],
   last_name: ["Last name", ({ names }) => names[1]],
   email: ["Email", ({ email }) => email],
@@ -28,14 +27,16 @@ const columns = Object.values(COLUMNS).filter((column) => column !== null);
 
 export const VCARD_CSV_HEADER = columns.map(([header]) => header);
 
-/** Longer than the parameters of any property, which alone say how its value is written. */
-const LONGEST_PARAMETERS = 1000;
+/**
+ * Only this much of a property is searched for its encoding, because the value after the parameters may be very long.
+ */
+const MAX_PARAMETERS_LENGTH = 1000;
 
 export function isVcardText(text: string): boolean {
   return /^\ufeff?\s*BEGIN:VCARD\b/i.test(text);
 }
 
-/** The header and a row for every card that holds anything; what can't be read is passed over. */
+/** Returns the header, and a row for each card. Skips empty cards, and lines that can't be read. */
 export function readVcardRows(text: string): string[][] {
   const rows = [VCARD_CSV_HEADER];
   let card: VcardProperty[] | null = null;
@@ -58,19 +59,22 @@ export function readVcardRows(text: string): string[][] {
 
 interface VcardProperty {
   name: string;
-  /** Names and values in capitals; a bare word counts as a type. */
+  /** Names and values are in upper case. A value without a name is stored under "TYPE". */
   params: Map<string, string[]>;
   value: string;
 }
 
-/** The logical lines. A photo can fill megabytes over many thousand folded lines, so pieces are joined once. */
+/**
+ * Joins lines that belong together. A photo can have many thousand of them, so they are joined only once, at the end of
+ * the property.
+ */
 function unfoldVcardLines(text: string): string[] {
   const lines: string[] = [];
   let pieces: string[] = [];
   let start = "";
   const add = (piece: string) => {
     pieces.push(piece);
-    if (start.length < LONGEST_PARAMETERS) start += piece;
+    if (start.length < MAX_PARAMETERS_LENGTH) start += piece;
   };
   const close = () => {
     const line = pieces.join("");
@@ -80,7 +84,8 @@ function unfoldVcardLines(text: string): string[] {
   };
   for (const physical of text.replace(/^\ufeff/, "").split(/\r\n|\r|\n/)) {
     const last = pieces.at(-1);
-    // A soft line break of quoted-printable text, which comes before folding since its next line may be indented.
+    // In quoted-printable text, "=" continues the line. Check this before indented lines, because the next one may be
+    // both.
     if (last?.endsWith("=") && /^[^:]*QUOTED-PRINTABLE/i.test(start)) {
       pieces[pieces.length - 1] = last.slice(0, -1);
       add(physical);
@@ -102,27 +107,27 @@ function parseVcardLine(line: string): VcardProperty | null {
   const params = new Map<string, string[]>();
   for (const piece of pieces) {
     const equals = piece.indexOf("=");
-    const key = equals < 0 ? "TYPE" : capitals(piece.slice(0, equals));
+    const key = equals < 0 ? "TYPE" : toUpper(piece.slice(0, equals));
     const values = piece
       .slice(equals + 1)
       .replaceAll('"', "")
       .split(",")
-      .map(capitals)
+      .map(toUpper)
       .filter(Boolean);
     params.set(key, [...(params.get(key) ?? []), ...values]);
   }
   const value = line.slice(colon + 1);
   return {
-    name: capitals(name.slice(name.lastIndexOf(".") + 1)),
+    name: toUpper(name.slice(name.lastIndexOf(".") + 1)),
     params,
-    // Older phones leave out that it is the encoding.
+    // Older phones write only the value, without "ENCODING=".
     value: [...params.values()].flat().includes("QUOTED-PRINTABLE")
       ? decodeQuotedPrintable(value, params.get("CHARSET")?.[0])
       : value,
   };
 }
 
-/** A parameter in double quotes may hold colons of its own. */
+/** Finds the colon before the value. Colons in double quotes belong to a parameter. */
 function firstPlainColon(line: string): number {
   let quoted = false;
   for (let i = 0; i < line.length; i++) {
@@ -132,11 +137,11 @@ function firstPlainColon(line: string): number {
   return -1;
 }
 
-function capitals(text: string): string {
+function toUpper(text: string): string {
   return text.trim().toUpperCase();
 }
 
-/** In UTF-8, else in the character set that the card names, else in Latin-1. */
+/** Tries UTF-8, then the character set that the card names, then Latin-1. */
 function decodeQuotedPrintable(text: string, charset = ""): string {
   const bytes = Buffer.from(
     Buffer.from(text)
@@ -152,7 +157,7 @@ function decodeQuotedPrintable(text: string, charset = ""): string {
   }
 }
 
-/** The parts of a structured value such as a name or an address. */
+/** Splits a value with several parts, such as a name or an address. */
 function splitVcardComponents(value: string): string[] {
   const parts = [""];
   for (const [token] of value.matchAll(/;|\\.?|[^;\\]+/gs)) {
@@ -170,7 +175,7 @@ function unescapeVcardText(text: string): string {
 
 function vcardToRow(properties: VcardProperty[]): string[] | null {
   const card = readCard(properties);
-  const row = columns.map(([, of]) => of(card));
+  const row = columns.map(([, getValue]) => getValue(card));
   return row.some(Boolean) ? row : null;
 }
 
@@ -197,7 +202,7 @@ function readCard(card: VcardProperty[]) {
     email,
     phone,
     phone2,
-    /** What has no column of its own. */
+    /** Further phone numbers, emails and addresses, which have no column. They are added to the notes. */
     others: [
       ...phones,
       ...new Set(emails).difference(new Set([email])),
@@ -217,7 +222,7 @@ function addressIn([, extended = "", street = "", city = "", region = "", ...res
 const inOneLine = (address: ReturnType<typeof addressIn>): string =>
   Object.values(address).filter(Boolean).join(", ");
 
-/** First and last name. A company's card names only the company. */
+/** Returns the first and last name. Both are empty if the card is about a company. */
 function personName(components: string[], fullName: string, company: string): [string, string] {
   const [family = "", given = "", additional = ""] = components;
   const first = [given, additional].filter(Boolean).join(" ");
@@ -226,7 +231,7 @@ function personName(components: string[], fullName: string, company: string): [s
   return blank < 0 ? [fullName, ""] : [fullName.slice(0, blank), fullName.slice(blank + 1)];
 }
 
-/** Mobiles first and no fax. Many phones hold one of them in several ways of writing. */
+/** Returns mobile numbers first, and no fax numbers. Leaves out a number that is there twice in different forms. */
 function numbersIn(properties: VcardProperty[]): string[] {
   const rank = (phone: VcardProperty) =>
     (phone.params.get("TYPE")?.includes("CELL") ? 2 : 0) + (isPreferred(phone) ? 1 : 0);

@@ -1,32 +1,33 @@
-/** Workbooks, and the tables of web pages, as the text that the spreadsheet shows. */
+/** Reads workbooks, and tables of web pages. Returns cells as the spreadsheet shows them. */
 import { inflateRawSync } from "node:zlib";
 import * as XLSX from "@e965/xlsx";
 import type { TableFile } from "./table-file.ts";
 
-const MOST_UNPACKED = 400 * 1024 * 1024;
+const MAX_UNPACKED_BYTES = 400 * 1024 * 1024;
 
-const READING: XLSX.ParsingOptions = {
+const READ_OPTIONS: XLSX.ParsingOptions = {
   dense: true,
-  // Ranges come from the cells, since files declare wrong ones.
+  // Computes the size of a sheet from its cells, because some files declare a wrong one.
   nodim: true,
   cellFormula: false,
   cellHTML: false,
   cellNF: true,
-  // Cells of web pages stay as they are written.
+  // Doesn't convert the texts of web pages.
   raw: true,
 };
 
-export function openWorkbook(content: Uint8Array | string, wanted: number): TableFile {
+export function openWorkbook(content: Uint8Array | string, sheet: number): TableFile {
   const book = read(content);
   const { SheetNames, Sheets } = book;
   if (SheetNames.length === 0) throw new Error("XLSX file has no sheets");
-  const sheetIndex = wanted in SheetNames ? wanted : 0;
+  const sheetIndex = sheet in SheetNames ? sheet : 0;
   const sheets = SheetNames.map((name) => ({
     name,
     rowCount: Math.max(0, sizeOf(Sheets[name]).rows - 1),
   }));
   return {
-    eachRow: (take) => eachShownRow(Sheets[SheetNames[sheetIndex] ?? ""], calendarOf(book), take),
+    forEachRow: (onRow) =>
+      forEachShownRow(Sheets[SheetNames[sheetIndex] ?? ""], calendarOf(book), onRow),
     sheetIndex,
     ...(sheets.length > 1 ? { sheets } : {}),
   };
@@ -35,10 +36,10 @@ export function openWorkbook(content: Uint8Array | string, wanted: number): Tabl
 function read(content: Uint8Array | string): XLSX.WorkBook {
   let isTooLarge = false;
   try {
-    if (typeof content === "string") return XLSX.read(content, { ...READING, type: "string" });
+    if (typeof content === "string") return XLSX.read(content, { ...READ_OPTIONS, type: "string" });
     const file = Buffer.from(content.buffer, content.byteOffset, content.length);
-    isTooLarge = unpacksBeyond(file, MOST_UNPACKED);
-    if (!isTooLarge) return XLSX.read(file, READING);
+    isTooLarge = unpacksBeyond(file, MAX_UNPACKED_BYTES);
+    if (!isTooLarge) return XLSX.read(file, READ_OPTIONS);
   } catch (error) {
     const { message } = error as Error;
     throw new Error(
@@ -61,41 +62,41 @@ interface Calendar {
   date1904: boolean;
 }
 
-/** Workbooks from old Macs count their days from 1904. */
+/** Workbooks from old Macs count days from 1904. */
 const calendarOf = ({ Workbook }: XLSX.WorkBook): Calendar => ({
   date1904: Workbook?.WBProps?.date1904 === true,
 });
 
-function eachShownRow(
+function forEachShownRow(
   sheet: XLSX.WorkSheet | undefined,
   calendar: Calendar,
-  take: (cells: string[], number: number) => void,
+  onRow: (cells: string[], number: number) => void,
 ): void {
   const { columns } = sizeOf(sheet);
   const rows: (XLSX.CellObject | undefined)[][] = sheet?.["!data"] ?? [];
   rows.forEach((row, i) => {
-    const cells = Array.from({ length: columns }, (_, column) => shownText(row[column], calendar));
-    if (cells.some(Boolean)) take(cells, i + 1);
+    const cells = Array.from({ length: columns }, (_, column) => cellText(row[column], calendar));
+    if (cells.some(Boolean)) onRow(cells, i + 1);
   });
 }
 
-function shownText(cell: XLSX.CellObject | undefined, calendar: Calendar): string {
+function cellText(cell: XLSX.CellObject | undefined, calendar: Calendar): string {
   if (!cell || cell.t === "e" || cell.v === undefined) return "";
-  const text = dayText(cell, calendar) ?? (cell.w ?? String(cell.v)).trim();
-  // A long number is shown as "4.47911E+11", which as a phone or an id would be another one.
+  const text = dateText(cell, calendar) ?? (cell.w ?? String(cell.v)).trim();
+  // A spreadsheet shows a long number as "4.47911E+11", but phone numbers and ids need all digits.
   return Number.isSafeInteger(cell.v) && /\dE\+\d/i.test(text) ? String(cell.v) : text;
 }
 
-/** Days in one form, whatever the cell's: of 3/4/2027 nobody could tell any more which it is. */
-function dayText({ v, z }: XLSX.CellObject, calendar: Calendar): string | undefined {
-  const form = String(z ?? "").replace(/"[^"]*"|\[[^\]]*\]|\\./g, "");
-  if (typeof v !== "number" || !/d.*y|y.*d/i.test(form)) return undefined;
-  return XLSX.SSF.format(/h/i.test(form) ? "yyyy-mm-dd hh:mm" : "yyyy-mm-dd", v, calendar);
+/** Returns dates always as YYYY-MM-DD, because 3/4/2027 could be two different days. */
+function dateText({ v, z }: XLSX.CellObject, calendar: Calendar): string | undefined {
+  const format = String(z ?? "").replace(/"[^"]*"|\[[^\]]*\]|\\./g, "");
+  if (typeof v !== "number" || !/d.*y|y.*d/i.test(format)) return undefined;
+  return XLSX.SSF.format(/h/i.test(format) ? "yyyy-mm-dd hh:mm" : "yyyy-mm-dd", v, calendar);
 }
 
 /**
- * A few packed kilobytes can unfold into gigabytes, so every part is unpacked once against the limit, as the reader
- * will unpack it and whatever sizes the file declares.
+ * Returns whether the unpacked file is larger than the limit. A few kilobytes can unpack to gigabytes, and the size
+ * that the file declares may be wrong. So this unpacks each part once, and stops at the limit.
  */
 function unpacksBeyond(file: Buffer, limit: number): boolean {
   const end = file.lastIndexOf("PK\x05\x06");

@@ -12,7 +12,7 @@ import { IMPORT_TEMPLATE } from "../io/import-template.ts";
 import { assertPickedFile, pickFile } from "../io/picked-files.ts";
 import { postRows, storeRows } from "../io/post-rows.ts";
 import type { FileSource } from "../io/table-file.ts";
-import { inThread } from "../io/thread.ts";
+import { runInThread } from "../io/thread.ts";
 import { type Endpoint, serve } from "./endpoint.ts";
 
 const CONTACT_FILES = ["csv", "xlsx", "xls", "txt", "vcf"];
@@ -23,9 +23,9 @@ export function registerImportHandlers(endpoint: Endpoint, shell: Shell): void {
       kind === "backup"
         ? pickFile(shell, ["json"], "Select a Halvery backup")
         : pickFile(shell, CONTACT_FILES, "Select file to import"),
-    preview: (path, sheet = 0) => inThread("previewTable", picked(path), sheet),
+    preview: (path, sheet = 0) => runInThread("previewTable", picked(path), sheet),
     previewBuffer: (bytes, name, sheet = 0) =>
-      inThread("previewTable", dropped(bytes, name), sheet),
+      runInThread("previewTable", dropped(bytes, name), sheet),
     dryRun: (source, mapping, sheet = 0) =>
       dryRun(
         "path" in source ? picked(source.path) : dropped(source.buffer, source.filename),

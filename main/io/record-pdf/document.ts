@@ -1,4 +1,4 @@
-/** The page around printed records: its look, and what runs along its top and bottom. */
+/** The HTML page for printed records, with its style, header and footer. */
 import { brandMark } from "../../../domain/brand-mark.ts";
 import { escapePdfHtml, type Html, html } from "./format.ts";
 
@@ -52,7 +52,7 @@ const PDF_LOGO_SVG = `<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 460 1
 
 const ROW = "width:100%;margin:0 0.7in;display:flex;align-items:center";
 
-/** Without the empty end of the picture. */
+/** Cuts off the empty end of the picture. */
 const LOGO = "width:43px;height:14px;object-fit:cover;object-position:left";
 
 export function pdfHeaderTemplate(displayName: string): string {

@@ -1,4 +1,4 @@
-/** Prints one record, or many into one document with a page for each. */
+/** Saves one record as a PDF, or several records in one PDF, each on its own page. */
 import type { UserReply } from "../../../domain/api/identity.ts";
 import type { Shell } from "../../../shell/shell.ts";
 import { workerApi } from "../../account/worker-api.ts";
@@ -9,11 +9,11 @@ import {
   pdfHeaderTemplate,
   recordPdfDocument,
 } from "./document.ts";
-import { buildRecordPdfSection, type Printing, type RecordPdfSection } from "./records.ts";
+import { buildRecordPdfSection, type PrintOptions, type RecordPdfSection } from "./records.ts";
 
 type User = UserReply["user"];
 
-/** The last one that was learnt stays when the settings can't be read. */
+/** The account's currency. If the settings can't be read, the last known value is used. */
 let currency = "USD";
 
 export async function exportRecordPdf(
@@ -41,7 +41,7 @@ export async function exportRecordsPdf(
 ): Promise<string | null> {
   if (ids.length === 0) return null;
   const { user, printing } = await readAccount();
-  const sections = await buildAll(kind, ids, printing);
+  const sections = await buildSections(kind, ids, printing);
   const title = `${kind}-bulk-export`;
   const html = sections.map((section) => section.html);
   const document = await print(shell, recordPdfDocument(title, html), user);
@@ -50,25 +50,24 @@ export async function exportRecordsPdf(
   return shell.saveAs(`halvery-${kinds}-${today()}.pdf`, document, `Export ${exported} to PDF`);
 }
 
-const BUILDERS = 4;
+const MAX_PARALLEL = 4;
 
-/** In the order of the ids, four at a time. */
-async function buildAll(
+/** Returns the sections in the order of the ids. Loads four at the same time. */
+async function buildSections(
   kind: string,
   ids: string[],
-  printing: Printing,
+  printing: PrintOptions,
 ): Promise<RecordPdfSection[]> {
   const sections: RecordPdfSection[] = [];
-  const open = ids.entries();
+  const remaining = ids.entries();
   const build = async () => {
-    for (const [place, id] of open)
-      sections[place] = await buildRecordPdfSection(kind, id, printing);
+    for (const [i, id] of remaining) sections[i] = await buildRecordPdfSection(kind, id, printing);
   };
-  await Promise.all(Array.from({ length: BUILDERS }, build));
+  await Promise.all(Array.from({ length: MAX_PARALLEL }, build));
   return sections;
 }
 
-async function readAccount(): Promise<{ user: User; printing: Printing }> {
+async function readAccount(): Promise<{ user: User; printing: PrintOptions }> {
   const [{ user }] = await Promise.all([workerApi<UserReply>("/me"), refreshPdfCurrency()]);
   return { user, printing: { currency, zone: user.timezone || "UTC" } };
 }
@@ -78,8 +77,8 @@ async function refreshPdfCurrency(): Promise<void> {
     const reply = await workerApi<{ settings?: { default_currency?: string } } | null>(
       "/invoice-settings",
     );
-    const given = (reply?.settings?.default_currency ?? "").trim().toUpperCase();
-    currency = /^[A-Z]{3}$/.test(given) ? given : "USD";
+    const code = (reply?.settings?.default_currency ?? "").trim().toUpperCase();
+    currency = /^[A-Z]{3}$/.test(code) ? code : "USD";
   } catch {}
 }
 

@@ -1,8 +1,8 @@
-/** A record's own fields on paper, as the table of its fields says. */
+/** Formats the fields of a record for printing. */
 import type { Field, FileTable } from "../../../domain/fields/table.ts";
 import { formatPdfDate, formatPdfMoney, formatPdfPhone, type Html, html } from "./format.ts";
 
-/** The printed ones by their titles. A link shows the name that the record has for it. */
+/** Returns the fields that are printed, by title. For a linked record, prints its name. */
 export function printedFields(
   table: FileTable,
   record: object,
@@ -13,12 +13,12 @@ export function printedFields(
   return Object.fromEntries(
     printed.map(([key, { title, type }]) => {
       const value = values.get(type === "link" ? key.replace(/_id$/, "_name") : key);
-      return [title, value ? shown(type, value, currency) : null];
+      return [title, value ? formatValue(type, value, currency) : null];
     }),
   );
 }
 
-function shown(type: Field["type"], value: string | number, currency: string): string | Html {
+function formatValue(type: Field["type"], value: string | number, currency: string): string | Html {
   if (type === "money") return formatPdfMoney(Number(value), currency);
   if (type === "day" || type === "day or time") return formatPdfDate(String(value));
   if (type === "phone") return html`<span class="mono">${formatPdfPhone(String(value))}</span>`;

@@ -1,4 +1,4 @@
-/** Contacts, companies and deals as printed pages, read fresh from the account service. */
+/** Loads contacts, companies and deals from the account service, and returns their printed pages. */
 import type { CompanyDetailReply } from "../../../domain/api/companies.ts";
 import type { ContactDetailReply, ContactRecord } from "../../../domain/api/contacts.ts";
 import type { DealDetailReply } from "../../../domain/api/deals.ts";
@@ -31,23 +31,23 @@ import {
   section,
 } from "./sections.ts";
 
-/** How the account counts. */
-export interface Printing {
+/** The account's settings that printing needs. */
+export interface PrintOptions {
   currency: string;
-  /** In whose midnights days without a time are stored. */
+  /** The account's time zone, because days without a time are stored as midnight in it. */
   zone: string;
 }
 
 export interface RecordPdfSection {
   html: Html;
-  /** For the file's name; null when the record could not be loaded or has no name. */
+  /** For the name of the file. Null if the record couldn't be loaded or has no name. */
   title: string | null;
 }
 
 export async function buildRecordPdfSection(
   kind: string,
   id: string,
-  printing: Printing,
+  printing: PrintOptions,
 ): Promise<RecordPdfSection> {
   const { currency } = printing;
   try {
@@ -63,7 +63,7 @@ export async function buildRecordPdfSection(
 
 async function contactPdfSection(
   id: string,
-  { currency, zone }: Printing,
+  { currency, zone }: PrintOptions,
 ): Promise<RecordPdfSection> {
   const { contact } = await workerApi<ContactDetailReply>(`/contacts/${encodeURIComponent(id)}`);
   const thread = encodeURIComponent(`c:${id}`);
@@ -174,7 +174,7 @@ async function dealPdfSection(id: string, currency: string): Promise<RecordPdfSe
   };
 }
 
-/** What belongs to a record and can't be loaded is left out. */
+/** Returns an empty list if the items can't be loaded, so that the rest of the record is printed. */
 async function list<Item>(
   key: string,
   path: string,
@@ -211,8 +211,8 @@ function taskLine({ title, is_done, is_priority, ...times }: Task, zone: string)
     ${due_at && html`<span class="due">${formatPdfDate(due_at)}</span>`}</div>`;
 }
 
-/** Nothing is printed as sent that wasn't. */
-function fateOf({ status, error_message }: SmsMessage): string | null {
+/** Returns a note for texts that weren't sent, and null for others. */
+function deliveryNote({ status, error_message }: SmsMessage): string | null {
   if (status === "scheduled") return "scheduled";
   const isLost = ["failed", "undelivered", "canceled", "local"].includes(status ?? "");
   return isLost ? error_message || "not sent" : null;
@@ -221,9 +221,9 @@ function fateOf({ status, error_message }: SmsMessage): string | null {
 function messageBox(message: SmsMessage): Html {
   const { direction, scheduled_send_at, sent_at, body, media_json } = message;
   const isOut = direction === "outbound";
-  const fate = isOut && fateOf(message);
-  const when = formatPdfDateTime((fate === "scheduled" && scheduled_send_at) || sent_at);
+  const note = isOut && deliveryNote(message);
+  const when = formatPdfDateTime((note === "scheduled" && scheduled_send_at) || sent_at);
   return html`<div class="box ${isOut ? "out" : ""}">
-    <p class="meta">${isOut ? "→" : "←"} ${when}${fate && ` · ${fate}`}</p>
+    <p class="meta">${isOut ? "→" : "←"} ${when}${note && ` · ${note}`}</p>
     <p class="text">${body || (media_json && "(picture)")}</p></div>`;
 }

@@ -1,4 +1,4 @@
-/** The printed pieces that contacts, companies and deals have in common. */
+/** Sections that the printed pages of contacts, companies and deals share. */
 import type { ActivityEntry, RecordField } from "../../../domain/api/tags.ts";
 import type { Note } from "../../../domain/api/tasks.ts";
 import {
@@ -14,14 +14,14 @@ export function article(header: Html, sections: (Html | null)[]): Html {
   return html`<article>${header}${sections.filter((section) => section !== null)}</article>`;
 }
 
-/** Null when there is nothing to list. */
+/** Returns null if the list is empty. */
 export function section(title: string, content: Html | Html[], count?: number): Html | null {
   if (Array.isArray(content) && content.length === 0) return null;
-  const shown = count === undefined ? null : html`<span class="count">${count}</span>`;
-  return html`<section><h2>${title}${shown}</h2>${content}</section>`;
+  const countLabel = count === undefined ? null : html`<span class="count">${count}</span>`;
+  return html`<section><h2>${title}${countLabel}</h2>${content}</section>`;
 }
 
-/** Label and value, two pairs beside each other. */
+/** Prints labels with their values, in two columns. */
 export function details(pairs: Record<string, string | Html | null | undefined>): Html {
   const cells = Object.entries(pairs).map(
     ([label, value]) => html`<div class="pair"><dt>${label}</dt><dd>${value || NONE}</dd></div>`,
