@@ -2,7 +2,7 @@ import { expect } from "vitest";
 import { newDataDir, signUp, startProgram } from "../../main/app/testing.ts";
 import { deliver, inMailbox, mailServer, mailTest, rawMail } from "../../service/email/testing.ts";
 
-mailTest("what is written, answered and forwarded reaches its reader", async () => {
+mailTest("new emails, replies and forwarded emails reach their recipients", async () => {
   const own = mailServer?.mailbox("road@shop.test");
   if (!own) return;
   const page = await startProgram(newDataDir()).page();
@@ -25,7 +25,7 @@ mailTest("what is written, answered and forwarded reaches its reader", async () 
   await startAndWrite();
   await fill("Subject", "Your stairs, {{first_name}}");
   await fill("Message", "Hello {{last_name}}");
-  // What was typed is there again after a crash.
+  // The typed text is still there after a crash.
   await startAndWrite();
   await page.locator('input[type="file"][multiple]').setInputFiles({
     name: "stairs.txt",
@@ -74,18 +74,18 @@ mailTest("what is written, answered and forwarded reaches its reader", async () 
   await fill("Message", "Dark, please.");
   await press("Send reply");
   await page.getByText("2 messages").waitFor();
-  const answer = await lastSent();
-  expect(answer).toContain("In-Reply-To: <oak@far.test>");
-  expect(answer).toContain("Subject: Re: Which oak?");
+  const reply = await lastSent();
+  expect(reply).toContain("In-Reply-To: <oak@far.test>");
+  expect(reply).toContain("Subject: Re: Which oak?");
 
-  // It was sent before the answer, and comes after it.
+  // This email was sent before the reply, but arrives after it.
   const late = rawMail({ Subject: "Re: Which oak?", References: "<oak@far.test>" }, "Light!");
   const earlier = new Date(Date.now() - 60_000);
   await inMailbox("road@shop.test", (imap) => imap.append("INBOX", late, [], earlier));
   await press("Check for new mail");
   let x = 300;
   const countSeen = async () => {
-    // Somebody is there.
+    // New emails load only while the user is there.
     await page.mouse.move(x++, 300);
     return page.getByText("3 messages").count();
   };

@@ -1,4 +1,4 @@
-/** The addresses that a letter can come from: mailboxes, and the other addresses that they may send as. */
+/** Lists the addresses that the user can send from: those of the mailboxes, and their send-as addresses. */
 import type { EmailAccount } from "../../bridge/contract/email.ts";
 import type { SendAsRecord } from "../../domain/api/email.ts";
 import { apiClient } from "../api/client.ts";
@@ -13,23 +13,29 @@ export interface Sender {
   canTrack: boolean;
 }
 
-/** Each mailbox with its own address first. */
+/** Lists the own address of each mailbox before its other addresses. */
 function sendersOf(mailboxes: readonly EmailAccount[], aliases: readonly SendAsRecord[]): Sender[] {
   return mailboxes.flatMap(({ id, email, display_name, can_track: canTrack }) => [
-    { key: `${id}::`, accountId: id, fromEmail: "", label: named(email, display_name), canTrack },
+    {
+      key: `${id}::`,
+      accountId: id,
+      fromEmail: "",
+      label: senderLabel(email, display_name),
+      canTrack,
+    },
     ...aliases
       .filter(({ account_id }) => account_id === id)
       .map((alias) => ({
         key: `${id}::${alias.email_address}`,
         accountId: id,
         fromEmail: alias.email_address,
-        label: `${named(alias.email_address, alias.display_name)} · via ${email}`,
+        label: `${senderLabel(alias.email_address, alias.display_name)} · via ${email}`,
         canTrack,
       })),
   ]);
 }
 
-const named = (email: string, name: string | null) => (name ? `${name} <${email}>` : email);
+const senderLabel = (email: string, name: string | null) => (name ? `${name} <${email}>` : email);
 
 export async function loadSenders(): Promise<Sender[]> {
   const [mailboxes, aliases] = await Promise.all([

@@ -17,7 +17,7 @@ const contacts = [
   contact("Cy", "cy@far.test"),
 ];
 
-test("an e-mail to the ticked contacts is queued for those with an address, and says who was skipped", async () => {
+test("an email to the selected contacts is queued for those with an address, and the others are listed as skipped", async () => {
   const sent: BulkEmailBody[] = [];
   let asked = 0;
   function audience(_channel: string, { contactIds }: { contactIds: string[] }) {
@@ -74,7 +74,7 @@ test("an e-mail to the ticked contacts is queued for those with an address, and 
   await dialog.getByText("Not sent").waitFor();
   await press("Done");
 
-  // Nobody has to write it again.
+  // After the error, the text is still there.
   await open();
   await press("Continue");
   await dialog.getByText("Hi Ada, gold").waitFor();

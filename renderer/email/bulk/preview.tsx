@@ -1,4 +1,4 @@
-/** The e-mail as the first recipient will read it. */
+/** Shows the email as the first recipient will read it. */
 import type { ReactNode } from "react";
 import { renderMessageTemplate, templateContactOf } from "../../../domain/placeholders.ts";
 import { apiClient } from "../../api/client.ts";
@@ -6,18 +6,18 @@ import { RecipientCard } from "../../records/messages/recipient-card.tsx";
 import { useAppStore } from "../../stores/app.ts";
 import { homeCurrencyCode } from "../../ui/money.ts";
 import { useLoad } from "../../ui/use-load.ts";
-import type { LetterText } from "./template-step.tsx";
+import type { EmailText } from "./template-step.tsx";
 
 interface PreviewProps {
   firstId: string | undefined;
-  text: LetterText;
+  text: EmailText;
 }
 
 export function Preview({ firstId, text }: PreviewProps) {
   const my_name = useAppStore((state) => state.displayName);
   const load = useLoad(async () => (firstId ? apiClient.contacts.get(firstId) : null), [firstId]);
   const first = load.state === "loaded" ? load.value : null;
-  const letter =
+  const email =
     first &&
     renderMessageTemplate(text, templateContactOf(first), {
       my_name,
@@ -26,13 +26,13 @@ export function Preview({ firstId, text }: PreviewProps) {
   return (
     <>
       <h3 className="mb-2 text-lead">Preview · rendered against the first recipient</h3>
-      {letter ? (
+      {email ? (
         <RecipientCard contact={first} address={`→ ${first.email ?? "—"}`}>
           <dl>
             <Part label="Subject">
-              <span className="font-medium">{letter.subject || "(empty)"}</span>
+              <span className="font-medium">{email.subject || "(empty)"}</span>
             </Part>
-            <Part label="Body">{letter.body}</Part>
+            <Part label="Body">{email.body}</Part>
           </dl>
         </RecipientCard>
       ) : (

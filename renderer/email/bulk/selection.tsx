@@ -1,4 +1,4 @@
-/** An e-mail to the contacts ticked in their list. */
+/** Emails the contacts that the user has selected in the list. */
 import { BulkEmailWizard } from "./wizard.tsx";
 
 interface EmailSelectionProps {

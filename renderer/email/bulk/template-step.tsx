@@ -1,4 +1,4 @@
-/** The words of an e-mail to many: a saved template, or something written for this send. */
+/** Lets the user choose a saved template, or write an email for this bulk send only. */
 import { useRef } from "react";
 import type { EmailTemplate } from "../../../bridge/contract/email.ts";
 import { apiClient } from "../../api/client.ts";
@@ -7,20 +7,25 @@ import { TemplateChoices } from "../../records/messages/template-option.tsx";
 import { TextArea, TextInput } from "../../ui/input.tsx";
 import { useLoad } from "../../ui/use-load.ts";
 
-export interface LetterText {
+export interface EmailText {
   subject: string;
   body: string;
 }
 
 interface TemplateStepProps {
-  /** Null is the text typed here. */
+  /** Null if the user writes a custom email. */
   template: EmailTemplate | null;
   onTemplate: (template: EmailTemplate | null) => void;
-  fresh: LetterText;
-  onFresh: (text: LetterText) => void;
+  customEmail: EmailText;
+  onCustomEmail: (text: EmailText) => void;
 }
 
-export function TemplateStep({ template, onTemplate, fresh, onFresh }: TemplateStepProps) {
+export function TemplateStep({
+  template,
+  onTemplate,
+  customEmail,
+  onCustomEmail,
+}: TemplateStepProps) {
   const load = useLoad(() => apiClient.emailTemplates.list(), []);
   const templates = load.state === "loaded" ? load.value : [];
   return (
@@ -37,17 +42,17 @@ export function TemplateStep({ template, onTemplate, fresh, onFresh }: TemplateS
           No saved templates yet. Add some in Settings → Email Templates.
         </p>
       )}
-      {template === null && <FreshLetter value={fresh} onChange={onFresh} />}
+      {template === null && <CustomEmailForm value={customEmail} onChange={onCustomEmail} />}
     </>
   );
 }
 
-interface FreshLetterProps {
-  value: LetterText;
-  onChange: (text: LetterText) => void;
+interface CustomEmailFormProps {
+  value: EmailText;
+  onChange: (text: EmailText) => void;
 }
 
-function FreshLetter({ value, onChange }: FreshLetterProps) {
+function CustomEmailForm({ value, onChange }: CustomEmailFormProps) {
   const subject = useRef<HTMLInputElement>(null);
   const body = useRef<HTMLTextAreaElement>(null);
   return (

@@ -1,4 +1,4 @@
-/** One e-mail to many contacts, each alone and with their own name in it. */
+/** Sends an email to many contacts. Each of them gets a separate email with their own name in it. */
 import { Mail } from "lucide-react";
 import { useState } from "react";
 import { toast } from "sonner";
@@ -18,34 +18,34 @@ import { Modal } from "../../ui/modal.tsx";
 import { useLoad } from "../../ui/use-load.ts";
 import { WizardStepIndicator } from "../../ui/wizard-steps.tsx";
 import { loadSenders, type Sender, SenderSelect } from "../senders.tsx";
-import { plainTextToEmailHtml } from "./letter-html.ts";
 import { Preview } from "./preview.tsx";
 import { BulkResult, type Sending } from "./result.tsx";
-import { type LetterText, TemplateStep } from "./template-step.tsx";
+import { type EmailText, TemplateStep } from "./template-step.tsx";
+import { plainTextToEmailHtml } from "./text-to-html.ts";
 
 interface BulkEmailWizardProps {
   open: boolean;
   onClose: () => void;
   onSent: () => void;
-  /** Ticked in the list of contacts. */
+  /** The contacts that the user has selected in the list. */
   contactIds?: readonly string[];
 }
 
 const STEPS = ["Recipients", "Template", "Preview", "Send"];
-/** The last one only tells what became of it. */
-const LAST_STEP = 3;
+/** The email is sent from this step. The next one only shows the result. */
+const PREVIEW_STEP = 3;
 
 const DRAFT = "bulk email";
-const BLANK: LetterText = { subject: "", body: "" };
+const BLANK: EmailText = { subject: "", body: "" };
 
 export function BulkEmailWizard({ open, onClose, onSent, contactIds = [] }: BulkEmailWizardProps) {
   const [step, setStep] = useState(1);
   const [audience, setAudience] = useState<Audience>(
     contactIds.length > 0 ? { kind: "selected", contactIds } : { kind: "preset", id: "all" },
   );
-  /** Null is the text typed here. */
+  /** Null if the user writes a custom email. */
   const [template, setTemplate] = useState<EmailTemplate | null>(null);
-  const [fresh, setFresh] = useState(() => readDraft<LetterText>(DRAFT) ?? BLANK);
+  const [customEmail, setCustomEmail] = useState(() => readDraft<EmailText>(DRAFT) ?? BLANK);
   const [picked, setPicked] = useState<Sender | null>(null);
   const [sending, setSending] = useState<Sending | null>(null);
 
@@ -53,18 +53,18 @@ export function BulkEmailWizard({ open, onClose, onSent, contactIds = [] }: Bulk
   const { ids } = recipients;
   const count = ids.length;
   const skipped = contactIds.length - count;
-  const { subject, body } = template ?? fresh;
+  const { subject, body } = template ?? customEmail;
   const isWritten = template !== null || [subject, body].every((text) => text.trim() !== "");
 
   const connected = useLoad(() => apiClient.email.isConfigured().catch(() => false), []);
   const isConnected = connected.state === "loaded" ? connected.value : null;
-  const found = useLoad(loadSenders, []);
-  const senders = found.state === "loaded" ? found.value : [];
+  const loadedSenders = useLoad(loadSenders, []);
+  const senders = loadedSenders.state === "loaded" ? loadedSenders.value : [];
   const sender = picked ?? senders[0];
   const isRunning = sending?.state === "running";
 
-  function write(text: LetterText) {
-    setFresh(text);
+  function changeText(text: EmailText) {
+    setCustomEmail(text);
     writeDraft(DRAFT, text.subject || text.body ? text : null);
   }
   async function send() {
@@ -79,7 +79,7 @@ export function BulkEmailWizard({ open, onClose, onSent, contactIds = [] }: Bulk
         body_html: plainTextToEmailHtml(body),
       });
       setSending({ state: "queued", result });
-      tell(result);
+      showResult(result);
       if (result.queued === 0) return;
       if (!template) writeDraft(DRAFT, null);
       onSent();
@@ -100,7 +100,7 @@ export function BulkEmailWizard({ open, onClose, onSent, contactIds = [] }: Bulk
       <SecondaryButton onClick={() => (step > 1 ? setStep(step - 1) : onClose())}>
         {step > 1 ? "Back" : "Cancel"}
       </SecondaryButton>
-      {step < LAST_STEP ? (
+      {step < PREVIEW_STEP ? (
         <PrimaryButton
           type="button"
           disabled={step === 1 ? count === 0 : !isWritten}
@@ -159,7 +159,12 @@ export function BulkEmailWizard({ open, onClose, onSent, contactIds = [] }: Bulk
           </p>
         </>
       ) : step === 2 ? (
-        <TemplateStep template={template} onTemplate={setTemplate} fresh={fresh} onFresh={write} />
+        <TemplateStep
+          template={template}
+          onTemplate={setTemplate}
+          customEmail={customEmail}
+          onCustomEmail={changeText}
+        />
       ) : (
         <>
           {senders.length > 1 && (
@@ -174,7 +179,7 @@ export function BulkEmailWizard({ open, onClose, onSent, contactIds = [] }: Bulk
   );
 }
 
-function tell({ queued, skipped }: BulkEmailResult) {
+function showResult({ queued, skipped }: BulkEmailResult) {
   if (skipped.length === 0) return void toast.success(`Queued ${countOf(queued, "email")}.`);
   const reasons = [...new Set(skipped.map(({ reason }) => reason))].join("; ");
   toast(`${queued} queued, ${skipped.length} skipped — ${reasons}`, { duration: 8_000 });

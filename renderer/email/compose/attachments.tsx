@@ -1,4 +1,4 @@
-/** The files that go with a letter: chosen, dropped on the dialog or pasted. */
+/** The attachments of an unsent email. The user can choose, drop or paste them. */
 import { Paperclip } from "lucide-react";
 import { type ClipboardEvent, useEffect, useRef, useState } from "react";
 import { toast } from "sonner";
@@ -13,9 +13,9 @@ const MEGABYTE = 1024 * 1024;
 const MAX_MEGABYTES = 18;
 const MAX_EMAIL_ATTACHMENT_BYTES = MAX_MEGABYTES * MEGABYTE;
 
-type Sent = NonNullable<EmailToSend["attachments"]>[number];
+type SentAttachment = NonNullable<EmailToSend["attachments"]>[number];
 
-interface Attachment extends Sent {
+interface Attachment extends SentAttachment {
   id: string;
   size: number;
 }
@@ -28,15 +28,15 @@ export interface Attachments {
 
 export function useAttachments(initial: readonly File[] = []): Attachments {
   const [items, setItems] = useState<readonly Attachment[]>([]);
-  /** Files that are read at the same time count together. */
-  const latest = useRef(items);
+  /** Always the newest list, so that files read at the same time are counted together. */
+  const latestItems = useRef(items);
   function change(next: readonly Attachment[]) {
-    latest.current = next;
+    latestItems.current = next;
     setItems(next);
   }
   async function add(files: readonly File[]) {
-    const read = (await Promise.all(files.map(readAttachment))).filter((one) => one !== null);
-    const next = [...latest.current, ...read];
+    const read = (await Promise.all(files.map(readAttachment))).filter((item) => item !== null);
+    const next = [...latestItems.current, ...read];
     const total = sizeOf(next);
     if (total > MAX_EMAIL_ATTACHMENT_BYTES) {
       toast.error(
@@ -54,7 +54,7 @@ export function useAttachments(initial: readonly File[] = []): Attachments {
   return {
     items,
     add,
-    remove: (id) => change(latest.current.filter((one) => one.id !== id)),
+    remove: (id) => change(latestItems.current.filter((item) => item.id !== id)),
   };
 }
 
@@ -78,19 +78,19 @@ async function readAttachment(file: File): Promise<Attachment | null> {
 const sizeOf = (items: readonly Attachment[]) => items.reduce((sum, { size }) => sum + size, 0);
 
 export function AttachButton(props: { add: Attachments["add"]; disabled: boolean }) {
-  const chooser = useRef<HTMLInputElement>(null);
+  const fileInput = useRef<HTMLInputElement>(null);
   return (
     <>
       <SecondaryButton
         icon={Paperclip}
         title="Attach files"
         disabled={props.disabled}
-        onClick={() => chooser.current?.click()}
+        onClick={() => fileInput.current?.click()}
       >
         Attach
       </SecondaryButton>
       <input
-        ref={chooser}
+        ref={fileInput}
         type="file"
         multiple
         hidden
@@ -105,17 +105,17 @@ export function AttachButton(props: { add: Attachments["add"]; disabled: boolean
 }
 
 interface AttachmentChipsProps extends Attachments {
-  /** Below them it says that they are in the way. */
-  isWarned: boolean;
+  /** A warning below the list says that the files can't be sent. */
+  hasFileWarning: boolean;
 }
 
-export function AttachmentChips({ items, remove, isWarned }: AttachmentChipsProps) {
+export function AttachmentChips({ items, remove, hasFileWarning }: AttachmentChipsProps) {
   const list = useRef<HTMLUListElement>(null);
   const newest = items.at(-1)?.id;
-  // They may stand below what the dialog shows.
+  // The list may be outside the visible part of the dialog.
   useEffect(() => {
-    if (newest || isWarned) list.current?.scrollIntoView({ block: "nearest" });
-  }, [newest, isWarned]);
+    if (newest || hasFileWarning) list.current?.scrollIntoView({ block: "nearest" });
+  }, [newest, hasFileWarning]);
   if (items.length === 0) return null;
   return (
     <ul ref={list} className="flex min-w-0 scroll-mb-12 flex-wrap items-center gap-2">
@@ -142,11 +142,11 @@ export function AttachmentChips({ items, remove, isWarned }: AttachmentChipsProp
   );
 }
 
-/** Takes files that are pasted into the letter. */
-export const pasteInto = (add: Attachments["add"]) => (event: ClipboardEvent) => {
+/** Attaches the files that the user pastes into the email. */
+export const attachPasted = (add: Attachments["add"]) => (event: ClipboardEvent) => {
   const { files: pasted, types } = event.clipboardData;
   const files = [...pasted];
-  // Words copied from a document bring a picture of themselves along.
+  // Text copied from a document also contains a picture of itself. Then paste only the text.
   if (files.length === 0 || types.includes("text/plain")) return;
   event.preventDefault();
   add(files);

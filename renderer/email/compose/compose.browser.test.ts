@@ -13,7 +13,7 @@ const contact = (id: string, first_name: string, fields: object = {}) => ({
   unsubscribed_channels: [],
   ...fields,
 });
-/** A stranger can put anything into a public form. */
+/** Anybody can enter such a name in a public form. */
 const ada = contact("ada", "{{cf.note}}", {
   custom_field_values: JSON.stringify({ note: "secret" }),
 });
@@ -28,9 +28,9 @@ async function compose(email: StubApi, api: StubApi = {}): Promise<Page> {
       contacts: {
         list: () => [ada, ben],
         count: () => 2,
-        get: (id: string) => [ada, ben].find((one) => one.id === id),
+        get: (id: string) => [ada, ben].find((person) => person.id === id),
         findDuplicates: (probe: object) =>
-          [ben].filter((one) => Object.is(one.email, Object(probe).email)),
+          [ben].filter((person) => Object.is(person.email, Object(probe).email)),
         pick: (text: string) => [ben, ada].filter(({ email }) => email.includes(text)),
       },
       customFields: { list: () => [] },
@@ -54,7 +54,7 @@ async function compose(email: StubApi, api: StubApi = {}): Promise<Page> {
   return page;
 }
 
-test("a letter that can't be sent is kept, and calls its reader by nothing but their name", async () => {
+test("an email that can't be sent is kept, and a contact's name is never taken for a merge field", async () => {
   const sent: EmailToSend[] = [];
   const tasks: { title: string }[] = [];
   const page = await compose(
@@ -105,7 +105,7 @@ test("a letter that can't be sent is kept, and calls its reader by nothing but t
   expect(await page.getByLabel("Message").inputValue()).toBe("");
 });
 
-test("by keyboard, copies lead to their field, and the subject to the message", async () => {
+test("with the keyboard, the Cc button leads to its field, and Tab from the subject to the message", async () => {
   const page = await compose({});
   await page.getByRole("button", { name: "+ Add Cc / Bcc" }).press("Enter");
   await page.keyboard.type("ben@example.test");
@@ -115,7 +115,7 @@ test("by keyboard, copies lead to their field, and the subject to the message", 
   expect(await page.getByLabel("Message", { exact: true }).inputValue()).toBe("A table");
 });
 
-test("a letter to a contact found while typing is saved, and its draft goes once it is sent", async () => {
+test("an email to a suggested contact can be saved as a draft, which is deleted when the email is sent", async () => {
   const sent: EmailToSend[] = [];
   const drafts: EmailDraft[] = [];
   const page = await compose({
@@ -156,16 +156,16 @@ test("a letter to a contact found while typing is saved, and its draft goes once
   expect(sent[0]?.attachments).toMatchObject([{ filename: "a.txt" }]);
 });
 
-test("Enter takes whom was typed, however fast, and never somebody found before", async () => {
+test("Enter takes the typed address or its match, never an older suggestion", async () => {
   const page = await compose({});
   const to = page.getByLabel("To", { exact: true });
-  // Others are offered when the next one is typed.
+  // Ben is still suggested when the next address is typed.
   await to.fill("b");
   await page.getByRole("option", { name: /^Ben/ }).waitFor();
   await to.fill("eve@far.test");
   await to.press("Enter");
   expect(await to.inputValue()).toBe("eve@far.test, ");
-  // Ada's address ends like this one.
+  // This address is a part of Ada's.
   await to.fill("da@example.test");
   await page.getByRole("option", { name: "ada@example.test" }).waitFor();
   await to.press("Enter");
@@ -175,7 +175,7 @@ test("Enter takes whom was typed, however fast, and never somebody found before"
   await expect.poll(() => to.inputValue()).toBe("ada@example.test, ");
 });
 
-test("a known address typed by hand fills the letter, too", async () => {
+test("placeholders are also filled in if the user types a contact's address by hand", async () => {
   const sent: EmailToSend[] = [];
   const page = await compose({ send: (message: EmailToSend) => sent.push(message) });
   await page.getByLabel("To", { exact: true }).fill("ben@example.test; x@far.test");
@@ -189,7 +189,7 @@ test("a known address typed by hand fills the letter, too", async () => {
     .toMatchObject([{ subject: "For Ben", bcc: ["a@far.test", "b@far.test"] }]);
 });
 
-test("a letter that goes to somebody else after all is theirs: its greeting, and where it is filed", async () => {
+test("if the recipient changes, the template is filled in again, and the email belongs to the new contact", async () => {
   const sent: EmailToSend[] = [];
   const page = await compose({ send: (message: EmailToSend) => sent.push(message) });
   const press = (name: string) => page.getByRole("button", { name, exact: true }).click();
@@ -201,7 +201,7 @@ test("a letter that goes to somebody else after all is theirs: its greeting, and
   await to.fill("ben@example.test");
   await expect.poll(() => message.inputValue()).toBe("Dear Ben");
   await message.fill("Dear Ben, your results are in");
-  // Ada's address is a part of this one, whose owner nobody knows.
+  // This address contains Ada's, but belongs to nobody known.
   await to.fill("cada@example.test");
   await page.getByText("The text was filled in for Ben.").waitFor();
   expect(await page.getByLabel("Subject").inputValue()).toBe("Hi {{first_name}}");
@@ -214,7 +214,7 @@ test("a letter that goes to somebody else after all is theirs: its greeting, and
     ]);
 });
 
-test("what another computer has made of a draft is shown before it is saved or sent", async () => {
+test("changes made to a draft on another computer are shown before they are overwritten", async () => {
   const saved: EmailDraft[] = [];
   let refusal: object | null = null;
   const page = await compose({
@@ -238,23 +238,23 @@ test("what another computer has made of a draft is shown before it is saved or s
   expect(saved[1]).toMatchObject({ body: "Mine, too", before: { body_text: "Theirs" } });
 });
 
-test("a letter that was on its way when the window ended is there again only if it hasn't gone", async () => {
-  const asked: unknown[] = [];
-  const gone = new Set<unknown>();
-  let isAway = true;
+test("an email that was being sent when the window closed comes back only if it wasn't sent", async () => {
+  const requestIds: unknown[] = [];
+  const sentIds = new Set<unknown>();
+  let isUnreachable = true;
   const page = await compose({
     send: ({ request_id }: EmailToSend) => {
-      asked.push(request_id);
+      requestIds.push(request_id);
       return new Promise(() => {});
     },
     wasTaken(id: string) {
-      if (isAway) throw new Error("Nobody answers.");
-      return gone.has(id);
+      if (isUnreachable) throw new Error("Nobody answers.");
+      return sentIds.has(id);
     },
   });
   const dialog = page.getByRole("dialog");
   const subject = dialog.getByLabel("Subject");
-  const again = async () => {
+  const reopen = async () => {
     await page.reload();
     await page.getByRole("heading", { level: 1 }).waitFor();
     await page.evaluate('location.hash = "#/contacts/ada"');
@@ -265,11 +265,12 @@ test("a letter that was on its way when the window ended is there again only if 
   await dialog.getByLabel("Message").fill("Here it is.");
   for (const n of [1, 2, 3]) {
     await dialog.getByRole("button", { name: "Send", exact: true }).click();
-    await expect.poll(() => asked.length).toBe(n);
-    isAway = n === 1;
-    if (n === 3) gone.add(asked[2]);
-    expect(await again()).toBe(n === 3 ? "" : "Your quote");
+    await expect.poll(() => requestIds.length).toBe(n);
+    isUnreachable = n === 1;
+    if (n === 3) sentIds.add(requestIds[2]);
+    expect(await reopen()).toBe(n === 3 ? "" : "Your quote");
   }
-  // While nobody could say whether it had gone, it was the same one.
-  expect([asked[1] === asked[0], asked[2] === asked[0]]).toEqual([true, false]);
+  // As long as the first request may have sent the email, the id stays the same. Once that is ruled out, there is a new
+  // one.
+  expect([requestIds[1] === requestIds[0], requestIds[2] === requestIds[0]]).toEqual([true, false]);
 });

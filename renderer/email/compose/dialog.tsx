@@ -1,5 +1,5 @@
 /**
- * Writes one e-mail: a new one, an answer, or a draft opened again. It is drawn while it is open:
+ * Writes an email: a new one, a reply, or a stored draft. Render the dialog only while it is open:
  *
  *   {isWriting && (
  *     <ComposeEmailDialog open onClose={close} onSent={reload} keptAs="email ada@example.com" initialTo="ada@example.com" />
@@ -13,37 +13,37 @@ import { PrimaryButton, SecondaryButton } from "../../ui/button.tsx";
 import { Checkbox } from "../../ui/choice.tsx";
 import { Modal } from "../../ui/modal.tsx";
 import { useFileDrop } from "../../ui/use-file-drop.ts";
-import { AttachButton, AttachmentChips, DropOverlay, pasteInto } from "./attachments.tsx";
+import { AttachButton, AttachmentChips, attachPasted, DropOverlay } from "./attachments.tsx";
+import { EmailFields } from "./email-fields.tsx";
 import { FollowUpLine } from "./follow-up.tsx";
-import { useWhetherGone } from "./letter.ts";
-import { LetterFields } from "./letter-fields.tsx";
-import type { KnownReader } from "./reader.ts";
+import type { KnownContact } from "./recipient.ts";
 import { ScheduleButton } from "./schedule.tsx";
+import { useSentCheck } from "./unsent-email.ts";
 import { useCompose } from "./use-compose.ts";
 
 export interface ComposeEmailDialogProps {
   open: boolean;
   onClose: () => void;
-  /** After a send, and after each time that a draft was saved. */
+  /** Called after the email was sent, and whenever a draft was saved. */
   onSent: () => void;
-  /** The name of this letter. What was typed under it and not sent is there again, so no other letter may have it. */
+  /** The name under which the unsent text is kept. Every email needs its own. */
   keptAs: string;
   /** Addresses separated by commas. */
   initialTo?: string;
   initialCc?: string;
   initialBcc?: string;
   initialSubject?: string;
-  /** Placeholders in it are filled only in a draft: elsewhere it quotes what somebody else wrote. */
+  /** Its placeholders are filled in only for a draft. Otherwise the text quotes somebody else. */
   initialBody?: string;
-  /** What is forwarded along. */
+  /** The attachments of a forwarded email. */
   initialAttachments?: readonly File[];
-  /** The `message_id` of the e-mail that this one answers. */
+  /** The `message_id` of the email that this one replies to. */
   inReplyTo?: string | null;
-  /** Whose values fill the placeholders. */
-  recipientContact?: KnownReader | null;
+  /** The contact whose values fill the placeholders. */
+  recipientContact?: KnownContact | null;
   /** The mailbox to send from. */
   accountId?: string | null;
-  /** A stored draft that is worked on; it goes when the e-mail has been sent. */
+  /** The id of the stored draft. It is deleted when the email is sent. */
   draftId?: string | null;
   draftFromEmail?: string | null;
   draftFromName?: string | null;
@@ -54,7 +54,7 @@ export const ComposeEmailDialog = (props: ComposeEmailDialogProps) =>
 
 function OpenDialog(props: ComposeEmailDialogProps) {
   const capabilities = useSetupCapabilities();
-  const isKnown = useWhetherGone(props.keptAs);
+  const isChecked = useSentCheck(props.keptAs);
   if (capabilities?.email === false) {
     return (
       <Modal open onClose={props.onClose} title={titleOf(props)} icon={Mail}>
@@ -62,19 +62,19 @@ function OpenDialog(props: ComposeEmailDialogProps) {
       </Modal>
     );
   }
-  return isKnown && <Writing {...props} />;
+  return isChecked && <ComposeForm {...props} />;
 }
 
 const titleOf = ({ inReplyTo }: ComposeEmailDialogProps) => (inReplyTo ? "Reply" : "New email");
 
-function Writing(props: ComposeEmailDialogProps) {
+function ComposeForm(props: ComposeEmailDialogProps) {
   const compose = useCompose(props);
-  const { letter, attachments, sendAt, busy } = compose;
+  const { email, attachments, sendAt, busy } = compose;
   const drop = useFileDrop(attachments.add);
   const isSending = busy === "sending";
-  const isWarned = sendAt !== null && attachments.items.length > 0;
+  const hasFileWarning = sendAt !== null && attachments.items.length > 0;
   const isBlank = (text: string) => text.trim() === "";
-  const { to, subject, body } = letter;
+  const { to, subject, body } = email;
   const canSend = busy === null && ![to, subject, body].some(isBlank);
   const onKeyDown = (event: KeyboardEvent) => {
     if (event.key !== "Enter" || event.repeat || !(event.ctrlKey || event.metaKey)) return;
@@ -108,7 +108,7 @@ function Writing(props: ComposeEmailDialogProps) {
     <div
       className="contents"
       {...drop.props}
-      onPaste={pasteInto(attachments.add)}
+      onPaste={attachPasted(attachments.add)}
       onKeyDown={onKeyDown}
     >
       <Modal
@@ -137,12 +137,12 @@ function Writing(props: ComposeEmailDialogProps) {
         }
       >
         <div className="flex flex-col gap-2">
-          <LetterFields compose={compose} {...props} />
+          <EmailFields compose={compose} {...props} />
           {props.recipientContact?.id && !props.inReplyTo && (
             <FollowUpLine value={compose.followUp} onChange={compose.setFollowUp} />
           )}
           <div className="mt-1 flex flex-wrap items-center gap-x-4 gap-y-2">
-            <AttachmentChips {...attachments} isWarned={isWarned} />
+            <AttachmentChips {...attachments} hasFileWarning={hasFileWarning} />
             {compose.sender?.canTrack && (
               <span
                 title="Embeds a 1x1 image. Approximate — Gmail proxies and Apple Mail Privacy can mask the signal."
@@ -156,8 +156,8 @@ function Writing(props: ComposeEmailDialogProps) {
               </span>
             )}
           </div>
-          {sendAt && !isWarned && <PlannedNote />}
-          {isWarned && (
+          {sendAt && !hasFileWarning && <PlannedNote />}
+          {hasFileWarning && (
             <p className="sticky -bottom-5 z-1 -mb-5 flex items-center gap-2 bg-float py-2.5 text-small text-warning">
               <CircleAlert size={14} />
               Attachments are not supported on scheduled sends — remove them, or send now.

@@ -1,4 +1,4 @@
-/** A task that reminds the user of a letter without an answer. */
+/** Creates a task that reminds the user to follow up if nobody replies. */
 import { addDays, setHours, startOfDay } from "date-fns";
 import { apiClient } from "../../api/client.ts";
 import { Checkbox } from "../../ui/choice.tsx";
@@ -14,7 +14,7 @@ interface FollowUpLineProps {
   onChange: (followUp: FollowUp) => void;
 }
 
-const LATEST = 30;
+const MAX_DAYS = 30;
 const MORNING_HOUR = 9;
 
 export function FollowUpLine({ value, onChange }: FollowUpLineProps) {
@@ -30,12 +30,12 @@ export function FollowUpLine({ value, onChange }: FollowUpLineProps) {
         type="number"
         aria-label="Days until the reminder"
         min={1}
-        max={LATEST}
+        max={MAX_DAYS}
         value={days}
         disabled={!isOn}
         onChange={({ target }) => {
           const typed = Math.round(target.valueAsNumber) || 1;
-          onChange({ ...value, days: Math.min(LATEST, Math.max(1, typed)) });
+          onChange({ ...value, days: Math.min(MAX_DAYS, Math.max(1, typed)) });
         }}
         className="h-7! w-15!"
       />
@@ -46,16 +46,16 @@ export function FollowUpLine({ value, onChange }: FollowUpLineProps) {
   );
 }
 
-/** The letter has gone out by then, so nothing may fail any more. */
+/** Doesn't throw, because the email has already been sent. */
 export async function createFollowUp(days: number, subject: string, contactId: string | null) {
-  const named = subject.trim() || "(no subject)";
+  const title = subject.trim() || "(no subject)";
   try {
     await apiClient.tasks.create({
-      title: `Follow up: ${named}`,
+      title: `Follow up: ${title}`,
       contact_id: contactId,
       due_at: setHours(startOfDay(addDays(new Date(), days)), MORNING_HOUR).toISOString(),
       kind: "task",
-      notes: `Auto-created when you sent the email "${named}". Mark done once they reply.`,
+      notes: `Auto-created when you sent the email "${title}". Mark done once they reply.`,
     });
   } catch (failure) {
     console.error("[compose] follow-up task create failed (non-fatal):", failure);

@@ -1,4 +1,4 @@
-/** Addresses separated by commas; contacts are offered for the one being typed. */
+/** An input for addresses separated by commas. Suggests contacts for the address being typed. */
 import { type KeyboardEvent, useEffect, useId, useState } from "react";
 import type { OfferedContact } from "../../../bridge/contract/contacts.ts";
 import { isEmailAddress } from "../../../domain/email-text.ts";
@@ -20,61 +20,64 @@ interface EmailRecipientInputProps {
   autoFocus?: boolean;
 }
 
-const MOST_OFFERED = 20;
+const MAX_SUGGESTIONS = 20;
 
 export function EmailRecipientInput(props: EmailRecipientInputProps) {
   const { label, value, onChange, onPick, placeholder, autoFocus } = props;
   const listId = useId();
   const [isOpen, setOpen] = useState(false);
   const { before, token } = lastAddress(value);
-  const sought = useDebounced(token);
-  const found = useLoad(
+  const query = useDebounced(token);
+  const load = useLoad(
     async () => ({
-      by: sought,
-      contacts: isOpen ? await apiClient.contacts.pick(sought, "email") : [],
+      query,
+      contacts: isOpen ? await apiClient.contacts.pick(query, "email") : [],
     }),
-    [sought, isOpen],
+    [query, isOpen],
     { keep: true },
   );
-  const offered = found.state === "loaded" ? found.value.contacts.slice(0, MOST_OFFERED) : [];
-  const isFound = found.state === "loaded" && !found.refreshing && found.value.by === token;
-  const [marked, setMarked] = useState({ among: offered.length, at: 0 });
-  const at = marked.among === offered.length ? marked.at : 0;
-  const mark = (place: number) => setMarked({ among: offered.length, at: place });
+  const suggestions = load.state === "loaded" ? load.value.contacts.slice(0, MAX_SUGGESTIONS) : [];
+  const isCurrent = load.state === "loaded" && !load.refreshing && load.value.query === token;
+  const { length } = suggestions;
+  // When the list changes, its first row is active again.
+  const [active, setActive] = useState({ length, index: 0 });
+  const activeIndex = active.length === length ? active.index : 0;
+  const activate = (index: number) => setActive({ length, index });
 
   function pick(contact: OfferedContact) {
     onChange(`${before}${contact.email}, `);
     onPick?.(contact);
     setOpen(false);
   }
-  /** Enter came before the answer to what had been typed. */
+  /** The text for which the user has pressed Enter before its suggestions have loaded. */
   const [awaited, setAwaited] = useState<string | null>(null);
   useEffect(() => {
-    if (awaited === null || (awaited === token && !isFound)) return;
+    if (awaited === null || (awaited === token && !isCurrent)) return;
     setAwaited(null);
-    if (awaited === token && offered[0]) pick(offered[0]);
-  }, [awaited, token, isFound]);
+    if (awaited === token && suggestions[0]) pick(suggestions[0]);
+  }, [awaited, token, isCurrent]);
 
   function onKeyDown(event: KeyboardEvent) {
     const step = { ArrowDown: 1, ArrowUp: -1 }[event.key];
-    if (step && isOpen && offered.length > 0) {
+    if (step && isOpen && length > 0) {
       event.preventDefault();
       event.stopPropagation();
-      mark(Math.min(offered.length - 1, Math.max(0, at + step)));
+      activate(Math.min(length - 1, Math.max(0, activeIndex + step)));
     } else if (event.key === "Enter" && token) {
       event.preventDefault();
-      const chosen = isOpen && isFound && offered[at];
-      // Whoever types a whole address means that one, not somebody whose address holds it.
-      const isWhole = isEmailAddress(token) && at === 0;
-      if (chosen && (!isWhole || chosen.email?.toLowerCase() === token.toLowerCase())) pick(chosen);
-      else if (isWhole) {
+      const chosen = isOpen && isCurrent && suggestions[activeIndex];
+      // A complete address counts as typed, even if it is a part of a contact's address.
+      const isComplete = isEmailAddress(token) && activeIndex === 0;
+      if (chosen && (!isComplete || chosen.email?.toLowerCase() === token.toLowerCase())) {
+        pick(chosen);
+      } else if (isComplete) {
         onChange(`${before}${token}, `);
         setOpen(false);
-      } else if (isOpen && !isFound) setAwaited(token);
+      } else if (isOpen && !isCurrent) setAwaited(token);
     }
   }
 
-  const isShown = isOpen && offered.length > 0;
+  const isShown = isOpen && length > 0;
   return (
     <Suggestions
       open={isShown}
@@ -86,7 +89,7 @@ export function EmailRecipientInput(props: EmailRecipientInputProps) {
           aria-label={label}
           aria-expanded={isShown}
           aria-controls={isShown ? listId : undefined}
-          aria-activedescendant={isShown ? `${listId} ${at}` : undefined}
+          aria-activedescendant={isShown ? `${listId} ${activeIndex}` : undefined}
           autoComplete="off"
           spellCheck={false}
           autoFocus={autoFocus}
@@ -102,21 +105,21 @@ export function EmailRecipientInput(props: EmailRecipientInputProps) {
       }
     >
       <div id={listId} role="listbox" aria-label={`Contacts for ${label}`}>
-        {offered.map((contact, index) => (
+        {suggestions.map((contact, index) => (
           <button
             key={contact.id}
             id={`${listId} ${index}`}
             type="button"
             role="option"
             tabIndex={-1}
-            aria-selected={index === at}
-            // The field keeps the focus.
+            aria-selected={index === activeIndex}
+            // Keeps the focus in the field.
             onMouseDown={(event) => event.preventDefault()}
-            onMouseMove={() => index !== at && mark(index)}
+            onMouseMove={() => index !== activeIndex && activate(index)}
             onClick={() => pick(contact)}
             className={classes(
               "flex h-10 w-full items-center gap-2.5 rounded-md px-2 text-left",
-              index === at && "bg-fill",
+              index === activeIndex && "bg-fill",
             )}
           >
             <Avatar
@@ -134,7 +137,7 @@ export function EmailRecipientInput(props: EmailRecipientInputProps) {
   );
 }
 
-/** The address being typed, and all that stands before it. */
+/** Returns the address being typed, and the text before it. */
 function lastAddress(text: string): { before: string; token: string } {
   const comma = text.lastIndexOf(",") + 1;
   const rest = text.slice(comma);

@@ -1,4 +1,4 @@
-/** Writes an e-mail to the contact whose page is open. */
+/** The "Email" button on the page of a contact. */
 import { Mail } from "lucide-react";
 import { useState } from "react";
 import type { RecordPartProps } from "../../stores/record-parts.ts";

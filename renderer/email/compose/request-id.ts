@@ -1,27 +1,30 @@
-/** Names a letter that is on its way, so that a second press after a lost answer doesn't send it twice. */
+/** Gives each email a request id, so that a second click after a lost reply doesn't send it twice. */
 import { useRef } from "react";
 
-const NOTHING = { text: "", id: "" };
+const NONE = { content: "", id: "" };
 
 export function useRequestId() {
-  const asked = useRef(NOTHING);
+  const latest = useRef(NONE);
   return {
-    /** Returns the same id for as long as the letter stays as it is. It may have been sent as `before` by a former window. */
-    idOf(letter: object, before?: string): string {
-      const text = JSON.stringify(letter);
-      if (asked.current.text !== text) {
-        const goesOn = asked.current === NOTHING && before;
-        asked.current = { text, id: goesOn || crypto.randomUUID() };
+    /**
+     * Returns the same id until the email changes. Starts with `keptId`, the id with which a former window may have
+     * sent it.
+     */
+    idOf(email: object, keptId?: string): string {
+      const content = JSON.stringify(email);
+      if (latest.current.content !== content) {
+        const firstId = latest.current === NONE && keptId;
+        latest.current = { content, id: firstId || crypto.randomUUID() };
       }
-      return asked.current.id;
+      return latest.current.id;
     },
     /**
-     * Returns whether the letter was refused. The service keeps refusals too, so the next press is a new request. A letter
-     * without an answer may still be on its way.
+     * Returns whether the service has refused the email. Then the next click gets a new id, because the service would repeat
+     * its refusal for this one. Without a reply, the email may still be sent, so it keeps its id.
      */
-    noteFailure(failure: unknown): boolean {
+    finishIfRefused(failure: unknown): boolean {
       const isRefused = Object(failure).code !== "NETWORK";
-      if (isRefused) asked.current = NOTHING;
+      if (isRefused) latest.current = NONE;
       return isRefused;
     },
   };

@@ -1,4 +1,4 @@
-/** When a letter goes out: at once, or at a time that the user picks. */
+/** Lets the user choose when the email is sent. */
 import { Clock } from "lucide-react";
 import { useState } from "react";
 import { buttonClass } from "../../ui/button.tsx";
@@ -6,7 +6,7 @@ import { DateTimePickerPanel } from "../../ui/date-time-picker.tsx";
 import { Popover } from "../../ui/menu.tsx";
 
 interface ScheduleButtonProps {
-  /** An instant as ISO text; null is now. */
+  /** An ISO time, or null to send the email at once. */
   value: string | null;
   onChange: (time: string | null) => void;
   disabled: boolean;

@@ -1,4 +1,4 @@
-/** Puts a saved letter in place of subject and text. */
+/** Lets the user choose a template for the subject and the message. */
 import { ChevronDown, ListTree } from "lucide-react";
 import { useState } from "react";
 import type { EmailTemplate } from "../../../bridge/contract/email.ts";
@@ -12,7 +12,7 @@ interface TemplateButtonProps {
   onChoose: (template: EmailTemplate) => void;
 }
 
-/** Nothing while there are none. */
+/** Shows nothing if there are no templates. */
 export function TemplateButton({ onChoose }: TemplateButtonProps) {
   const [isOpen, setOpen] = useState(false);
   const load = useLoad(() => apiClient.emailTemplates.list(), []);

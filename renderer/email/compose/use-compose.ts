@@ -1,4 +1,4 @@
-/** A letter on its way from the first key to the mail server. */
+/** Holds the state of the compose dialog. Sends the email, or saves it as a draft. */
 import { useRef, useState } from "react";
 import { toast } from "sonner";
 import type { OfferedContact } from "../../../bridge/contract/contacts.ts";
@@ -11,19 +11,19 @@ import { cleanErrorMessage } from "../../ui/error-text.ts";
 import { useAttachments } from "./attachments.tsx";
 import type { ComposeEmailDialogProps } from "./dialog.tsx";
 import { createFollowUp } from "./follow-up.tsx";
-import { draftName, type Letter, useLetter } from "./letter.ts";
-import { findReader } from "./reader.ts";
-import { describeSendFailure, whyNotAt } from "./refusals.ts";
+import { findRecipient } from "./recipient.ts";
 import { useRequestId } from "./request-id.ts";
 import { sendingTimeLabel } from "./schedule.tsx";
+import { describeSendFailure, scheduleError } from "./send-errors.ts";
+import { draftName, type UnsentEmail, useUnsentEmail } from "./unsent-email.ts";
 import { rememberMailbox, useSender } from "./use-sender.ts";
 import { useTemplate } from "./use-template.ts";
 
 export function useCompose(props: ComposeEmailDialogProps) {
   const { inReplyTo, recipientContact, accountId, onSent, onClose } = props;
   const start = useRef(startOf(props)).current;
-  const kept = useLetter(props.keptAs, start);
-  const { letter, set, settle, forget } = kept;
+  const unsent = useUnsentEmail(props.keptAs, start);
+  const { email, set, forget } = unsent;
   const attachments = useAttachments(props.initialAttachments);
   const { senders, sender, pickSender, isOtherSender } = useSender({
     accountId,
@@ -32,57 +32,57 @@ export function useCompose(props: ComposeEmailDialogProps) {
     fromEmail: props.draftFromEmail,
   });
   const [draftId, setDraftId] = useState(props.draftId ?? null);
-  const [theirs, setTheirs] = useState<Partial<Letter>>({});
+  const [theirs, setTheirs] = useState<Partial<UnsentEmail>>({});
   const [linked, setLinked] = useState<OfferedContact | null>(null);
   const [followUp, setFollowUp] = useState({ isOn: false, days: 3 });
   const [tracksOpens, setTracksOpens] = useState(true);
   const [sendAt, setSendAt] = useState<string | null>(null);
   const [busy, setBusy] = useState<"sending" | "saving" | null>(null);
-  /** The one it was opened for, as long as it still goes to them; else who was picked. */
-  const isFor = recipientContact && includesAddress(letter.to, recipientContact.email);
-  const reader = isFor ? recipientContact : linked;
+  /** While the email still goes to the contact that the dialog was opened for, their values fill the placeholders. */
+  const isForContact = recipientContact && includesAddress(email.to, recipientContact.email);
+  const contact = isForContact ? recipientContact : linked;
   const quoted = props.draftId ? "" : start.body;
-  const { idOf, noteFailure } = useRequestId();
-  const template = useTemplate({ letter, set, reader, quoted });
+  const { idOf, finishIfRefused } = useRequestId();
+  const template = useTemplate({ email, set, contact, quoted });
 
   function setTo(to: string) {
     set({ to });
     if (linked && !includesAddress(to, linked.email)) setLinked(null);
   }
 
-  /** Whatever became of the draft elsewhere, the next press is a decision. */
-  function findOut(failure: unknown): boolean {
+  /** Returns whether somebody else has changed the draft, and shows their changes. The next click overwrites them. */
+  function showConflict(failure: unknown): boolean {
     if (Object(failure).code === "DRAFT_GONE") setDraftId(null);
     const present = changedMeanwhile<Partial<DraftTexts>>(failure);
     if (!present) return false;
     const { body_text, ...others } = present;
     const changed = { ...others, ...(body_text !== undefined && { body: body_text ?? "" }) };
-    kept.rebase(changed);
+    unsent.rebase(changed);
     setTheirs(changed);
     return true;
   }
 
   async function send() {
-    const refusal = whyNotAt(sendAt, attachments.items.length > 0);
-    if (refusal) return void toast.error(refusal);
+    const error = scheduleError(sendAt, attachments.items.length > 0);
+    if (error) return void toast.error(error);
     setBusy("sending");
-    const found = await findReader(reader, letter.to);
-    const { subject: about, body } = template.refilled(found);
-    const filled = found.fill({ subject: about.trim(), body });
+    const recipient = await findRecipient(contact, email.to);
+    const texts = template.refilled(recipient);
+    const filled = recipient.fill({ subject: texts.subject.trim(), body: texts.body });
     const subject = releaseBraces(filled.subject);
     const files = attachments.items.map(({ filename, size }) => [filename, size]);
-    const request_id = idOf({ ...letter, sendAt, files }, kept.asked());
-    kept.noteAsked(request_id);
+    const request_id = idOf({ ...email, sendAt, files }, unsent.keptRequestId());
+    unsent.keepRequestId(request_id);
     try {
       await apiClient.email.send({
         request_id,
         account_id: sender?.accountId ?? accountId ?? undefined,
-        to: letter.to.trim(),
-        cc: partsOf(letter.cc),
-        bcc: partsOf(letter.bcc),
+        to: email.to.trim(),
+        cc: splitAddresses(email.cc),
+        bcc: splitAddresses(email.bcc),
         subject,
         body: releaseBraces(filled.body),
-        contact_id: found.id,
+        contact_id: recipient.id,
         in_reply_to: inReplyTo ?? undefined,
         from_email: sender?.fromEmail || undefined,
         from_name: (!isOtherSender && props.draftFromName) || undefined,
@@ -96,11 +96,11 @@ export function useCompose(props: ComposeEmailDialogProps) {
             : undefined,
         track_opens: tracksOpens && Boolean(sender?.canTrack),
         scheduled_send_at: sendAt ?? undefined,
-        draft: draftId ? { id: draftId, before: storedAs(kept.stored()) } : undefined,
+        draft: draftId ? { id: draftId, before: draftTexts(unsent.stored()) } : undefined,
       });
     } catch (failure) {
-      if (noteFailure(failure)) kept.noteAsked();
-      if (!findOut(failure)) toast.error(describeSendFailure(failure));
+      if (finishIfRefused(failure)) unsent.keepRequestId();
+      if (!showConflict(failure)) toast.error(describeSendFailure(failure));
       setBusy(null);
       return;
     }
@@ -111,7 +111,7 @@ export function useCompose(props: ComposeEmailDialogProps) {
         : "Email sent.",
     );
     if (sender) rememberMailbox(sender);
-    if (followUp.isOn) await createFollowUp(followUp.days, subject, found.id);
+    if (followUp.isOn) await createFollowUp(followUp.days, subject, recipient.id);
     onSent();
     onClose();
   }
@@ -119,20 +119,20 @@ export function useCompose(props: ComposeEmailDialogProps) {
   async function saveDraft() {
     setBusy("saving");
     try {
-      const { filled: _, ...typed } = letter;
+      const { filled: _, ...typed } = email;
       const { id } = await apiClient.email.saveDraft({
         ...typed,
         id: draftId,
         account_id: sender?.accountId ?? accountId ?? null,
-        contact_id: reader?.id ?? null,
+        contact_id: contact?.id ?? null,
         in_reply_to: inReplyTo ?? null,
         from_email: sender?.fromEmail ?? null,
         ...(isOtherSender && { from_name: null }),
-        before: draftId ? storedAs(kept.stored()) : undefined,
+        before: draftId ? draftTexts(unsent.stored()) : undefined,
       });
       setDraftId(id);
       setTheirs({});
-      settle(draftName(id));
+      unsent.continueAs(draftName(id));
       toast(
         attachments.items.length > 0
           ? "Draft saved. Attachments are not kept with a draft."
@@ -140,7 +140,7 @@ export function useCompose(props: ComposeEmailDialogProps) {
       );
       onSent();
     } catch (failure) {
-      if (findOut(failure)) return;
+      if (showConflict(failure)) return;
       toast.error(cleanErrorMessage(failure, "Could not save the draft."));
     } finally {
       setBusy(null);
@@ -148,7 +148,7 @@ export function useCompose(props: ComposeEmailDialogProps) {
   }
 
   return {
-    letter,
+    email,
     set,
     setTo,
     attachments,
@@ -156,7 +156,7 @@ export function useCompose(props: ComposeEmailDialogProps) {
     sender,
     pickSender,
     draftId,
-    linked: isFor ? null : linked,
+    linked: isForContact ? null : linked,
     setLinked,
     followUp,
     setFollowUp,
@@ -178,7 +178,7 @@ export function useCompose(props: ComposeEmailDialogProps) {
 
 export type Compose = ReturnType<typeof useCompose>;
 
-const storedAs = ({ to, cc, bcc, subject, body }: Letter): DraftTexts => ({
+const draftTexts = ({ to, cc, bcc, subject, body }: UnsentEmail): DraftTexts => ({
   to,
   cc,
   bcc,
@@ -189,8 +189,8 @@ const storedAs = ({ to, cc, bcc, subject, body }: Letter): DraftTexts => ({
 const includesAddress = (list: string, address: string | null | undefined) =>
   addressesIn(list).includes(address?.trim().toLowerCase() ?? "");
 
-/** All but a draft begins with what somebody else wrote. */
-function startOf(props: ComposeEmailDialogProps): Letter {
+/** Except in a draft, the first text quotes somebody else, so its placeholders must not be filled in. */
+function startOf(props: ComposeEmailDialogProps): UnsentEmail {
   const { draftId, initialSubject = "", initialBody = "" } = props;
   return {
     to: props.initialTo ?? "",
@@ -201,7 +201,7 @@ function startOf(props: ComposeEmailDialogProps): Letter {
   };
 }
 
-const partsOf = (text: string): string[] | undefined => {
+const splitAddresses = (text: string): string[] | undefined => {
   const list = text.split(",").flatMap((address) => address.trim() || []);
   return list.length > 0 ? list : undefined;
 };

@@ -1,4 +1,4 @@
-/** Chooses the mailbox that a letter most likely comes from, until the user picks another. */
+/** Suggests the mailbox that the user most likely wants to send from, until the user picks another. */
 import { useState } from "react";
 import { apiClient } from "../../api/client.ts";
 import { useLoad } from "../../ui/use-load.ts";
@@ -6,7 +6,7 @@ import { loadSenders, type Sender } from "../senders.tsx";
 
 interface Hints {
   accountId?: string | null;
-  /** Whom it goes to. */
+  /** The recipient. */
   contactId?: string | null;
   address?: string;
   /** The sender of a stored draft. */
@@ -24,18 +24,19 @@ export function useSender(hints: Hints) {
   const load = useLoad(async () => {
     const senders = await loadSenders();
     const mailbox = await likelyMailbox(senders, hints);
-    const own = senders.filter((sender) => sender.accountId === mailbox);
+    const candidates = senders.filter((sender) => sender.accountId === mailbox);
     const alias = fromEmail?.trim().toLowerCase();
-    const first = own.find((sender) => sender.fromEmail.toLowerCase() === alias) ?? own[0];
-    return { senders, first };
+    const suggested =
+      candidates.find((sender) => sender.fromEmail.toLowerCase() === alias) ?? candidates[0];
+    return { senders, suggested };
   }, [accountId, contactId, address, fromEmail]);
-  const { senders, first } =
-    load.state === "loaded" ? load.value : { senders: [], first: undefined };
+  const { senders, suggested } =
+    load.state === "loaded" ? load.value : { senders: [], suggested: undefined };
   return {
     senders,
-    sender: picked ?? first,
+    sender: picked ?? suggested,
     pickSender,
-    isOtherSender: picked !== null && picked.key !== first?.key,
+    isOtherSender: picked !== null && picked.key !== suggested?.key,
   };
 }
 
@@ -45,14 +46,14 @@ async function likelyMailbox(
 ): Promise<string | undefined> {
   const ids = [...new Set(senders.map((sender) => sender.accountId))];
   const { accountId, contactId, address } = hints;
-  let wanted = accountId ?? null;
-  if (!wanted && ids.length > 1) {
+  let preferred = accountId ?? null;
+  if (!preferred && ids.length > 1) {
     if (contactId || address) {
       const person = { contact_id: contactId, email: address };
       const used = await apiClient.email.lastUsedAccount(person).catch(() => null);
-      wanted = used?.account_id ?? null;
+      preferred = used?.account_id ?? null;
     }
-    wanted ??= localStorage.getItem(LAST_ACCOUNT_STORAGE_KEY);
+    preferred ??= localStorage.getItem(LAST_ACCOUNT_STORAGE_KEY);
   }
-  return ids.find((id) => id === wanted) ?? ids[0];
+  return ids.find((id) => id === preferred) ?? ids[0];
 }

@@ -1,55 +1,57 @@
-/** Puts a template into a letter, and keeps it true to whom the letter goes to. */
+/** Inserts a template into an email, and fills it in again when the recipient changes. */
 import { useEffect, useRef, useState } from "react";
 import type { EmailTemplate } from "../../../bridge/contract/email.ts";
 import { firstRecipientAddress } from "../../../domain/email-text.ts";
 import { fillIn, refill, textsOf } from "../../records/messages/filled-template.tsx";
 import { useDebounced } from "../../ui/use-debounced.ts";
-import type { Kept, Letter } from "./letter.ts";
-import { findReader, type KnownReader, type Reader } from "./reader.ts";
+import { type EmailRecipient, findRecipient, type KnownContact } from "./recipient.ts";
+import type { UnsentEmail, UnsentEmailState } from "./unsent-email.ts";
 
-interface TemplateOptions extends Pick<Kept, "letter" | "set"> {
-  /** Whom the letter is known to be for. */
-  reader: KnownReader | null;
-  /** What stays at its end, with no placeholders in it. */
+interface TemplateOptions extends Pick<UnsentEmailState, "email" | "set"> {
+  /** The contact whom the email is for, if known. */
+  contact: KnownContact | null;
+  /** The quoted text at the end. It stays as it is. */
   quoted: string;
 }
 
-export function useTemplate({ letter, set, reader, quoted }: TemplateOptions) {
-  /** Who is named in what was edited since it was filled in. */
+export function useTemplate({ email, set, contact, quoted }: TemplateOptions) {
+  /** The text was filled in for this person, and couldn't be filled in again, because the user has edited it. */
   const [filledForOther, setFilledForOther] = useState<string | null>(null);
 
-  function refilled(reader: Reader): Letter {
-    if (!letter.filled) return letter;
-    const { texts, filled, formerRecipient } = refill(letter.filled, letter, reader);
+  function refilled(recipient: EmailRecipient): UnsentEmail {
+    if (!email.filled) return email;
+    const { texts, filled, formerRecipient } = refill(email.filled, email, recipient);
     setFilledForOther(formerRecipient);
-    return { ...letter, ...texts, filled };
+    return { ...email, ...texts, filled };
   }
   const latest = useRef(refilled);
   latest.current = refilled;
-  const isFilled = letter.filled !== undefined;
-  const sought = useDebounced(firstRecipientAddress(letter.to) ?? "");
+  const isFilled = email.filled !== undefined;
+  const address = useDebounced(firstRecipientAddress(email.to) ?? "");
   useEffect(() => {
-    let isWanted = isFilled;
+    let isCurrent = isFilled;
     if (isFilled) {
-      findReader(reader, sought).then((found) => isWanted && set(latest.current(found)));
+      findRecipient(contact, address).then(
+        (recipient) => isCurrent && set(latest.current(recipient)),
+      );
     }
     return () => {
-      isWanted = false;
+      isCurrent = false;
     };
-  }, [isFilled, reader?.id, sought]);
+  }, [isFilled, contact?.id, address]);
 
   return {
     filledForOther,
-    /** The letter for whom it goes to by now. */
+    /** Returns the email with the template filled in for this recipient. */
     refilled,
-    /** `type` puts the texts into their fields. */
+    /** `insert` types the texts into their fields. */
     async apply(
       { subject, body }: EmailTemplate,
-      type: (texts: Pick<Letter, "subject" | "body">) => void,
+      insert: (texts: Pick<UnsentEmail, "subject" | "body">) => void,
     ) {
-      const template = { subject, body: letter.body.endsWith(quoted) ? body + quoted : body };
-      const filled = fillIn(template, await findReader(reader, letter.to));
-      type(textsOf(filled));
+      const template = { subject, body: email.body.endsWith(quoted) ? body + quoted : body };
+      const filled = fillIn(template, await findRecipient(contact, email.to));
+      insert(textsOf(filled));
       set({ ...textsOf(filled), filled });
       setFilledForOther(null);
     },

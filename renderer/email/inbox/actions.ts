@@ -1,4 +1,4 @@
-/** What the user does with conversations. The list shows it at once, and one notice tells how it went. */
+/** The actions of the inbox. Each of them updates the list, and shows one toast with the result. */
 import { toast } from "sonner";
 import type { EmailThread } from "../../../bridge/contract/email.ts";
 import { apiClient } from "../../api/client.ts";
@@ -8,12 +8,12 @@ import { countOf } from "../../ui/counts.ts";
 import { cleanErrorMessage } from "../../ui/error-text.ts";
 import { applyReadState, isThreadUnread } from "./read-state.ts";
 
-/** The page, as far as actions change it. */
+/** The parts of the page that the actions change. */
 export interface Inbox {
   threads: readonly EmailThread[];
   change: (edit: (threads: EmailThread[]) => EmailThread[]) => void;
   reload: () => void;
-  /** Closes the open conversation, or does so only if it is one of these. */
+  /** Closes the open conversation. With `ids`, only if it is one of these. */
   close: (ids?: readonly string[]) => void;
   clearSelection: () => void;
 }
@@ -38,8 +38,8 @@ export async function markThreads(
   );
   const word = isRead ? "read" : "unread";
   if (failed.length > 0) {
-    const back = failed.filter((id) => changed.includes(id));
-    inbox.change((threads) => applyReadState(threads, back, !isRead));
+    const toRevert = failed.filter((id) => changed.includes(id));
+    inbox.change((threads) => applyReadState(threads, toRevert, !isRead));
     toast.error(`Could not mark ${conversations(failed.length)} ${word}.`);
   } else {
     toast(`Marked ${word} · ${conversations(ids.length)}`);
@@ -76,7 +76,7 @@ export async function moveThreads(
 export async function deleteThreads(inbox: Inbox, ids: readonly string[]): Promise<void> {
   if (ids.length === 0) return;
   const isOne = ids.length === 1;
-  // While the question stands, more may come in.
+  // Read these now, because new emails may arrive before the user has confirmed.
   const known = new Map(ids.map((id) => [id, lastArrivalIn(inbox, id)]));
   const sure = await confirmDelete({
     title: isOne ? "Delete this conversation?" : `Delete ${conversations(ids.length)}?`,
@@ -97,12 +97,14 @@ export async function deleteThreads(inbox: Inbox, ids: readonly string[]): Promi
   inbox.reload();
 }
 
-/** It leaves its place among those that wait, for the conversation that it belongs to. */
+/**
+ * Closes the conversation afterwards, because the email moves from the scheduled ones to the one that it belongs to.
+ */
 export async function sendNow(inbox: Inbox, messageId: string): Promise<void> {
   try {
     const { others } = await apiClient.email.sendNow(messageId);
-    const along = `${countOf(others, "other")} of the same send ${others === 1 ? "follows" : "follow"}.`;
-    toast.success(others > 0 ? `Email sent. ${along}` : "Email sent.");
+    const othersText = `${countOf(others, "other")} of the same send ${others === 1 ? "follows" : "follow"}.`;
+    toast.success(others > 0 ? `Email sent. ${othersText}` : "Email sent.");
     inbox.close();
   } catch (failure) {
     toast.error(cleanErrorMessage(failure, "Could not send it."));
@@ -121,7 +123,7 @@ export async function cancelSends(inbox: Inbox, messageIds: readonly string[]): 
     cancelLabel: "Keep it",
   });
   if (!sure) return;
-  const { done, failed } = await oneByOne(messageIds);
+  const { done, failed } = await deleteUnsent(messageIds);
   if (failed > 0) toast.error(`Cancelled ${done}, ${failed} already sent or failed.`);
   else toast(`Cancelled ${countOf(done, "send")}.`);
   inbox.clearSelection();
@@ -139,7 +141,7 @@ export async function deleteDrafts(inbox: Inbox, drafts: readonly EmailThread[])
     force: true,
   });
   if (!sure) return;
-  const { done, failed } = await oneByOne(ids);
+  const { done, failed } = await deleteUnsent(ids);
   if (failed > 0) toast.error(`Deleted ${done}; ${failed} could not be deleted.`);
   else toast(`Deleted ${countOf(done, "draft")}.`);
   inbox.clearSelection();
@@ -152,12 +154,13 @@ export const latestMessages = (threads: readonly EmailThread[]): string[] =>
 
 async function forAll(ids: readonly string[], call: (id: string) => Promise<unknown>) {
   const outcomes = await Promise.allSettled(ids.map((id) => call(id)));
-  const having = (status: string) => ids.filter((_, index) => outcomes[index]?.status === status);
-  return { done: having("fulfilled"), failed: having("rejected") };
+  const withStatus = (status: string) =>
+    ids.filter((_, index) => outcomes[index]?.status === status);
+  return { done: withStatus("fulfilled"), failed: withStatus("rejected") };
 }
 
-/** Takes back what waits to be sent or was never finished. */
-async function oneByOne(messageIds: readonly string[]) {
+/** Deletes scheduled emails or drafts, one after the other. */
+async function deleteUnsent(messageIds: readonly string[]) {
   let done = 0;
   for (const id of messageIds) {
     const isDone = await apiClient.email.cancelScheduled(id).then(

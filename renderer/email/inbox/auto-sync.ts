@@ -1,23 +1,23 @@
-/** Looks for new mail every few minutes while the inbox is open and somebody can see it. */
+/** Checks for new emails every few minutes while the inbox is open and visible. */
 
-/** Between two looks, and longer the more of them have failed. */
+/** The time between two checks. It doubles after each failure. */
 const INBOX_SYNC_BASE_MS = 5 * 60_000;
 const INBOX_SYNC_MAX_FAILURES = 3;
-/** Whoever comes back to the inbox within this time causes no further look. */
+/** If the inbox is opened again within this time, it doesn't check at once. */
 const INBOX_SYNC_RECENT_MS = 60_000;
 
-/** When any inbox of this window last began to look by itself. */
+/** The time of the last automatic check in this window. */
 let lastInboxAutoSyncAt = 0;
 
 const syncBackoffMs = (failures: number) => INBOX_SYNC_BASE_MS * 2 ** failures;
 
 interface AutoSync {
-  /** Answers whether all mailboxes could be reached. */
+  /** Returns whether all mailboxes could be reached. */
   sync: () => Promise<boolean>;
   onSynced: () => void;
 }
 
-/** Answers what ends it. */
+/** Returns a function that stops the checks. */
 export function startInboxAutoSync({ sync, onSynced }: AutoSync): () => void {
   let isStopped = false;
   let isRunning = false;

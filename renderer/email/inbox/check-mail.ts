@@ -1,9 +1,9 @@
-/** Asks the mailboxes for new mail when the user wants it now, and tells what came of it. */
+/** Checks the mailboxes for new emails when the user asks for it, and shows the result. */
 import { toast } from "sonner";
 import { apiClient } from "../../api/client.ts";
 import { cleanErrorMessage } from "../../ui/error-text.ts";
 
-/** Answers whether the mailboxes were asked. */
+/** Returns whether the mailboxes were checked. */
 export async function checkMailNow(mailbox: string): Promise<boolean> {
   try {
     const { inserted, errors, needs_password } = await apiClient.email.syncNow(mailbox || null);

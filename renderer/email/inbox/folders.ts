@@ -1,4 +1,4 @@
-/** Which conversations each view of the inbox shows. */
+/** Decides which conversations each view of the inbox shows. */
 import type { EmailThread } from "../../../bridge/contract/email.ts";
 import { isThreadUnread } from "./read-state.ts";
 
@@ -17,14 +17,14 @@ export const INBOX_FOLDERS: readonly { id: FolderView; label: string; empty: str
   { id: "archive", label: "Archive", empty: "Nothing archived." },
 ];
 
-/** Drafts, and what waits to be sent or could not be. */
+/** True for drafts, and for emails that are scheduled or have failed. */
 export const isUnsent = ({ folder }: EmailThread) =>
   ["drafts", "scheduled", "outbox-failed"].includes(folder);
 
 const isInInbox = (thread: EmailThread) => thread.folder !== "archive" && !isUnsent(thread);
 
-const HOLDS: Record<FolderView, (thread: EmailThread) => boolean> = {
-  // What was sent and not answered yet stands under Sent alone.
+const VIEW_FILTERS: Record<FolderView, (thread: EmailThread) => boolean> = {
+  // A sent email without a reply is only shown under Sent.
   all: (thread) =>
     isInInbox(thread) && !(thread.direction === "outbound" && (thread.message_count ?? 1) <= 1),
   unread: (thread) => isInInbox(thread) && isThreadUnread(thread),
@@ -35,13 +35,13 @@ const HOLDS: Record<FolderView, (thread: EmailThread) => boolean> = {
 };
 
 export const threadsIn = (threads: readonly EmailThread[], view: FolderView): EmailThread[] =>
-  threads.filter(HOLDS[view]);
+  threads.filter(VIEW_FILTERS[view]);
 
-/** The figure beside a view's name; 0 shows none. */
+/** Returns the number next to a view's name. 0 isn't shown. */
 export function countBeside(threads: readonly EmailThread[], view: FolderView): number {
   const counts: Partial<Record<FolderView, (thread: EmailThread) => boolean>> = {
     unread: isThreadUnread,
-    drafts: HOLDS.drafts,
+    drafts: VIEW_FILTERS.drafts,
     scheduled: ({ folder }) => folder === "scheduled",
   };
   const counted = counts[view];

@@ -2,7 +2,7 @@ import { expect, test } from "vitest";
 import type { EmailMessage } from "../../../bridge/contract/email.ts";
 import { messageOf, openInbox, thread } from "./testing.ts";
 
-test("conversations are read, put back when that failed, and moved together", async () => {
+test("conversations are marked as read, unless loading them fails, and several can be archived together", async () => {
   const unread = { unread_count: 1, is_read: 0 as const };
   const known_until = "2026-01-05T09:00:01.000Z";
   const last = { last_arrival: known_until };
@@ -18,15 +18,15 @@ test("conversations are read, put back when that failed, and moved together", as
     threads: () => ({ threads, next_before: null }),
     threadMessages(id: string) {
       if (!isReachable) throw new Error("The service is away.");
-      threads = threads.map((one) =>
-        one.thread_id === id ? { ...one, unread_count: 0, is_read: 1 } : one,
+      threads = threads.map((item) =>
+        item.thread_id === id ? { ...item, unread_count: 0, is_read: 1 } : item,
       );
       return [messageOf(thread(id))];
     },
     patchThread(id: string, patch: object) {
       if (id === "Cleo") throw new Error("Not now.");
       patches.push([id, patch]);
-      threads = threads.map((one) => (one.thread_id === id ? { ...one, ...patch } : one));
+      threads = threads.map((item) => (item.thread_id === id ? { ...item, ...patch } : item));
     },
   });
   const heading = page.getByRole("heading", { name: "Email" }).locator("..");
@@ -54,20 +54,16 @@ test("conversations are read, put back when that failed, and moved together", as
   await page.getByText("About Dan").waitFor();
 });
 
-test("what comes into an open conversation is read once somebody is there", async () => {
+test("a new email in the open conversation is loaded once the user moves the mouse", async () => {
   const read: string[] = [];
-  // It was sent before the answer that ends the conversation.
   let latest = "first";
-  let ask = () => {};
-  const asked = new Promise<void>((resolve) => {
-    ask = resolve;
-  });
+  const reloaded = Promise.withResolvers<void>();
   const rows = () => [
     thread("Ada", { last_arrival: latest, unread_count: read.includes(latest) ? 0 : 1 }),
   ];
   const page = await openInbox({
     threads() {
-      if (latest === "second") ask();
+      if (latest === "second") reloaded.resolve();
       return { threads: rows(), next_before: null };
     },
     threadMessages() {
@@ -81,14 +77,14 @@ test("what comes into an open conversation is read once somebody is there", asyn
   await page.evaluate(() =>
     document.querySelector<HTMLElement>("[aria-label^='Check for new']")?.click(),
   );
-  await asked;
+  await reloaded.promise;
   await page.waitForTimeout(500);
   expect(read).toEqual(["first"]);
   await page.mouse.move(300, 300);
   await expect.poll(() => read).toContain("second");
 });
 
-test("an answer to all leaves out the user, and a forwarded letter takes its files along", async () => {
+test("a reply to all leaves out the user, and a forwarded email contains the attachments", async () => {
   const sent: { [field: string]: unknown }[] = [];
   const list = (...addresses: string[]) => JSON.stringify(addresses.map((email) => ({ email })));
   const page = await openInbox({
@@ -135,12 +131,12 @@ test("an answer to all leaves out the user, and a forwarded letter takes its fil
   expect(sent[1]?.body).toMatch(/^Please help\.\n\n-+ Forwarded .*\nFrom: Ada <Ada@example\.test>/);
 });
 
-test("what is half-written stays with its letter, and comes up in no other", async () => {
-  const letters = [messageOf(thread("Ada", { subject: "Invoice" }))];
+test("an unsent reply is kept for its conversation, and isn't offered in another one", async () => {
+  const messages = [messageOf(thread("Ada", { subject: "Invoice" }))];
   const page = await openInbox({
     threads: () => ({ threads: [thread("Ada"), thread("Eve")], next_before: null }),
     threadMessages: (id: string) =>
-      id === "Ada" ? letters : [messageOf(thread("Eve", { subject: "Invoice" }))],
+      id === "Ada" ? messages : [messageOf(thread("Eve", { subject: "Invoice" }))],
   });
   const dialog = page.getByRole("dialog");
   const to = dialog.getByLabel("To", { exact: true });
@@ -164,8 +160,8 @@ test("what is half-written stays with its letter, and comes up in no other", asy
   await begin("About Ada", "Reply");
   await dialog.getByLabel("Message").fill("It was paid");
   await cancel();
-  letters.push(messageOf(thread("Ada"), { id: "second", message_id: "<second@example.test>" }));
-  // As it was kept before an update.
+  messages.push(messageOf(thread("Ada"), { id: "second", message_id: "<second@example.test>" }));
+  // Older versions kept a reply like this.
   await page.evaluate(() => {
     const begun = { to: "Eve@example.test", cc: "", bcc: "", subject: "Re: Invoice", body: "" };
     const name = "hv.draft email <Eve@example.test> Eve@example.test Re: Invoice";
@@ -179,11 +175,11 @@ test("what is half-written stays with its letter, and comes up in no other", asy
   expect(await dialog.getByLabel("Message").inputValue()).toBe("It was paid");
 });
 
-test("every unread letter is opened, since all of them count as read then", async () => {
-  const letters = ["old", "first new", "second new", "answer", "third new", "latest"];
+test("every unread email is expanded, because all of them are marked as read", async () => {
+  const messages = ["old", "first new", "second new", "answer", "third new", "latest"];
   const page = await openInbox({
     threadMessages: () =>
-      letters.map((id) =>
+      messages.map((id) =>
         messageOf(thread("Ada"), { id, body_text: id, is_read: id.endsWith("new") ? 0 : 1 }),
       ),
     messageBody: (id: string) => ({ body_text: `Says the ${id} one`, body_html: null }),
@@ -201,8 +197,8 @@ test("every unread letter is opened, since all of them count as read then", asyn
   });
 });
 
-test("a stranger's placeholders stay theirs, also in a draft", async () => {
-  const letter = messageOf(thread("Ada"), { subject: "{{cf.tier}}", body_text: "{{cf.tier}}" });
+test("placeholders in a quoted email are never filled in, not even in a draft", async () => {
+  const quoted = messageOf(thread("Ada"), { subject: "{{cf.tier}}", body_text: "{{cf.tier}}" });
   const stored: { [field: string]: unknown }[] = [];
   const sent: { [field: string]: unknown }[] = [];
   const draft = thread("Draft", { folder: "drafts", direction: "outbound" });
@@ -211,7 +207,7 @@ test("a stranger's placeholders stay theirs, also in a draft", async () => {
     threadMessages: (id: string) => {
       const [{ subject, body } = {}] = stored;
       const kept = { subject, body_text: body, folder: "drafts" } as Partial<EmailMessage>;
-      return [id === "Ada" ? letter : messageOf(draft, kept)];
+      return [id === "Ada" ? quoted : messageOf(draft, kept)];
     },
     saveDraft: (saved: { [field: string]: unknown }) => ({ ok: true, id: `${stored.push(saved)}` }),
     send: (message: { [field: string]: unknown }) => sent.push(message),
@@ -235,7 +231,7 @@ test("a stranger's placeholders stay theirs, also in a draft", async () => {
   expect(sent[0]?.body).toMatch(/^For you\n.*\n\{\{cf\.tier\}\}$/s);
 });
 
-test("only the last search fills the list, and older mail stays in it when new mail comes", async () => {
+test("the list only shows the last search, and keeps older emails when new ones arrive", async () => {
   const searches: unknown[] = [];
   const slow = Promise.withResolvers<void>();
   let latest = [thread("Ada")];
@@ -254,7 +250,7 @@ test("only the last search fills the list, and older mail stays in it when new m
   latest = [thread("New"), thread("Ada")];
   await page.getByRole("button", { name: "Check for new mail" }).click();
   await page.getByText("About New").waitFor();
-  // The service looks for mail by itself, too.
+  // The service also fetches emails by itself.
   latest = [thread("Newest"), ...latest];
   await page.evaluate("document.dispatchEvent(new Event('visibilitychange'))");
   await page.getByText("About Newest").waitFor();

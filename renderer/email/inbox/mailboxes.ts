@@ -1,4 +1,4 @@
-/** The user's mailboxes, and the one whose mail is shown. */
+/** Loads the user's mailboxes, and remembers which of them the inbox shows. */
 import { useEffect, useState } from "react";
 import type { EmailAccount } from "../../../bridge/contract/email.ts";
 import { apiClient } from "../../api/client.ts";
@@ -10,7 +10,7 @@ const CHOSEN_KEY = "hv_v2_inbox_account";
 
 export interface Mailboxes {
   all: EmailAccount[];
-  /** An id, or empty for the mail of all. */
+  /** The id of a mailbox, or empty for all mailboxes. */
   chosen: string;
   choose: (id: string) => void;
   reload: () => void;
@@ -26,7 +26,7 @@ export function useMailboxes(): Mailboxes {
     try {
       localStorage.setItem(CHOSEN_KEY, id);
     } catch {
-      // Next time the mail of all is shown.
+      // Next time, the inbox shows all mailboxes.
     }
   }
   const isGone = chosen !== "" && all.length > 0 && !all.some(({ id }) => id === chosen);

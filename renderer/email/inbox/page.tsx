@@ -1,4 +1,4 @@
-/** The user's mail: the conversations of all mailboxes or of one, and the open one beside them. */
+/** The inbox: the conversations of one or all mailboxes, and the open conversation. */
 import { Mail } from "lucide-react";
 import { useEffect, useRef, useState } from "react";
 import { useNavigate } from "react-router";
@@ -15,6 +15,7 @@ import { usePoll } from "../../ui/use-poll.ts";
 import type { Inbox } from "./actions.ts";
 import { startInboxAutoSync } from "./auto-sync.ts";
 import { checkMailNow } from "./check-mail.ts";
+import { useComposeDialogs } from "./compose-dialogs.tsx";
 import { NothingOpen } from "./conversation/nothing-open.tsx";
 import { ConversationPane } from "./conversation/pane.tsx";
 import { type FolderView, threadsIn } from "./folders.ts";
@@ -25,22 +26,21 @@ import { MailboxWarnings } from "./list/warnings.tsx";
 import { useMailboxes } from "./mailboxes.ts";
 import { useOpenThread } from "./use-open-thread.ts";
 import { useThreads } from "./use-threads.ts";
-import { useWriting } from "./writing.tsx";
 
-const SEARCH_PAUSE = 300;
-const RELOAD_EVERY = 60_000;
+const SEARCH_DELAY_MS = 300;
+const RELOAD_MS = 60_000;
 
 export function InboxPage() {
   const configured = useLoad(() => apiClient.email.isConfigured(), []);
   const aliases = useLoad(() => apiClient.email.sendAs.list(), []);
   const mailboxes = useMailboxes();
   const [typed, setTyped] = useState("");
-  const search = useDebounced(typed.trim(), SEARCH_PAUSE);
+  const search = useDebounced(typed.trim(), SEARCH_DELAY_MS);
   const [view, setView] = useState<FolderView>("all");
   const threads = useThreads(search, mailboxes.chosen);
   const shown = threadsIn(threads.all, view);
   const selection = useSelection(shown.map(({ thread_id }) => ({ id: thread_id })));
-  const ticked = shown.filter(({ thread_id }) => selection.ids.has(thread_id));
+  const selected = shown.filter(({ thread_id }) => selection.ids.has(thread_id));
   const { openId, open, close } = useOpenThread();
   const refreshBadges = useAppStore((state) => state.refreshBadges);
 
@@ -55,9 +55,9 @@ export function InboxPage() {
     threads.reload();
     refreshBadges();
   }
-  // The service looks for new mail by itself, too.
-  usePoll(reloadAll, RELOAD_EVERY);
-  const writing = useWriting({
+  // The service also fetches new emails by itself.
+  usePoll(reloadAll, RELOAD_MS);
+  const compose = useComposeDialogs({
     own: [
       ...mailboxes.all.map(({ email }) => email),
       ...(aliases.state === "loaded" ? aliases.value : []).map((alias) => alias.email_address),
@@ -74,8 +74,8 @@ export function InboxPage() {
     if (await checkMailNow(mailboxes.chosen)) reloadAll();
     mailboxes.reload();
   }
-  /** Another list: what was chosen in the one before no longer stands there. */
-  function leaveList() {
+  /** Another list may not contain the selected conversations and the open one. */
+  function resetSelection() {
     selection.clear();
     close();
   }
@@ -103,8 +103,8 @@ export function InboxPage() {
                 view={view}
                 shown={threads.state === "loaded" ? shown : null}
                 onCheck={check}
-                onBulk={writing.startBulk}
-                onNew={() => writing.startNew(mailboxes.chosen)}
+                onBulk={compose.startBulk}
+                onNew={() => compose.startNew(mailboxes.chosen)}
               />
               <InboxSearch
                 search={typed}
@@ -116,7 +116,7 @@ export function InboxPage() {
                   ...mailboxes,
                   choose(id) {
                     mailboxes.choose(id);
-                    leaveList();
+                    resetSelection();
                   },
                 }}
               />
@@ -125,11 +125,11 @@ export function InboxPage() {
                 view={view}
                 onView={(next) => {
                   setView(next);
-                  leaveList();
+                  resetSelection();
                 }}
               />
-              {ticked.length > 0 && (
-                <BulkBar inbox={inbox} view={view} threads={ticked} selection={selection} />
+              {selected.length > 0 && (
+                <BulkBar inbox={inbox} view={view} threads={selected} selection={selection} />
               )}
             </>
           }
@@ -144,7 +144,7 @@ export function InboxPage() {
             selection={selection}
             openId={openId}
             onOpen={(thread) =>
-              thread.folder === "drafts" ? writing.resume(thread) : open(thread.thread_id)
+              thread.folder === "drafts" ? compose.openDraft(thread) : open(thread.thread_id)
             }
           />
         </ThreadColumn>
@@ -165,12 +165,12 @@ export function InboxPage() {
               view={view}
               inbox={inbox}
               mailboxes={mailboxes.all}
-              onReply={writing.answer}
+              onReply={compose.reply}
             />
           )}
         </section>
       </div>
-      {writing.dialog}
+      {compose.dialog}
     </ListPage>
   );
 }
@@ -190,7 +190,7 @@ function useAutoSync(onSynced: () => void): void {
 
 function NotConnected({ onConnected }: { onConnected: () => void }) {
   const navigate = useNavigate();
-  // Who opens this page while a new mailbox is still being tried is shown its mail as soon as it is there.
+  // If a mailbox is connected while this page is open, show its emails at once.
   const isConnected = useAppStore((state) => state.emailConfigured);
   useEffect(() => {
     if (isConnected) onConnected();

@@ -1,4 +1,4 @@
-/** The inbox in a real browser, with the answers that a test gives. */
+/** Opens the inbox in a real browser, with stubs in place of the service. */
 import type { Page } from "playwright-core";
 import type { EmailMessage, EmailThread } from "../../../bridge/contract/email.ts";
 import { openPage, type StubApi } from "../../testing/browser.ts";
@@ -27,11 +27,11 @@ export const thread = (name: string, fields: Partial<EmailThread> = {}): EmailTh
   ...fields,
 });
 
-export const messageOf = (of: EmailThread, fields: Partial<EmailMessage> = {}): EmailMessage =>
+export const messageOf = (source: EmailThread, fields: Partial<EmailMessage> = {}): EmailMessage =>
   ({
-    ...of,
-    id: of.latest_message_id,
-    message_id: `<${of.thread_id}@example.test>`,
+    ...source,
+    id: source.latest_message_id,
+    message_id: `<${source.thread_id}@example.test>`,
     to_addresses: JSON.stringify([{ email: "maya@shop.test" }]),
     cc_addresses: null,
     reply_to: null,
@@ -39,7 +39,7 @@ export const messageOf = (of: EmailThread, fields: Partial<EmailMessage> = {}): 
     ...fields,
   }) as EmailMessage;
 
-/** The inbox over these answers; `wait` keeps the page from going on before the list is there. */
+/** Waits until the list shows the text `shown`. */
 export async function openInbox(email: StubApi, shown = "About Ada"): Promise<Page> {
   const page = await openPage("", {
     api: {

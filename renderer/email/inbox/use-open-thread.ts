@@ -1,4 +1,4 @@
-/** Which conversation is open: it stands in the address, so that a link can lead to it. */
+/** Reads from the address which conversation is open, so that links can lead to it. */
 import { useEffect, useRef } from "react";
 import { useLocation, useNavigate } from "react-router";
 
@@ -9,7 +9,8 @@ export function useOpenThread() {
   const open = (id: string | null) =>
     navigate({ search: id ? `thread=${encodeURIComponent(id)}` : "" }, { replace: true });
 
-  // What was asked of the service ends later, when the user may read another one or have left the page.
+  // When a request ends, the user may have opened another conversation or left the page. So `close` needs the latest
+  // id.
   const latest = useRef<string | null>(null);
   useEffect(() => {
     latest.current = openId;
@@ -20,7 +21,7 @@ export function useOpenThread() {
   return {
     openId,
     open,
-    /** Only if it is one of these, when they are given. */
+    /** With `ids`, closes the conversation only if it is one of these. */
     close(ids?: readonly string[]) {
       const now = latest.current;
       if (now !== null && (!ids || ids.includes(now))) open(null);

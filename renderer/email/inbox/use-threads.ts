@@ -1,4 +1,4 @@
-/** The conversations that the inbox has loaded: the latest, and older ones as the user asks for them. */
+/** Loads the latest conversations of the inbox, and older ones when the user asks for them. */
 import { useState } from "react";
 import { toast } from "sonner";
 import type { EmailThread } from "../../../bridge/contract/email.ts";
@@ -10,7 +10,7 @@ import { useLoad } from "../../ui/use-load.ts";
 import { isUnsent } from "./folders.ts";
 
 interface Loaded extends ThreadsReply {
-  /** The search and the mailbox that they are of. */
+  /** The search and the mailbox to which the conversations belong. */
   key: string;
   hasOlderPages: boolean;
 }
@@ -21,7 +21,7 @@ export interface Threads {
   all: EmailThread[];
   change: (edit: (threads: EmailThread[]) => EmailThread[]) => void;
   reload: () => void;
-  /** Null when there are none. */
+  /** Null if there are no older conversations. */
   loadOlder: (() => void) | null;
   isLoadingOlder: boolean;
 }
@@ -40,7 +40,7 @@ export function useThreads(search: string, account: string): Threads {
       }
     },
     [key],
-    { keep: true, join: refreshed },
+    { keep: true, join: withOlderPages },
   );
   const loaded = load.state === "loaded" ? load.value : null;
   const change = (edit: (loaded: Loaded) => Loaded) => load.state === "loaded" && load.change(edit);
@@ -66,7 +66,7 @@ export function useThreads(search: string, account: string): Threads {
     }
   }
 
-  // What was found for the letters before stays for a moment, so that the list doesn't blink while one types.
+  // The results of the former search stay for a moment, so that the list doesn't flicker while the user types.
   const isOverdue = useDebounced(key) === key;
   const isCurrent = loaded?.key === key;
   const isLoading = load.state === "loading" || (load.state === "loaded" && load.refreshing);
@@ -91,17 +91,17 @@ export function useThreads(search: string, account: string): Threads {
   };
 }
 
-/** The user may have gone far down: what was loaded there stays. What is unsent comes whole with the first page. */
-function refreshed(fresh: Loaded, old: Loaded): Loaded {
+/** Keeps the older pages, because the user may have scrolled to them. Unsent emails are all in the first page. */
+function withOlderPages(fresh: Loaded, old: Loaded): Loaded {
   const { threads, next_before, key } = fresh;
-  const end = threads.findLast((thread) => !isUnsent(thread))?.thread_id;
-  const place = old.threads.findIndex(({ thread_id }) => thread_id === end);
-  if (!next_before || !old.hasOlderPages || old.key !== key || place < 0) return fresh;
-  const further = old.threads.slice(place + 1).filter((thread) => !isUnsent(thread));
-  return { ...old, threads: mergeThreadPages(threads, further) };
+  const lastId = threads.findLast((thread) => !isUnsent(thread))?.thread_id;
+  const index = old.threads.findIndex(({ thread_id }) => thread_id === lastId);
+  if (!next_before || !old.hasOlderPages || old.key !== key || index < 0) return fresh;
+  const older = old.threads.slice(index + 1).filter((thread) => !isUnsent(thread));
+  return { ...old, threads: mergeThreadPages(threads, older) };
 }
 
-/** Pages overlap when a conversation has moved up meanwhile. */
+/** Leaves out repeated conversations. The pages overlap if one has moved up meanwhile. */
 function mergeThreadPages(threads: EmailThread[], older: readonly EmailThread[]): EmailThread[] {
   const known = new Set(threads.map(({ thread_id }) => thread_id));
   return [...threads, ...older.filter(({ thread_id }) => !known.has(thread_id))];

@@ -1,7 +1,7 @@
-/** The people of an e-mail. */
+/** Names and addresses of the people in an email. */
 import type { EmailMessage } from "../../../bridge/contract/email.ts";
 
-/** The addresses of a stored list, whatever form its entries have. */
+/** Reads a stored list of addresses. Its entries can be texts or objects. */
 export function parseAddressList(json: string | null | undefined): string[] {
   try {
     const list: unknown = JSON.parse(json || "[]");
@@ -18,15 +18,15 @@ function addressOf(entry: unknown): string {
   return typeof found === "string" ? found.trim() : "";
 }
 
-/** "Anna Maria Berg" gives "AB", "Anna" "AN"; without a name the address does. */
+/** Returns "AB" for "Anna Maria Berg", and "AN" for "Anna". Without a name, uses the address. */
 export function initialsFor(name: string | null, address: string | null): string {
   const words = (name ?? "").split(/\s+/).filter(Boolean);
   const [first = address || "?"] = words;
-  const letters = words.length > 1 ? `${[...first][0]}${[...(words.at(-1) ?? "")][0]}` : first;
-  return [...letters].slice(0, 2).join("").toUpperCase();
+  const initials = words.length > 1 ? `${[...first][0]}${[...(words.at(-1) ?? "")][0]}` : first;
+  return [...initials].slice(0, 2).join("").toUpperCase();
 }
 
-type Sent = Pick<EmailMessage, "direction" | "from_name" | "from_address">;
+type Sender = Pick<EmailMessage, "direction" | "from_name" | "from_address">;
 
-export const senderName = ({ direction, from_name, from_address }: Sent): string =>
+export const senderName = ({ direction, from_name, from_address }: Sender): string =>
   direction === "outbound" ? "You" : from_name || from_address || "(unknown sender)";

@@ -1,4 +1,4 @@
-/** The files that came with an e-mail. */
+/** Lists the attachments of an email. */
 import { Download, Ellipsis, FileText, LoaderCircle } from "lucide-react";
 import { useState } from "react";
 import { toast } from "sonner";
@@ -28,7 +28,9 @@ export function AttachmentList({ messageId }: { messageId: string }) {
             key={file.id}
             attachment={file}
             onChanged={(changed) =>
-              files.change((all) => all.map((one) => (one.id === changed.id ? changed : one)))
+              files.change((all) =>
+                all.map((existing) => (existing.id === changed.id ? changed : existing)),
+              )
             }
           />
         ))}
@@ -52,7 +54,7 @@ const NOTES: Record<string, string | undefined> = {
 function AttachmentItem({ attachment, onChanged }: AttachmentItemProps) {
   const { id, filename, size_bytes: size, download_status: status, local_path } = attachment;
   const [isBusy, setBusy] = useState(false);
-  const isHere = Boolean(local_path) && status === "downloaded";
+  const isDownloaded = Boolean(local_path) && status === "downloaded";
 
   async function act(action: () => Promise<void>, fallback: string) {
     setBusy(true);
@@ -90,7 +92,7 @@ function AttachmentItem({ attachment, onChanged }: AttachmentItemProps) {
           {NOTES[status ?? ""]}
         </p>
       </div>
-      {status !== "too_large" && !isHere && (
+      {status !== "too_large" && !isDownloaded && (
         <SecondaryButton
           size="sm"
           icon={isBusy ? LoaderCircle : Download}
@@ -101,7 +103,7 @@ function AttachmentItem({ attachment, onChanged }: AttachmentItemProps) {
           {isBusy ? "Downloading…" : "Download"}
         </SecondaryButton>
       )}
-      {isHere && (
+      {isDownloaded && (
         <>
           <SecondaryButton
             size="sm"

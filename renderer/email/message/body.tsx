@@ -1,4 +1,4 @@
-/** What a letter says: as it was designed, or as plain text. */
+/** Shows the content of an email, as HTML or as plain text. */
 import { ImageOff } from "lucide-react";
 import { type ReactNode, useMemo, useState } from "react";
 import type { EmailMessage } from "../../../bridge/contract/email.ts";
@@ -8,14 +8,14 @@ import { SecondaryButton } from "../../ui/button.tsx";
 import { ExternalLink } from "../../ui/external-link.tsx";
 import { FailureLine } from "../../ui/failure-line.tsx";
 import { useLoad } from "../../ui/use-load.ts";
+import { EmailFrame } from "./email-frame.tsx";
+import { extractPictures } from "./embedded-pictures.ts";
 import { allowImagesFrom, isImageSenderAllowed } from "./image-senders.ts";
-import { LetterFrame } from "./letter-frame.tsx";
-import { hasRemoteContent, sanitizeEmailHtml } from "./letter-html.ts";
-import { takePictures } from "./letter-pictures.ts";
+import { hasRemoteContent, sanitizeEmailHtml } from "./sanitize.ts";
 
-type Letter = Pick<EmailMessage, "id" | "direction" | "from_address" | "body_text">;
+type ShownMessage = Pick<EmailMessage, "id" | "direction" | "from_address" | "body_text">;
 
-export function EmailMessageBody({ message }: { message: Letter }) {
+export function EmailMessageBody({ message }: { message: ShownMessage }) {
   const { id, direction, from_address: sender } = message;
   const body = useLoad(() => apiClient.email.messageBody(id), [id]);
   const [isRich, setRich] = useState(true);
@@ -23,8 +23,8 @@ export function EmailMessageBody({ message }: { message: Letter }) {
     () => direction !== "inbound" || isImageSenderAllowed(sender),
   );
   const html = body.state === "loaded" ? body.value.body_html : null;
-  const letter = useMemo(() => {
-    const { html: text, pictures } = takePictures(html ?? "");
+  const rich = useMemo(() => {
+    const { html: text, pictures } = extractPictures(html ?? "");
     const sanitized = text && sanitizeEmailHtml(text);
     return sanitized ? { sanitized, pictures, isRemote: hasRemoteContent(sanitized) } : null;
   }, [html]);
@@ -38,19 +38,19 @@ export function EmailMessageBody({ message }: { message: Letter }) {
     );
   }
   const text = body.value.body_text;
-  if (!letter || !isRich) {
+  if (!rich || !isRich) {
     return (
       <>
         <Paper>
           <PlainText text={text || "(empty body)"} />
         </Paper>
-        {letter && <ViewLink onClick={() => setRich(true)}>View rich version</ViewLink>}
+        {rich && <ViewLink onClick={() => setRich(true)}>View rich version</ViewLink>}
       </>
     );
   }
   return (
     <>
-      {letter.isRemote && !imagesAllowed && (
+      {rich.isRemote && !imagesAllowed && (
         <HiddenImages
           sender={sender}
           onShow={() => setImagesAllowed(true)}
@@ -61,46 +61,46 @@ export function EmailMessageBody({ message }: { message: Letter }) {
         />
       )}
       <Paper>
-        <LetterFrame {...letter} imagesAllowed={imagesAllowed} />
+        <EmailFrame {...rich} imagesAllowed={imagesAllowed} />
       </Paper>
       {text && <ViewLink onClick={() => setRich(false)}>View plain text</ViewLink>}
     </>
   );
 }
 
-/** More at once would keep the window waiting. */
-const SHOWN_AT_FIRST = 50_000;
+/** Drawing a longer text at once would block the window. */
+const INITIAL_LENGTH = 50_000;
 
 function PlainText({ text }: { text: string }) {
-  const [isWhole, setWhole] = useState(text.length <= SHOWN_AT_FIRST);
+  const [isWhole, setWhole] = useState(text.length <= INITIAL_LENGTH);
   return (
     <>
       <p className="wrap-anywhere whitespace-pre-wrap">
-        {withLinks(isWhole ? text : text.slice(0, SHOWN_AT_FIRST))}
+        {withLinks(isWhole ? text : text.slice(0, INITIAL_LENGTH))}
       </p>
       {!isWhole && <ViewLink onClick={() => setWhole(true)}>Show the rest</ViewLink>}
     </>
   );
 }
 
-/** With many more of them the window would stand still. */
-const MOST_LINKS = 1_000;
+/** Drawing many more links would block the window. */
+const MAX_LINKS = 1_000;
 
 function withLinks(text: string): ReactNode {
   const parts = text.split(WEB_ADDRESS);
-  if (parts.length > 2 * MOST_LINKS) return text;
-  return parts.map((part, place) =>
-    place % 2 === 0 ? (
+  if (parts.length > 2 * MAX_LINKS) return text;
+  return parts.map((part, i) =>
+    i % 2 === 0 ? (
       part
     ) : (
-      <ExternalLink key={place} href={part} className="font-normal! text-[#0000ee] underline">
+      <ExternalLink key={i} href={part} className="font-normal! text-[#0000ee] underline">
         {part}
       </ExternalLink>
     ),
   );
 }
 
-/** Letters are written for white paper, so they keep it in the dark theme, too. */
+/** Emails are designed for a white background, so they have one in the dark theme, too. */
 const Paper = ({ children }: { children: ReactNode }) => (
   <div className="max-w-170 rounded-lg text-[14px] text-[#0f172a] leading-[1.6] [font-family:system-ui,sans-serif] in-data-[theme=dark]:bg-white in-data-[theme=dark]:p-4">
     {children}

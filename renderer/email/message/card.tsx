@@ -1,4 +1,4 @@
-/** One e-mail of a conversation: its head, and once it is open what it says. */
+/** Shows one email of a conversation: its header and, when expanded, its content. */
 import { memo } from "react";
 import type { EmailMessage } from "../../../bridge/contract/email.ts";
 import { Avatar } from "../../ui/avatar.tsx";
@@ -13,12 +13,12 @@ import { EmailTrackingBadge } from "./tracking.tsx";
 interface EmailMessageCardProps {
   message: EmailMessage;
   expanded: boolean;
-  /** Always open. */
+  /** The last email is always expanded. */
   last: boolean;
   onToggle: (id: string) => void;
 }
 
-/** Remembered, since a conversation may have hundreds of them. */
+/** Memoized, because a conversation may have hundreds of emails. */
 export const EmailMessageCard = memo(function EmailMessageCard(props: EmailMessageCardProps) {
   const { message, expanded, last, onToggle } = props;
   const head = <Head message={message} />;
@@ -42,7 +42,7 @@ export const EmailMessageCard = memo(function EmailMessageCard(props: EmailMessa
   );
 });
 
-/** Read once somebody comes to it: of a long discussion, hundreds may be open. */
+/** Loads the content when the user scrolls near it, because hundreds of emails may be expanded. */
 function Content({ message }: { message: EmailMessage }) {
   const { ref, isNear } = useNearness<HTMLDivElement>();
   return (
@@ -62,7 +62,7 @@ function Head({ message }: { message: EmailMessage }) {
         <span title={address ?? undefined} className="min-w-0 truncate font-semibold">
           {senderName(message)}
         </span>
-        <OtherSide message={message} />
+        <OtherAddress message={message} />
       </span>
       <span className="flex shrink-0 gap-1.5 @max-[520px]:hidden">
         <EmailTrackingBadge message={message} />
@@ -74,23 +74,23 @@ function Head({ message }: { message: EmailMessage }) {
   );
 }
 
-const MOST_NAMED = 3;
-const LONGEST_HOST = 40;
+const MAX_NAMES = 3;
+const MAX_HOST_LENGTH = 40;
 
-/** Anybody can take any name. Of a stranger's address the end tells who they are, and stays in sight. */
-function OtherSide({ message }: { message: EmailMessage }) {
+/** Shows the sender's address, because anybody can use any name. Its end says who they are, so it is never cut off. */
+function OtherAddress({ message }: { message: EmailMessage }) {
   const { direction, from_name, from_address } = message;
   if (direction === "outbound") {
     return <span className="min-w-0 truncate text-muted">{recipientsOf(message)}</span>;
   }
   if (!from_name || !from_address) return null;
-  const at = Math.max(0, from_address.lastIndexOf("@"));
-  const host = from_address.slice(at);
+  const hostStart = Math.max(0, from_address.lastIndexOf("@"));
+  const host = from_address.slice(hostStart);
   return (
     <span className="flex max-w-[85%] shrink-0 text-muted">
-      <span className="truncate">{from_address.slice(0, at)}</span>
+      <span className="truncate">{from_address.slice(0, hostStart)}</span>
       <span className="shrink-0">
-        {host.length > LONGEST_HOST ? `@…${host.slice(-LONGEST_HOST)}` : host}
+        {host.length > MAX_HOST_LENGTH ? `@…${host.slice(-MAX_HOST_LENGTH)}` : host}
       </span>
     </span>
   );
@@ -98,7 +98,7 @@ function OtherSide({ message }: { message: EmailMessage }) {
 
 function recipientsOf({ to_addresses }: EmailMessage): string {
   const names = parseAddressList(to_addresses)
-    .slice(0, MOST_NAMED)
+    .slice(0, MAX_NAMES)
     .map((address) => address.split("@")[0]);
   return `to ${names.join(", ") || "…"}`;
 }

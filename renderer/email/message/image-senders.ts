@@ -1,7 +1,10 @@
-/** Whose pictures this user always loads on this computer. The next one hasn't told these senders that they read. */
+/**
+ * Remembers on this computer whose pictures the user always loads. Each user has their own list, because loading a
+ * picture tells the sender that the email was read.
+ */
 import { useAppStore } from "../../stores/app.ts";
 
-const MOST = 500;
+const MAX_SENDERS = 500;
 
 const key = () => `hv.email.showImagesFrom ${useAppStore.getState().userId}`;
 const stored = (): string[] => JSON.parse(localStorage.getItem(key()) ?? "[]");
@@ -17,8 +20,8 @@ export function isImageSenderAllowed(address: string | null): boolean {
 export function allowImagesFrom(address: string): void {
   try {
     const senders = new Set([...stored(), address.toLowerCase()]);
-    localStorage.setItem(key(), JSON.stringify([...senders].slice(-MOST)));
+    localStorage.setItem(key(), JSON.stringify([...senders].slice(-MAX_SENDERS)));
   } catch {
-    // Then they are asked for again next time.
+    // The user will be asked again next time.
   }
 }

@@ -1,11 +1,11 @@
-/** Whether somebody has opened an e-mail that asked to be told. */
+/** Shows whether the recipient has opened a tracked email, or clicked a link in it. */
 import type { EmailMessage } from "../../../bridge/contract/email.ts";
 import { parseTimestamp } from "../../ui/dates.ts";
 import { StatusPill } from "../../ui/pill.tsx";
 
 const TIME = new Intl.DateTimeFormat(undefined, { dateStyle: "medium", timeStyle: "short" });
 
-/** A medium date with a short time, as the user's language writes it. */
+/** Returns the date and time in the user's language. */
 export function formatMoment(stored: string | null): string {
   const time = parseTimestamp(stored);
   return time === null ? (stored ?? "") : TIME.format(time);
@@ -17,13 +17,13 @@ export function EmailTrackingBadge({ message }: { message: EmailMessage }) {
   if (!opens && !clicks) return <StatusPill>Not opened yet</StatusPill>;
   return (
     <>
-      <Times
+      <TrackingPill
         word="opened"
         count={opens}
         first={message.first_opened_at}
         last={message.last_opened_at}
       />
-      <Times
+      <TrackingPill
         word="clicked"
         count={clicks}
         first={message.first_clicked_at}
@@ -33,18 +33,18 @@ export function EmailTrackingBadge({ message }: { message: EmailMessage }) {
   );
 }
 
-interface TimesProps {
+interface TrackingPillProps {
   word: "opened" | "clicked";
   count: number;
   first: string | null;
   last: string | null;
 }
 
-function Times({ word, count, first, last }: TimesProps) {
+function TrackingPill({ word, count, first, last }: TrackingPillProps) {
   if (!count) return null;
-  const again = last && last !== first ? ` · last ${word} ${formatMoment(last)}` : "";
+  const lastText = last && last !== first ? ` · last ${word} ${formatMoment(last)}` : "";
   return (
-    <span title={`First ${word} ${formatMoment(first)}${again}`}>
+    <span title={`First ${word} ${formatMoment(first)}${lastText}`}>
       <StatusPill tone="success">
         {word === "opened" ? "Opened" : "Clicked"}
         {count > 1 && ` ${count}×`}

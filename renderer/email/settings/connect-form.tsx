@@ -1,4 +1,4 @@
-/** Connects a mailbox with its password, or stores a new password for one that is there. */
+/** Connects a mailbox by its password, or stores a new password for a connected one. */
 import { useState } from "react";
 import { toast } from "sonner";
 import type { EmailAccount } from "../../../bridge/contract/email.ts";
@@ -14,7 +14,7 @@ import { ServerRows, type Servers, TextRow } from "./server-rows.tsx";
 
 interface MailboxConnectFormProps {
   onConnected: () => void;
-  /** Whose password is entered again. */
+  /** The connected mailbox whose password is entered again. */
   prefill?: EmailAccount;
 }
 
@@ -22,7 +22,7 @@ export function MailboxConnectForm({ onConnected, prefill }: MailboxConnectFormP
   const [providerId, setProviderId] = useState(prefill ? CUSTOM.id : "gmail");
   const [email, setEmail] = useState(prefill?.email ?? "");
   const [name, setName] = useState(prefill?.display_name ?? "");
-  /** Follows the address until it is typed. */
+  /** Null until the user types one. Until then, the email address is used. */
   const [username, setUsername] = useState<string | null>(prefill?.username ?? null);
   const [password, setPassword] = useState("");
   const [custom, setCustom] = useState<Servers>(prefill ?? CUSTOM);
@@ -57,7 +57,7 @@ export function MailboxConnectForm({ onConnected, prefill }: MailboxConnectFormP
       toast("Email account connected.");
       onConnected();
     } catch (failure) {
-      // It says what to do about it.
+      // Stays longer, because the message says what to do.
       toast.error(cleanErrorMessage(failure, "Could not connect."), { duration: 10_000 });
     } finally {
       setSaving(false);

@@ -1,4 +1,4 @@
-/** One connected mailbox: how it is doing, and what it signs and sends as. */
+/** Shows a connected mailbox with its problems, its signature and its sender addresses. */
 import { Check } from "lucide-react";
 import { useState } from "react";
 import { toast } from "sonner";
@@ -26,7 +26,7 @@ const PASSWORD_MISSING = "Re-enter your mailbox password so Halvery can sync it.
 export function MailboxCard({ account, onChanged, onReenterPassword }: MailboxCardProps) {
   const { id, email, imap_host, imap_port, smtp_host, smtp_port } = account;
   const [isSyncing, setSyncing] = useState(false);
-  const isIll = Boolean(account.last_sync_error || account.send_error);
+  const hasProblem = Boolean(account.last_sync_error || account.send_error);
 
   async function sync() {
     setSyncing(true);
@@ -76,7 +76,7 @@ export function MailboxCard({ account, onChanged, onReenterPassword }: MailboxCa
           )}
         </div>
         {!account.has_server_password && <StatusPill tone="warning">Needs its password</StatusPill>}
-        {account.has_server_password && !isIll && (
+        {account.has_server_password && !hasProblem && (
           <StatusPill tone="success">
             <Check size={12} className="mr-1" />
             Connected
@@ -126,7 +126,7 @@ export function MailboxCard({ account, onChanged, onReenterPassword }: MailboxCa
         <Button disabled={isSyncing} onClick={sync}>
           {isSyncing ? "Syncing…" : "Test connection (sync now)"}
         </Button>
-        {isIll && (
+        {hasProblem && (
           <Button onClick={onReenterPassword}>
             {account.microsoft ? "Sign in again" : "Change password or servers"}
           </Button>

@@ -13,7 +13,7 @@ const servers = {
   username: "desk",
 };
 
-test("a mailbox gets its password again, a signature and another address", async () => {
+test("a mailbox can get a new password, a signature and another address", async () => {
   const stored: NewMailbox[] = [];
   const signatures: object[] = [];
   let aliases: SendAsAddress[] = [];
@@ -60,19 +60,19 @@ test("a mailbox gets its password again, a signature and another address", async
   await press("Re-enter password");
   await press("Test & save");
   const refusal = page.getByText("Password is required.");
-  // Under the pointer it stays until the program takes it away.
+  // While the mouse is over the message, only the program can remove it.
   await refusal.hover();
   await page.getByLabel("Password").fill("secret");
   await page.getByLabel("Password").press("Enter");
   await page.getByText("Connected", { exact: true }).waitFor();
-  // Its reason would seem to be the new answer.
+  // If the old error stayed, it would look like the new result.
   await refusal.waitFor({ state: "hidden" });
   expect(stored).toEqual([
     { ...servers, email: "desk@shop.test", display_name: "Desk", password: "secret" },
   ]);
 
   await page.getByLabel("Signature of desk@shop.test").fill(" Maya<BR/><b>Shop</b> ");
-  // What was typed waits, also after quitting.
+  // The typed text is kept, even after quitting.
   await page.reload();
   await page.getByRole("heading", { level: 1 }).waitFor();
   await page.evaluate('location.hash = "#/settings/emailIntegration"');

@@ -1,4 +1,4 @@
-/** The mailboxes that the user writes and reads with. */
+/** Lists the user's mailboxes, and connects new ones. */
 import { Plus } from "lucide-react";
 import { type ReactNode, useEffect, useRef, useState } from "react";
 import { toast } from "sonner";
@@ -15,12 +15,12 @@ import { usePoll } from "../../ui/use-poll.ts";
 import { MailboxConnectForm } from "./connect-form.tsx";
 import { MailboxCard } from "./mailbox-card.tsx";
 
-/** For another mailbox, or for one whose password is entered again. */
+/** The open form. `for` is the mailbox whose password is entered again, or missing for a new mailbox. */
 type Form = { for?: EmailAccount };
 
 interface MailboxesProps {
   mailboxes: readonly EmailAccount[] | null;
-  /** Stands in their place. */
+  /** Shown while the mailboxes load, or if they can't be loaded. */
   state: ReactNode;
   reload: () => void;
 }
@@ -37,7 +37,7 @@ export function Mailboxes({ mailboxes, state, reload }: MailboxesProps) {
   }
   useConfirmConnections(changed);
   const isFirstSync = mailboxes?.some(
-    (one) => one.has_server_password && !one.last_sync_at && !one.last_sync_error,
+    (mailbox) => mailbox.has_server_password && !mailbox.last_sync_at && !mailbox.last_sync_error,
   );
   usePoll(() => isFirstSync && changed(), 2_000);
 
@@ -69,7 +69,7 @@ export function Mailboxes({ mailboxes, state, reload }: MailboxesProps) {
           key={account.id}
           account={account}
           onChanged={changed}
-          // Microsoft takes passwords on its own page only.
+          // Microsoft accepts passwords only on its own page.
           onReenterPassword={() => (account.microsoft ? signIn() : setForm({ for: account }))}
         />
       ))}
@@ -108,7 +108,7 @@ interface ConnectCardProps {
 function ConnectCard({ account, isFirst, onCancel, onConnected }: ConnectCardProps) {
   const form = <MailboxConnectForm prefill={account} onConnected={onConnected} />;
   const frame = useRef<HTMLDivElement>(null);
-  // It opens under the mailboxes, often out of sight.
+  // The form opens below the mailboxes, often outside the visible part.
   useEffect(() => {
     if (!isFirst) frame.current?.scrollIntoView({ block: "start" });
   }, [isFirst]);

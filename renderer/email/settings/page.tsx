@@ -1,4 +1,4 @@
-/** The two ways that mail goes out: one by one from a mailbox, and to many through Resend. */
+/** The email settings: mailboxes for single emails, and Resend for campaigns. */
 import { useSearchParams } from "react-router";
 import { apiClient } from "../../api/client.ts";
 import { useSettingsData } from "../../settings/index.ts";
@@ -16,8 +16,11 @@ export function EmailSettings() {
   const isCampaigns = query.get("tab") === "campaigns";
   const mailboxes = useSettingsData(() => apiClient.email.mailboxes());
   const resend = useSettingsData(() => apiClient.resend.status());
-  const isMailboxIll = mailboxes.data?.some(
-    (one) => !one.has_server_password || one.send_error || (one.username && one.last_sync_error),
+  const hasMailboxProblem = mailboxes.data?.some(
+    (mailbox) =>
+      !mailbox.has_server_password ||
+      mailbox.send_error ||
+      (mailbox.username && mailbox.last_sync_error),
   );
   const isUntracked = resend.data?.connected && resend.data.tracking_enabled === false;
   return (
@@ -33,11 +36,18 @@ export function EmailSettings() {
         tabs={[
           {
             to: MAILBOXES,
-            label: <>Your mailboxes{isMailboxIll && <Mark title="A mailbox needs attention" />}</>,
+            label: (
+              <>
+                Your mailboxes
+                {hasMailboxProblem && <WarningDot title="A mailbox needs attention" />}
+              </>
+            ),
           },
           {
             to: CAMPAIGNS,
-            label: <>Campaigns{isUntracked && <Mark title="Delivery tracking is not set up" />}</>,
+            label: (
+              <>Campaigns{isUntracked && <WarningDot title="Delivery tracking is not set up" />}</>
+            ),
           },
         ]}
         className="mt-3 mb-6"
@@ -54,6 +64,6 @@ export function EmailSettings() {
   );
 }
 
-const Mark = ({ title }: { title: string }) => (
+const WarningDot = ({ title }: { title: string }) => (
   <span role="img" aria-label={title} title={title} className="size-1.75 rounded-full bg-warning" />
 );

@@ -1,17 +1,17 @@
-/** How the mail servers of well-known providers are reached. */
+/** The mail servers of well-known providers. */
 import type { MailServers } from "../../../domain/api/email.ts";
 
 export interface MailProviderPreset extends Omit<MailServers, "username"> {
   id: string;
   name: string;
-  /** Where the provider tells how to let another program in. */
+  /** The provider's page about passwords for other programs. */
   app_password_url?: string;
   note?: string;
 }
 
 const IMAP = { imap_port: 993, imap_secure: true };
 const SMTP = { smtp_port: 465, smtp_secure: true };
-/** Begins in clear, and turns to TLS before anything is said. */
+/** Connects without encryption, and switches to TLS before anything else is sent. */
 const SUBMISSION = { smtp_port: 587, smtp_secure: false };
 
 export const CUSTOM: MailProviderPreset = {

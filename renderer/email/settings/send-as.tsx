@@ -1,4 +1,4 @@
-/** The other addresses that may stand as the sender while the mailbox's own login is used. */
+/** Edits the other addresses that can be the sender of emails from a mailbox. */
 import { X } from "lucide-react";
 import { toast } from "sonner";
 import type { SendAsAddress } from "../../../bridge/contract/email.ts";

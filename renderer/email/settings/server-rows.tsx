@@ -1,4 +1,4 @@
-/** The rows of a form that say where a mailbox lies. */
+/** The form fields for the servers of a mailbox. */
 import type { ComponentProps } from "react";
 import type { MailServers } from "../../../domain/api/email.ts";
 import { Switch } from "../../ui/choice.tsx";
@@ -33,7 +33,7 @@ export function ServerRows({ servers, onChange }: ServerRowsProps) {
       />
       <SecurityRow
         label="IMAP security"
-        words={["SSL/TLS (993)", "STARTTLS (143)"]}
+        optionLabels={["SSL/TLS (993)", "STARTTLS (143)"]}
         isOn={servers.imap_secure}
         onChange={(imap_secure) => set({ imap_secure })}
       />
@@ -53,7 +53,7 @@ export function ServerRows({ servers, onChange }: ServerRowsProps) {
       />
       <SecurityRow
         label="SMTP security"
-        words={["SSL/TLS (465)", "STARTTLS (587)"]}
+        optionLabels={["SSL/TLS (465)", "STARTTLS (587)"]}
         isOn={servers.smtp_secure}
         onChange={(smtp_secure) => set({ smtp_secure })}
       />
@@ -82,12 +82,12 @@ export const TextRow = ({ label, hint, mono, onText, ...input }: TextRowProps) =
 
 interface SecurityRowProps {
   label: string;
-  words: [on: string, off: string];
+  optionLabels: [on: string, off: string];
   isOn: boolean;
   onChange: (on: boolean) => void;
 }
 
-const SecurityRow = ({ label, words: [on, off], isOn, onChange }: SecurityRowProps) => (
+const SecurityRow = ({ label, optionLabels: [on, off], isOn, onChange }: SecurityRowProps) => (
   <SettingRow label={label}>
     <Switch small checked={isOn} onChange={onChange} label={label} />
     <span className="text-second">{isOn ? on : off}</span>

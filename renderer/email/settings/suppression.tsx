@@ -1,4 +1,4 @@
-/** The addresses that campaigns never write to. */
+/** Edits the list of addresses that campaigns never email. */
 import { useState } from "react";
 import { toast } from "sonner";
 import type { EmailSuppression } from "../../../domain/api/email.ts";
@@ -22,8 +22,8 @@ const SUPPRESSION_SOURCE_LABELS: Record<string, string | undefined> = {
   unsubscribed: "Unsubscribed",
   bounced: "Bounced",
 };
-/** Fewer are found by looking. */
-const SEARCHED_FROM = 11;
+/** A shorter list needs no search. */
+const MIN_ROWS_TO_SEARCH = 11;
 
 export function EmailSuppressionSettings() {
   const list = useLoad(async () => (await apiClient.emailSuppressions.list()).suppressions, []);
@@ -31,7 +31,7 @@ export function EmailSuppressionSettings() {
   const [query, setQuery] = useState("");
   const all = list.state === "loaded" ? list.value : [];
   const error = list.state === "loading" ? undefined : list.error;
-  const shown = all.filter((one) => matchesSearch([one.email, one.contact_name], query));
+  const shown = all.filter((entry) => matchesSearch([entry.email, entry.contact_name], query));
 
   async function remove({ email }: EmailSuppression) {
     const sure = await confirm({
@@ -85,7 +85,7 @@ export function EmailSuppressionSettings() {
             The suppression list didn’t load ({error}).
           </FailureLine>
         )}
-        {all.length >= SEARCHED_FROM && (
+        {all.length >= MIN_ROWS_TO_SEARCH && (
           <SearchInput
             placeholder="Search addresses"
             aria-label="Search addresses"
@@ -99,15 +99,17 @@ export function EmailSuppressionSettings() {
             columns={["Address", "Contact", "Why"]}
             items={shown}
             keyOf={({ email }) => email}
-            cellsOf={(one) => [
-              one.email,
-              one.contact_name || "—",
+            cellsOf={(entry) => [
+              entry.email,
+              entry.contact_name || "—",
               <>
-                {SUPPRESSION_SOURCE_LABELS[one.source] ?? one.source}
-                {one.since && <span className="text-muted"> · {formatDateText(one.since)}</span>}
+                {SUPPRESSION_SOURCE_LABELS[entry.source] ?? entry.source}
+                {entry.since && (
+                  <span className="text-muted"> · {formatDateText(entry.since)}</span>
+                )}
               </>,
-              one.removable ? (
-                <DangerLinkButton key="remove" onClick={() => remove(one)}>
+              entry.removable ? (
+                <DangerLinkButton key="remove" onClick={() => remove(entry)}>
                   Remove
                 </DangerLinkButton>
               ) : (

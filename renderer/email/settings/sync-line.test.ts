@@ -7,6 +7,6 @@ test.each([
   [60, "1 hr ago", false],
   [61, "1 hr ago", true],
   [1_500, "1 days ago", true],
-])("%d minutes read %j", (minutes, label, isLate) => {
+])("%d minutes are shown as %j", (minutes, label, isLate) => {
   expect(syncAge(minutes)).toEqual({ label, isLate });
 });

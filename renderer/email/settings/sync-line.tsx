@@ -1,4 +1,4 @@
-/** When a mailbox was last looked into, and whether that is as it should be. */
+/** Shows when a mailbox was last synced, and warns if that is too long ago. */
 import { MINUTE_MS } from "../../../domain/durations.ts";
 import { parseTimestamp } from "../../ui/dates.ts";
 
@@ -7,7 +7,7 @@ interface MailboxSyncIndicatorProps {
   lastSyncError: string | null;
 }
 
-const LONGEST_ERROR = 160;
+const MAX_ERROR_LENGTH = 160;
 
 export function MailboxSyncIndicator({ lastSyncAt, lastSyncError }: MailboxSyncIndicatorProps) {
   if (lastSyncError) {
@@ -15,7 +15,7 @@ export function MailboxSyncIndicator({ lastSyncAt, lastSyncError }: MailboxSyncI
       <p className="text-danger">
         <strong>Sync is failing.</strong> New mail is not arriving, and campaign reply detection
         cannot see replies.{" "}
-        <span className="text-muted">{lastSyncError.slice(0, LONGEST_ERROR)}</span>
+        <span className="text-muted">{lastSyncError.slice(0, MAX_ERROR_LENGTH)}</span>
       </p>
     );
   }

@@ -1,4 +1,4 @@
-/** What a conversation is about, and what can be done with it. */
+/** Shows the subject of a conversation, and the buttons for it. */
 import {
   Archive,
   ChevronLeft,
@@ -13,33 +13,33 @@ import {
 } from "lucide-react";
 import { IconButton, PrimaryButton, SecondaryButton } from "../../../ui/button.tsx";
 import { Menu } from "../../../ui/menu.tsx";
-import type { ReplyMode } from "../letters.ts";
+import type { ReplyMode } from "../compose-options.ts";
 
 export interface ConversationActions {
   onReply: (mode: ReplyMode) => void;
   onMarkUnread: () => void;
-  /** Into the archive, or out of it. */
+  /** Moves the conversation into the archive, or out of it. */
   onArchive: () => void;
   onDelete: () => void;
-  /** What waits or has failed. */
+  /** For an email that is scheduled or has failed. */
   onSendNow: () => void;
   onCancelSend: () => void;
-  /** Absent for people who are no contacts. */
+  /** Missing if the other person isn't a contact. */
   onOpenContact?: () => void;
 }
 
 interface ConversationHeaderProps extends ConversationActions {
   subject: string | null;
-  /** Under the subject. */
+  /** Shown below the subject. */
   line: string;
   state: "sent" | "pending" | "failed";
   isArchived: boolean;
-  /** To the list, where it isn't beside it. */
+  /** Returns to the list. Only used if there is no room for both. */
   onBack: () => void;
 }
 
 const NARROW = "@max-[700px]:w-8.5 @max-[700px]:px-0";
-const NARROW_WORD = "@max-[700px]:sr-only";
+const NARROW_LABEL = "@max-[700px]:sr-only";
 
 export function ConversationHeader(props: ConversationHeaderProps) {
   const { subject, line, state, isArchived, onBack, onReply, onSendNow, onCancelSend } = props;
@@ -71,7 +71,7 @@ export function ConversationHeader(props: ConversationHeaderProps) {
             onClick={() => onReply("replyAll")}
             className={NARROW}
           >
-            <span className={NARROW_WORD}>Reply all</span>
+            <span className={NARROW_LABEL}>Reply all</span>
           </SecondaryButton>
           <SecondaryButton
             icon={Forward}
@@ -79,7 +79,7 @@ export function ConversationHeader(props: ConversationHeaderProps) {
             onClick={() => onReply("forward")}
             className={NARROW}
           >
-            <span className={NARROW_WORD}>Forward</span>
+            <span className={NARROW_LABEL}>Forward</span>
           </SecondaryButton>
           <span className="mx-1 h-4 border-edge border-l @max-[700px]:hidden" />
           <MoreActions {...props} isArchived={isArchived} />

@@ -1,4 +1,4 @@
-/** What stands beside the list until a conversation is opened. */
+/** Shown next to the list until the user opens a conversation. */
 import { Mail } from "lucide-react";
 import { EmptyState } from "../../../records/page-states.tsx";
 

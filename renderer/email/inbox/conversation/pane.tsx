@@ -1,6 +1,6 @@
 /**
- * Loads a conversation and shows it, which marks it as read, also on the mail server. So what comes in later is fetched once
- * somebody is there. Another conversation is another pane.
+ * Loads and shows a conversation. Loading marks it as read, also on the mail server. So emails that arrive later are only
+ * loaded once the user is there. Another conversation needs another `key`.
  */
 import { useNavigate } from "react-router";
 import type { EmailAccount, EmailMessage, EmailThread } from "../../../../bridge/contract/email.ts";
@@ -17,15 +17,15 @@ import {
   moveThreads,
   sendNow,
 } from "../actions.ts";
+import { messageToAnswer, type ReplyMode } from "../compose-options.ts";
 import type { FolderView } from "../folders.ts";
-import { answeredOf, type ReplyMode } from "../letters.ts";
 import { applyReadState, isThreadUnread } from "../read-state.ts";
 import { NothingOpen } from "./nothing-open.tsx";
 import { ConversationView } from "./view.tsx";
 
 interface ConversationPaneProps {
   id: string;
-  /** Its row in the list, if it is there. */
+  /** The conversation's entry in the list, if it has loaded. */
   thread: EmailThread | undefined;
   view: FolderView;
   inbox: Inbox;
@@ -36,8 +36,8 @@ interface ConversationPaneProps {
 export function ConversationPane(props: ConversationPaneProps) {
   const { id, thread, view, inbox, mailboxes, onReply } = props;
   const navigate = useNavigate();
-  const isWaiting = thread !== undefined && isThreadUnread(thread);
-  const lastArrival = useSeenValue(thread?.last_arrival, isWaiting);
+  const isUnread = thread !== undefined && isThreadUnread(thread);
+  const lastArrival = useSeenValue(thread?.last_arrival, isUnread);
   const messages = useLoad(
     async () => {
       const wasUnread = thread !== undefined && isThreadUnread(thread);
@@ -46,7 +46,7 @@ export function ConversationPane(props: ConversationPaneProps) {
       if (wasUnread) mark(true);
       try {
         const loaded = await apiClient.email.threadMessages(id);
-        // A list that was asked for before may have come in between.
+        // A list that was requested earlier may have arrived meanwhile, so mark the conversation again.
         mark(true);
         if (wasUnread) useAppStore.getState().refreshBadges();
         return loaded;
@@ -84,7 +84,7 @@ export function ConversationPane(props: ConversationPaneProps) {
   const contactId = thread?.contact_id;
   const isArchived = (thread ?? latest).folder === "archive";
   function cancelSend() {
-    const waiting = messagesToSend(all);
+    const waiting = unsentIds(all);
     const fallback = thread ? [thread.latest_message_id] : [];
     return cancelSends(inbox, waiting.length > 0 ? waiting : fallback);
   }
@@ -95,7 +95,7 @@ export function ConversationPane(props: ConversationPaneProps) {
       view={view}
       ownAddress={mailboxes.find((mailbox) => mailbox.id === latest.account_id)?.email}
       onBack={() => inbox.close()}
-      onReply={(mode) => onReply(mode === "forward" ? latest : answeredOf(all), mode)}
+      onReply={(mode) => onReply(mode === "forward" ? latest : messageToAnswer(all), mode)}
       onMarkUnread={() => markThreads(inbox, [id], false)}
       onArchive={() => moveThreads(inbox, [id], isArchived ? "inbox" : "archive")}
       onDelete={() => deleteThreads(inbox, [id])}
@@ -106,7 +106,7 @@ export function ConversationPane(props: ConversationPaneProps) {
   );
 }
 
-const messagesToSend = (messages: readonly EmailMessage[]): string[] =>
+const unsentIds = (messages: readonly EmailMessage[]): string[] =>
   messages
     .filter(({ folder }) => folder === "scheduled" || folder === "outbox-failed")
     .map(({ id }) => id);

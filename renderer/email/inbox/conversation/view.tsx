@@ -1,4 +1,4 @@
-/** An open conversation: its e-mails from the oldest to the latest, and the way to answer. */
+/** Shows the emails of a conversation, the oldest first, with a box to reply. */
 import { Reply } from "lucide-react";
 import { useCallback, useLayoutEffect, useRef, useState } from "react";
 import type { EmailMessage, EmailThread } from "../../../../bridge/contract/email.ts";
@@ -7,41 +7,41 @@ import { classes } from "../../../ui/classes.ts";
 import { countOf } from "../../../ui/counts.ts";
 import { EmailMessageCard } from "../../message/card.tsx";
 import { formatMoment } from "../../message/tracking.tsx";
+import { replyRecipientName } from "../compose-options.ts";
 import type { FolderView } from "../folders.ts";
-import { answeredName } from "../letters.ts";
 import { type ConversationActions, ConversationHeader } from "./header.tsx";
 
 interface ConversationViewProps extends ConversationActions {
-  /** At least one; the last is the latest. */
+  /** At least one, the newest last. */
   messages: readonly EmailMessage[];
-  /** Its row in the list, if it is there. */
+  /** The conversation's entry in the list, if it has loaded. */
   thread: EmailThread | undefined;
   view: FolderView;
-  /** That an answer comes from. */
+  /** The address that a reply comes from. */
   ownAddress: string | undefined;
   onBack: () => void;
 }
 
-/** With more of them, the first that is to be read begins at the top, or else the latest. */
-const FEW = 4;
+/** With more emails, the conversation is scrolled to the first unread one, or to the latest if all are read. */
+const SHORT_LENGTH = 4;
 
 export function ConversationView(props: ConversationViewProps) {
   const { messages, thread, view, ownAddress = "your mailbox", ...actions } = props;
   const last = messages.at(-1) as EmailMessage;
   const [shown, setShown] = useState(messages);
-  const [expanded, setExpanded] = useState(() => toRead(messages));
+  const [expanded, setExpanded] = useState(() => unreadIds(messages));
   if (shown !== messages) {
     setShown(messages);
-    // What was open stays so when another letter comes.
-    setExpanded(expanded.union(toRead(messages)).union(new Set([shown.at(-1)?.id ?? ""])));
+    // When another email arrives, those that were expanded stay so.
+    setExpanded(expanded.union(unreadIds(messages)).union(new Set([shown.at(-1)?.id ?? ""])));
   }
-  const [firstToRead] = useState(() => messages.find(isToRead) ?? last);
+  const [firstUnread] = useState(() => messages.find(isUnread) ?? last);
   const toggle = useCallback(
     (id: string) => setExpanded((now) => now.symmetricDifference(new Set([id]))),
     [],
   );
   const start = useRef<HTMLLIElement>(null);
-  const isLong = messages.length > FEW;
+  const isLong = messages.length > SHORT_LENGTH;
   useLayoutEffect(() => {
     if (isLong) start.current?.scrollIntoView({ block: "start" });
   }, [isLong]);
@@ -54,7 +54,7 @@ export function ConversationView(props: ConversationViewProps) {
       <ConversationHeader
         {...actions}
         subject={last.subject}
-        line={lineOf(props, isFailed, isPending)}
+        line={statusLine(props, isFailed, isPending)}
         state={isFailed ? "failed" : isPending ? "pending" : "sent"}
         isArchived={folder === "archive"}
       />
@@ -67,7 +67,7 @@ export function ConversationView(props: ConversationViewProps) {
         {messages.map((message) => (
           <li
             key={message.id}
-            ref={message.id === firstToRead.id ? start : undefined}
+            ref={message.id === firstUnread.id ? start : undefined}
             className={classes(
               message === last
                 ? isLong && "min-h-full"
@@ -94,13 +94,13 @@ export function ConversationView(props: ConversationViewProps) {
   );
 }
 
-const isToRead = ({ direction, is_read }: EmailMessage) => direction === "inbound" && !is_read;
+const isUnread = ({ direction, is_read }: EmailMessage) => direction === "inbound" && !is_read;
 
-/** They count as read once they are here, so they are open. */
-const toRead = (messages: readonly EmailMessage[]): ReadonlySet<string> =>
-  new Set(messages.filter(isToRead).map(({ id }) => id));
+/** Unread emails are expanded, because loading them has marked them as read. */
+const unreadIds = (messages: readonly EmailMessage[]): ReadonlySet<string> =>
+  new Set(messages.filter(isUnread).map(({ id }) => id));
 
-function lineOf(
+function statusLine(
   { messages, thread }: ConversationViewProps,
   isFailed: boolean,
   isPending: boolean,
@@ -118,7 +118,7 @@ interface ReplyBoxProps {
 }
 
 function ReplyBox({ messages, ownAddress, onReply }: ReplyBoxProps) {
-  const name = answeredName(messages).split(/[ ,@]/)[0] || "them";
+  const name = replyRecipientName(messages).split(/[ ,@]/)[0] || "them";
   return (
     <button
       type="button"

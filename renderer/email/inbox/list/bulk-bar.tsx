@@ -1,4 +1,4 @@
-/** What can be done with the ticked conversations. It stands in the place of the views, so that no row moves. */
+/** The buttons for the selected conversations. They cover the folder tabs, so that no row moves. */
 import { Archive, Inbox as InboxIcon, Mail, MailOpen, Trash2, X } from "lucide-react";
 import type { EmailThread } from "../../../../bridge/contract/email.ts";
 import type { Selection } from "../../../records/list/selection.ts";
@@ -19,7 +19,7 @@ import type { FolderView } from "../folders.ts";
 interface BulkBarProps {
   inbox: Inbox;
   view: FolderView;
-  /** The ticked ones of the view. */
+  /** The selected conversations of the view. */
   threads: readonly EmailThread[];
   selection: Selection;
 }
@@ -44,7 +44,7 @@ export function BulkBar({ inbox, view, threads, selection }: BulkBarProps) {
       </span>
       <span className="flex">
         {actions.map(({ label, icon, run }) =>
-          // A cross alone would seem to close the bar.
+          // A single button has a label. A cross alone would look as if it closed the bar.
           actions.length === 1 ? (
             <SecondaryButton key={label} size="sm" icon={icon} onClick={run}>
               {label}

@@ -1,4 +1,4 @@
-/** Over the list of conversations: the page's heading, the search, and the views. */
+/** The heading, the search and the folder tabs above the list of conversations. */
 import { CheckCheck, ChevronDown, UsersRound } from "lucide-react";
 import type { EmailThread } from "../../../../bridge/contract/email.ts";
 import { ColumnHeading, RefreshButton } from "../../../records/messages/threads/column.tsx";
@@ -14,7 +14,7 @@ import { isThreadUnread } from "../read-state.ts";
 interface InboxHeadingProps {
   inbox: Inbox;
   view: FolderView;
-  /** The conversations of the view, once they are there. */
+  /** The conversations of the view, or null while they load. */
   shown: readonly EmailThread[] | null;
   onCheck: () => Promise<void>;
   onBulk: () => void;

@@ -1,4 +1,4 @@
-/** A conversation in the list, told by its latest e-mail. */
+/** Shows a conversation in the list, with the details of its latest email. */
 import { Paperclip } from "lucide-react";
 import type { EmailThread } from "../../../../bridge/contract/email.ts";
 import { threadRowClass } from "../../../records/messages/threads/rows.tsx";
@@ -16,9 +16,9 @@ interface InboxThreadRowProps {
   tabIndex: number;
   isOpen: boolean;
   isSelected: boolean;
-  /** What it says; undefined where nobody asked, empty until it is known. */
+  /** The beginning of the email. Undefined if this row shows none, empty while it loads. */
   snippet?: string;
-  /** Where the mail of several mailboxes stands together. */
+  /** The address of the mailbox, if the list shows several mailboxes. */
   mailbox?: string;
   onOpen: () => void;
   onSelect: (withShift: boolean) => void;
@@ -35,7 +35,7 @@ export function InboxThreadRow(props: InboxThreadRowProps) {
   const { from_address, from_name, recipient, subject, message_count } = thread;
   const isUnread = isThreadUnread(thread);
   const strong = isUnread && "font-semibold";
-  const marks = <Marks thread={thread} />;
+  const badges = <Badges thread={thread} />;
   const hasSnippet = snippet !== undefined;
   return (
     <div className="group relative size-full">
@@ -66,14 +66,14 @@ export function InboxThreadRow(props: InboxThreadRowProps) {
             <span className={classes("min-w-0 flex-1 truncate", strong)}>
               {subject || "(no subject)"}
             </span>
-            {!hasSnippet && !mailbox && marks}
+            {!hasSnippet && !mailbox && badges}
           </span>
           {hasSnippet && (
             <span className="flex h-5 items-center gap-2 text-small">
               <span className="min-w-0 flex-1 truncate text-muted">
                 {snippet.replace(/\s+/g, " ").trim()}
               </span>
-              {!mailbox && marks}
+              {!mailbox && badges}
             </span>
           )}
           {mailbox && (
@@ -81,7 +81,7 @@ export function InboxThreadRow(props: InboxThreadRowProps) {
               <span title={`In ${mailbox}`} className="min-w-0 flex-1 truncate text-muted">
                 {mailbox}
               </span>
-              {marks}
+              {badges}
             </span>
           )}
         </span>
@@ -104,7 +104,7 @@ interface SelectBoxProps extends Pick<InboxThreadRowProps, "tabIndex" | "isSelec
   className: string;
 }
 
-/** The sender's picture, which turns into a box to tick under the pointer and for the keyboard. */
+/** Shows the sender's picture, which turns into a checkbox when it is hovered or has the focus. */
 const SelectBox = ({
   tabIndex,
   isSelected,
@@ -148,7 +148,7 @@ function timeOf({ folder, scheduled_send_at, received_at }: EmailThread): string
   return formatRelativeTime(received_at).replace(" ago", "");
 }
 
-function Marks({ thread }: { thread: EmailThread }) {
+function Badges({ thread }: { thread: EmailThread }) {
   const { folder, scheduled_send_at: due, has_attachments, unread_count } = thread;
   return (
     <>

@@ -1,4 +1,4 @@
-/** The conversations of a view, or why there are none. */
+/** Lists the conversations of a view, or says why there are none. */
 import type { ReactNode } from "react";
 import type { EmailThread } from "../../../../bridge/contract/email.ts";
 import { SetupNotice, useSetupCapabilities } from "../../../dashboard/index.ts";
@@ -14,7 +14,7 @@ import { useSnippets } from "./use-snippets.ts";
 
 interface InboxListProps {
   threads: Threads;
-  /** Those of the view. */
+  /** The conversations of the view. */
   shown: readonly EmailThread[];
   view: FolderView;
   search: string;
@@ -37,29 +37,29 @@ export function InboxList(props: InboxListProps) {
   if (threads.state === "loading") return <ThreadsLoading height={height} />;
   if (threads.state === "failed") {
     return (
-      <Words>
+      <Note>
         <FailureLine onRetry={threads.reload}>
           Could not load your mail: {threads.error}
         </FailureLine>
-      </Words>
+      </Note>
     );
   }
-  // What is unsent is all there from the beginning.
-  const isWhole = view === "drafts" || view === "scheduled";
-  const hasOlder = !isWhole && (threads.loadOlder !== null || threads.isLoadingOlder);
-  const older = (words: string) =>
+  // The first page contains all unsent emails.
+  const isComplete = view === "drafts" || view === "scheduled";
+  const hasOlder = !isComplete && (threads.loadOlder !== null || threads.isLoadingOlder);
+  const olderButton = (label: string) =>
     hasOlder && (
       <SecondaryButton
         size="sm"
         disabled={threads.isLoadingOlder}
         onClick={() => threads.loadOlder?.()}
       >
-        {threads.isLoadingOlder ? "Loading…" : words}
+        {threads.isLoadingOlder ? "Loading…" : label}
       </SecondaryButton>
     );
   if (shown.length === 0) {
     return (
-      <Words>
+      <Note>
         <p className="wrap-anywhere">
           {search
             ? `No threads match "${search}"${hasOlder ? " in your latest mail" : ""}.`
@@ -68,14 +68,14 @@ export function InboxList(props: InboxListProps) {
               : INBOX_FOLDERS.find(({ id }) => id === view)?.empty}
         </p>
         {view === "all" && !search && <WhereMailComesFrom />}
-        {older("Look in older mail")}
-      </Words>
+        {olderButton("Look in older mail")}
+      </Note>
     );
   }
-  const button = older("Load older mail");
+  const button = olderButton("Load older mail");
   return (
     <ThreadRows
-      // Another list begins at its top.
+      // With a new `key`, another list starts at its top.
       key={`${view} ${mailboxes.chosen} ${search}`}
       threads={shown}
       keyOf={({ thread_id }) => thread_id}
@@ -99,7 +99,7 @@ export function InboxList(props: InboxListProps) {
   );
 }
 
-const Words = ({ children }: { children: ReactNode }) => (
+const Note = ({ children }: { children: ReactNode }) => (
   <div className="flex min-h-0 flex-1 flex-col items-start gap-3 overflow-y-auto border-line border-t px-(--content-inset) py-3 text-second">
     {children}
   </div>

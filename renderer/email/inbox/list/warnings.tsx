@@ -1,4 +1,4 @@
-/** What keeps mail from coming in or going out. */
+/** Warns about mailboxes that can't receive or send emails. */
 import { Link } from "react-router";
 import type { EmailAccount } from "../../../../bridge/contract/email.ts";
 import { buttonClass } from "../../../ui/button.tsx";

@@ -9,7 +9,7 @@ const domains = [
   { name: "letters.example", verified: false, status: "pending" },
 ];
 
-test("Resend is connected, the sender moves to another domain, and limits are whole numbers", async () => {
+test("Resend can be connected, the sender can use another domain, and limits must be whole numbers", async () => {
   let status: Partial<ResendStatus> = { connected: false };
   const limits: unknown[] = [];
   const page = await openPage("", {

@@ -1,4 +1,4 @@
-/** Takes the key of the user's own Resend account. */
+/** Connects the user's own Resend account with an API key. */
 import { type FormEvent, useState } from "react";
 import { toast } from "sonner";
 import type { ResendConnected } from "../../../../domain/api/campaigns/sending.ts";
@@ -25,7 +25,7 @@ export function ConnectResend({ onConnected }: { onConnected: () => void }) {
     setBusy(true);
     try {
       const reply = await apiClient.resend.connect(key.trim(), email.trim(), name.trim() || null);
-      toast.success(`Resend connected${whatNext(reply)}`);
+      toast.success(`Resend connected${nextStepText(reply)}`);
       onConnected();
     } catch (failure) {
       toast.error(cleanErrorMessage(failure, "Connect failed."));
@@ -88,7 +88,7 @@ export function ConnectResend({ onConnected }: { onConnected: () => void }) {
   );
 }
 
-function whatNext({ domain_verified, domain, domains_found }: ResendConnected): string {
+function nextStepText({ domain_verified, domain, domains_found }: ResendConnected): string {
   if (domain_verified) return ` — ${domain} is verified.`;
   if (domain) return ` — finish verifying ${domain} in your Resend Console.`;
   return domains_found === 0

@@ -1,4 +1,4 @@
-/** How many campaign mails may go out a day, in all and from each domain. */
+/** Limits how many campaign emails are sent per day, in total and from each domain. */
 import { type FormEvent, useId, useState } from "react";
 import { toast } from "sonner";
 import type { SendingDomain, SendingSettings } from "../../../../domain/api/campaigns/sending.ts";
@@ -11,9 +11,9 @@ import { FormField } from "../../../ui/form.tsx";
 import { TextInput } from "../../../ui/input.tsx";
 import { SettingRow } from "../../../ui/page.tsx";
 
-/** Returns whether it was stored. */
+/** Returns whether the limit was stored. `name` is the limit's name in messages. */
 type Save = (
-  what: string,
+  name: string,
   cap: number | null,
   store: () => Promise<SendingSettings>,
 ) => Promise<boolean>;
@@ -21,11 +21,11 @@ type Save = (
 export function DailyLimits({ domains }: { domains: readonly SendingDomain[] }) {
   const { data: settings, state, change } = useSettingsData(() => apiClient.sendingSettings.get());
   if (!settings) return state;
-  const save: Save = (what, cap, store) =>
+  const save: Save = (name, cap, store) =>
     change(store, {
-      done: cap === null ? `${what} removed.` : `${what} set to ${cap}.`,
+      done: cap === null ? `${name} removed.` : `${name} set to ${cap}.`,
       failed: "Could not save the limit.",
-      named: what,
+      named: name,
     });
   const hasDomains = domains.length > 1 || settings.domain_caps.length > 0;
   return (
@@ -36,14 +36,14 @@ export function DailyLimits({ domains }: { domains: readonly SendingDomain[] }) 
   );
 }
 
-/** Null for an empty field, undefined for what is no such number. */
+/** Returns null for an empty field, and undefined if the text is no whole number. */
 function readCap(typed: string): number | null | undefined {
   const text = typed.trim();
   if (!text) return null;
   return /^\d+$/.test(text) ? Number(text) : undefined;
 }
 
-const shownCap = (cap: number | null) => (cap === null ? "" : String(cap));
+const capText = (cap: number | null) => (cap === null ? "" : String(cap));
 
 interface AccountLimitProps {
   settings: SendingSettings;
@@ -52,11 +52,11 @@ interface AccountLimitProps {
 
 function AccountLimit({ settings, save }: AccountLimitProps) {
   const { daily_email_send_cap: cap, sent_today, remaining_today, timezone } = settings;
-  const [began, setBegan] = useState(cap);
-  const [text, setText] = useState(() => shownCap(cap));
+  const [stored, setStored] = useState(cap);
+  const [text, setText] = useState(() => capText(cap));
   const [isSaving, setSaving] = useState(false);
-  const read = readCap(text);
-  const change = useChange({ daily_email_send_cap: began });
+  const typedCap = readCap(text);
+  const change = useChange({ daily_email_send_cap: stored });
   async function set(next: number | null) {
     setSaving(true);
     const isStored = await save("Daily limit", next, () =>
@@ -66,9 +66,9 @@ function AccountLimit({ settings, save }: AccountLimitProps) {
     );
     setSaving(false);
     if (!isStored) return;
-    setBegan(next);
-    // Another one may have been typed meanwhile.
-    setText((now) => (now === text ? shownCap(next) : now));
+    setStored(next);
+    // Keep a number that the user has typed meanwhile.
+    setText((now) => (now === text ? capText(next) : now));
   }
   return (
     <SettingRow
@@ -84,8 +84,8 @@ function AccountLimit({ settings, save }: AccountLimitProps) {
         className="w-32!"
       />
       <Button
-        disabled={isSaving || read === undefined}
-        onClick={() => read !== undefined && set(read)}
+        disabled={isSaving || typedCap === undefined}
+        onClick={() => typedCap !== undefined && set(typedCap)}
       >
         {isSaving ? "Saving…" : "Save"}
       </Button>
@@ -94,7 +94,7 @@ function AccountLimit({ settings, save }: AccountLimitProps) {
           Remove limit
         </DangerLinkButton>
       )}
-      {read === undefined && (
+      {typedCap === undefined && (
         <p role="alert" className="w-full text-danger text-small">
           Enter a whole number of emails, or leave it blank for no limit.
         </p>
@@ -118,9 +118,9 @@ interface DomainLimitsProps {
 function DomainLimits({ settings, domains, save }: DomainLimitsProps) {
   const listId = useId();
   const form = useAdding({ domain: "", limit: "" });
-  /** Told from what the list shows, which is read anew after each try. */
+  /** Also sends the limit that the list shows, so that the service notices if somebody else has changed it. */
   function change(name: string, next: number | null) {
-    const cap = settings.domain_caps.find((one) => one.domain === name)?.cap ?? null;
+    const cap = settings.domain_caps.find((limit) => limit.domain === name)?.cap ?? null;
     return save(`Limit for ${name}`, next, () =>
       apiClient.sendingSettings.update(next, name, { daily_email_send_cap: cap }),
     );
@@ -142,14 +142,14 @@ function DomainLimits({ settings, domains, save }: DomainLimitsProps) {
         limit alone.
       </p>
       <ul className="my-2">
-        {settings.domain_caps.map((one) => (
-          <li key={one.domain} className="flex flex-wrap items-center gap-x-3 leading-7">
-            <span className="font-medium">{one.domain}</span>
+        {settings.domain_caps.map((limit) => (
+          <li key={limit.domain} className="flex flex-wrap items-center gap-x-3 leading-7">
+            <span className="font-medium">{limit.domain}</span>
             <span className="flex-1 text-second">
-              {one.sent_today.toLocaleString()} sent today · {one.remaining_today.toLocaleString()}{" "}
-              left of {one.cap.toLocaleString()}
+              {limit.sent_today.toLocaleString()} sent today ·{" "}
+              {limit.remaining_today.toLocaleString()} left of {limit.cap.toLocaleString()}
             </span>
-            <DangerLinkButton onClick={() => change(one.domain, null)}>Remove</DangerLinkButton>
+            <DangerLinkButton onClick={() => change(limit.domain, null)}>Remove</DangerLinkButton>
           </li>
         ))}
       </ul>

@@ -1,4 +1,4 @@
-/** The connected Resend account: who its mail is from, and whether all is ready. */
+/** Shows the connected Resend account, its sender, and what isn't ready yet. */
 import { useState } from "react";
 import { toast } from "sonner";
 import type { ResendStatus, SendingDomains } from "../../../../domain/api/campaigns/sending.ts";
@@ -99,7 +99,7 @@ export function ResendCard({ status, domains, onChanged }: ResendCardProps) {
             )}
           </SettingRow>
         )}
-        <DomainsRow domains={domains} usual={domain} />
+        <DomainsRow domains={domains} defaultDomain={domain} />
         <TestRow />
         {last_error && (
           <p role="alert" className="border-line border-t py-3 text-danger">
@@ -128,7 +128,7 @@ function TestRow() {
     if (!isEmailAddress(address)) throw new Error("Enter a valid email address to test-send.");
     await apiClient.resend.testSend(address);
     toast.success(`Test email sent to ${address}.`);
-    // The next one may stand there already.
+    // Keep an address that the user has typed meanwhile.
     setTo((now) => (now === to ? "" : now));
   }
   return (

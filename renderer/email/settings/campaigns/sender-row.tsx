@@ -1,4 +1,4 @@
-/** Who campaigns are from, unless one says otherwise. */
+/** Edits the default sender of campaigns. */
 import { useState } from "react";
 import { toast } from "sonner";
 import type { ResendStatus, SendingDomains } from "../../../../domain/api/campaigns/sending.ts";
@@ -58,8 +58,8 @@ function SenderForm({ status, domains, onClose, onSaved }: SenderFormProps) {
   const [name, setName] = useState(status.from_name ?? "");
   const [email, setEmail] = useState(status.from_email ?? "");
   const [isBusy, setBusy] = useState(false);
-  const [began] = useState(status);
-  const change = useChange(began);
+  const [initial] = useState(status);
+  const change = useChange(initial);
   async function save() {
     setBusy(true);
     try {

@@ -1,4 +1,4 @@
-/** Through whom campaigns go out, from which address, and how many a day. */
+/** Edits how campaigns are sent: the Resend account, the sender and the daily limits. */
 import type { ReactNode } from "react";
 import { Link } from "react-router";
 import type { ResendStatus } from "../../../../domain/api/campaigns/sending.ts";
@@ -11,7 +11,7 @@ import { ResendCard } from "./resend-card.tsx";
 
 interface CampaignSendingProps {
   status: ResendStatus | null;
-  /** Stands in its place. */
+  /** Shown while the status loads, or if it can't be loaded. */
   state: ReactNode;
   reload: () => void;
 }

@@ -1,4 +1,4 @@
-/** A button that tells how its own work goes. */
+/** A button that runs `work`, and shows its progress and its error. */
 import { type ReactNode, useState } from "react";
 import { toast } from "sonner";
 import { Button } from "../../../ui/button.tsx";
@@ -6,9 +6,9 @@ import { cleanErrorMessage } from "../../../ui/error-text.ts";
 
 interface WorkButtonProps {
   work: () => Promise<void>;
-  /** What it says meanwhile. */
+  /** The label while `work` runs. */
   busy: string;
-  /** Where the failure has no words of its own. */
+  /** Shown if the error has no message of its own. */
   failed: string;
   disabled?: boolean;
   children: ReactNode;

@@ -1,8 +1,8 @@
-/** Why a letter can't go out, in words that say what to do. */
+/** Tells the user why an email can't be sent, and what to do. */
 import { isTooLate } from "../../records/messages/sending-time.ts";
 import { cleanErrorMessage } from "../../ui/error-text.ts";
 
-export function whyNotAt(sendAt: string | null, hasFiles: boolean): string | null {
+export function scheduleError(sendAt: string | null, hasFiles: boolean): string | null {
   if (!sendAt) return null;
   if (isTooLate(sendAt)) return "The send-at time must be in the future.";
   return hasFiles

@@ -1,58 +1,62 @@
-/** What the dialog for writing begins with: an answer, a forwarded letter, or a draft. */
+/** Prepares the compose dialog for a reply, a forwarded email or a draft. */
 import { toast } from "sonner";
 import type { EmailAttachment, EmailMessage } from "../../../bridge/contract/email.ts";
 import { apiClient } from "../../api/client.ts";
 import { parseTimestamp } from "../../ui/dates.ts";
 import { cleanErrorMessage } from "../../ui/error-text.ts";
 import type { ComposeEmailDialogProps } from "../compose/dialog.tsx";
-import { draftName } from "../compose/letter.ts";
+import { draftName } from "../compose/unsent-email.ts";
 import { parseAddressList } from "../message/addresses.ts";
-import { takePictures } from "../message/letter-pictures.ts";
+import { extractPictures } from "../message/embedded-pictures.ts";
 
-export type Letter = Omit<ComposeEmailDialogProps, "open" | "onClose" | "onSent">;
+export type ComposeOptions = Omit<ComposeEmailDialogProps, "open" | "onClose" | "onSent">;
 
 export type ReplyMode = "reply" | "replyAll" | "forward";
 
 /**
- * Of a conversation, the letter that is answered: the last one, unless that went to nobody who has written here, as when a
- * question was passed on to a supplier.
+ * Returns the email that a reply answers. This is the last one, unless it only went to people who haven't written in this
+ * conversation. For example, the user may have forwarded a customer's question to a supplier.
  */
-export function answeredOf(messages: readonly EmailMessage[]): EmailMessage {
+export function messageToAnswer(messages: readonly EmailMessage[]): EmailMessage {
   const last = messages.at(-1) as EmailMessage;
   const received = messages.filter(({ direction }) => direction === "inbound");
-  const isToWriter = replyRecipients(last).some((address) => writerAt(received, address));
+  const isToWriter = replyRecipients(last).some((address) => lastMessageFrom(received, address));
   return isToWriter ? last : (received.at(-1) ?? last);
 }
 
-/** Who gets the answer. */
-export function answeredName(messages: readonly EmailMessage[]): string {
-  const [address = ""] = replyRecipients(answeredOf(messages));
-  return writerAt(messages, address)?.from_name || address;
+/** Returns the name of the person who gets the reply. */
+export function replyRecipientName(messages: readonly EmailMessage[]): string {
+  const [address = ""] = replyRecipients(messageToAnswer(messages));
+  return lastMessageFrom(messages, address)?.from_name || address;
 }
 
-const writerAt = (messages: readonly EmailMessage[], address: string) =>
+const lastMessageFrom = (messages: readonly EmailMessage[], address: string) =>
   messages.findLast(
     (message) =>
       message.direction === "inbound" &&
       [message.from_address, ...replyRecipients(message)].some(
-        (one) => one?.toLowerCase() === address.toLowerCase(),
+        (candidate) => candidate?.toLowerCase() === address.toLowerCase(),
       ),
   );
 
-/** `own` are the user's addresses, which an answer to all leaves out. */
-export function replyTo(message: EmailMessage, toAll: boolean, own: readonly string[]): Letter {
+/** `own` are the user's addresses, which a reply to all leaves out. */
+export function replyOptions(
+  message: EmailMessage,
+  toAll: boolean,
+  own: readonly string[],
+): ComposeOptions {
   const { subject, message_id, account_id, contact_id, thread_id } = message;
   const to = replyRecipients(message);
   const cc = toAll ? otherRecipients(message, [...own, ...to]) : [];
   return {
-    // By the conversation, so that a half-written answer is still there when the customer has written again.
+    // Uses the id of the conversation, so that an unsent reply is still there when the customer has written again.
     keptAs: ["email answer", thread_id, ...to, "cc", ...cc].join(" ").toLowerCase(),
     initialTo: to.join(", "),
     initialCc: cc.join(", ") || undefined,
     initialSubject: subject?.startsWith("Re:") ? subject : `Re: ${subject ?? ""}`.trim(),
     inReplyTo: message_id,
     accountId: account_id,
-    // Others may have the same address.
+    // The id is needed, because several contacts may have this address.
     recipientContact: contact_id ? { id: contact_id, email: to[0] } : undefined,
   };
 }
@@ -63,17 +67,17 @@ function replyRecipients({ direction, reply_to, from_address, to_addresses }: Em
   return wanted.length > 0 ? wanted : [from_address ?? ""].filter(Boolean);
 }
 
-function otherRecipients(message: EmailMessage, without: readonly string[]): string[] {
+function otherRecipients(message: EmailMessage, excluded: readonly string[]): string[] {
   const { direction, to_addresses, cc_addresses } = message;
-  const left = new Set(without.map((address) => address.toLowerCase()));
+  const excludedSet = new Set(excluded.map((address) => address.toLowerCase()));
   const all = [
     ...(direction === "inbound" ? parseAddressList(to_addresses) : []),
     ...parseAddressList(cc_addresses),
   ];
-  return [...new Set(all)].filter((address) => !left.has(address.toLowerCase()));
+  return [...new Set(all)].filter((address) => !excludedSet.has(address.toLowerCase()));
 }
 
-export async function forward(message: EmailMessage): Promise<Letter> {
+export async function forwardOptions(message: EmailMessage): Promise<ComposeOptions> {
   const files = message.has_attachments ? await attachmentsOf(message.id) : [];
   const { subject, from_name, from_address, received_at, to_addresses, account_id } = message;
   const date = new Date(parseTimestamp(received_at) ?? 0).toLocaleString();
@@ -96,25 +100,25 @@ export async function forward(message: EmailMessage): Promise<Letter> {
   };
 }
 
-/** Those within the text go along beside it: what is written here is plain. */
+/** Returns the embedded pictures as attachments, because the forwarded text is plain. */
 async function picturesOf(messageId: string): Promise<File[]> {
   const { body_html } = await apiClient.email.messageBody(messageId);
-  const { pictures } = takePictures(body_html ?? "");
-  return pictures.map((picture, place) => {
-    const name = `picture-${place + 1}.${picture.type.split("/")[1]}`;
+  const { pictures } = extractPictures(body_html ?? "");
+  return pictures.map((picture, i) => {
+    const name = `picture-${i + 1}.${picture.type.split("/")[1]}`;
     return new File([picture], name, { type: picture.type });
   });
 }
 
-/** Those that can't be had are named, and the rest goes along. */
+/** Loads the attachments. If one fails, shows its name and returns the others. */
 async function attachmentsOf(messageId: string): Promise<File[]> {
-  const waiting = toast.loading("Getting the attachments…");
+  const notice = toast.loading("Getting the attachments…");
   try {
     const listed = await apiClient.email.listAttachments(messageId);
     const files = await Promise.all(listed.map(fileOf));
     return files.filter((file) => file !== null);
   } finally {
-    toast.dismiss(waiting);
+    toast.dismiss(notice);
   }
 }
 
@@ -128,8 +132,8 @@ async function fileOf({ id, filename, content_type }: EmailAttachment): Promise<
   }
 }
 
-/** The draft that a conversation ends with. */
-export async function openDraft(threadId: string, messageId: string): Promise<Letter> {
+/** Loads the draft at the end of a conversation. */
+export async function draftOptions(threadId: string, messageId: string): Promise<ComposeOptions> {
   const messages = await apiClient.email.threadMessages(threadId);
   const draft = messages.find(({ id }) => id === messageId) ?? messages.at(-1);
   if (!draft) {
@@ -153,7 +157,7 @@ export async function openDraft(threadId: string, messageId: string): Promise<Le
   };
 }
 
-/** Some letters say everything in their designed version alone. */
+/** Some emails have no plain text, only HTML. */
 async function textOf({ id, body_text }: EmailMessage): Promise<string> {
   if (body_text) return body_text;
   const { body_html } = await apiClient.email.messageBody(id);
@@ -162,8 +166,8 @@ async function textOf({ id, body_text }: EmailMessage): Promise<string> {
 
 function htmlToPlainText(html: string | null): string {
   if (!html) return "";
-  const broken = html.replace(/<(?:br|\/p|\/div|\/li|\/h\d)[^<>]*>/gi, "$&\n");
-  const { body } = new DOMParser().parseFromString(broken, "text/html");
-  for (const unseen of body.querySelectorAll("style, script")) unseen.remove();
+  const withLineBreaks = html.replace(/<(?:br|\/p|\/div|\/li|\/h\d)[^<>]*>/gi, "$&\n");
+  const { body } = new DOMParser().parseFromString(withLineBreaks, "text/html");
+  for (const hidden of body.querySelectorAll("style, script")) hidden.remove();
   return (body.textContent ?? "").replace(/\n{3,}/g, "\n\n").trim();
 }

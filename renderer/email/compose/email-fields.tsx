@@ -1,4 +1,4 @@
-/** Who writes to whom, about what. */
+/** The fields for the sender, the recipients, the subject and the message. */
 import { Check } from "lucide-react";
 import { type ReactNode, useEffect, useRef, useState } from "react";
 import { TheirChanges } from "../../records/form/their-changes.tsx";
@@ -12,20 +12,20 @@ import { EmailRecipientInput } from "./recipient-input.tsx";
 import { TemplateButton } from "./template-button.tsx";
 import type { Compose } from "./use-compose.ts";
 
-interface LetterFieldsProps extends ComposeEmailDialogProps {
+interface EmailFieldsProps extends ComposeEmailDialogProps {
   compose: Compose;
 }
 
-export function LetterFields(props: LetterFieldsProps) {
+export function EmailFields(props: EmailFieldsProps) {
   const { compose, initialTo, initialSubject, initialBody, inReplyTo } = props;
-  const { letter, set, senders, linked, busy, template } = compose;
-  const [hasCopies, setCopies] = useState(letter.cc !== "" || letter.bcc !== "");
-  const [isAsked, setAsked] = useState(false);
+  const { email, set, senders, linked, busy, template } = compose;
+  const [showsCopies, setShowsCopies] = useState(email.cc !== "" || email.bcc !== "");
+  const [focusesCc, setFocusesCc] = useState(false);
   const subject = useRef<HTMLInputElement>(null);
   const body = useRef<HTMLTextAreaElement>(null);
   const isSending = busy === "sending";
 
-  // An answer stands above what it quotes.
+  // A reply is written above the quoted text.
   const quotes = useRef(Boolean(initialBody) && !props.draftId);
   useEffect(() => {
     if (quotes.current) body.current?.setSelectionRange(0, 0);
@@ -48,19 +48,19 @@ export function LetterFields(props: LetterFieldsProps) {
           <div className="min-w-0 flex-1">
             <EmailRecipientInput
               label="To"
-              value={letter.to}
+              value={email.to}
               onChange={compose.setTo}
               onPick={compose.setLinked}
               placeholder="ada@example.com"
               autoFocus={!initialTo}
             />
           </div>
-          {!hasCopies && (
+          {!showsCopies && (
             <button
               type="button"
               onClick={() => {
-                setCopies(true);
-                setAsked(true);
+                setShowsCopies(true);
+                setFocusesCc(true);
               }}
               className="px-2 font-medium text-second hover:text-ink"
             >
@@ -83,13 +83,13 @@ export function LetterFields(props: LetterFieldsProps) {
           </p>
         )}
       </Row>
-      {hasCopies && (
+      {showsCopies && (
         <>
           <Row label="Cc">
             <EmailRecipientInput
               label="Cc"
-              value={letter.cc}
-              autoFocus={isAsked}
+              value={email.cc}
+              autoFocus={focusesCc}
               onChange={(cc) => set({ cc })}
               placeholder="comma-separated emails"
             />
@@ -97,14 +97,14 @@ export function LetterFields(props: LetterFieldsProps) {
           <Row label="Bcc">
             <EmailRecipientInput
               label="Bcc"
-              value={letter.bcc}
+              value={email.bcc}
               onChange={(bcc) => set({ bcc })}
               placeholder="comma-separated emails"
             />
           </Row>
         </>
       )}
-      {/* Tab leads from the subject to the message, and only then to what helps to write. */}
+      {/* In this order, Tab leads from the subject to the message first, and then to the templates and merge fields. */}
       <div className="grid grid-cols-[4rem_minmax(0,1fr)_auto] gap-y-2">
         <Label>Subject</Label>
         <TextInput
@@ -113,7 +113,7 @@ export function LetterFields(props: LetterFieldsProps) {
           placeholder="Subject"
           autoFocus={Boolean(initialTo) && !initialSubject}
           readOnly={isSending}
-          value={letter.subject}
+          value={email.subject}
           onChange={({ target }) => set({ subject: target.value })}
         />
         <TextArea
@@ -123,7 +123,7 @@ export function LetterFields(props: LetterFieldsProps) {
           placeholder="Write your message…"
           autoFocus={Boolean(initialTo && initialSubject)}
           readOnly={isSending}
-          value={letter.body}
+          value={email.body}
           onChange={({ target }) => set({ body: target.value })}
           className="col-span-full row-start-3"
         />
@@ -143,9 +143,9 @@ export function LetterFields(props: LetterFieldsProps) {
           <MergeFieldPicker
             label="Merge fields"
             subject={subject}
-            onSubject={(edit) => set({ subject: edit(letter.subject) })}
+            onSubject={(edit) => set({ subject: edit(email.subject) })}
             body={body}
-            onBody={(edit) => set({ body: edit(letter.body) })}
+            onBody={(edit) => set({ body: edit(email.body) })}
           />
           <TheirChanges form={compose} />
           {template.filledForOther && <FilledForNote name={template.filledForOther} />}
@@ -155,13 +155,13 @@ export function LetterFields(props: LetterFieldsProps) {
   );
 }
 
-interface Named {
+interface Person {
   first_name: string | null;
   last_name: string | null;
   email: string | null;
 }
 
-const nameOf = ({ first_name, last_name, email }: Named) =>
+const nameOf = ({ first_name, last_name, email }: Person) =>
   `${first_name ?? ""} ${last_name ?? ""}`.trim() || email;
 
 const Label = ({ children }: { children: string }) => (

@@ -1,17 +1,18 @@
-/** A text typed by the user as HTML, line by line, its placeholders still to be filled in for each recipient. */
+/** Converts a typed text to HTML. Keeps its placeholders, because the service fills them in for each recipient. */
 import { WEB_ADDRESS } from "../../../domain/email-text.ts";
 import { PLACEHOLDER } from "../../../domain/placeholders.ts";
 
 const ENTITIES: Record<string, string> = { "&": "&amp;", "<": "&lt;", ">": "&gt;" };
-/** What is filled in is written as HTML then, the words after its bar too. */
-const SIGNS = new RegExp(`${PLACEHOLDER.source}|[&<>]`, "g");
-const escaped = (text: string) => text.replace(SIGNS, (found) => ENTITIES[found] ?? found);
+/** Also matches whole placeholders, so that they stay unchanged. The service escapes them when it fills them in. */
+const PLACEHOLDERS_AND_SIGNS = new RegExp(`${PLACEHOLDER.source}|[&<>]`, "g");
+const escapeHtml = (text: string) =>
+  text.replace(PLACEHOLDERS_AND_SIGNS, (found) => ENTITIES[found] ?? found);
 
 export function plainTextToEmailHtml(text: string): string {
   const lines = text
     .split(WEB_ADDRESS)
-    .map((part, place) =>
-      place % 2 === 0 ? escaped(part) : `<a href="${escaped(part)}">${escaped(part)}</a>`,
+    .map((part, i) =>
+      i % 2 === 0 ? escapeHtml(part) : `<a href="${escapeHtml(part)}">${escapeHtml(part)}</a>`,
     )
     .join("")
     .split("\n")

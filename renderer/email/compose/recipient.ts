@@ -1,4 +1,4 @@
-/** Whose name goes into a letter, and how it gets there. */
+/** Finds the contact whose values fill the placeholders of an email. */
 import type { Contact } from "../../../domain/api/contacts.ts";
 import { firstRecipientAddress } from "../../../domain/email-text.ts";
 import {
@@ -12,14 +12,17 @@ import type { Recipient } from "../../records/messages/filled-template.tsx";
 import { useAppStore } from "../../stores/app.ts";
 import { homeCurrencyCode } from "../../ui/money.ts";
 
-export type KnownReader = Pick<Contact, "id"> & Partial<Contact>;
+export type KnownContact = Pick<Contact, "id"> & Partial<Contact>;
 
-/** What is filled already can be filled again: their values are no placeholders. */
-export type Reader = Recipient<"subject" | "body">;
+/** `fill` can be applied again to its own result, because it never takes a contact's values for placeholders. */
+export type EmailRecipient = Recipient<"subject" | "body">;
 
-/** With what is known of them just now. Whoever only types a known address means that contact, too. */
-export async function findReader(chosen: KnownReader | null, to: string): Promise<Reader> {
-  const contact = (chosen && (await presently(chosen))) ?? (await contactAt(to));
+/** Loads the contact's present values. If no contact was chosen, looks for one with the typed address. */
+export async function findRecipient(
+  chosen: KnownContact | null,
+  to: string,
+): Promise<EmailRecipient> {
+  const contact = (chosen && (await reloadContact(chosen))) ?? (await contactAt(to));
   const values = contact ? templateContactOf(contact) : {};
   const my_name = useAppStore.getState().displayName;
   return {
@@ -34,13 +37,13 @@ export async function findReader(chosen: KnownReader | null, to: string): Promis
   };
 }
 
-/** Null for who was deleted meanwhile. */
-const presently = (known: KnownReader): Promise<KnownReader | null> =>
+/** Returns null if the contact was deleted meanwhile. */
+const reloadContact = (known: KnownContact): Promise<KnownContact | null> =>
   apiClient.contacts.get(known.id).catch(() => known);
 
-async function contactAt(to: string): Promise<KnownReader | null> {
+async function contactAt(to: string): Promise<KnownContact | null> {
   const email = firstRecipientAddress(to);
   if (!email) return null;
   const [first] = await apiClient.contacts.findDuplicates({ email }).catch(() => []);
-  return first ? presently(first) : null;
+  return first ? reloadContact(first) : null;
 }

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { plainTextToEmailHtml } from "./letter-html.ts";
+import { plainTextToEmailHtml } from "./text-to-html.ts";
 
 test.each([
   ["Hi\n\nbye", "<div>Hi</div><div>&nbsp;</div><div>bye</div>"],
@@ -12,8 +12,8 @@ test.each([
     "(more at https://a.test/b.html).",
     '<div>(more at <a href="https://a.test/b.html">https://a.test/b.html</a>).</div>',
   ],
-  // The service writes these words as HTML when it fills them in.
+  // The service escapes the text of placeholders when it fills them in.
   ["{{company|you & yours}} {{<b>}}", "<div>{{company|you & yours}} {{&lt;b&gt;}}</div>"],
-])("%j stays the same text as HTML", (text, html) => {
+])("%j is converted to HTML", (text, html) => {
   expect(plainTextToEmailHtml(text)).toContain(`1.5">${html}</body></html>`);
 });

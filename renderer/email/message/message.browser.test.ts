@@ -20,44 +20,44 @@ const HOSTILE = `
   <math><mtext><table><mglyph><style><!--</style><img title="--&gt;&lt;img src=x onerror=top.isHacked=true&gt;"></table></mtext></math>
   </body></html>`;
 
-test("a hostile letter shows its text and does nothing else", async () => {
+test("a hostile email shows its text and can't do anything else", async () => {
   const page = await openInbox({
     messageBody: () => ({ body_text: "Dear customer", body_html: HOSTILE }),
   });
-  // What the page itself forbids never comes so far.
-  const asked: string[] = [];
+  // Requests that the page's own policy forbids don't get this far.
+  const requests: string[] = [];
   await page.route(/^https:/, (route) => {
-    asked.push(route.request().url());
+    requests.push(route.request().url());
     return route.fulfill({ status: 404 });
   });
   await page.evaluate("window.open = (url) => { window.opened = url; return null; }");
   await page.getByText("About Ada").click();
 
-  const letter = page.frameLocator("iframe[title='Email body']");
-  const text = letter.getByText("Dear customer");
+  const frame = page.frameLocator("iframe[title='Email body']");
+  const text = frame.getByText("Dear customer");
   await text.waitFor();
   expect(await text.evaluate((element) => getComputedStyle(element).color)).toBe("rgb(1, 2, 3)");
   expect(
-    await letter
+    await frame
       .locator("form, input, button, script, iframe, object, meta[http-equiv=refresh]")
       .count(),
   ).toBe(0);
-  await letter.getByText("Offer").click();
+  await frame.getByText("Offer").click();
   expect(await page.evaluate("window.opened")).toBe("https://shop.test/offer");
-  await letter.getByText("Script").dispatchEvent("click");
-  expect(await letter.getByText("in a drawing").count()).toBe(0);
+  await frame.getByText("Script").dispatchEvent("click");
+  expect(await frame.getByText("in a drawing").count()).toBe(0);
   expect(await page.evaluate("window.opened")).toBe("https://shop.test/offer");
-  expect(asked).toEqual([]);
+  expect(requests).toEqual([]);
 
-  // The page's keys work on where the letter has the focus.
+  // The page's keyboard shortcuts also work while the email has the focus.
   await text.click();
   await page.keyboard.press("Control+k");
   await page.getByRole("combobox").waitFor();
   await page.keyboard.press("Escape");
 
   await page.getByRole("button", { name: "Always show from Ada@example.test" }).click();
-  await expect.poll(() => asked).toContain("https://evil.test/pixel.png?who=maya");
-  expect(asked.filter((url) => !/\.(png|mp4)/.test(url))).toEqual([]);
+  await expect.poll(() => requests).toContain("https://evil.test/pixel.png?who=maya");
+  expect(requests.filter((url) => !/\.(png|mp4)/.test(url))).toEqual([]);
   expect(page.url()).toMatch(/^http:\/\/localhost/);
   expect(await page.evaluate("window.isHacked")).toBeUndefined();
 
@@ -72,72 +72,69 @@ const many = (count: number, part: (n: number) => string) =>
   Array.from({ length: count }, (_, n) => part(n)).join("");
 
 test.each([
-  ["tags without end", "<div>".repeat(300_000)],
-  ["words without end", "你好 ".repeat(100_000)],
-  ["attributes without end", `<p ${many(100_000, (n) => `a${n} `)}>`],
+  ["too many tags", "<div>".repeat(300_000)],
+  ["too much text", "你好 ".repeat(100_000)],
+  ["too many attributes", `<p ${many(100_000, (n) => `a${n} `)}>`],
   [
-    "rules that compare all with all",
+    "rules that compare all elements with each other",
     `<style>${many(3_000, (n) => `:h\\61s(i ~ i ~ .x${n}) i{top:0}`)}@media all{${many(99, () => "i ~ i ~ i ~ b{top:0}")}}</style>${"<i>x</i>".repeat(15_000)}`,
   ],
+  ["a huge selector", `<style>[x="${":nth-s(o".repeat(60_000)}"]{top:0}</style>`],
   [
-    "a rule that names others without end",
-    `<style>[x="${":nth-s(o".repeat(60_000)}"]{top:0}</style>`,
-  ],
-  [
-    "a sheet that ends in disguise",
+    "an escaped tag in its style sheet",
     `<style>p::after{content:"\\3c/style><img src=x onerror=top.isHacked=true>"}</style>`,
   ],
-])("a letter with %s doesn't keep the window busy", async (_, html) => {
+])("an email with %s doesn't block the window", async (_, html) => {
   const page = await openInbox({
     messageBody: () => ({ body_text: "Dear customer", body_html: `<p>Dear customer</p>${html}` }),
   });
   const busyFor = await pageWorkFor(page, async () => {
     await page.getByText("About Ada").click();
-    const letter = page.frameLocator("iframe[title='Email body']").getByText("Dear customer");
-    await Promise.any([letter.waitFor(), page.getByText("Dear customer").waitFor()]);
-    // Its pictures have come, or failed.
+    const text = page.frameLocator("iframe[title='Email body']").getByText("Dear customer");
+    await Promise.any([text.waitFor(), page.getByText("Dear customer").waitFor()]);
+    // Wait until its pictures have loaded or failed.
     await page.waitForFunction(
-      "[...document.querySelectorAll('iframe')].every((one) => one.contentDocument.readyState === 'complete')",
+      "[...document.querySelectorAll('iframe')].every((frame) => frame.contentDocument.readyState === 'complete')",
     );
   });
   expect(busyFor).toBeLessThan(2_000);
   expect(await page.evaluate("window.isHacked")).toBeUndefined();
 });
 
-/** 70 points wide where it is drawn. */
+/** If the page drew it, it would be 70 pixels wide. */
 const drawing = `data:image/svg+xml;base64,${btoa('<svg xmlns="http://www.w3.org/2000/svg" width="70" height="70"/>')}`;
-const point =
+const dot =
   "data:image/png;base64,iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAAAAAA6fptVAAAACklEQVR4nGNiAAAABgADNjd8qAAAAABJRU5ErkJggg==";
 
-test("pictures within a letter are shown, but no drawing, wherever it stands", async () => {
+test("embedded pictures are shown, but no SVG drawings, wherever they are", async () => {
   const page = await openInbox({
     messageBody: () => ({
       body_text: "Look",
       body_html: `<style>
         #styled::before { content: url("${drawing}") }
         #disguised::before { content: url("d\\61 ta:${drawing.slice("data:".length)}") }
-      </style><p>Look</p><img src="${point}" alt="point"><img src="${drawing}" alt="drawing">
+      </style><p>Look</p><img src="${dot}" alt="point"><img src="${drawing}" alt="drawing">
       <svg width="70" height="70"></svg><img srcset="${drawing}" alt="set">
       <span id="styled"></span><span id="disguised"></span><img src="http://far.test/photo.png">`,
     }),
   });
-  const asked: string[] = [];
+  const requests: string[] = [];
   await page.route(/far\.test/, (route) => {
-    asked.push(route.request().url());
+    requests.push(route.request().url());
     return route.fulfill({ status: 404 });
   });
   await page.getByText("About Ada").click();
   await page.getByRole("button", { name: "Show images" }).click();
-  const letter = page.frameLocator("iframe[title='Email body']");
-  // Unlike other addresses, it is asked for safely.
-  await expect.poll(() => asked).toEqual(["https://far.test/photo.png"]);
+  const frame = page.frameLocator("iframe[title='Email body']");
+  // The picture is loaded by HTTPS, although the email says HTTP.
+  await expect.poll(() => requests).toEqual(["https://far.test/photo.png"]);
   const width = (name: string) =>
-    letter.getByAltText(name).evaluate((image: HTMLImageElement) => image.naturalWidth);
+    frame.getByAltText(name).evaluate((image: HTMLImageElement) => image.naturalWidth);
   expect(await width("point")).toBe(1);
   for (const name of ["drawing", "set"]) expect(await width(name)).not.toBe(70);
-  expect(await letter.locator("svg").count()).toBe(0);
+  expect(await frame.locator("svg").count()).toBe(0);
   for (const id of ["#styled", "#disguised"]) {
-    const box = await letter.locator(id).evaluate((element) => element.getBoundingClientRect());
+    const box = await frame.locator(id).evaluate((element) => element.getBoundingClientRect());
     expect(box.width).toBeLessThan(70);
   }
 });
