@@ -1,4 +1,3 @@
-import { setTimeout } from "node:timers/promises";
 import { expect, test } from "vitest";
 import type { ResendStatus } from "../../../../domain/api/campaigns/sending.ts";
 import { openPage } from "../../../testing/browser.ts";
@@ -12,6 +11,7 @@ const domains = [
 test("Resend can be connected, the sender can use another domain, and limits must be whole numbers", async () => {
   let status: Partial<ResendStatus> = { connected: false };
   const limits: unknown[] = [];
+  const typedNext = Promise.withResolvers<void>();
   const page = await openPage("", {
     api: {
       auth: { getActiveSession: () => ({ user }) },
@@ -39,7 +39,7 @@ test("Resend can be connected, the sender can use another domain, and limits mus
         }),
         async update(...change: unknown[]) {
           limits.push(change);
-          await setTimeout(200);
+          await typedNext.promise;
           return {};
         },
       },
@@ -76,6 +76,7 @@ test("Resend can be connected, the sender can use another domain, and limits mus
   await cap.fill(" 0 ");
   await save.click();
   await cap.fill("5");
+  typedNext.resolve();
   await page.getByText("Daily limit set to 0.").waitFor();
   expect(await cap.inputValue()).toBe("5");
   expect(limits).toEqual([[0, undefined, { daily_email_send_cap: null }]]);
