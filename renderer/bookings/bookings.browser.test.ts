@@ -14,17 +14,17 @@ const type = {
   imported_from: null,
 } as unknown as MeetingType;
 
-interface Setting {
+interface Options {
   slug?: string | null;
   site?: object;
   timezoneId?: string;
 }
 
-async function openBookings({ slug = "maya", site = {}, timezoneId }: Setting = {}) {
+async function openBookings({ slug = "maya", site = {}, timezoneId }: Options = {}) {
   const types = [type];
   const calls: unknown[][] = [];
   let refusal: string | undefined;
-  const answer = (reply: object) =>
+  const replyWith = (reply: object) =>
     refusal ? { ok: false, code: "CONFLICT", message: refusal } : { ok: true, ...reply };
   const page = await openPage("", {
     permissions: ["clipboard-read", "clipboard-write"],
@@ -61,11 +61,11 @@ async function openBookings({ slug = "maya", site = {}, timezoneId }: Setting = 
         create(fields: MeetingTypeFields) {
           calls.push(["create", fields]);
           if (!refusal) types.push({ ...type, ...fields, id: "new", is_active: 1 } as MeetingType);
-          return answer({ item: types.at(-1) });
+          return replyWith({ item: types.at(-1) });
         },
         update(...args: unknown[]) {
           calls.push(["update", ...args]);
-          return answer({ item: type });
+          return replyWith({ item: type });
         },
         slots: (_: string, day: string) => ({ ok: true, slots: [`${day}T10:00:00.000Z`] }),
         bookFor(id: string, booking: BookingFields) {
@@ -79,10 +79,10 @@ async function openBookings({ slug = "maya", site = {}, timezoneId }: Setting = 
               };
         },
         getEmailSender: () => ({ ok: true, sender: "auto" }),
-        setEmailSender: (sender: string) => answer({ sender }),
+        setEmailSender: (sender: string) => replyWith({ sender }),
         updateSlug(chosen: string) {
           calls.push(["slug", chosen]);
-          return answer({ user: { slug: chosen } });
+          return replyWith({ user: { slug: chosen } });
         },
       },
       email: { accounts: () => [], sendAs: { list: () => [] }, unreadCount: () => 0 },
@@ -129,7 +129,7 @@ async function openBookings({ slug = "maya", site = {}, timezoneId }: Setting = 
   };
 }
 
-test("a meeting type is made, and keeps what was entered while it is refused", async () => {
+test("a meeting type can be created, and the form keeps its values if the service refuses them", async () => {
   const { page, button, calls, refuse } = await openBookings();
   await button("New meeting").click();
   await page.getByLabel("Name").pressSequentially("Intro call");
@@ -154,9 +154,9 @@ test("a meeting type is made, and keeps what was entered while it is refused", a
   ]);
 });
 
-test("links and embed codes are copied, and a refused pause is taken back", async () => {
+test("links and embed codes can be copied, and a type that can't be paused stays active", async () => {
   const { page, button, refuse, clipboard } = await openBookings();
-  // The shop is in Lisbon by now.
+  // The shop has moved to Lisbon, so the page names the zone of the type's hours.
   await page.getByText("Hours in UTC").waitFor();
   await button("Copy").click();
   await page.getByText("Copied to clipboard").waitFor();
@@ -178,7 +178,7 @@ test("links and embed codes are copied, and a refused pause is taken back", asyn
   expect(await toggle.getAttribute("aria-checked")).toBe("true");
 });
 
-test("without a name of one's own there is no link to give away, and what can't work is said", async () => {
+test("without a slug there is no link to copy, and the page warns of what doesn't work", async () => {
   const { page, button, calls } = await openBookings({
     slug: null,
     site: { reach: "this computer", sends_mail: false },
@@ -198,21 +198,21 @@ test("without a name of one's own there is no link to give away, and what can't 
   expect(calls).toEqual([["slug", "maya"]]);
 });
 
-test("by keyboard alone, a meeting is booked for somebody new over what is in the way", async () => {
+test("a meeting for a new person can be booked by keyboard, even if it overlaps another one", async () => {
   const { page, button, calls } = await openBookings();
   const press = async (...keys: string[]) => {
     for (const key of keys) await page.keyboard.press(key);
   };
-  const asks = (question: string) => page.getByRole("dialog", { name: question }).waitFor();
+  const waitForStep = (question: string) => page.getByRole("dialog", { name: question }).waitFor();
   await button("Book a meeting").press("Enter");
   await button("10:00 AM").waitFor();
   await button("10:00 AM").press("Enter");
   await button("Next").press("Enter");
-  await asks("Where?");
+  await waitForStep("Where?");
   await page.keyboard.type("Bring the plans");
   await press("Enter");
-  await asks("With who?");
-  // Before her name was looked for.
+  await waitForStep("With who?");
+  // Enter is pressed before the search has found Ada.
   await page.keyboard.type("Ada");
   await press("Enter");
   await button("Choose someone else").press("Enter");
@@ -220,7 +220,7 @@ test("by keyboard alone, a meeting is booked for somebody new over what is in th
   await press("Tab", "Enter", "Tab");
   await page.keyboard.type("ruth@castellan.test");
   await press("Enter");
-  await asks("Check and book");
+  await waitForStep("Check and book");
   await press("Enter");
   await page.getByText("Choir").waitFor();
   await button("Book anyway").press("Enter");
@@ -240,7 +240,7 @@ test("by keyboard alone, a meeting is booked for somebody new over what is in th
   expect(await page.evaluate("document.activeElement.textContent")).toBe("Book a meeting");
 });
 
-test("whoever books from elsewhere sees what time that is for the guest", async () => {
+test("in another time zone, the user also sees the guest's time", async () => {
   const { page, button } = await openBookings({ timezoneId: "America/Sao_Paulo" });
   await button("Book a meeting").click();
   await button("7:00 AM").click();
@@ -254,7 +254,7 @@ test("whoever books from elsewhere sees what time that is for the guest", async 
   await page.getByText(/10:00 AM, UTC$/).waitFor();
 });
 
-test("an export is previewed, then imported as chosen", async () => {
+test("a Calendly export is previewed, then imported with the chosen options", async () => {
   const { page, button, calls } = await openBookings();
   await button("Import from Calendly").click();
   const choose = (text: string) =>

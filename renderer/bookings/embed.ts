@@ -1,4 +1,4 @@
-/** The code that shows a public page within somebody's own website. */
+/** Copies the code that shows a public page in the user's own website. */
 import { toast } from "sonner";
 import { copyToClipboard } from "../ui/clipboard.ts";
 

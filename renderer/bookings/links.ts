@@ -1,8 +1,8 @@
-/** Where the public page of a meeting type is. */
+/** The public links of meeting types. */
 import type { BookingSite, MeetingType } from "../../domain/api/calendar.ts";
 
-/** Until the user has chosen a part of their own, it is shown as "you". */
-export const pathOf = (slug: string, type = "…"): string => `/book/${slug || "you"}/${type}`;
+/** Shows "you" until the user has a slug. */
+export const bookingPath = (slug: string, type = "…"): string => `/book/${slug || "you"}/${type}`;
 
 export const publicLink = (site: BookingSite, slug: string, type: MeetingType): string =>
-  site.base_url + pathOf(slug, type.slug);
+  site.base_url + bookingPath(slug, type.slug);

@@ -1,4 +1,3 @@
-/** Bookings: what people can book through public links, and the links themselves. */
 import { CalendarCheck, CalendarPlus, FileUp, Plus } from "lucide-react";
 import { useState } from "react";
 import { toast } from "sonner";
@@ -22,13 +21,15 @@ import { SiteNotes } from "./site-notes.tsx";
 import { TypeRow } from "./type-row.tsx";
 import { ZoomConnection } from "./zoom.tsx";
 
-/** A type stands for the dialog about it, null for one about none. */
+/**
+ * The meeting type that the dialog is about, or null for a new type, or for a meeting whose type is still to be chosen.
+ */
 type OpenDialog =
   { kind: "editor" | "book"; type: MeetingType | null } | { kind: "import" } | undefined;
 
 export function BookingsPage() {
   const load = useLoad(() => replyOrThrow(apiClient.meetingTypes.list()), []);
-  // With the first type on offer, the user gets a part of the address.
+  // Loaded here because the user gets a slug as soon as the first meeting type is active.
   const session = useLoad(() => bridge.auth.getActiveSession(), []);
   const slug = (session.state === "loaded" && session.value?.user.slug) || "";
   const [dialog, setDialog] = useState<OpenDialog>();
@@ -54,7 +55,7 @@ export function BookingsPage() {
       change(id, () => [reply.item]);
       return session.reload();
     }
-    // Only this row: another one may have changed meanwhile.
+    // Only reset this type, because others may have changed in the meantime.
     show(!is_active);
     toast.error(reply.message);
   }

@@ -1,4 +1,4 @@
-/** The user's own part of all public links, with the form that changes it. */
+/** Shows and changes the user's slug, which is part of all public links. */
 import { Pencil } from "lucide-react";
 import { useState } from "react";
 import { toast } from "sonner";
@@ -13,7 +13,7 @@ const TITLE = "Your public booking URL";
 
 interface PublicLinkProps {
   site: BookingSite;
-  /** Empty until it is known or chosen. */
+  /** Empty while it is loading, and until the user has one. */
   slug: string;
   onSaved: () => void;
 }
@@ -24,13 +24,13 @@ export function PublicLink({ site, slug, onSaved }: PublicLinkProps) {
   const close = () => setDraft(undefined);
 
   async function save() {
-    const wanted = draft?.trim().toLowerCase() ?? "";
-    if (!wanted || wanted === slug) return close();
-    if (!/^[a-z0-9][a-z0-9-]{2,31}$/.test(wanted)) {
+    const newSlug = draft?.trim().toLowerCase() ?? "";
+    if (!newSlug || newSlug === slug) return close();
+    if (!/^[a-z0-9][a-z0-9-]{2,31}$/.test(newSlug)) {
       return void toast.error("3-32 lowercase letters, numbers, or dashes.");
     }
     setSaving(true);
-    const reply = await apiClient.meetingTypes.updateSlug(wanted);
+    const reply = await apiClient.meetingTypes.updateSlug(newSlug);
     setSaving(false);
     if (!reply.ok) return void toast.error(reply.message);
     toast.success("Public URL updated.");

@@ -2,20 +2,20 @@ import { expect, test } from "vitest";
 import { mailServer, shop } from "../../service/calendar/testing.ts";
 import { guestWindow } from "../testing/guests.ts";
 
-/** The page that a shop's guests see, in a time zone of their own. */
+/** Opens the public booking page as a guest in the given time zone. */
 async function visit(
   timezoneId: string,
   options: Parameters<typeof shop>[1] = {},
   type: Parameters<typeof shop>[0] = {},
 ) {
-  const booked = await shop({ intake_questions: [], ...type }, options);
-  const page = await guestWindow(booked.service.service, {
+  const opened = await shop({ intake_questions: [], ...type }, options);
+  const page = await guestWindow(opened.service.service, {
     timezoneId,
     locale: "en-US",
     viewport: { width: 900, height: 900 },
   });
   await page.clock.setFixedTime("2027-03-10T12:00:00Z");
-  booked.service.setTime("2027-03-10T12:00:00Z");
+  opened.service.setTime("2027-03-10T12:00:00Z");
   await page.goto("https://crm.test/book/maya/site-visit");
   const press = (name: string) => page.getByRole("button", { name, exact: true }).click();
   async function fill() {
@@ -23,8 +23,10 @@ async function visit(
     await page.getByLabel("Email").fill("aroha@example.test");
     await page.getByLabel("Phone").fill("+64 21 555 018");
   }
-  /** Whether the shop gets what is sent next; the answer is lost, or comes when the test wants it. */
-  const next = (isTaken: boolean, answered?: Promise<void>) =>
+  /**
+   * Intercepts the next request. Without `replyAfter` its reply is lost, otherwise the reply waits for this promise.
+   */
+  const interceptNext = (reachesService: boolean, replyAfter?: Promise<void>) =>
     page.route(
       "**/site-visit",
       async (route) => {
@@ -32,23 +34,23 @@ async function visit(
         const headers = { "content-type": "application/json" };
         const sent = { method: "POST", headers, body: request.postData() };
         const reply =
-          isTaken && (await booked.service.service.fetch(new Request(request.url(), sent)));
-        await answered;
-        if (!answered || !reply) return route.abort();
+          reachesService && (await opened.service.service.fetch(new Request(request.url(), sent)));
+        await replyAfter;
+        if (!replyAfter || !reply) return route.abort();
         await route.fulfill({ status: reply.status, body: await reply.text() });
       },
       { times: 1 },
     );
-  return { ...booked, page, press, fill, next };
+  return { ...opened, page, press, fill, interceptNext };
 }
 
-test("in the week when the clocks change, guest and shop read the same hour on their own clocks", async () => {
-  const mails = await mailServer();
+test("in the week when the clocks change, guest and shop see the same moment in their own time", async () => {
+  const smtp = await mailServer();
   const { page, press, fill, meetings, service } = await visit("Pacific/Auckland", {
-    HALVERY_SMTP_URL: mails.url,
+    HALVERY_SMTP_URL: smtp.url,
   });
   await page.getByRole("main").getByText("Auckland time").waitFor();
-  // Monday, 15 March, 9 in the morning in Toronto, which changed its clocks the night before.
+  // In Toronto this is Monday, 15 March, 9 AM. The clocks there changed the night before.
   await press("Tuesday, March 16");
   await press("2:00 AM");
   await fill();
@@ -57,10 +59,10 @@ test("in the week when the clocks change, guest and shop read the same hour on t
   await page.getByText("Tuesday, March 16 at 2:00 AM").waitFor();
   expect(meetings().map(({ due_at }) => due_at)).toEqual(["2027-03-15T13:00:00.000Z"]);
   await service.service.tick();
-  expect(mails.last()).toContain("Tuesday, March 16, 2027 at 2:00 AM, Auckland time");
+  expect(smtp.last()).toContain("Tuesday, March 16, 2027 at 2:00 AM, Auckland time");
 });
 
-test("who comes to a place is told its hour, also on a phone that shows another one", async () => {
+test("for a meeting at a place, guests see the time of that place, even on a phone in another zone", async () => {
   const mails = await mailServer();
   const { page, press, fill, meetings, service } = await visit(
     "Pacific/Auckland",
@@ -79,7 +81,7 @@ test("who comes to a place is told its hour, also on a phone that shows another 
   expect(mails.last()).toContain("Monday, March 15, 2027 at 9:00 AM, Toronto time");
 });
 
-test("a meeting of whole days names the same days to guests elsewhere", async () => {
+test("guests in other time zones see the same date for a meeting of a whole day", async () => {
   const mails = await mailServer();
   const { page, maya, service } = await visit("Pacific/Honolulu", { HALVERY_SMTP_URL: mails.url });
   const ada = { first_name: "Ada", email: "ada@example.test" };
@@ -95,7 +97,7 @@ test("a meeting of whole days names the same days to guests elsewhere", async ()
   await page.getByText("Friday, March 19, 2027", { exact: true }).waitFor();
 });
 
-test("who comes too late keeps what was entered, and sees the other times", async () => {
+test("if the chosen time was taken in the meantime, the guest keeps the entered data and sees the other times", async () => {
   const { page, press, fill, book, meetings } = await visit("America/Toronto");
   await press("Monday, March 15");
   await press("10:00 AM");
@@ -119,7 +121,7 @@ test("who comes too late keeps what was entered, and sees the other times", asyn
   expect(meetings().map(({ title }) => title)).toEqual(["Site visit — with Ruth Castellan"]);
 });
 
-test("the calendar names the months that it shows, each in its year", async () => {
+test("the heading names the visible months with their years", async () => {
   const { page, service } = await visit("America/Toronto");
   const months = page.getByRole("heading", { name: /20/ });
   expect(await months.textContent()).toBe("March – April 2027");
@@ -129,23 +131,23 @@ test("the calendar names the months that it shows, each in its year", async () =
   expect(await months.textContent()).toBe("December 2027 – January 2028");
 });
 
-test("whatever the line does, the page ends with what the shop has", async () => {
-  const { page, press, fill, book, meetings, next } = await visit("America/Toronto");
+test("after lost replies, the page shows the booking that the shop has stored", async () => {
+  const { page, press, fill, book, meetings, interceptNext } = await visit("America/Toronto");
   const starts = () => meetings().map(({ due_at }) => due_at.slice(5, 13));
   const failed = page.getByText("That didn't get through.", { exact: false });
   await press("Monday, March 15");
   await press("9:00 AM");
   await fill();
-  await next(true);
+  await interceptNext(true);
   await press("Book Monday, March 15 at 9:00 AM");
   await failed.waitFor();
-  // The same time, with a corrected address, then another day, after the page was loaded anew.
+  // Book the same time with a corrected address. Then reload the page and book another day.
   await page.getByLabel("Email").fill("aroha@ngata.test");
-  await next(true);
+  await interceptNext(true);
   await press("Book Monday, March 15 at 9:00 AM");
   await failed.waitFor();
   expect(starts()).toEqual(["03-15T13"]);
-  // Another guest is quicker, and the first booking stands.
+  // Another guest books this time first, so the existing booking stays.
   await press("11:00 AM");
   expect((await book("2027-03-15T15:00:00.000Z")).status).toBe(201);
   await press("Book Monday, March 15 at 11:00 AM");
@@ -154,12 +156,12 @@ test("whatever the line does, the page ends with what the shop has", async () =>
   await press("Tuesday, March 16");
   await press("9:00 AM");
   await fill();
-  await next(false);
+  await interceptNext(false);
   await press("Book Tuesday, March 16 at 9:00 AM");
   await failed.waitFor();
-  // On a slow line nothing else can be chosen.
+  // While a request is running, no other time can be chosen.
   const { promise: isOver, resolve: goOn } = Promise.withResolvers<void>();
-  await next(true, isOver);
+  await interceptNext(true, isOver);
   await press("Book Tuesday, March 16 at 9:00 AM");
   await page.getByText("Booking…").waitFor();
   expect(await page.getByRole("button", { name: "10:00 AM" }).isDisabled()).toBe(true);
@@ -169,8 +171,8 @@ test("whatever the line does, the page ends with what the shop has", async () =>
   expect(starts()).toEqual(["03-15T15", "03-16T13"]);
 });
 
-test("who books for somebody else after a lost answer keeps their own appointment, and may still move it", async () => {
-  const { page, press, fill, meetings, next } = await visit("America/Toronto");
+test("after a lost reply, a guest can book for somebody else without losing the first appointment, and can still move it", async () => {
+  const { page, press, fill, meetings, interceptNext } = await visit("America/Toronto");
   const book = async (name: string, hour: number) => {
     await press("Monday, March 15");
     await press(`${hour}:00 AM`);
@@ -178,7 +180,7 @@ test("who books for somebody else after a lost answer keeps their own appointmen
     await page.getByLabel("Name").fill(name);
     await press(`Book Monday, March 15 at ${hour}:00 AM`);
   };
-  await next(true);
+  await interceptNext(true);
   await book("Mia Long", 9);
   await page.getByText("That didn't get through.", { exact: false }).waitFor();
   for (const [name, hour] of [["Tim Long", 10] as const, ["Mia Long", 11] as const]) {
@@ -192,12 +194,12 @@ test("who books for somebody else after a lost answer keeps their own appointmen
   ]);
 });
 
-test("who goes back after a booking makes a second one", async () => {
+test("going back after a booking allows a second one", async () => {
   const { page, press, fill, meetings } = await visit("America/Toronto");
   await press("Monday, March 15");
   await press("9:00 AM");
   await fill();
-  // The browser keeps the page as it was left.
+  // Simulates "Back", which shows the page as the browser has kept it.
   await page.route("**/manage/**", (route) => route.fulfill({ status: 204 }), { times: 1 });
   await press("Book Monday, March 15 at 9:00 AM");
   await expect.poll(() => meetings().length).toBe(1);
@@ -211,7 +213,7 @@ test("who goes back after a booking makes a second one", async () => {
   expect(meetings()).toHaveLength(2);
 });
 
-test("answers stay with the questions that the guest read, whatever the shop does to them meanwhile", async () => {
+test("answers are stored with the questions that the guest saw, even if the shop has changed them in the meantime", async () => {
   const ask = (label: string, required = false) => ({ label, type: "text", required });
   const questions = [ask("Allergies?", true), ask("Who told you of us?")];
   const { page, press, fill, maya, type } = await visit(

@@ -1,4 +1,4 @@
-/** From which address people hear of their bookings. */
+/** Chooses the address from which booking emails are sent. */
 import { useState } from "react";
 import { toast } from "sonner";
 import type { BookingSite } from "../../domain/api/calendar.ts";
@@ -11,7 +11,7 @@ import { SetupRow } from "./setup-row.tsx";
 
 interface BookingSenderProps {
   site: BookingSite;
-  /** Whether mails are sent at all can depend on it. */
+  /** Reloads the site, because the sender can decide whether emails are sent at all. */
   onChanged: () => void;
 }
 
@@ -21,13 +21,13 @@ export function BookingSender({ site, onChanged }: BookingSenderProps) {
 
   async function choose(sender: string) {
     if (load.state !== "loaded") return;
-    const { sender: before } = load.value;
+    const { sender: former } = load.value;
     const show = (chosen: string) => load.change((value) => ({ ...value, sender: chosen }));
     show(sender);
     setSaving(true);
     const reply = await apiClient.meetingTypes.setEmailSender(sender);
     setSaving(false);
-    show(reply.ok ? reply.sender : before);
+    show(reply.ok ? reply.sender : former);
     if (!reply.ok) return void toast.error(reply.message);
     toast.success("Saved. New booking emails use this.");
     onChanged();
@@ -87,7 +87,7 @@ async function loadSenders(
   const senders = {
     addresses: [...accounts, ...aliases],
     resend: from_email,
-    own: site.own_sender,
+    serviceAddress: site.own_sender,
   };
   return { sender, options: senderOptions(sender, senders) };
 }

@@ -1,4 +1,4 @@
-/** The addresses that can write to people who book. */
+/** The addresses from which booking emails can be sent. */
 export interface SenderOption {
   value: string;
   label: string;
@@ -10,17 +10,22 @@ interface Address {
 }
 
 interface Senders {
-  /** Of mailboxes, and those that they may send as. */
+  /** The addresses of the connected mailboxes, and their aliases. */
   addresses: readonly Address[];
   resend?: string | null;
-  /** Of the service; none without a mail server, as on one's own computer. */
-  own: string | null;
+  /** The address of the service. Null if it has no mail server, as on the user's own computer. */
+  serviceAddress: string | null;
 }
 
-/** Each address once, however it is written; one that is chosen but no longer there stands last. */
-export function senderOptions(chosen: string, { addresses, resend, own }: Senders): SenderOption[] {
-  const otherwise = own ? ", otherwise Halvery’s address" : "";
-  const byValue = new Map([["auto", `Automatic — your own email if connected${otherwise}`]]);
+/**
+ * Lists each address once, even if it is written differently. A chosen address that is no longer connected comes last.
+ */
+export function senderOptions(
+  chosen: string,
+  { addresses, resend, serviceAddress }: Senders,
+): SenderOption[] {
+  const fallbackText = serviceAddress ? ", otherwise Halvery’s address" : "";
+  const byValue = new Map([["auto", `Automatic — your own email if connected${fallbackText}`]]);
   for (const { email_address, display_name } of addresses) {
     const key = email_address.trim().toLowerCase();
     const value = `smtp:${key}`;
@@ -28,13 +33,13 @@ export function senderOptions(chosen: string, { addresses, resend, own }: Sender
     byValue.set(value, display_name ? `${display_name} <${email_address}>` : email_address);
   }
   if (resend) byValue.set("resend", `${resend} (through Resend)`);
-  if (own || chosen === "halvery") {
-    byValue.set("halvery", `Halvery’s address (${own ?? "no mail server yet"})`);
+  if (serviceAddress || chosen === "halvery") {
+    byValue.set("halvery", `Halvery’s address (${serviceAddress ?? "no mail server yet"})`);
   }
   if (!byValue.has(chosen)) {
     const address = chosen === "resend" ? "Resend" : chosen.replace(/^smtp:/, "");
-    const instead = own ? ", so Halvery’s address is used" : "";
-    byValue.set(chosen, `${address} — not connected any more${instead}`);
+    const replacement = serviceAddress ? ", so Halvery’s address is used" : "";
+    byValue.set(chosen, `${address} — not connected any more${replacement}`);
   }
   return [...byValue].map(([value, label]) => ({ value, label }));
 }

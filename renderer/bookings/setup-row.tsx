@@ -1,15 +1,15 @@
-/** One of the things that are set up once for all bookings. They stay low, since the meeting types follow them. */
+/** A setting for all bookings. The rows are low, so that the meeting types below them are visible. */
 import type { ReactNode } from "react";
 
 interface SetupRowProps {
   title: string;
-  /** After the title. */
+  /** Shown after the title. */
   children?: ReactNode;
-  /** At the right end. */
+  /** Shown at the right end. */
   action?: ReactNode;
-  /** Below, in small letters. */
+  /** Shown below, in small letters. */
   hint?: ReactNode;
-  /** In place of the hint, while something is typed. */
+  /** Replaces the hint while the user edits the setting. */
   form?: ReactNode;
 }
 

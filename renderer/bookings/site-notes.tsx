@@ -1,4 +1,4 @@
-/** Tells what doesn't reach the people who book, as long as the service isn't set up for it. */
+/** Warns if guests can't open the links or get no emails, because the service isn't set up for it. */
 import { Globe, MailX } from "lucide-react";
 import { Link } from "react-router";
 import type { BookingSite } from "../../domain/api/calendar.ts";
@@ -8,7 +8,7 @@ export function SiteNotes({ site: { reach, sends_mail } }: { site: BookingSite }
   const isOpen = reach === "everybody";
   if (isOpen && sends_mail) return null;
   const Icon = isOpen ? MailX : Globe;
-  // It stays low, since the meeting types follow it.
+  // Keep it low, so that the meeting types below it are visible.
   return (
     <div className="mt-2 flex gap-2 px-4 text-small text-warning">
       <Icon size={14} className="mt-px shrink-0" />

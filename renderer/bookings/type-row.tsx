@@ -1,4 +1,3 @@
-/** One meeting type in the list: its link, its switch, and what can be done with it. */
 import { CalendarPlus, Code, Copy, ExternalLink, Pencil, Trash2 } from "lucide-react";
 import { toast } from "sonner";
 import type { BookingSite, MeetingType } from "../../domain/api/calendar.ts";
@@ -10,7 +9,7 @@ import { Switch } from "../ui/choice.tsx";
 import { classes } from "../ui/classes.ts";
 import { copyToClipboard } from "../ui/clipboard.ts";
 import { copyEmbedCode } from "./embed.ts";
-import { pathOf, publicLink } from "./links.ts";
+import { bookingPath, publicLink } from "./links.ts";
 
 const EMBED_HEIGHT = 760;
 
@@ -29,7 +28,7 @@ export function TypeRow({ type, site, slug, onPause, onBook, onEdit, onDelete }:
   const { timezone } = type.availability;
   const isActive = type.is_active === 1;
   const link = publicLink(site, slug, type);
-  const path = pathOf(slug, type.slug);
+  const path = bookingPath(slug, type.slug);
 
   async function copy() {
     if (!slug) return void toast.error("Set your public slug above first.");

@@ -1,4 +1,4 @@
-/** The user's Zoom account, in which bookings get their meetings. */
+/** Connects the user's Zoom account, in which bookings get their Zoom meetings. */
 import { type FormEvent, useState } from "react";
 import { toast } from "sonner";
 import type { ZoomStatus } from "../../domain/api/calendar.ts";
@@ -14,7 +14,7 @@ import { StatusPill } from "../ui/pill.tsx";
 import { useLoad } from "../ui/use-load.ts";
 import { SetupRow } from "./setup-row.tsx";
 
-const MAKE_AN_APP = "https://marketplace.zoom.us/develop/create";
+const ZOOM_APPS_URL = "https://marketplace.zoom.us/develop/create";
 
 export function ZoomConnection() {
   const load = useLoad(() => apiClient.zoom.status(), []);
@@ -24,12 +24,12 @@ export function ZoomConnection() {
   if (load.state === "loading") return null;
   const isConnected = status?.connected ?? false;
 
-  async function run(name: "test" | "remove", work: () => Promise<void>, failed: string) {
+  async function run(name: "test" | "remove", work: () => Promise<void>, errorText: string) {
     setBusy(name);
     try {
       await work();
     } catch (failure) {
-      toast.error(cleanErrorMessage(failure, failed));
+      toast.error(cleanErrorMessage(failure, errorText));
     }
     setBusy(null);
     load.reload();
@@ -158,7 +158,7 @@ function KeysForm({ status, onCancel, onSaved }: KeysFormProps) {
   return (
     <form onSubmit={save} noValidate className="flex flex-col gap-3">
       <p className="text-second">
-        In Zoom's <ExternalLink href={MAKE_AN_APP}>App Marketplace</ExternalLink>, make a
+        In Zoom's <ExternalLink href={ZOOM_APPS_URL}>App Marketplace</ExternalLink>, make a
         Server-to-Server OAuth app, add the meeting and user scopes, activate it, and copy the three
         values here.
       </p>

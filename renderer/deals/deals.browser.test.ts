@@ -39,7 +39,7 @@ const pipelines = [
 ];
 const wood = { id: "f1", label: "Wood", field_key: "wood", field_type: "text" };
 
-/** In the other pipeline, so many that there may be more. */
+/** Deals in the other pipeline. A full first page means that there may be more. */
 const callbacks = (count: number) =>
   Array.from({ length: count }, (_, i) => ({ ...wardrobe, id: `c${i}`, stage_id: "s4" }));
 
@@ -47,7 +47,7 @@ async function openBoard(
   move: Move,
   setValues?: (...call: unknown[]) => unknown,
   others: Deal[] = [],
-  rest: () => unknown = () => {},
+  beforeList: () => unknown = () => {},
 ) {
   let stored: unknown = wardrobe;
   const api: StubApi = {
@@ -67,7 +67,7 @@ async function openBoard(
     deals: {
       async list({ perStage }: DealListOptions = {}) {
         if (perStage) return [stored, ...callbacks(perStage)];
-        await rest();
+        await beforeList();
         return [stored, ...others];
       },
       figures: (since: string) => stageFigures([stored as Deal, ...others], since),
@@ -88,7 +88,7 @@ async function openBoard(
   return { page, card, column, cardIn: (name: string) => column(name).getByText(wardrobe.title) };
 }
 
-test("a card stands where it was dropped while its move is stored, and goes home when it is refused", async () => {
+test("a dropped card is shown in its new stage at once, and goes back if the service refuses the move", async () => {
   const moves: unknown[][] = [];
   let refuse = () => {};
   const { page, card, column, cardIn } = await openBoard((...move) => {
@@ -100,7 +100,7 @@ test("a card stands where it was dropped while its move is stored, and goes home
   await card.hover();
   await page.mouse.down();
   await column("Quoted").hover();
-  // The board looks where the card is once it has been lifted.
+  // The board only looks for the column after the card has been lifted.
   await column("Quoted").hover({ position: { x: 60, y: 60 } });
   await page.getByText("Over Quoted.").waitFor({ state: "attached" });
   await page.mouse.up();
@@ -113,7 +113,7 @@ test("a card stands where it was dropped while its move is stored, and goes home
   expect(moves).toEqual([["d1", "s1", 0, undefined, "s0"]]);
 });
 
-test("by keyboard a deal is lost, with the reason asked once, whatever a late answer says", async () => {
+test("by keyboard, a deal can be marked as lost, and the reason is asked only once", async () => {
   const moves: unknown[][] = [];
   const { page, card, cardIn } = await openBoard((...move) => {
     moves.push(move);
@@ -133,7 +133,7 @@ test("by keyboard a deal is lost, with the reason asked once, whatever a late an
   expect(moves).toEqual([["d1", "s3", 0, "Price", "s0"]]);
 });
 
-test("in a long column few cards are drawn, the arrow keys reach all, and a dropped one is brought into sight", async () => {
+test("a long column renders few cards, the arrow keys reach all of them, and a dropped card is scrolled to", async () => {
   const many = Array.from({ length: 500 }, (_, i) => ({
     ...wardrobe,
     id: `m${i}`,
@@ -162,7 +162,7 @@ test("in a long column few cards are drawn, the arrow keys reach all, and a drop
   await expect.poll(() => page.evaluate("document.activeElement.dataset.card")).toBe("d1");
 });
 
-test("while most deals are on their way, sums and moves know of all, and a search waits for them", async () => {
+test("while most deals are still loading, totals and moves count all of them, and a search waits for them", async () => {
   const shelf = { ...wardrobe, id: "d2", title: "Shelf", position: 1 };
   const quoted = { ...shelf, id: "d3", stage_id: "s1" };
   const moves: unknown[][] = [];
@@ -197,7 +197,7 @@ test("Back closes a deal's drawer and leaves the board as it was", async () => {
   await page.goBack();
   await drawer.waitFor({ state: "hidden" });
   expect(await page.getByLabel("Search deals").inputValue()).toBe("ward");
-  // Closed by itself, it leaves nothing that Back would open again, also where it was opened by keyboard.
+  // After "Close", "Back" doesn't open the drawer again, even if it was opened by keyboard.
   await page.getByText("Table", { exact: true }).click();
   await page.getByRole("link", { name: wardrobe.title }).press("Enter");
   await drawer.getByRole("button", { name: "Close" }).click();
@@ -206,7 +206,7 @@ test("Back closes a deal's drawer and leaves the board as it was", async () => {
   await expect.poll(() => page.evaluate("location.hash")).not.toContain("deals");
 });
 
-test("in a narrow window the keyboard scrolls the figures", async () => {
+test("the figures can be scrolled by keyboard in a narrow window", async () => {
   const { page } = await openBoard(() => null);
   await page.setViewportSize({ width: 620, height: 600 });
   await page.getByRole("button", { name: "Pipeline: Shop" }).focus();
@@ -216,7 +216,7 @@ test("in a narrow window the keyboard scrolls the figures", async () => {
   await expect.poll(async () => (await last.boundingBox())?.x).toBeLessThan(560);
 });
 
-test("a deal stays in its drawer on the way to another pipeline, and Escape keeps what was typed", async () => {
+test("the drawer stays open when a deal moves to another pipeline, and Escape saves the typed text", async () => {
   const stored: unknown[] = [];
   const moved = { ...wardrobe, stage_id: "s4", stage_name: "Callback" };
   const { page, card } = await openBoard(
@@ -237,7 +237,7 @@ test("a deal stays in its drawer on the way to another pipeline, and Escape keep
   expect(stored).toEqual([["deal", "d1", { wood: "Ash" }, { wood: "" }]]);
 });
 
-test("a contact's company goes with them from a new deal, and one that was chosen stays", async () => {
+test("removing the contact of a new deal also removes the contact's company, but not one that the user has chosen", async () => {
   const { page } = await openBoard(() => wardrobe);
   const button = (name: string) => page.getByRole("button", { name, exact: true });
   const choose = async (field: "contacts" | "companies", text: string) => {
@@ -255,7 +255,7 @@ test("a contact's company goes with them from a new deal, and one that was chose
   await button("Remove Quay").waitFor();
 });
 
-test("a deal that a colleague has moved changes its column while the board is only looked at", async () => {
+test("a deal that a colleague has moved changes its column without a click", async () => {
   const shelf = { ...wardrobe, id: "d2", title: "Shelf" };
   const others = [shelf];
   let answer = async () => {};
@@ -283,7 +283,7 @@ test("a deal that a colleague has moved changes its column while the board is on
   });
   await page.clock.fastForward("00:31");
   await asked;
-  // It would move the board each time it came and went.
+  // The message stays during the request. Otherwise the board would move each time.
   expect(await note.isVisible()).toBe(true);
   resolve();
   await note.waitFor({ state: "detached" });

@@ -1,4 +1,4 @@
-/** By what the deals are narrowed, and how a saved view and the route keep it. */
+/** The filter of the deals page, and how it is read from saved views and addresses. */
 import type { Deal } from "../../domain/api/deals.ts";
 import { isHot, type StageFigures, sumOf } from "../../domain/deal-figures.ts";
 import type { RecordFilter } from "../records/filter/model.ts";
@@ -11,21 +11,21 @@ export interface DealFilter extends RecordFilter {
   status: DealStatus;
 }
 
-type Ended = Pick<Deal, "is_won" | "is_lost">;
+type ClosedFlags = Pick<Deal, "is_won" | "is_lost">;
 
 export const DEAL_STATUSES = {
-  all: { label: "All", has: () => true },
-  open: { label: "Open", has: isOpen },
-  won: { label: "Won", has: ({ is_won }: Ended) => is_won === 1 },
-  lost: { label: "Lost", has: ({ is_lost }: Ended) => is_lost === 1 },
-  hot: { label: "Hot", has: isHot },
+  all: { label: "All", matches: () => true },
+  open: { label: "Open", matches: isOpen },
+  won: { label: "Won", matches: ({ is_won }: ClosedFlags) => is_won === 1 },
+  lost: { label: "Lost", matches: ({ is_lost }: ClosedFlags) => is_lost === 1 },
+  hot: { label: "Hot", matches: isHot },
 };
 export type DealStatus = keyof typeof DEAL_STATUSES;
 
-export const countOf = (status: DealStatus, stages: readonly StageFigures[]): number =>
+export const countDeals = (status: DealStatus, stages: readonly StageFigures[]): number =>
   status === "hot"
     ? sumOf(stages, "hot")
-    : sumOf(stages.filter(DEAL_STATUSES[status].has), "count");
+    : sumOf(stages.filter(DEAL_STATUSES[status].matches), "count");
 
 const isStatus = (text: string | undefined): text is DealStatus =>
   text !== undefined && Object.hasOwn(DEAL_STATUSES, text);
@@ -36,7 +36,7 @@ export const dealFilter = {
     status: isStatus(status) ? status : "all",
     ...(conditions && { conditions }),
   }),
-  /** Links from the home screen name these two. */
+  /** The home screen links to these two. */
   fromRoute(query: URLSearchParams): Partial<DealFilter> {
     const status = query.get("status");
     return status === "open" || status === "won" ? { status } : {};
@@ -48,9 +48,9 @@ export const dealFilter = {
 export const isFiltered = ({ query, status, conditions }: DealFilter): boolean =>
   query.trim() !== "" || status !== "all" || conditions !== undefined;
 
-/** Title, contact and company are searched; the status narrows too. */
 export function dealMatcher({ query, status }: DealFilter): (deal: Deal) => boolean {
-  const isSought = searchFor(query);
+  const matchesText = searchFor(query);
   return (deal) =>
-    DEAL_STATUSES[status].has(deal) && isSought([deal.title, deal.contact_name, deal.company_name]);
+    DEAL_STATUSES[status].matches(deal) &&
+    matchesText([deal.title, deal.contact_name, deal.company_name]);
 }

@@ -1,4 +1,4 @@
-/** Asks why a deal was lost, over whatever screen it happened on. */
+/** Asks why a deal was lost. The dialog can open on any page. */
 import { CircleX } from "lucide-react";
 import { type FormEvent, useState } from "react";
 import { createRoot } from "react-dom/client";
@@ -6,17 +6,17 @@ import { PrimaryButton, SecondaryButton } from "../ui/button.tsx";
 import { TextInput } from "../ui/input.tsx";
 import { Modal } from "../ui/modal.tsx";
 
-/** Null when the question was skipped. */
+/** Returns null if the user skips the question. */
 export function askLostReason(initial = ""): Promise<string | null> {
-  return new Promise((answer) => {
-    const place = document.body.appendChild(document.createElement("div"));
-    const root = createRoot(place);
-    const done = (reason: string | null) => {
+  return new Promise((resolve) => {
+    const container = document.body.appendChild(document.createElement("div"));
+    const root = createRoot(container);
+    const close = (reason: string | null) => {
       root.unmount();
-      place.remove();
-      answer(reason);
+      container.remove();
+      resolve(reason);
     };
-    root.render(<LostReasonPrompt initial={initial} onDone={done} />);
+    root.render(<LostReasonPrompt initial={initial} onDone={close} />);
   });
 }
 

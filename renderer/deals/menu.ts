@@ -1,4 +1,4 @@
-/** What a right click on a deal offers. */
+/** The context menu of a deal. */
 import { ArrowRight, Trash2, UserRound } from "lucide-react";
 import { useCallback } from "react";
 import { useNavigate } from "react-router";
@@ -27,12 +27,12 @@ export function useDealMenu(open: (deal: Deal) => void): (deal: Deal) => MenuIte
 }
 
 async function remove({ id, title }: Deal): Promise<void> {
-  const asked = await confirmDelete({
+  const isConfirmed = await confirmDelete({
     title: `Delete deal "${title}"? This cannot be undone.`,
     deleting: { kind: "deals", ids: [id] },
     force: true,
   });
-  if (!asked) return;
+  if (!isConfirmed) return;
   try {
     await apiClient.deals.delete(id);
   } catch {

@@ -1,4 +1,3 @@
-/** The pipeline: its deals on a board or in a table, and one of them in the drawer. */
 import { Handshake, Kanban, Plus, Table2, Upload } from "lucide-react";
 import { useState } from "react";
 import { useNavigate } from "react-router";
@@ -20,7 +19,7 @@ import { FilterChip } from "../ui/pill.tsx";
 import { DealsBoard } from "./board/board.tsx";
 import { DealDrawer } from "./drawer/drawer.tsx";
 import {
-  countOf,
+  countDeals,
   DEAL_STATUSES,
   type DealFilter,
   type DealStatus,
@@ -34,14 +33,14 @@ import { DealsTable } from "./table.tsx";
 import { useOpenDeal } from "./use-open-deal.ts";
 import { usePipelineDeals } from "./use-pipeline-deals.ts";
 
-const VIEW = "hv_deals_view";
+const VIEW_KEY = "hv_deals_view";
 type ViewMode = "kanban" | "list";
 
 const UNFILTERED: DealFilter = { query: "", status: "all" };
 
 const viewMatcher = (view: ViewFilter) => dealMatcher(dealFilter.read(view));
 
-/** Where a new deal begins; null while none is made. */
+/** The stage for a new deal. Null while the dialog is closed. */
 type NewDeal = { stageId?: string } | null;
 
 export function DealsPage() {
@@ -49,7 +48,7 @@ export function DealsPage() {
   const filterFields = useFilterFields("deal");
   const { fields } = filterFields;
   const [mode, setMode] = useState<ViewMode>(() =>
-    localStorage.getItem(VIEW) === "list" ? "list" : "kanban",
+    localStorage.getItem(VIEW_KEY) === "list" ? "list" : "kanban",
   );
   const page = usePipelineDeals(fields, mode === "kanban");
   const { view, list, deals, shown, figures, shownFigures, stages, pipelines, pipeline } = page;
@@ -58,23 +57,23 @@ export function DealsPage() {
   const [adding, setAdding] = useState<NewDeal>(null);
   const { openMenu, menu } = useContextMenu();
 
-  const { openDeal, open, close } = useOpenDeal(page.all);
+  const { openDeal, open, close } = useOpenDeal(page.allDeals);
   const menuOf = useDealMenu(open);
   const refreshBadges = () => void useAppStore.getState().refreshBadges();
 
-  function show(next: ViewMode) {
-    localStorage.setItem(VIEW, next);
+  function changeMode(next: ViewMode) {
+    localStorage.setItem(VIEW_KEY, next);
     setMode(next);
   }
 
-  const total = countOf("all", figures);
-  const some = `${shown.length.toLocaleString()} of ${total.toLocaleString()}`;
+  const total = countDeals("all", figures);
+  const shownOfTotal = `${shown.length.toLocaleString()} of ${total.toLocaleString()}`;
   const actions = (
     <>
       <SegmentedControl
         aria-label="View"
         value={mode}
-        onChange={show}
+        onChange={changeMode}
         options={[
           { value: "kanban", label: "Board", icon: Kanban },
           { value: "list", label: "Table", icon: Table2 },
@@ -98,7 +97,7 @@ export function DealsPage() {
     <ListPage>
       <ListPageHeader
         title="Deals"
-        count={list.loading ? "" : shown.length === deals.length ? total : some}
+        count={list.loading ? "" : shown.length === deals.length ? total : shownOfTotal}
         isRefreshing={list.refreshing}
         search={{
           value: filter.query,
@@ -112,7 +111,7 @@ export function DealsPage() {
               <FilterChip
                 key={status}
                 label={DEAL_STATUSES[status].label}
-                count={list.loading ? undefined : countOf(status, figures)}
+                count={list.loading ? undefined : countDeals(status, figures)}
                 active={status === filter.status}
                 onClick={() => setFilter({ ...filter, status })}
               />
@@ -186,7 +185,7 @@ export function DealsPage() {
           pipelines={pipelines}
           onClose={close}
           onMove={page.move}
-          onUpdate={page.stored}
+          onUpdate={page.applyChange}
         />
       )}
       <DealFormDialog

@@ -10,7 +10,7 @@ const HOME_CARDS = ["glance_pipeline", "stat_won"].map((key, i) => ({
   h: 3,
 }));
 
-test("a shop sets up its pipeline and moves deals through it, and every screen tells the same of them", async () => {
+test("a shop sets up a pipeline and moves deals through it, and all pages show the same figures", async () => {
   const page = await startProgram(newDataDir()).page();
   const before = `
     await api.contacts.create({ first_name: "Ada", last_name: "Reyes" });
@@ -74,7 +74,7 @@ test("a shop sets up its pipeline and moves deals through it, and every screen t
     await page.getByRole("button", { name: title }).hover();
     await page.mouse.down();
     await column(stage).hover();
-    // The board looks where the card is once it has been lifted.
+    // The board only looks for the column after the card has been lifted.
     await column(stage).hover({ position: { x: 60, y: 60 } });
     await page.getByText(`Over ${stage}.`).waitFor({ state: "attached" });
     await page.mouse.up();

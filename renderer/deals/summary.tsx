@@ -1,4 +1,4 @@
-/** What the pipeline is worth, above its board. */
+/** The figures above the board. */
 import { ChevronDown } from "lucide-react";
 import type { ReactNode } from "react";
 import type { DealStageRecord, PipelineRecord } from "../../domain/api/deals.ts";
@@ -9,11 +9,11 @@ import { Menu } from "../ui/menu.tsx";
 import { formatCents } from "../ui/money.ts";
 
 interface SummaryStripProps {
-  /** Nothing is known yet, which is not the same as nothing being there. */
+  /** Hides the figures until they are loaded, so that no wrong zeros are shown. */
   loading: boolean;
-  /** Of all deals of the pipeline. */
+  /** The figures of all deals in the pipeline. */
   figures: readonly StageFigures[];
-  /** Of those that the filters leave. */
+  /** The figures of the deals that match the filters. */
   shown: readonly StageFigures[];
   stages: readonly DealStageRecord[];
   pipelines: readonly PipelineRecord[];
@@ -38,7 +38,7 @@ export function SummaryStrip(props: SummaryStripProps) {
           <PipelineChoice pipelines={pipelines} value={pipeline} onChange={onPipeline} />
         </span>
       )}
-      {/* Without buttons of its own: the browser lets the keyboard scroll it where the window is too narrow. */}
+      {/* Don't put buttons in here. Without them, the browser lets the keyboard scroll it in a narrow window. */}
       <div className="hv-more-aside [--gap:1.125rem] [scrollbar-width:none] [&>*+*]:border-edge [&>*+*]:border-l [&>*+*]:pl-4.5">
         <SummaryStat label="Open" value={formatCents(sumOf(shown.filter(isOpen), "value_cents"))} />
         {weighted !== null && (
@@ -65,7 +65,7 @@ interface PipelineChoiceProps {
   onChange: (id: string) => void;
 }
 
-/** Plain words that open the list of pipelines. */
+/** Looks like text, and opens the list of pipelines. */
 export const PipelineChoice = ({ pipelines, value, onChange }: PipelineChoiceProps) => (
   <Menu
     trigger={
@@ -100,7 +100,7 @@ const SummaryStat = ({ label, value, title, tone }: SummaryStatProps) => (
   </span>
 );
 
-/** From a deal's first day to its last, over those that ended. */
+/** The average number of days from the creation of a deal until it was won or lost. */
 function averageCycle(figures: readonly StageFigures[]): string {
   const ended = sumOf(figures, "ended");
   return ended === 0 ? "—" : `${Math.round(sumOf(figures, "days") / ended)}d`;

@@ -1,4 +1,3 @@
-/** The same deals as a table. */
 import { useMemo, useState } from "react";
 import { Link, useLocation } from "react-router";
 import type { Deal } from "../../domain/api/deals.ts";
@@ -11,29 +10,29 @@ import { formatCents } from "../ui/money.ts";
 import { ColourDot } from "../ui/pill.tsx";
 import { FROM_BOARD } from "./use-open-deal.ts";
 
-type Sorted = TableColumn<Deal> & {
-  /** By what it sorts. */
-  of: (deal: Deal) => string | number;
-  first: SortDirection;
+type SortableColumn = TableColumn<Deal> & {
+  /** Returns the value by which the column is sorted. */
+  sortValue: (deal: Deal) => string | number;
+  firstDirection: SortDirection;
 };
 
 const text = (value: string | null) => value?.toLowerCase() ?? "";
 
-const DEAL_COLUMNS: Sorted[] = [
+const DEAL_COLUMNS: SortableColumn[] = [
   {
     key: "contact",
     label: "Contact",
     width: 200,
-    of: (deal) => text(deal.contact_name),
-    first: "asc",
+    sortValue: (deal) => text(deal.contact_name),
+    firstDirection: "asc",
     render: ({ contact_name }) => <TextCell>{contact_name}</TextCell>,
   },
   {
     key: "stage",
     label: "Stage",
     width: 170,
-    of: (deal) => text(deal.stage_name),
-    first: "asc",
+    sortValue: (deal) => text(deal.stage_name),
+    firstDirection: "asc",
     render: ({ stage_name, stage_color }) => (
       <TextCell>
         {stage_name && (
@@ -50,24 +49,24 @@ const DEAL_COLUMNS: Sorted[] = [
     label: "Value",
     width: 130,
     align: "right",
-    of: (deal) => deal.value_cents,
-    first: "desc",
+    sortValue: (deal) => deal.value_cents,
+    firstDirection: "desc",
     render: ({ value_cents }) => formatCents(value_cents),
   },
   {
     key: "close",
     label: "Expected close",
     width: 150,
-    of: (deal) => deal.close_date ?? "",
-    first: "asc",
+    sortValue: (deal) => deal.close_date ?? "",
+    firstDirection: "asc",
     render: ({ close_date }) => <TextCell muted>{longDate(close_date)}</TextCell>,
   },
   {
     key: "created",
     label: "Created",
     width: 150,
-    of: (deal) => deal.created_at,
-    first: "desc",
+    sortValue: (deal) => deal.created_at,
+    firstDirection: "desc",
     render: ({ created_at }) => <TextCell muted>{longDate(created_at)}</TextCell>,
   },
 ];
@@ -96,7 +95,7 @@ export function DealsTable({ deals, onOpen, menu }: DealsTableProps) {
       sortKey={sort.key}
       sortDir={sort.dir}
       onSort={(key) => {
-        const first = COLUMNS.find((column) => column.key === key)?.first ?? "asc";
+        const first = COLUMNS.find((column) => column.key === key)?.firstDirection ?? "asc";
         const flipped = sort.dir === "asc" ? "desc" : "asc";
         setSort({ key, dir: key === sort.key ? flipped : first });
       }}
@@ -118,10 +117,11 @@ function DealLink({ id, title }: Deal) {
 }
 
 function sorted(deals: readonly Deal[], key: string, dir: SortDirection): Deal[] {
-  const of = COLUMNS.find((column) => column.key === key)?.of ?? ((deal) => text(deal.title));
+  const of =
+    COLUMNS.find((column) => column.key === key)?.sortValue ?? ((deal) => text(deal.title));
   const sign = dir === "asc" ? 1 : -1;
   return deals.toSorted((a, b) => {
-    const [one, other] = [of(a), of(b)];
-    return one === other ? 0 : one < other ? -sign : sign;
+    const [valueA, valueB] = [of(a), of(b)];
+    return valueA === valueB ? 0 : valueA < valueB ? -sign : sign;
   });
 }

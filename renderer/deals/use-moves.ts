@@ -1,6 +1,6 @@
 /**
- * Moving deals between stages. A card stands in its new place at once, whatever answers are still on their way, and
- * goes home when the service refuses the move.
+ * Moves deals between stages. A card is shown in its new stage at once, even if the list is loaded again in the
+ * meantime. If the service refuses the move, the card goes back.
  */
 import { useCallback, useMemo, useRef, useState } from "react";
 import { toast } from "sonner";
@@ -13,49 +13,51 @@ import { useAppStore } from "../stores/app.ts";
 import { cleanErrorMessage } from "../ui/error-text.ts";
 import { askLostReason } from "./lost-reason.tsx";
 
-type Moved = Pick<
+type MovedFields = Pick<
   Deal,
   "stage_id" | "position" | "stage_name" | "stage_color" | "is_won" | "is_lost" | "closed_at"
 >;
 
 interface Moves {
-  /** The deals as they stand after the moves that are still under way. */
+  /** The deals, with the moves that aren't stored yet. */
   deals: readonly Deal[];
   move: (deal: Deal, stage: DealStageRecord) => Promise<void>;
 }
 
 /**
- * `counted` tells how many deals each stage has while not all are loaded. `stored` takes the deal as the service answers
- * it; after a refusal, `reload` shows what has changed there.
+ * While not all deals are loaded, `stageCounts` holds the number of deals in each stage. `onStored` gets the deal as
+ * the service has stored it. `reload` is called after a refusal, to show what has changed on the service.
  */
 export function useMoves(
   loaded: readonly Deal[],
-  counted: readonly StageFigures[] | null,
-  stored: (deal: Deal) => void,
+  stageCounts: readonly StageFigures[] | null,
+  onStored: (deal: Deal) => void,
   reload: () => void,
 ): Moves {
-  const [moving, setMoving] = useState<ReadonlyMap<string, Moved>>(new Map());
-  /** The last move of each deal. */
-  const sent = useRef(new Map<string, Promise<unknown>>());
+  const [pendingMoves, setPendingMoves] = useState<ReadonlyMap<string, MovedFields>>(new Map());
+  /** The last request for each deal. */
+  const lastRequests = useRef(new Map<string, Promise<unknown>>());
   const deals = useMemo(() => {
-    const asMoved = (deal: Deal) => {
-      const moved = moving.get(deal.id);
-      // Cards that stay as they are needn't be drawn again.
+    const withMove = (deal: Deal) => {
+      const moved = pendingMoves.get(deal.id);
+      // Return the same object for other deals, so that their cards aren't rendered again.
       return moved ? { ...deal, ...moved } : deal;
     };
-    return moving.size === 0 ? loaded : loaded.map(asMoved);
-  }, [loaded, moving]);
+    return pendingMoves.size === 0 ? loaded : loaded.map(withMove);
+  }, [loaded, pendingMoves]);
 
   const move = useCallback(
     async (deal: Deal, stage: DealStageRecord) => {
       if (deal.stage_id === stage.id) return;
       const reason = stage.is_lost ? await askLostReason() : null;
-      const isThere = ({ stage_id }: Pick<Deal, "stage_id">) => stage_id === stage.id;
-      const position = counted ? (counted.find(isThere)?.count ?? 0) : deals.filter(isThere).length;
+      const isInStage = ({ stage_id }: Pick<Deal, "stage_id">) => stage_id === stage.id;
+      const position = stageCounts
+        ? (stageCounts.find(isInStage)?.count ?? 0)
+        : deals.filter(isInStage).length;
       const { name: stage_name, color: stage_color, is_won, is_lost } = stage;
       const moved = {
         stage_id: stage.id,
-        // Last, whatever gaps deleted deals have left.
+        // Puts the card at the end. A count wouldn't do, because deleted deals leave gaps in the positions.
         position: Number.POSITIVE_INFINITY,
         stage_name,
         stage_color,
@@ -63,16 +65,16 @@ export function useMoves(
         is_lost,
         closed_at: stageKind(stage) === stageKind(deal) ? deal.closed_at : new Date().toISOString(),
       };
-      setMoving((now) => new Map(now).set(deal.id, moved));
+      setPendingMoves((now) => new Map(now).set(deal.id, moved));
       try {
         const { moveToStage } = apiClient.deals;
         const send = () =>
           moveToStage(deal.id, stage.id, position, reason || undefined, deal.stage_id);
-        // Each move names where it began, so the one before has to be stored.
-        const answering = Promise.resolve(sent.current.get(deal.id)).then(send, send);
-        sent.current.set(deal.id, answering);
-        const answer = await answering;
-        if (answer) stored(answer);
+        // Each request names the former stage, so the move before it must be stored first.
+        const request = Promise.resolve(lastRequests.current.get(deal.id)).then(send, send);
+        lastRequests.current.set(deal.id, request);
+        const saved = await request;
+        if (saved) onStored(saved);
         void useAppStore.getState().refreshBadges();
       } catch (failure) {
         if (changedMeanwhile(failure)) {
@@ -80,14 +82,14 @@ export function useMoves(
         } else toast.error("Failed to move deal.", { description: cleanErrorMessage(failure) });
         reload();
       }
-      // A later move of the same deal has a place of its own.
-      setMoving((now) => {
-        const left = new Map(now);
-        if (now.get(deal.id) === moved) left.delete(deal.id);
-        return left;
+      // Keep a later move of the same deal.
+      setPendingMoves((now) => {
+        const remaining = new Map(now);
+        if (now.get(deal.id) === moved) remaining.delete(deal.id);
+        return remaining;
       });
     },
-    [deals, counted, stored, reload],
+    [deals, stageCounts, onStored, reload],
   );
   return { deals, move };
 }

@@ -1,17 +1,21 @@
-/** The deal in the drawer is the one that the address names: so Back closes it, and a link leads to it. */
+/** The address names the deal in the drawer. So "Back" closes the drawer, and links can open a deal. */
 import { useCallback, useRef } from "react";
 import { useLocation, useNavigate, useParams } from "react-router";
 import type { Deal } from "../../domain/api/deals.ts";
 
-/** For links that lead from the list of deals into the drawer. */
+/** The state of links that open the drawer from the list of deals. */
 export const FROM_BOARD = { own: true, fromBoard: true };
 
-/** Of all pipelines: a link leads to its deal wherever that is, and a deal stays open while it goes to another one. */
+/**
+ * Expects the deals of all pipelines, so that links work for each of them, and the drawer stays open when a deal moves
+ * to another pipeline.
+ */
 export function useOpenDeal(deals: readonly Deal[]) {
   const { id: openId } = useParams();
   const { search, state } = useLocation();
   const navigate = useNavigate();
-  // The cards stay as they are while the address changes.
+  // Read from a ref, so that `open` stays the same function and the cards aren't rendered again when the address
+  // changes.
   const latest = useRef({ search, openId });
   latest.current = { search, openId };
   const open = useCallback(

@@ -1,4 +1,4 @@
-/** The deals of the chosen pipeline, as far as the filters leave them, with their stages. */
+/** Loads the deals and stages of the chosen pipeline, and applies the filters. */
 import { startOfMonth } from "date-fns";
 import { useCallback, useMemo, useState } from "react";
 import type { Deal, DealStageRecord, PipelineRecord } from "../../domain/api/deals.ts";
@@ -15,10 +15,10 @@ import {
   stagesOf,
 } from "../records/pipelines.ts";
 import { dealFilter, dealMatcher, isFiltered } from "./filter.ts";
-import { useSteadyRows } from "./steady-rows.ts";
+import { useStableRows } from "./stable-rows.ts";
 import { useMoves } from "./use-moves.ts";
 
-/** What is new about a deal; the rest stays as it is by then. */
+/** Only the changed fields of a deal, so that later changes of other fields are kept. */
 export type DealChange = Pick<Deal, "id"> & Partial<Deal>;
 
 interface Setup {
@@ -28,17 +28,17 @@ interface Setup {
 }
 const NO_SETUP: Setup = { stages: [], pipelines: [], figures: [] };
 
-/** More than the highest window shows of a column. */
-const IN_SIGHT = 20;
-/** Several people work on one board. */
-const BOARD_EVERY_MS = 30_000;
+/** More cards than a column shows in the highest window. */
+const VISIBLE_CARDS = 20;
+/** Polls for changes by colleagues. */
+const POLL_MS = 30_000;
 
 export function usePipelineDeals(fields: readonly FilterField[], isBoard: boolean) {
   const view = useViewInRoute({ entity: "deals", ...dealFilter });
-  const isNarrowed = isFiltered(view.filter);
-  const everyMs = isBoard ? BOARD_EVERY_MS : undefined;
+  const hasFilter = isFiltered(view.filter);
+  const everyMs = isBoard ? POLL_MS : undefined;
   const since = startOfMonth(new Date()).toISOString();
-  // Kept like the deals, so that a page opened again stands at once.
+  // Cached like the deals, so that the page is shown at once when it opens again.
   const setup = useRows<Setup>({
     kind: "deals",
     request: { setup: true },
@@ -56,13 +56,12 @@ export function usePipelineDeals(fields: readonly FilterField[], isBoard: boolea
     kind: "deals",
     request: {},
     loadAll: () => apiClient.deals.list(),
-    loadFirst:
-      isBoard && !isNarrowed ? (perStage) => apiClient.deals.list({ perStage }) : undefined,
-    visibleCount: IN_SIGHT,
+    loadFirst: isBoard && !hasFilter ? (perStage) => apiClient.deals.list({ perStage }) : undefined,
+    visibleCount: VISIBLE_CARDS,
     everyMs,
   });
   const { change } = list;
-  const stored = useCallback(
+  const applyChange = useCallback(
     (deal: DealChange) =>
       change((rows) => rows.map((row) => (row.id === deal.id ? { ...row, ...deal } : row))),
     [change],
@@ -71,25 +70,25 @@ export function usePipelineDeals(fields: readonly FilterField[], isBoard: boolea
     list.reload();
     setup.reload();
   }, [list.reload, setup.reload]);
-  const { stages: allStages, pipelines, figures: counted } = setup.rows[0] ?? NO_SETUP;
-  const { deals: all, move } = useMoves(
-    useSteadyRows(list.rows),
-    list.isPartial ? counted : null,
-    stored,
+  const { stages: allStages, pipelines, figures: loadedFigures } = setup.rows[0] ?? NO_SETUP;
+  const { deals: allDeals, move } = useMoves(
+    useStableRows(list.rows),
+    list.isPartial ? loadedFigures : null,
+    applyChange,
     reload,
   );
-  const [chosen, setChosen] = useState(loadLastPipelineId);
-  const pipeline = pickPipeline(pipelines, chosen);
+  const [pipelineId, setPipelineId] = useState(loadLastPipelineId);
+  const pipeline = pickPipeline(pipelines, pipelineId);
   const stages = useMemo(
     () => stagesOf(pipeline, allStages, pipelines),
     [pipeline, allStages, pipelines],
   );
 
   const deals = useMemo(() => {
-    if (pipelines.length < 2) return all;
-    const own = new Set(stages.map(({ id }) => id));
-    return all.filter(({ stage_id }) => own.has(stage_id));
-  }, [all, stages, pipelines.length]);
+    if (pipelines.length < 2) return allDeals;
+    const stageIds = new Set(stages.map(({ id }) => id));
+    return allDeals.filter(({ stage_id }) => stageIds.has(stage_id));
+  }, [allDeals, stages, pipelines.length]);
   const shown = useMemo(() => {
     const [byText, byConditions] = [dealMatcher(view.filter), matcherFor(view.filter, fields)];
     return deals.filter((deal) => byText(deal) && byConditions(deal));
@@ -98,13 +97,13 @@ export function usePipelineDeals(fields: readonly FilterField[], isBoard: boolea
   const figures = useMemo(
     () =>
       list.isPartial
-        ? counted.filter(({ stage_id }) => stages.some(({ id }) => id === stage_id))
+        ? loadedFigures.filter(({ stage_id }) => stages.some(({ id }) => id === stage_id))
         : stageFigures(deals, since),
-    [list.isPartial, counted, stages, deals, since],
+    [list.isPartial, loadedFigures, stages, deals, since],
   );
   const shownFigures = useMemo(
-    () => (isNarrowed ? stageFigures(shown, since) : figures),
-    [isNarrowed, shown, since, figures],
+    () => (hasFilter ? stageFigures(shown, since) : figures),
+    [hasFilter, shown, since, figures],
   );
 
   return {
@@ -115,7 +114,7 @@ export function usePipelineDeals(fields: readonly FilterField[], isBoard: boolea
       loading: list.loading || setup.loading,
       error: list.error ?? setup.error,
     },
-    all,
+    allDeals,
     deals,
     shown,
     figures,
@@ -126,9 +125,9 @@ export function usePipelineDeals(fields: readonly FilterField[], isBoard: boolea
     pipeline,
     choosePipeline(id: string) {
       saveLastPipelineId(id);
-      setChosen(id);
+      setPipelineId(id);
     },
     move,
-    stored,
+    applyChange,
   };
 }

@@ -1,4 +1,4 @@
-/** The dialog that makes or changes a meeting type. Nothing is written before it is saved. */
+/** Creates or changes a meeting type. Nothing is stored until the user saves. */
 import { CalendarCheck } from "lucide-react";
 import { toast } from "sonner";
 import type { MeetingLocation, MeetingType } from "../../../domain/api/calendar.ts";
@@ -16,18 +16,18 @@ import { useLoad } from "../../ui/use-load.ts";
 import { HoursFields } from "./hours.tsx";
 import { IntakeQuestionsEditor } from "./questions.tsx";
 import { LengthField, NumberSelect, RemindersField } from "./selects.tsx";
-import { type EditorValues, fieldsOf, named, problemOf, valuesOf } from "./values.ts";
+import { type EditorValues, fieldsOf, problemOf, valuesOf, withName } from "./values.ts";
 
 interface MeetingTypeEditorProps {
-  /** Null for a new one. */
+  /** Null creates a new type. */
   type: MeetingType | null;
-  /** The user's part of the link. */
+  /** The part of the public link that names the user. */
   slug: string;
   onClose: () => void;
   onSaved: () => void;
 }
 
-export interface PartProps {
+export interface FieldsProps {
   values: EditorValues;
   set: (change: Partial<EditorValues>) => void;
 }
@@ -97,7 +97,7 @@ export function MeetingTypeEditor({ type, slug, onClose, onSaved }: MeetingTypeE
             <TextInput
               placeholder="30-minute consultation"
               value={values.name}
-              onChange={(event) => set(named(values, event.target.value))}
+              onChange={(event) => set(withName(values, event.target.value))}
             />
           </FormField>
           <SlugField {...{ values, set, slug }} />
@@ -120,7 +120,7 @@ export function MeetingTypeEditor({ type, slug, onClose, onSaved }: MeetingTypeE
               "15 minutes": 15,
               "30 minutes": 30,
             }}
-            other={(minutes) => `${minutes} minutes`}
+            otherLabel={(minutes) => `${minutes} minutes`}
             onChange={(buffer_min) => set({ buffer_min })}
           />
           <HoursFields {...{ values, set }} />
@@ -129,7 +129,7 @@ export function MeetingTypeEditor({ type, slug, onClose, onSaved }: MeetingTypeE
             hint="Block bookings within this window."
             value={values.min_notice_hours}
             options={{ "No minimum": 0, "2 hours": 2, "4 hours": 4, "24 hours": 24, "2 days": 48 }}
-            other={(hours) => `${hours} hours`}
+            otherLabel={(hours) => `${hours} hours`}
             onChange={(min_notice_hours) => set({ min_notice_hours })}
           />
           <NumberSelect
@@ -137,7 +137,7 @@ export function MeetingTypeEditor({ type, slug, onClose, onSaved }: MeetingTypeE
             hint="How far ahead bookers can pick."
             value={values.max_advance_days}
             options={{ "1 week": 7, "2 weeks": 14, "1 month": 30, "2 months": 60, "3 months": 90 }}
-            other={(days) => `${days} days`}
+            otherLabel={(days) => `${days} days`}
             onChange={(max_advance_days) => set({ max_advance_days })}
           />
           <LocationFields {...{ values, set }} />
@@ -154,7 +154,7 @@ export function MeetingTypeEditor({ type, slug, onClose, onSaved }: MeetingTypeE
   );
 }
 
-const SlugField = ({ values, set, slug }: PartProps & { slug: string }) => (
+const SlugField = ({ values, set, slug }: FieldsProps & { slug: string }) => (
   <FormField
     label="URL slug"
     required
@@ -177,7 +177,7 @@ const LINK_NOTES: Partial<Record<MeetingLocation, string>> = {
     "Each booking gets its own Microsoft Teams meeting on your Outlook calendar. Settings → Calendar must have a Microsoft calendar connected; a personal Microsoft account may offer no Teams.",
 };
 
-function LocationFields({ values, set }: PartProps) {
+function LocationFields({ values, set }: FieldsProps) {
   const { location_type, location } = values;
   return (
     <>
@@ -208,12 +208,12 @@ function LocationFields({ values, set }: PartProps) {
   );
 }
 
-/** Left out where the account has no statuses, or they can't be read. */
-function StatusField({ values, set }: PartProps) {
+/** Hidden if the account has no statuses, or if they can't be loaded. */
+function StatusField({ values, set }: FieldsProps) {
   const load = useLoad(() => apiClient.contactStatuses.list(), []);
   const statuses = load.state === "loaded" ? load.value.statuses : [];
   if (statuses.length === 0) return null;
-  const usual = statuses.find(({ is_default }) => is_default);
+  const defaultStatus = statuses.find(({ is_default }) => is_default);
   return (
     <FormField
       label="Status for new bookers"
@@ -223,7 +223,9 @@ function StatusField({ values, set }: PartProps) {
         value={values.status_id ?? ""}
         onChange={(event) => set({ status_id: event.target.value || null })}
       >
-        <option value="">{usual ? `The default (${usual.name})` : "No status"}</option>
+        <option value="">
+          {defaultStatus ? `The default (${defaultStatus.name})` : "No status"}
+        </option>
         {statuses.map(({ id, name }) => (
           <option key={id} value={id}>
             {name}

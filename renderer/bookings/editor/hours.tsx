@@ -1,4 +1,4 @@
-/** When a meeting type can be booked: its days, their hours, and the dates that differ. */
+/** The days and hours at which a meeting type can be booked, and dates with different hours. */
 import { Plus, X } from "lucide-react";
 import type { DateOverride, Hours } from "../../../domain/api/calendar.ts";
 import { MOST_EXTRA_HOURS, MOST_OVERRIDES } from "../../../domain/meetings.ts";
@@ -8,19 +8,19 @@ import { DateField } from "../../ui/date-time-field.tsx";
 import { formatLocalDate } from "../../ui/durations.ts";
 import { FormField } from "../../ui/form.tsx";
 import { SelectInput, TextInput } from "../../ui/input.tsx";
-import type { PartProps } from "./dialog.tsx";
+import type { FieldsProps } from "./dialog.tsx";
 import { nextOverride } from "./values.ts";
 
 const DAYS = ["Sun", "Mon", "Tue", "Wed", "Thu", "Fri", "Sat"];
 
-export function HoursFields({ values, set }: PartProps) {
+export function HoursFields({ values, set }: FieldsProps) {
   const { availability } = values;
   const change = (part: Partial<typeof availability>) =>
     set({ availability: { ...availability, ...part } });
   const { days, timezone, extra_windows, overrides } = availability;
   const toggle = (day: number) =>
     change({
-      days: days.includes(day) ? days.filter((one) => one !== day) : [...days, day].sort(),
+      days: days.includes(day) ? days.filter((other) => other !== day) : [...days, day].sort(),
     });
   return (
     <>
@@ -50,12 +50,12 @@ export function HoursFields({ values, set }: PartProps) {
       </div>
       <div className="flex flex-col gap-2">
         <div className="grid grid-cols-2 gap-2">
-          {(["start", "end"] as const).map((end) => (
-            <FormField key={end} label={end === "start" ? "From" : "To"}>
+          {(["start", "end"] as const).map((edge) => (
+            <FormField key={edge} label={edge === "start" ? "From" : "To"}>
               <TextInput
                 type="time"
-                value={availability[end]}
-                onChange={(event) => change({ [end]: event.target.value })}
+                value={availability[edge]}
+                onChange={(event) => change({ [edge]: event.target.value })}
               />
             </FormField>
           ))}
@@ -88,7 +88,7 @@ interface ExtraHoursEditorProps {
 }
 
 function ExtraHoursEditor({ blocks, onChange }: ExtraHoursEditorProps) {
-  const rows = rowsOf(blocks, onChange);
+  const rows = editableRows(blocks, onChange);
   return (
     <>
       {rows.map(({ key, value, change, remove }) => (
@@ -124,7 +124,7 @@ function DateOverridesEditor(props: DateOverridesEditorProps) {
           None. Add a date to take a day off or work different hours on it.
         </p>
       )}
-      {rowsOf(overrides, onChange).map(({ key, value, change, remove }) => {
+      {editableRows(overrides, onChange).map(({ key, value, change, remove }) => {
         const hasHours = value.start !== undefined || value.end !== undefined;
         const isPast = value.date !== "" && value.date < today;
         return (
@@ -202,12 +202,14 @@ export const AddButton = ({ onClick, children }: { onClick: () => void; children
   </span>
 );
 
-/** Each entry of a list with what changes or removes it. They have no names but their places. */
-export function rowsOf<T>(list: readonly T[], onChange: (list: T[]) => void) {
-  return list.map((value, place) => ({
-    key: place,
+/**
+ * Adds functions to each entry of a list that change or remove it. The key is the index, because entries have no ids.
+ */
+export function editableRows<T>(list: readonly T[], onChange: (list: T[]) => void) {
+  return list.map((value, index) => ({
+    key: index,
     value,
-    change: (next: T) => onChange(list.with(place, next)),
-    remove: () => onChange(list.toSpliced(place, 1)),
+    change: (next: T) => onChange(list.with(index, next)),
+    remove: () => onChange(list.toSpliced(index, 1)),
   }));
 }

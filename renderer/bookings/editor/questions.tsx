@@ -1,13 +1,13 @@
-/** What is asked besides name, e-mail and phone. */
+/** The questions that guests answer besides name, email and phone. */
 import { ArrowUp, X } from "lucide-react";
 import { ANSWER_TYPES, type IntakeQuestion } from "../../../domain/api/calendar.ts";
 import { MOST_QUESTIONS } from "../../../domain/meetings.ts";
 import { IconButton } from "../../ui/button.tsx";
 import { Checkbox } from "../../ui/choice.tsx";
 import { SelectInput, TextInput } from "../../ui/input.tsx";
-import { AddButton, rowsOf } from "./hours.tsx";
+import { AddButton, editableRows } from "./hours.tsx";
 
-const ANSWERS: Record<IntakeQuestion["type"], string> = {
+const ANSWER_LABELS: Record<IntakeQuestion["type"], string> = {
   text: "Short answer",
   longtext: "Paragraph",
   email: "Email",
@@ -20,10 +20,10 @@ interface IntakeQuestionsEditorProps {
 }
 
 export function IntakeQuestionsEditor({ questions, onChange }: IntakeQuestionsEditorProps) {
-  const moveUp = (place: number) => {
-    const above = questions[place - 1];
-    const moved = questions[place];
-    if (above && moved) onChange(questions.with(place - 1, moved).with(place, above));
+  const moveUp = (index: number) => {
+    const above = questions[index - 1];
+    const moved = questions[index];
+    if (above && moved) onChange(questions.with(index - 1, moved).with(index, above));
   };
   return (
     <div className="col-span-full flex flex-col gap-2">
@@ -33,7 +33,7 @@ export function IntakeQuestionsEditor({ questions, onChange }: IntakeQuestionsEd
           Bookers give their name, email and phone. Add questions to ask them more.
         </p>
       )}
-      {rowsOf(questions, onChange).map(({ key, value, change, remove }) => (
+      {editableRows(questions, onChange).map(({ key, value, change, remove }) => (
         <div key={key} className="flex flex-wrap items-center gap-2">
           <span className="min-w-50 flex-1">
             <TextInput
@@ -55,7 +55,7 @@ export function IntakeQuestionsEditor({ questions, onChange }: IntakeQuestionsEd
           >
             {ANSWER_TYPES.map((type) => (
               <option key={type} value={type}>
-                {ANSWERS[type]}
+                {ANSWER_LABELS[type]}
               </option>
             ))}
           </SelectInput>

@@ -1,24 +1,31 @@
-/** The choices of the editor that also keep what they don't offer. */
+/** Selects that also show a stored value if it isn't one of their options. */
 import type { ReactNode } from "react";
 import { MEETING_REMINDERS } from "../../../domain/meetings.ts";
 import { FormField } from "../../ui/form.tsx";
 import { SelectInput, TextInput } from "../../ui/input.tsx";
-import type { PartProps } from "./dialog.tsx";
-import { DURATIONS, typedLength } from "./values.ts";
+import type { FieldsProps } from "./dialog.tsx";
+import { DURATIONS, parseLength } from "./values.ts";
 
 interface NumberSelectProps {
   label: string;
   hint?: ReactNode;
   value: number;
   options: Record<string, number>;
-  /** Names a stored value that is no option. */
-  other: (value: number) => string;
+  /** Returns the label of a stored value that isn't an option. */
+  otherLabel: (value: number) => string;
   onChange: (value: number) => void;
 }
 
-export function NumberSelect({ label, hint, value, options, other, onChange }: NumberSelectProps) {
+export function NumberSelect({
+  label,
+  hint,
+  value,
+  options,
+  otherLabel,
+  onChange,
+}: NumberSelectProps) {
   const isKnown = Object.values(options).includes(value);
-  const all = isKnown ? options : { ...options, [other(value)]: value };
+  const all = isKnown ? options : { ...options, [otherLabel(value)]: value };
   return (
     <FormField label={label} hint={hint}>
       <SelectInput value={value} onChange={(event) => onChange(Number(event.target.value))}>
@@ -32,14 +39,14 @@ export function NumberSelect({ label, hint, value, options, other, onChange }: N
   );
 }
 
-export function LengthField({ values, set }: PartProps) {
+export function LengthField({ values, set }: FieldsProps) {
   const { duration_min, customLength } = values;
   const choose = (choice: string) =>
     choice === "custom"
       ? set({ customLength: String(duration_min) })
       : set({ customLength: null, duration_min: Number(choice) });
-  const settle = () => {
-    const length = typedLength(customLength ?? "", duration_min);
+  const applyLength = () => {
+    const length = parseLength(customLength ?? "", duration_min);
     set({ duration_min: length, customLength: String(length) });
   };
   return (
@@ -68,7 +75,7 @@ export function LengthField({ values, set }: PartProps) {
             className="w-18"
             value={customLength}
             onChange={(event) => set({ customLength: event.target.value })}
-            onBlur={settle}
+            onBlur={applyLength}
           />
           <span className="text-second">minutes</span>
         </span>
@@ -77,9 +84,9 @@ export function LengthField({ values, set }: PartProps) {
   );
 }
 
-export function RemindersField({ values, set }: PartProps) {
+export function RemindersField({ values, set }: FieldsProps) {
   const stored = values.reminder_sms_hours;
-  const known = MEETING_REMINDERS.find(({ hours }) => hours.join() === stored.join());
+  const preset = MEETING_REMINDERS.find(({ hours }) => hours.join() === stored.join());
   return (
     <FormField
       label="Reminders"
@@ -96,7 +103,7 @@ export function RemindersField({ values, set }: PartProps) {
             {label}
           </option>
         ))}
-        {!known && <option value={stored.join()}>{stored.join(" + ")} hours before</option>}
+        {!preset && <option value={stored.join()}>{stored.join(" + ")} hours before</option>}
       </SelectInput>
     </FormField>
   );

@@ -1,11 +1,11 @@
 import { expect, test } from "vitest";
 import { rememberLocation } from "../../api/whole-days.ts";
-import { fieldsOf, named, nextOverride, problemOf, valuesOf } from "./values.ts";
+import { fieldsOf, nextOverride, problemOf, valuesOf, withName } from "./values.ts";
 
 const blank = valuesOf(null);
 const ready = { ...blank, name: " Call ", slug: "call" };
 
-test("people may book in the hours of the shop, not of the computer", () => {
+test("a new type uses the time zone of the shop, not of the computer", () => {
   rememberLocation({ timezone: "Asia/Tokyo" });
   expect(valuesOf(null).availability.timezone).toBe("Asia/Tokyo");
 });
@@ -15,11 +15,14 @@ test.each([
   ["Café résumé", "cafe-resume"],
   ["?!", ""],
   ["A name that is much longer than a slug may be", "a-name-that-is-much-longer-than-"],
-])("the slug follows the name %j as it is typed, until it is changed", (name, slug) => {
-  const typed = [...name].reduce((values, _, i) => named(values, name.slice(0, i + 1)), blank);
-  expect(typed.slug).toBe(slug);
-  expect(named({ ...typed, slug: "mine", slugIsOwn: true }, "Other").slug).toBe("mine");
-});
+])(
+  "the slug follows the name %j while it is typed, until the user changes the slug",
+  (name, slug) => {
+    const typed = [...name].reduce((values, _, i) => withName(values, name.slice(0, i + 1)), blank);
+    expect(typed.slug).toBe(slug);
+    expect(withName({ ...typed, slug: "mine", slugIsOwn: true }, "Other").slug).toBe("mine");
+  },
+);
 
 test.each([
   ["7", 7],
@@ -34,7 +37,7 @@ test.each([
   expect(fieldsOf({ ...ready, customLength }).duration_min).toBe(minutes);
 });
 
-test("what can't be saved is named, the first thing first", () => {
+test("the first problem of the form is returned", () => {
   const { availability } = ready;
   const question = { type: "text", required: false } as const;
   expect(
@@ -70,13 +73,13 @@ test("what can't be saved is named, the first thing first", () => {
   ]);
 });
 
-test("a place that gets its own link for each booking keeps no details", () => {
+test("a location with a new link for each booking has no details", () => {
   const there = { ...ready, location_type: "in-person", location: " 1 Main St " } as const;
   expect(fieldsOf(there).location).toBe("1 Main St");
   expect(fieldsOf({ ...there, location_type: "zoom" }).location).toBeNull();
 });
 
-test("a new date follows the last one, also over a change of the clock, and is never past", () => {
+test("a new date is the day after the last one, even when the clocks change, and never in the past", () => {
   expect(nextOverride([{ date: "2027-03-13" }], "2027-03-01")).toEqual({ date: "2027-03-14" });
   expect(nextOverride([{ date: "2026-01-01" }], "2027-02-28")).toEqual({ date: "2027-03-01" });
 });

@@ -1,4 +1,4 @@
-/** What the editor of a meeting type holds, and how it becomes what is saved. */
+/** The values of the meeting type editor, and the fields that it sends to the service. */
 import { addDays } from "date-fns";
 import type {
   Availability,
@@ -23,11 +23,11 @@ export const DURATIONS = [15, 30, 45, 60, 75, 90, 120];
 export interface EditorValues {
   name: string;
   slug: string;
-  /** The slug follows the name until the user writes one. */
+  /** True once the user has changed the slug. Until then it follows the name. */
   slugIsOwn: boolean;
   description: string;
   duration_min: number;
-  /** As typed, while the length is none of the presets. */
+  /** The typed text, if the length isn't one of `DURATIONS`. */
   customLength: string | null;
   buffer_min: number;
   min_notice_hours: number;
@@ -69,7 +69,7 @@ export function valuesOf(type: MeetingType | null): EditorValues {
   };
 }
 
-export function named(values: EditorValues, name: string): EditorValues {
+export function withName(values: EditorValues, name: string): EditorValues {
   return { ...values, name, ...(!values.slugIsOwn && { slug: slugFrom(name) }) };
 }
 
@@ -79,14 +79,14 @@ const slugFrom = (name: string): string =>
     .replace(/^-+|-+$/g, "")
     .slice(0, 32);
 
-/** The length that a typed text stands for; what can't be one leaves it as it was. */
-export function typedLength(text: string, before: number): number {
+/** Rounds the typed minutes and keeps them within the limits. Returns `fallback` for anything else. */
+export function parseLength(text: string, fallback: number): number {
   const minutes = Math.round(Number(text));
-  if (!text.trim() || !Number.isFinite(minutes) || minutes <= 0) return before;
+  if (!text.trim() || !Number.isFinite(minutes) || minutes <= 0) return fallback;
   return Math.min(480, Math.max(5, minutes));
 }
 
-/** What stands in the way of saving, the first thing first. */
+/** Returns the first problem that keeps the form from being saved. */
 export function problemOf(values: EditorValues): string | undefined {
   const { name, slug, availability, intake_questions } = values;
   if (!name.trim()) return "Name is required.";
@@ -109,7 +109,7 @@ export function fieldsOf(values: EditorValues): MeetingTypeFields {
     name: fields.name.trim(),
     slug: fields.slug.trim(),
     description: fields.description.trim() || null,
-    duration_min: customLength === null ? duration_min : typedLength(customLength, duration_min),
+    duration_min: customLength === null ? duration_min : parseLength(customLength, duration_min),
     location_type,
     location: makesOwnLink(location_type) ? null : fields.location.trim() || null,
     intake_questions: fields.intake_questions.map((question) => ({
@@ -119,7 +119,7 @@ export function fieldsOf(values: EditorValues): MeetingTypeFields {
   };
 }
 
-/** The day after the last one listed, or tomorrow. */
+/** Returns the day after the last one in the list, or tomorrow. */
 export function nextOverride(overrides: readonly DateOverride[], today: string): DateOverride {
   const last = [today, ...overrides.map(({ date }) => date)].sort().at(-1);
   return { date: formatLocalDate(addDays(`${last}T12:00`, 1)) };

@@ -4,7 +4,7 @@ import { csvRowsToRecords, readCsvRows } from "./csv.ts";
 const records = async (content: string | Uint8Array<ArrayBuffer>) =>
   csvRowsToRecords(await readCsvRows(new File([content], "export.csv")));
 
-test("quotes hold separators, line breaks and quotes; blank lines and a lost encoding do no harm", async () => {
+test("quoted fields may hold separators, line breaks and quotes, and blank lines and old encodings are accepted", async () => {
   expect(await records('\ufeffName;Place;\r\n"Ana ""A"" B";"x;\ny"; 7 ;9\r\n;;\n\nc"d')).toEqual([
     { Name: 'Ana "A" B', Place: "x;\ny", "Column 3": "7" },
     { Name: 'c"d', Place: "", "Column 3": "" },

@@ -1,4 +1,3 @@
-/** Reads the CSV files of scheduling programs. */
 import { eachCsvRow } from "../../../domain/import/csv-rows.ts";
 import { decodeTextFile } from "../../../domain/import/text-file.ts";
 
@@ -7,7 +6,7 @@ export async function readCsvRows(file: File): Promise<string[][]> {
   return [...eachCsvRow(text)].filter((row) => row.some((field) => field.trim()));
 }
 
-/** One record a row, by the names of the columns. */
+/** Returns an object for each row, with the names of the columns as keys. */
 export function csvRowsToRecords([header = [], ...rows]: string[][]): Record<string, string>[] {
   const names = header.map((name, column) => name.trim() || `Column ${column + 1}`);
   return rows.map((row) =>

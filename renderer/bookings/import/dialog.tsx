@@ -1,4 +1,4 @@
-/** The bookings of a Calendly export: what they would become, and then the import. */
+/** Imports the bookings of a Calendly export, after a preview. */
 import { FileUp, Upload } from "lucide-react";
 import { useRef, useState } from "react";
 import { toast } from "sonner";
@@ -12,25 +12,25 @@ import { Modal } from "../../ui/modal.tsx";
 import { useFileDrop } from "../../ui/use-file-drop.ts";
 import { useLoad } from "../../ui/use-load.ts";
 import { csvRowsToRecords, readCsvRows } from "./csv.ts";
-import { HowItWasRead, ImportDone, ImportPlan } from "./outcome.tsx";
+import { ImportDone, ImportPlan, ReadingDetails } from "./outcome.tsx";
 
 interface CalendlyImportDialogProps {
   onClose: () => void;
   onImported: () => void;
 }
 
-interface Chosen {
+interface ChosenFile {
   name: string;
   records: Record<string, string>[];
 }
 
 export function CalendlyImportDialog({ onClose, onImported }: CalendlyImportDialogProps) {
-  const [file, setFile] = useState<Chosen>();
+  const [file, setFile] = useState<ChosenFile>();
   const [includePast, setIncludePast] = useState(true);
   const [done, setDone] = useState<BookingsImportReply["done"]>();
-  const [failed, setFailed] = useState("");
+  const [stepError, setStepError] = useState("");
   const [busy, setBusy] = useState<"reading" | "importing" | null>(null);
-  // While it is worked out anew, the one before stays, and with it the box that was just ticked.
+  // Keep the old preview while the new one is loading. Otherwise the checkbox that was just clicked would disappear.
   const load = useLoad(
     async () =>
       file && { file, ...(await apiClient.calendlyImport.preview(file.records, includePast)) },
@@ -40,25 +40,25 @@ export function CalendlyImportDialog({ onClose, onImported }: CalendlyImportDial
   const isPreviewing =
     file !== undefined &&
     (load.state === "loading" || (load.state === "loaded" && load.refreshing));
-  const refusal = isPreviewing || load.state === "loading" ? undefined : load.error;
+  const previewError = isPreviewing || load.state === "loading" ? undefined : load.error;
   const preview =
-    load.state === "loaded" && !refusal && load.value?.file === file ? load.value : undefined;
-  const error = failed || refusal;
+    load.state === "loaded" && !previewError && load.value?.file === file ? load.value : undefined;
+  const error = stepError || previewError;
   const isBusy = busy !== null || isPreviewing;
 
-  async function attempt(what: typeof busy, otherwise: string, run: () => Promise<void>) {
-    setBusy(what);
-    setFailed("");
+  async function runStep(step: typeof busy, fallbackError: string, run: () => Promise<void>) {
+    setBusy(step);
+    setStepError("");
     try {
       await run();
     } catch (failure) {
-      setFailed(cleanErrorMessage(failure, otherwise));
+      setStepError(cleanErrorMessage(failure, fallbackError));
     }
     setBusy(null);
   }
 
   const choose = (chosen: File) =>
-    attempt("reading", "Could not read the file.", async () => {
+    runStep("reading", "Could not read the file.", async () => {
       setFile(undefined);
       const records = csvRowsToRecords(await readCsvRows(chosen));
       if (records.length === 0) throw new Error("The file has no rows under its header.");
@@ -66,7 +66,7 @@ export function CalendlyImportDialog({ onClose, onImported }: CalendlyImportDial
     });
 
   const run = () =>
-    attempt("importing", "Import failed.", async () => {
+    runStep("importing", "Import failed.", async () => {
       const reply = await apiClient.calendlyImport.run(file?.records ?? [], includePast);
       setDone(reply.done);
       toast.success("Calendly import finished.");
@@ -132,7 +132,7 @@ export function CalendlyImportDialog({ onClose, onImported }: CalendlyImportDial
               onChange={setIncludePast}
             />
           )}
-          {preview && <HowItWasRead preview={preview} />}
+          {preview && <ReadingDetails preview={preview} />}
         </div>
       )}
     </Modal>

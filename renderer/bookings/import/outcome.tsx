@@ -1,12 +1,11 @@
-/** What an import of bookings will do, and what it has done, in words. */
+/** Describes what the import will do, and what it has done. */
 import type { ReactNode } from "react";
 import type { BookingsImportReply, BookingsPreview } from "../../../domain/api/calendar.ts";
 import { countOf } from "../../ui/counts.ts";
 
 const number = (count: number) => count.toLocaleString();
 const plural = (count: number, noun: string) => (count === 1 ? noun : `${noun}s`);
-/** Words for a number that is said only when there is something to say. */
-const unlessNone = (count: number, words: string) => (count > 0 ? words : "");
+const ifAny = (count: number, text: string) => (count > 0 ? text : "");
 
 const Count = ({ of }: { of: number }) => <b className="font-semibold">{number(of)}</b>;
 
@@ -24,7 +23,7 @@ export function ImportPlan({ preview }: { preview: BookingsPreview }) {
       <ul className="flex list-disc flex-col gap-1 pl-4 text-second marker:text-muted">
         <li>
           <Count of={types.create} /> {plural(types.create, "meeting type")} to create
-          {unlessNone(types.existing, `, ${number(types.existing)} already here by name`)}:{" "}
+          {ifAny(types.existing, `, ${number(types.existing)} already here by name`)}:{" "}
           {names.join(", ")}
         </li>
         <li>
@@ -34,16 +33,16 @@ export function ImportPlan({ preview }: { preview: BookingsPreview }) {
         <li>
           <Count of={total} /> {plural(total, "meeting")}: {number(meetings.future)} upcoming,{" "}
           {number(meetings.past)} past
-          {unlessNone(
+          {ifAny(
             meetings.link,
             `; ${number(meetings.link)} joined to events Google Calendar already brought in`,
           )}
-          {unlessNone(meetings.already, `; ${number(meetings.already)} already here, left alone`)}
-          {unlessNone(
+          {ifAny(meetings.already, `; ${number(meetings.already)} already here, left alone`)}
+          {ifAny(
             meetings.cancelled,
             `; ${number(meetings.cancelled)} cancelled in Calendly, skipped`,
           )}
-          {unlessNone(gone, `; ${number(gone)} imported before and cancelled since, deleted here`)}
+          {ifAny(gone, `; ${number(gone)} imported before and cancelled since, deleted here`)}
         </li>
         {bad_rows_total > 0 && (
           <li className="text-warning">
@@ -60,7 +59,7 @@ export function ImportPlan({ preview }: { preview: BookingsPreview }) {
   );
 }
 
-export function HowItWasRead({ preview }: { preview: BookingsPreview }) {
+export function ReadingDetails({ preview }: { preview: BookingsPreview }) {
   const { timezone, sample_times, columns } = preview;
   const roles: [string, string | null][] = [
     ["event type", columns.event_type],
@@ -85,9 +84,9 @@ export function HowItWasRead({ preview }: { preview: BookingsPreview }) {
       <p>
         Columns:{" "}
         {roles.map(
-          ([role, column], place): ReactNode => (
+          ([role, column], index): ReactNode => (
             <span key={role}>
-              {place > 0 && ", "}
+              {index > 0 && ", "}
               {role} ← <span className="font-mono">{column ?? "—"}</span>
             </span>
           ),
@@ -112,11 +111,11 @@ export function ImportDone({ done }: { done: BookingsImportReply["done"] }) {
         </li>
         <li>
           {countOf(meetings.created, "meeting")} added
-          {unlessNone(
+          {ifAny(
             meetings.linked,
             `, ${number(meetings.linked)} joined to an event Google Calendar had already brought in`,
           )}
-          {unlessNone(meetings.already, `, ${number(meetings.already)} already here`)}.
+          {ifAny(meetings.already, `, ${number(meetings.already)} already here`)}.
         </li>
       </ul>
       <p>

@@ -1,4 +1,4 @@
-/** The pipeline as a board: a column a stage, and cards that are moved by hand or by keyboard. */
+/** The board of a pipeline. Its cards can be dragged by mouse and by keyboard. */
 import {
   DndContext,
   type DragEndEvent,
@@ -21,7 +21,7 @@ import { StageColumn } from "./column.tsx";
 
 interface DealsBoardProps {
   stages: readonly DealStageRecord[];
-  /** What the filters leave. */
+  /** The deals that match the filters. */
   deals: readonly Deal[];
   figures: readonly StageFigures[];
   openId?: string;
@@ -31,17 +31,20 @@ interface DealsBoardProps {
   onMove: (deal: Deal, stage: DealStageRecord) => void;
 }
 
-const NONE: readonly Deal[] = [];
+const NO_DEALS: readonly Deal[] = [];
 
 export function DealsBoard(props: DealsBoardProps) {
   const { stages, deals, figures, openId, onOpen, onAdd, onMenu, onMove } = props;
   const [dragged, setDragged] = useState<Deal | null>(null);
-  const byStage = useMemo(() => inColumns(deals), [deals]);
-  /** A lost deal waits for its reason before it moves. */
-  const [landing, setLanding] = useState<{ dealId: string; stageId: string } | null>(null);
-  const onLanded = useCallback(() => setLanding(null), []);
+  const byStage = useMemo(() => groupByStage(deals), [deals]);
+  /**
+   * The last dropped deal. Its column scrolls to it when it arrives, which may take a while: a lost deal first needs a
+   * reason.
+   */
+  const [dropped, setDropped] = useState<{ dealId: string; stageId: string } | null>(null);
+  const onRevealed = useCallback(() => setDropped(null), []);
   const sensors = useSensors(
-    // A plain press opens the card.
+    // Without movement it is a click, which opens the card.
     useSensor(PointerSensor, { activationConstraint: { distance: 5 } }),
     useSensor(KeyboardSensor, {
       coordinateGetter: toNextColumn,
@@ -56,14 +59,14 @@ export function DealsBoard(props: DealsBoardProps) {
   function drop({ over }: DragEndEvent) {
     const stage = stages.find(({ id }) => id === over?.id);
     if (dragged && stage) {
-      setLanding({ dealId: dragged.id, stageId: stage.id });
+      setDropped({ dealId: dragged.id, stageId: stage.id });
       onMove(dragged, stage);
     }
     setDragged(null);
   }
 
   const nameOf = (deal: UniqueIdentifier) => deals.find(({ id }) => id === deal)?.title ?? "";
-  const placeOf = (over: { id: UniqueIdentifier } | null) =>
+  const stageNameOf = (over: { id: UniqueIdentifier } | null) =>
     stages.find(({ id }) => id === over?.id)?.name ?? "no stage";
   return (
     <DndContext
@@ -75,14 +78,14 @@ export function DealsBoard(props: DealsBoardProps) {
         },
         announcements: {
           onDragStart: ({ active }) => `${nameOf(active.id)} lifted.`,
-          onDragOver: ({ over }) => `Over ${placeOf(over)}.`,
-          onDragEnd: ({ active, over }) => `${nameOf(active.id)} dropped on ${placeOf(over)}.`,
+          onDragOver: ({ over }) => `Over ${stageNameOf(over)}.`,
+          onDragEnd: ({ active, over }) => `${nameOf(active.id)} dropped on ${stageNameOf(over)}.`,
           onDragCancel: ({ active }) => `${nameOf(active.id)} stays where it was.`,
         },
       }}
-      // The pointer decides; a card moved by keyboard has none.
-      collisionDetection={(found) =>
-        found.pointerCoordinates ? pointerWithin(found) : rectIntersection(found)
+      // By mouse, the column under the pointer counts. By keyboard there is no pointer, so the card's position counts.
+      collisionDetection={(collision) =>
+        collision.pointerCoordinates ? pointerWithin(collision) : rectIntersection(collision)
       }
       onDragStart={({ active }) => setDragged(deals.find(({ id }) => id === active.id) ?? null)}
       onDragEnd={drop}
@@ -94,9 +97,9 @@ export function DealsBoard(props: DealsBoardProps) {
             key={stage.id}
             stage={stage}
             figures={figures.find(({ stage_id }) => stage_id === stage.id)}
-            deals={byStage.get(stage.id) ?? NONE}
-            landing={landing?.stageId === stage.id ? landing.dealId : undefined}
-            onLanded={onLanded}
+            deals={byStage.get(stage.id) ?? NO_DEALS}
+            droppedId={dropped?.stageId === stage.id ? dropped.dealId : undefined}
+            onRevealed={onRevealed}
             openId={openId}
             onOpen={onOpen}
             onAdd={onAdd}
@@ -111,13 +114,12 @@ export function DealsBoard(props: DealsBoardProps) {
   );
 }
 
-function inColumns(deals: readonly Deal[]): ReadonlyMap<string, readonly Deal[]> {
+function groupByStage(deals: readonly Deal[]): ReadonlyMap<string, readonly Deal[]> {
   const columns = Map.groupBy(deals, ({ stage_id }) => stage_id);
   for (const column of columns.values()) column.sort((a, b) => a.position - b.position);
   return columns;
 }
 
-/** The arrow keys carry a card from column to column. */
 const toNextColumn: KeyboardCoordinateGetter = (event, { context, currentCoordinates }) => {
   const step = { ArrowRight: 1, ArrowLeft: -1 }[event.code];
   if (!step) return undefined;

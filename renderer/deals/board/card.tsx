@@ -1,4 +1,3 @@
-/** A deal as a card on the board. */
 import { Calendar, GripVertical } from "lucide-react";
 import { memo } from "react";
 import type { Deal } from "../../../domain/api/deals.ts";
@@ -12,9 +11,9 @@ import { StatusPill } from "../../ui/pill.tsx";
 
 interface DealCardProps {
   deal: Deal;
-  /** The copy that follows the pointer. */
+  /** Whether it is the copy that follows the pointer. */
   floating?: boolean;
-  /** Its drawer is open. */
+  /** Whether the drawer shows this deal. */
   open?: boolean;
 }
 

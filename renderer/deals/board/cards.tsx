@@ -1,6 +1,6 @@
 /**
- * The deals of a stage. Only the cards in sight are drawn, and the one that the keyboard is on with those beside it, so
- * that the focus stays and the arrow keys find the next.
+ * The cards of a stage. Only the visible ones are rendered, and the focused card with its neighbours, so that it keeps
+ * the focus and the arrow keys find the next one.
  */
 import { useDraggable } from "@dnd-kit/core";
 import { defaultRangeExtractor, useVirtualizer } from "@tanstack/react-virtual";
@@ -23,45 +23,45 @@ export interface StageCardsProps {
   openId?: string;
   onOpen: (deal: Deal) => void;
   onMenu: (event: MouseEvent, deal: Deal) => void;
-  /** The deal that was dropped here. It stands last, so it is brought into sight once it is there. */
-  landing?: string;
-  onLanded: () => void;
-  /** Below the last card. */
+  /** The deal that was just dropped here. It is added at the end, so the column scrolls to it when it arrives. */
+  droppedId?: string;
+  onRevealed: () => void;
+  /** Shown below the last card. */
   children: ReactNode;
 }
 
-/** With a contact and a title of one line. */
-const USUAL_HEIGHT = 100;
+/** The height of a card with a contact and a title of one line. */
+const ESTIMATED_HEIGHT_PX = 100;
 
 export function StageCards(props: StageCardsProps) {
-  const { deals, openId, onOpen, onMenu, landing, onLanded, children } = props;
+  const { deals, openId, onOpen, onMenu, droppedId, onRevealed, children } = props;
   const scroller = useRef<HTMLDivElement>(null);
   const [focused, setFocused] = useState<string>();
-  const kept = Math.max(
+  const tabStop = Math.max(
     0,
-    deals.findIndex(({ id }) => id === (landing ?? focused)),
+    deals.findIndex(({ id }) => id === (droppedId ?? focused)),
   );
   const virtual = useVirtualizer({
     count: deals.length,
     getScrollElement: () => scroller.current,
     getItemKey: (index) => deals[index]?.id ?? index,
-    estimateSize: () => USUAL_HEIGHT,
+    estimateSize: () => ESTIMATED_HEIGHT_PX,
     gap: 8,
     paddingStart: 4,
     overscan: 3,
     rangeExtractor(range) {
-      const beside = [kept - 1, kept, kept + 1].filter((index) => index in deals);
-      return [...new Set([...defaultRangeExtractor(range), ...beside])].sort((a, b) => a - b);
+      const neighbours = [tabStop - 1, tabStop, tabStop + 1].filter((index) => index in deals);
+      return [...new Set([...defaultRangeExtractor(range), ...neighbours])].sort((a, b) => a - b);
     },
   });
 
   useEffect(() => {
-    const place = landing ? deals.findIndex(({ id }) => id === landing) : -1;
-    if (place < 0) return;
-    virtual.scrollToIndex(place);
-    setFocused(landing);
-    onLanded();
-  }, [landing, deals, virtual, onLanded]);
+    const index = droppedId ? deals.findIndex(({ id }) => id === droppedId) : -1;
+    if (index < 0) return;
+    virtual.scrollToIndex(index);
+    setFocused(droppedId);
+    onRevealed();
+  }, [droppedId, deals, virtual, onRevealed]);
 
   return (
     <div
@@ -82,7 +82,7 @@ export function StageCards(props: StageCardsProps) {
               >
                 <DraggableCard
                   deal={deal}
-                  isStop={index === kept}
+                  isTabStop={index === tabStop}
                   onFocus={setFocused}
                   open={deal.id === openId}
                   onOpen={onOpen}
@@ -100,14 +100,14 @@ export function StageCards(props: StageCardsProps) {
 
 interface DraggableCardProps extends Pick<StageCardsProps, "onOpen" | "onMenu"> {
   deal: Deal;
-  /** Tab stops here once a column; the arrow keys go on to the others. */
-  isStop: boolean;
+  /** The Tab key stops at one card in each column. The arrow keys lead to the others. */
+  isTabStop: boolean;
   onFocus: (id: string) => void;
   open: boolean;
 }
 
 const DraggableCard = memo(function DraggableCard(props: DraggableCardProps) {
-  const { deal, isStop, onFocus, open, onOpen, onMenu } = props;
+  const { deal, isTabStop, onFocus, open, onOpen, onMenu } = props;
   const { setNodeRef, listeners, attributes, isDragging } = useDraggable({ id: deal.id });
   function onKeyDown(event: KeyboardEvent<HTMLElement>) {
     if (isDragging) return;
@@ -123,7 +123,7 @@ const DraggableCard = memo(function DraggableCard(props: DraggableCardProps) {
       {...listeners}
       data-card={deal.id}
       role="button"
-      tabIndex={isStop ? 0 : -1}
+      tabIndex={isTabStop ? 0 : -1}
       aria-roledescription="card that can be moved"
       onFocus={() => onFocus(deal.id)}
       onKeyDown={onKeyDown}

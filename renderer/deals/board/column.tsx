@@ -1,4 +1,3 @@
-/** One stage of the board with its deals and what they are worth. */
 import { useDroppable } from "@dnd-kit/core";
 import { CircleCheck, CircleX, Plus } from "lucide-react";
 import type { DealStageRecord } from "../../../domain/api/deals.ts";
@@ -11,7 +10,7 @@ import { StageCards, type StageCardsProps } from "./cards.tsx";
 
 interface StageColumnProps extends Omit<StageCardsProps, "children"> {
   stage: DealStageRecord;
-  /** None without deals. */
+  /** Undefined if the stage has no deals. */
   figures: StageFigures | undefined;
   onAdd: (stageId: string) => void;
 }

@@ -1,4 +1,4 @@
-/** What happened to a deal, one line each. */
+/** The activity log of a deal. */
 import { useState } from "react";
 import { apiClient } from "../../api/client.ts";
 import { describeActivity } from "../../records/activity.ts";
@@ -7,21 +7,21 @@ import { SectionLabel } from "../../records/page/panel.tsx";
 import { formatRelativeTime } from "../../ui/dates.ts";
 import { useLoad } from "../../ui/use-load.ts";
 
-const AT_ONCE = 20;
-/** The log tells no more at once. */
-const MOST = 199;
+const FIRST_ENTRIES = 20;
+/** The service returns at most 200 entries, and one of them only tells whether there are more. */
+const MAX_ENTRIES = 199;
 
 interface DealActivityProps {
   id: string;
-  /** Another one whenever something may have happened. */
-  state: string;
+  /** The log is loaded again when this value changes. */
+  version: string;
 }
 
-export function DealActivity({ id, state }: DealActivityProps) {
-  const [most, setMost] = useState(AT_ONCE);
-  // One more tells whether there are any before them.
-  const read = () => apiClient.activity.list({ deal_id: id, limit: most + 1 });
-  const load = useLoad(read, [id, state, most], { keep: true });
+export function DealActivity({ id, version }: DealActivityProps) {
+  const [limit, setLimit] = useState(FIRST_ENTRIES);
+  // The additional entry tells whether there are older ones.
+  const read = () => apiClient.activity.list({ deal_id: id, limit: limit + 1 });
+  const load = useLoad(read, [id, version, limit], { keep: true });
   return (
     <section>
       <SectionLabel>Activity</SectionLabel>
@@ -32,7 +32,7 @@ export function DealActivity({ id, state }: DealActivityProps) {
       )}
       {load.state === "loaded" && (
         <ol className="relative before:absolute before:inset-y-3 before:left-3 before:border-line before:border-l">
-          {load.value.slice(0, most).map((entry) => {
+          {load.value.slice(0, limit).map((entry) => {
             const { icon: Icon, color } = activityIcon(entry);
             return (
               <li key={entry.id} className="relative flex gap-3 py-1.5">
@@ -50,10 +50,10 @@ export function DealActivity({ id, state }: DealActivityProps) {
           })}
         </ol>
       )}
-      {load.state === "loaded" && load.value.length > most && most < MOST && (
+      {load.state === "loaded" && load.value.length > limit && limit < MAX_ENTRIES && (
         <button
           type="button"
-          onClick={() => setMost(MOST)}
+          onClick={() => setLimit(MAX_ENTRIES)}
           className="mt-1 ml-9 font-medium text-second hover:text-ink"
         >
           Show earlier

@@ -1,4 +1,3 @@
-/** One deal beside the board: where it stands, whom it is for, and what was said and done. */
 import { useReducer } from "react";
 import type { Deal, DealStageRecord, PipelineRecord } from "../../../domain/api/deals.ts";
 import type { Note } from "../../../domain/api/tasks.ts";
@@ -30,17 +29,18 @@ interface DealDrawerProps {
   pipelines: readonly PipelineRecord[];
   onClose: () => void;
   onMove: (deal: Deal, stage: DealStageRecord) => void;
-  /** Shows at once what has changed. */
+  /** Shows a change in the list at once. */
   onUpdate: (change: DealChange) => void;
 }
 
 export function DealDrawer(props: DealDrawerProps) {
   const { deal, stages, pipelines, onClose, onMove, onUpdate } = props;
-  const own = stages.find(({ id }) => id === deal.stage_id)?.pipeline_id;
-  const bar = pipelines.length > 1 ? stages.filter((stage) => stage.pipeline_id === own) : stages;
-  const won = bar.find(({ is_won }) => is_won);
-  const [version, countChange] = useReducer((changes: number) => changes + 1, 0);
-  const joined = useRecordParts({ kind: "deal", deal }, deal.id, countChange);
+  const pipelineId = stages.find(({ id }) => id === deal.stage_id)?.pipeline_id;
+  const pipelineStages =
+    pipelines.length > 1 ? stages.filter((stage) => stage.pipeline_id === pipelineId) : stages;
+  const wonStage = pipelineStages.find(({ is_won }) => is_won);
+  const [version, reloadLog] = useReducer((changes: number) => changes + 1, 0);
+  const parts = useRecordParts({ kind: "deal", deal }, deal.id, reloadLog);
 
   return (
     <SideDrawer label={deal.title} onClose={onClose}>
@@ -48,7 +48,7 @@ export function DealDrawer(props: DealDrawerProps) {
       <div className="flex min-h-0 flex-1 flex-col gap-5 overflow-y-auto px-6 pb-6 [--panel-air:--spacing(2)]">
         <div>
           <h1 className="wrap-anywhere mb-2 text-title">{deal.title}</h1>
-          <DealTags deal={deal} onUpdate={onUpdate} onStored={countChange} />
+          <DealTags deal={deal} onUpdate={onUpdate} onStored={reloadLog} />
         </div>
         <dl className="grid grid-cols-2">
           <Figure label="Value" value={deal.value_cents ? formatCents(deal.value_cents) : "—"} />
@@ -56,9 +56,9 @@ export function DealDrawer(props: DealDrawerProps) {
         </dl>
         <StageBar
           deal={deal}
-          bar={bar}
+          pipelineStages={pipelineStages}
           stages={stages}
-          pipeline={pipelines.find(({ id }) => id === own) ?? null}
+          pipeline={pipelines.find(({ id }) => id === pipelineId) ?? null}
           pipelines={pipelines}
           onMove={onMove}
         />
@@ -77,10 +77,10 @@ export function DealDrawer(props: DealDrawerProps) {
           onSaved={(values) => {
             const { id, custom_field_values } = withCustomFieldValues(deal, values);
             onUpdate({ id, custom_field_values });
-            countChange();
+            reloadLog();
           }}
         />
-        {joined.tabs.map(({ id, label, panel }) => (
+        {parts.tabs.map(({ id, label, panel }) => (
           <section key={id}>
             <SectionLabel>{label}</SectionLabel>
             {panel}
@@ -89,14 +89,14 @@ export function DealDrawer(props: DealDrawerProps) {
         <DealHistory
           key={deal.id}
           id={deal.id}
-          state={`${deal.updated_at} ${version}`}
-          onChange={countChange}
+          logVersion={`${deal.updated_at} ${version}`}
+          onChange={reloadLog}
         />
       </div>
       <footer className="flex shrink-0 items-center gap-2 border-line border-t px-6 py-3">
-        {joined.actions}
-        {deal.is_won === 0 && won && (
-          <PrimaryButton type="button" className="ml-auto" onClick={() => onMove(deal, won)}>
+        {parts.actions}
+        {deal.is_won === 0 && wonStage && (
+          <PrimaryButton type="button" className="ml-auto" onClick={() => onMove(deal, wonStage)}>
             Mark won
           </PrimaryButton>
         )}
@@ -112,19 +112,19 @@ const Figure = ({ label, value }: { label: string; value: string }) => (
   </div>
 );
 
-/** "Mar 4, 3:07pm (edited)": what was agreed when matters while a deal is open. */
-const timeOf = ({ created_at, updated_at }: Note) =>
+/** "Mar 4, 3:07pm (edited)". Users often look up here when something was agreed. */
+const noteTime = ({ created_at, updated_at }: Note) =>
   formatDateText(created_at, "MMM d, h:mmaaa") + (updated_at === created_at ? "" : " (edited)");
 
 interface DealHistoryProps {
   id: string;
-  /** Another one whenever something may have happened. */
-  state: string;
+  /** The activity log is loaded again when this value changes. */
+  logVersion: string;
   onChange: () => void;
 }
 
-/** Another deal has another history: nothing of the former one may show. */
-function DealHistory({ id, state, onChange }: DealHistoryProps) {
+/** Needs `key={id}`, so that nothing of the deal before is shown. */
+function DealHistory({ id, logVersion, onChange }: DealHistoryProps) {
   const load = useLoad(() => apiClient.notes.list({ dealId: id }), [id]);
   useReturn(load.reload);
   const notes = useNotes(load.state === "loaded" ? load.value : [], { deal_id: id }, (change) => {
@@ -140,10 +140,10 @@ function DealHistory({ id, state, onChange }: DealHistoryProps) {
         ) : load.state === "loading" ? (
           <p className="text-muted">Loading…</p>
         ) : (
-          <NotesPanel notes={notes} when={timeOf} />
+          <NotesPanel notes={notes} when={noteTime} />
         )}
       </section>
-      <DealActivity id={id} state={state} />
+      <DealActivity id={id} version={logVersion} />
     </>
   );
 }

@@ -1,4 +1,3 @@
-/** The drawer's top line: which deal it is, what else can be done with it, and the way out. */
 import { Ellipsis, FileJson, FileText, Pencil, Trash2, X } from "lucide-react";
 import { Dialog } from "radix-ui";
 import { useState } from "react";
@@ -66,22 +65,26 @@ export function DrawerHead({ deal, onClose, onUpdate }: DrawerHeadProps) {
   );
 }
 
-async function save(work: Promise<string | null>, done: string, failed: string): Promise<void> {
+async function save(
+  work: Promise<string | null>,
+  message: string,
+  errorText: string,
+): Promise<void> {
   try {
     const file = (await work)?.split(/[\\/]/).at(-1);
-    if (file) toast(`${done} ${file}.`);
+    if (file) toast(`${message} ${file}.`);
   } catch {
-    toast.error(failed);
+    toast.error(errorText);
   }
 }
 
 async function remove({ id, title }: Deal): Promise<boolean> {
-  const asked = await confirmDelete({
+  const isConfirmed = await confirmDelete({
     title: `Delete deal "${title}"?`,
     body: `Notes and tasks attached to this deal go with it. ${RESTORE_HINT}`,
     deleting: { kind: "deals", ids: [id] },
   });
-  if (!asked) return false;
+  if (!isConfirmed) return false;
   try {
     await apiClient.deals.delete(id);
   } catch {

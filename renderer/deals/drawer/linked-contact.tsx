@@ -1,4 +1,3 @@
-/** Whom a deal is for. */
 import { ArrowRight } from "lucide-react";
 import { Link } from "react-router";
 import { apiClient } from "../../api/client.ts";

@@ -1,4 +1,4 @@
-/** Why a deal was lost, and the way to say it later. */
+/** Shows why a deal was lost, and changes it. */
 import { toast } from "sonner";
 import type { Deal } from "../../../domain/api/deals.ts";
 import { apiClient } from "../../api/client.ts";

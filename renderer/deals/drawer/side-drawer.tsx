@@ -1,11 +1,11 @@
-/** A sheet that slides in over the right side of the window. Dialogs open above it. */
+/** A drawer at the right side of the window. Dialogs open above it. */
 import { Dialog } from "radix-ui";
 import type { ReactNode } from "react";
 import { useFocusReturn } from "../../ui/focus.ts";
 import { mayLeave } from "../../ui/unsaved.ts";
 
 interface SideDrawerProps {
-  /** What it shows, for screen readers. */
+  /** The title for screen readers. */
   label: string;
   onClose: () => void;
   children: ReactNode;
@@ -22,7 +22,7 @@ export function SideDrawer({ label, onClose, children }: SideDrawerProps) {
           aria-modal="true"
           aria-describedby={undefined}
           onCloseAutoFocus={returnFocus}
-          onEscapeKeyDown={endEditing}
+          onEscapeKeyDown={onEscape}
           className="layer-modal fixed inset-y-0 right-0 flex w-135 max-w-[94vw] animate-drawer flex-col bg-float shadow-dialog outline-none"
         >
           <Dialog.Title className="sr-only">{label}</Dialog.Title>
@@ -33,9 +33,9 @@ export function SideDrawer({ label, onClose, children }: SideDrawerProps) {
   );
 }
 
-function endEditing(event: KeyboardEvent) {
+function onEscape(event: KeyboardEvent) {
   const field = event.target as HTMLElement;
   if (field.closest("[data-own-escape]")) event.preventDefault();
-  // What was typed counts, as after a press elsewhere.
+  // Leaving the field saves its text, as a click outside does.
   else field.blur();
 }

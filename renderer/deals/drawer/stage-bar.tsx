@@ -1,4 +1,4 @@
-/** The stages of a deal's pipeline in a row; a press moves the deal. */
+/** Shows the stages of the deal's pipeline. A click on one moves the deal there. */
 import type { Deal, DealStageRecord, PipelineRecord } from "../../../domain/api/deals.ts";
 import { SectionLabel } from "../../records/page/panel.tsx";
 import { isOpen } from "../../records/pipelines.ts";
@@ -8,8 +8,8 @@ import { PipelineChoice } from "../summary.tsx";
 
 interface StageBarProps {
   deal: Deal;
-  /** The stages of its pipeline. */
-  bar: readonly DealStageRecord[];
+  /** The stages of the deal's own pipeline. `stages` holds those of all pipelines. */
+  pipelineStages: readonly DealStageRecord[];
   stages: readonly DealStageRecord[];
   pipeline: PipelineRecord | null;
   pipelines: readonly PipelineRecord[];
@@ -17,11 +17,11 @@ interface StageBarProps {
 }
 
 export function StageBar(props: StageBarProps) {
-  const { deal, bar, stages, pipeline, pipelines, onMove } = props;
+  const { deal, pipelineStages, stages, pipeline, pipelines, onMove } = props;
 
   function moveToPipeline(id: string) {
-    const own = stages.filter((stage) => stage.pipeline_id === id);
-    const stage = own.find(isOpen) ?? own[0];
+    const newStages = stages.filter((stage) => stage.pipeline_id === id);
+    const stage = newStages.find(isOpen) ?? newStages[0];
     if (stage) onMove(deal, stage);
   }
   return (
@@ -34,7 +34,7 @@ export function StageBar(props: StageBarProps) {
       </div>
       {/* biome-ignore lint/a11y/useSemanticElements: a fieldset would bring a border and a legend of its own */}
       <div role="group" aria-label="Stage" className="flex flex-wrap rounded-md bg-fill p-0.5">
-        {bar.map((stage) => {
+        {pipelineStages.map((stage) => {
           const isCurrent = stage.id === deal.stage_id;
           return (
             <button

@@ -1,4 +1,4 @@
-/** A deal's tags, with its stage and company beside them. */
+/** The tags of a deal, followed by its stage and company. */
 import { toast } from "sonner";
 import type { Deal } from "../../../domain/api/deals.ts";
 import type { RecordTag } from "../../../domain/api/tags.ts";
