@@ -4,7 +4,7 @@ import { openPage } from "../testing/browser.ts";
 const user = { id: "maya", email: "maya@example.test", onboarding_completed_at: "2026-01-05" };
 const noor = { id: "n", first_name: "Noor", last_name: "Abbasi", company_id: null };
 
-test("a company waits for the person that was typed and not yet chosen", async () => {
+test("the company form can't be saved while a typed person isn't chosen from the list", async () => {
   const saved: unknown[] = [];
   const none = { list: () => [] };
   const page = await openPage("", {
@@ -44,7 +44,7 @@ test("a company waits for the person that was typed and not yet chosen", async (
     .toEqual(["Abbasi Homes", ["n", { company_id: "c" }, { company_id: null }]]);
 });
 
-async function openLarge(others?: Promise<void>) {
+async function openLarge(nextPage?: Promise<void>) {
   const none = { list: () => [] };
   const people = Array.from({ length: 502 }, (_, i) => ({
     id: `p${i}`,
@@ -64,7 +64,7 @@ async function openLarge(others?: Promise<void>) {
       tasks: { ...none, overdueCount: () => 0 },
       contacts: {
         async list({ limit = 0, offset = 0 }) {
-          if (offset > 0) await others;
+          if (offset > 0) await nextPage;
           return people.slice(offset, offset + limit);
         },
         get: () => null,
@@ -75,21 +75,21 @@ async function openLarge(others?: Promise<void>) {
   });
   await page.getByText("Customize").waitFor();
   await page.evaluate("location.hash = '#/companies/c'");
-  const person = (place: number) => page.getByText(`Person ${place}`, { exact: true });
-  async function goDown(last: number) {
+  const person = (index: number) => page.getByText(`Person ${index}`, { exact: true });
+  async function scrollTo(last: number) {
     for (let seen = 49; seen <= last; seen += 50) await person(seen).scrollIntoViewIfNeeded();
   }
-  return { page, person, goDown };
+  return { page, person, scrollTo };
 }
 
-test("of the people of a large company the first show, and the others on request", async () => {
+test("a large company shows its first people, and the others on request", async () => {
   const others = Promise.withResolvers<void>();
-  const { page, person, goDown } = await openLarge(others.promise);
+  const { page, person, scrollTo } = await openLarge(others.promise);
   const more = page.getByRole("button", { name: "Load more" });
-  await goDown(499);
+  await scrollTo(499);
   await page.getByText("500 of 502").waitFor();
   await more.press("Enter");
-  // The next Enter brings the next page.
+  // The button keeps the focus, so that the next Enter loads the next page.
   await page.getByRole("button", { name: "Loading…" }).waitFor();
   expect(await page.evaluate("document.activeElement.textContent")).toBe("Loading…");
   others.resolve();
@@ -97,9 +97,9 @@ test("of the people of a large company the first show, and the others on request
   expect(await more.count()).toBe(0);
 });
 
-test("whoever comes back from one of many people stands where they were, and who comes anew at the top", async () => {
-  const { page, person, goDown } = await openLarge();
-  await goDown(199);
+test('"Back" from a person returns to the same position in the list, and a new visit begins at the top', async () => {
+  const { page, person, scrollTo } = await openLarge();
+  await scrollTo(199);
   const place = await person(199).boundingBox();
   await person(199).click();
   await person(199).waitFor({ state: "detached" });
@@ -107,7 +107,7 @@ test("whoever comes back from one of many people stands where they were, and who
   await person(199).waitFor();
   await expect.poll(() => person(199).boundingBox()).toEqual(place);
 
-  // As a notice does.
+  // Simulates a click on a notification, which changes the address.
   await page.evaluate("location.hash = '#/dashboard'");
   await page.getByText("Customize").waitFor();
   await page.evaluate("location.hash = '#/companies/c'");

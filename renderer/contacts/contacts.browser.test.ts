@@ -39,7 +39,7 @@ async function openContacts({ contacts = {}, ...groups }: Groups, locale?: strin
   return { page, search: page.getByLabel("Search contacts") };
 }
 
-test("a search is seen from its first row, whatever an older one answers late", async () => {
+test("a new search shows its first row, and late results of an older search are ignored", async () => {
   const answers = new Map<string, PromiseWithResolvers<Contact[]>>();
   const { page, search } = await openContacts({
     contacts: {
@@ -65,7 +65,7 @@ test("a search is seen from its first row, whatever an older one answers late", 
   expect(await page.getByText("Outdated").count()).toBe(0);
 });
 
-test("a search that fails says so beside the rows from before, can be tried again, and outlives a reload", async () => {
+test("a failed search shows an error with the former rows, can be tried again, and is kept over a reload", async () => {
   let isLost = true;
   const { page, search } = await openContacts({
     contacts: {
@@ -90,9 +90,9 @@ test("a search that fails says so beside the rows from before, can be tried agai
   expect(await search.inputValue()).toBe("anna");
 });
 
-test("a view counts whom it would show, also while others are left out, and shows them whenever it is pressed", async () => {
+test("a view shows how many contacts it has, even while another filter is active, and a click applies it again", async () => {
   const spring = { id: "t", name: "Spring", color: "#16A34A" };
-  const tagged = everyone.slice(0, 2).map((one) => ({ ...one, tags: [spring] }));
+  const tagged = everyone.slice(0, 2).map((contact) => ({ ...contact, tags: [spring] }));
   const all = [...tagged, ...everyone.slice(2)];
   const view = (id: string, filter: object) => ({
     id,
@@ -114,12 +114,12 @@ test("a view counts whom it would show, also while others are left out, and show
   await viewOfOthers.click();
   await page.getByRole("button", { name: "Remove condition" }).click();
   await page.getByText("300 contacts", { exact: true }).waitFor();
-  // Pressed again, it shows again what it keeps.
+  // A second click applies the stored filter again.
   await viewOfOthers.click();
   await page.getByText("Showing 11 of 300 contacts").waitFor();
 });
 
-test("a view that is returned to knows a tag by its new name, and keeps what was added to its filter", async () => {
+test('after "Back", a view uses the new name of a renamed tag, and keeps changes of its filter', async () => {
   let name = "Lead";
   const { page } = await openContacts({
     contacts: {
@@ -151,7 +151,7 @@ test("a view that is returned to knows a tag by its new name, and keeps what was
   await page.getByText("301 contacts", { exact: true }).waitFor();
 });
 
-test("who was deleted elsewhere is selected no longer", async () => {
+test("contacts that were deleted elsewhere are deselected", async () => {
   let rows = everyone.slice(0, 3);
   const { page } = await openContacts({
     contacts: { list: () => rows },
@@ -172,7 +172,7 @@ test("who was deleted elsewhere is selected no longer", async () => {
   await page.getByText("2 contacts selected").waitFor();
 });
 
-test("a note, an address and a search wait for whoever looks elsewhere, and only what was changed is saved", async () => {
+test("unsaved notes, addresses and searches are kept when the user leaves the page, and only changed fields are saved", async () => {
   const saved: unknown[][] = [];
   const home = { id: "a", label: "home", is_primary: 1, street: "Main Street 1", city: "Oslo" };
   const { page, search } = await openContacts({
@@ -205,7 +205,7 @@ test("a note, an address and a search wait for whoever looks elsewhere, and only
   await page.getByText("Contact updated").waitFor();
 });
 
-test("what can't be saved in an own field stays there, beside the reason", async () => {
+test("a value that can't be saved in a custom field stays there, with the reason", async () => {
   const field = { id: "f", label: "Licence", field_key: "licence", field_type: "text" };
   let isLost = true;
   const { page } = await openContacts({
@@ -231,7 +231,7 @@ test("what can't be saved in an own field stays there, beside the reason", async
   expect(await licence.inputValue()).toBe("B 4711");
 });
 
-test("Escape leaves the caption as it was, and the picture open", async () => {
+test("Escape cancels the new caption, and the picture stays open", async () => {
   const picture = { id: "f", name: "Counter.png", content_type: "image/png", is_picture: true };
   const { page } = await openContacts({
     contacts: { get: () => everyone[0] },
@@ -252,7 +252,7 @@ test("Escape leaves the caption as it was, and the picture open", async () => {
   await caption.waitFor({ state: "detached" });
 });
 
-test("Enter takes the company that is being looked for, and the form waits", async () => {
+test("Enter chooses the company that was searched for, and doesn't submit the form", async () => {
   const created: unknown[] = [];
   const { page } = await openContacts({
     companies: {
@@ -281,7 +281,7 @@ test("Enter takes the company that is being looked for, and the form waits", asy
   await page.keyboard.press("Enter");
   await page.getByLabel("Remove Tessier Bakery").waitFor();
   expect(created).toEqual([]);
-  // The focus has gone on, so the next Enter saves.
+  // The focus has moved to the next field, so this Enter saves.
   await page.keyboard.type("Baker");
   await page.keyboard.press("Enter");
   await expect
@@ -289,7 +289,7 @@ test("Enter takes the company that is being looked for, and the form waits", asy
     .toMatchObject([{ first_name: "Noor", company_id: "c", position: "Baker" }]);
 });
 
-test("of a possible duplicate, Enter opens the contact that is there", async () => {
+test("in the question about a possible duplicate, Enter opens the existing contact", async () => {
   const { page } = await openContacts({
     contacts: { findDuplicates: () => everyone.slice(7, 8), get: () => everyone[7] },
   });
@@ -301,7 +301,7 @@ test("of a possible duplicate, Enter opens the contact that is there", async () 
   await page.keyboard.press("Enter");
   const question = page.getByRole("dialog", { name: "Possible duplicate" });
   await question.waitFor();
-  // It was meant for the form.
+  // This Enter was still meant for the form, so it is ignored.
   await page.keyboard.press("Enter");
   await page.clock.setFixedTime(now + 700);
   await question.waitFor();
@@ -309,7 +309,7 @@ test("of a possible duplicate, Enter opens the contact that is there", async () 
   await expect.poll(() => page.evaluate("location.hash")).toBe("#/contacts/p7");
 });
 
-test("what is typed into a new contact and not there yet is made with it, once", async () => {
+test("a new company and tag are created together with the new contact, and only once", async () => {
   const made: [kind: string, name: unknown][] = [];
   let isReached = false;
   const { page } = await openContacts({
@@ -341,7 +341,7 @@ test("what is typed into a new contact and not there yet is made with it, once",
   await page.getByLabel("Company").fill("Abbasi Homes");
   await page.keyboard.press("Tab");
   await page.getByText("Abbasi Homes · new").waitFor();
-  // The focus stays where the key has led.
+  // The focus stays in the next field.
   await page.locator("input:focus[placeholder='e.g. Account Executive']").waitFor();
   await page.getByRole("button", { name: "add tag" }).click();
   await page.getByLabel("Tag name").fill("Trade");
@@ -360,7 +360,7 @@ test("what is typed into a new contact and not there yet is made with it, once",
     ]);
 });
 
-test("in a German account, numbers need no country code, and the address form names Germany", async () => {
+test("in a German account, phone numbers need no country code, and the address form names Germany", async () => {
   const made: unknown[] = [];
   const { page } = await openContacts({
     auth: { getActiveSession: () => ({ user: { ...user, country: "DE" } }) },
@@ -373,7 +373,7 @@ test("in a German account, numbers need no country code, and the address form na
     },
   });
   await page.getByRole("button", { name: "New contact" }).click();
-  // Either name is enough.
+  // One of the two names is enough.
   await page.getByLabel("Last name").fill("Noor");
   await page.getByText("Add street, province").click();
   await page.getByPlaceholder("Country (default Germany)").waitFor();
@@ -387,21 +387,21 @@ test("in a German account, numbers need no country code, and the address form na
   await expect.poll(() => made).toEqual(["+491712345678"]);
 });
 
-test("whoever comes back to the window sees whom a colleague has added", async () => {
+test("contacts that a colleague has added are shown when the user comes back to the window", async () => {
   let rows = everyone.slice(0, 1);
   const { page } = await openContacts({ contacts: { list: () => rows } });
   rows = everyone.slice(0, 2);
   await page.clock.setFixedTime(Date.now() + 60_000);
   await page.evaluate("dispatchEvent(new Event('focus'))");
   await page.getByText("Person 1", { exact: true }).waitFor();
-  // The window needn't have been left for it.
+  // Moving the mouse after a pause is enough, without leaving the window.
   rows = everyone.slice(0, 3);
   await page.clock.setFixedTime(Date.now() + 120_000);
   await page.mouse.move(300, 300);
   await page.getByText("Person 2", { exact: true }).waitFor();
 });
 
-test("the first contacts show while all are on their way, and only all can be ticked at once", async () => {
+test('the first contacts are shown while the others are loading, and "Select all" waits for all of them', async () => {
   let answer = (_: Contact[]) => {};
   const { page } = await openContacts({
     contacts: {
@@ -418,7 +418,7 @@ test("the first contacts show while all are on their way, and only all can be ti
   await page.getByText("300 contacts selected").waitFor();
 });
 
-test("a list that can't be had tells no number, and comes by itself once it can", async () => {
+test("a list that can't be loaded shows no count, and loads by itself later", async () => {
   let isThere = true;
   const { page } = await openContacts({
     contacts: {
@@ -439,7 +439,7 @@ test("a list that can't be had tells no number, and comes by itself once it can"
   await page.getByText("Person 0", { exact: true }).waitFor();
 });
 
-test("a task begun by the search is for whom the page shows, and shows there", async () => {
+test("a task created from the search is linked to the contact of the page, and is shown there", async () => {
   const tasks: { contact_id?: string }[] = [];
   const { page } = await openContacts({
     contacts: { get: () => everyone[0] },
@@ -463,14 +463,14 @@ test("a task begun by the search is for whom the page shows, and shows there", a
   await page.getByRole("tab", { name: "Tasks 1" }).waitFor();
   expect(tasks).toMatchObject([{ contact_id: "p0" }]);
 
-  // A colleague adds another.
+  // A colleague adds another task.
   tasks.push({ ...tasks[0], id: "u" } as object);
   await page.clock.setFixedTime(Date.now() + 60_000);
   await page.evaluate("dispatchEvent(new Event('focus'))");
   await page.getByRole("tab", { name: "Tasks 2" }).waitFor();
 });
 
-test("a range of rows begins at the contact that was ticked, wherever a new order has put them", async () => {
+test("a Shift selection begins at the contact that was selected, even after sorting", async () => {
   const five = everyone.slice(0, 5);
   const { page } = await openContacts({
     contacts: {
@@ -482,11 +482,11 @@ test("a range of rows begins at the contact that was ticked, wherever a new orde
   await page.getByRole("row").nth(1).getByText("Person 4").waitFor();
   await page.getByLabel("Select Person 1").click({ modifiers: ["Shift"] });
   const ticked = page.locator("tbody input:checked");
-  const names = () => ticked.evaluateAll((all) => all.map((one) => one.ariaLabel));
+  const names = () => ticked.evaluateAll((all) => all.map((box) => box.ariaLabel));
   await expect.poll(names).toEqual([3, 2, 1].map((i) => `Select Person ${i}`));
 });
 
-test("a list is narrowed by a no as by a yes, once one is chosen", async () => {
+test("a yes/no condition filters by both answers, but not before one is chosen", async () => {
   const housed = { ...person("h", "Housed"), addresses: [{ city: "Oslo" }] };
   const { page } = await openContacts({ contacts: { list: () => [everyone[0], housed] } });
   await page.getByRole("button", { name: "Filter", exact: true }).click();
@@ -502,7 +502,7 @@ test("a list is narrowed by a no as by a yes, once one is chosen", async () => {
   await expect.poll(shown).toEqual([expect.stringContaining("Housed")]);
 });
 
-test("in a German window, more than 10.000 is more than ten thousand", async () => {
+test('in a German window, "10.000" means ten thousand', async () => {
   const [small, large] = [50, 20_000].map((value) => ({
     ...person(`${value}`, `Worth ${value}`),
     deal_value_cents: value * 100,
@@ -521,7 +521,7 @@ test("in a German window, more than 10.000 is more than ten thousand", async () 
   expect(await page.getByLabel("Value").inputValue()).toBe("10.000");
 });
 
-test("deleting many, which takes its time, says what it does", async () => {
+test("while many contacts are being deleted, a message says so", async () => {
   let end = (_: object) => {};
   const { page } = await openContacts({
     contacts: { bulkDelete: () => new Promise((resolve) => (end = resolve)) },
@@ -536,7 +536,7 @@ test("deleting many, which takes its time, says what it does", async () => {
   await sign.waitFor({ state: "detached" });
 });
 
-test("Edit of a note in the timeline leads to its text, and Escape back to the button", async () => {
+test('"Edit" on a note in the timeline focuses its text, and Escape returns to the button', async () => {
   const note = { id: "n", body: "Side door", created_at: "2026-01-05T09:00:00.000Z" };
   const { page } = await openContacts({
     contacts: { get: () => everyone[0] },
@@ -552,13 +552,12 @@ test("Edit of a note in the timeline leads to its text, and Escape back to the b
   await expect.poll(focused).toBe("Side door");
   await page.keyboard.press("Escape");
   await expect.poll(focused).toBe("Edit");
-  // The arrow keys lead from tab to tab.
   await page.getByRole("tab", { selected: true }).press("ArrowLeft");
   await expect.poll(focused).toBe("Timeline");
   await page.getByRole("tabpanel", { name: "Timeline" }).waitFor();
 });
 
-test("a long history is told as far back as it is whole, and further on request", async () => {
+test("the timeline only shows the period for which everything is loaded, and more on request", async () => {
   const day = (ago: number) => new Date(Date.UTC(2026, 5, 30, 12) - ago * DAY_MS).toISOString();
   const log = Array.from({ length: 300 }, (_, i) => ({
     id: `a${i}`,
@@ -583,7 +582,7 @@ test("a long history is told as far back as it is whole, and further on request"
   await page.getByText("Side door").waitFor();
 });
 
-test("a list that doesn't hold everybody says so", async () => {
+test("a list that doesn't contain all contacts says so", async () => {
   const first = Array.from({ length: MAX_LISTED }, (_, i) => person(`p${i}`, `Person ${i}`));
   const { page, search } = await openContacts({
     contacts: { list: () => first, count: () => MAX_LISTED + 3 },

@@ -1,4 +1,4 @@
-/** The people of a company: those chosen as chips, others found by typing. */
+/** Chooses the people of a company. Those chosen are shown as chips. */
 import { memo, useRef, useState } from "react";
 import { findContacts, type PickedContact } from "../../records/picks.ts";
 import { Avatar } from "../../ui/avatar.tsx";
@@ -14,7 +14,7 @@ import { useLoad } from "../../ui/use-load.ts";
 interface ContactMultiPickerProps {
   value: readonly PickedContact[];
   onChange: (people: PickedContact[]) => void;
-  /** Whoever works elsewhere is marked. */
+  /** People of other companies are marked. */
   companyId?: string;
   id?: string;
 }
@@ -22,15 +22,17 @@ interface ContactMultiPickerProps {
 export function ContactMultiPicker({ value, onChange, companyId, id }: ContactMultiPickerProps) {
   const [text, setText] = useState("");
   const [open, setOpen] = useState(false);
-  const sought = useDebounced(text.trim());
-  const found = useLoad(async () => (sought ? findContacts(sought) : []), [sought], { keep: true });
+  const searchText = useDebounced(text.trim());
+  const found = useLoad(async () => (searchText ? findContacts(searchText) : []), [searchText], {
+    keep: true,
+  });
   const contacts = found.state === "loaded" ? found.value : [];
-  /** Somebody was found by what is typed; it only stays for the next of that name. */
-  const [isUsed, setUsed] = useState(false);
-  const { input, isHeld } = useHeldForm(isUsed ? "" : text.trim(), () => setOpen(true));
+  /** Whether somebody was chosen by the typed text. The text stays, in case the next person has the same name. */
+  const [isTextUsed, setTextUsed] = useState(false);
+  const { input, isHeld } = useHeldForm(isTextUsed ? "" : text.trim(), () => setOpen(true));
   const isChosen = (person: PickedContact) => value.some((one) => one.id === person.id);
   function toggle(person: PickedContact) {
-    setUsed(true);
+    setTextUsed(true);
     onChange(isChosen(person) ? value.filter((one) => one.id !== person.id) : [...value, person]);
   }
   const latest = useRef(toggle);
@@ -59,12 +61,12 @@ export function ContactMultiPicker({ value, onChange, companyId, id }: ContactMu
             autoComplete="off"
             onFocus={({ target }) => {
               setOpen(true);
-              // Back from the list, the next name takes the place of the last.
+              // Select the text, so that the next name replaces it.
               target.select();
             }}
             onChange={({ target }) => {
               setText(target.value);
-              setUsed(false);
+              setTextUsed(false);
               setOpen(true);
             }}
           />
@@ -105,7 +107,7 @@ interface PersonChipProps {
   onRemove: (person: PickedContact) => void;
 }
 
-/** A company may have hundreds, and the form is drawn anew with every key. */
+/** Memoised, because a company may have hundreds of people, and the form renders at each key. */
 const PersonChip = memo(({ person, onRemove }: PersonChipProps) => (
   <span className="inline-flex h-6.5 max-w-full items-center gap-1.5 rounded-full bg-fill pr-1 pl-1 text-small">
     <Avatar size={18} initials={nameInitials(person.name)} seed={person.name} />

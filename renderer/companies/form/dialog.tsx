@@ -1,4 +1,4 @@
-/** The one dialog in which a company is created or changed, with the people who belong to it. */
+/** Creates or changes a company and its people. */
 import { Building2 } from "lucide-react";
 import type { CompanyDetail } from "../../../bridge/contract/companies.ts";
 import { apiClient } from "../../api/client.ts";
@@ -15,14 +15,14 @@ interface CompanyEditorDialogProps {
   open: boolean;
   onClose: () => void;
   onSaved: () => void;
-  /** The company to change; without one, a new one is made. */
+  /** The company to change. Without it, the dialog creates a new one. */
   companyId?: string;
 }
 
 export const CompanyEditorDialog = ({ open, ...props }: CompanyEditorDialogProps) =>
   open && <LoadedDialog {...props} />;
 
-/** Shows once it is known what the company is like. */
+/** Loads the company before the form opens. */
 function LoadedDialog({ companyId, ...props }: Omit<CompanyEditorDialogProps, "open">) {
   const load = useLoad(async () => (companyId ? apiClient.companies.get(companyId) : null), []);
   if (load.state === "loading") return null;

@@ -1,4 +1,4 @@
-/** What happens when a company's form is saved: first the company, then whoever joins or leaves it. */
+/** Saves the form of a company: first the company, then the people who were added or removed. */
 import { useState } from "react";
 import { toast } from "sonner";
 import type { CompanyDetail } from "../../../bridge/contract/companies.ts";
@@ -37,23 +37,23 @@ export function useCompanyForm({ company, onSaved, onClose }: CompanyFormOptions
   });
   const { values, changed, origin } = form;
   const [saving, setSaving] = useState(false);
-  /** What others have saved in fields that were changed here too. */
+  /** The present values of fields that somebody else has changed in the meantime. */
   const [theirs, setTheirs] = useState<Partial<CompanyFields>>({});
 
   async function submit() {
     if (!values.name.trim() || saving) return;
     const before = companyValues(origin).people;
-    const added = without(values.people, before);
-    const removed = without(before, values.people);
-    if (!(await mayReassign(added, origin?.id))) return;
+    const added = difference(values.people, before);
+    const removed = difference(before, values.people);
+    if (!(await confirmReassign(added, origin?.id))) return;
     setSaving(true);
     try {
       const id = await saveCompany();
       if (!id) return;
-      const failed = await link(id, added, removed);
-      const done = origin ? "Company updated" : "Company created";
-      if (failed.length === 0) toast(`${done}.`);
-      else toast.error(`${done}, but not the link of ${failed.join(", ")}.`);
+      const failed = await updateLinks(id, added, removed);
+      const message = origin ? "Company updated" : "Company created";
+      if (failed.length === 0) toast(`${message}.`);
+      else toast.error(`${message}, but not the link of ${failed.join(", ")}.`);
       form.finish();
       onSaved();
       onClose();
@@ -62,7 +62,7 @@ export function useCompanyForm({ company, onSaved, onClose }: CompanyFormOptions
     }
   }
 
-  /** Answers its id, or null when it was not saved. */
+  /** Returns the id, or null if the company could not be saved. */
   async function saveCompany(): Promise<string | null> {
     const { people: _, ...texts } = origin ? changed : values;
     const fields = Object.fromEntries(
@@ -101,8 +101,9 @@ export function useCompanyForm({ company, onSaved, onClose }: CompanyFormOptions
 }
 
 function companyValues(company: CompanyDetail | null): CompanyValues {
-  const here = { company_id: company?.id ?? null, company_name: company?.name ?? null };
-  const people = company?.contacts.map((contact) => pickedContact({ ...contact, ...here })) ?? [];
+  const companyLink = { company_id: company?.id ?? null, company_name: company?.name ?? null };
+  const people =
+    company?.contacts.map((contact) => pickedContact({ ...contact, ...companyLink })) ?? [];
   return {
     name: company?.name ?? "",
     industry: company?.industry ?? "",
@@ -113,42 +114,51 @@ function companyValues(company: CompanyDetail | null): CompanyValues {
   };
 }
 
-function without(some: readonly PickedContact[], others: readonly PickedContact[]) {
+function difference(people: readonly PickedContact[], others: readonly PickedContact[]) {
   const ids = new Set(others.map(({ id }) => id));
-  return some.filter(({ id }) => !ids.has(id));
+  return people.filter(({ id }) => !ids.has(id));
 }
 
-const MOST_NAMES = 3;
+const MAX_NAMES = 3;
 
-/** Nobody is taken from another company unasked. */
-async function mayReassign(added: readonly PickedContact[], companyId?: string): Promise<boolean> {
-  const taken = added.filter(({ company }) => company && company.id !== companyId);
-  if (taken.length === 0) return true;
-  const names = taken.slice(0, MOST_NAMES).map(({ name }) => name);
-  const more = taken.length > MOST_NAMES ? `, +${taken.length - MOST_NAMES} more` : "";
-  const verb = taken.length === 1 ? "is" : "are";
+/** Asks before people are moved from another company. */
+async function confirmReassign(
+  added: readonly PickedContact[],
+  companyId?: string,
+): Promise<boolean> {
+  const reassigned = added.filter(({ company }) => company && company.id !== companyId);
+  if (reassigned.length === 0) return true;
+  const names = reassigned.slice(0, MAX_NAMES).map(({ name }) => name);
+  const more = reassigned.length > MAX_NAMES ? `, +${reassigned.length - MAX_NAMES} more` : "";
+  const verb = reassigned.length === 1 ? "is" : "are";
   return confirmDelete({
-    title: taken.length === 1 ? "Reassign this contact?" : `Reassign ${taken.length} contacts?`,
+    title:
+      reassigned.length === 1
+        ? "Reassign this contact?"
+        : `Reassign ${reassigned.length} contacts?`,
     body: `${names.join(", ")}${more} ${verb} already linked to another company. Continuing will move them to this one.`,
     confirmLabel: "Reassign",
   });
 }
 
-/** One after the other. Answers the names of those whose link could not be changed. */
-async function link(
+/** Updates one person after the other. Returns the names of those who could not be updated. */
+async function updateLinks(
   company_id: string,
   added: readonly PickedContact[],
   removed: readonly PickedContact[],
 ): Promise<string[]> {
   const failed: string[] = [];
-  const set = (people: readonly PickedContact[], fields: { company_id: string | null }) =>
+  const updatesFor = (people: readonly PickedContact[], fields: { company_id: string | null }) =>
     people.map((person) => async () => {
       const before = { company_id: person.company?.id ?? null };
       await apiClient.contacts
         .update(person.id, fields, before)
         .catch(() => failed.push(person.name));
     });
-  for (const change of [...set(added, { company_id }), ...set(removed, { company_id: null })]) {
+  for (const change of [
+    ...updatesFor(added, { company_id }),
+    ...updatesFor(removed, { company_id: null }),
+  ]) {
     await change();
   }
   return failed;

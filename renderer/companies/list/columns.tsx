@@ -1,4 +1,3 @@
-/** What the list of companies shows of each. */
 import { Link } from "react-router";
 import type { CustomField } from "../../../bridge/contract/tags.ts";
 import type { Company } from "../../../domain/api/companies.ts";

@@ -17,7 +17,7 @@ test.each([
   expect(companyMatcher(query, industry)(cafe)).toBe(found);
 });
 
-test("figures sort by value, texts by the alphabet, either way", () => {
+test("numbers are sorted by value and texts by the alphabet, in both directions", () => {
   const companies = [
     { name: "Zoo", deal_count: 9 },
     { name: "Élan", deal_count: 10 },

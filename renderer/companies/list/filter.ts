@@ -1,4 +1,4 @@
-/** By what the list of companies is narrowed and sorted. All of it happens over the loaded rows. */
+/** Filters and sorts the loaded companies. */
 import type { Company } from "../../../domain/api/companies.ts";
 import { readCustomFieldValue, type SortDirection } from "../../records/custom-field-values.ts";
 import type { RecordFilter } from "../../records/filter/model.ts";
@@ -18,16 +18,17 @@ export const companyFilter = {
   textOf: ({ query, conditions = [] }: CompanyFilter) => JSON.stringify({ query, conditions }),
 };
 
-/** Name, industry, city and addresses are searched, as everywhere without regard to accents. */
-export function companyMatcher(query: string, chosen: string | null) {
-  const isSought = searchFor(query);
+/** The search ignores accents. */
+export function companyMatcher(query: string, chosenIndustry: string | null) {
+  const matchesText = searchFor(query);
   return ({ name, industry, city, address_search }: Company) =>
-    (chosen === null || industry === chosen) && isSought([name, industry, city, address_search]);
+    (chosenIndustry === null || industry === chosenIndustry) &&
+    matchesText([name, industry, city, address_search]);
 }
 
 type SortValue = string | number;
 
-/** By what a column sorts. */
+/** Returns the value by which a column is sorted. */
 export function companySortValue(company: Company, key: string): SortValue {
   const customKey = customKeyOf(key);
   const value = customKey

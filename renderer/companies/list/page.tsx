@@ -1,4 +1,3 @@
-/** Every company of the account in one list. */
 import { ArrowRight, Building2, Download, Globe, Plus, Trash2, Upload } from "lucide-react";
 import { useEffect, useMemo, useState } from "react";
 import { useNavigate } from "react-router";
@@ -53,10 +52,10 @@ import {
   compareCompanies,
 } from "./filter.ts";
 
-const MOST_INDUSTRIES = 8;
+const MAX_INDUSTRIES = 8;
 const UNFILTERED: CompanyFilter = { query: "" };
 const NOUN = ["company", "companies"] as const;
-const NONE: readonly Company[] = [];
+const NO_COMPANIES: readonly Company[] = [];
 
 const viewMatcher = ({ query }: ViewFilter) => companyMatcher(query, null);
 
@@ -67,11 +66,14 @@ export function CompaniesPage() {
     request: { industries: true },
     loadAll: () => apiClient.companies.industries(),
   });
-  const named = useMemo(
+  const namedIndustries = useMemo(
     () => industries.rows.flatMap(({ industry, count }) => (industry ? { industry, count } : [])),
     [industries.rows],
   );
-  const options = useMemo(() => ({ industry: named.map((one) => one.industry) }), [named]);
+  const options = useMemo(
+    () => ({ industry: namedIndustries.map(({ industry }) => industry) }),
+    [namedIndustries],
+  );
   const filterFields = useFilterFields("company", options);
   const { fields, customFields } = filterFields;
   const view = useViewInRoute({ entity: "companies", ...companyFilter });
@@ -104,7 +106,7 @@ export function CompaniesPage() {
       );
     },
     [list.rows, filter, industry, fields, sort],
-    NONE,
+    NO_COMPANIES,
   );
   const columns = useMemo(() => companyColumns(customFields), [customFields]);
   const layout = useColumnLayout("company", columns);
@@ -117,13 +119,15 @@ export function CompaniesPage() {
   );
   const [adding, setAdding] = useState(false);
 
-  // Nobody should delete what is ticked and out of sight.
+  // Clear the selection, so that nobody deletes selected companies that the filter hides.
   useEffect(selection.clear, [filter, industry]);
 
-  const isWhole = !isFiltered || shown.length === list.rows.length;
-  const some = `${shown.length.toLocaleString()} of ${list.rows.length.toLocaleString()}`;
-  const counted = isFiltered ? 0 : industries.rows.reduce((sum, { count }) => sum + count, 0);
-  const total = list.isPartial ? counted || undefined : list.rows.length;
+  const showsAll = !isFiltered || shown.length === list.rows.length;
+  const shownOfAll = `${shown.length.toLocaleString()} of ${list.rows.length.toLocaleString()}`;
+  const countByIndustry = isFiltered
+    ? 0
+    : industries.rows.reduce((sum, { count }) => sum + count, 0);
+  const total = list.isPartial ? countByIndustry || undefined : list.rows.length;
   const ids = [...selection.ids];
   const open = ({ id }: Company) => navigate(`/companies/${id}`, FROM_LIST);
   const remove = ({ id, name }: Company) => deleteRecords("companies", [id], { name });
@@ -136,7 +140,7 @@ export function CompaniesPage() {
     <ListPage>
       <ListPageHeader
         title="Companies"
-        count={isWhole ? (total ?? "") : some}
+        count={showsAll ? (total ?? "") : shownOfAll}
         isRefreshing={list.refreshing}
         search={{
           value: filter.query,
@@ -173,8 +177,8 @@ export function CompaniesPage() {
               onSave={view.save}
               onDeleted={view.reload}
             />
-            {named.length > 0 && <ChipDivider />}
-            {named.slice(0, MOST_INDUSTRIES).map(({ industry: name, count }) => (
+            {namedIndustries.length > 0 && <ChipDivider />}
+            {namedIndustries.slice(0, MAX_INDUSTRIES).map(({ industry: name, count }) => (
               <FilterChip
                 key={name}
                 edged
@@ -265,7 +269,9 @@ export function CompaniesPage() {
         />
       </ListBody>
       {total !== undefined && total > 0 && (
-        <ListFooter label={isWhole ? countOf(total, ...NOUN) : `Showing ${some} companies`} />
+        <ListFooter
+          label={showsAll ? countOf(total, ...NOUN) : `Showing ${shownOfAll} companies`}
+        />
       )}
       <CompanyEditorDialog open={adding} onClose={() => setAdding(false)} onSaved={list.reload} />
     </ListPage>

@@ -1,4 +1,3 @@
-/** What a company's page tells beside the tabs. */
 import { Pencil } from "lucide-react";
 import type { ReactNode } from "react";
 import type { CompanyDetail } from "../../../bridge/contract/companies.ts";
@@ -52,7 +51,7 @@ const ROWS: Placed<typeof COMPANY_FIELDS, Row> = {
 export function CompanyDetails({ company, onEdit, change }: CompanyDetailsProps) {
   const { id } = company;
 
-  async function readAgain() {
+  async function reload() {
     const fresh = await apiClient.companies.get(id);
     if (fresh) change(() => fresh);
   }
@@ -79,7 +78,7 @@ export function CompanyDetails({ company, onEdit, change }: CompanyDetailsProps)
         recordId={id}
         addresses={recordAddresses(company)}
         operations={apiClient.companies.addresses}
-        onChanged={readAgain}
+        onChanged={reload}
       />
     </>
   );

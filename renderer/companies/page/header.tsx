@@ -1,4 +1,3 @@
-/** The head of a company's page. */
 import { ExternalLink, Handshake, MapPin, Pencil, Plus, Trash2, UserPlus } from "lucide-react";
 import type { ReactNode } from "react";
 import { toast } from "sonner";

@@ -1,4 +1,4 @@
-/** A company with all that its page shows. */
+/** Loads everything that the page of a company shows. */
 import type { CompanyDetail } from "../../../bridge/contract/companies.ts";
 import type { Contact } from "../../../domain/api/contacts.ts";
 import type { ActivityEntry } from "../../../domain/api/tags.ts";
@@ -10,35 +10,40 @@ import { keepEarlier, latestActivity } from "../../records/timeline/history.ts";
 
 export interface CompanyPageData extends RelatedRecords {
   company: CompanyDetail | null;
-  /** Of thousands the first ones. */
+  /** Only the first people. Others are loaded on request. */
   people: Contact[];
   activity: ActivityEntry[];
   /** The parts that could not be loaded. */
   failed: string[];
 }
 
-const PEOPLE = 500;
+const PEOPLE_PER_PAGE = 500;
 
-export const peopleOf = (companyId: string, offset = 0) =>
-  apiClient.contacts.list({ companyId, limit: PEOPLE, offset });
+export const loadPeople = (companyId: string, offset = 0) =>
+  apiClient.contacts.list({ companyId, limit: PEOPLE_PER_PAGE, offset });
 
-/** Whoever has gone far down a list stays there while the page is read anew. */
-export const refreshed = (fresh: CompanyPageData, shown: CompanyPageData): CompanyPageData => ({
+/**
+ * Keeps the further pages of people and history when the page is reloaded, so that the user stays at the same position.
+ */
+export const keepFurtherPages = (
+  fresh: CompanyPageData,
+  shown: CompanyPageData,
+): CompanyPageData => ({
   ...keepEarlier(fresh, shown),
-  people: renewed(fresh.people, shown.people, fresh.people.length === PEOPLE),
+  people: renewed(fresh.people, shown.people, fresh.people.length === PEOPLE_PER_PAGE),
 });
 
 export async function loadCompanyPage(id: string): Promise<CompanyPageData> {
   const failed: string[] = [];
-  const side = <T>(load: Promise<T[]>, label: string) =>
+  const loadPart = <T>(load: Promise<T[]>, label: string) =>
     loadOrFallback<T[]>(load, [], label, failed);
   const [company, people, deals, notes, activity, tasks] = await Promise.all([
     apiClient.companies.get(id),
-    side(peopleOf(id), "people"),
-    side(apiClient.deals.list({ companyId: id }), "deals"),
-    side(apiClient.notes.list({ companyId: id }), "notes"),
-    side(latestActivity({ company_id: id }), "activity"),
-    side(apiClient.tasks.list({ companyId: id }), "tasks"),
+    loadPart(loadPeople(id), "people"),
+    loadPart(apiClient.deals.list({ companyId: id }), "deals"),
+    loadPart(apiClient.notes.list({ companyId: id }), "notes"),
+    loadPart(latestActivity({ company_id: id }), "activity"),
+    loadPart(apiClient.tasks.list({ companyId: id }), "tasks"),
   ]);
   return { company, people, deals, notes, activity, tasks, failed };
 }

@@ -1,4 +1,3 @@
-/** One company with its people and everything that belongs to it. */
 import { History, Plus, UsersRound } from "lucide-react";
 import { useState } from "react";
 import { useParams } from "react-router";
@@ -26,19 +25,19 @@ import { useLoad } from "../../ui/use-load.ts";
 import { CompanyEditorDialog } from "../form/dialog.tsx";
 import { CompanyDetails } from "./details.tsx";
 import { CompanyHeader } from "./header.tsx";
-import { loadCompanyPage, peopleOf, refreshed } from "./load.ts";
+import { keepFurtherPages, loadCompanyPage, loadPeople } from "./load.ts";
 
 export function CompanyDetailPage() {
   const { id = "" } = useParams();
-  // Another company is another page: nothing of the former one may show.
-  return <CompanyOf key={id} id={id} />;
+  // The key creates a new page for each company, so that nothing of the company before is shown.
+  return <CompanyPage key={id} id={id} />;
 }
 
-function CompanyOf({ id }: { id: string }) {
-  const load = useLoad(() => loadCompanyPage(id), [id], { join: refreshed });
+function CompanyPage({ id }: { id: string }) {
+  const load = useLoad(() => loadCompanyPage(id), [id], { join: keepFurtherPages });
   const earlier = useEarlierHistory({ company_id: id }, load);
   const morePeople = useMore(load, async ({ people }) => {
-    const next = await peopleOf(id, people.length);
+    const next = await loadPeople(id, people.length);
     return (now) => ({ ...now, people: joined(now.people, next) });
   });
   const data = load.state === "loaded" ? load.value : null;

@@ -1,12 +1,12 @@
-/** A company's website, however it was typed. */
+/** Turns the typed website of a company into a link. */
 
-/** Never another scheme than the web's own. */
+/** Only allows http and https, so that the link can't run a script or open a file. */
 export const websiteLink = (website: string | null): string | null => {
   if (!website) return null;
   return /^https?:\/\//i.test(website) ? website : `https://${website}`;
 };
 
-/** Without what every address has. */
+/** Leaves out the scheme and "www.". */
 export const websiteText = (website: string): string =>
   website
     .replace(/^https?:\/\//i, "")

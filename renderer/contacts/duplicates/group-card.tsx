@@ -1,4 +1,4 @@
-/** One group of contacts that share something: who stays, and who goes into them. */
+/** A group of contacts with the same email or phone number. The user chooses which one to keep. */
 import { useState } from "react";
 import { Link } from "react-router";
 import { toast } from "sonner";
@@ -29,16 +29,16 @@ interface DuplicateGroupCardProps {
 export function DuplicateGroupCard({ group, onMerged }: DuplicateGroupCardProps) {
   const { on, match, contacts, size } = group;
   const [keptId, setKeptId] = useState<string | null>(null);
-  const [leftOut, setLeftOut] = useState<ReadonlySet<string>>(new Set());
+  const [excluded, setExcluded] = useState<ReadonlySet<string>>(new Set());
   const [isMerging, setMerging] = useState(false);
-  const { kept, others } = chooseMerge(group, keptId, leftOut);
-  // A family may have one address, too.
+  const { kept, others } = chooseMerge(group, keptId, excluded);
+  // Different first names may mean a family that shares an email address.
   const hasFamily = new Set(contacts.map(({ first_name }) => foldText(first_name))).size > 1;
-  const canLeaveOut = on === "phone" || hasFamily;
+  const canExclude = on === "phone" || hasFamily;
 
   function include(id: string, isIncluded: boolean) {
-    const one = new Set([id]);
-    setLeftOut((old) => (isIncluded ? old.difference(one) : old.union(one)));
+    const changed = new Set([id]);
+    setExcluded((old) => (isIncluded ? old.difference(changed) : old.union(changed)));
   }
   function keep(id: string) {
     setKeptId(id);
@@ -74,7 +74,7 @@ export function DuplicateGroupCard({ group, onMerged }: DuplicateGroupCardProps)
             (one merge's worth). Merge these, then reload to see the rest.
           </span>
         )}
-        {canLeaveOut && (
+        {canExclude && (
           <p className="text-muted text-small">
             People can share {on === "phone" ? "a number" : "an address"} (a household, an office
             {on === "phone" && " line"}). Untick anyone who is a different person.
@@ -91,7 +91,7 @@ export function DuplicateGroupCard({ group, onMerged }: DuplicateGroupCardProps)
               key={contact.id}
               className="mx-4 flex min-h-12 items-center gap-3 border-line border-t py-1.5"
             >
-              {canLeaveOut && (
+              {canExclude && (
                 <Checkbox
                   aria-label={`Include ${name} in the merge`}
                   checked={isIncluded}

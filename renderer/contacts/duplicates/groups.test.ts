@@ -13,12 +13,12 @@ test.each([
   [null, "c", "a<b"],
   ["b", "", "b<ac"],
   ["gone", "bc", "a<"],
-] as const)("of a group with %j kept and %j left out, %j merge", (kept, out, merge) => {
+] as const)("in a group with %j kept and %j excluded, the merge is %j", (kept, out, merge) => {
   const choice = chooseMerge(group("phone", "abc"), kept, new Set(out));
   expect(`${choice.kept?.id}<${choice.others.map(({ id }) => id).join("")}`).toBe(merge);
 });
 
-test("a merge takes its contacts out of every group, and groups without a pair away", () => {
+test("merged contacts are removed from all groups, and groups with only one contact disappear", () => {
   const groups = [
     group("email", "abcde", 8),
     group("email", "ax"),

@@ -1,4 +1,3 @@
-/** Contacts that may be the same person twice, and merging them. */
 import { UsersRound } from "lucide-react";
 import { apiClient } from "../../api/client.ts";
 import { BackLink } from "../../records/page/back-link.tsx";
@@ -9,15 +8,15 @@ import { useLoad } from "../../ui/use-load.ts";
 import { DuplicateGroupCard } from "./group-card.tsx";
 import { dropMergedContacts } from "./groups.ts";
 
-/** A list imported twice makes a thousand groups, each a card of its own. */
-const AT_ONCE = 20;
+/** How many cards are rendered at first. A file that was imported twice makes a thousand groups. */
+const BATCH_SIZE = 20;
 
 const DUPLICATES_INTRO =
   "Contacts that share an email address or a phone number. Pick the one to keep and merge: everything attached to the others moves onto it, its blank details are filled in (a different phone number becomes the second phone if that is blank; other phone numbers and email addresses go in a note), and the others are removed. They don't go to Recently deleted.";
 
 export function DuplicatesPage() {
   const groups = useLoad(() => apiClient.contacts.duplicateGroups(), []);
-  const { drawn, end } = useGrowingList(groups.state === "loaded" ? groups.value : [], AT_ONCE);
+  const { drawn, end } = useGrowingList(groups.state === "loaded" ? groups.value : [], BATCH_SIZE);
   return (
     <div className="flex max-w-200 flex-col gap-5 px-(--content-inset) pt-4 pb-5">
       <div className="flex flex-col gap-2">
@@ -53,7 +52,7 @@ export function DuplicatesPage() {
           onMerged={(ids) => {
             if (groups.state !== "loaded") return;
             groups.change((all) => dropMergedContacts(all, ids));
-            // Of thousands, the service tells the first ones.
+            // The service returns only the first groups. Load the next ones after the last merge.
             if (drawn.length === 1) groups.reload();
           }}
         />

@@ -1,4 +1,4 @@
-/** One value for one field of many contacts. */
+/** Sets one field of many contacts to the same value. */
 import { Pencil } from "lucide-react";
 import { type FormEvent, useState } from "react";
 import { toast } from "sonner";
@@ -26,8 +26,8 @@ const BULK_EDIT_FIELDS = {
   company_id: "Company",
 } satisfies Record<BulkField, string>;
 
-/** Of the fields in which one of the account's records is chosen, the choice of none. */
-const BLANKS: Record<string, string | undefined> = {
+/** The labels of the empty choice. */
+const EMPTY_LABELS: Record<string, string | undefined> = {
   status: "No status",
   company_id: "No company",
 };
@@ -42,17 +42,17 @@ interface BulkEditContactsDialogProps {
 export function BulkEditContactsDialog(props: BulkEditContactsDialogProps) {
   const { ids, customFields, onClose, onDone } = props;
   const [field, setField] = useState("status");
-  /** Null until the user has chosen: the first status is proposed. */
-  const [given, setGiven] = useState<string | null>(null);
+  /** Null until the user has chosen a value. Until then, the first status is selected. */
+  const [chosen, setChosen] = useState<string | null>(null);
   const [saving, setSaving] = useState(false);
   const custom = customFields.find(({ field_key }) => field_key === customKeyOf(field));
-  const type = custom?.field_type ?? (field in BLANKS ? "select" : "text");
-  const choices = useLoad(() => choicesFor(field, custom), [field]);
+  const type = custom?.field_type ?? (field in EMPTY_LABELS ? "select" : "text");
+  const choices = useLoad(() => loadOptions(field, custom), [field]);
   const options = choices.state === "loaded" ? choices.value : [];
 
-  const typed = given ?? (field === "status" ? (options[0]?.id ?? "") : "");
-  const read = custom ? customFieldValueIn(typed, custom.field_type) : typed;
-  const value = read ?? typed;
+  const typed = chosen ?? (field === "status" ? (options[0]?.id ?? "") : "");
+  const parsed = custom ? customFieldValueIn(typed, custom.field_type) : typed;
+  const value = parsed ?? typed;
   const label = BULK_EDIT_FIELDS[field as BulkField] ?? custom?.label ?? field;
   const clears = value.trim() === "";
 
@@ -64,14 +64,14 @@ export function BulkEditContactsDialog(props: BulkEditContactsDialogProps) {
     const change: BulkChange = key
       ? { custom_field: { key, value }, batch_id }
       : { set: { [field]: value }, batch_id };
-    const tell = (message: string) =>
+    const showResult = (message: string) =>
       showUndoToast(message, () => apiClient.import.undo(batch_id), undefined, toast.success);
     try {
       const { updated } = await apiClient.contacts.bulkUpdate(ids, change);
-      const on = `on ${countOf(updated, "contact")}.`;
-      const status = options.find(({ id }) => id === value)?.name ?? BLANKS.status;
-      if (field === "status") tell(`Status set to ${status} ${on}`);
-      else tell(`${label} ${clears ? "cleared" : "set"} ${on}`);
+      const onContacts = `on ${countOf(updated, "contact")}.`;
+      const status = options.find(({ id }) => id === value)?.name ?? EMPTY_LABELS.status;
+      if (field === "status") showResult(`Status set to ${status} ${onContacts}`);
+      else showResult(`${label} ${clears ? "cleared" : "set"} ${onContacts}`);
       onDone();
     } catch (failure) {
       toast.error(cleanErrorMessage(failure, "Could not update those contacts"));
@@ -88,10 +88,10 @@ export function BulkEditContactsDialog(props: BulkEditContactsDialogProps) {
       footer={
         <>
           <SecondaryButton onClick={onClose}>Cancel</SecondaryButton>
-          {/* Without the choices, the empty one would be taken for all of them. */}
+          {/* Wait for the options. Until then the value is empty, and saving would clear the field. */}
           <PrimaryButton
             form="bulk-edit"
-            disabled={choices.state === "loading" || read === null}
+            disabled={choices.state === "loading" || parsed === null}
             loading={saving}
           >
             {field === "status" ? "Set status" : `${clears ? "Clear" : "Set"} ${label}`}
@@ -105,7 +105,7 @@ export function BulkEditContactsDialog(props: BulkEditContactsDialogProps) {
             value={field}
             onChange={({ target }) => {
               setField(target.value);
-              setGiven("");
+              setChosen("");
             }}
           >
             {Object.entries(BULK_EDIT_FIELDS).map(([key, name]) => (
@@ -124,25 +124,25 @@ export function BulkEditContactsDialog(props: BulkEditContactsDialogProps) {
             )}
           </SelectInput>
         </FormField>
-        <FormField label="New value" error={read === null && "This is not a number."}>
+        <FormField label="New value" error={parsed === null && "This is not a number."}>
           {type === "select" ? (
-            <SelectInput value={value} onChange={({ target }) => setGiven(target.value)}>
-              {field !== "status" && <option value="">{BLANKS[field] ?? "—"}</option>}
+            <SelectInput value={value} onChange={({ target }) => setChosen(target.value)}>
+              {field !== "status" && <option value="">{EMPTY_LABELS[field] ?? "—"}</option>}
               {options.map(({ id, name }) => (
                 <option key={id} value={id}>
                   {name}
                 </option>
               ))}
-              {field === "status" && <option value="">{BLANKS.status}</option>}
+              {field === "status" && <option value="">{EMPTY_LABELS.status}</option>}
             </SelectInput>
           ) : type === "date" ? (
-            <DateField value={value} placeholder="Leave blank to clear" onChange={setGiven} />
+            <DateField value={value} placeholder="Leave blank to clear" onChange={setChosen} />
           ) : (
             <TextInput
               inputMode={type === "number" ? "decimal" : undefined}
               value={typed}
               placeholder="Leave blank to clear"
-              onChange={({ target }) => setGiven(target.value)}
+              onChange={({ target }) => setChosen(target.value)}
             />
           )}
         </FormField>
@@ -155,7 +155,7 @@ export function BulkEditContactsDialog(props: BulkEditContactsDialogProps) {
   );
 }
 
-async function choicesFor(
+async function loadOptions(
   field: string,
   custom: CustomField | undefined,
 ): Promise<{ id: string; name: string }[]> {

@@ -1,4 +1,4 @@
-/** Puts tags on many contacts, or takes them off. */
+/** Adds tags to many contacts, or removes them. */
 import { Tag } from "lucide-react";
 import { type FormEvent, useState } from "react";
 import { toast } from "sonner";
@@ -27,16 +27,16 @@ export function BulkTagDialog(props: BulkTagDialogProps) {
   const [picked, setPicked] = useState<readonly string[]>([]);
   const { values, set, add, pendingCount } = useAdding({ name: "" });
   const [isApplying, setApplying] = useState(false);
-  const adds = mode === "add";
-  const verb = adds ? "Add" : "Remove";
+  const isAdding = mode === "add";
+  const verb = isAdding ? "Add" : "Remove";
   const people = countOf(contactIds.length, "contact");
   const allTags = tags.state === "loaded" ? tags.value : [];
 
   function create(event: FormEvent) {
     event.preventDefault();
-    if (values.name.trim() && !isApplying) void add(make);
+    if (values.name.trim() && !isApplying) void add(createTag);
   }
-  async function make({ name }: typeof values): Promise<boolean> {
+  async function createTag({ name }: typeof values): Promise<boolean> {
     if (tags.state !== "loaded") return false;
     try {
       const tag = await apiClient.tags.create({ name: name.trim(), color: NEW_TAG_COLORS[0] });
@@ -55,7 +55,7 @@ export function BulkTagDialog(props: BulkTagDialogProps) {
     const batch = crypto.randomUUID();
     try {
       for (const id of picked) {
-        await (adds ? bulkAddToContacts : bulkRemoveFromContacts)(contactIds, id, batch);
+        await (isAdding ? bulkAddToContacts : bulkRemoveFromContacts)(contactIds, id, batch);
       }
     } catch {
       toast.error(`Failed to ${mode} tags.`);
@@ -63,8 +63,10 @@ export function BulkTagDialog(props: BulkTagDialogProps) {
       return;
     }
     const tagged = countOf(picked.length, "tag");
-    const done = adds ? `Added ${tagged} to ${people}.` : `Removed ${tagged} from ${people}.`;
-    showUndoToast(done, () => apiClient.import.undo(batch));
+    const message = isAdding
+      ? `Added ${tagged} to ${people}.`
+      : `Removed ${tagged} from ${people}.`;
+    showUndoToast(message, () => apiClient.import.undo(batch));
     onDone();
     onClose();
   }
@@ -94,7 +96,7 @@ export function BulkTagDialog(props: BulkTagDialogProps) {
       }
     >
       <h3 className="mb-2 font-medium text-second text-small">
-        {adds ? "Add to" : "Remove from"} {people}
+        {isAdding ? "Add to" : "Remove from"} {people}
       </h3>
       {tags.state === "loaded" && allTags.length === 0 && (
         <p className="py-2 text-second">No tags yet.</p>
@@ -118,7 +120,7 @@ export function BulkTagDialog(props: BulkTagDialogProps) {
           </li>
         ))}
       </ul>
-      {adds && (
+      {isAdding && (
         <form onSubmit={create} className="mt-3 flex gap-2">
           <TextInput
             aria-label="New tag name"

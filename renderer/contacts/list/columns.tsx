@@ -1,4 +1,3 @@
-/** What the list of contacts shows of each. */
 import { BellOff } from "lucide-react";
 import { Link } from "react-router";
 import type { Contact } from "../../../bridge/contract/contacts.ts";
@@ -37,12 +36,12 @@ const CONTACT_TABLE_COLUMNS: Placed<typeof CONTACT_FIELDS, ColumnOf<Contact>> = 
     width: 180,
     render: ({ tags }) =>
       tags.length > 0 ? (
-        // What fades out tells that there are more.
+        // The chips fade out at the edge, which shows that there are more.
         <span
           title={tags.map(({ name }) => name).join(", ")}
           className="block overflow-hidden mask-r-from-[calc(100%-24px)]"
         >
-          <TagChips tags={tellingFirst(tags)} className="flex-nowrap!" />
+          <TagChips tags={importTagsLast(tags)} className="flex-nowrap!" />
         </span>
       ) : (
         <EmptyCell />
@@ -91,12 +90,12 @@ const CONTACT_TABLE_COLUMNS: Placed<typeof CONTACT_FIELDS, ColumnOf<Contact>> = 
   },
 };
 
-/** The tag of an import says the least of a person. */
-const tellingFirst = (tags: Contact["tags"]) =>
-  tags.toSorted((a, b) => Number(isOfImport(a)) - Number(isOfImport(b)));
-const isOfImport = ({ name }: Contact["tags"][number]) => name.startsWith("imported · ");
+/** Puts the tags of imports last, because they say least about a person. */
+const importTagsLast = (tags: Contact["tags"]) =>
+  tags.toSorted((a, b) => Number(isImportTag(a)) - Number(isImportTag(b)));
+const isImportTag = ({ name }: Contact["tags"][number]) => name.startsWith("imported · ");
 
-/** The account's own fields follow; their keys tell them apart. */
+/** Custom fields come last. */
 export const contactColumns = (customFields: readonly CustomField[]): TableColumn<Contact>[] => [
   ...tableColumns(CONTACT_TABLE_COLUMNS),
   ...customFields.map(customFieldColumn<Contact>),
@@ -116,12 +115,12 @@ export function ContactNameCell({ contact }: { contact: Contact }) {
 }
 
 function OptedOutMark({ channels }: { channels: string[] }) {
-  const words = `Opted out of ${channels.join(" and ")}`;
+  const text = `Opted out of ${channels.join(" and ")}`;
   return (
     <span
       role="img"
-      aria-label={words}
-      title={words}
+      aria-label={text}
+      title={text}
       className="inline-flex size-4 shrink-0 items-center justify-center rounded-full bg-danger/10 text-danger"
     >
       <BellOff size={10} />

@@ -1,10 +1,10 @@
-/** By what the list of contacts is narrowed, and how a saved view and the route keep it. */
+/** The filter of the contacts page, and how it is read from saved views and addresses. */
 import type { FilterCondition, RecordFilter } from "../../records/filter/model.ts";
 import type { ViewFilter } from "../../records/list/saved-views.ts";
 
 export interface ContactFilter extends RecordFilter {
   query: string;
-  /** Every tag without one. */
+  /** Without it, contacts with any tag and with none are shown. */
   tagName?: string;
 }
 
@@ -22,10 +22,10 @@ export const contactFilter = {
 export const isFiltered = ({ query, tagName, conditions }: ContactFilter): boolean =>
   query.trim() !== "" || tagName !== undefined || conditions !== undefined;
 
-/** What a link to the contacts of one status asks for; "none" means those without any. */
+/** Returns the condition for links to the contacts of one status. "none" means contacts without a status. */
 export function statusCondition(status: string): FilterCondition {
-  const about = { id: "status-link", fieldKey: "status_name" };
+  const condition = { id: "status-link", fieldKey: "status_name" };
   return status === "none"
-    ? { ...about, operator: "empty", value: "" }
-    : { ...about, operator: "eq", value: status };
+    ? { ...condition, operator: "empty", value: "" }
+    : { ...condition, operator: "eq", value: status };
 }

@@ -1,4 +1,3 @@
-/** Every contact of the account in one list: found, filtered, sorted, and changed many at a time. */
 import { Copy, Plus, Upload, UsersRound } from "lucide-react";
 import { useEffect, useMemo, useRef, useState } from "react";
 import { useNavigate } from "react-router";
@@ -54,27 +53,27 @@ export function ContactsPage() {
   const columns = useMemo(() => contactColumns(customFields), [customFields]);
   const layout = useColumnLayout("contact", columns);
   const selection = useSelection(shown, !list.isPartial);
-  const everyone = useRef<readonly Contact[]>(null);
-  const isNarrowed = filter.query !== "" || filter.tagName !== undefined;
-  if (!isNarrowed && !list.loading && !list.refreshing) everyone.current = list.rows;
-  const countFor = useViewCounts(view.views, everyone.current, fields, viewMatcher);
+  const allContacts = useRef<readonly Contact[]>(null);
+  const hasSearch = filter.query !== "" || filter.tagName !== undefined;
+  if (!hasSearch && !list.loading && !list.refreshing) allContacts.current = list.rows;
+  const countFor = useViewCounts(view.views, allContacts.current, fields, viewMatcher);
   const tags = useLoad(() => apiClient.tags.list(), []);
-  const mayEnd = list.rows.length >= MAX_LISTED;
-  const all = useLoad(
-    async () => (isNarrowed || mayEnd ? apiClient.contacts.count() : null),
-    [isNarrowed, mayEnd],
+  const isCutOff = list.rows.length >= MAX_LISTED;
+  const count = useLoad(
+    async () => (hasSearch || isCutOff ? apiClient.contacts.count() : null),
+    [hasSearch, isCutOff],
   );
-  const total = all.state === "loaded" ? all.value : null;
-  const others = mayEnd && !isNarrowed ? Math.max(0, (total ?? 0) - list.rows.length) : 0;
-  // Whatever changes contacts can have made a tag on the way.
+  const total = count.state === "loaded" ? count.value : null;
+  const missing = isCutOff && !hasSearch ? Math.max(0, (total ?? 0) - list.rows.length) : 0;
+  // A change of contacts may also have created a tag.
   useEffect(
     () =>
       listCache.onInvalidate("contacts", () => {
-        everyone.current = null;
+        allContacts.current = null;
         tags.reload();
-        all.reload();
+        count.reload();
       }),
-    [tags.reload, all.reload],
+    [tags.reload, count.reload],
   );
   const [dialog, setDialog] = useState<"new" | "import" | null>(null);
 
@@ -82,7 +81,7 @@ export function ContactsPage() {
   useQueryAction("status", (status) =>
     setFilter({ ...filter, conditions: [statusCondition(status)] }),
   );
-  // Nobody should delete what is ticked and out of sight.
+  // Clear the selection, so that nobody deletes selected contacts that the filter hides.
   useEffect(selection.clear, [filter, sort]);
 
   function pickTag(name: string | null) {
@@ -94,14 +93,14 @@ export function ContactsPage() {
   const remove = (contact: Contact) =>
     deleteRecords("contacts", [contact.id], { name: contactFullName(contact) });
 
-  const isWhole = shown.length === list.rows.length;
-  const some = `${shown.length.toLocaleString()} of ${list.rows.length.toLocaleString()}`;
-  const counted =
-    (isWhole ? countOf(shown.length, "contact") : `Showing ${some} contacts`) +
-    (others > 0 ? `. Search to find the ${others.toLocaleString()} others.` : "") +
-    (mayEnd && isNarrowed ? ". There may be more: search for less." : "");
+  const showsAll = shown.length === list.rows.length;
+  const shownOfAll = `${shown.length.toLocaleString()} of ${list.rows.length.toLocaleString()}`;
+  const footerText =
+    (showsAll ? countOf(shown.length, "contact") : `Showing ${shownOfAll} contacts`) +
+    (missing > 0 ? `. Search to find the ${missing.toLocaleString()} others.` : "") +
+    (isCutOff && hasSearch ? ". There may be more: search for less." : "");
   const close = () => setDialog(null);
-  function changed() {
+  function refresh() {
     list.reload();
     void useAppStore.getState().refreshBadges();
   }
@@ -112,7 +111,7 @@ export function ContactsPage() {
     <ListPage>
       <ListPageHeader
         title="Contacts"
-        count={list.isPartial ? "" : isWhole ? shown.length : some}
+        count={list.isPartial ? "" : showsAll ? shown.length : shownOfAll}
         isRefreshing={list.refreshing}
         search={{
           value: filter.query,
@@ -143,7 +142,7 @@ export function ContactsPage() {
           <>
             <SavedViewsBar
               allLabel="All contacts"
-              allCount={total ?? everyone.current?.length}
+              allCount={total ?? allContacts.current?.length}
               views={view.views}
               countFor={countFor}
               activeId={view.activeId}
@@ -202,10 +201,10 @@ export function ContactsPage() {
           onReorderColumn={layout.reorder}
         />
       </ListBody>
-      {/* It keeps its place while there are only the first rows. */}
-      {list.rows.length > 0 && <ListFooter label={list.isPartial ? "" : counted} />}
-      <ContactFormDialog open={dialog === "new"} onClose={close} onSaved={changed} />
-      <ImportContactsWizard open={dialog === "import"} onClose={close} onCompleted={changed} />
+      {/* Shown without a text while only the first rows are loaded, so that nothing moves later. */}
+      {list.rows.length > 0 && <ListFooter label={list.isPartial ? "" : footerText} />}
+      <ContactFormDialog open={dialog === "new"} onClose={close} onSaved={refresh} />
+      <ImportContactsWizard open={dialog === "import"} onClose={close} onCompleted={refresh} />
     </ListPage>
   );
 }

@@ -1,4 +1,4 @@
-/** What a right click on a contact offers. */
+/** The context menu of a contact. */
 import { ArrowRight, Mail, Phone, Trash2 } from "lucide-react";
 import { toast } from "sonner";
 import type { Contact } from "../../../bridge/contract/contacts.ts";

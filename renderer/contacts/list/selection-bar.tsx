@@ -1,4 +1,4 @@
-/** What can be done with many contacts at once. */
+/** The actions for the selected contacts. */
 import { Download, Pencil, Send, Tag, Trash2 } from "lucide-react";
 import { useMemo, useState } from "react";
 import { toast } from "sonner";
@@ -20,15 +20,15 @@ interface ContactSelectionBarProps {
   replacesChips: boolean;
 }
 
-type Task = "edit" | "add" | "remove" | SelectionAction;
+type Action = "edit" | "add" | "remove" | SelectionAction;
 
 export function ContactSelectionBar(props: ContactSelectionBarProps) {
   const { selection, customFields, replacesChips } = props;
-  const [task, setTask] = useState<Task | null>(null);
-  // The same as long as the ticks are: a dialog that has them all would compare them.
+  const [action, setAction] = useState<Action | null>(null);
+  // The same list until the selection changes, because dialogs compare it at each render.
   const ids = useMemo(() => [...selection.ids], [selection.ids]);
-  const close = () => setTask(null);
-  const sending = selectionActions();
+  const close = () => setAction(null);
+  const sendActions = selectionActions();
 
   return (
     <SelectionBar
@@ -41,21 +41,21 @@ export function ContactSelectionBar(props: ContactSelectionBarProps) {
         label="Tag"
         icon={Tag}
         items={[
-          { label: "Add tag", onClick: () => setTask("add") },
-          { label: "Remove tag", onClick: () => setTask("remove") },
+          { label: "Add tag", onClick: () => setAction("add") },
+          { label: "Remove tag", onClick: () => setAction("remove") },
         ]}
       />
-      <ListSecondaryAction icon={Pencil} onClick={() => setTask("edit")}>
+      <ListSecondaryAction icon={Pencil} onClick={() => setAction("edit")}>
         Edit
       </ListSecondaryAction>
-      {sending.length > 0 && (
+      {sendActions.length > 0 && (
         <SelectionMenuButton
           label="Send"
           icon={Send}
-          items={sending.map((action) => ({
-            label: action.label,
-            icon: action.icon,
-            onClick: () => setTask(action),
+          items={sendActions.map((sender) => ({
+            label: sender.label,
+            icon: sender.icon,
+            onClick: () => setAction(sender),
           }))}
         />
       )}
@@ -74,7 +74,7 @@ export function ContactSelectionBar(props: ContactSelectionBarProps) {
       >
         Delete
       </ListSecondaryAction>
-      {task === "edit" && (
+      {action === "edit" && (
         <BulkEditContactsDialog
           ids={ids}
           customFields={customFields}
@@ -85,17 +85,17 @@ export function ContactSelectionBar(props: ContactSelectionBarProps) {
           }}
         />
       )}
-      {(task === "add" || task === "remove") && (
+      {(action === "add" || action === "remove") && (
         <BulkTagDialog
-          mode={task}
+          mode={action}
           contactIds={ids}
           onClose={close}
           onDone={() =>
-            toast(`${task === "add" ? "Tagged" : "Untagged"} ${countOf(ids.length, "contact")}.`)
+            toast(`${action === "add" ? "Tagged" : "Untagged"} ${countOf(ids.length, "contact")}.`)
           }
         />
       )}
-      {typeof task === "object" && task && <task.Dialog contactIds={ids} onClose={close} />}
+      {typeof action === "object" && action && <action.Dialog contactIds={ids} onClose={close} />}
     </SelectionBar>
   );
 }

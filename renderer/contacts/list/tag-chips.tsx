@@ -1,10 +1,10 @@
-/** Narrows the contacts to those with one tag: pinned tags as chips, the others in a list. */
+/** Filters the contacts by one tag. Pinned tags are chips, the others are in a list. */
 import type { TagRecord } from "../../../domain/api/tags.ts";
 import { OverflowChipBar } from "../../records/list/overflow-chip-bar.tsx";
 
 interface ContactTagChipsProps {
   tags: readonly TagRecord[];
-  /** A tag's name. */
+  /** The name of the chosen tag. */
   active: string | null;
   onPick: (name: string | null) => void;
 }
@@ -25,7 +25,7 @@ export function ContactTagChips({ tags, active, onPick }: ContactTagChipsProps) 
       maxChips={50}
       sortMode="input-order"
       allLabel="Any tag"
-      // Alone in the line, it has to say what it holds.
+      // Without chips beside it, the button must say what its list contains.
       moreLabel={pinned.length > 0 ? "More" : "Tag filter"}
       hideAll={pinned.length === 0 && active === null}
     />

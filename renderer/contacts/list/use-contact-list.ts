@@ -1,4 +1,6 @@
-/** The contacts that the list shows: found by the service, then narrowed by conditions and sorted by own fields here. */
+/**
+ * Loads the contacts of the list. The service searches them. Conditions and sorting by custom fields are applied here.
+ */
 import type { Contact, ContactListOptions } from "../../../bridge/contract/contacts.ts";
 import { apiClient } from "../../api/client.ts";
 import {
@@ -20,7 +22,7 @@ interface Sort {
   dir: SortDirection;
 }
 
-const NONE: readonly Contact[] = [];
+const NO_CONTACTS: readonly Contact[] = [];
 
 export function useContactList(fields: readonly FilterField[]) {
   const view = useViewInRoute({ entity: "contacts", ...contactFilter });
@@ -58,7 +60,7 @@ export function useContactList(fields: readonly FilterField[]) {
       );
     },
     [list.rows, conditions, conditions && fields, customKey, customKey && sort.dir],
-    NONE,
+    NO_CONTACTS,
   );
 
   return {

@@ -1,4 +1,4 @@
-/** That, when and how a contact agreed to be written to. An opt-out wins over it. */
+/** Shows when and how a contact agreed to emails and texts. An opt-out counts more than this consent. */
 import { format } from "date-fns";
 import { Plus } from "lucide-react";
 import { type FormEvent, useState } from "react";
@@ -27,13 +27,13 @@ export function ConsentPanel({ contact }: { contact: Contact }) {
   const [recording, setRecording] = useState<ConsentChannel | null>(null);
 
   async function remove(channel: ConsentChannel) {
-    const asked = await confirmDelete({
+    const isConfirmed = await confirmDelete({
       title: `Remove the ${CONSENT_CHANNELS[channel].toLowerCase()} consent record?`,
       body: "The record of when and how they agreed is deleted. Nothing else changes.",
       confirmLabel: "Remove",
       force: true,
     });
-    if (!asked || consent.state !== "loaded") return;
+    if (!isConfirmed || consent.state !== "loaded") return;
     try {
       const map = await apiClient.contacts.consent.clear(id, channel);
       consent.change(() => map);
@@ -47,12 +47,16 @@ export function ConsentPanel({ contact }: { contact: Contact }) {
       {Object.entries(CONSENT_CHANNELS).map(([name, label]) => {
         const channel = name as ConsentChannel;
         const record = consent.state === "loaded" ? consent.value[channel] : undefined;
-        const isOut = unsubscribed_channels.includes(channel);
+        const isOptedOut = unsubscribed_channels.includes(channel);
         return (
           <FieldRow key={channel} label={label}>
             {record ? (
-              <ConsentRecord record={record} isOut={isOut} onRemove={() => remove(channel)} />
-            ) : isOut ? (
+              <ConsentRecord
+                record={record}
+                isOptedOut={isOptedOut}
+                onRemove={() => remove(channel)}
+              />
+            ) : isOptedOut ? (
               <span className="text-danger">Opted out</span>
             ) : consent.state === "failed" ? (
               <span className="flex items-center justify-between text-danger">
@@ -93,11 +97,11 @@ export function ConsentPanel({ contact }: { contact: Contact }) {
 
 interface ConsentRecordProps {
   record: Consent;
-  isOut: boolean;
+  isOptedOut: boolean;
   onRemove: () => void;
 }
 
-const ConsentRecord = ({ record, isOut, onRemove }: ConsentRecordProps) => (
+const ConsentRecord = ({ record, isOptedOut, onRemove }: ConsentRecordProps) => (
   <>
     <span className="flex items-baseline justify-between gap-2 text-body">
       {describeConsent(record)}
@@ -108,20 +112,20 @@ const ConsentRecord = ({ record, isOut, onRemove }: ConsentRecordProps) => (
     {record.wording && (
       <span className="block whitespace-pre-line text-body text-second">“{record.wording}”</span>
     )}
-    {isOut && (
+    {isOptedOut && (
       <span className="block text-danger text-small">Opted out since — the opt-out wins.</span>
     )}
   </>
 );
 
 function describeConsent({ given_at, source, form_name }: Consent): string {
-  const by =
+  const sourceText =
     source === "form"
       ? `form${form_name ? ` “${form_name}”` : ""}`
       : source === "api"
         ? "added by an integration"
         : "recorded by you";
-  return `${longDate(given_at)} · ${by}`;
+  return `${longDate(given_at)} · ${sourceText}`;
 }
 
 const todayLocalDate = () => format(new Date(), "yyyy-MM-dd");

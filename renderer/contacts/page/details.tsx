@@ -1,5 +1,3 @@
-/** What a contact's page tells beside the tabs. */
-
 import { format } from "date-fns";
 import { Pencil } from "lucide-react";
 import type { ReactNode } from "react";
@@ -34,7 +32,7 @@ const ROWS: Placed<typeof CONTACT_FIELDS, (contact: Contact) => ReactNode> = {
     <FieldRow label="Email">
       {email && (
         <a href={`mailto:${email}`}>
-          {/* Too long for its line, it breaks before the "@" first. */}
+          {/* A long address breaks before the "@" first. */}
           {email.split(/(?=@)/).flatMap((part, i) => (i ? [<wbr key={i} />, part] : part))}
         </a>
       )}
@@ -51,7 +49,7 @@ const ROWS: Placed<typeof CONTACT_FIELDS, (contact: Contact) => ReactNode> = {
   position: ({ position }) => <FieldRow label="Position">{position}</FieldRow>,
   source: ({ source }) => <FieldRow label="Source">{source}</FieldRow>,
   city: null,
-  // As on companies' pages. Remarks of an imported file are here, not among the notes written later.
+  // Remarks from an imported file are shown here, not among the notes that users write. Companies do the same.
   notes: ({ notes }) =>
     notes && (
       <FieldRow label="About">
@@ -64,7 +62,7 @@ export function ContactDetails({ contact, tasks, onEdit, change }: ContactDetail
   const { id } = contact;
   const meeting = nextMeeting(tasks);
 
-  async function readAgain() {
+  async function reload() {
     const fresh = await apiClient.contacts.get(id);
     if (fresh) change(() => fresh);
   }
@@ -90,13 +88,13 @@ export function ContactDetails({ contact, tasks, onEdit, change }: ContactDetail
       <CustomFieldsPanel
         entity="contact"
         record={contact}
-        onSaved={(values) => change((now) => withCustomFieldValues(now, values))}
+        onSaved={(values) => change((old) => withCustomFieldValues(old, values))}
       />
       <AddressList
         recordId={id}
         addresses={recordAddresses(contact)}
         operations={apiClient.contacts.addresses}
-        onChanged={readAgain}
+        onChanged={reload}
       />
       <ConsentPanel contact={contact} />
     </>

@@ -1,4 +1,3 @@
-/** The head of a contact's page. */
 import { Pencil, Trash2 } from "lucide-react";
 import type { ReactNode } from "react";
 import { Link } from "react-router";
@@ -22,7 +21,7 @@ interface ContactHeaderProps {
   deals: readonly Deal[];
   actions: ReactNode;
   figures: ReactNode;
-  /** Ahead. */
+  /** Whether the contact has a meeting in the future. */
   hasMeeting: boolean;
   change: (change: (contact: Contact) => Contact) => void;
   onEdit: () => void;
@@ -43,8 +42,8 @@ export function ContactHeader(props: ContactHeaderProps) {
     }
   }
   async function remove() {
-    const told = hasMeeting ? " They hear that what they have booked is cancelled." : "";
-    const consequence = `Their notes, tasks and message history go too.${told}`;
+    const warning = hasMeeting ? " They hear that what they have booked is cancelled." : "";
+    const consequence = `Their notes, tasks and message history go too.${warning}`;
     if (await deleteRecords("contacts", [contact.id], { name, consequence })) wayBack.go();
   }
 
@@ -56,7 +55,7 @@ export function ContactHeader(props: ContactHeaderProps) {
       badge={
         <StatusPicker
           contact={contact}
-          // Only the status: others may have changed while it was saved.
+          // Only take over the status, because other fields may have changed while it was saved.
           onChanged={({ status, status_id }) => change((now) => ({ ...now, status, status_id }))}
         />
       }

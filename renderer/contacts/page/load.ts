@@ -1,4 +1,4 @@
-/** A contact with all that its page shows. */
+/** Loads everything that the page of a contact shows. */
 import type { Contact } from "../../../domain/api/contacts.ts";
 import type { Deal } from "../../../domain/api/deals.ts";
 import type { CallRecord } from "../../../domain/api/phone/calls.ts";
@@ -21,15 +21,15 @@ export interface ContactPageData {
 
 export async function loadContactPage(id: string): Promise<ContactPageData> {
   const failed: string[] = [];
-  const side = <T>(load: Promise<T[]>, label: string) =>
+  const loadPart = <T>(load: Promise<T[]>, label: string) =>
     loadOrFallback<T[]>(load, [], label, failed);
   const [contact, notes, tasks, deals, activity, calls] = await Promise.all([
     apiClient.contacts.get(id),
-    side(apiClient.notes.list({ contactId: id }), "notes"),
-    side(apiClient.tasks.list({ contactId: id }), "tasks"),
-    side(apiClient.deals.list({ contactId: id }), "deals"),
-    side(latestActivity({ contact_id: id }), "activity"),
-    side(latestCalls(id), "calls"),
+    loadPart(apiClient.notes.list({ contactId: id }), "notes"),
+    loadPart(apiClient.tasks.list({ contactId: id }), "tasks"),
+    loadPart(apiClient.deals.list({ contactId: id }), "deals"),
+    loadPart(latestActivity({ contact_id: id }), "activity"),
+    loadPart(latestCalls(id), "calls"),
   ]);
   return { contact, notes, tasks, deals, activity, calls, failed };
 }

@@ -1,13 +1,13 @@
-/** What an opt-out means, in words. */
+/** Texts that explain an opt-out. */
 import type { ConsentChannel } from "../../../domain/api/contacts.ts";
 
-const MANAGE = "Manage under Settings → SMS compliance.";
+const MANAGE_HINT = "Manage under Settings → SMS compliance.";
 
 export function optOutExplanation(channels: readonly ConsentChannel[]): string {
   const [texts, email] = [channels.includes("sms"), channels.includes("email")];
-  if (texts && email) return `Texts and campaign email to this contact are blocked. ${MANAGE}`;
+  if (texts && email) return `Texts and campaign email to this contact are blocked. ${MANAGE_HINT}`;
   if (texts) {
-    return `They replied STOP, or were added to the do-not-text list. Every text to them is blocked — by you and by campaigns. ${MANAGE}`;
+    return `They replied STOP, or were added to the do-not-text list. Every text to them is blocked — by you and by campaigns. ${MANAGE_HINT}`;
   }
   if (email) {
     return "They unsubscribed from campaign email. Campaigns skip them; one-to-one email still works.";

@@ -1,4 +1,3 @@
-/** One contact with everything that belongs to it. */
 import { useState } from "react";
 import { useParams } from "react-router";
 import type { Contact } from "../../../domain/api/contacts.ts";
@@ -18,17 +17,17 @@ import { useContactTabs } from "./tabs.tsx";
 
 export function ContactDetailPage() {
   const { id = "" } = useParams();
-  // Another contact is another page: nothing of the former one may show.
-  return <ContactOf key={id} id={id} />;
+  // The key creates a new page for each contact, so that nothing of the contact before is shown.
+  return <ContactPage key={id} id={id} />;
 }
 
-function ContactOf({ id }: { id: string }) {
+function ContactPage({ id }: { id: string }) {
   const load = useLoad(() => loadContactPage(id), [id], { join: keepEarlier });
   const earlier = useEarlierHistory({ contact_id: id }, load);
   const data = load.state === "loaded" ? load.value : null;
   const contact = data?.contact ?? null;
   const record: PageRecord | null = contact && { kind: "contact", contact };
-  const joined = useRecordParts(record, data, load.reload);
+  const parts = useRecordParts(record, data, load.reload);
   const [editing, setEditing] = useState(false);
   const [tab, setTab] = useKeptState("tab", () => "timeline");
   const change = load.state === "loaded" ? load.change : () => {};
@@ -56,14 +55,14 @@ function ContactOf({ id }: { id: string }) {
       <ContactHeader
         contact={contact}
         deals={data.deals}
-        actions={joined.actions}
-        figures={joined.figures}
+        actions={parts.actions}
+        figures={parts.figures}
         hasMeeting={nextMeeting(data.tasks) !== undefined}
         change={changeContact}
         onEdit={() => setEditing(true)}
       />
       <RecordBody
-        tabs={[...tabs, ...joined.tabs]}
+        tabs={[...tabs, ...parts.tabs]}
         active={tab}
         onTab={setTab}
         rail={

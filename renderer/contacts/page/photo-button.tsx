@@ -1,4 +1,4 @@
-/** The photo at the head of a contact's page, which adds, changes and removes it. */
+/** Shows the photo of a contact, and adds, changes or removes it. */
 import { Camera, Trash2 } from "lucide-react";
 import { useRef, useState } from "react";
 import { toast } from "sonner";
@@ -20,13 +20,13 @@ export function ContactPhotoButton({ contact }: { contact: Contact }) {
   const picker = useRef<HTMLInputElement>(null);
   const pick = () => picker.current?.click();
 
-  async function run(work: Promise<void>, done: string | null, failed: string) {
+  async function run(work: Promise<void>, message: string | null, errorText: string) {
     setBusy(true);
     try {
       await work;
-      if (done) toast(done);
+      if (message) toast(message);
     } catch (failure) {
-      toast.error(cleanErrorMessage(failure, failed));
+      toast.error(cleanErrorMessage(failure, errorText));
     } finally {
       setBusy(false);
     }

@@ -1,4 +1,4 @@
-/** A contact's status beside the name; a press changes it. */
+/** Shows the status of a contact, and changes it. */
 import { ChevronDown } from "lucide-react";
 import { useState } from "react";
 import { toast } from "sonner";

@@ -1,4 +1,4 @@
-/** The tabs of a contact's page that need no other area. */
+/** The tabs of a contact's page. Other areas add theirs (`stores/record-parts.ts`). */
 import { History } from "lucide-react";
 import { useState } from "react";
 import type { RecordTab } from "../../records/page/body.tsx";
@@ -20,7 +20,7 @@ interface ContactTabsOptions {
   earlier: EarlierHistory | null;
   change: (change: (data: ContactPageData) => ContactPageData) => void;
   reload: () => void;
-  /** Leads to the tab in which notes are edited. */
+  /** Opens the tab where notes can be edited. */
   showNotes: () => void;
 }
 
@@ -35,7 +35,7 @@ export function useContactTabs(options: ContactTabsOptions): RecordTab[] {
     link: { contact_id: id },
     create: { initialContactId: id, initialCompanyId: company_id ?? undefined },
   });
-  const written = notes.list.map((note) => ({
+  const noteItems = notes.list.map((note) => ({
     ...noteItem(note),
     actions: (
       <>
@@ -52,8 +52,8 @@ export function useContactTabs(options: ContactTabsOptions): RecordTab[] {
     ),
   }));
   useCallsChanged(reload);
-  const logged = timelineItems(data?.activity ?? [], first_name);
-  const calls = (data?.calls ?? []).map((call) => callItem(call, first_name));
+  const activityItems = timelineItems(data?.activity ?? [], first_name);
+  const callItems = (data?.calls ?? []).map((call) => callItem(call, first_name));
   const timeline: RecordTab = {
     id: "timeline",
     label: "Timeline",
@@ -71,7 +71,7 @@ export function useContactTabs(options: ContactTabsOptions): RecordTab[] {
           saving={notes.saving}
         />
         <TimelineList
-          items={newestFirst([...logged, ...calls, ...written])}
+          items={newestFirst([...activityItems, ...callItems, ...noteItems])}
           filter={filter}
           earlier={earlier}
         />
