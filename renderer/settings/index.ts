@@ -1,12 +1,12 @@
-/** What the sections that other areas add to the settings are built with. */
+/** What other areas may import, to build their own sections of the settings. */
 
 export { TimeZonePicker } from "./preferences/time-zone-picker.tsx";
-export { RowForm, RowFormButtons, RowFormWords } from "./row-form.tsx";
+export { RowForm, RowFormButtons, RowFormTextButtons } from "./row-form.tsx";
 export { SaveBar } from "./save-bar.tsx";
 export {
-  inOrder,
   RowTool,
   SettingsListRow,
   SortableList,
+  withNewOrder,
 } from "./sortable-list.tsx";
 export { type Change, useSettingsData } from "./use-settings-data.tsx";

@@ -1,4 +1,4 @@
-/** Every section of the settings as a tile, and which connections are still missing. */
+/** Shows a tile for each section of the settings, and which connections are missing. */
 import { ChevronRight, CircleAlert } from "lucide-react";
 import { Link, useNavigate } from "react-router";
 import type { SetupChecklist } from "../../domain/api/onboarding.ts";
@@ -13,10 +13,10 @@ import { useLoad } from "../ui/use-load.ts";
 
 type Capabilities = NonNullable<SetupChecklist["capabilities"]>;
 
-/** What a connection is called once it is there, and before. */
-const STATES: Record<
+/** The text on the tile of a connection, before and after it is set up. */
+const CONNECTION_TEXTS: Record<
   string,
-  [key: keyof Capabilities, there: string, missing: string] | undefined
+  [key: keyof Capabilities, ready: string, missing: string] | undefined
 > = {
   emailIntegration: ["email", "Connected", "Not connected"],
   googleCalendar: ["calendar", "Connected", "Not connected"],
@@ -31,7 +31,7 @@ export function SettingsOverview() {
   return (
     <>
       <PageHeader title="Settings" sub="Everything that shapes how Halvery works for you." />
-      {capabilities && <Nudge capabilities={capabilities} />}
+      {capabilities && <ConnectPrompt capabilities={capabilities} />}
       {visibleSettingsGroups(isAdmin).map(({ title, sections }) => (
         <section key={title} className="mt-7">
           <h2 className="mb-2.5 font-medium text-second text-small">{title}</h2>
@@ -53,7 +53,7 @@ interface SectionTileProps {
 
 function SectionTile({ section, capabilities }: SectionTileProps) {
   const { id, entry } = section;
-  const [key, there, missing] = STATES[id] ?? [];
+  const [key, ready, missing] = CONNECTION_TEXTS[id] ?? [];
   return (
     <Link
       to={`/settings/${id}`}
@@ -66,7 +66,7 @@ function SectionTile({ section, capabilities }: SectionTileProps) {
         {key && capabilities && capabilities[key] !== null && (
           <span className="mt-2 block">
             <StatusPill tone={capabilities[key] ? "success" : "warning"}>
-              {capabilities[key] ? there : missing}
+              {capabilities[key] ? ready : missing}
             </StatusPill>
           </span>
         )}
@@ -76,7 +76,7 @@ function SectionTile({ section, capabilities }: SectionTileProps) {
   );
 }
 
-const NUDGES = [
+const PROMPTS = [
   {
     key: "email",
     to: "/settings/emailIntegration",
@@ -91,19 +91,19 @@ const NUDGES = [
   },
 ] as const;
 
-/** The first connection that is missing. */
-function Nudge({ capabilities }: { capabilities: Capabilities }) {
+/** Asks the user to set up the first missing connection. */
+function ConnectPrompt({ capabilities }: { capabilities: Capabilities }) {
   const navigate = useNavigate();
-  const nudge = NUDGES.find(({ key }) => capabilities[key] === false);
-  if (!nudge) return null;
+  const prompt = PROMPTS.find(({ key }) => capabilities[key] === false);
+  if (!prompt) return null;
   return (
     <div className="mt-5">
       <Callout
         icon={CircleAlert}
-        title={nudge.title}
-        body={nudge.body}
+        title={prompt.title}
+        body={prompt.body}
         action={
-          <PrimaryButton type="button" size="sm" onClick={() => navigate(nudge.to)}>
+          <PrimaryButton type="button" size="sm" onClick={() => navigate(prompt.to)}>
             Connect
           </PrimaryButton>
         }

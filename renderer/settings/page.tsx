@@ -1,4 +1,4 @@
-/** All settings on one page: their list, and the section that the route names. */
+/** The settings page: the list of sections, and the section of the current route. */
 import { useLocation } from "react-router";
 import { useAppStore } from "../stores/app.ts";
 import { type SettingsSection, settingsSections } from "../stores/settings-sections.ts";
@@ -22,7 +22,7 @@ export function SettingsPage() {
   );
 }
 
-/** A route that names none shows the overview. */
+/** Returns the overview if the route names no section. */
 function sectionOf(path: string, isAdmin: boolean): SettingsSection | undefined {
   const id = path.replace(/^\/settings\/?/, "");
   const sections = settingsSections().filter(({ adminOnly }) => isAdmin || !adminOnly);

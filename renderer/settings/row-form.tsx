@@ -1,4 +1,4 @@
-/** The form that takes the place of its row in a list of the settings. */
+/** A form that replaces its row in a list of the settings. */
 import { Check, X } from "lucide-react";
 import {
   createContext,
@@ -14,10 +14,10 @@ import { IconButton, PrimaryButton, SecondaryButton } from "../ui/button.tsx";
 const IsSaving = createContext(false);
 
 interface RowFormProps {
-  /** Returns whether all is done. The form then closes, unless more was typed meanwhile. */
+  /** If this returns true, the form closes, unless the user has typed more meanwhile. */
   onSubmit: () => boolean | Promise<boolean>;
   onClose: () => void;
-  /** For a form that asks before it throws away what was typed. */
+  /** Replaces `onClose` for Escape, for example to ask before typed text is discarded. */
   onEscape?: () => void;
   children: ReactNode;
 }
@@ -33,7 +33,7 @@ export function RowForm({ onSubmit, onClose, onEscape = onClose, children }: Row
     hasChanged.current = false;
     const isDone = await onSubmit();
     setSaving(false);
-    // By now another row may be the form.
+    // `form.current` is null if the user has opened the form of another row meanwhile.
     if (isDone && form.current && !hasChanged.current) onClose();
   }
   return (
@@ -70,8 +70,8 @@ export const RowFormButtons = ({ disabled, onCancel }: RowFormButtonsProps) => (
   </span>
 );
 
-/** The same in words. */
-export const RowFormWords = ({ disabled, onCancel }: RowFormButtonsProps) => (
+/** The same buttons with text instead of icons. */
+export const RowFormTextButtons = ({ disabled, onCancel }: RowFormButtonsProps) => (
   <span className="flex gap-2">
     <SecondaryButton size="sm" onClick={onCancel}>
       Cancel

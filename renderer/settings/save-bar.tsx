@@ -1,4 +1,4 @@
-/** At the foot of settings that are saved together. It stays in sight while they scroll. */
+/** The bar with "Save changes" at the bottom of a form. It stays in view while the user scrolls. */
 import { Check } from "lucide-react";
 import { useEffect, useRef, useState } from "react";
 import { PrimaryButton, SecondaryButton } from "../ui/button.tsx";
@@ -7,13 +7,13 @@ interface SaveBarProps {
   isChanged: boolean;
   saving: boolean;
   onDiscard: () => void;
-  /** Nothing was changed, and yet there is something to confirm; or it can't be saved now. */
+  /** By default, the button is disabled until the user changes something. */
   disabled?: boolean;
 }
 
-/** Its form saves. */
+/** The main button submits the form around the bar. */
 export function SaveBar({ isChanged, saving, onDiscard, disabled = !isChanged }: SaveBarProps) {
-  const { isSaved, forget } = useSaved(saving, disabled && !isChanged);
+  const { isSaved, forget } = useSavedNote(saving, disabled && !isChanged);
   function discard() {
     forget();
     onDiscard();
@@ -37,20 +37,20 @@ export function SaveBar({ isChanged, saving, onDiscard, disabled = !isChanged }:
   );
 }
 
-/** Whether a save has left nothing to be saved, until something is changed again. It may take several requests. */
-function useSaved(saving: boolean, isSettled: boolean) {
-  const wasAsked = useRef(false);
+/** Shows "Saved" after a save, until the next change. A save may take several requests, so waits for the last one. */
+function useSavedNote(saving: boolean, isUnchanged: boolean) {
+  const wasSaving = useRef(false);
   const [isSaved, setSaved] = useState(false);
   useEffect(() => {
-    if (saving) wasAsked.current = true;
-    const isDone = !saving && isSettled;
-    setSaved(isDone && wasAsked.current);
-    if (isDone) wasAsked.current = false;
-  }, [saving, isSettled]);
+    if (saving) wasSaving.current = true;
+    const isDone = !saving && isUnchanged;
+    setSaved(isDone && wasSaving.current);
+    if (isDone) wasSaving.current = false;
+  }, [saving, isUnchanged]);
   return {
     isSaved,
     forget() {
-      wasAsked.current = false;
+      wasSaving.current = false;
     },
   };
 }

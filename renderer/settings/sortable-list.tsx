@@ -1,11 +1,11 @@
 /**
- * The user's own things in one card, put in order by dragging:
+ * A list whose rows the user can reorder by dragging:
  *
  *   <SortableList items={tags} onReorder={(ids) => …}>
  *     {(tag) => <SettingsListRow tools={…}>…</SettingsListRow>}
  *   </SortableList>
  *
- * `inOrder` gives the things the places of their new order.
+ * `withNewOrder` updates the positions of the items, to show the new order at once.
  */
 import { useSortable } from "@dnd-kit/sortable";
 import { GripVertical } from "lucide-react";
@@ -16,18 +16,18 @@ import { Sortable } from "../ui/sortable.tsx";
 
 interface SortableListProps<Item extends { id: string }> {
   items: readonly Item[];
-  /** Without it the rows stay where they are. */
+  /** Without this, the rows can't be moved. */
   onReorder?: (ids: string[]) => void;
   children: (item: Item) => ReactNode;
 }
 
-const CARD = "rounded-lg border border-line bg-sheet";
+const CARD_CLASS = "rounded-lg border border-line bg-sheet";
 
 export function SortableList<Item extends { id: string }>(props: SortableListProps<Item>) {
   const { items, onReorder, children } = props;
   return (
     <Sortable ids={items.map(({ id }) => id)} noun="row" onReorder={onReorder}>
-      <ul className={CARD}>
+      <ul className={CARD_CLASS}>
         {items.map((item) => (
           <SortableRow key={item.id} id={item.id} movable={onReorder !== undefined}>
             {children(item)}
@@ -74,21 +74,21 @@ function SortableRow({ id, movable, children }: SortableRowProps) {
   );
 }
 
-/** Those whose ids are named take the places 1, 2, 3… */
-export const inOrder = <Item extends { id: string; position: number }>(
+/** Sets the positions of the items in `ids` to 1, 2, 3… Other items keep theirs. */
+export const withNewOrder = <Item extends { id: string; position: number }>(
   items: readonly Item[],
   ids: readonly string[],
 ): Item[] =>
   items.map((item) => {
-    const at = ids.indexOf(item.id);
-    return at < 0 ? item : { ...item, position: at + 1 };
+    const index = ids.indexOf(item.id);
+    return index < 0 ? item : { ...item, position: index + 1 };
   });
 
 interface SettingsListRowProps {
   children: ReactNode;
-  /** How much of it there is: "5 deals". */
+  /** For example "5 deals". */
   count?: ReactNode;
-  /** Each a `RowTool`. */
+  /** Buttons of the type `RowTool`. */
   tools?: ReactNode;
 }
 
@@ -100,15 +100,15 @@ export const SettingsListRow = ({ children, count, tools }: SettingsListRowProps
   </>
 );
 
-/** Shows with the pointer or the focus. */
+/** Shows the button only if the row has the pointer or the focus. */
 export const toolClass =
   "opacity-0 focus-visible:opacity-100 group-hover:opacity-100 group-focus-visible:opacity-100 pointer-coarse:opacity-100";
 
 interface RowToolProps extends ComponentProps<typeof IconButton> {
-  /** How it looks while what it switches is on: it then stays. */
-  lit?: string | false | 0;
+  /** The look of a switch that is on. The button then is always visible. */
+  activeClass?: string | false | 0;
 }
 
-export const RowTool = ({ lit, ...button }: RowToolProps) => (
-  <IconButton {...button} size={28} className={lit || toolClass} />
+export const RowTool = ({ activeClass, ...button }: RowToolProps) => (
+  <IconButton {...button} size={28} className={activeClass || toolClass} />
 );

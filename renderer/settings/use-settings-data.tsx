@@ -1,4 +1,4 @@
-/** What the user has set up, loaded, changed one thing at a time, and read again after each change. */
+/** Loads a list of the settings, such as tags, and loads it again after each change. */
 import { type ReactNode, useState } from "react";
 import { toast } from "sonner";
 import { type Deleted, toastDeleted } from "../records/confirm-delete.ts";
@@ -11,19 +11,19 @@ import { useOptimisticChanges } from "../ui/use-optimistic-changes.ts";
 
 interface ChangeOptions<Data, Reply> {
   done?: string | ((reply: Reply) => string);
-  /** What it deletes: `done` comes with an "Undo" where nobody was asked. */
+  /** Set this when deleting. If the user wasn't asked before, the message `done` has an "Undo" button. */
   deletes?: Deleted | undefined;
-  /** Before the reason. */
+  /** The title of the error message. */
   failed: string;
-  /** What was typed. The message names it, because the user may be typing the next one by then. */
-  named?: string;
+  /** The name of a new item. The error message shows it, because the user may be typing the next one already. */
+  itemName?: string;
   /** Shows the change at once. Such changes are sent one after the other, so that the last one wins. */
-  now?: (data: Data) => Data;
-  /** True for a refusal that the page answers by itself. */
-  refused?: (failure: { code?: string; count?: number }) => boolean;
+  applyNow?: (data: Data) => Data;
+  /** Returns true if the page handles the error itself. Then no message is shown. */
+  onRefused?: (failure: { code?: string; count?: number }) => boolean;
 }
 
-/** Returns whether it was stored. */
+/** Returns true if the change was saved. */
 export type Change<Data> = <Reply>(
   work: () => Promise<Reply>,
   options: ChangeOptions<Data, Reply>,
@@ -33,31 +33,31 @@ interface SettingsData<Data> {
   data: Data | null;
   change: Change<Data>;
   reload: () => void;
-  /** Stands in place of the data while it can't be shown. */
+  /** Shown instead of the data while it is loading, or after an error. */
   state: ReactNode | null;
 }
 
 export function useSettingsData<Data>(read: () => Promise<Data>): SettingsData<Data> {
   const load = useLoad(read, []);
   const { value: data, withChange } = useOptimisticChanges(load);
-  const [inTurn] = useState(createQueue);
+  const [enqueue] = useState(createQueue);
 
   const change: Change<Data> = async (work, options) => {
-    const { done, deletes, failed, named, now, refused } = options;
+    const { done, deletes, failed, itemName, applyNow, onRefused } = options;
     let stored = true;
     try {
-      const reply = await (now ? withChange(now, () => inTurn(work)) : work());
+      const reply = await (applyNow ? withChange(applyNow, () => enqueue(work)) : work());
       const item = Object(reply);
       if (load.state === "loaded" && item.id) load.change((shown) => withItem(shown, item));
-      const words = typeof done === "function" ? done(reply) : done;
-      if (words && deletes) toastDeleted(words, deletes, load.reload);
-      else if (words) toast(words);
+      const message = typeof done === "function" ? done(reply) : done;
+      if (message && deletes) toastDeleted(message, deletes, load.reload);
+      else if (message) toast(message);
     } catch (failure) {
       stored = false;
-      if (!refused?.(Object(failure))) {
+      if (!onRefused?.(Object(failure))) {
         const [theirs] = Object.values(changedMeanwhile(failure) ?? {});
         const reason = theirs === undefined ? cleanErrorMessage(failure) : changedNote(theirs);
-        toast.error(failed, { description: named ? `“${named}”: ${reason}` : reason });
+        toast.error(failed, { description: itemName ? `“${itemName}”: ${reason}` : reason });
       }
     }
     load.reload();
@@ -83,10 +83,10 @@ interface Item {
   id: string;
 }
 
-/** Shows an item as the service has returned it, so that a new name doesn't wait until the list is read again. */
+/** Updates an item with the reply of the service, so that a new name is shown before the list is loaded again. */
 function withItem<Data>(data: Data, item: Item): Data {
   if (Array.isArray(data)) {
-    return data.map((one: Item) => (one.id === item.id ? { ...one, ...item } : one)) as Data;
+    return data.map((old: Item) => (old.id === item.id ? { ...old, ...item } : old)) as Data;
   }
   const lists = Object.entries(Object(data)).map(([name, list]) => [
     name,

@@ -22,10 +22,10 @@ export function VoicemailDropsSettings() {
 
   const create = () =>
     add(({ name }) => {
-      const named = name.trim() || "Untitled drop";
-      return change(() => replyOrThrow(apiClient.voicemailDrops.create(named)), {
+      const itemName = name.trim() || "Untitled drop";
+      return change(() => replyOrThrow(apiClient.voicemailDrops.create(itemName)), {
         failed: "Could not create the drop.",
-        named,
+        itemName,
       });
     });
   return (

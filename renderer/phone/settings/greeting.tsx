@@ -5,7 +5,7 @@ import { apiClient } from "../../api/client.ts";
 import { PlayButton } from "../../records/calls/play-button.tsx";
 import { Wave } from "../../records/calls/wave.tsx";
 import { type SaveFields, useFields } from "../../records/form/use-fields.ts";
-import { type Change, RowForm, RowFormWords } from "../../settings/index.ts";
+import { type Change, RowForm, RowFormTextButtons } from "../../settings/index.ts";
 import { SecondaryButton } from "../../ui/button.tsx";
 import { confirm } from "../../ui/confirm.ts";
 import { TextArea } from "../../ui/input.tsx";
@@ -154,7 +154,7 @@ function GreetingText({ initial, onClose, onSave }: GreetingTextProps) {
         <span className="flex-1 text-muted text-small">
           {text.length}/{MAX_LENGTH} · Read by a synthetic voice.
         </span>
-        <RowFormWords onCancel={close} />
+        <RowFormTextButtons onCancel={close} />
       </RowForm>
     </div>
   );

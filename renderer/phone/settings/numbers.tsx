@@ -9,12 +9,12 @@ import { confirmDelete } from "../../records/confirm-delete.ts";
 import { type SaveFields, useFields } from "../../records/form/use-fields.ts";
 import {
   type Change,
-  inOrder,
   RowForm,
   RowFormButtons,
   RowTool,
   SettingsListRow,
   SortableList,
+  withNewOrder,
 } from "../../settings/index.ts";
 import { TextInput } from "../../ui/input.tsx";
 import { formatPhone } from "../../ui/phone.ts";
@@ -58,7 +58,7 @@ export function NumbersList({ numbers, change }: NumbersListProps) {
       onReorder={(ids) =>
         change(() => apiClient.twilio.numbers.reorder(ids), {
           failed: "Reorder failed.",
-          now: (all) => inOrder(all, ids),
+          applyNow: (all) => withNewOrder(all, ids),
         })
       }
     >
@@ -88,14 +88,14 @@ export function NumbersList({ numbers, change }: NumbersListProps) {
                         isDefault ||
                         change(() => apiClient.twilio.numbers.setDefault(number.id), {
                           failed: "Failed to set default.",
-                          now: (all) =>
+                          applyNow: (all) =>
                             all.map((existing) => ({
                               ...existing,
                               is_default: existing.id === number.id ? 1 : 0,
                             })),
                         })
                       }
-                      lit={isDefault && "text-star! *:fill-current"}
+                      activeClass={isDefault && "text-star! *:fill-current"}
                     />
                     <RowTool icon={Pencil} label="Rename" onClick={() => setRenamedId(number.id)} />
                     <RowTool

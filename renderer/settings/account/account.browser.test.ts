@@ -10,7 +10,7 @@ import { openPage } from "../../testing/browser.ts";
 const email = "maya@shop.test";
 const password = "correct horse";
 
-/** A window on the account page, over the real handlers and service. */
+/** Opens the account page with the real handlers and the real service. */
 async function openAccount() {
   const { api, service } = await testDesktop(
     (endpoint) => registerIdentityHandlers(endpoint, { openExternal: async () => {} }),
@@ -35,7 +35,7 @@ async function openSection(page: Page) {
   await page.evaluate("location.hash = '#/settings/account'");
 }
 
-test("two-factor sign-in works with an authenticator app, and with a recovery code in its place", async () => {
+test("two-factor sign-in works with an authenticator app, and with a recovery code instead", async () => {
   const { page, service } = await openAccount();
   await page.getByRole("button", { name: "Enable two-factor" }).press("Enter");
   await page.keyboard.type(password);
@@ -44,7 +44,7 @@ test("two-factor sign-in works with an authenticator app, and with a recovery co
   const app = URI.parse(uri ?? "") as TOTP;
   expect(app).toMatchObject({ issuer: "Halvery", label: email });
   expect(await page.getByRole("main").innerText()).not.toContain(app.secret.base32);
-  /** As the app shows it, half a minute after the last one. */
+  /** Returns the next code as the authenticator app shows it. Each code is valid for half a minute. */
   const nextCode = () => {
     service.setTime(30_000);
     const code = app.generate({ timestamp: service.service.now().getTime() });
@@ -61,7 +61,7 @@ test("two-factor sign-in works with an authenticator app, and with a recovery co
   await codes.getByLabel("I've saved these codes").press("Space");
   await codes.getByRole("button", { name: "Done" }).press("Enter");
   await page.getByText("On — sign-in requires a code").waitFor();
-  // The form for another address knows of it without a new visit.
+  // The form to change the login email asks for a code at once, without reloading the page.
   await page.getByRole("button", { name: "Change login email" }).click();
   await page.getByLabel("Authenticator code or a recovery code").waitFor();
 
@@ -83,7 +83,7 @@ test("two-factor sign-in works with an authenticator app, and with a recovery co
   await page.getByText("On — sign-in requires a code").waitFor();
 });
 
-test("a device signed out elsewhere is out at its next click", async () => {
+test("signing out another device works, and a computer that was signed out shows the sign-in at the next click", async () => {
   const { page, service } = await openAccount();
   const signIn = async () => {
     const { body } = await service.call<{ token: string }>("POST", "/login", { email, password });
@@ -107,7 +107,7 @@ test("a device signed out elsewhere is out at its next click", async () => {
   expect((await laptop("GET", "/me")).status).toBe(200);
 });
 
-test("whoever is signed out can't read the calendar by its link any more, unless its user wants that", async () => {
+test("the user can renew the calendar link with the password, or when signing out other devices", async () => {
   const { page, api, service } = await openAccount();
   const { url: first } = await api.calendarFeed.create();
   await service.call("POST", "/login", { email, password });

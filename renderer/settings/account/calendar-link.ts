@@ -1,4 +1,4 @@
-/** Whoever knows the calendar's private link reads it without signing in, until there is a new one. */
+/** Renews the private link of the calendar. Anybody who has the old link can read the calendar without signing in. */
 import { useNavigate } from "react-router";
 import { toast } from "sonner";
 import { apiClient } from "../../api/client.ts";
@@ -11,8 +11,8 @@ export function useCalendarLink() {
   const navigate = useNavigate();
   const feed = useLoad(() => apiClient.calendarFeed.get(), []);
   return {
-    isThere: feed.state === "loaded" && feed.value.url !== null,
-    /** To be called once the others are signed out, who could else look it up. */
+    hasLink: feed.state === "loaded" && feed.value.url !== null,
+    /** Call this after signing out the other devices. Otherwise they could look up the new link. */
     async renew() {
       const action = { label: "Show it", onClick: () => navigate("/settings/googleCalendar") };
       try {

@@ -1,4 +1,4 @@
-/** The frame of the account's forms, and the line that opens one in its own place. */
+/** The parts of the forms on the account page. */
 import { ChevronRight } from "lucide-react";
 import { type ReactNode, useState } from "react";
 import { PrimaryButton, SecondaryButton } from "../../ui/button.tsx";
@@ -16,9 +16,8 @@ interface AccountFormProps {
   danger?: boolean;
   onSubmit: () => void;
   onCancel: () => void;
-  /** For more than fields. */
+  /** Set this if the form shows more than fields. */
   wide?: boolean;
-  /** The fields. */
   children: ReactNode;
 }
 
@@ -57,23 +56,24 @@ export function AccountForm(props: AccountFormProps) {
   );
 }
 
-interface OpeningLineProps {
+interface ExpandableFormProps {
   label: string;
   onOpen?: () => void;
-  /** Under the line while the form is closed. */
+  /** Shown below the button while the form is closed. */
   note?: ReactNode;
-  /** The form. */
+  /** Returns the form. */
   children: (close: () => void) => ReactNode;
 }
 
-export function OpeningLine({ label, onOpen, note, children }: OpeningLineProps) {
+/** A button that is replaced by its form when pressed. */
+export function ExpandableForm({ label, onOpen, note, children }: ExpandableFormProps) {
   const [state, setState] = useState<"closed" | "open" | "closed again">("closed");
   if (state === "open") return children(() => setState("closed again"));
   return (
     <div>
       <button
         type="button"
-        // Who works by keyboard goes on where the form was.
+        // Return the focus when the form closes, for keyboard users.
         // biome-ignore lint/a11y/noAutofocus: it had the focus before
         autoFocus={state === "closed again"}
         onClick={() => {
@@ -97,9 +97,9 @@ interface CodeInputProps {
   autoFocus?: boolean;
 }
 
-const LENGTH = 6;
+const CODE_LENGTH = 6;
 
-/** For a code of the authenticator. */
+/** A field for the code from an authenticator app. */
 export const CodeInput = ({ value, onChange, ...input }: CodeInputProps) => (
   <TextInput
     {...input}
@@ -108,14 +108,14 @@ export const CodeInput = ({ value, onChange, ...input }: CodeInputProps) => (
     autoComplete="one-time-code"
     spellCheck={false}
     value={value}
-    // Cut here, not by the field: a pasted "123 456" would lose its last figure to the blank.
-    onChange={({ target }) => onChange(target.value.replace(/\s/g, "").slice(0, LENGTH))}
+    // Not `maxLength`, because it counts spaces: a pasted "123 456" would lose its last digit.
+    onChange={({ target }) => onChange(target.value.replace(/\s/g, "").slice(0, CODE_LENGTH))}
     className="max-w-40"
   />
 );
 
 interface PasswordInputProps {
-  /** Also its name, unless a label stands above it. */
+  /** Also the accessible name, unless there is a label above the field. */
   placeholder?: string;
   value: string;
   onChange: (password: string) => void;

@@ -1,26 +1,26 @@
-/** Moves the login to another e-mail address. */
+/** Changes the email address that the user signs in with. */
 import { useState } from "react";
 import type { EmailChangeReply } from "../../../domain/api/identity.ts";
 import { bridge } from "../../api/forward.ts";
 import { TextInput } from "../../ui/input.tsx";
 import { useLoad } from "../../ui/use-load.ts";
-import { AccountForm, OpeningLine, PasswordInput } from "./form.tsx";
+import { AccountForm, ExpandableForm, PasswordInput } from "./form.tsx";
 import { useRequest } from "./use-request.ts";
 
 const ADDRESS = /^[^\s@]+@[^\s@]+\.[^\s@]{2,}$/;
 
 interface LoginEmailChangeProps {
   email: string;
-  /** Two-factor sign-in is on. */
+  /** True if two-factor sign-in is on. */
   mfaOn: boolean;
-  /** The login has changed already. */
+  /** Called only if the address has changed at once, without a confirmation link. */
   onChanged: (email: string) => void;
 }
 
 export function LoginEmailChange({ email, mfaOn, onChanged }: LoginEmailChangeProps) {
   const [pending, setPending] = useState<EmailChangeReply | null>(null);
   return (
-    <OpeningLine
+    <ExpandableForm
       label="Change login email"
       onOpen={() => setPending(null)}
       note={pending?.pending_email && <PendingNote {...pending} current={email} />}
@@ -30,14 +30,14 @@ export function LoginEmailChange({ email, mfaOn, onChanged }: LoginEmailChangePr
           email={email}
           mfaOn={mfaOn}
           onCancel={close}
-          onAsked={(reply, address) => {
+          onRequested={(reply, address) => {
             setPending(reply);
             close();
             if (!reply.pending_email) onChanged(address);
           }}
         />
       )}
-    </OpeningLine>
+    </ExpandableForm>
   );
 }
 
@@ -62,43 +62,43 @@ interface LoginEmailFormProps {
   email: string;
   mfaOn: boolean;
   onCancel: () => void;
-  onAsked: (reply: EmailChangeReply, address: string) => void;
+  onRequested: (reply: EmailChangeReply, address: string) => void;
 }
 
-function LoginEmailForm({ email, mfaOn, onCancel, onAsked }: LoginEmailFormProps) {
+function LoginEmailForm({ email, mfaOn, onCancel, onRequested }: LoginEmailFormProps) {
   const request = useRequest();
   const [address, setAddress] = useState("");
   const [password, setPassword] = useState("");
   const [code, setCode] = useState("");
-  const [isCodeAsked, setCodeAsked] = useState(false);
+  const [isCodeRequired, setCodeRequired] = useState(false);
   const session = useLoad(() => bridge.auth.getActiveSession(), []);
-  /** Nobody has to prove an address to their own computer. */
-  const changesAtOnce = session.state === "loaded" && session.value?.ownComputer === true;
-  const needsCode = mfaOn || isCodeAsked;
+  /** An account on the user's own computer doesn't need a confirmation link. */
+  const isLocalAccount = session.state === "loaded" && session.value?.ownComputer === true;
+  const needsCode = mfaOn || isCodeRequired;
   const new_email = address.trim();
 
   async function send() {
-    const reply = await request.ask(async () => {
+    const reply = await request.run(async () => {
       const body = { new_email, password, ...(needsCode && { code: code.trim() }) };
-      const answer = await bridge.auth.requestEmailChange(body);
-      // It may have been turned on elsewhere.
-      if (!answer.ok && answer.code === "MFA_REQUIRED") setCodeAsked(true);
-      return answer;
+      const reply = await bridge.auth.requestEmailChange(body);
+      // Two-factor sign-in may have been turned on elsewhere since this page was loaded.
+      if (!reply.ok && reply.code === "MFA_REQUIRED") setCodeRequired(true);
+      return reply;
     });
-    if (reply) onAsked(reply, new_email);
+    if (reply) onRequested(reply, new_email);
   }
 
   return (
     <AccountForm
       title="Change login email"
       hint={
-        changesAtOnce
+        isLocalAccount
           ? `Now: ${email}. It changes at once.`
           : `Now: ${email}. We send a link to the new address; your old address gets a notice once it changes.`
       }
       request={request}
-      submit={changesAtOnce ? "Change login email" : "Send confirmation link"}
-      busyLabel={changesAtOnce ? "Changing…" : "Sending…"}
+      submit={isLocalAccount ? "Change login email" : "Send confirmation link"}
+      busyLabel={isLocalAccount ? "Changing…" : "Sending…"}
       ready={ADDRESS.test(new_email) && password !== "" && (!needsCode || code.trim() !== "")}
       onSubmit={send}
       onCancel={onCancel}

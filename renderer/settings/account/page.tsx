@@ -1,4 +1,4 @@
-/** Who is signed in, the way out, and what guards the account. */
+/** The account page: login email, password, two-factor sign-in and signed-in devices. */
 import { useState } from "react";
 import { toast } from "sonner";
 import type { AuthUser } from "../../../bridge/contract/identity.ts";
@@ -16,7 +16,7 @@ import { LoginEmailChange } from "./login-email.tsx";
 import { PasswordChange } from "./password.tsx";
 import { SignedInSessions } from "./sessions.tsx";
 import { TwoFactorSection } from "./two-factor.tsx";
-import { replyOf } from "./use-request.ts";
+import { unwrapReply } from "./use-request.ts";
 
 export function AccountSettings() {
   const load = useLoad(readUser, []);
@@ -40,11 +40,11 @@ export function AccountSettings() {
   );
 }
 
-/** Without a user the next request tells why: a session that was ended elsewhere, or a service that can't be reached. */
+/** If there is no session, sends another request to find out why. Its error says so, or signs the user out. */
 async function readUser(): Promise<AuthUser> {
   const session = await bridge.auth.getActiveSession();
   if (session) return session.user;
-  await replyOf(bridge.auth.sessionsList());
+  await unwrapReply(bridge.auth.sessionsList());
   throw new Error("Your account can't be read right now.");
 }
 

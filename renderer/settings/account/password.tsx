@@ -1,25 +1,25 @@
-/** Replaces the password of the account. */
+/** Changes the password of the account. */
 import { useEffect, useState } from "react";
 import { bridge } from "../../api/forward.ts";
 import { Checkbox } from "../../ui/choice.tsx";
 import { FormField } from "../../ui/form.tsx";
 import { NEW_CALENDAR_LINK, useCalendarLink } from "./calendar-link.ts";
-import { AccountForm, OpeningLine, PasswordInput } from "./form.tsx";
+import { AccountForm, ExpandableForm, PasswordInput } from "./form.tsx";
 import { useRequest } from "./use-request.ts";
 
-const SHORTEST = 8;
-const DONE_SHOWS = 1500;
+const MIN_LENGTH = 8;
+const CLOSE_AFTER_MS = 1500;
 
 interface PasswordChangeProps {
   userId: string;
-  /** All other sign-ins have ended with it. */
+  /** Changing the password also signs out all other devices. */
   onChanged: () => void;
 }
 
 export const PasswordChange = (props: PasswordChangeProps) => (
-  <OpeningLine label="Change password">
+  <ExpandableForm label="Change password">
     {(close) => <PasswordForm {...props} onClose={close} />}
-  </OpeningLine>
+  </ExpandableForm>
 );
 
 function PasswordForm(props: PasswordChangeProps & { onClose: () => void }) {
@@ -27,20 +27,20 @@ function PasswordForm(props: PasswordChangeProps & { onClose: () => void }) {
   const request = useRequest();
   const [current, setCurrent] = useState("");
   const [next, setNext] = useState("");
-  const [again, setAgain] = useState("");
+  const [confirmation, setConfirmation] = useState("");
   const [isDone, setDone] = useState(false);
   const calendarLink = useCalendarLink();
-  // Whoever works alone would miss appointments on their phone.
+  // Off by default, because users would miss appointments on their phone until they add the new link there.
   const [renewsLink, setRenewsLink] = useState(false);
 
   useEffect(() => {
     if (!isDone) return;
-    const timer = setTimeout(onClose, DONE_SHOWS);
+    const timer = setTimeout(onClose, CLOSE_AFTER_MS);
     return () => clearTimeout(timer);
   }, [isDone]);
 
   async function update() {
-    if (!(await request.ask(() => bridge.auth.changePassword(userId, current, next)))) return;
+    if (!(await request.run(() => bridge.auth.changePassword(userId, current, next)))) return;
     setDone(true);
     onChanged();
     if (renewsLink) await calendarLink.renew();
@@ -53,7 +53,7 @@ function PasswordForm(props: PasswordChangeProps & { onClose: () => void }) {
       request={request}
       submit="Update password"
       busyLabel="Saving…"
-      ready={current !== "" && next.length >= SHORTEST && again === next && !isDone}
+      ready={current !== "" && next.length >= MIN_LENGTH && confirmation === next && !isDone}
       onSubmit={update}
       onCancel={onClose}
     >
@@ -64,15 +64,15 @@ function PasswordForm(props: PasswordChangeProps & { onClose: () => void }) {
         <PasswordInput isNew value={next} onChange={setNext} />
       </FormField>
       <FormField label="Confirm new password">
-        <PasswordInput isNew value={again} onChange={setAgain} />
+        <PasswordInput isNew value={confirmation} onChange={setConfirmation} />
       </FormField>
-      {next !== "" && next.length < SHORTEST && (
+      {next !== "" && next.length < MIN_LENGTH && (
         <p className="text-small text-warning">Password must be at least 8 characters.</p>
       )}
-      {again !== "" && again !== next && (
+      {confirmation !== "" && confirmation !== next && (
         <p className="text-small text-warning">Passwords don't match.</p>
       )}
-      {calendarLink.isThere && (
+      {calendarLink.hasLink && (
         <Checkbox checked={renewsLink} onChange={setRenewsLink} label={NEW_CALENDAR_LINK} />
       )}
       {isDone && (

@@ -1,4 +1,4 @@
-/** The recovery codes, the one time that they can be seen. */
+/** Shows the new recovery codes. They can't be shown again later. */
 import { TriangleAlert } from "lucide-react";
 import { useEffect, useState } from "react";
 import { PrimaryButton, SecondaryButton } from "../../ui/button.tsx";
@@ -17,16 +17,16 @@ const COPY_LABELS = {
   failed: "Copy failed — select manually",
 };
 
-const COPY_SHOWS = 2200;
+const RESET_LABEL_AFTER_MS = 2200;
 
 export function RecoveryCodes({ codes, onDone }: RecoveryCodesProps) {
   const [isSaved, setSaved] = useState(false);
   const [copy, setCopy] = useState<keyof typeof COPY_LABELS>("idle");
-  // Nobody can show them again.
+  // Ask before the user leaves, because the codes can't be shown again.
   useUnsavedChanges(!isSaved, onDone);
   useEffect(() => {
     if (copy === "idle") return;
-    const timer = setTimeout(() => setCopy("idle"), COPY_SHOWS);
+    const timer = setTimeout(() => setCopy("idle"), RESET_LABEL_AFTER_MS);
     return () => clearTimeout(timer);
   }, [copy]);
 

@@ -1,4 +1,4 @@
-/** Every browser and app that is signed in to the account, and the way to end each of them. */
+/** Lists the browsers and apps that are signed in to the account, and signs them out. */
 import { useState } from "react";
 import type { IpcResult } from "../../../bridge/result.ts";
 import type { SignedInSession } from "../../../domain/api/identity.ts";
@@ -12,35 +12,35 @@ import { SettingsSection } from "../../ui/page.tsx";
 import { StatusPill } from "../../ui/pill.tsx";
 import { useLoad } from "../../ui/use-load.ts";
 import { NEW_CALENDAR_LINK, useCalendarLink } from "./calendar-link.ts";
-import { replyOf, useRequest } from "./use-request.ts";
+import { unwrapReply, useRequest } from "./use-request.ts";
 
 interface SignedInSessionsProps {
   onSignOutHere: () => void;
-  /** Counts up when sign-ins have ended by something else. */
+  /** Reloads the list when it changes. */
   changes: number;
 }
 
 const OTHERS = "others";
 
 export function SignedInSessions({ onSignOutHere, changes }: SignedInSessionsProps) {
-  const list = useLoad(() => replyOf(bridge.auth.sessionsList()), [changes], { keep: true });
-  const { ask, busy, error } = useRequest();
+  const list = useLoad(() => unwrapReply(bridge.auth.sessionsList()), [changes], { keep: true });
+  const { run, busy, error } = useRequest();
   const calendarLink = useCalendarLink();
-  /** The id of a session, or all others. */
+  /** The id of the session that is being signed out, or `OTHERS`. */
   const [pending, setPending] = useState<string | null>(null);
   const [note, setNote] = useState<string | null>(null);
   const sessions = list.state === "loaded" ? list.value.sessions : [];
   const others = sessions.filter(({ current }) => !current).length;
 
-  async function end<Reply extends object>(
-    which: string,
+  async function endSessions<Reply extends object>(
+    target: string,
     work: () => Promise<IpcResult<Reply>>,
-    told: (reply: Reply) => string,
+    toMessage: (reply: Reply) => string,
   ) {
-    setPending(which);
+    setPending(target);
     setNote(null);
-    const reply = await ask(work);
-    if (reply) setNote(told(reply));
+    const reply = await run(work);
+    if (reply) setNote(toMessage(reply));
     setPending(null);
     list.reload();
     return reply !== null;
@@ -48,7 +48,7 @@ export function SignedInSessions({ onSignOutHere, changes }: SignedInSessionsPro
 
   function signOut({ id, current, device }: SignedInSession) {
     if (current) return onSignOutHere();
-    void end(
+    void endSessions(
       id,
       () => bridge.auth.sessionSignOut(id),
       () => `${device} signed out.`,
@@ -63,11 +63,11 @@ export function SignedInSessions({ onSignOutHere, changes }: SignedInSessionsPro
       confirmLabel: "Sign them out",
       choice: {
         label: NEW_CALENDAR_LINK,
-        load: async () => ({ show: calendarLink.isThere, isTicked: true }),
+        load: async () => ({ show: calendarLink.hasLink, isTicked: true }),
       },
     });
     if (!ok) return;
-    const hasEnded = await end(
+    const hasEnded = await endSessions(
       OTHERS,
       () => bridge.auth.sessionsSignOutOthers(),
       ({ signed_out: count }) =>

@@ -1,4 +1,4 @@
-/** Hands the new secret to an authenticator app, as a picture or typed, and asks for its first code. */
+/** Shows the secret for the authenticator app, as a QR code and as text, and asks for the first code. */
 import { useState } from "react";
 import type { IpcResult } from "../../../bridge/result.ts";
 import type { MfaSetupReply, RecoveryCodesReply } from "../../../domain/api/identity.ts";
@@ -10,17 +10,17 @@ import { AccountForm, CodeInput } from "./form.tsx";
 import { useRequest } from "./use-request.ts";
 
 interface TwoFactorSetupProps extends MfaSetupReply {
-  ask: (code: string) => Promise<IpcResult<RecoveryCodesReply>>;
+  send: (code: string) => Promise<IpcResult<RecoveryCodesReply>>;
   onVerified: (reply: RecoveryCodesReply) => void;
   onCancel: () => void;
 }
 
 export function TwoFactorSetup(props: TwoFactorSetupProps) {
-  const { secret, otpauth_uri: uri, ask, onVerified, onCancel } = props;
+  const { secret, otpauth_uri: uri, send, onVerified, onCancel } = props;
   const request = useRequest();
   const [code, setCode] = useState("");
   const [isShown, setShown] = useState(false);
-  // The page's own face has square ones.
+  // The font of the page has square dots.
   const dots = isShown ? "font-mono" : "font-[system-ui]";
   const shownSecret = isShown ? secret : "•".repeat(secret.length);
   return (
@@ -40,7 +40,7 @@ export function TwoFactorSetup(props: TwoFactorSetupProps) {
       wide
       onCancel={onCancel}
       onSubmit={async () => {
-        const reply = await request.ask(() => ask(code));
+        const reply = await request.run(() => send(code));
         if (reply) onVerified(reply);
       }}
     >
@@ -104,7 +104,7 @@ function TwoFactorQrImage({ otpauthUri, size = 192 }: TwoFactorQrImageProps) {
 async function drawQrCode(text: string, size: number): Promise<string> {
   const { toDataURL } = await import("qrcode");
   return toDataURL(text, {
-    // Sharp on dense screens.
+    // Twice the size, so that it is sharp on high-resolution screens.
     width: size * 2,
     margin: 1,
     errorCorrectionLevel: "M",

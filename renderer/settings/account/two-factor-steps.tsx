@@ -1,4 +1,4 @@
-/** What has to be shown before two-factor sign-in changes: the password, a code, or either. */
+/** The forms that ask for the password or a code before two-factor sign-in is changed. */
 import { useState } from "react";
 import type { MfaSetupReply } from "../../../domain/api/identity.ts";
 import type { bridge } from "../../api/forward.ts";
@@ -8,12 +8,12 @@ import { useRequest } from "./use-request.ts";
 type Auth = typeof bridge.auth;
 
 interface PasswordStepProps {
-  ask: (password: string) => ReturnType<Auth["mfaSetup"]>;
+  send: (password: string) => ReturnType<Auth["mfaSetup"]>;
   onSetup: (setup: MfaSetupReply) => void;
   onCancel: () => void;
 }
 
-export function PasswordStep({ ask, onSetup, onCancel }: PasswordStepProps) {
+export function PasswordStep({ send, onSetup, onCancel }: PasswordStepProps) {
   const request = useRequest();
   const [password, setPassword] = useState("");
   return (
@@ -26,7 +26,7 @@ export function PasswordStep({ ask, onSetup, onCancel }: PasswordStepProps) {
       ready={password !== ""}
       onCancel={onCancel}
       onSubmit={async () => {
-        const setup = await request.ask(() => ask(password));
+        const setup = await request.run(() => send(password));
         if (setup) onSetup(setup);
       }}
     >
@@ -41,12 +41,12 @@ export function PasswordStep({ ask, onSetup, onCancel }: PasswordStepProps) {
 }
 
 interface DisableStepProps {
-  ask: (proof: { code?: string; password?: string }) => ReturnType<Auth["mfaDisable"]>;
+  send: (proof: { code?: string; password?: string }) => ReturnType<Auth["mfaDisable"]>;
   onDisabled: () => void;
   onCancel: () => void;
 }
 
-export function DisableStep({ ask, onDisabled, onCancel }: DisableStepProps) {
+export function DisableStep({ send, onDisabled, onCancel }: DisableStepProps) {
   const request = useRequest();
   const [code, setCode] = useState("");
   const [password, setPassword] = useState("");
@@ -62,7 +62,7 @@ export function DisableStep({ ask, onDisabled, onCancel }: DisableStepProps) {
       onCancel={onCancel}
       onSubmit={async () => {
         const proof = { ...(code && { code }), ...(password && { password }) };
-        if (await request.ask(() => ask(proof))) onDisabled();
+        if (await request.run(() => send(proof))) onDisabled();
       }}
     >
       <CodeInput autoFocus placeholder="6-digit code" value={code} onChange={setCode} />
@@ -91,7 +91,7 @@ export function NewCodesStep({ ask, onCodes, onCancel }: NewCodesStepProps) {
       ready={code !== ""}
       onCancel={onCancel}
       onSubmit={async () => {
-        const reply = await request.ask(() => ask(code));
+        const reply = await request.run(() => ask(code));
         if (reply) onCodes(reply);
       }}
     >

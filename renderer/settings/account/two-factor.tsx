@@ -1,4 +1,4 @@
-/** Turns two-factor sign-in on and off, and gives out new recovery codes. */
+/** Turns two-factor sign-in on and off, and creates new recovery codes. */
 import { useState } from "react";
 import type { MfaSetupReply } from "../../../domain/api/identity.ts";
 import { bridge } from "../../api/forward.ts";
@@ -15,16 +15,16 @@ interface TwoFactorSectionProps {
   onEnabled: (enabled: boolean) => void;
 }
 
-/** What is shown besides the state: each view begins empty and forgets its secrets when it goes. */
+/** Each view has its own state, so that passwords and codes are forgotten when it closes. */
 type View =
-  | { name: "idle"; again?: true }
+  | { name: "status"; isBack?: true }
   | { name: "password" | "disable" | "regen" }
   | { name: "setup"; setup: MfaSetupReply }
   | { name: "codes"; codes: string[] };
 
 export function TwoFactorSection({ userId, userEmail, enabled, onEnabled }: TwoFactorSectionProps) {
-  const [view, setView] = useState<View>({ name: "idle" });
-  const back = () => setView({ name: "idle", again: true });
+  const [view, setView] = useState<View>({ name: "status" });
+  const back = () => setView({ name: "status", isBack: true });
   const showCodes = ({ recovery_codes: codes }: { recovery_codes: string[] }) =>
     setView({ name: "codes", codes });
 
@@ -34,7 +34,7 @@ export function TwoFactorSection({ userId, userEmail, enabled, onEnabled }: TwoF
         <PasswordStep
           onCancel={back}
           onSetup={(setup) => setView({ name: "setup", setup })}
-          ask={(password) => bridge.auth.mfaSetup(userId, userEmail, password)}
+          send={(password) => bridge.auth.mfaSetup(userId, userEmail, password)}
         />
       );
     case "setup":
@@ -42,7 +42,7 @@ export function TwoFactorSection({ userId, userEmail, enabled, onEnabled }: TwoF
         <TwoFactorSetup
           {...view.setup}
           onCancel={back}
-          ask={(code) => bridge.auth.mfaVerify(userId, code)}
+          send={(code) => bridge.auth.mfaVerify(userId, code)}
           onVerified={(reply) => {
             onEnabled(true);
             showCodes(reply);
@@ -55,7 +55,7 @@ export function TwoFactorSection({ userId, userEmail, enabled, onEnabled }: TwoF
       return (
         <DisableStep
           onCancel={back}
-          ask={(proof) => bridge.auth.mfaDisable(userId, proof)}
+          send={(proof) => bridge.auth.mfaDisable(userId, proof)}
           onDisabled={() => {
             onEnabled(false);
             back();
@@ -71,18 +71,18 @@ export function TwoFactorSection({ userId, userEmail, enabled, onEnabled }: TwoF
         />
       );
     default:
-      return <Idle enabled={enabled} takesFocus={view.again === true} onView={setView} />;
+      return <Status enabled={enabled} takesFocus={view.isBack === true} onView={setView} />;
   }
 }
 
-interface IdleProps {
+interface StatusProps {
   enabled: boolean;
-  /** Who works by keyboard goes on where the last view was. */
+  /** Takes the focus after another view has closed, for keyboard users. */
   takesFocus: boolean;
   onView: (view: View) => void;
 }
 
-const Idle = ({ enabled, takesFocus, onView }: IdleProps) => (
+const Status = ({ enabled, takesFocus, onView }: StatusProps) => (
   <div className="flex flex-wrap items-center gap-x-4 gap-y-3 p-4">
     <div className="min-w-60 flex-1">
       <h2 className="flex items-center gap-2 font-medium">

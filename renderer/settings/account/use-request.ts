@@ -1,7 +1,4 @@
-/**
- * Requests about the login. They tell of their failures in the reply, so a session that was ended elsewhere has to be
- * noticed here.
- */
+/** Sends requests about the account. These return their errors in the reply instead of throwing them. */
 import { useState } from "react";
 import type { IpcResult } from "../../../bridge/result.ts";
 import { routeApiFailure } from "../../api/watch.ts";
@@ -9,10 +6,10 @@ import { cleanErrorMessage } from "../../ui/error-text.ts";
 
 export interface RequestState {
   busy: boolean;
-  /** Why the last one failed. */
+  /** The error of the last request. */
   error: string | null;
-  /** Answers the reply, or null after a failure. */
-  ask: <Reply extends object>(work: () => Promise<IpcResult<Reply>>) => Promise<Reply | null>;
+  /** Returns the reply, or null after an error. */
+  run: <Reply extends object>(work: () => Promise<IpcResult<Reply>>) => Promise<Reply | null>;
 }
 
 export function useRequest(): RequestState {
@@ -21,11 +18,11 @@ export function useRequest(): RequestState {
   return {
     busy,
     error,
-    async ask(work) {
+    async run(work) {
       setBusy(true);
       setError(null);
       try {
-        return await replyOf(work());
+        return await unwrapReply(work());
       } catch (failure) {
         setError(cleanErrorMessage(failure));
         return null;
@@ -36,11 +33,11 @@ export function useRequest(): RequestState {
   };
 }
 
-/** Throws what a reply tells of a failure. */
-export async function replyOf<Reply extends object>(
-  asked: Promise<IpcResult<Reply>>,
+/** Throws the error of a reply. If the session has ended, also opens the sign-in screen. */
+export async function unwrapReply<Reply extends object>(
+  request: Promise<IpcResult<Reply>>,
 ): Promise<Reply> {
-  const reply = await asked;
+  const reply = await request;
   if (reply.ok) return reply;
   routeApiFailure(reply);
   throw reply;

@@ -1,4 +1,4 @@
-/** Which pages always stand in the sidebar, which behind "More", and in what order. */
+/** Lets the user choose the order of the sidebar, and which pages are behind "More". */
 import { ArrowDown, ArrowUp, RotateCcw } from "lucide-react";
 import type { NavLayout } from "../../../domain/api/settings.ts";
 import { type NavItem, navItems } from "../../stores/nav-items.ts";
@@ -10,7 +10,7 @@ import { NavTile } from "../../ui/nav-tile.tsx";
 import { SettingsSection } from "../../ui/page.tsx";
 
 type List = keyof NavLayout;
-type Swap = (list: List, one: string, other: string) => void;
+type Swap = (list: List, a: string, b: string) => void;
 
 export function NavigationLayoutEditor() {
   const layout = useNavLayout();
@@ -20,15 +20,15 @@ export function NavigationLayoutEditor() {
     layout[list].flatMap((key) => items.find((item) => item.key === key) ?? []);
   const [main, more] = [itemsOf("main"), itemsOf("more")];
 
-  const swap: Swap = (list, one, other) => {
-    const keys = layout[list].map((key) => (key === one ? other : key === other ? one : key));
+  const swap: Swap = (list, a, b) => {
+    const keys = layout[list].map((key) => (key === a ? b : key === b ? a : key));
     void save({ ...layout, [list]: keys });
   };
 
   function toggle(key: string, toMain: boolean) {
-    // The sidebar is never empty.
+    // Keep at least one page in the main list.
     if (!toMain && main.length === 1) return;
-    const without = (keys: string[]) => keys.filter((other) => other !== key);
+    const without = (keys: string[]) => keys.filter((listed) => listed !== key);
     const changed = { main: without(layout.main), more: without(layout.more) };
     changed[toMain ? "main" : "more"].push(key);
     void save(changed);
@@ -66,13 +66,13 @@ const NavigationList = ({ title, list, items, swap, toggle }: NavigationListProp
     <ul className="rounded-lg border border-line">
       {items.length === 0 && <li className="px-4 py-3 text-muted">Nothing here.</li>}
       {items.map(({ key, label, icon, tile }, index) => {
-        const arrow = (name: string, icon: IconType, other?: NavItem) => (
+        const arrow = (direction: string, icon: IconType, neighbour?: NavItem) => (
           <IconButton
             icon={icon}
             size={28}
-            label={`Move ${label} ${name}`}
-            disabled={!other}
-            onClick={() => other && swap(list, key, other.key)}
+            label={`Move ${label} ${direction}`}
+            disabled={!neighbour}
+            onClick={() => neighbour && swap(list, key, neighbour.key)}
           />
         );
         return (

@@ -1,4 +1,4 @@
-/** The look of the whole program and the order of its sidebar. Every change holds at once. */
+/** The settings for theme, accent colour, corner radius and sidebar. Changes are saved at once. */
 
 import { Moon, Sun } from "lucide-react";
 import { useAppearanceStore } from "../../stores/appearance.ts";

@@ -1,4 +1,4 @@
-/** What the account holds, and the ways in and out of it: imports, exports, backups, and the end. */
+/** The page for imports, exports and backups, and for deleting the records or the account. */
 import { useState } from "react";
 import { toast } from "sonner";
 import type { AccountFigures } from "../../../bridge/contract/data.ts";
@@ -31,7 +31,7 @@ export function BackupExportSettings() {
     <>
       <PageHeader
         title="Backup & Export"
-        sub={placeText(figures.state === "loaded" ? figures.value : null)}
+        sub={storageText(figures.state === "loaded" ? figures.value : null)}
       />
       <div className="mt-4">
         <SettingRow label="In your account" hint="What your Halvery account holds right now.">
@@ -63,23 +63,23 @@ export function BackupExportSettings() {
   );
 }
 
-/** Who loses the computer should have the data elsewhere. */
-function placeText(figures: AccountFigures | null): string {
+/** Says where the data is stored. If it is only on this computer, reminds the user to make backups. */
+function storageText(figures: AccountFigures | null): string {
   if (!figures) return "\u00a0";
   return figures.folder
     ? `Your data lies on this computer only, in ${figures.folder}. Export everything now and then, and keep the file somewhere else.`
     : "Your data lives in your Halvery account, not on this computer. Export it any time; restore when something gets lost.";
 }
 
-/** A dash stands for what could not be counted: a zero would look as if all were lost. */
+/** Shows a dash if the records couldn't be counted, because a zero would look as if they were lost. */
 function figuresText(figures: AccountFigures | null): string {
-  const of = (key: "contacts" | "companies" | "deals" | "messages", one: string) =>
-    figures && !figures.failed ? countOf(figures[key], one, key) : `— ${key}`;
+  const count = (key: "contacts" | "companies" | "deals" | "messages", singular: string) =>
+    figures && !figures.failed ? countOf(figures[key], singular, key) : `— ${key}`;
   return [
-    of("contacts", "contact"),
-    of("companies", "company"),
-    of("deals", "deal"),
-    of("messages", "message"),
+    count("contacts", "contact"),
+    count("companies", "company"),
+    count("deals", "deal"),
+    count("messages", "message"),
   ].join(" · ");
 }
 
@@ -120,9 +120,9 @@ function BackupButton() {
     setBusy(true);
     try {
       if (!(await apiClient.export.json())) return;
-      const lacks = await apiClient.export.backupLacks();
-      if (lacks)
-        toast.error("Backup saved, but not whole.", { description: lacks, duration: 30_000 });
+      const missing = await apiClient.export.backupLacks();
+      if (missing)
+        toast.error("Backup saved, but not whole.", { description: missing, duration: 30_000 });
       else toast("Backup saved.");
     } catch (failure) {
       toast.error("JSON export failed.", { description: cleanErrorMessage(failure) });

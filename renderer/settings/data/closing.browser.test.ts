@@ -1,7 +1,7 @@
 import { test } from "vitest";
 import { openPage } from "../../testing/browser.ts";
 
-test("what a closed account has left at others stands there until it has been read", async () => {
+test("after deleting the account, the sign-in screen lists what the user has to delete at other providers", async () => {
   const user = { id: "maya", email: "maya@shop.test", onboarding_completed_at: "2026-01-05" };
   const page = await openPage("", {
     api: {

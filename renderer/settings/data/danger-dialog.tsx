@@ -1,4 +1,4 @@
-/** The dialog before what can't be undone: a word to be typed, and the proof of who asks. */
+/** Asks before an action that can't be undone. The user has to type a word and the password. */
 import { TriangleAlert } from "lucide-react";
 import { type ReactNode, useId, useState } from "react";
 import type { PasswordConfirmation } from "../../../bridge/contract/data.ts";
@@ -13,20 +13,21 @@ import { ReauthFields, useMfaStatus } from "./reauth.tsx";
 
 interface DangerDialogProps<Reply extends object> {
   title: string;
-  /** For screen readers. */
+  /** The title for screen readers. */
   name: string;
+  /** The word that the user has to type. */
   word: string;
   button: string;
   busyLabel: string;
-  /** Begins with the proof and offers a code always, without asking whether one is needed. */
+  /** Shows the password first, and always a field for the code, without checking whether it is needed. */
   proofFirst?: boolean;
-  /** Null after a failure that has been told already. */
-  act: (proof: PasswordConfirmation) => Promise<IpcResult<Reply> | null>;
-  /** What to say of a failure that says nothing itself. */
+  /** Returns null after an error that it has already shown. */
+  run: (proof: PasswordConfirmation) => Promise<IpcResult<Reply> | null>;
+  /** The message for errors without a text. */
   failed: string;
   onDone: (reply: Reply) => void;
   onClose: () => void;
-  /** What will happen. */
+  /** Explains what will happen. */
   children: ReactNode;
 }
 
@@ -37,7 +38,7 @@ export function DangerDialog<Reply extends object>(props: DangerDialogProps<Repl
   const [code, setCode] = useState("");
   const [busy, setBusy] = useState(false);
   const [error, setError] = useState<string | null>(null);
-  const [isCodeAsked, setCodeAsked] = useState(false);
+  const [isCodeRequired, setCodeRequired] = useState(false);
   const mfa = useMfaStatus(!proofFirst);
   const form = useId();
   const isReady = typed === word && password !== "";
@@ -46,12 +47,12 @@ export function DangerDialog<Reply extends object>(props: DangerDialogProps<Repl
     setBusy(true);
     setError(null);
     try {
-      const reply = await props.act({ password, ...(code.trim() && { code }) });
+      const reply = await props.run({ password, ...(code.trim() && { code }) });
       if (reply?.ok) return props.onDone(reply);
       if (reply) {
         routeApiFailure(reply);
         setError(cleanErrorMessage(reply, props.failed));
-        if (reply.code === "MFA_REQUIRED") setCodeAsked(true);
+        if (reply.code === "MFA_REQUIRED") setCodeRequired(true);
       }
     } catch (failure) {
       setError(cleanErrorMessage(failure, props.failed));
@@ -124,7 +125,7 @@ export function DangerDialog<Reply extends object>(props: DangerDialogProps<Repl
           onPassword={setPassword}
           code={code}
           onCode={setCode}
-          mfa={proofFirst ? null : isCodeAsked || mfa}
+          mfa={proofFirst ? null : isCodeRequired || mfa}
           disabled={busy}
           error={error}
         />

@@ -1,4 +1,4 @@
-/** Empties the account, or closes it. */
+/** Deletes all records, or the whole account. */
 import { Trash2 } from "lucide-react";
 import { useState } from "react";
 import { toast } from "sonner";
@@ -14,8 +14,8 @@ import { cleanErrorMessage } from "../../ui/error-text.ts";
 import { DangerDialog } from "./danger-dialog.tsx";
 
 const WORD = "DELETE";
-/** The notice is read first. */
-const UNTIL_SIGNED_OUT = 1200;
+/** Gives the user time to read the message. */
+const SIGN_OUT_AFTER_MS = 1200;
 
 export function DangerZone({ onReset }: { onReset: () => void }) {
   const [open, setOpen] = useState<"reset" | "delete" | null>(null);
@@ -60,9 +60,9 @@ export function DangerZone({ onReset }: { onReset: () => void }) {
           onDeleted={({ left }) => {
             close();
             setDeleted(true);
-            toast(DELETED);
-            if (left) leaveWithNote(left);
-            else leaveSoon();
+            toast(DELETED_TEXT);
+            if (left) signOutWithNote(left);
+            else signOutSoon();
           }}
         />
       )}
@@ -70,21 +70,21 @@ export function DangerZone({ onReset }: { onReset: () => void }) {
   );
 }
 
-const DELETED = "Your account has been deleted.";
+const DELETED_TEXT = "Your account has been deleted.";
 
-/** It stands there until it has been read: nobody else can do anything about it. */
-function leaveWithNote(left: string): void {
+/** Shows the note on the sign-in screen, where it stays. It says what the user has to delete at other providers. */
+function signOutWithNote(left: string): void {
   window.dispatchEvent(new Event(SIGN_OUT_EVENT));
-  const signInPrefill = { code: "", email: null, message: `${DELETED} ${left}` };
+  const signInPrefill = { code: "", email: null, message: `${DELETED_TEXT} ${left}` };
   useRootStore.setState({ signInPrefill });
 }
 
-/** Some request may have noticed before, and somebody else have signed in. */
-function leaveSoon(): void {
-  const current = thisSession();
+function signOutSoon(): void {
+  const isCurrent = thisSession();
   setTimeout(() => {
-    if (current()) window.dispatchEvent(new Event(SIGN_OUT_EVENT));
-  }, UNTIL_SIGNED_OUT);
+    // Another request may have ended the session already, and another user may have signed in.
+    if (isCurrent()) window.dispatchEvent(new Event(SIGN_OUT_EVENT));
+  }, SIGN_OUT_AFTER_MS);
 }
 
 const ResetDialog = ({ onReset, onClose }: { onReset: () => void; onClose: () => void }) => (
@@ -95,7 +95,7 @@ const ResetDialog = ({ onReset, onClose }: { onReset: () => void; onClose: () =>
     button="Reset database"
     busyLabel="Resetting…"
     failed="Reset failed."
-    act={async (proof) => {
+    run={async (proof) => {
       try {
         return await apiClient.db.reset(proof);
       } catch (failure) {
@@ -137,7 +137,7 @@ function DeleteAccountDialog(props: DeleteAccountDialogProps) {
       busyLabel="Deleting…"
       failed="Could not delete the account."
       proofFirst
-      act={(proof) => bridge.auth.deleteAccount({ ...proof, confirm: WORD })}
+      run={(proof) => bridge.auth.deleteAccount({ ...proof, confirm: WORD })}
       onDone={props.onDeleted}
       onClose={props.onClose}
     >

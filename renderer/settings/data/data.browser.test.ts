@@ -36,9 +36,9 @@ async function openSettings(api: Bridge, section: string) {
   return page;
 }
 
-/** All that the account shows, as far as it tells nothing of whose it is. */
-async function shown(api: Bridge): Promise<unknown> {
-  const all = await Promise.all([
+/** Returns the records of the account, without the id of the user. */
+async function readRecords(api: Bridge): Promise<unknown> {
+  const records = await Promise.all([
     api.contacts.list(),
     api.companies.list(),
     api.deals.list(),
@@ -47,10 +47,12 @@ async function shown(api: Bridge): Promise<unknown> {
     api.customFields.listAll(),
     api.savedViews.list(),
   ]);
-  return JSON.parse(JSON.stringify(all), (key, value) => (key === "user_id" ? undefined : value));
+  return JSON.parse(JSON.stringify(records), (key, value) =>
+    key === "user_id" ? undefined : value,
+  );
 }
 
-async function fill(api: Bridge): Promise<void> {
+async function createRecords(api: Bridge): Promise<void> {
   const tag = await api.tags.create({ name: "Roofs", color: "#2F8F4E" });
   await api.customFields.create({ label: "Size", entity: "contact", field_type: "text" });
   const company = await api.companies.create({ name: "Harbour Mill" });
@@ -70,10 +72,10 @@ async function fill(api: Bridge): Promise<void> {
   await api.savedViews.create({ name: "Roofers", entity: "contacts", filter_json: "{}" });
 }
 
-test("a backup brings a fresh account the same records, and changes nothing without the right password", async () => {
+test("a backup restores the same records in a new account, but only with the right password", async () => {
   const { api, choose, saved, service } = await newDesktop();
-  await fill(api);
-  const before = await shown(api);
+  await createRecords(api);
+  const before = await readRecords(api);
   let page = await openSettings(api, "backup");
   await page.getByRole("button", { name: "Export JSON" }).click();
   await page.getByText("Backup saved.").waitFor();
@@ -81,7 +83,7 @@ test("a backup brings a fresh account the same records, and changes nothing with
 
   signInWithToken((await service.signUp()).token);
   await api.contacts.create({ first_name: "Ben" });
-  const fresh = await shown(api);
+  const fresh = await readRecords(api);
   page = await openSettings(api, "backup");
   await page.getByText("1 contact · 0 companies · 0 deals").waitFor();
   await page.getByRole("button", { name: "Replace with backup" }).click();
@@ -93,31 +95,31 @@ test("a backup brings a fresh account the same records, and changes nothing with
   await dialog.getByLabel("Type RESTORE to confirm").fill("RESTORE");
   await replace.click();
   await dialog.getByText("That password isn't right.").waitFor();
-  expect(await shown(api)).toEqual(fresh);
+  expect(await readRecords(api)).toEqual(fresh);
 
   await dialog.getByLabel("Your account password").fill(password);
   await page.keyboard.press("Enter");
   await page.getByText(/^Restored \d+ rows/).waitFor();
   await page.getByText("1 contact · 1 company · 1 deal").waitFor();
-  expect(await shown(api)).toEqual(before);
+  expect(await readRecords(api)).toEqual(before);
 });
 
-test("deleted records come back one by one, and as they were deleted together", async () => {
+test("deleted records can be restored one by one, or all that were deleted together", async () => {
   const { api } = await newDesktop();
-  await fill(api);
+  await createRecords(api);
   for (const first_name of ["Ben", "Cleo", "Dan"]) await api.contacts.create({ first_name });
-  const living = async () => ({
+  const readActive = async () => ({
     contacts: (await api.contacts.list()).map(({ first_name, tags }) => [first_name, tags?.length]),
     companies: (await api.companies.list()).map(({ name }) => name),
     deals: (await api.deals.list()).map(({ title, stage_id }) => [title, stage_id]),
   });
-  const before = await living();
+  const before = await readActive();
   const ids = (await api.contacts.list()).map(({ id }) => id);
   await api.contacts.bulkDelete(ids.slice(0, 1));
   await api.contacts.bulkDelete(ids.slice(1));
   for (const { id } of await api.companies.list()) await api.companies.delete(id);
   for (const { id } of await api.deals.list()) await api.deals.delete(id);
-  expect(await living()).toEqual({ contacts: [], companies: [], deals: [] });
+  expect(await readActive()).toEqual({ contacts: [], companies: [], deals: [] });
 
   const page = await openSettings(api, "recentlyDeleted");
   await page.getByText(/^Deleted together/).waitFor();
@@ -133,5 +135,5 @@ test("deleted records come back one by one, and as they were deleted together", 
     await page.getByRole("button", { name: /^Restore ./ }).click();
     await page.getByText("Nothing deleted here.").waitFor();
   }
-  expect(await living()).toEqual(before);
+  expect(await readActive()).toEqual(before);
 });

@@ -1,4 +1,4 @@
-/** Records that went in one delete, to be brought back one by one or together. */
+/** Shows records that were deleted together. The user can restore one of them or all. */
 import type { DeletedRecord } from "../../../domain/api/records.ts";
 import { SecondaryButton } from "../../ui/button.tsx";
 import { Checkbox } from "../../ui/choice.tsx";
@@ -41,7 +41,7 @@ export function DeletedGroup(props: DeletedGroupProps) {
             aria-label={`Select ${name}`}
             checked={selected.has(id)}
             onChange={(checked) => {
-              const others = [...selected].filter((one) => one !== id);
+              const others = [...selected].filter((selectedId) => selectedId !== id);
               onSelect(new Set(checked ? [...others, id] : others));
             }}
           />

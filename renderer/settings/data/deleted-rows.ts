@@ -1,9 +1,9 @@
-/** How the deleted records stand on their pages. */
+/** Groups the deleted records, and calculates their pages. */
 import type { DeletedRecord, DeletedRecordsReply } from "../../../domain/api/records.ts";
 
 export const RECENTLY_DELETED_PAGE_SIZE = 100;
 
-/** Neighbours that went in one delete stand together. */
+/** Groups neighbouring records that were deleted together. These have the same time. */
 export function groupByDeleteStamp(rows: readonly DeletedRecord[]): DeletedRecord[][] {
   const groups: DeletedRecord[][] = [];
   for (const row of rows) {
@@ -19,7 +19,7 @@ export const deletedTotal = (
   offset: number,
 ): number => total ?? offset + items.length;
 
-/** A page that was emptied gives way to the one before it. */
+/** Returns the offset of the previous page if the restore has emptied this one. */
 export function pageOffsetAfterRestore(offset: number, total: number, restored: number): number {
   const remaining = Math.max(total - restored, 0);
   if (offset < remaining) return offset;

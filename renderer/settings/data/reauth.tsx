@@ -1,17 +1,17 @@
-/** Who asks for what can't be undone shows the password again, and a code where two-factor sign-in is on. */
+/** The fields for the password and, with two-factor sign-in, a code. Asked before actions that can't be undone. */
 import { useEffect, useState } from "react";
 import { bridge } from "../../api/forward.ts";
 import { FormField } from "../../ui/form.tsx";
 import { TextInput } from "../../ui/input.tsx";
 
 interface ReauthFieldsProps {
-  /** Instead of the usual words. */
+  /** Replaces the default label. */
   passwordLabel?: string;
   password: string;
   onPassword: (password: string) => void;
   code: string;
   onCode: (code: string) => void;
-  /** Whether two-factor sign-in is on; null when that isn't known. */
+  /** True if two-factor sign-in is on. Null if unknown. */
   mfa: boolean | null;
   disabled: boolean;
   error?: string | null;
@@ -62,19 +62,19 @@ export function ReauthFields(props: ReauthFieldsProps) {
   );
 }
 
-/** Asked anew each time that `active` becomes true; null while nobody can tell. */
+/** Returns null if unknown. Loads the status again whenever `active` becomes true. */
 export function useMfaStatus(active: boolean): boolean | null {
   const [enabled, setEnabled] = useState<boolean | null>(null);
   useEffect(() => {
     if (!active) return;
     setEnabled(null);
-    let isWanted = true;
+    let isCurrent = true;
     bridge.auth.mfaStatus().then(
-      (status) => isWanted && setEnabled(status.enabled ?? null),
+      (status) => isCurrent && setEnabled(status.enabled ?? null),
       () => {},
     );
     return () => {
-      isWanted = false;
+      isCurrent = false;
     };
   }, [active]);
   return enabled;

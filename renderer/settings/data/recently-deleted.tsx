@@ -1,4 +1,4 @@
-/** The contacts, companies and deals deleted in the last 30 days, and their way back. */
+/** Lists the records that were deleted in the last 30 days, and restores them. */
 import { useState } from "react";
 import { toast } from "sonner";
 import { DELETED_KINDS, type DeletedKind, type RestoreReply } from "../../../domain/api/records.ts";
@@ -42,7 +42,7 @@ export function RecentlyDeletedSettings() {
   const rows = list.state === "loaded" ? list.value.items : [];
   const total = list.state === "loaded" ? deletedTotal(list.value, offset) : 0;
 
-  /** A selection belongs to what is on the screen. */
+  /** Also clears the selection, because the selected rows are no longer shown. */
   function show(next: Page) {
     setSelected(new Set());
     setPage(next);

@@ -1,4 +1,4 @@
-/** After much of the account has changed at once: what screens keep of it is read anew. */
+/** Reloads the data that the window keeps, after an import, a restore or a reset has changed a lot of it. */
 import { CACHED_KINDS, listCache } from "../../api/list-cache.ts";
 import { useAppStore } from "../../stores/app.ts";
 import { useContactPhotoStore } from "../../stores/contact-photos.ts";

@@ -1,13 +1,13 @@
-/** What a restore has done, in words. */
+/** Builds the message about a finished restore. */
 import type { RestoreReply } from "../../../domain/api/data.ts";
 
 interface RestoreMessage {
   message: string;
   isError: boolean;
-  /** What a replace has left as it was. */
-  kept?: string;
-  /** What has to be agreed to anew. */
-  off?: string;
+  /** Names the tables that "Replace" has left unchanged. */
+  keptNote?: string;
+  /** Says that call recording is off now, because the user has to agree to it again. */
+  recordingNote?: string;
 }
 
 export function restoreResultMessage(result: RestoreReply): RestoreMessage {
@@ -26,10 +26,11 @@ export function restoreResultMessage(result: RestoreReply): RestoreMessage {
     message: `${message}.`,
     isError: failed > 0,
     ...(kept && {
-      kept: `Not replaced, because the backup does not hold them in full: ${kept}. What was there is still there.`,
+      keptNote: `Not replaced, because the backup does not hold them in full: ${kept}. What was there is still there.`,
     }),
     ...(recording_off && {
-      off: "Calls were recorded before, and aren't any more. Switch Call recording on again under Settings → Preferences, once your customers know.",
+      recordingNote:
+        "Calls were recorded before, and aren't any more. Switch Call recording on again under Settings → Preferences, once your customers know.",
     }),
   };
 }

@@ -1,4 +1,4 @@
-/** Loads a backup into the account, beside what is there or in its place. */
+/** Restores a backup. "Merge" keeps the existing records, "Replace" deletes them first. */
 import { useState } from "react";
 import { toast } from "sonner";
 import type { RestoreReply } from "../../../domain/api/data.ts";
@@ -9,12 +9,12 @@ import { DangerDialog } from "./danger-dialog.tsx";
 import { restoreResultMessage } from "./restore-result.ts";
 
 const FAILED = "Restore failed";
-/** Long enough to be read. */
-const SHOWS = 10_000;
+/** These messages are long, so they are shown longer than others. */
+const TOAST_MS = 10_000;
 
 export function RestoreFromBackup({ onDone }: { onDone: () => void }) {
   const [busy, setBusy] = useState(false);
-  /** The file whose replace is being asked about. */
+  /** The path of the backup, while the dialog for "Replace" is open. */
   const [replacing, setReplacing] = useState<string | null>(null);
 
   async function chooseFile(use: (path: string) => void) {
@@ -36,7 +36,7 @@ export function RestoreFromBackup({ onDone }: { onDone: () => void }) {
       else toast.error(cleanErrorMessage(result, FAILED));
       onDone();
     } catch (failure) {
-      toast.error(cleanErrorMessage(failure, FAILED), { duration: SHOWS });
+      toast.error(cleanErrorMessage(failure, FAILED), { duration: TOAST_MS });
     }
     setBusy(false);
   }
@@ -57,7 +57,7 @@ export function RestoreFromBackup({ onDone }: { onDone: () => void }) {
           button="Replace"
           busyLabel="Replacing…"
           failed={FAILED}
-          act={(proof) => apiClient.import.restore(replacing, "replace", proof)}
+          run={(proof) => apiClient.import.restore(replacing, "replace", proof)}
           onClose={() => setReplacing(null)}
           onDone={(result) => {
             setReplacing(null);
@@ -78,8 +78,8 @@ export function RestoreFromBackup({ onDone }: { onDone: () => void }) {
 }
 
 function showResult(result: RestoreReply): void {
-  const { message, isError, kept, off } = restoreResultMessage(result);
-  if (isError) toast.error(message, { duration: SHOWS });
-  else toast(message, { duration: SHOWS });
-  for (const more of [kept, off]) if (more) toast(more, { duration: SHOWS });
+  const { message, isError, keptNote, recordingNote } = restoreResultMessage(result);
+  if (isError) toast.error(message, { duration: TOAST_MS });
+  else toast(message, { duration: TOAST_MS });
+  for (const note of [keptNote, recordingNote]) if (note) toast(note, { duration: TOAST_MS });
 }

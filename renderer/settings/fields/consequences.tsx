@@ -1,10 +1,10 @@
-/** What else will happen when this is deleted, under a question that is asked in its place. */
+/** Warns what else will stop working when this is deleted, such as workflows that use a tag. */
 import type { Deleting } from "../../../domain/api/records.ts";
 import { consequencesOf } from "../../records/confirm-delete.ts";
 import { useLoad } from "../../ui/use-load.ts";
 
 export function Consequences({ kind, ids: [id = ""], next }: Deleting) {
-  const told = useLoad(() => consequencesOf({ kind, ids: [id], next }), [kind, id, next]);
-  if (told.state !== "loaded" || told.value.length === 0) return null;
-  return <p className="w-full whitespace-pre-line text-second">{told.value.join("\n")}</p>;
+  const load = useLoad(() => consequencesOf({ kind, ids: [id], next }), [kind, id, next]);
+  if (load.state !== "loaded" || load.value.length === 0) return null;
+  return <p className="w-full whitespace-pre-line text-second">{load.value.join("\n")}</p>;
 }

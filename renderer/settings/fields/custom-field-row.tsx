@@ -1,4 +1,4 @@
-/** One of the user's own fields, and the form for its label and options in the same place. */
+/** Shows a custom field, or the form to edit its label and options. */
 import { Pencil, Trash2 } from "lucide-react";
 import { useState } from "react";
 import { toast } from "sonner";
@@ -9,7 +9,7 @@ import { TextArea, TextInput } from "../../ui/input.tsx";
 import { StatusPill } from "../../ui/pill.tsx";
 import { RowForm, RowFormButtons } from "../row-form.tsx";
 import { RowTool, SettingsListRow } from "../sortable-list.tsx";
-import { optionsIn } from "./new-custom-field-form.tsx";
+import { parseOptions } from "./new-custom-field-form.tsx";
 
 interface FieldPatch {
   label: string;
@@ -49,13 +49,13 @@ type CustomFieldEditFormProps = Pick<CustomFieldRowProps, "field" | "onClose" | 
 function CustomFieldEditForm({ field, onClose, onSave }: CustomFieldEditFormProps) {
   const form = useFields<FieldPatch>({ label: field.label, options: fieldOptions(field) });
   const { label, options } = form.values;
-  /** As typed, where a line may still be blank. */
-  const [choices, setChoices] = useState<string | null>(null);
+  /** The options as typed, because the user may have begun an empty line. */
+  const [typedOptions, setTypedOptions] = useState<string | null>(null);
   const isSelect = field.field_type === "select";
 
   function save() {
     if (!label.trim()) return false;
-    if (choices !== null && options.length === 0) {
+    if (typedOptions !== null && options.length === 0) {
       toast.error("Add at least one option.");
       return false;
     }
@@ -78,10 +78,10 @@ function CustomFieldEditForm({ field, onClose, onSave }: CustomFieldEditFormProp
           rows={3}
           aria-label="Options"
           placeholder="One option per line"
-          value={choices ?? options.join("\n")}
+          value={typedOptions ?? options.join("\n")}
           onChange={({ target }) => {
-            setChoices(target.value);
-            form.set({ options: optionsIn(target.value) });
+            setTypedOptions(target.value);
+            form.set({ options: parseOptions(target.value) });
           }}
         />
       )}

@@ -1,4 +1,4 @@
-/** The user's own fields of contacts, companies and deals. */
+/** The settings for custom fields of contacts, companies and deals. */
 import { Building2, Handshake, UsersRound } from "lucide-react";
 import { useState } from "react";
 import type { CustomField } from "../../../bridge/contract/tags.ts";
@@ -9,11 +9,11 @@ import { confirmDelete } from "../../records/confirm-delete.ts";
 import { fieldOptions } from "../../records/filter/model.ts";
 import type { IconType } from "../../ui/icon.tsx";
 import { SettingsSection } from "../../ui/page.tsx";
-import { inOrder, SortableList } from "../sortable-list.tsx";
+import { SortableList, withNewOrder } from "../sortable-list.tsx";
 import { type Change, useSettingsData } from "../use-settings-data.tsx";
-import { askToFollow } from "./choices.ts";
 import { CustomFieldRow } from "./custom-field-row.tsx";
 import { NewCustomFieldForm } from "./new-custom-field-form.tsx";
+import { askToUpdateRecords } from "./renamed-choices.ts";
 
 const GROUPS: [entity: FieldEntity, name: string, icon: IconType][] = [
   ["contact", "Contact fields", UsersRound],
@@ -53,7 +53,7 @@ interface CustomFieldGroupProps {
   name: string;
   icon: IconType;
   fields: readonly CustomField[];
-  /** The field whose row is a form; one in all groups. */
+  /** The id of the field that is being edited. */
   editing: string | null;
   onEdit: (id: string | null) => void;
   change: Change<CustomField[]>;
@@ -63,12 +63,12 @@ function CustomFieldGroup(props: CustomFieldGroupProps) {
   const { entity, name, icon: Icon, fields, editing, onEdit, change } = props;
 
   async function remove({ id, label }: CustomField) {
-    const asked = await confirmDelete({
+    const isSure = await confirmDelete({
       title: `Delete custom field "${label}"?`,
       body: `This also clears the field's values from every ${entity}. This cannot be undone.`,
       deleting: { kind: "custom_fields", ids: [id] },
     });
-    if (!asked) return;
+    if (!isSure) return;
     await change(() => apiClient.customFields.delete(id), {
       done: `Deleted "${label}".`,
       deletes: { kind: "custom_fields", id },
@@ -88,7 +88,7 @@ function CustomFieldGroup(props: CustomFieldGroupProps) {
           change(() => apiClient.customFields.create(field), {
             done: "Field added.",
             failed: "Failed to add field.",
-            named: field.label,
+            itemName: field.label,
           })
         }
       />
@@ -105,7 +105,7 @@ function CustomFieldGroup(props: CustomFieldGroupProps) {
             onReorder={(ids) =>
               change(() => apiClient.customFields.reorder(ids), {
                 failed: "Reorder failed.",
-                now: (all) => inOrder(all, ids),
+                applyNow: (all) => withNewOrder(all, ids),
               })
             }
           >
@@ -118,7 +118,7 @@ function CustomFieldGroup(props: CustomFieldGroupProps) {
                 onDelete={() => remove(field)}
                 onSave={async (save, options) => {
                   const renamed = renamedChoices(fieldOptions(field), options);
-                  const follows = await askToFollow(field, renamed);
+                  const follows = await askToUpdateRecords(field, renamed);
                   return change(
                     () =>
                       save((fields) => apiClient.customFields.update(field.id, fields, follows)),

@@ -1,4 +1,4 @@
-/** The name and colour of a saved view. */
+/** The dialog to change the name and the colour of a saved view. */
 import { Bookmark } from "lucide-react";
 import { type FormEvent, useState } from "react";
 import type { ListedView } from "../../../bridge/contract/tags.ts";
@@ -9,13 +9,13 @@ import { TextInput } from "../../ui/input.tsx";
 import { TagColourPicker } from "../../ui/tag-chip.tsx";
 import { ACCENT_COLOR_VALUES } from "../../ui/tags.ts";
 
-/** The one that shows as chosen for a view that has none. */
-export const FIRST_COLOR = ACCENT_COLOR_VALUES[0] as string;
+/** The colour that is selected if a view has none. */
+export const DEFAULT_VIEW_COLOR = ACCENT_COLOR_VALUES[0] as string;
 
 interface EditViewDialogProps {
   view: ListedView;
   onClose: () => void;
-  /** Answers whether it was stored. */
+  /** Returns true if the view was saved. */
   onSave: (save: SaveFields<Pick<ListedView, "name" | "color">>) => Promise<boolean>;
 }
 
@@ -53,7 +53,7 @@ export function EditViewDialog({ view, onClose, onSave }: EditViewDialogProps) {
       </FormField>
       <FormField label="Color">
         <TagColourPicker
-          value={color ?? FIRST_COLOR}
+          value={color ?? DEFAULT_VIEW_COLOR}
           onChange={(next) => set({ color: next })}
           word="color"
         />

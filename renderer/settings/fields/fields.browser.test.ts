@@ -9,7 +9,7 @@ import { openPage } from "../../testing/browser.ts";
 
 const user = { id: "maya", email: "maya@example.test", onboarding_completed_at: "2026-01-05" };
 
-/** The settings over the real handlers and service, whose replies take so many milliseconds more. */
+/** Opens the settings with the real handlers and the real service. Replies are delayed by `delay` milliseconds. */
 async function openSettings(section: string, delay = 0) {
   const { api } = await testDesktop(
     registerDealsHandlers,
@@ -25,7 +25,10 @@ async function openSettings(section: string, delay = 0) {
         api: {
           auth: { getActiveSession: () => ({ user }) },
           settings: { getAll: () => settings, get: () => null, set: () => {} },
-          ...later({ deals, onboarding, customFields, savedViews, tags, recentlyDeleted }, delay),
+          ...withDelay(
+            { deals, onboarding, customFields, savedViews, tags, recentlyDeleted },
+            delay,
+          ),
         } as never,
       });
       await page.getByRole("navigation", { name: "Places" }).getByRole("link").first().waitFor();
@@ -36,22 +39,22 @@ async function openSettings(section: string, delay = 0) {
   };
 }
 
-function later(api: object, delay: number): object {
+function withDelay(api: object, delay: number): object {
   const slowed = Object.entries(api).map(([name, entry]) => {
-    if (typeof entry !== "function") return [name, later(entry, delay)];
-    const answer = async (...args: unknown[]) => {
+    if (typeof entry !== "function") return [name, withDelay(entry, delay)];
+    const slowCall = async (...args: unknown[]) => {
       const reply = await Promise.allSettled([entry(...args)]);
       await setTimeout(delay);
       if (reply[0].status === "rejected") throw reply[0].reason;
       return reply[0].value;
     };
-    return [name, answer];
+    return [name, slowCall];
   });
   return Object.fromEntries(slowed);
 }
 
-/** Longer than it takes to type the next word. */
-const SLOW = 300;
+/** Longer than the test needs to type the next name. */
+const DELAY_MS = 300;
 
 test.for([
   ["tags", "New tag name"],
@@ -59,9 +62,9 @@ test.for([
   ["contactStatuses", "New status name"],
   ["customFields", "Field label"],
 ] as const)(
-  "while something new is saved, the next is typed and sent: %s",
+  "the user can add the next item while the last one is being saved: %s",
   async ([section, label]) => {
-    const { open } = await openSettings(section, SLOW);
+    const { open } = await openSettings(section, DELAY_MS);
     const { page, row } = await open();
     const field = page.getByLabel(label).first();
     for (const name of ["Rood", "Blauw", "Groen"]) {
@@ -74,8 +77,8 @@ test.for([
   },
 );
 
-test("what isn't stored comes back, or is named where the next stands already", async () => {
-  const { open } = await openSettings("tags", SLOW);
+test("if saving fails, the name returns to the field, or is shown in the message if the user has typed on", async () => {
+  const { open } = await openSettings("tags", DELAY_MS);
   const { page } = await open();
   await page.evaluate(`api.tags.create = () =>
     new Promise((_, refuse) => { window.fail = () => refuse(new Error("Offline")); })`);
@@ -98,9 +101,9 @@ test.for([
   ["dealStages", "Rename / change color"],
   ["customFields", "Edit label / options"],
 ] as const)(
-  "the form of a row stays open when another row's save comes back: %s",
+  "the form of a row stays open when another row has been saved: %s",
   async ([section, edit]) => {
-    const { api, open } = await openSettings(section, SLOW);
+    const { api, open } = await openSettings(section, DELAY_MS);
     for (const name of ["Rood", "Blauw"]) {
       await api.tags.create({ name, color: "#16A34A" });
       await api.customFields.create({ entity: "contact", label: name, field_type: "text" });
@@ -113,17 +116,17 @@ test.for([
     await rows.nth(1).getByRole("button", { name: edit }).click();
     await form.pressSequentially(" and more", { delay: 30 });
     await rows.filter({ hasText: "First" }).waitFor();
-    await page.waitForTimeout(2 * SLOW);
+    await page.waitForTimeout(2 * DELAY_MS);
     expect(await form.inputValue()).toContain(" and more");
     await form.press("Enter");
     await form.waitFor({ state: "detached" });
-    // It doesn't wait for the list to be read again.
+    // The new name is shown before the list is loaded again.
     expect(await rows.nth(1).textContent()).toContain("and more");
   },
 );
 
-test("each step of a quick move counts", async () => {
-  const { api, open } = await openSettings("contactStatuses", SLOW);
+test('quick clicks on "Move up" all count', async () => {
+  const { api, open } = await openSettings("contactStatuses", DELAY_MS);
   const names = async () =>
     (await api.deals.contactStatuses.list()).statuses.map(({ name }) => name);
   await api.deals.contactStatuses.create({ name: "Partner", color: "#0EA5E9" });
@@ -132,12 +135,12 @@ test("each step of a quick move counts", async () => {
   const up = row("Partner").getByRole("button", { name: "Move up" });
   for (const _ of "123") {
     await up.click();
-    await page.waitForTimeout(SLOW * 1.5);
+    await page.waitForTimeout(DELAY_MS * 1.5);
   }
   await expect.poll(names).toEqual(["Partner", first, second, third]);
 });
 
-test("a stage that holds deals goes once they have another place", async () => {
+test("a stage with deals is deleted after its deals were moved to another stage", async () => {
   const { api, open } = await openSettings("dealStages");
   const stages = await api.deals.stages.list();
   const [first, second] = stages;
@@ -154,7 +157,7 @@ test("a stage that holds deals goes once they have another place", async () => {
   expect((await api.deals.get(deal.id))?.stage_id).toBe(second?.id);
 });
 
-test("by keyboard alone a status is renamed, moved up, and deleted with its contacts moved on", async () => {
+test("by keyboard, a status can be renamed, moved up, and deleted after moving its contacts", async () => {
   const { api, open } = await openSettings("contactStatuses");
   const { statuses } = await api.deals.contactStatuses.list();
   const [first, , third] = statuses.map(({ name }) => name);
@@ -165,7 +168,7 @@ test("by keyboard alone a status is renamed, moved up, and deleted with its cont
   await page.keyboard.press("Control+A");
   await page.keyboard.type("Regular");
   await page.keyboard.press("Enter");
-  // The row that was a form has the focus.
+  // When the form closes, its row gets the focus.
   await row("Regular").and(page.locator(":focus")).waitFor();
   await page.keyboard.press("Tab");
   await page.keyboard.press("Enter");
@@ -180,7 +183,7 @@ test("by keyboard alone a status is renamed, moved up, and deleted with its cont
   expect((await api.contacts.get(contact.id))?.status?.name).toBe("Regular");
 });
 
-test("a saved view tells of matches only where they were counted", async () => {
+test("only saved views that filter by a tag alone show the number of matches", async () => {
   const { api, open } = await openSettings("savedViews");
   const view = (name: string, filter: object) =>
     api.savedViews.create({ entity: "contacts", name, filter_json: JSON.stringify(filter) });
@@ -201,7 +204,7 @@ test("a saved view tells of matches only where they were counted", async () => {
   expect(views.find(({ name }) => name === "All people")?.color).toBe("#B91C1C");
 });
 
-test("deleting a field tells what stops with it, and can be taken back where nobody was asked", async () => {
+test('before deleting a field, the user is warned about views that use it; without the question, there is an "Undo"', async () => {
   const { api, open } = await openSettings("customFields");
   const field = { entity: "contact", field_type: "text" } as const;
   await api.customFields.create({ ...field, label: "No mail" });
@@ -213,11 +216,11 @@ test("deleting a field tells what stops with it, and can be taken back where nob
     filter_json,
   });
   const problem = async () => (await api.savedViews.list()).find((view) => view.id === id)?.problem;
-  const asked = await open();
-  await asked.row("No mail").getByRole("button", { name: "Delete" }).click();
-  const told = "The view “Wants mail” shows nothing until its filter is changed.";
-  await asked.page.getByText(told).waitFor();
-  await asked.page.getByRole("button", { name: "Cancel" }).click();
+  const withQuestion = await open();
+  await withQuestion.row("No mail").getByRole("button", { name: "Delete" }).click();
+  const warning = "The view “Wants mail” shows nothing until its filter is changed.";
+  await withQuestion.page.getByText(warning).waitFor();
+  await withQuestion.page.getByRole("button", { name: "Cancel" }).click();
 
   const { page, row } = await open({ confirm_deletes: "0" });
   await row("No mail").getByRole("button", { name: "Delete" }).click();
@@ -227,16 +230,16 @@ test("deleting a field tells what stops with it, and can be taken back where nob
   expect(await problem()).toBeNull();
 });
 
-test("an empty stage goes without a question, tells what stops, and comes back in its place", async () => {
+test('an empty stage is deleted without a question, and "Undo" restores its position and the views that use it', async () => {
   const { api, open } = await openSettings("dealStages");
   const stages = await api.deals.stages.list();
   const [stage] = stages;
   const conditions = [{ id: "1", fieldKey: "stage_name", operator: "eq", value: stage?.name }];
   const filter_json = JSON.stringify({ conditions });
-  const asked = await open();
-  await asked.rows.nth(1).getByRole("button", { name: "Delete" }).click();
-  await asked.page.getByRole("button", { name: "Undo" }).click();
-  await asked.page.getByText("Restored.").waitFor();
+  const withQuestions = await open();
+  await withQuestions.rows.nth(1).getByRole("button", { name: "Delete" }).click();
+  await withQuestions.page.getByRole("button", { name: "Undo" }).click();
+  await withQuestions.page.getByText("Restored.").waitFor();
   await api.savedViews.create({ entity: "deals", name: "Just in", filter_json });
   const { page, row } = await open({ confirm_deletes: "0" });
   await row(stage?.name ?? "")
@@ -249,7 +252,7 @@ test("an empty stage goes without a question, tells what stops, and comes back i
   expect((await api.savedViews.list())[0]?.problem).toBeNull();
 });
 
-test("records follow when a choice gets another word, and a colleague's new choice stays", async () => {
+test("renaming an option can update the records that have it, and keeps an option that a colleague has added", async () => {
   const { api, open } = await openSettings("customFields");
   const { customFields, contacts } = api;
   const [cold, warm, hot] = ["Cold lead", "Warm", "Hot"];
@@ -270,7 +273,7 @@ test("records follow when a choice gets another word, and a colleague's new choi
   expect((await contacts.get(ada.id))?.custom_field_values).toContain('"Cold"');
 });
 
-test("a dialog asks before it throws away what was typed in it", async () => {
+test("a dialog asks before it discards typed text", async () => {
   const { open } = await openSettings("dealStages");
   const { page } = await open();
   await page.getByRole("button", { name: "New pipeline" }).click();

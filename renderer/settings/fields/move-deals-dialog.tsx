@@ -1,4 +1,4 @@
-/** Asks where the deals of a stage go before it is deleted. */
+/** Asks where to move the deals of a stage before the stage is deleted. */
 import { Trash2 } from "lucide-react";
 import { useId, useState } from "react";
 import { isOpen } from "../../records/pipelines.ts";
@@ -13,7 +13,7 @@ import type { CountedStage } from "./stage-row.tsx";
 interface MoveDealsDialogProps {
   stage: CountedStage;
   deals: number;
-  /** The other stages of the pipeline, in their order. */
+  /** The other stages of the pipeline. */
   others: readonly CountedStage[];
   onCancel: () => void;
   onConfirm: (target: string) => Promise<void>;

@@ -1,4 +1,4 @@
-/** Adds a field to one kind of record. */
+/** The form to add a custom field to contacts, companies or deals. */
 import type { FormEvent } from "react";
 import { toast } from "sonner";
 import type { NewCustomField } from "../../../bridge/contract/tags.ts";
@@ -32,7 +32,7 @@ export function NewCustomFieldForm({ entity, onCreate }: NewCustomFieldFormProps
   function create(event: FormEvent) {
     event.preventDefault();
     if (!label.trim()) return;
-    const options = type === "select" ? optionsIn(choices) : undefined;
+    const options = type === "select" ? parseOptions(choices) : undefined;
     if (options?.length === 0) {
       toast.error("Add at least one option for select fields.");
       return;
@@ -86,8 +86,8 @@ export function NewCustomFieldForm({ entity, onCreate }: NewCustomFieldFormProps
   );
 }
 
-/** One a line. */
-export const optionsIn = (text: string): string[] =>
+/** Returns one option for each line. */
+export const parseOptions = (text: string): string[] =>
   text
     .split("\n")
     .map((line) => line.trim())

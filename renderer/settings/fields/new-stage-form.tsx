@@ -1,4 +1,4 @@
-/** Adds a stage at the end of a pipeline. */
+/** The form to add a stage at the end of a pipeline. */
 import type { FormEvent } from "react";
 import { toast } from "sonner";
 import { useAdding } from "../../records/form/use-adding.ts";
@@ -7,16 +7,16 @@ import { TextInput } from "../../ui/input.tsx";
 import { findTagByName } from "../../ui/tags.ts";
 import { type CountedStage, StageColourPicker } from "./stage-row.tsx";
 
-const FIRST_COLOR = "#0EA5E9";
+const DEFAULT_COLOR = "#0EA5E9";
 
 interface NewStageFormProps {
-  /** Those of the same pipeline. */
+  /** The stages of this pipeline. */
   stages: readonly CountedStage[];
   onCreate: (fields: { name: string; color: string }) => Promise<boolean>;
 }
 
 export function NewStageForm({ stages, onCreate }: NewStageFormProps) {
-  const { values, set, add, isAdding } = useAdding({ name: "", color: FIRST_COLOR });
+  const { values, set, add, isAdding } = useAdding({ name: "", color: DEFAULT_COLOR });
   const { name, color } = values;
 
   function create(event: FormEvent) {

@@ -1,4 +1,4 @@
-/** What shapes the user's own data, in tabs. Each has a route of its own. */
+/** The page for tags, statuses, stages, custom fields and saved views. Each tab has its own route. */
 import { useLocation } from "react-router";
 import { PageHeader } from "../../ui/page.tsx";
 import { LinkTabs } from "../../ui/tabs.tsx";
@@ -23,7 +23,7 @@ const routeOf = ({ id }: { id: string }) => `/settings/${id}`;
 
 export function FieldsPipelineSettings() {
   const { pathname } = useLocation();
-  const tab = TABS.find((one) => pathname === routeOf(one)) ?? FIRST;
+  const active = TABS.find((tab) => pathname === routeOf(tab)) ?? FIRST;
   return (
     <>
       <PageHeader
@@ -32,11 +32,11 @@ export function FieldsPipelineSettings() {
       />
       <LinkTabs
         label="Fields & pipeline"
-        active={routeOf(tab)}
-        tabs={TABS.map((one) => ({ to: routeOf(one), label: one.label }))}
+        active={routeOf(active)}
+        tabs={TABS.map((tab) => ({ to: routeOf(tab), label: tab.label }))}
         className="mt-3 mb-6"
       />
-      <tab.Content key={tab.id} />
+      <active.Content key={active.id} />
     </>
   );
 }

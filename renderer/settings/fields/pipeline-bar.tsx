@@ -1,4 +1,4 @@
-/** Which pipeline is being set up; renames it, deletes it and begins another. */
+/** Lets the user choose, rename, delete and create pipelines. */
 import { Plus } from "lucide-react";
 import { useState } from "react";
 import type { PipelineRecord } from "../../../domain/api/deals.ts";
@@ -14,24 +14,23 @@ interface PipelineBarProps<Setup> {
   pipelines: readonly PipelineRecord[];
   pipeline: PipelineRecord;
   onChoose: (id: string) => void;
-  /** The chosen one is gone. */
-  onForget: () => void;
+  onDeleted: () => void;
   change: Change<Setup>;
 }
 
 export function PipelineBar<Setup>(props: PipelineBarProps<Setup>) {
-  const { pipelines, pipeline, onChoose, onForget, change } = props;
+  const { pipelines, pipeline, onChoose, onDeleted: onForget, change } = props;
   const [dialog, setDialog] = useState<"new" | "rename" | null>(null);
 
   async function remove() {
     const { id, name } = pipeline;
-    const asked = await confirm({
+    const isSure = await confirm({
       title: `Delete pipeline "${name}"?`,
       body: "Its stages go with it. A pipeline that still has deals is not deleted.",
       confirmLabel: "Delete",
       danger: true,
     });
-    if (!asked) return;
+    if (!isSure) return;
     const deleted = await change(() => apiClient.deals.pipelines.delete(id), {
       done: `Deleted "${name}".`,
       failed: "Delete failed.",
@@ -72,7 +71,7 @@ export function PipelineBar<Setup>(props: PipelineBarProps<Setup>) {
       </SecondaryButton>
       {dialog && (
         <PipelineDialog
-          renamed={dialog === "rename" ? pipeline : null}
+          pipeline={dialog === "rename" ? pipeline : null}
           onClose={() => setDialog(null)}
           onSave={({ name, template }) =>
             dialog === "rename"

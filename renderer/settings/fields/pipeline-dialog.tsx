@@ -1,4 +1,4 @@
-/** Names a pipeline; a new one also gets its first stages. */
+/** The dialog to create or rename a pipeline. A new one starts with the stages of a template. */
 import { Handshake } from "lucide-react";
 import { type FormEvent, useState } from "react";
 import type { PipelineRecord } from "../../../domain/api/deals.ts";
@@ -6,7 +6,7 @@ import { FormField } from "../../ui/form.tsx";
 import { FormDialog } from "../../ui/form-dialog.tsx";
 import { SelectInput, TextInput } from "../../ui/input.tsx";
 
-/** By the trade whose stages they are. */
+/** The templates, by trade. */
 const PIPELINE_TEMPLATES = {
   other: "Simple: New, In Progress, Won, Lost",
   freelance: "Freelance: Lead, Discovery Call, Proposal, Negotiating, Won, Lost",
@@ -24,15 +24,15 @@ export interface NewPipeline {
 }
 
 interface PipelineDialogProps {
-  /** Null for a new one. */
-  renamed: PipelineRecord | null;
+  /** The pipeline to rename, or null to create one. */
+  pipeline: PipelineRecord | null;
   onClose: () => void;
-  /** Answers whether it was stored. */
+  /** Returns true if the pipeline was saved. */
   onSave: (fields: NewPipeline) => Promise<boolean>;
 }
 
-export function PipelineDialog({ renamed, onClose, onSave }: PipelineDialogProps) {
-  const [name, setName] = useState(renamed?.name ?? "");
+export function PipelineDialog({ pipeline, onClose, onSave }: PipelineDialogProps) {
+  const [name, setName] = useState(pipeline?.name ?? "");
   const [template, setTemplate] = useState("other");
   const [saving, setSaving] = useState(false);
 
@@ -49,14 +49,14 @@ export function PipelineDialog({ renamed, onClose, onSave }: PipelineDialogProps
     <FormDialog
       size="confirm"
       icon={Handshake}
-      title={renamed ? "Rename pipeline" : "New pipeline"}
-      submit={renamed ? "Rename" : "Create pipeline"}
+      title={pipeline ? "Rename pipeline" : "New pipeline"}
+      submit={pipeline ? "Rename" : "Create pipeline"}
       canSubmit={name.trim() !== ""}
       isSaving={saving}
       onSubmit={submit}
       onClose={onClose}
     >
-      {!renamed && (
+      {!pipeline && (
         <p className="text-second">
           For a second kind of work, like buyers and listings, or installs and service calls. Its
           deals have their own board.
@@ -70,7 +70,7 @@ export function PipelineDialog({ renamed, onClose, onSave }: PipelineDialogProps
           onChange={({ target }) => setName(target.value)}
         />
       </FormField>
-      {!renamed && (
+      {!pipeline && (
         <FormField
           label="Start with these stages"
           hint="You can rename, add and remove stages after."

@@ -1,4 +1,4 @@
-/** The saved views of all lists: renamed, recoloured, put in order and deleted. */
+/** The settings for the saved views of all lists. */
 import { Lightbulb, Pencil, Trash2 } from "lucide-react";
 import { useState } from "react";
 import type { ListedView } from "../../../bridge/contract/tags.ts";
@@ -10,13 +10,12 @@ import { useAppStore } from "../../stores/app.ts";
 import { countOf } from "../../ui/counts.ts";
 import { Callout, SettingsSection } from "../../ui/page.tsx";
 import { tagChipStyle } from "../../ui/tags.ts";
-import { inOrder, RowTool, SettingsListRow, SortableList } from "../sortable-list.tsx";
+import { RowTool, SettingsListRow, SortableList, withNewOrder } from "../sortable-list.tsx";
 import { useSettingsData } from "../use-settings-data.tsx";
-import { EditViewDialog, FIRST_COLOR } from "./edit-view-dialog.tsx";
+import { DEFAULT_VIEW_COLOR, EditViewDialog } from "./edit-view-dialog.tsx";
 
 const NO_COLOR = "#A8A29E";
 
-/** Views of all lists stand together here. */
 const LISTS: Record<string, string> = {
   contact: "Contacts",
   company: "Companies",
@@ -24,14 +23,14 @@ const LISTS: Record<string, string> = {
   task: "Tasks",
 };
 
-/** What shows as chosen is stored, too, unless a colleague has chosen another colour meanwhile. */
-async function storeView(
+/** If the view has no colour, also saves the preselected one, unless a colleague has chosen a colour meanwhile. */
+async function updateView(
   { id, color }: ListedView,
   fields: Change<Partial<Pick<ListedView, "name" | "color">>>,
 ): Promise<unknown> {
   const stored = await apiClient.savedViews.update(id, fields);
   if (color || fields.color) return stored;
-  const first = { color: FIRST_COLOR, before: { color: null } };
+  const first = { color: DEFAULT_VIEW_COLOR, before: { color: null } };
   return apiClient.savedViews.update(id, first).catch(() => stored);
 }
 
@@ -39,20 +38,20 @@ export function SavedViewsSettings() {
   const { data, change, state } = useSettingsData(() => apiClient.savedViews.list());
   const [editing, setEditing] = useState<ListedView | null>(null);
   const views = (data ?? []).toSorted((a, b) => a.position - b.position);
-  /** The contacts list has its views from the store. */
-  const refreshed = async <Reply,>(work: Promise<Reply>): Promise<Reply> => {
+  /** Also refreshes the views that the contacts list shows. */
+  const thenRefreshLists = async <Reply,>(work: Promise<Reply>): Promise<Reply> => {
     const reply = await work;
     void useAppStore.getState().refreshSavedViews();
     return reply;
   };
 
   async function remove({ id, name }: ListedView) {
-    const asked = await confirmDelete({
+    const isSure = await confirmDelete({
       title: `Delete saved view "${name}"?`,
       body: "The underlying data is not affected — only the saved filter is removed.",
     });
-    if (!asked) return;
-    await change(() => refreshed(apiClient.savedViews.delete(id)), {
+    if (!isSure) return;
+    await change(() => thenRefreshLists(apiClient.savedViews.delete(id)), {
       done: "View deleted.",
       deletes: { kind: "saved_views", id },
       failed: "Failed to delete view.",
@@ -80,20 +79,20 @@ export function SavedViewsSettings() {
             onReorder={(ids) =>
               change(
                 () =>
-                  refreshed(
+                  thenRefreshLists(
                     Promise.all(
                       ids.map((id, i) =>
                         apiClient.savedViews.update(id, { position: i + 1, before: {} }),
                       ),
                     ),
                   ),
-                { failed: "Reorder failed.", now: (all) => inOrder(all, ids) },
+                { failed: "Reorder failed.", applyNow: (all) => withNewOrder(all, ids) },
               )
             }
           >
             {(view) => (
               <SettingsListRow
-                count={isByTagAlone(view) && countOf(view.count, "match", "matches")}
+                count={isTagOnly(view) && countOf(view.count, "match", "matches")}
                 tools={
                   <>
                     <RowTool icon={Pencil} label="Edit" onClick={() => setEditing(view)} />
@@ -119,7 +118,7 @@ export function SavedViewsSettings() {
           view={editing}
           onClose={() => setEditing(null)}
           onSave={(save) =>
-            change(() => refreshed(save((fields) => storeView(editing, fields))), {
+            change(() => thenRefreshLists(save((fields) => updateView(editing, fields))), {
               done: "View updated.",
               failed: "Failed to save view.",
             })
@@ -156,15 +155,15 @@ function filterSummary(view: ListedView): string {
   }
   const { tagName } = parseViewFilter(view);
   if (tagName) return `tag = ${tagName}`;
-  return isNarrowed(view) ? "" : "(no filter)";
+  return hasOtherFilters(view) ? "" : "(no filter)";
 }
 
-/** Only these are counted without loading the whole list. */
-const isByTagAlone = (view: ListedView) =>
-  parseViewFilter(view).tagName !== undefined && !isNarrowed(view);
+/** Only the matches of these views are counted, because the others need the whole list. */
+const isTagOnly = (view: ListedView) =>
+  parseViewFilter(view).tagName !== undefined && !hasOtherFilters(view);
 
-/** By words, a status or conditions. */
-function isNarrowed(view: ListedView): boolean {
+/** True if the view filters by a search text, a status or conditions. */
+function hasOtherFilters(view: ListedView): boolean {
   const { query, status = "all", conditions } = parseViewFilter(view);
   return query.trim() !== "" || status !== "all" || conditions !== undefined;
 }

@@ -1,4 +1,4 @@
-/** One stage of a pipeline, and its form in the same place. */
+/** Shows a stage of a pipeline, or the form to edit it. */
 import { CircleCheck, CircleX, Pencil, Trash2 } from "lucide-react";
 import { useState } from "react";
 import type { DealStageRecord } from "../../../domain/api/deals.ts";
@@ -37,7 +37,7 @@ export const StageColourPicker = (props: StageColourPickerProps) => (
 
 type Update = (
   save: SaveFields<DealStageRecord>,
-  words: { done?: string; failed: string },
+  messages: { done?: string; failed: string },
 ) => Promise<boolean>;
 
 interface StageRowProps {
@@ -66,7 +66,7 @@ export function StageRow(props: StageRowProps) {
                 failed: 'Failed to update "Won" flag.',
               })
             }
-            lit={is_won && "text-success!"}
+            activeClass={is_won && "text-success!"}
           />
           <RowTool
             icon={CircleX}
@@ -76,7 +76,7 @@ export function StageRow(props: StageRowProps) {
                 failed: 'Failed to update "Lost" flag.',
               })
             }
-            lit={is_lost && "text-danger!"}
+            activeClass={is_lost && "text-danger!"}
           />
           <RowTool icon={Pencil} label="Rename / change color" onClick={onEdit} />
           <RowTool icon={Trash2} label="Delete" onClick={onDelete} />
@@ -108,10 +108,10 @@ function StageEditForm({ stage, onClose, onSave }: StageEditFormProps) {
   const [chance, setChance] = useState(stage.probability?.toString() ?? "");
   const isValidChance = /^(\d{1,2}|100)?$/.test(chance.trim());
   const isReady = name.trim() !== "" && isValidChance;
-  const words = { done: "Stage updated.", failed: "Failed to update stage." };
+  const messages = { done: "Stage updated.", failed: "Failed to update stage." };
 
   return (
-    <RowForm onSubmit={() => isReady && onSave(save, words)} onClose={onClose}>
+    <RowForm onSubmit={() => isReady && onSave(save, messages)} onClose={onClose}>
       <TextInput
         autoFocus
         aria-label="Name"

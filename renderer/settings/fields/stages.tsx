@@ -1,4 +1,4 @@
-/** The pipelines of deals and the stages of one of them. */
+/** The settings for pipelines and their stages. */
 import { useState } from "react";
 import type { DealStageRecord, PipelineRecord } from "../../../domain/api/deals.ts";
 import { apiClient } from "../../api/client.ts";
@@ -11,7 +11,7 @@ import {
   stagesOf,
 } from "../../records/pipelines.ts";
 import { SettingsSection } from "../../ui/page.tsx";
-import { inOrder, SortableList } from "../sortable-list.tsx";
+import { SortableList, withNewOrder } from "../sortable-list.tsx";
 import { useSettingsData } from "../use-settings-data.tsx";
 import { MoveDealsDialog } from "./move-deals-dialog.tsx";
 import { NewStageForm } from "./new-stage-form.tsx";
@@ -23,8 +23,8 @@ interface Setup {
   pipelines: PipelineRecord[];
 }
 
-/** A stage that can't go yet, and how many deals are in its way. */
-interface Occupied {
+/** A stage that can't be deleted until its deals are moved. */
+interface StageInUse {
   stage: CountedStage;
   deals: number;
 }
@@ -32,22 +32,22 @@ interface Occupied {
 export function DealStagesSettings() {
   const { data, change, state } = useSettingsData(readSetup);
   const { stages, pipelines } = data ?? { stages: [], pipelines: [] };
-  const [chosen, setChosen] = useState(loadLastPipelineId);
+  const [chosenId, setChosenId] = useState(loadLastPipelineId);
   const [editing, setEditing] = useState<string | null>(null);
-  const [occupied, setOccupied] = useState<Occupied | null>(null);
-  const pipeline = pickPipeline(pipelines, chosen);
+  const [stageInUse, setStageInUse] = useState<StageInUse | null>(null);
+  const pipeline = pickPipeline(pipelines, chosenId);
   const shown = stagesOf(pipeline, stages, pipelines).toSorted((a, b) => a.position - b.position);
 
   function choose(id: string) {
     saveLastPipelineId(id);
-    setChosen(id);
+    setChosenId(id);
   }
 
-  const update = ({ id }: CountedStage, save: SaveFields<DealStageRecord>, words: Words) =>
-    change(() => save((fields) => apiClient.deals.stages.update(id, fields)), words);
+  const update = ({ id }: CountedStage, save: SaveFields<DealStageRecord>, messages: Messages) =>
+    change(() => save((fields) => apiClient.deals.stages.update(id, fields)), messages);
 
-  /** An empty stage goes without a question, unless something else stops with it. */
-  async function ask(stage: CountedStage) {
+  /** Deletes an empty stage without a question, unless something else uses it, such as a workflow. */
+  async function confirmRemove(stage: CountedStage) {
     const isSure =
       stage.deal_count > 0 ||
       (await confirmDelete({
@@ -61,16 +61,16 @@ export function DealStagesSettings() {
   async function remove(stage: CountedStage, target?: string) {
     const deleted = await change(() => apiClient.deals.stages.delete(stage.id, target), {
       done: `Deleted stage "${stage.name}".`,
-      // Its deals would stay where they have gone.
+      // No "Undo" after moving the deals, because they would stay in the other stage.
       deletes: target ? undefined : { kind: "deal_stages", id: stage.id, isUnasked: true },
       failed: "Failed to delete stage.",
-      refused({ code, count }) {
+      onRefused({ code, count }) {
         if (code !== "DEAL_STAGE_IN_USE") return false;
-        setOccupied({ stage, deals: count ?? stage.deal_count });
+        setStageInUse({ stage, deals: count ?? stage.deal_count });
         return true;
       },
     });
-    if (deleted) setOccupied(null);
+    if (deleted) setStageInUse(null);
   }
 
   return (
@@ -83,7 +83,7 @@ export function DealStagesSettings() {
           pipelines={pipelines}
           pipeline={pipeline}
           onChoose={choose}
-          onForget={() => setChosen(null)}
+          onDeleted={() => setChosenId(null)}
           change={change}
         />
       )}
@@ -96,7 +96,7 @@ export function DealStagesSettings() {
                 ...fields,
                 ...(pipeline && { pipeline_id: pipeline.id }),
               }),
-            { done: "Stage added.", failed: "Failed to create stage.", named: fields.name },
+            { done: "Stage added.", failed: "Failed to create stage.", itemName: fields.name },
           )
         }
       />
@@ -113,7 +113,7 @@ export function DealStagesSettings() {
               onReorder={(ids) =>
                 change(() => apiClient.deals.stages.reorder(ids), {
                   failed: "Reorder failed.",
-                  now: (setup) => ({ ...setup, stages: inOrder(setup.stages, ids) }),
+                  applyNow: (setup) => ({ ...setup, stages: withNewOrder(setup.stages, ids) }),
                 })
               }
             >
@@ -123,26 +123,26 @@ export function DealStagesSettings() {
                   isEdited={stage.id === editing}
                   onEdit={() => setEditing(stage.id)}
                   onClose={() => setEditing(null)}
-                  onUpdate={(save, words) => update(stage, save, words)}
-                  onDelete={() => ask(stage)}
+                  onUpdate={(save, messages) => update(stage, save, messages)}
+                  onDelete={() => confirmRemove(stage)}
                 />
               )}
             </SortableList>
           </div>
         ))}
-      {occupied && (
+      {stageInUse && (
         <MoveDealsDialog
-          {...occupied}
-          others={shown.filter(({ id }) => id !== occupied.stage.id)}
-          onCancel={() => setOccupied(null)}
-          onConfirm={(target) => remove(occupied.stage, target)}
+          {...stageInUse}
+          others={shown.filter(({ id }) => id !== stageInUse.stage.id)}
+          onCancel={() => setStageInUse(null)}
+          onConfirm={(target) => remove(stageInUse.stage, target)}
         />
       )}
     </SettingsSection>
   );
 }
 
-type Words = { done?: string; failed: string };
+type Messages = { done?: string; failed: string };
 
 async function readSetup(): Promise<Setup> {
   const [stages, usage, pipelines] = await Promise.all([

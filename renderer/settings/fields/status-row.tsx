@@ -1,4 +1,4 @@
-/** One contact status: shown, renamed and recoloured in its row, or deleted there. */
+/** Shows a contact status, the form to edit it, or the question before deleting it. */
 import { ChevronDown, ChevronUp, Pencil, Star, Trash2 } from "lucide-react";
 import { useState } from "react";
 import type { ContactStatusRecord } from "../../../domain/api/deals.ts";
@@ -9,7 +9,7 @@ import { PrimaryButton, SecondaryButton } from "../../ui/button.tsx";
 import { countOf } from "../../ui/counts.ts";
 import { SelectInput, TextInput } from "../../ui/input.tsx";
 import { TagColourPicker } from "../../ui/tag-chip.tsx";
-import { RowForm, RowFormWords } from "../row-form.tsx";
+import { RowForm, RowFormTextButtons } from "../row-form.tsx";
 import { RowTool, SettingsListRow, toolClass } from "../sortable-list.tsx";
 import { Consequences } from "./consequences.tsx";
 
@@ -36,7 +36,7 @@ export const StatusColourPicker = (props: StatusColourPickerProps) => (
 
 type StatusFields = Pick<ContactStatusRecord, "name" | "color" | "is_default">;
 
-/** `shown` is what the row shows at once. */
+/** The row shows `shown` at once, before the status is saved. */
 export type UpdateStatus = (
   status: ContactStatusRecord,
   save: SaveFields<StatusFields>,
@@ -56,7 +56,7 @@ interface ContactStatusRowProps {
 export function ContactStatusRow(props: ContactStatusRowProps) {
   const { status, others, onUpdate } = props;
   const [mode, setMode] = useState<"view" | "edit" | "delete">("view");
-  // What was typed outlives Escape and a refusal.
+  // Kept here and not in the form, so that typed text survives Escape and a failed save.
   const form = useFields<StatusFields>(status);
   const { name, color } = form.values;
   const starred = { is_default: !status.is_default };
@@ -103,7 +103,7 @@ export function ContactStatusRow(props: ContactStatusRowProps) {
                   : "Make this the status new contacts get"
               }
               onClick={() => onUpdate(status, (send) => send(changeFrom(status, starred)), starred)}
-              lit={status.is_default && "text-accent-ink! [&_svg]:fill-current"}
+              activeClass={status.is_default && "text-accent-ink! [&_svg]:fill-current"}
             />
             <RowTool icon={Pencil} label="Rename or recolour" onClick={() => setMode("edit")} />
             <RowTool icon={Trash2} label="Delete status" onClick={() => setMode("delete")} />
@@ -143,11 +143,11 @@ interface StatusEditFormProps {
 }
 
 function StatusEditForm({ value, onChange, onClose, onCancel, onSave }: StatusEditFormProps) {
-  const isNamed = value.name.trim() !== "";
-  /** It closes at once. */
+  const hasName = value.name.trim() !== "";
+  /** Closes the form without waiting until the status is saved. */
   function save() {
-    if (isNamed) onSave();
-    return isNamed;
+    if (hasName) onSave();
+    return hasName;
   }
   return (
     <RowForm onSubmit={save} onClose={onClose}>
@@ -160,7 +160,7 @@ function StatusEditForm({ value, onChange, onClose, onCancel, onSave }: StatusEd
         className="min-w-40 flex-1"
       />
       <StatusColourPicker value={value.color} onChange={(color) => onChange({ color })} size={14} />
-      <RowFormWords disabled={!isNamed} onCancel={onCancel} />
+      <RowFormTextButtons disabled={!hasName} onCancel={onCancel} />
     </RowForm>
   );
 }
@@ -177,12 +177,12 @@ const NO_STATUS = "none";
 function DeleteQuestion({ status, others, onCancel, onDelete }: DeleteQuestionProps) {
   const [target, setTarget] = useState(others[0]?.id ?? NO_STATUS);
   const contacts = status.contact_count ?? 0;
-  function answer() {
+  function submit() {
     onDelete(contacts > 0 ? target : undefined);
     return true;
   }
   return (
-    <RowForm onSubmit={answer} onClose={onCancel}>
+    <RowForm onSubmit={submit} onClose={onCancel}>
       <span className="min-w-0 flex-1">
         Delete <strong>{status.name}</strong>?
         {contacts > 0 && ` ${countOf(contacts, "contact has", "contacts have")} it — move them to:`}

@@ -1,4 +1,4 @@
-/** Where one can stand with a contact: the statuses in their order, and whole sets of them for a trade. */
+/** The settings for contact statuses. The user can also add the statuses that an industry usually has. */
 import { type FormEvent, useEffect, useState } from "react";
 import { toast } from "sonner";
 import type { AppliedTradeReply, ContactStatusRecord } from "../../../domain/api/deals.ts";
@@ -10,16 +10,16 @@ import { countOf } from "../../ui/counts.ts";
 import { SelectInput, TextInput } from "../../ui/input.tsx";
 import { SettingsSection } from "../../ui/page.tsx";
 import { findTagByName } from "../../ui/tags.ts";
-import { inOrder, SortableList } from "../sortable-list.tsx";
+import { SortableList, withNewOrder } from "../sortable-list.tsx";
 import { useSettingsData } from "../use-settings-data.tsx";
 import { ContactStatusRow, StatusColourPicker, type UpdateStatus } from "./status-row.tsx";
 
-const FIRST_COLOR = "#0EA5E9";
+const DEFAULT_COLOR = "#0EA5E9";
 
 export function ContactStatusesSettings() {
   const { data, change, state } = useSettingsData(apiClient.contactStatuses.list);
   const statuses = (data?.statuses ?? []).toSorted((a, b) => a.position - b.position);
-  const withoutOne = data?.none_count ?? 0;
+  const withoutStatus = data?.none_count ?? 0;
 
   function move(status: ContactStatusRecord, step: 1 | -1) {
     const ids = statuses.map(({ id }) => id);
@@ -27,20 +27,20 @@ export function ContactStatusesSettings() {
     ids.splice(from + step, 0, ...ids.splice(from, 1));
     return change(() => apiClient.contactStatuses.reorder(ids), {
       failed: "Reorder failed.",
-      now: (reply) => ({ ...reply, statuses: inOrder(reply.statuses, ids) }),
+      applyNow: (reply) => ({ ...reply, statuses: withNewOrder(reply.statuses, ids) }),
     });
   }
 
   const update: UpdateStatus = ({ id }, save, shown) =>
     change(() => save((fields) => apiClient.contactStatuses.update(id, fields)), {
       failed: "Save failed.",
-      now: (reply) => ({
+      applyNow: (reply) => ({
         ...reply,
-        statuses: reply.statuses.map((one) =>
-          // Only one is the default.
-          one.id === id
-            ? { ...one, ...shown }
-            : { ...one, is_default: one.is_default && !shown.is_default },
+        statuses: reply.statuses.map((status) =>
+          // A new default status replaces the old one.
+          status.id === id
+            ? { ...status, ...shown }
+            : { ...status, is_default: status.is_default && !shown.is_default },
         ),
       }),
     });
@@ -56,14 +56,14 @@ export function ContactStatusesSettings() {
           change(() => apiClient.contactStatuses.create(fields), {
             done: "Status added.",
             failed: "Could not add it.",
-            named: fields.name,
+            itemName: fields.name,
           })
         }
       />
       <p className="mt-3 mb-4 text-muted text-small">
         The starred status is what a new contact gets when nothing else sets one.
-        {withoutOne > 0 &&
-          ` ${countOf(withoutOne, "contact has", "contacts have")} no status — select them on the Contacts list to set one.`}
+        {withoutStatus > 0 &&
+          ` ${countOf(withoutStatus, "contact has", "contacts have")} no status — select them on the Contacts list to set one.`}
       </p>
       {state ??
         (statuses.length === 0 ? (
@@ -96,7 +96,7 @@ export function ContactStatusesSettings() {
       <IndustrySet
         onAdd={(id) =>
           change(() => apiClient.contactStatuses.applyTemplate(id), {
-            done: addedWords,
+            done: addedText,
             failed: "Could not add it.",
           })
         }
@@ -112,7 +112,7 @@ interface NewStatusFormProps {
 
 function NewStatusForm({ statuses, onCreate }: NewStatusFormProps) {
   const { values, set, add, isAdding } = useAdding({ typed: "" });
-  const [color, setColor] = useState(FIRST_COLOR);
+  const [color, setColor] = useState(DEFAULT_COLOR);
 
   function create(event: FormEvent) {
     event.preventDefault();
@@ -143,7 +143,7 @@ function NewStatusForm({ statuses, onCreate }: NewStatusFormProps) {
   );
 }
 
-/** What a trade starts with, added to what is there. */
+/** Adds the statuses and pipelines of an industry to the existing ones. */
 function IndustrySet({ onAdd }: { onAdd: (id: string) => Promise<boolean> }) {
   const [industries, setIndustries] = useState<RoleSuggestion[]>([]);
   const [chosen, setChosen] = useState("");
@@ -191,7 +191,7 @@ function IndustrySet({ onAdd }: { onAdd: (id: string) => Promise<boolean> }) {
   );
 }
 
-function addedWords({ added, label }: AppliedTradeReply): string {
+function addedText({ added, label }: AppliedTradeReply): string {
   const statuses = added.statuses.length;
   const pipelines = added.pipelines.length;
   const parts = [

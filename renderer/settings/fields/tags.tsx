@@ -1,4 +1,4 @@
-/** The account's tags: made, coloured, pinned to the contacts list, put in order and deleted. */
+/** The settings for tags. Pinned tags are filters above the contacts list. */
 import { Pencil, Pin, Trash2 } from "lucide-react";
 import { type FormEvent, useState } from "react";
 import { toast } from "sonner";
@@ -14,7 +14,7 @@ import { SettingsSection } from "../../ui/page.tsx";
 import { TagChip, TagColourPicker } from "../../ui/tag-chip.tsx";
 import { DEFAULT_TAG_COLOR, findTagByName, normalizeTagColor } from "../../ui/tags.ts";
 import { RowForm, RowFormButtons } from "../row-form.tsx";
-import { inOrder, RowTool, SettingsListRow, SortableList } from "../sortable-list.tsx";
+import { RowTool, SettingsListRow, SortableList, withNewOrder } from "../sortable-list.tsx";
 import { type Change, useSettingsData } from "../use-settings-data.tsx";
 
 interface Usage {
@@ -22,15 +22,15 @@ interface Usage {
   deal_count: number;
 }
 
-const NO_USE: Usage = { contact_count: 0, deal_count: 0 };
+const NO_USAGE: Usage = { contact_count: 0, deal_count: 0 };
 
 type UsedTag = TagRecord & { usage: Usage };
 
 export function TagsSettings() {
   const { data, change, state } = useSettingsData(async () => {
     const [tags, usage] = await Promise.all([apiClient.tags.list(), apiClient.tags.usage()]);
-    const used = new Map(usage.map((one) => [one.id, one]));
-    return tags.map((tag) => ({ ...tag, usage: used.get(tag.id) ?? NO_USE }));
+    const usageById = new Map(usage.map((counts) => [counts.id, counts]));
+    return tags.map((tag) => ({ ...tag, usage: usageById.get(tag.id) ?? NO_USAGE }));
   });
   const [editing, setEditing] = useState<string | null>(null);
   const list: readonly UsedTag[] = data ?? [];
@@ -43,14 +43,14 @@ export function TagsSettings() {
     const { contact_count: contacts, deal_count: deals } = usage;
     const uses = [contacts && countOf(contacts, "contact"), deals && countOf(deals, "deal")];
     const parts = uses.filter(Boolean).join(" and ");
-    const asked = await confirmDelete({
+    const isSure = await confirmDelete({
       title: `Delete tag "${name}"?`,
       body:
         parts &&
         `This tag is in use by ${parts}. Deleting will untag those records. This cannot be undone.`,
       deleting: { kind: "tags", ids: [id] },
     });
-    if (!asked) return;
+    if (!isSure) return;
     await change(() => apiClient.tags.delete(id), {
       done: `Deleted tag "${name}".`,
       deletes: { kind: "tags", id },
@@ -87,7 +87,7 @@ export function TagsSettings() {
                   failed: "Failed to update pin.",
                 })
               }
-              lit={isPinned && "text-accent-ink!"}
+              activeClass={isPinned && "text-accent-ink!"}
             />
             <RowTool icon={Pencil} label="Rename" onClick={() => setEditing(tag.id)} />
             <RowTool icon={Trash2} label="Delete" onClick={() => remove(tag)} />
@@ -118,7 +118,7 @@ export function TagsSettings() {
               onReorder={(ids) =>
                 change(() => apiClient.tags.reorder(ids), {
                   failed: "Reorder failed.",
-                  now: (tags) => inOrder(tags, ids),
+                  applyNow: (tags) => withNewOrder(tags, ids),
                 })
               }
             >
@@ -154,18 +154,18 @@ function NewTagForm({ tags, onCreate }: NewTagFormProps) {
 
   function create(event: FormEvent) {
     event.preventDefault();
-    const named = name.trim();
-    if (!named) return;
+    const itemName = name.trim();
+    if (!itemName) return;
     const existing = findTagByName(tags, name);
     if (existing) {
       toast.error(`A tag named "${existing.name}" already exists.`);
       return;
     }
     void add(() =>
-      onCreate(() => apiClient.tags.create({ name: named, color }), {
+      onCreate(() => apiClient.tags.create({ name: itemName, color }), {
         done: "Tag created.",
         failed: "Failed to create tag.",
-        named,
+        itemName,
       }),
     );
   }

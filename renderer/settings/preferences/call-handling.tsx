@@ -1,4 +1,4 @@
-/** What becomes of calls that aren't answered in the app, and of what was said. Each switch is stored at once. */
+/** The settings for call forwarding, recording and transcription. Each switch is saved at once. */
 import { useEffect, useRef, useState } from "react";
 import { toast } from "sonner";
 import { apiClient } from "../../api/client.ts";
@@ -37,19 +37,19 @@ async function readCallHandling() {
   return { stored, failed };
 }
 
-/** What was typed and isn't stored yet, for the button that saves the rest of the page. */
-export interface TypedNumber {
-  /** Answers whether it is stored; if not, the user has been told why. */
+/** Lets the page save or discard the typed forwarding number together with its other changes. */
+export interface UnsavedNumber {
+  /** Returns false after an error, which it has already shown. */
   save: () => Promise<boolean>;
   discard: () => void;
 }
 
 interface CallHandlingProps {
-  /** Null once nothing waits. */
-  onTyped: (typed: TypedNumber | null) => void;
+  /** Gets null when there is no unsaved number any more. */
+  onUnsaved: (typed: UnsavedNumber | null) => void;
 }
 
-export function CallHandlingSection({ onTyped }: CallHandlingProps) {
+export function CallHandlingSection({ onUnsaved }: CallHandlingProps) {
   const load = useLoad(readCallHandling, []);
   if (load.state !== "loaded") return null;
   const { stored, failed } = load.value;
@@ -70,7 +70,7 @@ export function CallHandlingSection({ onTyped }: CallHandlingProps) {
   const onOff = (on: boolean) => (on ? "enabled" : "disabled");
 
   async function switchRecording(on: boolean) {
-    if (on && !(await agreesToRecord())) return;
+    if (on && !(await confirmRecording())) return;
     const { setCallRecordingEnabled, setCallTranscriptionEnabled } = apiClient.voicemail;
     await save(
       on ? { records: true } : { records: false, transcribes: false },
@@ -109,7 +109,7 @@ export function CallHandlingSection({ onTyped }: CallHandlingProps) {
         <SettingRow label="Forward calls to" hint="Your mobile, or any phone that you answer.">
           <ForwardingNumber
             stored={stored.mobile}
-            onTyped={onTyped}
+            onUnsaved={onUnsaved}
             onSave={(mobile, store) => save({ mobile }, store, "Forwarding number updated.")}
           />
         </SettingRow>
@@ -155,7 +155,7 @@ export function CallHandlingSection({ onTyped }: CallHandlingProps) {
   );
 }
 
-const agreesToRecord = () =>
+const confirmRecording = () =>
   confirmDelete({
     force: true,
     title: "Legal notice — call recording",
@@ -172,7 +172,7 @@ interface ForwardingNumberProps extends CallHandlingProps {
   onSave: (number: string | null, store: () => Promise<unknown>) => Promise<boolean>;
 }
 
-function ForwardingNumber({ stored, onTyped, onSave }: ForwardingNumberProps) {
+function ForwardingNumber({ stored, onUnsaved, onSave }: ForwardingNumberProps) {
   const [typed, setTyped] = useState(stored ?? "");
   const change = useChange({ mobile_fallback_number: stored });
   const [isSaving, setSaving] = useState(false);
@@ -183,9 +183,9 @@ function ForwardingNumber({ stored, onTyped, onSave }: ForwardingNumberProps) {
   latest.current = { save, discard };
   useEffect(() => {
     if (!isChanged) return;
-    onTyped({ save: () => latest.current.save(), discard: () => latest.current.discard() });
-    return () => onTyped(null);
-  }, [isChanged, onTyped]);
+    onUnsaved({ save: () => latest.current.save(), discard: () => latest.current.discard() });
+    return () => onUnsaved(null);
+  }, [isChanged, onUnsaved]);
 
   async function save() {
     const number = readPhone(typed);
@@ -213,7 +213,7 @@ function ForwardingNumber({ stored, onTyped, onSave }: ForwardingNumberProps) {
         value={typed}
         onChange={({ target }) => setTyped(target.value)}
         onKeyDown={(event) => {
-          // The form around it saves something else.
+          // Save only this number, not the form around it.
           if (event.key !== "Enter") return;
           event.preventDefault();
           void save();

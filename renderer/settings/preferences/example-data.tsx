@@ -1,4 +1,4 @@
-/** Takes the example records away, as long as there are any. */
+/** Offers to delete the example data. Shows nothing if there is none. */
 import { useState } from "react";
 import { toast } from "sonner";
 import { apiClient } from "../../api/client.ts";
@@ -16,13 +16,13 @@ export function ExampleDataCard() {
   if (count === 0) return null;
 
   async function remove() {
-    const asked = await confirmDelete({
+    const isSure = await confirmDelete({
       title: "Remove the example data?",
       body: "Deletes the sample company, contacts, deals, task and note. Anything you have edited yourself is kept.",
       confirmLabel: "Remove",
       force: true,
     });
-    if (!asked) return;
+    if (!isSure) return;
     setRemoving(true);
     try {
       const { removed } = await apiClient.onboarding.demoDataRemove();

@@ -1,4 +1,4 @@
-/** Which notifications come: in general on this computer, and by kind for the whole account. */
+/** Turns notifications on and off: all of them on this computer, and each kind for the whole account. */
 import { type ReactNode, useState } from "react";
 import { apiClient } from "../../api/client.ts";
 import { SecondaryButton } from "../../ui/button.tsx";
@@ -8,7 +8,7 @@ import { SettingRow, SettingsSection } from "../../ui/page.tsx";
 import { createQueue } from "../../ui/queue.ts";
 import { useLoad } from "../../ui/use-load.ts";
 import { useOptimisticChanges } from "../../ui/use-optimistic-changes.ts";
-import type { Draft } from "./use-preferences.ts";
+import type { PreferencesInput } from "./use-preferences.ts";
 
 const KINDS: [id: string, label: string, hint: string][] = [
   ["texts", "Texts", "Someone texts your Halvery number."],
@@ -36,22 +36,27 @@ const REMINDERS = [
   ["60", "1 hour before"],
 ];
 
-const HERE = "Notifications on this computer";
+const THIS_COMPUTER_LABEL = "Notifications on this computer";
 
-export function NotificationKindsSection({ draft, set }: Draft) {
-  const { off, loading, error, flip, retry } = useKindsOff();
+export function NotificationKindsSection({ draft, set }: PreferencesInput) {
+  const { off, loading, error, flip: setEnabled, retry } = useDisabledKinds();
   const isOn = draft.notifications_enabled !== "0";
 
   const control = (id: string, label: string): ReactNode => {
     if (!off) return loading && <span className="text-muted">Loading…</span>;
-    return <Switch label={label} checked={!off.includes(id)} onChange={(on) => flip(id, on)} />;
+    return (
+      <Switch label={label} checked={!off.includes(id)} onChange={(on) => setEnabled(id, on)} />
+    );
   };
 
   return (
     <SettingsSection title="Notifications" note="Which kinds come is synced to your account">
-      <SettingRow label={HERE} hint="Saved with the Save button, like the reminder time.">
+      <SettingRow
+        label={THIS_COMPUTER_LABEL}
+        hint="Saved with the Save button, like the reminder time."
+      >
         <Switch
-          label={HERE}
+          label={THIS_COMPUTER_LABEL}
           checked={isOn}
           onChange={(on) => set("notifications_enabled", on ? "1" : "0")}
         />
@@ -67,9 +72,9 @@ export function NotificationKindsSection({ draft, set }: Draft) {
               onChange={({ target }) => set("notifications_advance_min", target.value)}
               className="ml-2 w-46!"
             >
-              {REMINDERS.map(([minutes, words]) => (
+              {REMINDERS.map(([minutes, text]) => (
                 <option key={minutes} value={minutes}>
-                  {words}
+                  {text}
                 </option>
               ))}
             </SelectInput>
@@ -90,21 +95,21 @@ export function NotificationKindsSection({ draft, set }: Draft) {
   );
 }
 
-/** Each flip is made in the list that the account has by then, so that a colleague's flips stay. */
-function useKindsOff() {
+/** Loads the disabled kinds again before each change, so that the changes of colleagues are kept. */
+function useDisabledKinds() {
   const load = useLoad(apiClient.settings.notifyKindsGet, []);
   const { value: off, withChange } = useOptimisticChanges(load);
-  const [inTurn] = useState(createQueue);
+  const [enqueue] = useState(createQueue);
   const [isUnsaved, setUnsaved] = useState(false);
 
   async function flip(kind: string, on: boolean) {
-    const flipped = (kinds: string[]) =>
-      on ? kinds.filter((other) => other !== kind) : [...new Set([...kinds, kind])];
+    const change = (disabled: string[]) =>
+      on ? disabled.filter((other) => other !== kind) : [...new Set([...disabled, kind])];
     const { notifyKindsGet, notifyKindsSet } = apiClient.settings;
     setUnsaved(false);
     try {
-      await withChange(flipped, () =>
-        inTurn(async () => notifyKindsSet(flipped(await notifyKindsGet()))),
+      await withChange(change, () =>
+        enqueue(async () => notifyKindsSet(change(await notifyKindsGet()))),
       );
     } catch {
       setUnsaved(true);

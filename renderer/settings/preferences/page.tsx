@@ -1,4 +1,4 @@
-/** The user's name and trade, how this computer behaves, and which notifications come. */
+/** The preferences page: profile, settings of this computer, notifications and calls. */
 import { type ReactNode, useState } from "react";
 import { countryChoices } from "../../../domain/countries.ts";
 import { Switch } from "../../ui/choice.tsx";
@@ -8,7 +8,7 @@ import { PageHeader, SettingRow, SettingsSection } from "../../ui/page.tsx";
 import { useLoad } from "../../ui/use-load.ts";
 import { SaveBar } from "../save-bar.tsx";
 import { AnalyticsOptInToggle } from "./analytics-opt-in.tsx";
-import { CallHandlingSection, type TypedNumber } from "./call-handling.tsx";
+import { CallHandlingSection, type UnsavedNumber } from "./call-handling.tsx";
 import { ExampleDataCard } from "./example-data.tsx";
 import { NotificationKindsSection } from "./notification-kinds.tsx";
 import {
@@ -16,9 +16,9 @@ import {
   readPreferences,
   SYSTEM_TIME_ZONE,
   WORK_ROLE_OPTIONS,
-} from "./stored.ts";
+} from "./preferences.ts";
 import { TimeZonePicker } from "./time-zone-picker.tsx";
-import { type Draft, usePreferences } from "./use-preferences.ts";
+import { type PreferencesInput, usePreferences } from "./use-preferences.ts";
 
 const COUNTRIES = countryChoices();
 
@@ -48,14 +48,14 @@ export function PreferencesSettings() {
 
 function PreferencesForm({ initial }: { initial: Preferences }) {
   const { isChanged, saving, save, discard, ...form } = usePreferences(initial);
-  /** The one for forwarded calls. It has a button of its own, too. */
-  const [number, setNumber] = useState<TypedNumber | null>(null);
+  /** The typed number for forwarded calls, which also has its own "Save" button. */
+  const [unsavedNumber, setUnsavedNumber] = useState<UnsavedNumber | null>(null);
   return (
     <form
       noValidate
       onSubmit={async (event) => {
         event.preventDefault();
-        if (saving || (number && !(await number.save()))) return;
+        if (saving || (unsavedNumber && !(await unsavedNumber.save()))) return;
         if (isChanged) await save();
       }}
     >
@@ -64,12 +64,12 @@ function PreferencesForm({ initial }: { initial: Preferences }) {
         <ThisComputer {...form} />
       </SettingsSection>
       <NotificationKindsSection {...form} />
-      <CallHandlingSection onTyped={setNumber} />
+      <CallHandlingSection onUnsaved={setUnsavedNumber} />
       <SaveBar
-        isChanged={isChanged || number !== null}
+        isChanged={isChanged || unsavedNumber !== null}
         saving={saving}
         onDiscard={() => {
-          number?.discard();
+          unsavedNumber?.discard();
           discard();
         }}
       />
@@ -77,28 +77,34 @@ function PreferencesForm({ initial }: { initial: Preferences }) {
   );
 }
 
-function Profile(form: Draft) {
+function Profile(form: PreferencesInput) {
   return (
     <>
-      <TextRow {...form} of="first_name" label="First name" placeholder="Sam" maxLength={50}>
+      <TextRow {...form} field="first_name" label="First name" placeholder="Sam" maxLength={50}>
         Used in the dashboard greeting.
       </TextRow>
-      <TextRow {...form} of="last_name" label="Last name" placeholder="Northfield" maxLength={50} />
-      <TextRow {...form} of="display_name" label="Display name" placeholder="Your name">
+      <TextRow
+        {...form}
+        field="last_name"
+        label="Last name"
+        placeholder="Northfield"
+        maxLength={50}
+      />
+      <TextRow {...form} field="display_name" label="Display name" placeholder="Your name">
         Shown in the sidebar footer. Defaults to your full name.
       </TextRow>
-      <SelectRow {...form} of="role" label="Role" options={[...WORK_ROLE_OPTIONS]}>
+      <SelectRow {...form} field="role" label="Role" options={[...WORK_ROLE_OPTIONS]}>
         Used to suggest starter templates. Change anytime.
       </SelectRow>
     </>
   );
 }
 
-function ThisComputer(form: Draft) {
+function ThisComputer(form: PreferencesInput) {
   const { draft, set } = form;
   return (
     <>
-      <TextRow {...form} of="email" label="Email" type="email" placeholder="you@example.com">
+      <TextRow {...form} field="email" label="Email" type="email" placeholder="you@example.com">
         Used as your reply-to address.
       </TextRow>
       <SettingRow
@@ -107,18 +113,18 @@ function ThisComputer(form: Draft) {
       >
         <TimeZonePicker value={draft.timezone} onChange={(zone) => set("timezone", zone)} />
       </SettingRow>
-      <SelectRow {...form} of="country" label="Country" options={COUNTRIES}>
+      <SelectRow {...form} field="country" label="Country" options={COUNTRIES}>
         Phone numbers without a country code are read as numbers of this country, and addresses that
         name none lie there.
       </SelectRow>
-      <SelectRow {...form} of="default_screen" label="Default landing screen" options={SCREENS}>
+      <SelectRow {...form} field="default_screen" label="Default landing screen" options={SCREENS}>
         Where the app opens at launch.
       </SelectRow>
-      <SwitchRow {...form} of="confirm_deletes" label="Confirm before deletes">
+      <SwitchRow {...form} field="confirm_deletes" label="Confirm before deletes">
         Adds a confirm step for destructive actions.
       </SwitchRow>
       <AnalyticsOptInToggle />
-      <SwitchRow {...form} of="close_to_tray" label="Keep running in the tray">
+      <SwitchRow {...form} field="close_to_tray" label="Keep running in the tray">
         Closing the window keeps Halvery running in the system tray, so calls and texts still reach
         you. Quit from the tray icon. Windows and Linux.
       </SwitchRow>
@@ -126,10 +132,10 @@ function ThisComputer(form: Draft) {
   );
 }
 
-interface RowProps extends Draft {
-  of: keyof Preferences;
+interface RowProps extends PreferencesInput {
+  field: keyof Preferences;
   label: string;
-  /** The hint. */
+  /** The text below the label. */
   children?: ReactNode;
 }
 
@@ -139,13 +145,13 @@ interface TextRowProps extends RowProps {
   maxLength?: number;
 }
 
-const TextRow = ({ draft, set, of, label, children, ...input }: TextRowProps) => (
+const TextRow = ({ draft, set, field, label, children, ...input }: TextRowProps) => (
   <SettingRow label={label} hint={children}>
     <TextInput
       {...input}
       aria-label={label}
-      value={draft[of]}
-      onChange={({ target }) => set(of, target.value)}
+      value={draft[field]}
+      onChange={({ target }) => set(field, target.value)}
       className="max-w-90"
     />
   </SettingRow>
@@ -155,12 +161,12 @@ interface SelectRowProps extends RowProps {
   options: readonly (readonly [value: string, label: string])[];
 }
 
-const SelectRow = ({ draft, set, of, label, children, options }: SelectRowProps) => (
+const SelectRow = ({ draft, set, field, label, children, options }: SelectRowProps) => (
   <SettingRow label={label} hint={children}>
     <SelectInput
       aria-label={label}
-      value={draft[of]}
-      onChange={({ target }) => set(of, target.value)}
+      value={draft[field]}
+      onChange={({ target }) => set(field, target.value)}
       className="max-w-90"
     >
       {options.map(([value, name]) => (
@@ -172,8 +178,12 @@ const SelectRow = ({ draft, set, of, label, children, options }: SelectRowProps)
   </SettingRow>
 );
 
-const SwitchRow = ({ draft, set, of, label, children }: RowProps) => (
+const SwitchRow = ({ draft, set, field, label, children }: RowProps) => (
   <SettingRow label={label} hint={children}>
-    <Switch label={label} checked={draft[of] !== "0"} onChange={(on) => set(of, on ? "1" : "0")} />
+    <Switch
+      label={label}
+      checked={draft[field] !== "0"}
+      onChange={(on) => set(field, on ? "1" : "0")}
+    />
   </SettingRow>
 );

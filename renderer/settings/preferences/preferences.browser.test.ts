@@ -30,22 +30,22 @@ async function openPreferences(api: StubApi) {
   return page;
 }
 
-test("only what was changed is saved, and a time zone that missed the account can be saved again", async () => {
-  const here: unknown[] = [];
+test("only changed fields are saved, and a time zone that couldn't be saved in the account can be saved again", async () => {
+  const savedHere: unknown[] = [];
   const sent: object[] = [];
-  let isAway = true;
-  let currencyAsked = 0;
+  let isOffline = true;
+  let currencyLoads = 0;
   const page = await openPreferences({
     invoiceSettings: {
       get() {
-        currencyAsked++;
+        currencyLoads++;
         return { settings: { default_currency: "CAD" } };
       },
     },
-    settings: { set: (...setting: unknown[]) => here.push(setting) },
+    settings: { set: (...setting: unknown[]) => savedHere.push(setting) },
     onboarding: {
       updateProfile(patch: { timezone?: string }) {
-        if (patch.timezone && isAway) throw new Error("The service is away.");
+        if (patch.timezone && isOffline) throw new Error("The service is away.");
         sent.push(patch);
         return { ...maya, ...patch };
       },
@@ -68,7 +68,7 @@ test("only what was changed is saved, and a time zone that missed the account ca
   await page.getByRole("button", { name: "Time zone: Europe/Berlin" }).click();
   await page.keyboard.type("toronto");
   await page.keyboard.press("Enter");
-  const askedBefore = currencyAsked;
+  const loadsBefore = currencyLoads;
   await save.click();
   await page.getByText("Time zone changed on this device only.").waitFor();
   await expect
@@ -81,32 +81,31 @@ test("only what was changed is saved, and a time zone that missed the account ca
         before: { first_name: "Maya", last_name: "", country: "CA" },
       },
     ]);
-  // Amounts are told in the money of where the shop is now.
-  await expect.poll(() => currencyAsked).toBeGreaterThan(askedBefore);
-  expect(here).toEqual([
+  // Moving to another country may change the currency, so it is loaded again.
+  await expect.poll(() => currencyLoads).toBeGreaterThan(loadsBefore);
+  expect(savedHere).toEqual([
     ["timezone", "America/Toronto"],
     ["confirm_deletes", "0"],
   ]);
 
-  isAway = false;
+  isOffline = false;
   await page.getByText("You have unsaved changes.").waitFor();
   await save.click();
   await expect.poll(() => sent.at(-1)).toMatchObject({ timezone: "America/Toronto" });
   await page.getByText("You have unsaved changes.").waitFor({ state: "detached" });
 });
 
-test("kinds of notification switched quickly are saved one after the other", async () => {
-  const asked: { off: string[]; answer: () => void }[] = [];
-  // Switched off on another computer while this page was open.
+test("quick changes to the kinds of notifications are saved one after the other", async () => {
+  const requests: { off: string[]; reply: () => void }[] = [];
   let stored: string[] = [];
   const page = await openPreferences({
     settings: {
       notifyKindsGet: () => stored,
       notifyKindsSet: (off: string[]) =>
         new Promise((resolve, reject) =>
-          asked.push({
+          requests.push({
             off,
-            answer() {
+            reply() {
               if (off.includes("emails")) return reject(new Error("Away"));
               stored = off;
               resolve(off);
@@ -117,24 +116,25 @@ test("kinds of notification switched quickly are saved one after the other", asy
   });
   const kind = (name: string) => page.getByRole("switch", { name, exact: true });
   await kind("Bookings").waitFor();
+  // Another computer turns off bookings while this page is open.
   stored = ["bookings"];
   await kind("Texts").click();
   await kind("Emails").click();
-  await expect.poll(() => asked.map(({ off }) => off)).toEqual([["bookings", "texts"]]);
-  asked[0]?.answer();
+  await expect.poll(() => requests.map(({ off }) => off)).toEqual([["bookings", "texts"]]);
+  requests[0]?.reply();
   await expect
-    .poll(() => asked.map(({ off }) => off))
+    .poll(() => requests.map(({ off }) => off))
     .toEqual([
       ["bookings", "texts"],
       ["bookings", "texts", "emails"],
     ]);
-  asked[1]?.answer();
+  requests[1]?.reply();
   await page.getByText("That change wasn't saved. Try again.").waitFor();
   expect(await kind("Emails").getAttribute("aria-checked")).toBe("true");
   expect(await kind("Texts").getAttribute("aria-checked")).toBe("false");
 });
 
-test("the number for forwarded calls is saved with the rest, and leaving asks for it", async () => {
+test('"Save changes" also saves the forwarding number, and the page asks before it is discarded', async () => {
   let mobile: string | null = null;
   const page = await openPreferences({
     voice: {

@@ -1,12 +1,12 @@
-/** Finds a time zone by a part of its name. */
+/** Lets the user search and choose a time zone. */
 import { Check, ChevronDown } from "lucide-react";
 import { useState } from "react";
 import { classes } from "../../ui/classes.ts";
 import { FIELD_CLASS, SearchInput } from "../../ui/input.tsx";
 import { MENU_ROW_CLASS, Popover } from "../../ui/menu.tsx";
-import { SYSTEM_TIME_ZONE } from "./stored.ts";
+import { SYSTEM_TIME_ZONE } from "./preferences.ts";
 
-const MOST = 200;
+const MAX_ROWS = 200;
 
 interface TimeZonePickerProps {
   value: string;
@@ -48,8 +48,8 @@ export function TimeZonePicker({ value, onChange }: TimeZonePickerProps) {
 function ZoneList({ zone, onChoose }: { zone: string; onChoose: (zone: string) => void }) {
   const [zones] = useState(listTimeZones);
   const [query, setQuery] = useState("");
-  const sought = query.trim().toLowerCase();
-  const matches = zones.filter((name) => name.toLowerCase().includes(sought));
+  const searchText = query.trim().toLowerCase();
+  const matches = zones.filter((name) => name.toLowerCase().includes(searchText));
   return (
     <>
       <SearchInput
@@ -76,7 +76,7 @@ function ZoneList({ zone, onChoose }: { zone: string; onChoose: (zone: string) =
             <span className="text-muted text-small">{SYSTEM_TIME_ZONE}</span>
           </button>
         )}
-        {matches.slice(0, MOST).map((name) => (
+        {matches.slice(0, MAX_ROWS).map((name) => (
           <button
             key={name}
             type="button"
@@ -89,9 +89,9 @@ function ZoneList({ zone, onChoose }: { zone: string; onChoose: (zone: string) =
           </button>
         ))}
         {matches.length === 0 && <p className="px-2 py-2 text-muted">No matches.</p>}
-        {matches.length > MOST && (
+        {matches.length > MAX_ROWS && (
           <p className="px-2 py-2 text-muted text-small">
-            Showing first {MOST} of {matches.length}. Refine your search.
+            Showing first {MAX_ROWS} of {matches.length}. Refine your search.
           </p>
         )}
       </div>

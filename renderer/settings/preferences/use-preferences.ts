@@ -1,4 +1,4 @@
-/** The preferences as they are stored and as they are being changed. */
+/** Holds the changed preferences until they are saved. */
 import { useEffect, useState } from "react";
 import { toast } from "sonner";
 import { isEmailAddress } from "../../../domain/email-text.ts";
@@ -7,17 +7,17 @@ import { readDraft, writeDraft } from "../../stores/drafts.ts";
 import { loadHomeCurrency } from "../../stores/home-currency.ts";
 import { cleanErrorMessage } from "../../ui/error-text.ts";
 import { useUnsavedChanges } from "../../ui/unsaved.ts";
-import { changesOf, type Preferences, saveHere, saveProfile } from "./stored.ts";
+import { changesOf, type Preferences, saveComputerSettings, saveProfile } from "./preferences.ts";
 
-/** The name of what was changed and not saved, which outlives the program. */
-const KEPT = "preferences";
+/** Unsaved changes are stored under this name, and are still there after a restart. */
+const DRAFT_NAME = "preferences";
 
-export interface Draft {
+export interface PreferencesInput {
   draft: Preferences;
   set: (key: keyof Preferences, value: string) => void;
 }
 
-interface PreferencesForm extends Draft {
+interface PreferencesForm extends PreferencesInput {
   isChanged: boolean;
   saving: boolean;
   save: () => Promise<void>;
@@ -26,24 +26,24 @@ interface PreferencesForm extends Draft {
 
 export function usePreferences(initial: Preferences): PreferencesForm {
   const [stored, setStored] = useState(initial);
-  const [draft, setDraft] = useState(() => ({ ...initial, ...readDraft<object>(KEPT) }));
+  const [draft, setDraft] = useState(() => ({ ...initial, ...readDraft<object>(DRAFT_NAME) }));
   const [saving, setSaving] = useState(false);
   const changes = changesOf(stored, draft);
   const change = useChange(stored);
 
   const isChanged = Object.keys(changes).length > 0;
   useEffect(() => {
-    const left = changesOf(stored, draft);
-    writeDraft(KEPT, Object.keys(left).length > 0 ? left : null);
+    const unsaved = changesOf(stored, draft);
+    writeDraft(DRAFT_NAME, Object.keys(unsaved).length > 0 ? unsaved : null);
   }, [stored, draft]);
   function discard() {
-    writeDraft(KEPT, null);
+    writeDraft(DRAFT_NAME, null);
     setDraft(stored);
   }
   useUnsavedChanges(isChanged, discard);
 
-  /** Takes over what was stored, but for what has been typed on since. */
-  function settle(saved: Partial<Preferences>) {
+  /** Applies the saved values, but keeps what the user has typed since the save began. */
+  function applySaved(saved: Partial<Preferences>) {
     setStored((now) => ({ ...now, ...saved }));
     setDraft((now) => ({ ...now, ...saved, ...changesOf(draft, now) }));
   }
@@ -55,9 +55,9 @@ export function usePreferences(initial: Preferences): PreferencesForm {
     }
     setSaving(true);
     try {
-      settle(await saveHere(changes, change));
-      settle(await saveProfile(changes, change));
-      // It follows from where the shop is, until somebody chooses one.
+      applySaved(await saveComputerSettings(changes, change));
+      applySaved(await saveProfile(changes, change));
+      // Until the user chooses a currency, it depends on the country and the time zone.
       if (changes.country || changes.timezone) void loadHomeCurrency();
       toast("Changes saved.");
     } catch (failure) {

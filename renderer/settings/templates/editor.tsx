@@ -1,4 +1,4 @@
-/** Writes a text or a letter that will be used again. */
+/** The dialog to write a template for texts or emails. */
 import { FileText } from "lucide-react";
 import { useRef } from "react";
 import { toast } from "sonner";
@@ -12,11 +12,11 @@ import { cleanErrorMessage } from "../../ui/error-text.ts";
 import { FormField, FormNotice } from "../../ui/form.tsx";
 import { TextArea, TextInput } from "../../ui/input.tsx";
 import { Modal } from "../../ui/modal.tsx";
-import { KINDS, type Kind, type Template, type TemplateWords } from "./kinds.ts";
+import { KINDS, type Kind, type Template, type TemplateFields } from "./kinds.ts";
 
 interface TemplateEditorProps {
   kind: Kind;
-  /** Null for a new one. */
+  /** The template to edit, or null to create one. */
   template: Template | null;
   onClose: () => void;
   onSaved: () => void;
@@ -26,7 +26,7 @@ interface TemplateEditorProps {
 export function TemplateEditor(props: TemplateEditorProps) {
   const { kind, template, onClose, onSaved, onDelete } = props;
   const { titles, list, create, update } = KINDS[kind];
-  const isLetter = kind === "email";
+  const isEmail = kind === "email";
   const form = useSharedForm({
     name: `${kind} template ${template?.id ?? "new"}`,
     start: valuesOf(template),
@@ -40,15 +40,15 @@ export function TemplateEditor(props: TemplateEditorProps) {
   const isComplete =
     values.name.trim() !== "" &&
     values.body.trim() !== "" &&
-    (!isLetter || values.subject.trim() !== "");
-  const unknown = isLetter
+    (!isEmail || values.subject.trim() !== "");
+  const unknown = isEmail
     ? unknownVariables(`${values.subject} ${values.body}`)
     : blankPlaceholders(values.body);
 
   async function save() {
     try {
-      const saved = await form.save(trimmed, ({ before, ...words }) =>
-        template ? update(template.id, { ...words, before }) : create(words),
+      const saved = await form.save(trimmed, ({ before, ...fields }) =>
+        template ? update(template.id, { ...fields, before }) : create(fields),
       );
       if (!saved) return;
       form.finish();
@@ -89,14 +89,14 @@ export function TemplateEditor(props: TemplateEditorProps) {
       }
     >
       <div className="flex flex-col gap-3">
-        <FormField label="Name" hint={isLetter ? "Internal only — not sent." : undefined}>
+        <FormField label="Name" hint={isEmail ? "Internal only — not sent." : undefined}>
           <TextInput
             placeholder="e.g. Initial outreach"
             value={values.name}
             onChange={(event) => set({ name: event.target.value })}
           />
         </FormField>
-        {isLetter && (
+        {isEmail && (
           <FormField label="Subject">
             <TextInput
               ref={subject}
@@ -109,15 +109,15 @@ export function TemplateEditor(props: TemplateEditorProps) {
         <FormField label="Body">
           <TextArea
             ref={body}
-            rows={isLetter ? 12 : 6}
+            rows={isEmail ? 12 : 6}
             placeholder={
-              isLetter ? "Hi {{first_name}},\n\nWanted to reach out about…" : "Hi {{first_name}}, …"
+              isEmail ? "Hi {{first_name}},\n\nWanted to reach out about…" : "Hi {{first_name}}, …"
             }
             value={values.body}
             onChange={(event) => set({ body: event.target.value })}
           />
         </FormField>
-        {!isLetter && (
+        {!isEmail && (
           <span className="-mt-2 flex justify-end">
             <TextLength text={values.body} />
           </span>
@@ -125,16 +125,16 @@ export function TemplateEditor(props: TemplateEditorProps) {
         {unknown.length > 0 && (
           <FormNotice tone="warn">
             Unrecognized variables: {unknown.map((name) => `{{${name}}}`).join(", ")} — these will{" "}
-            {isLetter ? "render as literal text" : "stay blank"}. Use one of the recognized
-            variables below.
+            {isEmail ? "render as literal text" : "stay blank"}. Use one of the recognized variables
+            below.
           </FormNotice>
         )}
         <TheirChanges form={form} />
         <MergeFieldPicker
-          offered={isLetter ? undefined : IN_TEXTS}
+          offered={isEmail ? undefined : SMS_VARIABLES}
           body={body}
           onBody={(edit) => set({ body: edit(values.body) })}
-          subject={isLetter ? subject : undefined}
+          subject={isEmail ? subject : undefined}
           onSubject={(edit) => set({ subject: edit(values.subject) })}
         />
         <p className="text-muted text-small">
@@ -145,26 +145,26 @@ export function TemplateEditor(props: TemplateEditorProps) {
   );
 }
 
-const valuesOf = (template: Template | null): TemplateWords => ({
+const valuesOf = (template: Template | null): TemplateFields => ({
   name: template?.name ?? "",
   subject: template?.subject ?? "",
   body: template?.body ?? "",
 });
 
-const trimmed = ({ name, subject, body }: TemplateWords): TemplateWords => ({
+const trimmed = ({ name, subject, body }: TemplateFields): TemplateFields => ({
   name: name.trim(),
   subject: subject.trim(),
   body,
 });
 
-/** The custom fields of contacts aren't offered either. */
-const IN_TEXTS = templateVariables.filter(({ token }) =>
+/** Templates for texts offer only these. They don't offer custom fields either. */
+const SMS_VARIABLES = templateVariables.filter(({ token }) =>
   ["{{first_name}}", "{{last_name}}", "{{company}}", "{{phone}}"].includes(token),
 );
-const KNOWN = new Set(templateVariables.map(({ token }) => token.slice(2, -2)));
+const KNOWN_NAMES = new Set(templateVariables.map(({ token }) => token.slice(2, -2)));
 
-/** Names that are probably misspelt, each once. */
+/** Returns the names of unknown variables, which are probably misspelt. */
 function unknownVariables(text: string): string[] {
   const names = [...text.matchAll(/\{\{([\w.]+)\}\}/g)].map(([, name = ""]) => name);
-  return [...new Set(names)].filter((name) => !KNOWN.has(name) && !name.startsWith("cf."));
+  return [...new Set(names)].filter((name) => !KNOWN_NAMES.has(name) && !name.startsWith("cf."));
 }

@@ -1,4 +1,4 @@
-/** What differs between saved texts and saved letters. */
+/** The differences between templates for texts and for emails. */
 import type { Change } from "../../../domain/changes.ts";
 import { apiClient } from "../../api/client.ts";
 
@@ -7,54 +7,56 @@ export type Kind = "sms" | "email";
 export interface Template {
   id: string;
   name: string;
-  /** Of letters. */
+  /** Only templates for emails have a subject. */
   subject?: string | null;
   body: string;
   updated_at: string;
 }
 
-export interface TemplateWords {
+export interface TemplateFields {
   name: string;
   subject: string;
   body: string;
 }
 
-interface KindOf {
+interface KindConfig {
   badge: string;
-  none: string;
-  hint: string;
-  onDelete: string;
+  emptyTitle: string;
+  emptyHint: string;
+  deleteText: string;
   titles: { create: string; edit: string };
   list: () => Promise<Template[]>;
-  create: (words: TemplateWords) => Promise<unknown>;
-  update: (id: string, words: Change<TemplateWords>) => Promise<unknown>;
+  create: (fields: TemplateFields) => Promise<unknown>;
+  update: (id: string, fields: Change<TemplateFields>) => Promise<unknown>;
   remove: (id: string) => Promise<void>;
 }
 
-const { templates: texts } = apiClient.sms;
-const letters = apiClient.emailTemplates;
+const { templates: smsTemplates } = apiClient.sms;
+const emailTemplates = apiClient.emailTemplates;
 
-export const KINDS: Record<Kind, KindOf> = {
+export const KINDS: Record<Kind, KindConfig> = {
   sms: {
     badge: "SMS",
-    none: "No SMS templates yet.",
-    hint: "Create one to re-use across the SMS composer + bulk sends.",
-    onDelete: "The template will be removed. Messages already sent with it are not affected.",
+    emptyTitle: "No SMS templates yet.",
+    emptyHint: "Create one to re-use across the SMS composer + bulk sends.",
+    deleteText: "The template will be removed. Messages already sent with it are not affected.",
     titles: { create: "New SMS template", edit: "Edit SMS template" },
-    list: () => texts.list(),
-    create: ({ name, body }) => texts.create({ name, body: body.trim() }),
-    update: (id, { name, body, before }) => texts.update(id, { name, body: body.trim(), before }),
-    remove: (id) => texts.delete(id),
+    list: () => smsTemplates.list(),
+    create: ({ name, body }) => smsTemplates.create({ name, body: body.trim() }),
+    update: (id, { name, body, before }) =>
+      smsTemplates.update(id, { name, body: body.trim(), before }),
+    remove: (id) => smsTemplates.delete(id),
   },
   email: {
     badge: "Email",
-    none: "No templates yet.",
-    hint: "Save an email you send often, with merge fields like the contact's first name filled in automatically at send time. Create one to re-use across the email Compose flow + bulk sends.",
-    onDelete: "The template will be removed. Emails already sent with it are not affected.",
+    emptyTitle: "No templates yet.",
+    emptyHint:
+      "Save an email you send often, with merge fields like the contact's first name filled in automatically at send time. Create one to re-use across the email Compose flow + bulk sends.",
+    deleteText: "The template will be removed. Emails already sent with it are not affected.",
     titles: { create: "New template", edit: "Edit template" },
-    list: () => letters.list(),
-    create: (words) => letters.create(words),
-    update: (id, words) => letters.update(id, words),
-    remove: (id) => letters.delete(id),
+    list: () => emailTemplates.list(),
+    create: (fields) => emailTemplates.create(fields),
+    update: (id, fields) => emailTemplates.update(id, fields),
+    remove: (id) => emailTemplates.delete(id),
   },
 };

@@ -1,4 +1,4 @@
-/** Saved texts and letters. */
+/** Lists the templates for texts and emails. */
 import { FileText, Mail, MessageCircle, Pencil, Trash2 } from "lucide-react";
 import { useState } from "react";
 import { toast } from "sonner";
@@ -39,15 +39,18 @@ export function TemplatesSettings() {
 }
 
 function TemplatesList({ kind }: { kind: Kind }) {
-  const words = KINDS[kind];
-  const { data, reload, state } = useSettingsData(words.list);
+  const config = KINDS[kind];
+  const { data, reload, state } = useSettingsData(config.list);
   const [editing, setEditing] = useState<Template | "new" | null>(null);
 
   async function remove({ id, name }: Template) {
-    const sure = await confirmDelete({ title: `Delete template "${name}"?`, body: words.onDelete });
-    if (!sure) return;
+    const isSure = await confirmDelete({
+      title: `Delete template "${name}"?`,
+      body: config.deleteText,
+    });
+    if (!isSure) return;
     try {
-      await words.remove(id);
+      await config.remove(id);
       toastDeleted(`Deleted "${name}".`, { kind: "message_templates", id }, reload);
       reload();
     } catch {
@@ -67,7 +70,12 @@ function TemplatesList({ kind }: { kind: Kind }) {
       </div>
       {state}
       {data?.length === 0 && (
-        <EmptyState icon={FileText} variant="plain" title={words.none} hint={words.hint} />
+        <EmptyState
+          icon={FileText}
+          variant="plain"
+          title={config.emptyTitle}
+          hint={config.emptyHint}
+        />
       )}
       {data && data.length > 0 && (
         <ul className="rounded-lg border border-line">
@@ -85,7 +93,7 @@ function TemplatesList({ kind }: { kind: Kind }) {
                   <span className="flex items-center gap-2">
                     <span className="truncate font-medium">{template.name}</span>
                     <StatusPill tone={kind === "sms" ? "accent" : "neutral"}>
-                      {words.badge}
+                      {config.badge}
                     </StatusPill>
                   </span>
                   <span className="block truncate text-muted">

@@ -25,7 +25,7 @@ export function DailyLimits({ domains }: { domains: readonly SendingDomain[] }) 
     change(store, {
       done: cap === null ? `${name} removed.` : `${name} set to ${cap}.`,
       failed: "Could not save the limit.",
-      named: name,
+      itemName: name,
     });
   const hasDomains = domains.length > 1 || settings.domain_caps.length > 0;
   return (

@@ -1,4 +1,4 @@
-/** What the preferences page changes with its button: some of it kept on this computer, some in the account. */
+/** Loads and saves the preferences. Some are stored on this computer, the profile is stored in the account. */
 import { toast } from "sonner";
 import type { AuthUser } from "../../../bridge/contract/identity.ts";
 import { apiClient } from "../../api/client.ts";
@@ -10,7 +10,7 @@ import { confirm } from "../../ui/confirm.ts";
 
 export const SYSTEM_TIME_ZONE = Intl.DateTimeFormat().resolvedOptions().timeZone;
 
-const OF_THIS_COMPUTER = {
+const COMPUTER_DEFAULTS = {
   email: "",
   timezone: SYSTEM_TIME_ZONE,
   default_screen: "dashboard",
@@ -20,7 +20,7 @@ const OF_THIS_COMPUTER = {
   notifications_advance_min: "5",
 };
 
-const OF_THE_USER = {
+const PROFILE_DEFAULTS = {
   first_name: "",
   last_name: "",
   display_name: "",
@@ -28,8 +28,8 @@ const OF_THE_USER = {
   country: "",
 };
 
-/** Each as text; a switch is "1" or "0". */
-export type Preferences = typeof OF_THIS_COMPUTER & typeof OF_THE_USER;
+/** All values are texts. A switch is "1" or "0". */
+export type Preferences = typeof COMPUTER_DEFAULTS & typeof PROFILE_DEFAULTS;
 
 export const WORK_ROLE_OPTIONS: ReadonlyMap<string, string> = new Map([
   ["", "—"],
@@ -48,28 +48,31 @@ export async function readPreferences(): Promise<Preferences> {
     apiClient.settings.getAll(),
     bridge.auth.getActiveSession().catch(() => null),
   ]);
-  const here = keysOf(OF_THIS_COMPUTER).map((key) => [key, settings[key] ?? OF_THIS_COMPUTER[key]]);
+  const here = keysIn(COMPUTER_DEFAULTS).map((key) => [
+    key,
+    settings[key] ?? COMPUTER_DEFAULTS[key],
+  ]);
   return {
     ...Object.fromEntries(here),
-    ...OF_THE_USER,
+    ...PROFILE_DEFAULTS,
     ...(session && profileOf(session.user)),
-    // The account's own is the one that reminders and calendars go by.
+    // Reminders and calendars use the time zone of the account, so show this one.
     ...(session?.user.timezone && { timezone: session.user.timezone }),
   };
 }
 
-/** What differs; with the same in both there is nothing to save. */
+/** Returns only the values that differ. */
 export const changesOf = (before: Preferences, now: Preferences): Partial<Preferences> =>
-  Object.fromEntries(Object.entries(now).filter(([key, value]) => value !== at(before, key)));
+  Object.fromEntries(Object.entries(now).filter(([key, value]) => value !== valueAt(before, key)));
 
 type ProfileChange = ReturnType<typeof useChange>;
 
-/** Answers what has been stored, which is less than asked for when the account could not be reached. */
-export async function saveHere(
+/** Returns what was saved. The time zone is missing if it couldn't be saved in the account. */
+export async function saveComputerSettings(
   changes: Partial<Preferences>,
   change: ProfileChange,
 ): Promise<Partial<Preferences>> {
-  const stored = pick(changes, OF_THIS_COMPUTER);
+  const stored = pick(changes, COMPUTER_DEFAULTS);
   await Promise.all(
     Object.entries(stored).map(([key, value]) => apiClient.settings.set(key, value)),
   );
@@ -92,11 +95,11 @@ export async function saveProfile(
   changes: Partial<Preferences>,
   change: ProfileChange,
 ): Promise<Partial<Preferences>> {
-  const profile = pick(changes, OF_THE_USER);
+  const profile = pick(changes, PROFILE_DEFAULTS);
   if (Object.keys(profile).length === 0) return {};
   const { role } = profile;
   const renames = Boolean(role) && (await askToRenameStages(role as string));
-  // Only what was changed: a trade that the list doesn't offer stays as it is.
+  // Send only changed fields, so that a role that isn't in the list is kept.
   const patch = Object.fromEntries(
     Object.entries(profile).map(([key, value]) => [key, value.trim() || null]),
   );
@@ -120,7 +123,7 @@ const askToRenameStages = (role: string) =>
     danger: false,
   });
 
-function profileOf(user: AuthUser): typeof OF_THE_USER {
+function profileOf(user: AuthUser): typeof PROFILE_DEFAULTS {
   const { first_name, last_name, display_name, role, country } = user;
   return {
     country,
@@ -131,7 +134,7 @@ function profileOf(user: AuthUser): typeof OF_THE_USER {
   };
 }
 
-const keysOf = <T extends object>(of: T) => Object.keys(of) as (keyof T & string)[];
-const at = (of: object, key: string) => (of as Record<string, string>)[key];
+const keysIn = <T extends object>(of: T) => Object.keys(of) as (keyof T & string)[];
+const valueAt = (of: object, key: string) => (of as Record<string, string>)[key];
 const pick = <T extends object>(changes: Partial<Preferences>, wanted: T): Partial<T> =>
   Object.fromEntries(Object.entries(changes).filter(([key]) => key in wanted)) as Partial<T>;

@@ -2,7 +2,7 @@ import { expect, test } from "vitest";
 import { pageOffsetAfterRestore } from "./deleted-rows.ts";
 import { restoreResultMessage } from "./restore-result.ts";
 
-const NOTHING = { imported: 0, skipped: 0, failed: 0, errors: [], kept_tables: [] };
+const NO_ROWS = { imported: 0, skipped: 0, failed: 0, errors: [], kept_tables: [] };
 
 test.each([
   [{ imported: 1 }, { message: "Restored 1 row.", isError: false }],
@@ -11,7 +11,7 @@ test.each([
     {
       message: "Restored 1,234 rows (5 already there or empty).",
       isError: false,
-      kept:
+      keptNote:
         "Not replaced, because the backup does not hold them in full: sms messages, notes. " +
         "What was there is still there.",
     },
@@ -21,7 +21,7 @@ test.each([
     {
       message: "Restored 0 rows.",
       isError: false,
-      off: expect.stringMatching(/^Calls were recorded before/),
+      recordingNote: expect.stringMatching(/^Calls were recorded before/),
     },
   ],
   [
@@ -31,8 +31,8 @@ test.each([
       isError: true,
     },
   ],
-])("a restore of %j is told in words", (result, told) => {
-  expect(restoreResultMessage({ ...NOTHING, ...result })).toEqual(told);
+])("the message about the restore %j", (result, expected) => {
+  expect(restoreResultMessage({ ...NO_ROWS, ...result })).toEqual(expected);
 });
 
 test.each([
@@ -40,7 +40,7 @@ test.each([
   [100, 150, 10, 100],
   [0, 1, 1, 0],
 ])(
-  "after a restore a page that is empty gives way to the one before (%i of %i, %i back)",
+  "after a restore, an empty page is replaced by the previous one (offset %i of %i, %i restored)",
   (offset, total, restored, next) => {
     expect(pageOffsetAfterRestore(offset, total, restored)).toBe(next);
   },

@@ -1,16 +1,16 @@
-/** Choices of a custom field that get another word, while records still hold their old one. */
+/** Handles renamed options of a custom field, while records still have the old value. */
 import type { CustomField } from "../../../bridge/contract/tags.ts";
 import type { RenamedChoice } from "../../../domain/choices.ts";
 import { apiClient } from "../../api/client.ts";
 import { confirm } from "../../ui/confirm.ts";
 import { countOf } from "../../ui/counts.ts";
 
-/** Asks about each that records hold, and returns those whose records get the new word. */
-export async function askToFollow(
+/** Asks for each renamed option whether to update the records that have it. Returns the confirmed ones. */
+export async function askToUpdateRecords(
   { id, entity }: CustomField,
   renamed: readonly RenamedChoice[],
 ): Promise<RenamedChoice[]> {
-  const follows: RenamedChoice[] = [];
+  const confirmed: RenamedChoice[] = [];
   for (const choice of renamed) {
     const { from, to } = choice;
     const count = await apiClient.customFields.countHolding(id, from).catch(() => 0);
@@ -23,7 +23,7 @@ export async function askToFollow(
       cancelLabel: "Leave them",
       danger: false,
     });
-    if (isSure) follows.push(choice);
+    if (isSure) confirmed.push(choice);
   }
-  return follows;
+  return confirmed;
 }
