@@ -20,7 +20,7 @@ export function VoiceOptions({ number, isCaller, change }: VoiceOptionsProps) {
   const isOn = number.voice_enabled === 1;
   /** Shows a change before it is saved. */
   const showAtOnce = (fields: Partial<TwilioNumber>, others: Partial<TwilioNumber> = {}) => ({
-    now: (all: TwilioNumber[]) =>
+    applyNow: (all: TwilioNumber[]) =>
       all.map((existing) => ({ ...existing, ...(existing.id === id ? fields : others) })),
   });
 
