@@ -1,4 +1,3 @@
-/** Lists the addresses that the user can send from: those of the mailboxes, and their send-as addresses. */
 import type { EmailAccount } from "../../bridge/contract/email.ts";
 import type { SendAsRecord } from "../../domain/api/email.ts";
 import { apiClient } from "../api/client.ts";

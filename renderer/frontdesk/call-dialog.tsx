@@ -1,12 +1,11 @@
-/** Shows the summary and the transcript of one call. */
 import { ConciergeBell } from "lucide-react";
 import type { AiCallWithTranscript } from "../../domain/api/frontdesk.ts";
 import { formatDateText } from "../ui/dates.ts";
 import { formatMinSec } from "../ui/durations.ts";
 import { Modal } from "../ui/modal.tsx";
 import { StatusPill } from "../ui/pill.tsx";
+import { inDollars, nameOf, OUTCOMES } from "./call-texts.ts";
 import { Transcript } from "./transcript.tsx";
-import { inDollars, nameOf, OUTCOMES } from "./words.ts";
 
 interface CallDialogProps {
   call: AiCallWithTranscript;

@@ -1,4 +1,4 @@
-/** Lets the user have the receptionist call a contact, with one of the playbooks. */
+/** Lets the receptionist call a contact. */
 import { ConciergeBell } from "lucide-react";
 import { useState } from "react";
 import { toast } from "sonner";

@@ -6,7 +6,7 @@ import { Wave } from "../records/calls/wave.tsx";
 import { classes } from "../ui/classes.ts";
 import { formatMinSec } from "../ui/durations.ts";
 import { StatusPill } from "../ui/pill.tsx";
-import { formatTimeAgo, inDollars, nameOf, OUTCOMES, STATES, scriptName } from "./words.ts";
+import { formatTimeAgo, inDollars, nameOf, OUTCOMES, STATES, scriptName } from "./call-texts.ts";
 
 interface CallRowProps {
   call: AiCall;

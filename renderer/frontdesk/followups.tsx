@@ -10,7 +10,7 @@ import { cleanErrorMessage } from "../ui/error-text.ts";
 import { FailureLine } from "../ui/failure-line.tsx";
 import { TextInput } from "../ui/input.tsx";
 import { useLoad } from "../ui/use-load.ts";
-import { OUTCOMES } from "./words.ts";
+import { OUTCOMES } from "./call-texts.ts";
 
 export function Followups() {
   const [isOpen, setOpen] = useState(false);

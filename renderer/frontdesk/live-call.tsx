@@ -1,4 +1,3 @@
-/** Shows a running call and its transcript, and lets the user end the call. */
 import { PhoneOff } from "lucide-react";
 import { useEffect, useRef, useState } from "react";
 import { toast } from "sonner";
@@ -13,8 +12,8 @@ import { cleanErrorMessage } from "../ui/error-text.ts";
 import { useLoad } from "../ui/use-load.ts";
 import { usePoll } from "../ui/use-poll.ts";
 import { useSecondsSince } from "../ui/use-seconds.ts";
+import { nameOf } from "./call-texts.ts";
 import { Transcript } from "./transcript.tsx";
-import { nameOf } from "./words.ts";
 
 const POLL_MS = 2_000;
 

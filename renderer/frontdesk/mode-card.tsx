@@ -1,4 +1,4 @@
-/** Shows who answers calls now. The user can change this for some hours, and edit the usual hours. */
+/** Shows who answers calls now, and lets the user change that for some hours. */
 
 import { Clock, ConciergeBell, Phone } from "lucide-react";
 import { useState } from "react";

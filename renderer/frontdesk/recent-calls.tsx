@@ -1,4 +1,3 @@
-/** Lists the calls that the receptionist has answered or made. */
 import { ChevronDown, ConciergeBell } from "lucide-react";
 import { useState } from "react";
 import { toast } from "sonner";
@@ -10,7 +9,7 @@ import { cleanErrorMessage } from "../ui/error-text.ts";
 import { Menu } from "../ui/menu.tsx";
 import { CallDialog } from "./call-dialog.tsx";
 import { CallRow } from "./call-row.tsx";
-import { isOutcome, OUTCOMES, scriptName } from "./words.ts";
+import { isOutcome, OUTCOMES, scriptName } from "./call-texts.ts";
 
 export function RecentCalls({ calls }: { calls: readonly AiCall[] }) {
   const [script, setScript] = useState<string | null>(null);

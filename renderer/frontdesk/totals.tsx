@@ -1,6 +1,6 @@
 import type { AiCallStats } from "../../domain/api/frontdesk.ts";
 import { formatMinSec } from "../ui/durations.ts";
-import { inDollars } from "./words.ts";
+import { inDollars } from "./call-texts.ts";
 
 const PERIODS = [
   ["today", "Today"],

@@ -1,4 +1,4 @@
-/** After a restart, shows which work the program had not completed, such as an import, until the user has seen it. */
+/** After a restart, tells the user which work was interrupted, such as an import. */
 import { useEffect } from "react";
 import { toast } from "sonner";
 import { apiClient } from "../api/client.ts";

@@ -8,7 +8,6 @@ import { useLocation, useNavigate } from "react-router";
 import { toast } from "sonner";
 import { isDialogOpen } from "../ui/modal.tsx";
 
-/** Returns why a dropped file can't be imported, or undefined if it can. */
 export function dropError({ name, size }: Pick<File, "name" | "size">): string | undefined {
   if (!/\.(csv|xlsx|vcf)$/i.test(name)) {
     return "Only CSV, Excel (.xlsx) or contact card (.vcf) files can be imported.";

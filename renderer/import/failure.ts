@@ -1,4 +1,3 @@
-/** Describes a failed import to the user. */
 import { NO_REPLY } from "../../bridge/contract/import.ts";
 import { cleanErrorMessage } from "../ui/error-text.ts";
 

@@ -9,7 +9,6 @@ const maya = {
   onboarding_completed_at: "2026-01-05T09:00:00.000Z",
 };
 
-/** Opens the home page, where each window starts. */
 async function open(api: StubApi): Promise<Page> {
   const page = await openPage("", {
     api: {

@@ -1,6 +1,6 @@
 import { Fragment, type ReactNode } from "react";
 
-/** Joins the parts with middle dots. Leaves out empty ones. */
+/** Leaves out empty parts. */
 export const joined = (parts: ReactNode[]): ReactNode =>
   parts.filter(Boolean).map((part, i) => (
     <Fragment key={i}>

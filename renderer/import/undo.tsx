@@ -1,4 +1,3 @@
-/** Undoes imports, and lists those that can still be undone. */
 import { format } from "date-fns";
 import { toast } from "sonner";
 import type { KeptRecords } from "../../domain/api/import.ts";

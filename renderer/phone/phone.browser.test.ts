@@ -304,7 +304,6 @@ test("the list keeps its scroll position when a call ends, and new recordings ap
   await page.getByRole("button", { name: "Play voicemail" }).waitFor();
 });
 
-/** Returns a WAV file with ten seconds of silence. */
 function silence(): number[] {
   const size = 80_000;
   const file = Buffer.alloc(44 + size, 128);

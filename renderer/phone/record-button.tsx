@@ -1,4 +1,3 @@
-/** The "Call" button on the page of a contact. */
 import { Phone } from "lucide-react";
 import { contactFullName } from "../records/contact-name.ts";
 import { usePhoneStore } from "../stores/phone.ts";

@@ -1,4 +1,3 @@
-/** Shows the list of text conversations, the open one, and the contact it is with. */
 import { MessageCircle } from "lucide-react";
 import { useDeferredValue, useEffect, useRef, useState } from "react";
 import { useLocation, useNavigate } from "react-router";

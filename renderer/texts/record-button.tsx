@@ -1,4 +1,3 @@
-/** Buttons that write a text message from the page of a contact or a deal. */
 import { MessageCircle } from "lucide-react";
 import { useState } from "react";
 import { toast } from "sonner";

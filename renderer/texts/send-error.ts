@@ -1,4 +1,3 @@
-/** Tells the user why a message wasn't sent. */
 import { toast } from "sonner";
 import { cleanErrorMessage } from "../ui/error-text.ts";
 

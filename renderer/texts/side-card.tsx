@@ -1,5 +1,3 @@
-/** Shows details of the contact next to the conversation. */
-
 import { Calendar, MessageCircle, Receipt } from "lucide-react";
 import { type ReactNode, useEffect } from "react";
 import { Link } from "react-router";

@@ -1,4 +1,3 @@
-/** Shows the picture of the other person in a conversation, or an icon for an unknown number. */
 import type { SmsThread } from "../../bridge/contract/texts.ts";
 import { Avatar, NumberAvatar } from "../ui/avatar.tsx";
 

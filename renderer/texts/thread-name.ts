@@ -1,4 +1,3 @@
-/** Returns the name of the other person in a conversation. */
 import type { SmsThread } from "../../bridge/contract/texts.ts";
 import { formatPhone } from "../ui/phone.ts";
 

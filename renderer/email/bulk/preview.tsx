@@ -1,4 +1,3 @@
-/** Shows the email as the first recipient will read it. */
 import type { ReactNode } from "react";
 import { renderMessageTemplate, templateContactOf } from "../../../domain/placeholders.ts";
 import { apiClient } from "../../api/client.ts";

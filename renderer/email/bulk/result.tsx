@@ -1,4 +1,3 @@
-/** Shows the progress and the result of a bulk email. */
 import type { BulkEmailResult } from "../../../domain/api/email.ts";
 import { classes } from "../../ui/classes.ts";
 import { countOf } from "../../ui/counts.ts";

@@ -1,4 +1,3 @@
-/** Emails the contacts that the user has selected in the list. */
 import { BulkEmailWizard } from "./wizard.tsx";
 
 interface EmailSelectionProps {

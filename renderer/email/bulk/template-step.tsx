@@ -1,4 +1,3 @@
-/** Lets the user choose a saved template, or write an email for this bulk send only. */
 import { useRef } from "react";
 import type { EmailTemplate } from "../../../bridge/contract/email.ts";
 import { apiClient } from "../../api/client.ts";

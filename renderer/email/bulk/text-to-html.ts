@@ -1,9 +1,9 @@
-/** Converts a typed text to HTML. Keeps its placeholders, because the service fills them in for each recipient. */
+/** Keeps the placeholders, because the service fills them in for each recipient. */
 import { WEB_ADDRESS } from "../../../domain/email-text.ts";
 import { PLACEHOLDER } from "../../../domain/placeholders.ts";
 
 const ENTITIES: Record<string, string> = { "&": "&amp;", "<": "&lt;", ">": "&gt;" };
-/** Also matches whole placeholders, so that they stay unchanged. The service escapes them when it fills them in. */
+/** Also matches whole placeholders, which stay unchanged. The service escapes them when it fills them in. */
 const PLACEHOLDERS_AND_SIGNS = new RegExp(`${PLACEHOLDER.source}|[&<>]`, "g");
 const escapeHtml = (text: string) =>
   text.replace(PLACEHOLDERS_AND_SIGNS, (found) => ENTITIES[found] ?? found);

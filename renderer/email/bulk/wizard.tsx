@@ -1,4 +1,3 @@
-/** Sends an email to many contacts. Each of them gets a separate email with their own name in it. */
 import { Mail } from "lucide-react";
 import { useState } from "react";
 import { toast } from "sonner";
@@ -27,7 +26,6 @@ interface BulkEmailWizardProps {
   open: boolean;
   onClose: () => void;
   onSent: () => void;
-  /** The contacts that the user has selected in the list. */
   contactIds?: readonly string[];
 }
 

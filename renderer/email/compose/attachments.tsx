@@ -1,4 +1,3 @@
-/** The attachments of an unsent email. The user can choose, drop or paste them. */
 import { Paperclip } from "lucide-react";
 import { type ClipboardEvent, useEffect, useRef, useState } from "react";
 import { toast } from "sonner";
@@ -142,7 +141,6 @@ export function AttachmentChips({ items, remove, hasFileWarning }: AttachmentChi
   );
 }
 
-/** Attaches the files that the user pastes into the email. */
 export const attachPasted = (add: Attachments["add"]) => (event: ClipboardEvent) => {
   const { files: pasted, types } = event.clipboardData;
   const files = [...pasted];

@@ -1,4 +1,3 @@
-/** The fields for the sender, the recipients, the subject and the message. */
 import { Check } from "lucide-react";
 import { type ReactNode, useEffect, useRef, useState } from "react";
 import { TheirChanges } from "../../records/form/their-changes.tsx";

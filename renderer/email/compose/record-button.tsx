@@ -1,4 +1,3 @@
-/** The "Email" button on the page of a contact. */
 import { Mail } from "lucide-react";
 import { useState } from "react";
 import type { RecordPartProps } from "../../stores/record-parts.ts";

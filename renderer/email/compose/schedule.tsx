@@ -1,4 +1,3 @@
-/** Lets the user choose when the email is sent. */
 import { Clock } from "lucide-react";
 import { useState } from "react";
 import { buttonClass } from "../../ui/button.tsx";

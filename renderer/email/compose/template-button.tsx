@@ -1,4 +1,3 @@
-/** Lets the user choose a template for the subject and the message. */
 import { ChevronDown, ListTree } from "lucide-react";
 import { useState } from "react";
 import type { EmailTemplate } from "../../../bridge/contract/email.ts";

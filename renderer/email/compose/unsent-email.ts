@@ -33,11 +33,10 @@ export interface UnsentEmailState {
   keepRequestId: (id?: string) => void;
   /** Returns the id of an earlier request that may have sent the email. */
   keptRequestId: () => string | undefined;
-  /** Call this with the changes that somebody else has stored meanwhile. */
+  /** Takes the changes that somebody else has stored meanwhile. */
   rebase: (theirs: Partial<UnsentEmail>) => void;
   /** Call this after saving a draft. Later changes are kept under the new name. */
   continueAs: (name: string) => void;
-  /** Call this after sending the email. */
   forget: () => void;
 }
 

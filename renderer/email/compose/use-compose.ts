@@ -1,4 +1,3 @@
-/** Holds the state of the compose dialog. Sends the email, or saves it as a draft. */
 import { useRef, useState } from "react";
 import { toast } from "sonner";
 import type { OfferedContact } from "../../../bridge/contract/contacts.ts";

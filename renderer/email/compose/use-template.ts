@@ -8,14 +8,13 @@ import { type EmailRecipient, findRecipient, type KnownContact } from "./recipie
 import type { UnsentEmail, UnsentEmailState } from "./unsent-email.ts";
 
 interface TemplateOptions extends Pick<UnsentEmailState, "email" | "set"> {
-  /** The contact whom the email is for, if known. */
   contact: KnownContact | null;
   /** The quoted text at the end. It stays as it is. */
   quoted: string;
 }
 
 export function useTemplate({ email, set, contact, quoted }: TemplateOptions) {
-  /** The text was filled in for this person, and couldn't be filled in again, because the user has edited it. */
+  /** The former recipient, if the text was filled in for them and edited since. */
   const [filledForOther, setFilledForOther] = useState<string | null>(null);
 
   function refilled(recipient: EmailRecipient): UnsentEmail {
@@ -42,7 +41,6 @@ export function useTemplate({ email, set, contact, quoted }: TemplateOptions) {
 
   return {
     filledForOther,
-    /** Returns the email with the template filled in for this recipient. */
     refilled,
     /** `insert` types the texts into their fields. */
     async apply(

@@ -1,4 +1,4 @@
-/** The actions of the inbox. Each of them updates the list, and shows one toast with the result. */
+/** Each action updates the list, and shows one toast with the result. */
 import { toast } from "sonner";
 import type { EmailThread } from "../../../bridge/contract/email.ts";
 import { apiClient } from "../../api/client.ts";

@@ -1,4 +1,3 @@
-/** Checks the mailboxes for new emails when the user asks for it, and shows the result. */
 import { toast } from "sonner";
 import { apiClient } from "../../api/client.ts";
 import { cleanErrorMessage } from "../../ui/error-text.ts";

@@ -1,4 +1,3 @@
-/** Opens the dialogs of the inbox for new emails, bulk emails, replies, forwarded emails and drafts. */
 import { useState } from "react";
 import { toast } from "sonner";
 import type { EmailMessage, EmailThread } from "../../../bridge/contract/email.ts";

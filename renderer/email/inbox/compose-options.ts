@@ -24,7 +24,6 @@ export function messageToAnswer(messages: readonly EmailMessage[]): EmailMessage
   return isToWriter ? last : (received.at(-1) ?? last);
 }
 
-/** Returns the name of the person who gets the reply. */
 export function replyRecipientName(messages: readonly EmailMessage[]): string {
   const [address = ""] = replyRecipients(messageToAnswer(messages));
   return lastMessageFrom(messages, address)?.from_name || address;

@@ -1,4 +1,3 @@
-/** Decides which conversations each view of the inbox shows. */
 import type { EmailThread } from "../../../bridge/contract/email.ts";
 import { isThreadUnread } from "./read-state.ts";
 

@@ -1,4 +1,3 @@
-/** Loads the user's mailboxes, and remembers which of them the inbox shows. */
 import { useEffect, useState } from "react";
 import type { EmailAccount } from "../../../bridge/contract/email.ts";
 import { apiClient } from "../../api/client.ts";

@@ -1,4 +1,3 @@
-/** The inbox: the conversations of one or all mailboxes, and the open conversation. */
 import { Mail } from "lucide-react";
 import { useEffect, useRef, useState } from "react";
 import { useNavigate } from "react-router";

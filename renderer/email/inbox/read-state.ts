@@ -1,4 +1,3 @@
-/** Tells whether conversations are unread, and changes that in the list. */
 import type { EmailThread } from "../../../bridge/contract/email.ts";
 
 type ReadState = Pick<EmailThread, "unread_count" | "is_read">;
@@ -6,7 +5,7 @@ type ReadState = Pick<EmailThread, "unread_count" | "is_read">;
 export const isThreadUnread = ({ unread_count, is_read }: ReadState): boolean =>
   unread_count > 0 || is_read === 0;
 
-/** Marks conversations as read or unread. Returns the same list if nothing changes. */
+/** Returns the same list if nothing changes. */
 export function applyReadState(
   threads: EmailThread[],
   ids: readonly string[],

@@ -1,4 +1,3 @@
-/** Opens the inbox in a real browser, with stubs in place of the service. */
 import type { Page } from "playwright-core";
 import type { EmailMessage, EmailThread } from "../../../bridge/contract/email.ts";
 import { openPage, type StubApi } from "../../testing/browser.ts";

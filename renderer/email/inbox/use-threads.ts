@@ -1,4 +1,3 @@
-/** Loads the latest conversations of the inbox, and older ones when the user asks for them. */
 import { useState } from "react";
 import { toast } from "sonner";
 import type { EmailThread } from "../../../bridge/contract/email.ts";

@@ -1,4 +1,3 @@
-/** Names and addresses of the people in an email. */
 import type { EmailMessage } from "../../../bridge/contract/email.ts";
 
 /** Reads a stored list of addresses. Its entries can be texts or objects. */

@@ -1,4 +1,3 @@
-/** Lists the attachments of an email. */
 import { Download, Ellipsis, FileText, LoaderCircle } from "lucide-react";
 import { useState } from "react";
 import { toast } from "sonner";

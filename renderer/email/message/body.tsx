@@ -1,4 +1,3 @@
-/** Shows the content of an email, as HTML or as plain text. */
 import { ImageOff } from "lucide-react";
 import { type ReactNode, useMemo, useState } from "react";
 import type { EmailMessage } from "../../../bridge/contract/email.ts";

@@ -1,4 +1,3 @@
-/** Shows one email of a conversation: its header and, when expanded, its content. */
 import { memo } from "react";
 import type { EmailMessage } from "../../../bridge/contract/email.ts";
 import { Avatar } from "../../ui/avatar.tsx";
@@ -13,7 +12,7 @@ import { EmailTrackingBadge } from "./tracking.tsx";
 interface EmailMessageCardProps {
   message: EmailMessage;
   expanded: boolean;
-  /** The last email is always expanded. */
+  /** Always expanded. */
   last: boolean;
   onToggle: (id: string) => void;
 }

@@ -4,7 +4,6 @@ import { frameDocument } from "./sanitize.ts";
 
 interface EmailFrameProps {
   sanitized: string;
-  /** The pictures embedded in the email. */
   pictures: readonly Blob[];
   imagesAllowed: boolean;
 }

@@ -1,7 +1,4 @@
-/**
- * Remembers on this computer whose pictures the user always loads. Each user has their own list, because loading a
- * picture tells the sender that the email was read.
- */
+/** Each user of this computer has their own list, because loading pictures tells the sender that the email was read. */
 import { useAppStore } from "../../stores/app.ts";
 
 const MAX_SENDERS = 500;

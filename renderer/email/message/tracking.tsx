@@ -1,11 +1,9 @@
-/** Shows whether the recipient has opened a tracked email, or clicked a link in it. */
 import type { EmailMessage } from "../../../bridge/contract/email.ts";
 import { parseTimestamp } from "../../ui/dates.ts";
 import { StatusPill } from "../../ui/pill.tsx";
 
 const TIME = new Intl.DateTimeFormat(undefined, { dateStyle: "medium", timeStyle: "short" });
 
-/** Returns the date and time in the user's language. */
 export function formatMoment(stored: string | null): string {
   const time = parseTimestamp(stored);
   return time === null ? (stored ?? "") : TIME.format(time);

@@ -1,4 +1,3 @@
-/** Shows a connected mailbox with its problems, its signature and its sender addresses. */
 import { Check } from "lucide-react";
 import { useState } from "react";
 import { toast } from "sonner";

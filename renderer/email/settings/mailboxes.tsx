@@ -1,4 +1,3 @@
-/** Lists the user's mailboxes, and connects new ones. */
 import { Plus } from "lucide-react";
 import { type ReactNode, useEffect, useRef, useState } from "react";
 import { toast } from "sonner";

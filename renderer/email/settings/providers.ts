@@ -1,4 +1,3 @@
-/** The mail servers of well-known providers. */
 import type { MailServers } from "../../../domain/api/email.ts";
 
 export interface MailProviderPreset extends Omit<MailServers, "username"> {

@@ -1,4 +1,3 @@
-/** The form fields for the servers of a mailbox. */
 import type { ComponentProps } from "react";
 import type { MailServers } from "../../../domain/api/email.ts";
 import { Switch } from "../../ui/choice.tsx";

@@ -1,4 +1,3 @@
-/** Edits the signature that is added to every email from a mailbox. */
 import { toast } from "sonner";
 import type { EmailAccount } from "../../../bridge/contract/email.ts";
 import { apiClient } from "../../api/client.ts";

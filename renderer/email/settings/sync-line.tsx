@@ -1,4 +1,3 @@
-/** Shows when a mailbox was last synced, and warns if that is too long ago. */
 import { MINUTE_MS } from "../../../domain/durations.ts";
 import { parseTimestamp } from "../../ui/dates.ts";
 

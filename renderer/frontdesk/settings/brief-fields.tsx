@@ -1,4 +1,3 @@
-/** The fields of the brief, in groups. */
 import type { ReactNode } from "react";
 import type { BriefHint, FrontdeskBrief } from "../../../domain/api/frontdesk.ts";
 import { Radio, ToggleRow } from "../../ui/choice.tsx";

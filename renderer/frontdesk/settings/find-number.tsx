@@ -1,4 +1,3 @@
-/** Finds a local phone number, and buys it for the receptionist. */
 import { useState } from "react";
 import { toast } from "sonner";
 import type { FrontdeskCountry, NumberCandidate } from "../../../domain/api/frontdesk.ts";

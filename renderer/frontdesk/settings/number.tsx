@@ -1,4 +1,4 @@
-/** Shows the phone number that belongs to the receptionist, and the user's own numbers, which she can answer, too. */
+/** The receptionist's own phone number, and the user's numbers that she can answer, too. */
 import { useState } from "react";
 import { Link } from "react-router";
 import { toast } from "sonner";

@@ -1,4 +1,4 @@
-/** Lets a card of these settings reload the others, because a change in one may complete the setup in another. */
+/** A change in one card of these settings may complete the setup in another, so all of them reload. */
 import { useEffect } from "react";
 
 const EVENT = "halvery:frontdesk-changed";

@@ -12,7 +12,7 @@ import { FieldGrid, FormField } from "../../ui/form.tsx";
 import { TextInput } from "../../ui/input.tsx";
 import { SettingsSection } from "../../ui/page.tsx";
 import { useLoad } from "../../ui/use-load.ts";
-import { inDollars } from "../words.ts";
+import { inDollars } from "../call-texts.ts";
 import { reloadFrontdeskCards } from "./reload-cards.ts";
 
 export function SpendingCard() {

@@ -1,4 +1,3 @@
-/** Edits what people call about, and how the receptionist reacts. */
 import { Plus, X } from "lucide-react";
 import type { FrontdeskBrief, TopicAction } from "../../../domain/api/frontdesk.ts";
 import { IconButton, SecondaryButton } from "../../ui/button.tsx";

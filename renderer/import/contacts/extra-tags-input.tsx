@@ -1,4 +1,3 @@
-/** An input for the tags that all contacts of a file get. */
 import { type FocusEvent, type KeyboardEvent, useRef, useState } from "react";
 import { MOST_EXTRA_TAGS } from "../../../domain/import/contacts.ts";
 import { classes } from "../../ui/classes.ts";
@@ -12,7 +11,7 @@ interface ExtraTagsInputProps {
   id?: string;
   tags: string[];
   onChange: (tags: string[]) => void;
-  /** The names of existing tags, suggested while the user types. */
+  /** Suggested while the user types. */
   tagNames: readonly string[];
   disabled?: boolean;
 }
@@ -48,7 +47,7 @@ export function ExtraTagsInput({ id, tags, onChange, tagNames, disabled }: Extra
     }
   }
   function onBlur({ relatedTarget }: FocusEvent) {
-    // If the focus moves to a suggestion, the user is choosing that one. Then the typed letters are no tag.
+    // If the focus moves to a suggestion, the user chooses that one, not the typed letters.
     if (!list.current?.contains(relatedTarget)) add(text);
   }
 

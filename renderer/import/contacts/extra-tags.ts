@@ -1,9 +1,8 @@
-/** Reads the tags that the user types for all contacts of a file. */
 import { MOST_EXTRA_TAGS } from "../../../domain/import/contacts.ts";
 
 const MAX_TAG_LENGTH = 50;
 
-/** Returns `tags` with those from the typed text added, or null if the text contains none. */
+/** Returns null if the typed text contains no tags. */
 export function withTypedTags(tags: readonly string[], typed: string): string[] | null {
   const pieces = typed
     .split(/[,;]/)

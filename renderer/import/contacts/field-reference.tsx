@@ -1,4 +1,3 @@
-/** Explains what each field of a contact file takes. */
 import { BookOpen } from "lucide-react";
 import type { ReactNode } from "react";
 import { PrimaryButton } from "../../ui/button.tsx";

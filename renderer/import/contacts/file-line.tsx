@@ -2,7 +2,6 @@ import { FileSpreadsheet } from "lucide-react";
 import type { ReactNode } from "react";
 import { IconTile } from "../../ui/icon.tsx";
 
-/** Shows the chosen file at the top of a step. */
 export function FileLine(props: { name: ReactNode; about: string; action?: ReactNode }) {
   return (
     <div className="flex items-center gap-3">

@@ -1,4 +1,3 @@
-/** Explains what an import does. */
 import { Plus, RefreshCw, Tag } from "lucide-react";
 import type { ReactNode } from "react";
 import { classes } from "../../ui/classes.ts";

@@ -1,4 +1,3 @@
-/** Lets the user choose the field for each column of the file. */
 import { BookOpen, CircleCheck } from "lucide-react";
 import {
   type CustomImportTarget,

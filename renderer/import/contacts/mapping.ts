@@ -1,4 +1,4 @@
-/** Maps the columns of a contact file to fields. A mapping is a list of targets, in the order of the headers. */
+/** A mapping is a list of targets, in the order of the file's headers. */
 import {
   type CustomImportTarget,
   guessImportTarget,
@@ -7,7 +7,6 @@ import {
 } from "../../../domain/import/targets.ts";
 import { foldText } from "../../../domain/text.ts";
 
-/** Guesses the target of each column from its header and from the first rows. */
 export function guessMapping(
   headers: readonly string[],
   custom: CustomImportTarget[],

@@ -1,11 +1,9 @@
-/** Shows the result of an import of contacts. */
 import { CircleCheck, Layers, TriangleAlert } from "lucide-react";
 import type { ImportResult } from "../../../bridge/contract/import.ts";
 import { countOf } from "../../ui/counts.ts";
 
 interface ImportResultStepProps {
   result: ImportResult;
-  /** The sheets of the workbook that weren't imported. */
   otherSheets: string[];
   importedSheet?: string;
 }

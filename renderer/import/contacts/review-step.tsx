@@ -1,7 +1,3 @@
-/**
- * The last step before the import. Shows what would happen, and lets the user choose a status and tags for all
- * contacts.
- */
 import { format } from "date-fns";
 import { CircleCheck } from "lucide-react";
 import type { ContactStatusRecord } from "../../../domain/api/deals.ts";
@@ -21,7 +17,6 @@ interface ReviewStepProps {
   account: AccountChoices;
 }
 
-/** The statuses and tags that the user can choose from. */
 interface AccountChoices {
   statuses: ContactStatusRecord[];
   tagNames: string[];
@@ -82,7 +77,6 @@ export function ReviewStep({ run, account }: ReviewStepProps) {
   );
 }
 
-/** Returns the tag that the imported contacts will get. */
 const batchTag = (name: string) =>
   `imported · ${name.trim() || format(new Date(), "yyyy-MM-dd HH:mm")}`;
 

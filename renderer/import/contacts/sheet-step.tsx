@@ -1,4 +1,3 @@
-/** Lets the user choose which sheet of a workbook to import. */
 import { Check, Sheet } from "lucide-react";
 import { classes } from "../../ui/classes.ts";
 import { countOf } from "../../ui/counts.ts";

@@ -1,4 +1,4 @@
-/** Reads and imports a file. A file from the system's dialog has a path, a dropped one is sent with its content. */
+/** A file from the system's dialog has a path, and a dropped one is sent with its content. */
 import type { ImportPreview, ImportResult, ImportSource } from "../../../bridge/contract/import.ts";
 import { IMPORT_NAME_MAX_LENGTH } from "../../../domain/import/contacts.ts";
 import type { ImportMapping } from "../../../domain/import/targets.ts";

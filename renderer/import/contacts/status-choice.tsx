@@ -1,11 +1,9 @@
-/** Lets the user choose one status for all contacts in the file. */
 import type { ContactStatusRecord } from "../../../domain/api/deals.ts";
 import { FormField } from "../../ui/form.tsx";
 import { SelectInput } from "../../ui/input.tsx";
 
 interface StatusChoiceProps {
   statuses: readonly ContactStatusRecord[];
-  /** The id of a status, or empty. */
   value: string;
   onChange: (status: string) => void;
   disabled: boolean;

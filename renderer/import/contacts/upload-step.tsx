@@ -1,4 +1,3 @@
-/** The first step, where the user drops or chooses a file. */
 import { BookOpen, Download, Mail, Upload } from "lucide-react";
 import { useNavigate } from "react-router";
 import { toast } from "sonner";
@@ -17,7 +16,6 @@ export interface FileChoice {
   takeFile: (file: File) => void;
 }
 
-/** Opens a file that the user chooses in the system's dialog or drops. */
 export function useFileChoice({ openFile }: Pick<ContactImport, "openFile">): FileChoice {
   async function browse() {
     try {

@@ -1,4 +1,3 @@
-/** Holds the state of one import of contacts, from the file to the result. */
 import { useEffect, useRef, useState } from "react";
 import { toast } from "sonner";
 import type { ImportPreview, ImportResult, ImportSource } from "../../../bridge/contract/import.ts";

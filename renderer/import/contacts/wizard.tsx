@@ -1,4 +1,4 @@
-/** Imports contacts from a spreadsheet or contact cards. Shows what would happen before anything is written. */
+/** Imports contacts from a spreadsheet or contact cards. */
 import { ArrowRight, Check, Upload } from "lucide-react";
 import { type ReactNode, useEffect, useRef, useState } from "react";
 import type { CustomImportTarget } from "../../../domain/import/targets.ts";
@@ -183,7 +183,7 @@ function ImportButton({ run }: { run: ContactImport }) {
           ? "Nothing in this file would be imported with these columns. Go Back and check the columns."
           : undefined
       }
-      // Ignores the second click of a double click on "Review", which was at the same place.
+      // Ignores the second click of a double click on "Review".
       onClick={({ detail }) => detail < 2 && run.commit()}
     >
       Import {countOf(run.count, "contact")}
@@ -199,7 +199,7 @@ function sheetNames({ sheets, file }: ContactImport) {
   };
 }
 
-/** Takes files that are dropped next to the drop area. Otherwise the browser would open them in place of the page. */
+/** Without this, the browser would open a file that is dropped next to the drop area, and leave the page. */
 function useDropsElsewhere(take: (file: File) => void): void {
   const latest = useRef(take);
   latest.current = take;

@@ -120,11 +120,11 @@ const FOREIGN: Record<Entity, Partial<Record<ForeignKey, string>>> = {
 /** Some programs put the type of record before each header, as in "Deal - Title". */
 const RECORD_PREFIX = /^(?:deal|organization) - /i;
 
-/** Matches the headers of custom fields in files that Halvery has exported. They contain the key of the field. */
+/** Files exported from Halvery name custom fields by their key. */
 const EXPORTED_CUSTOM = /^cf:(.+)$/;
 const CUSTOM_PREFIX = "cf.";
 
-/** Returns the key of a column for each header. Each key is used only once, for the first header that matches. */
+/** Each key is used only once, for the first header that matches. */
 export function guessEntityColumns(entity: Entity, headers: readonly string[]): string[] {
   const unused = ENTITY_IMPORT_COLUMNS[entity].map(({ key, headers: forms = "" }) => ({
     key,
@@ -161,7 +161,7 @@ export const customColumn = (field: { field_key: string; label: string }): Impor
 
 const ROWS_PER_CHUNK = 200;
 
-/** Encodes the rows as JSON. Pauses after each chunk, so that the page can draw. */
+/** Pauses after each chunk, so that the page can draw. */
 export function* encodeEntityImportRows(
   rows: readonly string[][],
   mapping: readonly string[],
@@ -175,7 +175,7 @@ export function* encodeEntityImportRows(
   return new TextEncoder().encode(`[${chunks.join()}]`);
 }
 
-/** Leaves out empty cells. `mapping` has the key of each column. */
+/** Leaves out empty cells. */
 export function buildEntityImportRows(
   rows: readonly string[][],
   mapping: readonly string[],

@@ -1,4 +1,3 @@
-/** Imports companies or deals from a CSV file. */
 import { Upload } from "lucide-react";
 import { useRef } from "react";
 import { Link } from "react-router";

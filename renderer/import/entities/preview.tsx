@@ -1,4 +1,3 @@
-/** Shows what an import of companies or deals would do. */
 import type { ReactNode } from "react";
 import type { PreviewEntityReply } from "../../../domain/api/import.ts";
 import { countOf } from "../../ui/counts.ts";

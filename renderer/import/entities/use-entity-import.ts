@@ -1,4 +1,3 @@
-/** Holds the state of one import of companies or deals, from the file to the result. */
 import { useEffect, useRef, useState } from "react";
 import { toast } from "sonner";
 import { eachCsvRow } from "../../../domain/import/csv-rows.ts";
@@ -21,7 +20,7 @@ export interface EntityFile {
   rows: string[][];
 }
 
-/** A message that is shown until the user opens another file. */
+/** Shown until the user opens another file. */
 export interface Outcome {
   isGood: boolean;
   text: string;

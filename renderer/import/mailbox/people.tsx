@@ -1,4 +1,3 @@
-/** Lists the people found in the user's emails. The user ticks those who become contacts. */
 import { useState } from "react";
 import { useNavigate } from "react-router";
 import type { EmailPeopleAddResult } from "../../../bridge/contract/import.ts";
@@ -124,7 +123,6 @@ const Person = ({ person, isTicked, onTick }: PersonProps) => (
   </label>
 );
 
-/** Says how many emails the user and the person have sent each other. */
 export function emailCountText({ sent, received }: Pick<EmailPerson, "sent" | "received">): string {
   if (sent === 0) return received > 1 ? `wrote to you ${received}×` : "wrote to you";
   return `you wrote ${sent}×${received > 0 ? ` · they wrote ${received}×` : ""}`;

@@ -2,7 +2,6 @@ import type { CallRecord } from "../../../domain/api/phone/calls.ts";
 import { otherNumber } from "../../records/calls/call-words.ts";
 import { usePhoneStore } from "../../stores/phone.ts";
 
-/** Opens the dialer with the other person of the call. */
 export function callBack(call: CallRecord): void {
   const number = otherNumber(call);
   if (!number) return;

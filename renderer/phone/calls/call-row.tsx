@@ -1,4 +1,3 @@
-/** Shows one call, with its recording and transcript. */
 import { PhoneOutgoing, Trash2 } from "lucide-react";
 import { useState } from "react";
 import { Link } from "react-router";

@@ -11,7 +11,6 @@ import { callBack } from "./call-back.ts";
 
 const WHEN = "MMM d, yyyy · h:mmaaa";
 
-/** `onRead` opens the transcript. */
 export const columnsWith = (onRead: (call: CallRecord) => void) =>
   tableColumns<CallRecord>({
     when: {

@@ -1,4 +1,3 @@
-/** Shows all calls in a table. The user can search them and choose a range of days. */
 import { ChevronLeft, Phone } from "lucide-react";
 import { useState } from "react";
 import { useNavigate } from "react-router";
@@ -124,7 +123,7 @@ export function CallHistoryPage() {
   );
 }
 
-/** Returns the local midnight at which the day begins. With `daysLater`, that of a later day. */
+/** Returns the local midnight at which the day begins, or a later day. */
 function startOf(day: string, daysLater = 0): string {
   const start = new Date(`${day}T00:00`);
   start.setDate(start.getDate() + daysLater);

@@ -1,4 +1,3 @@
-/** The Phone page, which lists the latest calls and voicemails. */
 import { useVirtualizer } from "@tanstack/react-virtual";
 import { History, Phone, Plus, RefreshCw } from "lucide-react";
 import { useEffect, useRef, useState } from "react";

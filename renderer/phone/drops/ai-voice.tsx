@@ -1,4 +1,3 @@
-/** Lets the user write a script that an AI voice speaks. Tags in brackets set the tone. */
 import { useRef, useState } from "react";
 import type { VoicemailDrop } from "../../../domain/api/phone/calls.ts";
 import { apiClient } from "../../api/client.ts";

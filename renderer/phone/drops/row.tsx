@@ -1,4 +1,3 @@
-/** Shows one voicemail drop. Its sound can be recorded by phone, uploaded, or spoken by an AI voice. */
 import { Mic, Pencil, Sparkles, Trash2, Upload } from "lucide-react";
 import { useState } from "react";
 import type { VoicemailDrop } from "../../../domain/api/phone/calls.ts";

@@ -14,10 +14,7 @@ export const EXPRESSIVE_TAGS = [
 
 type Selection = Pick<HTMLTextAreaElement, "value" | "selectionStart" | "selectionEnd">;
 
-/**
- * Returns the text that replaces the selection: the tag, or the selected words between two tags. Adds spaces around it
- * if needed.
- */
+/** Returns the text that replaces the selection: the tag, or the selected words between two tags. */
 export function taggedText(
   { value, selectionStart, selectionEnd }: Selection,
   tag: string,

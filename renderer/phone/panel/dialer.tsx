@@ -1,4 +1,3 @@
-/** Lets the user type a number or search a contact, and place a call. */
 import { Delete, Phone, X } from "lucide-react";
 import { Dialog } from "radix-ui";
 import { type KeyboardEvent, useEffect, useRef, useState } from "react";

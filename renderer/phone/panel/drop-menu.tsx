@@ -1,4 +1,3 @@
-/** Lists the recorded messages that the user can leave on a voicemail. */
 import type { VoicemailDrop } from "../../../domain/api/phone/calls.ts";
 import { apiClient } from "../../api/client.ts";
 

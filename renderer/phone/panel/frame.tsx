@@ -1,4 +1,4 @@
-/** The small window of the phone in the corner. The user can go on using the page. */
+/** The phone's small window in the corner. The page stays usable. */
 import { type KeyboardEvent, type ReactNode, useEffect, useRef } from "react";
 import { createPortal } from "react-dom";
 import { classes } from "../../ui/classes.ts";

@@ -1,4 +1,3 @@
-/** Shows the calls on hold, and lets the user resume them. */
 import { X } from "lucide-react";
 import { useEffect, useState } from "react";
 import { toast } from "sonner";

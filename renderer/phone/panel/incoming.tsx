@@ -1,4 +1,3 @@
-/** Shows an incoming call. */
 import { Phone, PhoneOff } from "lucide-react";
 import { Dialog } from "radix-ui";
 import type { ActiveCall } from "../../stores/phone.ts";

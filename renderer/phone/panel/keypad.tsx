@@ -1,5 +1,3 @@
-/** The keypad of a telephone. */
-
 const KEYS = [
   ["1", ""],
   ["2", "ABC"],

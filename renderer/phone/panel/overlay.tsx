@@ -1,4 +1,4 @@
-/** Shows the phone above every page: incoming and running calls, calls on hold, and the dialer. */
+/** Shows the phone above every page. */
 import { useEffect } from "react";
 import { bridge } from "../../api/forward.ts";
 import { usePhoneStore } from "../../stores/phone.ts";

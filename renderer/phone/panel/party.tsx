@@ -11,7 +11,6 @@ export const PartyAvatar = ({ party, size }: { party: Party; size: number }) => 
   <CallerAvatar size={size} name={party.contactName} contactId={party.contactId} />
 );
 
-/** Shows `state` above the name. */
 export const PartyHead = ({ party, state }: { party: Party; state: ReactNode }) => (
   <div className="flex items-center gap-3.5">
     <PartyAvatar party={party} size={56} />

@@ -1,4 +1,3 @@
-/** Suggests whom to call: the contacts that match a typed name, or the people of recent calls. */
 import { type ReactNode, useEffect } from "react";
 import { smsPhoneOf } from "../../../domain/phone.ts";
 import { apiClient } from "../../api/client.ts";

@@ -1,4 +1,3 @@
-/** Transfers the call to another number. */
 import { useState } from "react";
 import { PrimaryButton } from "../../ui/button.tsx";
 import { TextInput } from "../../ui/input.tsx";

@@ -1,4 +1,3 @@
-/** Shows the balance of the user's Twilio account. */
 import { Wallet } from "lucide-react";
 import { creditOf, TopUpLink } from "../../records/messages/twilio-credit.tsx";
 import { classes } from "../../ui/classes.ts";

@@ -1,4 +1,3 @@
-/** Finds a number that Twilio offers, and buys it on the user's own account. */
 import { Phone } from "lucide-react";
 import { useState } from "react";
 import type { BoughtNumber, NumberOffer, NumberOffers } from "../../../domain/api/phone.ts";
@@ -40,10 +39,7 @@ export function BuyNumberDialog({ onClose, onPurchased }: BuyNumberDialogProps) 
     area_code: "",
     contains: "",
   });
-  /**
-   * The filters of the last search. Null once the user has chosen another country or type, so that old results
-   * disappear.
-   */
+  /** The filters of the last search. Null once the country or the type has changed, which hides the old results. */
   const [searched, setSearched] = useState<Filters | null>(null);
   const results = useLoad(async () => searched && searchFor(searched), [searched], { keep: true });
   const offers = results.state === "loaded" ? results.value : null;

@@ -1,4 +1,3 @@
-/** Guides the user through connecting a Twilio account. */
 import { type ReactNode, useState } from "react";
 import { toast } from "sonner";
 import type { ImportPreview } from "../../../domain/api/phone.ts";

@@ -1,4 +1,3 @@
-/** Disconnects the Twilio account. */
 import { useState } from "react";
 import { toast } from "sonner";
 import { apiClient } from "../../api/client.ts";

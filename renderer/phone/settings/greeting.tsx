@@ -1,4 +1,3 @@
-/** Edits the greeting that callers hear before they leave a voicemail. */
 import { useState } from "react";
 import type { TwilioNumber } from "../../../domain/api/phone.ts";
 import { apiClient } from "../../api/client.ts";

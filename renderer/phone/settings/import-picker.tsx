@@ -1,4 +1,3 @@
-/** Lets the user choose which numbers of a Twilio account to import. */
 import { Phone } from "lucide-react";
 import { useState } from "react";
 import type { ImportableNumber, ImportPreview } from "../../../domain/api/phone.ts";

@@ -1,4 +1,3 @@
-/** Edits the text message that people get after a missed call. */
 import { useState } from "react";
 import { toast } from "sonner";
 import type { MissedCallText } from "../../../domain/api/phone/calls.ts";

@@ -1,4 +1,3 @@
-/** Lists the user's numbers. They can be sorted, renamed and removed, and one is the default for text messages. */
 import { Pencil, Star, Trash2 } from "lucide-react";
 import { useState } from "react";
 import { Link } from "react-router";

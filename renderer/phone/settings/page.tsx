@@ -1,4 +1,3 @@
-/** Edits the user's phone numbers, and connects the Twilio account that they belong to. */
 import { TriangleAlert } from "lucide-react";
 import { useState } from "react";
 import type { TwilioBalance } from "../../../domain/api/phone.ts";

@@ -1,4 +1,3 @@
-/** Links to Twilio's website. */
 export const TWILIO_PAGES = {
   signUp: "https://www.twilio.com/try-twilio",
   console: "https://console.twilio.com/",

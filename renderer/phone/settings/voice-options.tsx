@@ -1,4 +1,3 @@
-/** Edits how one number handles calls. */
 import { toast } from "sonner";
 import type { TwilioNumber } from "../../../domain/api/phone.ts";
 import { apiClient } from "../../api/client.ts";

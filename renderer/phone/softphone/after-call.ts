@@ -38,7 +38,7 @@ const UNANSWERED: Partial<Record<CallStatus, string>> = {
   "no-answer": "Nobody answered.",
 };
 
-/** Tells the user why the call wasn't answered. Only the log has the reason. */
+/** Only the log has the reason. */
 export async function explainUnansweredCall(number: string): Promise<void> {
   await refreshCallLog();
   const [last] = await apiClient.voice.recentCalls(1).catch(() => []);

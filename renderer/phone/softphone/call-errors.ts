@@ -1,4 +1,3 @@
-/** Explains errors of calls to the user. */
 import { cleanErrorMessage } from "../../ui/error-text.ts";
 
 const NO_PERMISSION =
@@ -8,7 +7,7 @@ const NO_MICROPHONE =
 const LOST =
   "The call dropped because the connection to Twilio was lost. Check your internet and try again.";
 
-/** An error is recognised by a code of Twilio's voice client, by its name in the browser, or by its message. */
+/** An error is recognised by Twilio's code, the browser's name for it, or its message. */
 const ERRORS: [codes: number[], name: string, message: RegExp | null, text: string][] = [
   [[31401, 31208], "NotAllowedError", /permission denied|not allowed/i, NO_PERMISSION],
   [[31402], "NotFoundError", /requested device not found|no microphone/i, NO_MICROPHONE],

@@ -1,4 +1,3 @@
-/** Finds the contact who has a phone number. */
 import { apiClient } from "../../api/client.ts";
 import type { Party } from "../../stores/phone.ts";
 

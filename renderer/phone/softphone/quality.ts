@@ -1,4 +1,3 @@
-/** Rates the sound quality of a call. */
 import type { CallQuality } from "../../stores/phone.ts";
 
 interface Sample {

@@ -9,7 +9,7 @@ const ROWS = [697, 770, 852, 941];
 const COLUMNS = [1209, 1336, 1477];
 const KEYS = ["1", "2", "3", "4", "5", "6", "7", "8", "9", "s", "0", "h"];
 
-/** Returns the addresses of the sounds, by the names that the voice client uses. */
+/** Returns addresses by the names that the voice client uses. */
 export function phoneSounds(): Record<string, string> {
   const keys = KEYS.map((key, i) => [
     `dtmf${key}`,

@@ -16,7 +16,6 @@ export interface FakeExchange {
   answers: boolean;
   /** Calls the page. With `isGone`, the caller hangs up at once. */
   dial(from: string, how?: { isGone: boolean }): Promise<void>;
-  /** The other person of the last call hangs up. */
   hangUp(): void;
   /** The last caller hangs up before the call is answered. */
   giveUp(): void;

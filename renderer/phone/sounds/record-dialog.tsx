@@ -17,7 +17,6 @@ interface RecordDialogProps {
   title: string;
   /** Starts the call. Throws an error that can be shown to the user. */
   start: (phone: string) => Promise<void>;
-  /** Returns whether the new recording has been stored. */
   hasArrived: () => Promise<boolean>;
   onRecorded: () => void;
   onClose: () => void;

@@ -1,4 +1,3 @@
-/** Lets the user upload an audio file. */
 import { useRef, useState } from "react";
 import { SecondaryButton } from "../../ui/button.tsx";
 import type { IconType } from "../../ui/icon.tsx";
@@ -9,7 +8,6 @@ const SOUND_FILES = "audio/mpeg,audio/mp4,audio/wav,.mp3,.m4a,.wav";
 interface UploadSoundButtonProps {
   icon?: IconType;
   maxBytes: number;
-  /** Returns the error message for a larger file. */
   tooLarge: (size: number) => string;
   /** `read` throws an error for the user if the file is too large or isn't a sound. */
   onChoose: (read: () => Promise<ChosenSound>) => Promise<unknown>;

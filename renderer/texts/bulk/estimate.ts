@@ -1,4 +1,3 @@
-/** Estimates the cost and the duration of a bulk text. */
 import { countSmsSegments } from "../../../domain/segments.ts";
 
 /** Twilio's usual price for one segment of a message. */

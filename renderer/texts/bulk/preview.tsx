@@ -1,4 +1,3 @@
-/** Shows the message as the first recipients will read it. */
 import { smsPhoneOf } from "../../../domain/phone.ts";
 import { fillTemplateVariables, templateContactOf } from "../../../domain/placeholders.ts";
 import { apiClient } from "../../api/client.ts";

@@ -1,4 +1,3 @@
-/** Texts the contacts that the user has selected in the list. */
 import { useAppStore } from "../../stores/app.ts";
 import { BulkSmsWizard } from "./wizard.tsx";
 

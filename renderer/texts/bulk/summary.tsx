@@ -1,4 +1,3 @@
-/** Shows what will be sent, and lets the user choose the sender's number and the time. */
 import type { ReactNode } from "react";
 import { FromNumberPicker } from "../../records/messages/from-number.tsx";
 import { PlannedNote } from "../../records/messages/planned-note.tsx";

@@ -1,4 +1,3 @@
-/** Lets the user choose a saved template, or write a message for this bulk text only. */
 import { ChevronLeft } from "lucide-react";
 import { useRef } from "react";
 import type { SmsTemplate } from "../../../bridge/contract/texts.ts";
@@ -12,7 +11,6 @@ import { TextArea } from "../../ui/input.tsx";
 import { useLoad } from "../../ui/use-load.ts";
 
 interface TemplateStepProps {
-  /** Describes the recipients. */
   audience: string;
   /** Null if the user writes a custom message. */
   template: SmsTemplate | null;

@@ -1,5 +1,3 @@
-/** Sends a text message to many contacts. Each of them gets it in a conversation of their own. */
-
 import { MessageCircle } from "lucide-react";
 import { useState } from "react";
 import { toast } from "sonner";
@@ -31,7 +29,6 @@ interface BulkSmsWizardProps {
   open: boolean;
   onClose: () => void;
   onSent: () => void;
-  /** The contacts that the user has selected in the list. */
   contactIds?: readonly string[];
 }
 

@@ -1,4 +1,3 @@
-/** Writes a text message to one contact. It is sent now or at a chosen time. */
 import { MessageCircle } from "lucide-react";
 import { type KeyboardEvent, type ReactNode, useRef, useState } from "react";
 import { toast } from "sonner";
@@ -32,7 +31,6 @@ interface ComposeSmsDialogProps {
   open: boolean;
   onClose: () => void;
   onSent: () => void;
-  /** The recipient chosen in advance. */
   initialContactId?: string;
 }
 

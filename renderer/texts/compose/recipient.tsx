@@ -1,4 +1,3 @@
-/** Lets the user choose the recipient, and shows the number that gets the message. */
 import { toast } from "sonner";
 import type { Contact } from "../../../domain/api/contacts.ts";
 import { smsPhoneOf } from "../../../domain/phone.ts";

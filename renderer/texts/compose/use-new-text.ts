@@ -1,7 +1,4 @@
-/**
- * Holds the text and the recipient of a new message. Both are kept until the message is sent, even if the program
- * crashes.
- */
+/** One new message is kept with its recipient until it is sent, even if the program crashes. */
 import { useEffect, useState } from "react";
 import {
   fillAhead,
@@ -18,7 +15,6 @@ import { useLoad } from "../../ui/use-load.ts";
 
 const DRAFT = "new text";
 
-/** Only one unsent message is kept, together with its recipient. */
 interface TextDraft {
   body: string;
   to: string | null;
@@ -54,16 +50,17 @@ export function useNewText(initialContactId?: string) {
     my_name: useAppStore.getState().displayName,
     currency: homeCurrencyCode(),
   };
-  const reader = {
+  const templateRecipient = {
     id: recipient?.id ?? null,
     name: contactFullName(recipient ?? {}),
     fill: (text: Pick<TextDraft, "body">) => ({ body: fillAhead(text.body, values, options) }),
   };
-  const refilled = draft.filled && refill(draft.filled, { body }, reader);
+  const refilled = draft.filled && refill(draft.filled, { body }, templateRecipient);
   useEffect(() => {
     // A contact who was just chosen may still be loading.
-    if (refilled && reader.id === to) change({ ...refilled.texts, filled: refilled.filled });
-  }, [reader.id]);
+    if (refilled && templateRecipient.id === to)
+      change({ ...refilled.texts, filled: refilled.filled });
+  }, [templateRecipient.id]);
 
   return {
     body,
@@ -74,11 +71,11 @@ export function useNewText(initialContactId?: string) {
     choose: (to: string | null) => change({ to }),
     /** `insert` types the text into the field. */
     applyTemplate(template: Pick<TextDraft, "body">, insert: (body: string) => void) {
-      const filled = fillIn({ body: template.body }, reader);
+      const filled = fillIn({ body: template.body }, templateRecipient);
       insert(textsOf(filled).body);
       change({ ...textsOf(filled), filled });
     },
-    /** The text was filled in for this person, and couldn't be filled in again, because the user has edited it. */
+    /** The former recipient, if the text was filled in for them and edited since. */
     filledForOther: refilled?.formerRecipient,
     ready: () => fillTemplateVariables(body, values, options),
     forget: () => writeDraft(DRAFT, null),

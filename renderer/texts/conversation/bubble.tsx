@@ -1,4 +1,3 @@
-/** Shows one message of a conversation. */
 import { CircleAlert, Clock } from "lucide-react";
 import type { SmsMessage } from "../../../domain/api/texts.ts";
 import { SecondaryButton } from "../../ui/button.tsx";

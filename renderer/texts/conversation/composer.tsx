@@ -1,4 +1,3 @@
-/** The box below a conversation where the user writes the next message. */
 import { type KeyboardEvent, useEffect, useRef, useState } from "react";
 import type { SmsThread } from "../../../bridge/contract/texts.ts";
 import { fillAhead, fillTemplateVariables } from "../../../domain/placeholders.ts";

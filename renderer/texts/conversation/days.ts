@@ -1,4 +1,3 @@
-/** Groups the messages of a conversation by day. */
 import { differenceInCalendarDays, isSameWeek } from "date-fns";
 import { formatDateText, parseTimestamp } from "../../ui/dates.ts";
 

@@ -1,4 +1,3 @@
-/** Turns the status of a message into the look and the texts of its bubble. */
 import type { SmsMessage } from "../../../domain/api/texts.ts";
 import { formatDateText } from "../../ui/dates.ts";
 
@@ -9,7 +8,6 @@ export interface Delivery {
   look: BubbleLook;
   /** Shown below the bubble. */
   line: string;
-  /** Explains what went wrong. */
   reason?: string;
   /** The message missed its time, and waits for the user to send it. */
   isLate?: boolean;

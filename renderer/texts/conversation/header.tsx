@@ -1,4 +1,3 @@
-/** Shows whom the conversation is with, and buttons such as "Call". */
 import { CalendarCheck, ChevronLeft, Ellipsis, Phone, Trash2, UserRound } from "lucide-react";
 import { useNavigate } from "react-router";
 import type { SmsThread } from "../../../bridge/contract/texts.ts";

@@ -1,4 +1,3 @@
-/** Shows the pictures and files of a message. */
 import { Download, ImageOff } from "lucide-react";
 import { Dialog } from "radix-ui";
 import { useState } from "react";

@@ -1,4 +1,3 @@
-/** Lists the messages of a conversation by day, with the newest at the bottom. */
 import { useEffect, useRef } from "react";
 import type { SmsMessage } from "../../../domain/api/texts.ts";
 import { FailureLine } from "../../ui/failure-line.tsx";
@@ -24,7 +23,7 @@ export function Messages({ load, onEarlier, onSendNow }: MessagesProps) {
   }, [newest]);
 
   if (load.state !== "loaded" || texts.length === 0) {
-    const words = { loading: "Loading…", failed: "", loaded: "No messages yet." }[load.state];
+    const placeholder = { loading: "Loading…", failed: "", loaded: "No messages yet." }[load.state];
     return (
       <div className="flex flex-1 items-center justify-center text-muted">
         {load.state === "failed" ? (
@@ -32,7 +31,7 @@ export function Messages({ load, onEarlier, onSendNow }: MessagesProps) {
             The texts didn’t load ({load.error}).
           </FailureLine>
         ) : (
-          words
+          placeholder
         )}
       </div>
     );

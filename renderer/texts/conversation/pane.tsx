@@ -1,4 +1,4 @@
-/** Shows one conversation, with a composer for the next message. Another conversation needs another `key`. */
+/** Another conversation needs another `key`. */
 import { useEffect, useRef, useState } from "react";
 import { toast } from "sonner";
 import type { SmsMessage, SmsThread } from "../../../bridge/contract/texts.ts";

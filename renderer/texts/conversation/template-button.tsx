@@ -1,4 +1,3 @@
-/** Lets the user choose a saved template. */
 import { FileText } from "lucide-react";
 import { useState } from "react";
 import { flushSync } from "react-dom";

@@ -1,4 +1,3 @@
-/** The heading above the list of conversations. */
 import { UsersRound } from "lucide-react";
 import { ColumnHeading, RefreshButton } from "../../records/messages/threads/column.tsx";
 import { IconButton } from "../../ui/button.tsx";

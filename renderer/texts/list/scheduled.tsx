@@ -1,4 +1,3 @@
-/** Lists the scheduled messages, which the user can cancel. */
 import { useState } from "react";
 import { toast } from "sonner";
 import type { ScheduledSms, SmsThread } from "../../../bridge/contract/texts.ts";

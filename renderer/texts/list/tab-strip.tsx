@@ -1,4 +1,3 @@
-/** The search field and the tabs above the list of conversations. */
 import { Clock, Megaphone } from "lucide-react";
 import type { SmsThread } from "../../../bridge/contract/texts.ts";
 import { ThreadTab as Tab, ThreadTabList } from "../../records/messages/threads/tabs.tsx";
@@ -8,7 +7,6 @@ import { countIn, type ThreadTab } from "./tabs.ts";
 
 interface ThreadTabsProps {
   threads: readonly SmsThread[];
-  /** The number of scheduled messages. */
   scheduled: number;
   tab: ThreadTab;
   onTab: (tab: ThreadTab) => void;

@@ -1,4 +1,3 @@
-/** Decides which conversations each tab shows. */
 import type { SmsThread } from "../../../bridge/contract/texts.ts";
 import { searchFor } from "../../ui/search.ts";
 

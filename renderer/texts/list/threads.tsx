@@ -1,4 +1,3 @@
-/** Lists the conversations of a tab. */
 import type { SmsThread } from "../../../bridge/contract/texts.ts";
 import {
   ThreadRows,

@@ -1,4 +1,3 @@
-/** Makes pictures small enough for a text message. */
 import {
   drawJpeg,
   fitWithin,
@@ -58,7 +57,7 @@ async function toPrepared(bytes: Blob, name: string, mime: string): Promise<Prep
   return { name, mime, dataB64, size: bytes.size, previewUrl };
 }
 
-/** Returns why a message with pictures of these sizes can't take the next one, or null if it can. */
+/** Returns why a message with pictures of these sizes can't take the next one. */
 export function pictureLimit(sizes: readonly number[], nextSize: number): string | null {
   if (sizes.length >= MMS_MAX_PICTURES) return "A text can carry at most 3 pictures.";
   if (nextSize > MMS_MAX_TOTAL_BYTES) return "That picture is over 5 MB, even made smaller.";

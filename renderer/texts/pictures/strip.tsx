@@ -1,4 +1,3 @@
-/** Shows the pictures of an unsent message, and the button that adds one. */
 import { Image, LoaderCircle, X } from "lucide-react";
 import { useRef } from "react";
 import { ToolButton } from "../../records/messages/tool-button.tsx";
@@ -97,7 +96,6 @@ export function PictureStrip({ pictures }: { pictures: SmsPictures }) {
 
 const PICTURE_NAME = /\.(jpe?g|png|gif|webp)$/i;
 
-/** Adds the pictures that the user drops on a composer. */
 export const usePictureDrop = ({ addFiles }: SmsPictures) =>
   useFileDrop((files) =>
     addFiles(

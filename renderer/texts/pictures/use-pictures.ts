@@ -1,4 +1,4 @@
-/** Holds the pictures of an unsent message. They are resized and uploaded one after the other. */
+/** The pictures of an unsent message are resized and uploaded one after the other. */
 import { useRef, useState } from "react";
 import { apiClient } from "../../api/client.ts";
 import { usePhoneNumbers } from "../../records/messages/sms-status.ts";
@@ -19,11 +19,9 @@ interface PictureItem {
 
 export interface SmsPictures {
   items: readonly PictureItem[];
-  /** The ids of the uploaded pictures. */
   mediaIds: string[];
   uploading: boolean;
   error: string | null;
-  /** Says why no picture can be sent between these numbers. */
   blockedReason: string | null;
   addFiles: (files: readonly File[]) => Promise<void>;
   remove: (key: string) => void;

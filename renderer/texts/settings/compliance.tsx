@@ -1,4 +1,3 @@
-/** Edits the opt-out note that is added to messages, and the do-not-text list. */
 import { TriangleAlert } from "lucide-react";
 import { toast } from "sonner";
 import { countSmsSegments } from "../../../domain/segments.ts";

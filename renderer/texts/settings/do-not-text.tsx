@@ -1,4 +1,3 @@
-/** Edits the list of numbers that must not get text messages. */
 import { toast } from "sonner";
 import type { SmsOptOut } from "../../../domain/api/texts.ts";
 import { apiClient } from "../../api/client.ts";

@@ -1,4 +1,3 @@
-/** Shows the subject of a conversation, and the buttons for it. */
 import {
   Archive,
   ChevronLeft,
@@ -30,7 +29,6 @@ export interface ConversationActions {
 
 interface ConversationHeaderProps extends ConversationActions {
   subject: string | null;
-  /** Shown below the subject. */
   line: string;
   state: "sent" | "pending" | "failed";
   isArchived: boolean;

@@ -1,4 +1,3 @@
-/** Shown next to the list until the user opens a conversation. */
 import { Mail } from "lucide-react";
 import { EmptyState } from "../../../records/page-states.tsx";
 

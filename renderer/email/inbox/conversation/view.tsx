@@ -1,4 +1,3 @@
-/** Shows the emails of a conversation, the oldest first, with a box to reply. */
 import { Reply } from "lucide-react";
 import { useCallback, useLayoutEffect, useRef, useState } from "react";
 import type { EmailMessage, EmailThread } from "../../../../bridge/contract/email.ts";

@@ -1,4 +1,4 @@
-/** The buttons for the selected conversations. They cover the folder tabs, so that no row moves. */
+/** The bar covers the folder tabs, so that no row moves. */
 import { Archive, Inbox as InboxIcon, Mail, MailOpen, Trash2, X } from "lucide-react";
 import type { EmailThread } from "../../../../bridge/contract/email.ts";
 import type { Selection } from "../../../records/list/selection.ts";
@@ -19,7 +19,6 @@ import type { FolderView } from "../folders.ts";
 interface BulkBarProps {
   inbox: Inbox;
   view: FolderView;
-  /** The selected conversations of the view. */
   threads: readonly EmailThread[];
   selection: Selection;
 }

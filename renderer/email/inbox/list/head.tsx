@@ -1,4 +1,3 @@
-/** The heading, the search and the folder tabs above the list of conversations. */
 import { CheckCheck, ChevronDown, UsersRound } from "lucide-react";
 import type { EmailThread } from "../../../../bridge/contract/email.ts";
 import { ColumnHeading, RefreshButton } from "../../../records/messages/threads/column.tsx";

@@ -1,4 +1,3 @@
-/** Shows a conversation in the list, with the details of its latest email. */
 import { Paperclip } from "lucide-react";
 import type { EmailThread } from "../../../../bridge/contract/email.ts";
 import { threadRowClass } from "../../../records/messages/threads/rows.tsx";

@@ -1,4 +1,3 @@
-/** Lists the conversations of a view, or says why there are none. */
 import type { ReactNode } from "react";
 import type { EmailThread } from "../../../../bridge/contract/email.ts";
 import { SetupNotice, useSetupCapabilities } from "../../../dashboard/index.ts";
@@ -14,7 +13,6 @@ import { useSnippets } from "./use-snippets.ts";
 
 interface InboxListProps {
   threads: Threads;
-  /** The conversations of the view. */
   shown: readonly EmailThread[];
   view: FolderView;
   search: string;

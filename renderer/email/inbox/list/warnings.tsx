@@ -1,4 +1,3 @@
-/** Warns about mailboxes that can't receive or send emails. */
 import { Link } from "react-router";
 import type { EmailAccount } from "../../../../bridge/contract/email.ts";
 import { buttonClass } from "../../../ui/button.tsx";

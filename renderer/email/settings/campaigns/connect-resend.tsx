@@ -1,4 +1,3 @@
-/** Connects the user's own Resend account with an API key. */
 import { type FormEvent, useState } from "react";
 import { toast } from "sonner";
 import type { ResendConnected } from "../../../../domain/api/campaigns/sending.ts";

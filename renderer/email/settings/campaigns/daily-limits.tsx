@@ -1,4 +1,3 @@
-/** Limits how many campaign emails are sent per day, in total and from each domain. */
 import { type FormEvent, useId, useState } from "react";
 import { toast } from "sonner";
 import type { SendingDomain, SendingSettings } from "../../../../domain/api/campaigns/sending.ts";

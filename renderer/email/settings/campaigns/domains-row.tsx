@@ -1,4 +1,3 @@
-/** Lists the domains from which the Resend account can send. */
 import type { SendingDomains } from "../../../../domain/api/campaigns/sending.ts";
 import { Button } from "../../../ui/button.tsx";
 import { SettingRow } from "../../../ui/page.tsx";

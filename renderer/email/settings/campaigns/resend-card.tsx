@@ -1,4 +1,3 @@
-/** Shows the connected Resend account, its sender, and what isn't ready yet. */
 import { useState } from "react";
 import { toast } from "sonner";
 import type { ResendStatus, SendingDomains } from "../../../../domain/api/campaigns/sending.ts";

@@ -1,4 +1,3 @@
-/** Edits how campaigns are sent: the Resend account, the sender and the daily limits. */
 import type { ReactNode } from "react";
 import { Link } from "react-router";
 import type { ResendStatus } from "../../../../domain/api/campaigns/sending.ts";

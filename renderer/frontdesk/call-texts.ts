@@ -1,4 +1,3 @@
-/** The texts and colours that describe the receptionist's calls. */
 import {
   type AiCall,
   type AiCallStatus,
@@ -24,7 +23,7 @@ export const STATES: Record<AiCallStatus, [label: string, colour: string]> = {
   voicemail: ["voicemail", "text-second"],
 };
 
-interface OutcomeWords {
+interface OutcomeTexts {
   badge: string;
   tone: Tone;
   /** The label in the list of follow-up rules. */
@@ -33,26 +32,26 @@ interface OutcomeWords {
   task: string;
 }
 
-const words = (badge: string, tone: Tone, event: string, task: string): OutcomeWords => ({
+const texts = (badge: string, tone: Tone, event: string, task: string): OutcomeTexts => ({
   badge,
   tone,
   event,
   task,
 });
 
-export const OUTCOMES: Record<CallOutcome, OutcomeWords> = {
-  callback: words("Callback", "warning", "Callback requested", "Call them back as they asked"),
-  info_sent: words("Info sent", "success", "Info promised", "Send the info you promised"),
-  booked: words("Booked", "success", "Meeting booked", "Confirm the booking via email"),
-  voicemail: words("Voicemail", "neutral", "Landed in voicemail", "Try calling again later"),
-  no_answer: words("No answer", "neutral", "No answer", "Try calling again later"),
-  confirmed: words("Confirmed", "success", "Appointment confirmed", "Send a confirmation note"),
-  rescheduled: words("Rescheduled", "warning", "Appointment rescheduled", "Update the calendar"),
-  message_taken: words("Message", "neutral", "Message taken (reception)", "Pass on the message"),
-  resolved: words("Resolved", "success", "Question resolved", "Verify customer is satisfied"),
-  not_interested: words("Not interested", "danger", "Not interested", ""),
-  error: words("Error", "danger", "Call errored", "Investigate the failed call"),
-  other: words("Other", "neutral", "Other", ""),
+export const OUTCOMES: Record<CallOutcome, OutcomeTexts> = {
+  callback: texts("Callback", "warning", "Callback requested", "Call them back as they asked"),
+  info_sent: texts("Info sent", "success", "Info promised", "Send the info you promised"),
+  booked: texts("Booked", "success", "Meeting booked", "Confirm the booking via email"),
+  voicemail: texts("Voicemail", "neutral", "Landed in voicemail", "Try calling again later"),
+  no_answer: texts("No answer", "neutral", "No answer", "Try calling again later"),
+  confirmed: texts("Confirmed", "success", "Appointment confirmed", "Send a confirmation note"),
+  rescheduled: texts("Rescheduled", "warning", "Appointment rescheduled", "Update the calendar"),
+  message_taken: texts("Message", "neutral", "Message taken (reception)", "Pass on the message"),
+  resolved: texts("Resolved", "success", "Question resolved", "Verify customer is satisfied"),
+  not_interested: texts("Not interested", "danger", "Not interested", ""),
+  error: texts("Error", "danger", "Call errored", "Investigate the failed call"),
+  other: texts("Other", "neutral", "Other", ""),
 };
 
 export const isOutcome = (text: string): text is CallOutcome =>
@@ -74,7 +73,7 @@ const UNITS: [seconds: number, letter: string][] = [
   [1, "s"],
 ];
 
-/** Returns a short text such as "52m ago", for a narrow column. */
+/** Returns a short text such as "52m ago". */
 export function formatTimeAgo(time: string, now = Date.now()): string {
   const timestamp = parseTimestamp(time);
   if (timestamp === null) return "—";
