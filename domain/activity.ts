@@ -1,8 +1,9 @@
-/** Which entries of the activity log belong to a record. */
+/** Builds SQL that finds entries of the activity log. */
 
 /**
- * SQL for the log of the whole account. What each recipient of a campaign got and did stands with them only: of a large one
- * it would hide all else. An index has the same words.
+ * A condition for the log of the whole account. It leaves out what each recipient of a campaign received and did,
+ * because a large campaign would hide everything else. The history of each contact shows these entries. An index
+ * repeats this text (`service/campaigns/schema.ts`), so both must stay the same.
  */
 export const TOLD =
   "action NOT IN ('campaign_sent', 'campaign_opened', 'campaign_clicked', 'campaign_bounced', 'campaign_unsubscribed')";
@@ -12,9 +13,9 @@ export const LOGGED = ["contact", "company", "deal"] as const;
 export type Logged = (typeof LOGGED)[number];
 
 /**
- * SQL for the entries about a record or naming it in their details; takes its id twice. Two lookups, each by its own
- * index: one condition joined with OR would read the whole log. A condition on `user_id` beside it needs a plus before
- * it, or the log is read by time.
+ * Finds the entries about a record, and those that name it in their details. The SQL takes the record's id twice. It is
+ * two lookups, each with its own index, because one condition with OR would read the whole log. A condition on
+ * `user_id` beside it needs a plus before the column; otherwise SQLite reads the log by time.
  */
 export function concerns(kind: Logged): string {
   return `id IN (
@@ -22,16 +23,16 @@ export function concerns(kind: Logged): string {
     UNION SELECT id FROM activity WHERE json_extract(metadata, '$.${kind}_id') = ?)`;
 }
 
-/** A condition on the log, with its values. */
+/** A condition on the log, with the values for its question marks. */
 export interface LogCondition {
   sql: string;
   args: readonly string[];
 }
 
 /**
- * SQL for the places of the latest entries that concern a record, with its values. Both kinds are read from the end of
- * their index, so that of a record with a long past only those are looked at. A column in the condition needs a plus
- * before it, or another index is taken.
+ * Finds the rowids of the newest entries about a record. Reads both indexes from their end, so that a record with a
+ * long history costs no more than others. Columns in `condition` need a plus before them; otherwise SQLite takes
+ * another index.
  */
 export function latestAbout(
   kind: Logged,

@@ -1,25 +1,25 @@
-/** Whom a message to many goes to. */
+/** Describes who receives a message to many people. */
 
-/** How it travels: who has no number or no address isn't reached. */
+/** People without a phone number, or without an email address, can't be reached on that channel. */
 export type Channel = "phone" | "email";
 
 export type Audience =
-  /** Ticked in the list of contacts. */
+  /** Contacts that the user has selected in the list. */
   | { kind: "selected"; contactIds: readonly string[] }
   | { kind: "preset"; id: string }
-  /** Who carries at least one of them. */
+  /** Contacts with at least one of these tags. */
   | { kind: "tags"; tagIds: readonly string[] }
-  /** Whom the list of contacts shows just now. */
+  /** The contacts that the list shows at present. */
   | { kind: "filter"; tagName: string }
   | { kind: "manual"; contactIds: readonly string[] };
 
-/** How many each preset or tag reaches, by its id. */
+/** How many people a preset or tag reaches, by its id. */
 export type Reach = Record<string, number>;
 
 interface Preset {
-  /** By its exact name. */
+  /** The exact name of a tag. */
   tag?: string;
-  /** Only whom nobody has contacted for so many days. */
+  /** Finds only people whom nobody has contacted for this many days. */
   coldFor?: number;
 }
 

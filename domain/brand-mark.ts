@@ -1,10 +1,10 @@
-/** Where the product's mark has its three outer nodes, around a centre at 50, 50 in a picture of 100 by 100. */
+/** The outer nodes of the logo, in a picture of 100 by 100 with its centre at 50, 50. */
 export const MARK_NODES = [-90, 30, 150].map((degrees) => {
   const angle = (degrees * Math.PI) / 180;
   return { x: 50 + 35 * Math.cos(angle), y: 50 + 35 * Math.sin(angle) };
 });
 
-/** The mark as a part of such a picture, for pages and papers that are written as text. */
+/** Returns the logo as SVG, for pages and documents that are written as text. */
 export function brandMark(colour: string): string {
   const nodes = MARK_NODES.map(
     ({ x, y }) =>

@@ -1,4 +1,4 @@
-/** What the console of those who run the service shows of it, and of each account. */
+/** The staff console. */
 
 export interface AdminUserRow {
   id: string;
@@ -15,9 +15,8 @@ export interface AdminUserRow {
   voice_suspended: 0 | 1;
 }
 
-/** Which users, in which order, and how many at the most. */
 export interface UserQuery {
-  /** In the address or a name. */
+  /** Searches email addresses and names. */
   text?: string;
   kind?: "all" | "unverified" | "admin";
   sort?: "newest" | "oldest" | "last_seen" | "email";
@@ -29,19 +28,19 @@ export interface AdminOverview {
   unverified: number;
   staff: number;
   signups_7d: number;
-  /** Requests that the service could not answer, in the last 24 hours. */
+  /** Requests that failed with an error of the service, in the last 24 hours. */
   errors_24h: number;
-  /** Messages that wait to go out, in all accounts. */
+  /** Messages that wait to be sent, in all accounts. */
   sends_queued: number;
   /** Since yesterday. */
   sends_failed: number;
-  /** Jobs that failed, and wait to be tried again. */
+  /** Jobs that failed and will be tried again. */
   jobs_failing: number;
-  /** When the service last looked for jobs that are due; null before the first time since its start. */
+  /** When the service last looked for due jobs. Null until the first time after its start. */
   cron_last_tick: string | null;
 }
 
-/** "admin" for what staff did. */
+/** "admin" marks what staff did. */
 export type ActivityKind = "signup" | "login" | "sends" | "mailbox" | "api" | "migration" | "admin";
 
 export interface AdminActivityEvent {
@@ -49,14 +48,14 @@ export interface AdminActivityEvent {
   at: string;
   kind: ActivityKind;
   text: string;
-  /** Of the account that it is about, while there is one. */
+  /** Address of the account that the event is about. Null once the account is deleted. */
   email: string | null;
 }
 
 export interface ErrorBucket {
   day: string;
   method: string;
-  /** As it was declared, so without anybody's ids or links. */
+  /** The declared pattern of the route, so it contains no ids or links of users. */
   route: string;
   status: number;
   count: number;
@@ -64,11 +63,11 @@ export interface ErrorBucket {
   message: string | null;
 }
 
-/** How far the tables of an account's file are. */
+/** Shows whether the database of an account has the newest tables. */
 export interface TenantSchemaStatus {
   user_id: string;
   email: string;
-  /** Null until the service has worked at the account for the first time. */
+  /** Null until the service has opened the account for the first time. */
   schema_version: number | null;
   current_schema_version: number;
   schema_current: boolean;
@@ -88,7 +87,7 @@ export interface SendFigures {
   last_sent_at: string | null;
 }
 
-/** What could not be read is null, and named in `errors`. */
+/** Values that could not be read are null. `errors` names them. */
 export interface AccountHealth {
   attention: string[];
   user: {
@@ -119,7 +118,7 @@ export interface AccountHealth {
   contacts: { count: number } | null;
   invoices: { outstanding: number; overdue: number } | null;
   tenant: {
-    /** The name of its file. */
+    /** The name of the database file. */
     db_name: string;
     size_bytes: number;
     schema_version: number | null;
@@ -129,26 +128,23 @@ export interface AccountHealth {
   errors: string[];
 }
 
-/** What became of a mail to a user. */
 export interface AdminMailReply {
   ok: true;
-  /** Where no server took it: what to do instead. */
+  /** Says what to do instead, when no mail server accepted the email. */
   message?: string;
 }
 
 export interface DeletedAccountReply {
   ok: true;
-  /** "left" while something of the account's files is still there; the next start of the service deletes it. */
+  /** "left" means that some files of the account still exist. The next start of the service deletes them. */
   tenant_database: { outcome: "dropped" | "left" };
-  /** What may still lie at others. */
+  /** What may remain at other providers, such as webhooks. */
   left: string | null;
 }
 
 export interface PurgeReply {
-  /** Accounts that were looked through. */
   accounts: number;
-  /** Deleted records that are older. */
   records: number;
-  /** Accounts whose file can't be read now. */
+  /** The number of accounts whose database can't be read at present. */
   failed: number;
 }

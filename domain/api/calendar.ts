@@ -1,4 +1,4 @@
-/** What the desktop and the account service tell each other about bookable meetings and outside calendars. */
+/** Bookable meetings and connected calendars. */
 
 export type MeetingLocation =
   "video" | "google-meet" | "zoom" | "teams" | "phone" | "in-person" | "custom";
@@ -7,33 +7,35 @@ export type MeetingLocation =
 export interface MeetingType {
   id: string;
   name: string;
-  /** The last part of its public address. */
+  /** The last part of the address of its booking page. */
   slug: string;
-  /** Shown to who books. */
+  /** Is shown on the booking page. */
   description: string | null;
   duration_min: number;
-  /** Kept free between meetings. */
+  /** Time that stays free between two meetings. */
   buffer_min: number;
-  /** Nobody books closer to the present, … */
+  /** How long before its start a meeting can be booked at the latest. */
   min_notice_hours: number;
-  /** … nor further ahead. */
+  /** How far ahead a meeting can be booked. */
   max_advance_days: number;
   availability: Availability;
   location_type: MeetingLocation | null;
-  /** Null for video meetings that are made with each booking. */
+  /** Null for video meetings, because each booking gets a link of its own. */
   location: string | null;
-  /** Hours before the start, the largest first. */
+  /** Hours before the start, largest first. */
   reminder_sms_hours: number[];
-  /** Of a contact that a booking creates; null for the account's default. */
+  /** The status of contacts that a booking creates. Null for the account's default. */
   status_id: string | null;
   intake_questions: IntakeQuestion[];
-  /** 0 while it is paused. */
+  /** 0 while bookings are paused. */
   is_active: 0 | 1;
-  /** The program that it was imported from, until somebody has looked it through and turned it on. */
+  /**
+   * The program from which it was imported. Null once the user has turned the meeting type on, and so has checked it.
+   */
   imported_from: string | null;
 }
 
-/** Times are like "09:00". An end that isn't after its start is on the next day. */
+/** Times are like "09:00". An end that isn't after the start is on the next day. */
 export interface Hours {
   start: string;
   end: string;
@@ -41,16 +43,15 @@ export interface Hours {
 
 /** When a meeting type can be booked. */
 export interface Availability extends Hours {
-  /** From 0, Sunday. */
+  /** 0 is Sunday. */
   days: number[];
-  /** In which its hours and days are meant. */
   timezone: string;
-  /** Further hours on each of the days. */
+  /** More hours on each of the days. */
   extra_windows?: Hours[];
   overrides?: DateOverride[];
 }
 
-/** Other hours on one date, or without times a day off. */
+/** Other hours on one date. Without times, nobody can book on that date. */
 export interface DateOverride extends Partial<Hours> {
   date: string;
 }
@@ -63,7 +64,7 @@ export interface IntakeQuestion {
   required: boolean;
 }
 
-/** What is written; what is left out stays as it is. */
+/** Missing values stay unchanged. */
 export type MeetingTypeFields = Partial<
   Omit<MeetingType, "id" | "is_active" | "imported_from"> & { is_active: boolean }
 >;
@@ -73,27 +74,27 @@ export interface MeetingTypesReply {
   site: BookingSite;
 }
 
-/** From where the pages of the service can be opened. */
+/** Says from where the pages of the service can be opened. */
 export type Reach = "everybody" | "this network" | "this computer";
 
-/** Where people book, and what reaches them. */
+/** Where people book, and whether emails reach them. */
 export interface BookingSite {
-  /** Without a slash at the end. */
+  /** Has no slash at the end. */
   base_url: string;
   reach: Reach;
-  /** Whether anybody sends confirmations and reminders. */
+  /** Whether confirmations and reminders can be sent. */
   sends_mail: boolean;
-  /** The address of the service's own mails; null without a mail server. */
+  /** The address from which the service sends its own emails. Null when the service has no mail server. */
   own_sender: string | null;
 }
 
-/** A private address at which calendar programs read the account's meetings and events; null without one. */
+/** A secret address where calendar programs read the account's meetings and events. Null when the feed is off. */
 export interface CalendarFeedReply {
   url: string | null;
   reach: Reach;
 }
 
-/** What an import of bookings from another program would do. */
+/** Shows what an import of bookings from another program would do. */
 export interface BookingsPreview {
   meeting_types: {
     create: number;
@@ -103,21 +104,21 @@ export interface BookingsPreview {
   contacts: { create: number; update: number };
   meetings: {
     create: number;
-    /** Joined to events that an outside calendar had brought in. */
+    /** Meetings that are linked to events which a connected calendar has brought in before. */
     link: number;
     future: number;
     past: number;
     already: number;
     cancelled: number;
-    /** Brought in before, and cancelled there since; not told by older services. */
+    /** Meetings of an earlier import that were cancelled in the other program since. Older services leave it out. */
     gone?: number;
   };
   bad_rows_total: number;
   bad_rows: { row: number; reason: string }[];
-  /** In which the times were read. */
+  /** The time zone in which the times were read. */
   timezone: string;
   sample_times: string[];
-  /** The column chosen for each role. */
+  /** The column of the file for each value. */
   columns: Record<BookingColumn, string | null> & { responses: string[] };
 }
 
@@ -132,19 +133,19 @@ export interface BookingsImportReply {
   };
 }
 
-/** The open times of a meeting type. */
+/** The times at which a meeting type can be booked. */
 export interface SlotsReply {
   slots: string[];
 }
 
-/** A booking that the user makes for somebody: a contact, or a new person by name. */
+/** A booking that the user enters for somebody: an existing contact, or a new person by name. */
 export interface BookingFields {
   start_at: string;
   contact_id?: string;
   name?: string;
   email?: string;
   phone?: string;
-  /** Also over something that is in the calendar already. */
+  /** Allows the booking although the calendar has something else at that time. */
   allow_overlap: boolean;
   location_type: MeetingLocation;
   location: string;
@@ -152,65 +153,62 @@ export interface BookingFields {
 
 export interface BookingReply {
   booking_id: string;
-  /** What was sent to whom, or that nothing was. */
+  /** Says which messages were sent to whom, or that none was. */
   confirmation_message: string | null;
 }
 
-/** What is in the way of a booking. */
+/** An entry of the calendar at the same time as the booking. */
 export interface BookingConflict {
   title: string;
   start_at: string;
 }
 
-/** How a calendar at Google or Microsoft is connected. */
 export interface CalendarConnectionReply {
-  /** The service is set up for it. */
+  /** Whether the service has the keys for it. */
   configured: boolean;
   connected: boolean;
   email: string | null;
   last_sync_at: string | null;
   last_sync_error: string | null;
-  /** The sign-in there has ended. */
+  /** The sign-in has expired, so the user has to connect again. */
   needs_reconnect: boolean;
-  /** Meetings there can get a Teams link. */
+  /** Whether new meetings can get a Teams link. */
   teams_available: boolean;
 }
 
-/** What came in. */
+/** How many events were changed here. */
 export interface CalendarSyncReply {
   inserted: number;
   updated: number;
   deleted: number;
-  /** Events that only show in the calendar. */
+  /** Events that changed no entry here. Some of them are only shown in the calendar. */
   ignored: number;
 }
 
-/** The calendars that entries may also stand in. */
+/** The connected calendars that can hold copies of the account's entries. */
 export type OutsideCalendarName = "google" | "microsoft";
 
-/** An event of a connected calendar, whichever it is. */
+/** An event of a connected calendar, Google or Microsoft. */
 export interface GoogleCalendarEvent {
   id: string;
   summary: string;
   start: string | null;
-  /** Of whole days the midnight after the last one. */
+  /** For whole days, the midnight after the last day. */
   end?: string | null;
   calendar?: OutsideCalendarName;
-  /** Its page there. */
   html_link: string | null;
-  /** A copy of one of the account's own tasks. */
+  /** Whether the event is a copy of one of the account's own tasks. */
   is_halvery: boolean;
 }
 
-/** The user's own Zoom account, in which bookings get their meetings. */
+/** The user's own Zoom account, which creates the meetings of bookings. */
 export interface ZoomStatus {
   connected: boolean;
   account_id: string | null;
   client_id: string | null;
-  /** The address of whom meetings are scheduled as. */
+  /** The email address of the Zoom user who hosts the meetings. */
   zoom_user: string | null;
   zoom_user_name: string | null;
-  /** What went wrong when Zoom was asked last. */
   last_error: string | null;
 }
 

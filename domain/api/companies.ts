@@ -1,31 +1,30 @@
-/** What the desktop and the account service tell each other about companies. */
 import type { COMPANY_FIELDS } from "../fields/companies.ts";
 import type { Values } from "../fields/table.ts";
 import type { StoredRecord } from "./records.ts";
 import type { RecordField, RecordTag } from "./tags.ts";
 
-/** What a user fills in. Null clears a field. */
+/** Null clears a field. */
 export interface CompanyFields extends Partial<Values<typeof COMPANY_FIELDS>> {
-  /** By field key; null clears a value. */
+  /** Values by field key. Null clears a value. */
   custom_fields?: Record<string, string | null>;
 }
 
 /** A company as it is stored. */
 export interface CompanyRecord extends StoredRecord, Values<typeof COMPANY_FIELDS> {}
 
-/** A company as screens see it: in a list, by itself, and after a write. */
+/** A company as lists and pages show it. */
 export interface Company extends CompanyRecord {
   contact_count: number;
   deal_count: number;
-  /** The value of its won deals. */
+  /** The total value of its won deals. */
   revenue_cents: number;
   last_activity_at: string | null;
-  /** All its addresses as one text. */
+  /** All its addresses in one text, for searching. */
   address_search: string;
-  /** JSON text of `ListedAddress[]`, in no set order. */
+  /** JSON text of `ListedAddress[]`, in any order. */
   addresses_json: string;
   tags: RecordTag[];
-  /** JSON text of an object from field key to value. */
+  /** JSON text of an object with values by field key. */
   custom_field_values: string;
 }
 
@@ -33,7 +32,7 @@ export interface CompanyReply {
   company: Company;
 }
 
-/** One company, with its own fields as they are printed. */
+/** A company with its custom fields, formatted for display. */
 export interface CompanyDetailReply {
   company: Company & { custom_fields: RecordField[] };
 }

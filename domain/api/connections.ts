@@ -1,4 +1,4 @@
-/** Webhooks to and from other programs, and the keys of assistants. Times are whole seconds since 1970. */
+/** Webhooks to and from other programs, and keys for assistants. Times are whole seconds since 1970. */
 import type { INBOUND_WEBHOOK_ACTIONS } from "../events.ts";
 import type { Reach } from "./calendar.ts";
 
@@ -7,10 +7,10 @@ export interface WebhookSubscription {
   name: string;
   url: string;
   description: string | null;
-  /** Of `WEBHOOK_EVENTS`, or only "*" for all. */
+  /** Names from `WEBHOOK_EVENTS`, or only "*" for all events. */
   events: string[];
   is_active: boolean;
-  /** At 20 it is paused. */
+  /** The webhook is paused after 20 failures. */
   consecutive_failures: number;
   last_delivered_at: number | null;
   /** The HTTP status of the last attempt. */
@@ -28,20 +28,20 @@ export type WebhookChanges = Partial<NewWebhook> & { is_active?: boolean };
 
 export interface WebhookCreated {
   subscription: WebhookSubscription;
-  /** What deliveries are signed with. It is told this once. */
+  /** The key that signs the deliveries. Only this reply contains it. */
   secret: string;
 }
 
 export interface WebhookDelivery {
-  /** The same at every attempt; receivers get it as `X-HV-Delivery`. */
+  /** Stays the same at every attempt. Receivers get it as `X-HV-Delivery`. */
   id: string;
-  /** "failed" between two attempts, "dead" after the last. */
+  /** "failed" means that it will be tried again, "dead" that it won't. */
   status: "pending" | "delivered" | "failed" | "dead";
   event_type: string;
   created_at: number;
   response_status: number | null;
   attempts: number;
-  /** Its beginning, or what went wrong where there was no answer. */
+  /** The start of the response, or the error when there was none. */
   response_body: string | null;
 }
 
@@ -56,9 +56,9 @@ export type Json = string | number | boolean | null | Json[] | { [name: string]:
 
 export interface MappingAction {
   event: InboundAction;
-  /** From the field of ours to the path in what is posted. */
+  /** Maps a field of the record to a path in the posted data. */
   fields: Record<string, string>;
-  /** Set at every post; what a path finds replaces it. */
+  /** Fixed values. A value found by `fields` replaces them. */
   static: Record<string, Json>;
 }
 
@@ -70,12 +70,12 @@ export interface InboundWebhook {
   id: string;
   name: string;
   description: string | null;
-  /** "native" for our own shape of posts, "mapped" for the sender's. */
+  /** "native" for data in Halvery's own format, "mapped" for the format of the sender. */
   mapping_mode: "native" | "mapped";
   mapping_json: InboundMapping | null;
   is_active: boolean;
   has_signing_secret: boolean;
-  /** At 50 it is paused. */
+  /** The webhook is paused after 50 failures. */
   consecutive_failures: number;
   last_received_at: number | null;
 }
@@ -84,7 +84,7 @@ export interface NewInboundWebhook {
   name: string;
   description?: string | null;
   mapping_mode: "native" | "mapped";
-  /** Of mapped ones only. */
+  /** Only for "mapped". */
   mapping?: InboundMapping;
   enable_signing?: boolean;
 }
@@ -95,13 +95,13 @@ export interface InboundWebhookChanges {
   is_active?: boolean;
   mapping_mode?: "native" | "mapped";
   mapping?: InboundMapping;
-  /** Addresses and CIDR ranges that may post; none is all. */
+  /** Addresses and CIDR ranges that may post. If the list is empty, every address may. */
   allowed_ips?: string[];
 }
 
 export interface InboundWebhookCreated {
   webhook: InboundWebhook;
-  /** With its token, which is told this once. */
+  /** Contains the secret token. Only this reply contains it. */
   url: string;
   signing_secret: string | null;
 }
@@ -130,9 +130,9 @@ export interface InboundDelivery {
 export interface McpKey {
   id: string;
   name: string;
-  /** Its first characters. */
+  /** The first characters of the key. */
   prefix: string;
-  /** Of the assistant that got it by signing in. */
+  /** The assistant that got the key when the user signed in there. */
   client_id: string | null;
   created_at: number;
   last_used_at: number | null;
@@ -140,12 +140,12 @@ export interface McpKey {
 }
 
 export interface McpKeyCreated {
-  /** Told this once. */
+  /** The whole key. Only this reply contains it. */
   token: string;
   key: McpKey;
 }
 
-/** Where assistants connect, and from where they can. */
+/** The address to which assistants connect. */
 export interface McpEndpoint {
   url: string;
   reach: Reach;

@@ -1,13 +1,12 @@
-/** What the desktop and the account service tell each other about contacts. */
 import type { CONTACT_FIELDS } from "../fields/contacts.ts";
 import type { Values } from "../fields/table.ts";
 import type { ContactStatusRecord } from "./deals.ts";
 import type { StoredRecord } from "./records.ts";
 import type { RecordField, RecordTag } from "./tags.ts";
 
-/** What a user fills in. Null clears a field. */
+/** Null clears a field. */
 export interface ContactFields extends Partial<Values<typeof CONTACT_FIELDS>> {
-  /** By field key; null clears a value. */
+  /** Values by field key. Null clears a value. */
   custom_fields?: Record<string, string | null>;
 }
 
@@ -17,18 +16,18 @@ export interface ContactRecord extends StoredRecord, Values<typeof CONTACT_FIELD
   last_contacted_at: string | null;
 }
 
-/** A contact as screens see it: in a list, by itself, and after a write. */
+/** A contact as lists and pages show it. */
 export interface Contact extends Omit<ContactRecord, "user_id"> {
   /** Null when the company is deleted. */
   company_name: string | null;
   deal_value_cents: number;
-  /** JSON text of `ListedAddress[]`, in no set order. */
+  /** JSON text of `ListedAddress[]`, in any order. */
   addresses_json: string;
   tags: RecordTag[];
   status: Omit<ContactStatusRecord, "contact_count"> | null;
-  /** JSON text of an object from field key to value. */
+  /** JSON text of an object with values by field key. */
   custom_field_values: string;
-  /** Where the person doesn't want to be written to. */
+  /** The channels on which the person has opted out. */
   unsubscribed_channels: ConsentChannel[];
 }
 
@@ -36,7 +35,7 @@ export interface ContactReply {
   contact: Contact;
 }
 
-/** One contact, with its own fields as they are printed. */
+/** A contact with its custom fields, formatted for display. */
 export interface ContactDetailReply {
   contact: Contact & { custom_fields: RecordField[] };
 }
@@ -45,33 +44,32 @@ export interface ContactsReply {
   contacts: ContactRecord[];
 }
 
-/** One value for one field of many contacts. An empty text clears it. */
+/** Sets one field of many contacts to the same value. An empty text clears it. */
 export type BulkChange = (
   | { set: Partial<Record<BulkField, string | null>> }
   | { custom_field: { key: string; value: string | null } }
 ) & {
-  /** By which all of it can be taken back. */
+  /** The id under which the user can undo the whole change. */
   batch_id?: string;
 };
 
-/** "status" takes a status id. */
+/** "status" takes the id of a status. */
 export const BULK_FIELDS = ["status", "city", "source", "position", "company_id"] as const;
 export type BulkField = (typeof BULK_FIELDS)[number];
 
 export interface BulkUpdateReply {
   updated: number;
-  /** Contacts that are no longer there. */
+  /** Contacts that no longer exist. */
   skipped: number;
 }
 
-/** Contacts that share an e-mail address or a phone number. */
+/** Contacts with the same email address or phone number. */
 export interface DuplicateGroup {
   on: "email" | "phone";
-  /** What they share; a number in full. */
+  /** The shared address, or the complete number. */
   match: string;
-  /** The oldest first; at most as many as one merge takes. */
+  /** Oldest first. Contains at most as many contacts as one merge allows. */
   contacts: Pick<ContactRecord, "id" | "first_name" | "last_name" | "email" | "phone">[];
-  /** How many share it in all. */
   size: number;
 }
 
@@ -91,14 +89,13 @@ export interface MergeReply {
 export const CONSENT_CHANNELS = ["email", "sms"] as const;
 export type ConsentChannel = (typeof CONSENT_CHANNELS)[number];
 
-/** That, when and how a person agreed to be written to. */
 export interface Consent {
   /** A day, or a time. */
   given_at: string;
-  /** Who recorded it: the user, a form that the person filled in, or another program. */
+  /** Who recorded the consent: the user, a form that the person filled in, or another program. */
   source: "user" | "form" | "api";
   form_name?: string;
-  /** The words they agreed to. */
+  /** The text to which the person agreed. */
   wording?: string;
 }
 

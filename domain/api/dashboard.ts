@@ -1,6 +1,4 @@
-/** What the desktop and the account service say to each other about the home screen. */
-
-/** A count for each of the last 30 days, today last, and the sum of the last seven. */
+/** Counts of the last 30 days, with today at the end, and the sum of the last seven. */
 export interface DaySeries {
   series_30d: number[];
   delta_7d: number;
@@ -16,45 +14,47 @@ export interface DashboardSummary {
 export interface StageFigures {
   id: string;
   name: string;
-  /** The name of its pipeline. Those of one stand together. */
+  /** The name of the stage's pipeline. The stages of a pipeline follow each other. */
   pipeline: string;
   color: string | null;
   count: number;
   value_cents: number;
 }
 
-/** An open deal without a change for longer has gone quiet. */
+/** An open deal counts as stale after this many days without a change. */
 export const STALE_DEAL_DAYS = 30;
 
-/** A conversation in which the other side spoke last, and the user hasn't read it yet. */
+/** A conversation that the user hasn't read yet, and in which the other person wrote last. */
 export interface WaitingReply {
   kind: "sms" | "email";
   /** The key or id of the conversation. */
   thread: string;
-  /** A name, or else the number or address; null when even that is unknown. */
+  /** A name, otherwise the number or address. Null if all are unknown. */
   who: string | null;
-  /** The beginning of a text, the subject of an e-mail. */
+  /** The start of a text message, or the subject of an email. */
   what: string | null;
   at: string;
 }
 
-/** As much of a text as a card has room for, and a letter more: so the card knows that it goes on. */
+/**
+ * The longest text that a card shows. The service sends one character more, so that the card knows whether to add "…".
+ */
 export const LONGEST_TEXT_SHOWN = 110;
 
-/** Something that doesn't come in any more, or isn't answered, until the user mends it. */
+/** A connection that no longer works until the user fixes it. */
 export interface Stopped {
   what: string;
   why: string;
-  /** Of the settings, where it can be mended. */
+  /** The section of the settings where the user can fix it. */
   section: string;
-  /** Texts or mails may wait that nobody here knows of. */
+  /** New texts or emails may be waiting at the provider. */
   isMessages?: boolean;
 }
 
 export interface DashboardFigures {
   stopped: Stopped[];
   contact_count: number;
-  /** The stages in which a deal is neither won nor lost, in their order. */
+  /** The stages of deals that are neither won nor lost, in their order. */
   open_stages: StageFigures[];
   open_count: number;
   quiet_count: number;

@@ -1,26 +1,24 @@
-/** What the desktop and the account service tell each other about backups and restores. */
-
-/** The whole account as one JSON document. A body without tables stands for an empty account. */
+/** The whole account as one JSON document. Without `tables`, it is an empty account. */
 export interface Backup {
   schema_version: 2;
   created_at?: string;
-  /** By whose midnights it tells whole days. */
+  /** Whole days are stored as midnight in this time zone. */
   timezone?: string;
-  /** Those of the user that go along. */
+  /** The settings that belong to the backup. */
   settings?: object;
   tables?: Record<string, unknown[]>;
-  /** How many rows of a table, or files, are damaged or gone; null for "some". It stands last. */
+  /** How many rows of a table, or files, were damaged or missing. Null if the number is unknown. It is written last. */
   missing?: Record<string, number | null>;
 }
 
 export interface RestoreReply {
   imported: number;
-  /** Rows that are there already. */
+  /** Rows that exist already. */
   skipped: number;
   failed: number;
   errors: { table: string; rows: number; error: string }[];
-  /** Tables that a replace left as they were, since the backup doesn't hold them. */
+  /** Tables that kept their rows, because the backup doesn't contain them. */
   kept_tables: string[];
-  /** Calls were recorded where the backup was made, and aren't here: that takes a new consent. */
+  /** True if the backup had call recording turned on. It stays off here, because it needs a new consent. */
   recording_off?: boolean;
 }

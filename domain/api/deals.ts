@@ -1,24 +1,24 @@
-/** What the desktop and the account service tell each other about deals, stages, pipelines and contact statuses. */
+/** Deals, stages, pipelines and contact statuses. */
 import type { DEAL_FIELDS } from "../fields/deals.ts";
 import type { Values } from "../fields/table.ts";
 import type { StoredRecord } from "./records.ts";
 import type { RecordField, RecordTag } from "./tags.ts";
 
-/** What a user fills in. Null clears a field. */
+/** Null clears a field. */
 export interface DealFields extends Partial<Values<typeof DEAL_FIELDS>> {
-  /** By field key; null clears a value. */
+  /** Values by field key. Null clears a value. */
   custom_fields?: Record<string, string | null>;
 }
 
 /** A deal as it is stored. */
 export interface DealRecord extends StoredRecord, Values<typeof DEAL_FIELDS> {
   stage_id: string;
-  /** When it was won or lost. Rows that screens see have none while it is open. */
+  /** When the deal was won or lost. Null while it is open, in the rows that screens get. */
   closed_at: string | null;
   deleted_at: string | null;
 }
 
-/** A deal as screens see it: in a list, by itself, and after a write. */
+/** A deal as lists and pages show it. */
 export interface Deal extends Omit<DealRecord, "user_id" | "deleted_at"> {
   stage_name: string | null;
   stage_color: string | null;
@@ -26,10 +26,10 @@ export interface Deal extends Omit<DealRecord, "user_id" | "deleted_at"> {
   is_lost: 0 | 1;
   contact_name: string | null;
   company_name: string | null;
-  /** When it was won; null unless it stands in a won stage. */
+  /** Null unless the deal is in a won stage. */
   won_at: string | null;
   tags: RecordTag[];
-  /** JSON text of an object from field key to value. Missing only in a list that was asked for without them. */
+  /** JSON text of an object with values by field key. Lists leave it out on request. */
   custom_field_values?: string;
 }
 
@@ -37,7 +37,7 @@ export interface DealReply {
   deal: Deal;
 }
 
-/** One deal, with its own fields as they are printed. */
+/** A deal with its custom fields, formatted for display. */
 export interface DealDetailReply {
   deal: Deal & { custom_fields: RecordField[] };
 }
@@ -71,7 +71,7 @@ export interface PipelineRecord {
 }
 
 export interface PipelinesReply {
-  /** The default one first. */
+  /** Starts with the default pipeline. */
   pipelines: PipelineRecord[];
 }
 

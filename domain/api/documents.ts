@@ -1,40 +1,40 @@
 /**
- * What the desktop and the account service tell each other about documents to sign. Boxes are fractions of the page as
- * it is shown, turned and cropped, from its top left corner.
+ * Documents for signing. The positions of fields are fractions of the page as it is shown, after rotation and cropping,
+ * from its top left corner.
  */
 import type { SigningFieldType } from "../signing.ts";
 import type { SendBody } from "./billing/documents.ts";
 import type { Reach } from "./calendar.ts";
 
 export interface SignerRole {
-  /** No two of a document are the same. */
+  /** Unique within a document. */
   key: string;
   label: string;
-  /** From 1; the sender comes last. */
+  /** Starts at 1. The sender signs last. */
   order: number;
-  /** The user signs it too. */
+  /** True for the role of the user. */
   is_sender?: boolean;
 }
 
 export interface SigningField {
   id: string;
   type: SigningFieldType;
-  /** The key of the role that fills it in, or `BEFORE_SENDING_ROLE`. */
+  /** The key of the role that fills in the field, or `BEFORE_SENDING_ROLE`. */
   role: string;
-  /** From 0. */
+  /** Starts at 0. */
   page: number;
   x: number;
   y: number;
   w: number;
   h: number;
   required: boolean;
-  /** What it asks. */
+  /** The question that the field asks. */
   label: string | null;
-  /** Of a choice. */
+  /** Only for choices. */
   options?: string[];
 }
 
-/** As it is shown, in points. */
+/** The size of the page as it is shown, in points. */
 export interface PdfPageSize {
   width: number;
   height: number;
@@ -43,7 +43,7 @@ export interface PdfPageSize {
 export interface SigningTemplate {
   id: string;
   name: string;
-  /** Of the e-mail that invites to sign. */
+  /** The text of the email that invites people to sign. */
   message: string | null;
   pages: PdfPageSize[];
   roles: SignerRole[];
@@ -55,14 +55,14 @@ export interface SigningTemplateReply {
   template: SigningTemplate;
 }
 
-/** By their names. */
+/** Sorted by name. */
 export interface SigningTemplatesReply {
   templates: SigningTemplate[];
 }
 
 export interface UploadedPdf {
   name: string;
-  /** Base64, with or without the head of a data URL. */
+  /** Base64, with or without the prefix of a data URL. */
   b64: string;
 }
 
@@ -71,7 +71,10 @@ export interface SigningTemplateChanges {
   message?: string | null;
   roles?: SignerRole[];
   fields?: SigningField[];
-  /** Of the template that the user began from. Where somebody else has changed it since, it is refused with "CHANGED". */
+  /**
+   * The version of the template that the user has edited. If somebody else has changed it since, the request is refused
+   * with the code "CHANGED".
+   */
   updated_at?: string;
 }
 
@@ -83,20 +86,18 @@ export interface SigningTemplateBody {
   fields: SigningField[];
 }
 
-/** A PDF that can be sent for signing. */
 export interface CheckedPdfReply {
   pages: PdfPageSize[];
 }
 
 export interface ReplacedPdfReply {
   template: SigningTemplate;
-  /** How many fields were on pages that the new file doesn't have. */
+  /** How many fields were removed, because the new file doesn't have their page. */
   dropped_fields: number;
-  /** Those fields. */
   dropped: SigningField[];
 }
 
-/** A document that has expired is cancelled too, and says so in its reason. */
+/** An expired document has the status "voided" too. Its reason says that it has expired. */
 export type SigningStatus = "sent" | "completed" | "declined" | "voided";
 
 export interface SigningRequest {
@@ -104,7 +105,7 @@ export interface SigningRequest {
   title: string;
   status: SigningStatus;
   signer_names: string;
-  /** When the first signer's link reached a mail server or a phone; null while none has. */
+  /** When the link of the first signer was sent. Null until a mail server or phone provider has accepted it. */
   sent_at: string | null;
   completed_at: string | null;
   signed_count: number;
@@ -112,25 +113,25 @@ export interface SigningRequest {
 }
 
 export interface SigningRequestFilter {
-  /** Words of its title, or of a signer's name or address. */
+  /** Words of the title, or of a signer's name or address. */
   q?: string;
   status?: SigningStatus;
-  /** One of its signers. */
+  /** Finds documents that this contact signs. */
   contact_id?: string;
-  /** 50 where it is left out, at most 200. */
+  /** 50 by default, at most 200. */
   limit?: number;
   offset?: number;
 }
 
-/** The newest first. */
+/** Newest first. */
 export interface SigningRequestsReply {
   requests: SigningRequest[];
   has_more: boolean;
-  /** All that the filter finds. */
+  /** How many documents match the filter. */
   total: number;
 }
 
-/** What a signer wrote into the document, beside their signature. */
+/** A value that a signer entered into the document, besides the signature. */
 export interface FilledIn {
   label: string;
   answer: string;
@@ -139,26 +140,26 @@ export interface FilledIn {
 export interface RequestSigner {
   id: string;
   name: string;
-  /** Empty for a contact who has none. */
+  /** Empty if the contact has no address. */
   email: string;
   /** The key of the role. */
   role: string;
   role_label: string;
   is_sender: boolean;
-  /** Null for one typed in by hand. */
+  /** Null for a person whom the user typed in. */
   contact_id: string | null;
   status: "pending" | "signed" | "declined";
-  /** When the last e-mail to them was accepted; null until it is their turn. */
+  /** When the last email to the signer was accepted. Null until it is their turn. */
   notified_at: string | null;
   viewed_at: string | null;
   signed_at: string | null;
   declined_at: string | null;
   decline_reason: string | null;
-  /** Not told by older services. */
+  /** Older services leave it out. */
   filled_in?: FilledIn[];
   /**
-   * Where it can be signed from here: by the user in their turn, and by anyone whose turn it is while links open on this
-   * computer only.
+   * The link, when the document can be signed on this computer. The user gets it at their turn. While links open only
+   * on this computer, everybody whose turn it is gets it.
    */
   sign_url: string | null;
 }
@@ -179,7 +180,7 @@ export interface SigningEvent {
     | "copy_sent"
     | "voided"
     | "expired";
-  /** The words to show. */
+  /** The text to show for the event. */
   label: string;
   who: string | null;
   ip: string | null;
@@ -192,13 +193,13 @@ export interface SigningRequestReply {
   request: SigningRequest & {
     message: string | null;
     pages: PdfPageSize[];
-    /** Whether they sign one after another. */
+    /** Whether the signers sign one after another. */
     ordered: boolean;
-    /** The last moment at which it can be signed. */
+    /** Nobody can sign after this time. */
     expires_at: string;
-    /** Whether the signed copy and the certificate are there. They follow some seconds after the last signature. */
+    /** Whether the signed copy and the certificate exist. They are created some seconds after the last signature. */
     has_signed_file: boolean;
-    /** Why it takes longer than that. */
+    /** Why the signed copy couldn't be created yet. */
     sealing_problem: string | null;
     voided_at: string | null;
     void_reason: string | null;
@@ -206,15 +207,15 @@ export interface SigningRequestReply {
     original_sha256: string;
     signed_sha256: string | null;
   };
-  /** In the order in which they sign. */
+  /** In signing order. */
   signers: RequestSigner[];
-  /** The oldest first. */
+  /** Oldest first. */
   events: SigningEvent[];
-  /** Whom the links reach. Nobody is invited by mail unless that is everybody. */
+  /** From where the links can be opened. Invitations are emailed only if it is everybody. */
   reach: Reach;
 }
 
-/** A contact, or somebody typed in by hand. */
+/** A contact, or a person whom the user typed in. */
 export type SignerBody =
   { role: string; contact_id: string } | { role: string; name: string; email: string };
 
@@ -223,20 +224,20 @@ type SignedDocument =
 
 export type SigningRequestBody = Pick<SendBody, "send_via" | "from_email"> &
   SignedDocument & {
-    /** Left out, the name of the template or file. */
+    /** The default is the name of the template or file. */
     title?: string;
     message: string | null;
     ordered: boolean;
-    /** One for each role but the sender's. */
+    /** One for each role except the sender's. */
     signers: SignerBody[];
-    /** What the sender has filled in, by the ids of the fields. A checkbox is true or false. */
+    /** The values that the sender has filled in, by field id. A checkbox is true or false. */
     prefill?: Record<string, string | boolean>;
   };
 
-/** What the page tells before anything is sent. */
+/** What the screen has to know before a document is sent. */
 export interface SigningSite {
-  /** Whom the links will reach. Nobody is invited by mail unless that is everybody. */
+  /** From where the links will open. Invitations are emailed only if it is everybody. */
   reach: Reach;
-  /** The service's own address, from which it can go out too; null without a mail server. */
+  /** The service's own address, which can send the invitations too. Null when the service has no mail server. */
   own_sender: string | null;
 }

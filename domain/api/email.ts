@@ -1,6 +1,9 @@
-/** What the desktop and the account service tell each other about mailboxes, e-mails and their templates. */
+/** Mailboxes, emails and their templates. */
 
-/** Where and how a mailbox is reached. Secure means TLS from the start; otherwise the connection turns to it first. */
+/**
+ * The servers of a mailbox. "Secure" means TLS from the start. Otherwise the connection begins without TLS and then
+ * switches to it.
+ */
 export interface MailServers {
   imap_host: string;
   imap_port: number;
@@ -22,21 +25,20 @@ export interface SignatureFields {
   signature_text: string | null;
 }
 
-/** A mailbox as the service knows it. */
 export interface MailboxRecord extends MailServers, SignatureFields {
   id: string;
   email_address: string;
   display_name: string | null;
   provider: "imap" | "microsoft_oauth";
-  /** The service can sign in to it: it has the password, or the user signed in with Microsoft. */
+  /** Whether the service can sign in to the mailbox, by its password or by the user's Microsoft sign-in. */
   has_smtp_password: boolean;
-  /** Strangers reach the service, so it learns who opens a mail. */
+  /** Whether the recipients' mail programs can reach the service, so that it learns who opens an email. */
   can_track: boolean;
   last_sync_at: string | null;
   last_sync_error: string | null;
-  /** Why it can't send at present: what is to go out waits. */
+  /** Why the mailbox can't send at present. Emails wait until it can. */
   send_error: string | null;
-  /** How many folders of the server are more than can be read. */
+  /** How many folders of the server aren't read, because there are too many. */
   folders_left_out: number;
 }
 
@@ -45,11 +47,11 @@ export interface MailboxesReply {
 }
 
 export interface FetchReply {
-  /** How many new messages came in. */
+  /** How many new messages arrived. */
   inserted: number;
 }
 
-/** An address that may stand as the sender besides the mailbox's own. */
+/** Another address that the mailbox may use as the sender. */
 export interface SendAsRecord {
   id: string;
   account_id: string;
@@ -65,7 +67,7 @@ export interface LastUsedReply {
   account_id: string | null;
 }
 
-/** `configured`: signing in with Microsoft can be offered. */
+/** `configured` tells whether the service can offer the sign-in with Microsoft. */
 export interface MicrosoftMailReply {
   configured: boolean;
 }
@@ -75,24 +77,24 @@ export interface ConnectUrlReply {
 }
 
 /**
- * Where a message lies. Drafts, queued and failed sends each make a conversation of their own; what could not be sent
- * says why at the end of its text.
+ * The folder of a message. Each draft, and each email that waits or has failed, is a conversation of its own. A failed
+ * email says why at the end of its text.
  */
 export type EmailFolder = "inbox" | "sent" | "archive" | "drafts" | "scheduled" | "outbox-failed";
 
 /**
- * The `send_error` of a planned email whose time has passed unused. The program decides by its `problem_code`, but older
- * desktops look for this sentence to tell their user, so keep its words.
+ * The `send_error` of a planned email whose time has passed while nothing could be sent. The program checks its
+ * `problem_code`, but older desktops search for this sentence to inform the user, so don't change its words.
  */
 export const EMAIL_TOO_LATE =
   "Not sent: Halvery wasn't running at its time, or couldn't send. Send it now if it is still wanted.";
 
 export interface SentNowReply {
-  /** Of the same bulk send, which were late too and go along. */
+  /** How many other late emails of the same bulk send are sent with it. */
   others: number;
 }
 
-/** A conversation as the inbox lists it, told by its latest message. */
+/** A conversation as the inbox lists it. Most values come from its newest message. */
 export interface EmailThread {
   thread_id: string;
   account_id: string;
@@ -101,11 +103,14 @@ export interface EmailThread {
   direction: "inbound" | "outbound";
   from_address: string | null;
   from_name: string | null;
-  /** Of what the user wrote: whom it goes to, or the first of them. */
+  /** The first recipient of an email that the user wrote. */
   recipient: string | null;
   subject: string | null;
   received_at: string;
-  /** When a message last came in or left, whatever its date: mail may be fetched long after it was sent. */
+  /**
+   * When a message was last fetched or sent. It can be much later than its date, because old emails may be fetched
+   * late.
+   */
   last_arrival: string;
   scheduled_send_at: string | null;
   latest_message_id: string;
@@ -117,7 +122,7 @@ export interface EmailThread {
 
 export interface ThreadsReply {
   threads: EmailThread[];
-  /** Where older ones begin; null when there are none. */
+  /** Pass it to get older conversations. Null when there are none. */
   next_before: string | null;
 }
 
@@ -129,7 +134,7 @@ export interface EmailAddress {
 export interface MessageRecord {
   id: string;
   account_id: string;
-  /** The Message-ID, by which a reply names it. */
+  /** The Message-ID, which replies refer to. */
   message_id: string | null;
   thread_id: string;
   direction: "inbound" | "outbound";
@@ -158,7 +163,7 @@ export interface MessageRecord {
   last_clicked_at: string | null;
 }
 
-/** Of an endless conversation the latest. */
+/** A conversation shows its newest emails, up to this number. */
 export const MOST_MESSAGES = 500;
 
 export interface MessagesReply {
@@ -171,14 +176,14 @@ export interface MessageBody {
 }
 
 export interface SnippetsReply {
-  /** By message id. */
+  /** The beginnings of the texts, by message id. */
   snippets: Record<string, string>;
 }
 
 export interface ThreadPatch {
   is_read?: boolean;
   folder?: "archive" | "inbox";
-  /** The `last_arrival` that its user knows of: what has come in since stays as it is. */
+  /** The `last_arrival` that the user has seen. Messages that arrived later stay unchanged. */
   known_until?: string;
 }
 
@@ -188,7 +193,7 @@ interface SentAttachment {
   content_b64: string;
 }
 
-/** What somebody has written so far. Addresses are separated by commas. */
+/** The texts of a draft. Addresses are separated by commas. */
 export interface DraftTexts {
   to: string;
   cc: string;
@@ -197,9 +202,9 @@ export interface DraftTexts {
   body_text: string;
 }
 
-/** An e-mail to be sent now, at a time, or kept as a draft. Addresses are separated by commas. */
+/** An email that is sent now, planned for later, or stored as a draft. Addresses are separated by commas. */
 export interface NewMessage {
-  /** The same request, sent again after a lost reply, has the same. */
+  /** Stays the same when a request is repeated after a lost reply, so that the email is sent once. */
   request_id?: string;
   account_id?: string;
   to: string;
@@ -212,24 +217,24 @@ export interface NewMessage {
   in_reply_to?: string;
   from_email?: string;
   from_name?: string | null;
-  /** Who gets the replies instead of the sender. */
+  /** The address for replies. The default is the sender. */
   reply_to?: string;
   track_opens?: boolean;
   scheduled_send_at?: string;
   attachments?: SentAttachment[];
   as_draft?: boolean;
-  /** The stored one that is sent, and what it was when its user began: it goes with it. */
+  /** The stored draft that becomes this email. `before` is its text when the user opened it. */
   draft?: { id: string; before: DraftTexts };
 }
 
 export interface SentReply {
   id: string;
   message_id: string | null;
-  /** It waits for its time. */
+  /** The email is sent at its planned time. */
   scheduled?: true;
 }
 
-/** One e-mail to each contact; the service fills in the placeholders. */
+/** Sends one email to each contact. The service fills in the placeholders. */
 export interface BulkEmailBody {
   contact_ids: string[];
   subject: string;
@@ -244,7 +249,7 @@ export interface BulkEmailBody {
 export interface BulkEmailResult {
   queued: number;
   skipped: { contact_id: string; name: string; reason: string }[];
-  /** When the last one is expected to go out; null when none was queued. */
+  /** When the last email will probably be sent. Null if none was queued. */
   finishes_at: string | null;
 }
 
@@ -257,14 +262,14 @@ export interface EmailTemplate {
   updated_at: string;
 }
 
-/** An address that campaigns and bulk e-mails never write to. */
+/** An address to which campaigns and bulk emails are never sent. */
 export interface EmailSuppression {
   email: string;
   contact_name: string | null;
-  /** "manual", "imported", "unsubscribed", "bounced". */
+  /** "manual", "imported", "unsubscribed" or "bounced". */
   source: string;
   since: string | null;
-  /** False while a contact carries the tag "bounced": that has to go first. */
+  /** False while a contact has the tag "bounced". The user has to remove that tag first. */
   removable: boolean;
 }
 
@@ -273,7 +278,7 @@ export interface SuppressionsReply {
 }
 
 export interface SuppressionsAdded {
-  /** What could not be read as an address. */
+  /** Entries that aren't valid email addresses. */
   invalid: string[];
   message: string;
 }
@@ -283,20 +288,20 @@ export interface SuppressionRemoved {
   message: string;
 }
 
-/** Somebody in the user's mail who is no contact yet. */
+/** A person in the user's emails who isn't a contact yet. */
 export interface EmailPerson {
   email: string;
   name: string | null;
-  /** How many messages the user wrote to them, and they to the user. */
+  /** Emails from the user to this person. `received` counts those in the other direction. */
   sent: number;
   received: number;
 }
 
 export interface EmailPeopleList {
   people: EmailPerson[];
-  /** There may be more than are listed. */
+  /** Whether there may be more people than the list contains. */
   total: number;
-  /** The time of the oldest mail that was looked at. */
+  /** The date of the oldest email that was read. */
   since: string | null;
   mailboxes: number;
 }

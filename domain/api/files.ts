@@ -1,24 +1,24 @@
-/** What the desktop and the account service tell each other about the files of records and the photos of contacts. */
+/** Files of records, and photos of contacts. */
 
 export const FILE_OWNERS = ["contact", "company", "deal"] as const;
 export type FileOwner = (typeof FILE_OWNERS)[number];
 
 export interface RecordFile {
   id: string;
-  /** With its extension. */
+  /** Includes the extension. */
   name: string;
   content_type: string;
   size_bytes: number;
   created_at: string;
-  /** Of a kind that a page can show. */
+  /** Whether a page can show the picture. */
   is_picture: boolean;
   is_video: boolean;
 }
 
 export interface RecordFilesReply {
-  /** The newest first. */
+  /** Newest first. */
   files: RecordFile[];
-  /** By all files of the account. */
+  /** Counts all files of the account. */
   used_bytes: number;
   quota_bytes: number;
 }
@@ -27,18 +27,18 @@ export interface RecordFileReply {
   file: RecordFile;
 }
 
-/** Contents travel as base64, with or without the head of a data URL. */
+/** A file as base64, with or without the prefix of a data URL. */
 export interface RecordFileBody {
   entity_type: FileOwner;
   entity_id: string;
   name: string;
   content_type?: string;
   data_b64: string;
-  /** A small picture of it. */
+  /** A small preview picture. */
   thumb_b64?: string;
 }
 
-/** By the ids of the contacts; each file is shown by `/record-files/<id>/view`. */
+/** File ids by contact id. `/record-files/<id>/view` shows a file. */
 export interface ContactPhotosReply {
   photos: Record<string, string>;
 }

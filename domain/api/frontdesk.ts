@@ -1,30 +1,30 @@
-/** What the desktop and the account service tell each other about the receptionist, the calls she takes and those she makes. */
+/** The receptionist, and the calls that she takes and makes. */
 import type { TwilioNumber } from "./phone.ts";
 
-/** The user's ElevenLabs account, in which the receptionist lives. Its key is never told. */
+/** The state of the user's ElevenLabs account, which runs the receptionist. Its key is never sent to the desktop. */
 export interface AgentAccount {
   connected: boolean;
-  /** What is wrong with it, in words for the user, such as a key that was withdrawn. */
+  /** Why the account doesn't work, such as a revoked key. */
   problem: string | null;
 }
 
 export type TopicAction = "answer" | "book" | "message";
 
-/** All that the receptionist knows of the business. */
+/** All that the receptionist knows about the business. */
 export interface FrontdeskBrief {
   business_name: string;
   where: string;
   one_liner: string;
-  /** As she says them; when she answers follows from `FrontdeskModeSettings`. */
+  /** What she tells callers. `FrontdeskModeSettings` decides when she answers. */
   hours: string;
   after_hours: string;
   topics: { topic: string; action: TopicAction; note: string }[];
   pricing: { stance: "fixed" | "ranges" | "never"; detail: string };
   booking: { allowed: string; needs_owner: string };
   urgent: { what: string; action: "handoff" | "message" };
-  /** Whether a caller whose number is a contact's counts as that contact. */
+  /** Whether to treat a caller as the contact who has the caller's number. */
   trust_caller_id: boolean;
-  /** Rings when she takes no calls. */
+  /** The phone that rings when she takes no calls. */
   fallback_phone: string;
   callers: { new: string; existing: string };
   never: string[];
@@ -47,15 +47,15 @@ export type BriefHint =
   | "others";
 
 export interface FrontdeskBriefReply {
-  /** Null until one is saved. */
+  /** Null until the user has saved one. */
   brief: FrontdeskBrief | null;
-  /** To begin from, for the user's kind of business. */
+  /** A suggestion for the user's trade. */
   template: {
     label: string;
     brief: FrontdeskBrief;
     hints: Partial<Record<BriefHint, string>>;
   };
-  /** What is missing before she can answer, in words: also accounts that are to be connected. */
+  /** `missing` tells the user what she needs before she can answer, such as accounts to connect. */
   readiness: { ready: boolean; missing: string[] };
 }
 
@@ -65,10 +65,10 @@ export type FrontdeskCountry = "US" | "CA";
 export interface FrontdeskNumberReply {
   number: Pick<TwilioNumber, "id" | "phone_number" | "ilvy_answers_inbound"> | null;
   can_provision: boolean;
-  /** Why not, and what to do about it; null where a number can be had. */
+  /** Why no number can be bought, and what to do. Null if one can be bought. */
   problem: string | null;
   default_country: FrontdeskCountry;
-  /** How to forward a line to the number, step by step. */
+  /** The steps to forward another phone line to the number. */
   instructions: string[];
 }
 
@@ -78,27 +78,25 @@ export interface NumberCandidate {
   region: string | null;
 }
 
-/**
- * Who answers: she takes every call, only those that the user doesn't pick up, or none.
- */
+/** She takes every call, only calls that the user doesn't answer, or none. */
 export type FrontdeskMode = "ilvy" | "ring_then_ilvy" | "ring_then_voicemail";
 
 export interface FrontdeskHours {
-  /** By weekday from "0", Sunday: ranges such as ["09:00", "17:00"]. */
+  /** Ranges such as ["09:00", "17:00"] by weekday. "0" is Sunday. */
   days: Record<string, [start: string, end: string][]>;
 }
 
 export interface FrontdeskModeSettings {
   mode_now: FrontdeskMode;
-  /** Null, too, once its time is over. */
+  /** Null when none is set, or its time has passed. */
   override: { mode: "ilvy" | "me"; until: string } | null;
-  /** Whether there is a receptionist who answers a number. */
+  /** Whether a receptionist exists and answers a number. */
   ilvy_enabled: boolean;
-  /** Why she takes no calls though she should, in words. */
+  /** Why she takes no calls although she is turned on. */
   off_because: string | null;
-  /** Why the last change has no effect yet, in words. Older services don't tell. */
+  /** Why the last change has no effect yet. Older services leave it out. */
   waiting_because?: string | null;
-  /** When calls ring the user first. Null while none are set: she then takes them all. */
+  /** The hours in which calls ring the user first. If they are null, she takes all calls. */
   hours: FrontdeskHours | null;
   timezone: string;
 }
@@ -112,11 +110,11 @@ export interface SpendingCaps {
 export interface FrontdeskSpending extends SpendingCaps {
   today_cents: number;
   month_cents: number;
-  /** She takes no calls until then, since one of the two is reached. */
+  /** She takes no calls until then, because a limit is reached. */
   off_until: string | null;
 }
 
-/** What is left out stays as it is. */
+/** Missing values stay unchanged. */
 export type FrontdeskModePatch = Partial<Pick<FrontdeskModeSettings, "override" | "hours">>;
 
 export type AiCallStatus =
@@ -147,25 +145,25 @@ export const CALL_OUTCOMES = [
 
 export type CallOutcome = (typeof CALL_OUTCOMES)[number];
 
-/** A call that the agent took or made. */
+/** A call that the receptionist took or made. */
 export interface AiCall {
   id: string;
-  /** The telephony provider's id of the call. */
+  /** The id of the call at the phone provider. */
   call_sid: string;
   direction: "inbound" | "outbound";
   contact_id: string | null;
   /** Empty without a contact. */
   contact_name: string;
-  /** The other party's number, whoever called; null where the caller hides it. */
+  /** The number of the other person, for calls in both directions. Null if the caller hides it. */
   to_e164: string | null;
   started_at: string;
-  /** Null while the call goes on. */
+  /** Null until the call ends. */
   ended_at: string | null;
   duration_sec: number;
-  /** What ElevenLabs charges for it, in US cents; null until it has said so. */
+  /** The price that ElevenLabs charges, in US cents. Null until ElevenLabs has reported it. */
   retail_cents: number | null;
   terminal_status: AiCallStatus;
-  /** This and the next two are null until the call is summed up, a moment after its end. */
+  /** This field and the next two are null until the summary is ready, a moment after the call. */
   summary_outcome: CallOutcome | null;
   summary_text: string | null;
   summary_next_steps: string | null;
@@ -173,7 +171,7 @@ export interface AiCall {
   has_recording: boolean;
 }
 
-/** "agent" is the receptionist, "user" the other party. */
+/** "agent" is the receptionist, "user" is the other person. */
 export interface TranscriptTurn {
   role: string;
   text: string;
@@ -196,31 +194,31 @@ export interface AiCallPeriodStats {
   avg_seconds: number;
 }
 
-/** Today, and the last 7 and 30 days. */
+/** The figures of today, the last 7 days and the last 30 days. */
 export type AiCallStats = Record<"today" | "week" | "month", AiCallPeriodStats>;
 
-/** Whether the agent can call somebody now; else what is missing, in words. */
+/** Whether the receptionist can call somebody now. `missing` tells the user what she needs. */
 export interface AiCallPreflight {
   ready: boolean;
   missing: string[];
 }
 
-/** A task that follows from how a call ended. */
+/** Creates a task when a call ends with this outcome. */
 export interface FollowupRule {
   id: string;
   outcome: CallOutcome;
   action_type: "create_task";
   action_body: string;
-  /** After the end of the call. */
+  /** Counts from the end of the call. */
   delay_hours: number;
   enabled: boolean;
-  /** Null for rules that hold for all calls. */
+  /** Null if the rule applies to all calls. */
   playbook_key: string | null;
 }
 
 export type FollowupRuleBody = Omit<FollowupRule, "id">;
 
-/** What a call script says, beside the brief. */
+/** What the receptionist says in calls that she makes, in addition to the brief. */
 export interface AgentScript {
   company_name: string | null;
   company_one_liner: string | null;
@@ -241,7 +239,7 @@ export interface AgentScript {
 export interface IlvyConfig extends AgentScript {
   enabled: boolean;
   max_call_duration_sec: number;
-  /** These hold only once somebody has saved them. */
+  /** The limits apply only after the user has saved them. */
   daily_spend_cap_cents: number;
   monthly_spend_cap_cents: number;
   credit_burn_alarm_cents_per_hour: number;
@@ -251,7 +249,7 @@ export interface IlvyConfig extends AgentScript {
 export interface IlvyPlaybook {
   id: string;
   user_id: string;
-  /** Its address. */
+  /** Names the playbook in requests. */
   key: string;
   name: string;
   purpose: string;
@@ -278,7 +276,7 @@ export interface ScheduledCall {
   playbook_key: string | null;
   scheduled_at: string;
   status: "scheduled" | "placed" | "failed" | "canceled";
-  /** Why it wasn't placed. */
+  /** Why the call wasn't made. */
   error_message: string | null;
 }
 
@@ -300,7 +298,7 @@ export interface SetupMessage {
   playbook_key?: string;
 }
 
-/** A talk that becomes a playbook. */
+/** A conversation from which a playbook is created. */
 export interface SetupDraft {
   id: string;
   playbook_key: string | null;

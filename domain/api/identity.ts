@@ -1,7 +1,7 @@
-/** What the desktop and the account service say to each other about the user: signing in, the profile, security. */
+/** Signing in, the user's profile and the account's security. */
 import type { CountryCode } from "../countries.ts";
 
-/** The user's own record, as GET /me answers it. Flags are 0 and 1. */
+/** The user, as GET /me returns it. Flags are 0 and 1. */
 export interface ServiceUser {
   id: string;
   email: string;
@@ -9,29 +9,29 @@ export interface ServiceUser {
   display_name: string | null;
   first_name: string | null;
   last_name: string | null;
-  /** The kind of work, as picked in the preferences. */
+  /** The kind of work that the user has chosen in the preferences. */
   role: string | null;
   /** The trade, in the user's own words. */
   industry: string | null;
   company_name: string | null;
-  /** The name in the addresses of the user's booking pages. */
+  /** The user's part in the addresses of the booking pages. */
   slug: string | null;
   timezone: string | null;
-  /** Whose phone numbers need no country code, and where addresses lie that name no country. */
+  /** The country of phone numbers without a country code, and of addresses without a country. */
   country: CountryCode;
   is_admin: number;
-  /** "managed" when Halvery holds the phone numbers, else "byo". */
+  /** "managed" when Halvery holds the phone numbers, otherwise "byo". */
   billing_model: string | null;
   mfa_enabled_at: string | null;
   sms_optout_append_enabled: number;
   sms_optout_append_mode: string | null;
   sms_optout_disclosure_text: string | null;
   onboarding_completed_at: string | null;
-  /** Where the file of the account's records is damaged: that it is, and what can be done. */
+  /** Tells the user that the database of the account is damaged, and what to do. Missing if it isn't. */
   records_damage?: string;
 }
 
-/** PATCH /me: the fields to change; null clears one. */
+/** The body of PATCH /me. Null clears a field. */
 export type ProfilePatch = Partial<
   Pick<
     ServiceUser,
@@ -63,61 +63,66 @@ export interface SignUpBody {
 
 export interface SignUpReply extends UserReply {
   ok: true;
-  /** Left out while the address still has to be confirmed. */
+  /** Missing until the user has confirmed the email address. */
   token?: string;
   message?: string;
-  /** The address that the mail to confirm came from. */
+  /** The address that sent the email for confirmation. */
   sender?: string;
 }
 
-/** To the requests for a mail that need no session. */
+/** The reply to requests for an email that need no sign-in. */
 export interface MailReply {
   ok: true;
-  /** Where to find the link, when no mail server sends it. */
+  /** Where to find the link when no mail server can send it. */
   message?: string;
-  /** Nobody can get the mail on this computer: the program itself sets a new password. */
+  /** True if the account is on this computer and can't get emails. The program then sets the new password itself. */
   isHere?: boolean;
 }
 
-/** A code of the authenticator or one of the recovery codes, for accounts with two-factor sign-in. */
+/** A code of the authenticator or a recovery code, for accounts with two-factor sign-in. */
 export type SecondFactor = { mfa_code: string } | { recovery_code: string };
 
 export interface SignInBody extends Partial<Record<"mfa_code" | "recovery_code", string>> {
   email: string;
   password: string;
-  /** What the last sign-in on this computer gave out. */
+  /** The `computer` of the last sign-in on this computer. */
   computer?: string;
 }
 
 export interface SignInReply extends UserReply {
   token: string;
-  /** Shows at the next sign-in that this computer is known, so that strangers' guesses don't hinder it. */
+  /**
+   * Proves at the next sign-in that this computer is known, so that other people's wrong passwords don't lock it out.
+   */
   computer: string;
 }
 
-/** In it the program shows the service that it has started who asks. */
+/** The header with the key that proves to the service that the program on the same computer sends the request. */
 export const PROGRAM_KEY_HEADER = "x-halvery-program";
 
-/** What the screens before the app can offer. */
+/** What the screens before the sign-in can offer. */
 export interface WaysIn {
   google: boolean;
-  /** The address that was used last, on one's own computer: it may have been mistyped at sign-up. */
+  /**
+   * The address that was used last. It shows the user if they mistyped it at sign-up. Only services on the user's own
+   * computer return it.
+   */
   email?: string;
-  /** Nobody has an account on this computer yet. A shared service doesn't tell. */
+  /** True if nobody has an account on this computer yet. Shared services always return false. */
   isNew: boolean;
 }
 
-/** A place where the account is signed in. */
+/** A device on which the user is signed in. */
 export interface SignedInSession {
   id: string;
   device: string;
-  /** The session that asks. */
+  /** True for the session that sends the request. */
   current: boolean;
   created_at?: string;
   last_used_at?: string;
 }
 
-/** That the user has just shown who they are, for a request that takes longer than a code is good. */
+/** Proves that the user has just entered a code, for requests that take so long that the code would expire. */
 export interface ProofReply {
   proof: string;
 }
@@ -129,9 +134,9 @@ export interface EmailChangeBody {
 }
 
 export interface EmailChangeReply {
-  /** The address whose link is still to be followed; null when the login has changed already. */
+  /** The new address while its link hasn't been opened. Null if the address has changed already. */
   pending_email: string | null;
-  /** Where to find the link, when no mail server sends it. */
+  /** Where to find the link when no mail server can send it. */
   message?: string;
 }
 
@@ -147,11 +152,11 @@ export interface DeleteAccountBody {
 
 export interface AccountDeletedReply {
   ok: true;
-  /** What may still lie at others, and how to take it away there; null when all is gone. */
+  /** What may remain at other providers, and how to delete it there. Null if nothing remains. */
   left: string | null;
 }
 
-/** Connected in the browser, and not yet agreed to in the window. */
+/** A connection that was made in the browser and that the user hasn't confirmed in the window. */
 export interface Arrival {
   id: string;
   /** Such as "Connect this calendar". */
@@ -164,7 +169,7 @@ export interface ArrivalsReply {
 }
 
 export interface MfaSetupReply {
-  /** The shared secret, for typing it into an authenticator. */
+  /** The shared secret, which the user can type into an authenticator. */
   secret: string;
   otpauth_uri: string;
 }

@@ -1,4 +1,3 @@
-/** What the desktop and the account service tell each other about imports. */
 import type { COMPANY_FIELDS } from "../fields/companies.ts";
 import type { DEAL_FIELDS } from "../fields/deals.ts";
 import type { FileKey, FileTable } from "../fields/table.ts";
@@ -12,7 +11,7 @@ export interface PreviewContactsReply {
   bad_emails: number;
   new_companies: number;
   named_by_phone: number;
-  /** Contacts who get another name, as those have the address that a row names. */
+  /** Contacts whose name would change, because a row with another name has their email address. */
   renamed: Renamed[];
 }
 
@@ -23,23 +22,26 @@ export interface Renamed {
 
 export interface ImportContactsBody {
   rows: ImportContactRow[];
-  /** Names the import; every contact in it is tagged with it. */
+  /** The name of the import. Its contacts get a tag with this name. */
   custom_name: string;
   extra_tags: string[];
-  /** The id or name of a contact status for everyone whose row names none. */
+  /** The id or name of a status for contacts whose row has none. */
   status?: string;
-  /** Keys of the fields whose days stand before their months, as the rows of all requests show, or as is usual where the user is. */
+  /**
+   * Keys of the date fields in which the day comes before the month. The rows of all requests decide that, or the
+   * user's country.
+   */
   day_first?: string[];
   batch: { last: boolean; before?: ImportTotals };
-  /** The service keeps a copy of the account from before. */
+  /** Makes the service back up the account first. */
   is_first?: boolean;
-  /** All requests of one import have the same, by which it can be taken back. */
+  /** Is the same in all requests of an import, so that the user can undo all of it. */
   batch_id?: string;
-  /** A request that is repeated under the same id is done once. */
+  /** The service handles a repeated request with the same id only once. */
   request_id?: string;
 }
 
-/** What can still be taken back, the last first. */
+/** Imports and bulk changes that the user can still undo, newest first. */
 export interface BatchesReply {
   batches: Batch[];
 }
@@ -51,14 +53,13 @@ export interface Batch {
 }
 
 export interface UndoneReply {
-  /** It has to be asked for again. */
+  /** True if the request has to be repeated, because there is more to undo. */
   more: boolean;
-  /** How many records stay as they are, by the later import that found them, too. */
+  /** Records that weren't undone, because a later import found them too. */
   kept: KeptRecords[];
 }
 
 export interface KeptRecords {
-  /** Of the later import. */
   name: string;
   count: number;
 }
@@ -76,12 +77,12 @@ export interface ImportContactsReply {
   failed: number;
   named_by_phone: number;
   bad_emails: number;
-  /** Keys of custom fields that no longer exist. */
+  /** Keys of custom fields that don't exist. */
   custom_field_warnings: string[];
   partial_failure?: string;
 }
 
-/** A row of a company file: what the page read from it, empty cells left out. */
+/** A row of a file with companies. Empty cells are left out. */
 export interface ImportCompanyRow extends Cells<typeof COMPANY_FIELDS> {
   street?: string;
   address_city?: string;
@@ -89,7 +90,7 @@ export interface ImportCompanyRow extends Cells<typeof COMPANY_FIELDS> {
   postal_code?: string;
   address_country?: string;
   tags?: string[];
-  /** By field key. */
+  /** Values by field key. */
   custom_fields?: Record<string, string>;
 }
 
@@ -99,7 +100,7 @@ export interface ImportDealRow extends Cells<typeof DEAL_FIELDS> {
   value_cents?: string;
   stage?: string;
   contact_email?: string;
-  /** The contact's name, which tells apart who has one address. */
+  /** The contact's name. It tells contacts with the same email address apart. */
   contact?: string;
   company?: string;
   tags?: string[];
@@ -110,7 +111,7 @@ type Cells<T extends FileTable> = Partial<Record<FileKey<T>, string>>;
 
 export interface PreviewEntityReply {
   create: number;
-  /** Left out where nothing can be updated. */
+  /** Missing if the import can't update records. */
   update?: number;
   /** Rows without a name. */
   skip: number;
@@ -122,9 +123,9 @@ export interface PreviewEntityReply {
   bad_values?: number;
   bad_dates?: number;
   unknown_stages?: string[];
-  /** Some of the records, in few words. */
+  /** A short summary of some of the records. */
   sample: Record<string, string>[];
-  /** What of the rows can't be stored, as sentences. */
+  /** Sentences that tell the user which values can't be stored. */
   left_out: string[];
 }
 

@@ -1,14 +1,12 @@
-/** What the desktop and the account service say to each other about the first run and the steps after it. */
-
 export interface SetupChecklistItem {
   key: string;
   title: string;
   detail: string;
-  /** The route that does the step. */
+  /** The page where the user does the step. */
   href: string;
-  /** The service found the step done. */
+  /** The service has found that the step is done. */
   done: boolean;
-  /** The user ticked it. */
+  /** The user has ticked the step. */
   checked: boolean;
   optional: boolean;
   why?: string;
@@ -22,7 +20,7 @@ export interface SetupCapabilities {
   sms: boolean;
   email: boolean;
   invoicing: boolean;
-  /** Null where none can be connected. */
+  /** Null if the service can't connect calendars. */
   calendar: boolean | null;
 }
 
@@ -30,7 +28,7 @@ export interface SetupChecklist {
   items: SetupChecklistItem[];
   remaining: number;
   complete: boolean;
-  /** Missing when the service could not be asked. */
+  /** Missing when the service could not be reached. */
   capabilities?: SetupCapabilities;
 }
 
@@ -47,12 +45,12 @@ export interface TemplateStage {
 export interface RoleTemplatePreview {
   role: string;
   label: string;
-  /** Whether the text named a known trade. */
+  /** Whether the user's text names a known trade. */
   matched: boolean;
   stages: TemplateStage[];
 }
 
-/** How many example contacts are there that the user has not made use of. */
+/** How many example contacts remain that the user hasn't changed or used. */
 export interface ExampleDataReply {
   seeded: number;
 }

@@ -1,12 +1,10 @@
-/** What the desktop and the account service tell each other about phone numbers and the user's Twilio account. */
-
-/** One of the user's own numbers. Flags are 0 and 1. */
+/** A phone number of the account. Flags are 0 and 1. */
 export interface TwilioNumber {
   id: string;
   user_id: string;
   phone_number: string;
   label: string | null;
-  /** Texts go out from it unless another is chosen. */
+  /** The number that sends texts unless the user chooses another one. */
   is_default: 0 | 1;
   position: number;
   voice_enabled: 0 | 1;
@@ -14,9 +12,9 @@ export interface TwilioNumber {
   ilvy_answers_inbound: 0 | 1;
   voicemail_greeting_text: string | null;
   voicemail_greeting_url: string | null;
-  /** The receptionist holds it. */
+  /** The number belongs to the receptionist. */
   frontdesk_managed: 0 | 1;
-  /** Why its calls don't come here although they should, in words. */
+  /** Why calls to the number don't arrive. */
   problem: string | null;
   created_at: string;
   updated_at: string;
@@ -28,7 +26,7 @@ export interface NumbersReply {
 
 export interface NumberReply {
   number: TwilioNumber;
-  /** Why a change of who answers has no effect yet, in words. */
+  /** Why a change of who answers has no effect yet. */
   waiting_because?: string | null;
 }
 
@@ -36,11 +34,11 @@ export interface ImportableNumber {
   sid: string;
   phone_number: string;
   friendly_name: string;
-  /** The account or subaccount that holds it. */
+  /** The Twilio account or subaccount that owns the number. */
   account_sid: string;
   account_friendly_name: string;
   claim_status: "available" | "claimed_by_you" | "claimed_by_other";
-  /** The login that uses it, if another one does. */
+  /** The login of another account that uses the number. */
   claimed_by_email: string | null;
 }
 
@@ -53,7 +51,9 @@ export interface ImportPreview {
 export interface ConnectedAccount {
   friendly_name: string;
   numbers_imported: number;
-  /** What the user has to delete by hand at Twilio, where the account that was connected before refuses its login. */
+  /**
+   * What the user has to delete at Twilio. Set when the account that was connected before no longer accepts its login.
+   */
   left: string | null;
 }
 
@@ -65,9 +65,9 @@ export interface TwilioBalance {
   balance?: string;
   currency?: string;
   fetched_at?: string;
-  /** Why there is none: "not_connected", "auth_rejected" or "unreachable". */
+  /** Why the balance isn't available. */
   reason?: "not_connected" | "auth_rejected" | "unreachable";
-  /** With "auth_rejected": a backup brought the numbers, and it holds no login. */
+  /** Set with "auth_rejected" after a restore, because backups contain no login. */
   is_login_missing?: boolean;
 }
 
@@ -95,7 +95,7 @@ export interface NumberOffer {
 export interface NumberOffers {
   country: string;
   numbers: NumberOffer[];
-  /** What Twilio asks for such a number each month. */
+  /** What Twilio charges for such a number each month. */
   monthly_price?: { amount: string; currency: string };
 }
 
@@ -106,13 +106,13 @@ export interface BoughtNumber {
   needs_tollfree_verification: boolean;
 }
 
-/** `released` says whether the number was given back to Twilio, too. */
+/** `released` tells whether the number was also given back to Twilio. */
 export interface ReleasedNumber {
   ok: true;
   released: boolean;
 }
 
-/** `promoted` says whether the number has become the user's own; all that are on their account were before. */
+/** `promoted` tells whether the number has become the user's own. It is false if the number already was. */
 export interface PromotedNumber {
   ok: true;
   promoted: boolean;
@@ -126,7 +126,7 @@ export interface ChangedNumber {
 }
 
 export interface CreditBalance {
-  /** Null where nothing is paid in advance. */
+  /** Null if the account pays nothing in advance. */
   balance_cents: number | null;
   billing_status: string;
 }

@@ -1,6 +1,6 @@
-/** What several kinds of record have alike: how they are deleted, and their postal addresses. */
+/** Types that several kinds of record share, such as deletions and postal addresses. */
 
-/** What every record has besides its fields. */
+/** The columns that every record has besides its fields. */
 export interface StoredRecord {
   id: string;
   user_id: string;
@@ -8,15 +8,18 @@ export interface StoredRecord {
   updated_at: string;
 }
 
-/** What one delete took. Asked again after a lost reply, it is the same. */
+/** The records that a delete has removed. A repeated request after a lost reply returns the same. */
 export interface DeletionReply {
   deleted: number;
   ids: string[];
-  /** The mark by which exactly these records come back; absent for none, and for a part of what another delete took. */
+  /**
+   * Restores exactly these records. Missing if nothing was deleted, or only a part of what an earlier delete had
+   * removed.
+   */
   deleted_at?: string;
 }
 
-/** Records that can be deleted and brought back, by the names of their endpoints, with how the settings call them. */
+/** Records that can be deleted and restored: their endpoint, and their name in the settings. */
 export const DELETED_KINDS = { contacts: "Contacts", companies: "Companies", deals: "Deals" };
 export type DeletedKind = keyof typeof DELETED_KINDS;
 
@@ -24,7 +27,7 @@ export interface DeletedRecord {
   id: string;
   name: string;
   detail: string | null;
-  /** Records that went in one delete have the same. */
+  /** Records that were deleted together have the same value. */
   deleted_at: string;
 }
 
@@ -35,11 +38,11 @@ export interface DeletedRecordsReply {
 
 export interface RestoreReply {
   restored: number;
-  /** The delete took so many that it has to be asked for again. */
+  /** True if the request has to be repeated, because there is more to restore. */
   more?: boolean;
 }
 
-/** What deleting can have consequences elsewhere, by the names of the tables. */
+/** Tables whose records other things may depend on, so that deleting them needs a warning. */
 export const CONSEQUENTIAL = [
   "contacts",
   "companies",
@@ -52,7 +55,7 @@ export const CONSEQUENTIAL = [
   "tasks",
 ] as const;
 
-/** What a press takes back right after it was deleted, by the names of the tables. */
+/** Tables whose rows the user can restore with one click right after deleting them. */
 export const UNDOABLE = [
   "tags",
   "deal_stages",
@@ -72,20 +75,20 @@ export type Undoable = (typeof UNDOABLE)[number];
 export interface Deleting {
   kind: (typeof CONSEQUENTIAL)[number];
   ids: string[];
-  /** What takes its place, as with a stage whose deals are moved. */
+  /** What replaces the deleted thing, such as the stage to which the deals move. */
   next?: string;
 }
 
 export interface ConsequencesReply {
-  /** A sentence each, beyond what the question says by itself. */
+  /** One sentence for each consequence that the dialog doesn't mention by itself. */
   consequences: string[];
 }
 
-/** Of a contact or a company; one of a record's addresses is its primary one. */
+/** An address of a contact or company. */
 export interface AddressFields {
   /** "home", "work", "mailing", "other", or any other word. */
   label?: string | null;
-  /** The user's own words, shown in place of the label. */
+  /** Words of the user, which are shown in place of the label. */
   custom_label?: string | null;
   is_primary?: 0 | 1 | boolean;
   street?: string | null;
@@ -127,7 +130,7 @@ export interface Address {
   deleted_at: string | null;
 }
 
-/** The record's whole list, the primary one first, then the oldest. */
+/** All addresses of the record: the primary one first, then the oldest. */
 export interface AddressesReply {
   addresses: Address[];
 }

@@ -1,6 +1,4 @@
-/** What the desktop and the account service say to each other about layouts, the look and notices. */
-
-/** A card on the 12 columns of the home screen, in whole columns and rows. */
+/** A card on the home screen. The grid has 12 columns. */
 export interface DashboardLayoutItem {
   key: string;
   x: number;
@@ -9,33 +7,32 @@ export interface DashboardLayoutItem {
   h: number;
 }
 
-/** Entries of the sidebar by their keys: those that always show, and those under "More". */
+/** Keys of the sidebar's entries. `more` lists those under "More". */
 export interface NavLayout {
   main: string[];
   more: string[];
 }
 
-/** Null: the account has none, and the default shows. */
+/** Null if the account has none. The default layout is then shown. */
 export interface LayoutReply<Layout> {
   layout: Layout | null;
 }
 
-/** Each is empty while the account has made no choice. */
+/** A value is empty if the user hasn't chosen one. */
 export interface Appearance {
   theme: string;
   accent: string;
 }
 
-/** The kinds of notification that are switched off. */
 export interface NotificationPrefs {
   off: string[];
 }
 
-/** How far a desktop has been told of new messages; it hands the cursor back as it came. */
+/** Marks the newest messages that a desktop knows. The desktop sends it back unchanged. */
 export interface MessageCursor {
   sms: string;
   email: string;
-  /** Left out by services from before there were calls. */
+  /** Missing from older services. */
   calls?: string;
 }
 
@@ -43,10 +40,10 @@ export interface NewMessages {
   cursor: MessageCursor;
   sms: { from: string | null; preview: string; thread_key: string }[];
   email: { from: string | null; subject: string | null }[];
-  /** That nobody took. */
+  /** Calls that nobody answered. */
   calls?: { from: string | null; left_message: 0 | 1 }[];
-  /** What guests did with meetings. */
+  /** What guests have done with their bookings. */
   bookings?: { action: "booked" | "booking_rescheduled" | "booking_cancelled"; name: string }[];
-  /** Calls that the receptionist took. */
+  /** Calls that the receptionist has taken. */
   answered?: { from: string | null; summary: string | null }[];
 }

@@ -1,4 +1,4 @@
-/** What the desktop and the account service tell each other about tags, custom fields and saved views. */
+/** Tags, custom fields, saved views and the activity log. */
 
 export interface TagRecord {
   id: string;
@@ -7,14 +7,14 @@ export interface TagRecord {
   /** #RRGGBB */
   color: string;
   is_pinned: 0 | 1;
-  /** Among the pinned tags, from 1; 0 when not pinned. */
+  /** The position among the pinned tags, from 1. It is 0 if the tag isn't pinned. */
   position: number;
   created_at: string;
   updated_at: string;
   deleted_at: string | null;
 }
 
-/** A tag as the records that have it name it. */
+/** A tag as records contain it. */
 export type RecordTag = Pick<TagRecord, "id" | "name" | "color">;
 
 export interface TagReply {
@@ -36,7 +36,7 @@ export interface CustomFieldRecord {
   id: string;
   entity_type: FieldEntity;
   name: string;
-  /** Made once from the name, never changed: values are kept under it. */
+  /** Is created from the first name and never changes, because values are stored under it. */
   field_key: string;
   type: FieldType;
   options: string[] | null;
@@ -44,7 +44,7 @@ export interface CustomFieldRecord {
   created_at: string;
 }
 
-/** A custom field that a record has a value for. */
+/** The value of a custom field, formatted for display. */
 export interface RecordField {
   name: string;
   type: string;
@@ -69,7 +69,7 @@ const PLURALS = new Map<string, string>([
   ["tasks", "task"],
 ]);
 
-/** The kind of record that a list page names in the plural. */
+/** Turns the plural name of a list page into the kind of its records. */
 export function viewEntity(entity: string): string {
   const name = entity.trim();
   return PLURALS.get(name) ?? name;
@@ -81,7 +81,7 @@ export interface SavedViewRecord {
   name: string;
   color: string | null;
   filter_json: string;
-  /** What it asks for and isn't there any more. It shows nothing then. */
+  /** Names what the filter refers to and no longer exists. The view is then empty. */
   problem?: string | null;
   position: number;
   created_at: string;
@@ -96,7 +96,6 @@ export interface SavedViewReply {
   saved_view: SavedViewRecord;
 }
 
-/** What happened to a record. */
 export interface ActivityEntry {
   id: string;
   user_id: string;
@@ -110,6 +109,6 @@ export interface ActivityEntry {
 }
 
 export interface ActivityReply {
-  /** The newest first. */
+  /** Newest first. */
   activity: ActivityEntry[];
 }

@@ -1,11 +1,10 @@
-/** What the desktop and the account service tell each other about tasks, events and meetings, and about notes. */
+/** Tasks, events, meetings and notes. */
 import type { Values } from "../fields/table.ts";
 import type { TASK_FIELDS } from "../fields/tasks.ts";
 import type { OutsideCalendarName } from "./calendar.ts";
 
 export type TaskKind = "task" | "event" | "meeting";
 
-/** A task as screens see it. */
 export interface Task extends Values<typeof TASK_FIELDS> {
   id: string;
   kind: TaskKind;
@@ -14,24 +13,24 @@ export interface Task extends Values<typeof TASK_FIELDS> {
   contact_name: string | null;
   deal_title: string | null;
   created_at: string;
-  /** On meetings only. */
+  /** Only on meetings. */
   rsvp_status?: "yes" | "maybe" | "no" | null;
   rsvp_at?: string | null;
 }
 
-/** One task, with the full rule of its series. */
+/** A task with the whole rule of its series. */
 export interface TaskDetail extends Task {
   rule?: string | null;
 }
 
-/** A date of a series that is worked out, not stored. */
+/** A date of a series that is calculated and not stored. */
 export interface ProjectedOccurrence extends Task {
   due_at: string;
   is_virtual: true;
   root_id: string;
 }
 
-/** What may be written. Null clears a field. */
+/** Null clears a field. */
 export interface TaskFields extends Partial<Values<typeof TASK_FIELDS>> {
   /** Another name of `notes`. */
   description?: string | null;
@@ -40,16 +39,16 @@ export interface TaskFields extends Partial<Values<typeof TASK_FIELDS>> {
   is_priority?: boolean | number | null;
   /** Another name of `is_priority`. */
   priority?: number | null;
-  /** Whole hours before a new meeting at which its contact is reminded. */
+  /** Reminds the contact of a new meeting this many whole hours before it. */
   reminder_sms_hours?: number[];
-  /** The time zone of the user's computer. A series counts its days there where the account has another day (`zoneOfSeries`). */
+  /** The time zone of the user's computer. `zoneOfSeries` decides whether a new series uses it. */
   timezone?: string;
 }
 
-/** What people write into a task, as it was when they began: nobody's words are overwritten unseen. */
+/** The texts of a task when the user began to edit. They keep the service from overwriting changes of somebody else. */
 export type TaskWords = Partial<Record<"title" | "notes" | "location", string | null>>;
 
-/** What a change began from. Who moves an entry names the times from which it was moved. */
+/** The values with which a change began. When an entry is moved, they include its former times. */
 export type TaskBefore = TaskWords &
   Partial<Record<"due_at" | "end_at" | "contact_id" | "company_id", string | null>>;
 
@@ -59,13 +58,13 @@ export interface TaskReply {
 
 export interface TasksReply {
   tasks: (Task | ProjectedOccurrence)[];
-  /** By whose midnights it tells whole days. */
+  /** Whole days are midnight in this time zone. */
   timezone: string;
 }
 
-/** What became of the linked event elsewhere; left out where there is none. */
+/** What happened to the linked event in the user's calendar. Empty if there is none. */
 export interface TaskDeletion {
-  /** Where it stands. */
+  /** The calendars that contain the event. */
   calendars?: OutsideCalendarName[];
   google?: "pending" | "not_editable" | "failed" | "not_yours";
 }
@@ -74,7 +73,7 @@ export interface GoogleLink {
   linked: boolean;
   organizer_is_you: boolean;
   guest_count: number;
-  /** Where it stands. */
+  /** The calendars that contain the event. */
   calendars?: OutsideCalendarName[];
 }
 

@@ -1,54 +1,57 @@
-/** What the desktop and the account service tell each other about texts, their templates and who wants none. */
+/** Texts, their templates and the opt-out list. */
 
 import type { ProblemCode } from "../problems.ts";
 
-/** Of an outbound text; an inbound one has null until it is seen. */
+/** The status of an outgoing text. An incoming one has null until the user reads it, then "read". */
 export type TextStatus =
-  /** Waits for its time. */
+  /** Is planned for a later time. */
   | "scheduled"
-  /** Waits for its turn, or for the provider's. */
+  /** Waits until earlier texts are sent, here or at the provider. */
   | "queued"
   | "sending"
   | "sent"
   | "delivered"
   | "undelivered"
   | "failed"
-  /** Taken back before it went out, as when its recipient asked for no more texts. */
+  /** Was cancelled before it was sent, for example because the recipient had opted out. */
   | "canceled"
-  /** Never handed to anyone, for want of a phone number. */
+  /** Was never sent, because the account has no phone number. */
   | "local"
   | "read";
 
 /**
- * The `error_message` of a failed text of which nobody knows whether the provider has taken it. The program decides by its
- * `problem_code`, but older desktops compare this sentence before they offer a text for sending again, so keep its words.
+ * The `error_message` of a failed text that the provider may have accepted. The program checks its `problem_code`, but
+ * older desktops compare this sentence before they offer to send a text again, so don't change its words.
  */
 export const MAYBE_SENT = "This text may not have been sent.";
 
-/** The `error_message` of a scheduled text whose time has passed unused: it goes out only when the user says so. */
+/**
+ * The `error_message` of a planned text whose time has passed while nothing could be sent. It is sent only if the user
+ * asks for it.
+ */
 export const TOO_LATE =
   "Halvery wasn't running at its time, or couldn't send. Send it now if it is still wanted.";
 
 export interface SmsMessage {
   id: string;
   user_id: string;
-  /** "c:" and the contact's id, or "p:" and the number of somebody unknown. */
+  /** "c:" and the contact's id, or "p:" and a number that no contact has. */
   thread_key: string;
   contact_id: string | null;
   direction: "inbound" | "outbound";
   body: string;
   from_number: string | null;
   to_number: string | null;
-  /** Null until the provider has taken it. */
+  /** Null until the provider has accepted the text. */
   twilio_sid: string | null;
   status: TextStatus | null;
   error_code: string | null;
-  /** Why it didn't arrive, for the user. */
+  /** Why the text didn't arrive. */
   error_message: string | null;
-  /** Of a text that failed: it may have gone out all the same. */
+  /** Set on a failed text that may have arrived anyway. */
   problem_code?: Extract<ProblemCode, "MAYBE_SENT"> | null;
   segments: number;
-  /** Until it has gone out, when it was written. */
+  /** When the text was written, until it is sent. */
   sent_at: string;
   scheduled_send_at: string | null;
   /** JSON text of a list of `{content_type}`, in the order of the pictures. */
@@ -60,7 +63,7 @@ export interface SmsMessage {
 export interface SentTextReply {
   message: SmsMessage;
   media: TextMedium[];
-  /** False when nobody took it; `message.error_message` says why. */
+  /** False if the text wasn't accepted. `message.error_message` says why. */
   sent: boolean;
   scheduled: boolean;
   warning?: string;
@@ -74,7 +77,7 @@ export interface TextMedium {
 export interface BulkSmsResult {
   queued: number;
   skipped: { contact_id: string; reason: string }[];
-  /** Of those queued, how many are held until 8 am where they go. */
+  /** How many of the queued texts wait until 8 am at the recipient. */
   waiting_for_morning: number;
 }
 
@@ -94,7 +97,7 @@ export interface PictureReply {
   size: number;
 }
 
-/** How many of a bulk send had gone, and couldn't be taken back. */
+/** How many texts of a bulk send were sent already and couldn't be cancelled. */
 export interface CancelledTexts {
   gone: number;
 }
@@ -103,13 +106,13 @@ export interface PollReply {
   inserted: number;
 }
 
-/** A number that no text may go to. */
+/** A number to which no texts are sent. */
 export interface SmsOptOut {
   phone_number: string;
   contact_id: string | null;
   contact_name: string | null;
   opted_out_at: string;
-  /** "stop_keyword" when the person replied STOP. */
+  /** "stop_keyword" if the person replied STOP. */
   source: string;
 }
 
@@ -118,7 +121,7 @@ export interface OptOutsReply {
 }
 
 export interface OptOutsAddedReply {
-  /** What could not be read as a phone number. */
+  /** Entries that aren't valid phone numbers. */
   invalid: string[];
   message: string;
 }
@@ -126,7 +129,7 @@ export interface OptOutsAddedReply {
 export const TEMPLATE_TYPES = ["sms", "email"] as const;
 type TemplateType = (typeof TEMPLATE_TYPES)[number];
 
-/** A message kept for later use, by text or by e-mail; only the latter has a subject. */
+/** A stored text or email for later use. Only emails have a subject. */
 export interface MessageTemplate {
   id: string;
   type: TemplateType;

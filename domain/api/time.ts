@@ -1,14 +1,14 @@
-/** What the desktop and the account service tell each other about time that was worked. */
+/** Tracked time. */
 import type { InvoiceStatus } from "./billing/invoices.ts";
 
 export interface TimeEntry {
   id: string;
   started_at: string;
-  /** Whole seconds; those so far while the entry runs. */
+  /** Whole seconds. While the timer runs, the seconds until now. */
   duration_sec: number;
-  /** At most one entry of an account runs. */
+  /** At most one timer of an account runs. */
   running: boolean;
-  /** Nobody was there for hours while it ran, and nobody has said yet whether they were work. */
+  /** The period in which the computer was idle for hours. Set until the user says whether it was work. */
   away?: { from: string; to: string };
   description: string | null;
   contact_id: string | null;
@@ -17,31 +17,30 @@ export interface TimeEntry {
   contact_name: string | null;
   company_name: string | null;
   deal_title: string | null;
-  /** May be put on an invoice. */
+  /** Whether the entry can be put on an invoice. */
   billable: boolean;
-  /** For an hour, as decimal text in `currency`. */
+  /** The price of an hour, as decimal text in `currency`. */
   rate: string | null;
   currency: string | null;
-  /** Null when it has no rate. */
+  /** Null if the entry has no rate. */
   amount: string | null;
   amount_minor: number | null;
-  /** The invoice it is billed on; a void one leaves it unbilled. */
+  /** The invoice that bills the entry. Null if that invoice was voided. */
   invoice_id: string | null;
   invoice_status: InvoiceStatus | null;
   /** Null while the invoice is a draft. */
   invoice_number: string | null;
 }
 
-/** What may be written. */
 export interface TimeEntryFields {
   contact_id?: string | null;
   company_id?: string | null;
   deal_id?: string | null;
   description?: string | null;
   billable?: boolean;
-  /** Left out, the service chooses. */
+  /** The service chooses a rate if missing. */
   rate?: string | null;
-  /** As typed: "1:30", "45m", "1.5h". */
+  /** As the user types it: "1:30", "45m", "1.5h". */
   duration?: string;
   started_at?: string;
 }
@@ -52,7 +51,7 @@ export interface TimeEntryReply {
 
 export interface TimeEntriesReply {
   entries: TimeEntry[];
-  /** How many there are without a limit. */
+  /** Counts all entries that match, also beyond the limit. */
   total: number;
 }
 
@@ -60,16 +59,16 @@ export interface TimeRunningReply {
   running: TimeEntry | null;
 }
 
-/** Starting a timer stops and keeps the one that was running. */
+/** Starting a timer stops the one that was running. `stopped` is that entry. */
 export interface TimeStartReply {
   running: TimeEntry;
   stopped: TimeEntry | null;
 }
 
 export interface TimeStopReply {
-  /** Null where it had ended already. */
+  /** Null if the timer had already stopped. */
   stopped: TimeEntry | null;
-  /** Another one, that somebody has started since. */
+  /** Another timer, which somebody has started since. */
   running?: TimeEntry | null;
 }
 
@@ -87,13 +86,13 @@ export interface TimeEntryFilter {
 export interface WorkedTime {
   total_sec: number;
   unbilled_sec: number;
-  /** Billable and not on an invoice yet, by currency, as decimal text. */
+  /** Billable time that is on no invoice, as decimal text. */
   unbilled_amount: { currency: string; amount: string }[];
 }
 
 export interface TimeSummary {
   totals: WorkedTime & { billable_sec: number };
-  /** Those with time in the period. */
+  /** Only customers with time in the period. */
   customers: (WorkedTime & {
     key: string;
     name: string;
@@ -102,7 +101,7 @@ export interface TimeSummary {
   })[];
 }
 
-/** A line of an invoice, rounded as the account bills its time. */
+/** A line of an invoice, rounded by the account's settings. */
 export interface TimeLine {
   time_entry_id: string;
   name: string;

@@ -1,4 +1,7 @@
-/** Automations: one trigger, an optional condition, and steps that run in their order. Times are whole seconds since 1970. */
+/**
+ * Workflows: one trigger, an optional condition, and steps that run one after another. Times are whole seconds since
+ * 1970.
+ */
 import type { SendWindow } from "../due-times.ts";
 import type { ActionType } from "../workflows/actions.ts";
 
@@ -24,39 +27,44 @@ export type ComparisonOp =
   | "newer_than_days";
 
 export interface WorkflowCondition {
-  /** A path: `entity.source`, `contact.cf.renewal`, `trigger.payload.is_won`, `steps.s1.output.moved`. */
+  /** A path, such as `entity.source`, `contact.cf.renewal`, `trigger.payload.is_won` or `steps.s1.output.moved`. */
   field: string;
   op: ComparisonOp;
-  /** Not read by `is_set` and `is_empty`. */
+  /** `is_set` and `is_empty` ignore it. */
   value?: string | number | boolean | null;
 }
 
-/** Empty, it always holds. Where both lists are filled, both count. */
+/** An empty group is always true. If both lists are filled, both must match. */
 export interface WorkflowConditionGroup {
   all?: WorkflowCondition[];
-  /** At least one of them. */
+  /** At least one of the conditions must match. */
   any?: WorkflowCondition[];
 }
 
 export interface ScheduleConfig {
   recurrence: "one_time" | "hourly" | "daily" | "weekly";
-  /** Once: a time on the wall, `2026-11-03T09:00`. */
+  /** For "one_time": a local time, such as `2026-11-03T09:00`. */
   run_at?: string | null;
-  /** Daily and weekly, `09:00`. */
+  /** For "daily" and "weekly", such as `09:00`. */
   time_of_day?: string | null;
-  /** Hourly, in UTC. */
+  /** For "hourly", in UTC. */
   minute_of_hour?: number | null;
-  /** Weekly; 0 is Sunday. */
+  /** For "weekly". 0 is Sunday. */
   days_of_week?: number[] | null;
   timezone?: string | null;
-  /** Without one it runs once, about nobody; else for each contact with any of up to five tags. */
+  /**
+   * Runs once for each contact with one of these tags, at most five. Without it, the workflow runs once, for no
+   * contact.
+   */
   audience?: { tags: string[] } | null;
 }
 
-/** What a step needs depends on its type. Every text may hold variables such as `{{first_name}}`. */
+/**
+ * The settings of a step. Its type decides which ones it needs. Texts may contain variables such as `{{first_name}}`.
+ */
 export interface StepConfig {
   tag_name?: string;
-  /** Blank for the contact that the run is about. */
+  /** Blank means the contact of the run. */
   to?: string;
   body?: string;
   subject?: string;
@@ -75,9 +83,9 @@ export interface StepConfig {
   contact_id?: string;
   campaign_id?: string;
   campaign_name?: string | null;
-  /** Blank for the deal that the run is about. */
+  /** Blank means the deal of the run. */
   deal_id?: string;
-  /** A new deal without one begins in the first open stage. */
+  /** The default for a new deal is the first open stage. */
   stage_id?: string | null;
   stage_name?: string | null;
   /** The id of a contact status, or "none". */
@@ -88,14 +96,14 @@ export interface StepConfig {
   else?: WorkflowStep[];
   delay_seconds?: number | null;
   until_time?: string | null;
-  /** `2026-11-03` or a variable; blank while none is picked. */
+  /** `2026-11-03` or a variable. Blank until the user picks one. */
   until_date?: string | null;
-  /** Before the date where it is negative. */
+  /** A negative number means days before the date. */
   until_offset_days?: number | null;
   stop_if?: StopIf | null;
 }
 
-/** What the contact may have done by the end of a wait, so that the run ends there. */
+/** Ends the run after a wait if the contact has done one of these. */
 export interface StopIf {
   reply?: boolean;
   meeting?: boolean;
@@ -103,11 +111,11 @@ export interface StopIf {
 }
 
 export interface WorkflowStep {
-  /** Saved workflows have one on each step; those from elsewhere are `s1`, `s2`… by their place. */
+  /** Saved steps always have one. Steps from elsewhere get `s1`, `s2` and so on, by their position. */
   id?: string;
   type: ActionType;
   config: StepConfig;
-  /** "abort" without one. */
+  /** The default is "abort". */
   on_error?: "abort" | "continue";
 }
 
@@ -116,33 +124,36 @@ export interface WorkflowDefinition {
   description: string | null;
   is_active: boolean;
   trigger_type: TriggerType;
-  /** The event's name, or the id of the inbound webhook. */
+  /** The name of the event, or the id of the inbound webhook. */
   trigger_event: string | null;
-  /** Of scheduled ones only. */
+  /** Only for scheduled workflows. */
   trigger_config?: ScheduleConfig | null;
   condition: WorkflowConditionGroup | null;
   steps: WorkflowStep[];
 }
 
 export interface WorkflowChanges extends Partial<WorkflowDefinition> {
-  /** Forgets how often it failed in a row. */
+  /** Sets `consecutive_failures` to 0. */
   reset_failures?: boolean;
-  /** What the user began from. What somebody else has changed since is refused with the code "CHANGED". */
+  /**
+   * The values with which the user began. If somebody else has changed them since, the request is refused with the code
+   * "CHANGED".
+   */
   before?: Partial<WorkflowDefinition>;
 }
 
 export interface WorkflowSummary extends WorkflowDefinition {
   id: string;
   trigger_config: ScheduleConfig | null;
-  /** Runs that wait in a step. */
+  /** How many runs wait in a step. */
   paused_runs: number;
   consecutive_failures: number;
-  /** "auto_paused" once the service has switched it off after 20 failed runs in a row. */
+  /** "auto_paused" after 20 failed runs in a row. The service has then turned the workflow off. */
   last_status: RunStatus | "auto_paused" | null;
-  /** Why it was paused, if nobody pressed it, in words. */
+  /** Why the workflow was paused, if the user didn't do it. */
   problem?: string | null;
   last_run_at: number | null;
-  /** Of scheduled ones; nothing where it won't fire. */
+  /** Only for scheduled workflows. Null if no run is planned. */
   next_fire_at: number | null;
   last_fired_at: number | null;
 }
@@ -150,7 +161,6 @@ export interface WorkflowSummary extends WorkflowDefinition {
 export type RunStatus = "running" | "completed" | "skipped" | "failed" | "paused" | "expired";
 
 export interface StepResult {
-  /** The step's id. */
   id: string;
   type: ActionType;
   status: "ok" | "skipped" | "failed" | "paused";
@@ -161,26 +171,25 @@ export interface StepResult {
 export interface WorkflowRun {
   id: string;
   status: RunStatus;
-  /** What started it, in words. */
+  /** Tells the user what started the run. */
   triggered_by: string;
-  /** Whom it is about. */
   contact?: { id: string; name: string } | null;
   started_at: number;
   step_results: StepResult[];
   error: string | null;
 }
 
-/** About a contact, or about nobody. */
+/** Empty if the run has no contact. */
 export type RunSubject = { entity_type: "contact"; entity_id: string } | Record<string, never>;
 
 export interface RunOutcome {
   run_id: string;
-  /** "running" where a step takes longer than people like to wait. */
+  /** "running" if the steps take longer than the request waits. */
   status: RunStatus;
   error: string | null;
 }
 
-/** For all workflows together, a day. Null is the default. */
+/** Daily limits for all workflows together. Null means the default. */
 export interface WorkflowCaps {
   email: number | null;
   sms: number | null;
@@ -188,7 +197,6 @@ export interface WorkflowCaps {
 
 export interface SendCaps {
   caps: WorkflowCaps;
-  /** How many went out today. */
   today: { email: number; sms: number };
   defaults: { email: number; sms: number };
 }

@@ -1,13 +1,13 @@
 /**
- * What invoices and quotes have alike. Amounts that the user types travel as decimal text, those that the account
- * service reckoned as `MoneyValue`. Days are YYYY-MM-DD.
+ * Types that invoices and quotes share. Amounts that the user types are decimal text; amounts that the service has
+ * calculated are `MoneyValue`. Days are YYYY-MM-DD.
  */
 import type { MoneyValue } from "../../money.ts";
 import type { Reach } from "../calendar.ts";
 
-/** Charged on top of the price, never on another tax. */
+/** Is charged on the price, never on another tax. */
 export interface InvoiceTax {
-  /** "t1", "t2" and so on; no two of a document are the same. */
+  /** "t1", "t2" and so on, unique within a document. */
   id: string;
   name: string;
   /** Percent, such as "9.975". */
@@ -18,76 +18,75 @@ interface InvoiceLine {
   id: string;
   name: string;
   description: string | null;
-  /** Decimal text; hours where time is billed. */
+  /** Decimal text. Hours, when the line bills time. */
   quantity: string;
   unit_price: MoneyValue;
   discount_percent: string | null;
-  /** Off the whole line; null where there is a percent. */
+  /** Reduces the total of the line. Null when the discount is a percentage. */
   discount_amount: MoneyValue | null;
-  /** Absent: all taxes of the document. */
+  /** All taxes of the document apply if missing. */
   tax_ids?: string[];
-  /** Of older documents, which have no `taxes`: the one rate of the line. */
+  /** The only tax rate of the line. Only older documents have it, in place of `taxes`. */
   tax_rate?: string | null;
-  /** The worked time that it bills. */
   time_entry_id: string | null;
-  /** After its discount, before tax. */
+  /** The amount after the discount, before tax. */
   net: MoneyValue;
 }
 
 export interface InvoiceCharge {
   id: string;
   label: string;
-  /** Below zero for a discount. */
+  /** Negative for a discount. */
   amount: MoneyValue;
-  /** Absent: none. */
+  /** No taxes apply if missing. */
   tax_ids?: string[];
   tax_rate?: string | null;
 }
 
-/** Once issued, nothing that it says ever changes: neither with the customer nor with the account's settings. */
+/** An issued document never changes, even when the customer or the account's settings do. */
 export interface BilledDocument {
   id: string;
-  /** Given out when it is issued; null before. */
+  /** Null until the document is issued. */
   number: string | null;
   customer_name: string;
   contact_id: string | null;
-  /** Null where a contact is billed. */
+  /** Null when the customer is a contact. */
   company_id: string | null;
-  /** Who bills, as it is printed at the top. */
+  /** The business as it is printed at the top. */
   business: { name: string; address: string | null; logo_url: string | null };
   currency: string;
-  /** What one unit of the account's own currency buys of `currency`; null where they are the same. */
+  /** How much of `currency` one unit of the account's own currency buys. Null when both are the same. */
   exchange_rate: string | null;
   issue_date: string;
   sent_at: string | null;
   notes: string | null;
   terms: string | null;
-  /** Absent on older documents. */
+  /** Missing on older documents. */
   taxes?: InvoiceTax[];
   lines: InvoiceLine[];
   charges: InvoiceCharge[];
-  /** The lines after their discounts. */
+  /** The sum of the lines after their discounts. */
   subtotal: MoneyValue;
   tax: MoneyValue;
   tax_breakdown: (InvoiceTax & { tax: MoneyValue })[];
   total: MoneyValue;
-  /** Why its last PDF could not be made. */
+  /** Why the last PDF could not be created. */
   pdf_problem: string | null;
   updated_at: string;
 }
 
-/** The draft that somebody has before their eyes. Where there is a newer one, it isn't issued. */
+/** The version of the draft that the user sees. The service refuses to issue the draft if it has changed since. */
 export interface ShownDraft {
   updated_at: string;
   total_minor: number;
 }
 
-/** The whole draft, also where one is changed: what is left out is then none. */
+/** The whole draft. When a draft is changed, missing values are removed from it. */
 export interface DocumentPayload {
   contact_id: string | null;
   company_id: string | null;
   currency: string;
-  /** Left out, the account's table of rates counts. */
+  /** Comes from the account's table of rates if missing. */
   exchange_rate?: string;
   issue_date: string;
   notes: string | null;
@@ -95,7 +94,10 @@ export interface DocumentPayload {
   taxes: InvoiceTax[];
   lines: LinePayload[];
   charges: { label: string; amount: string; tax_ids: string[] }[];
-  /** Of the draft that the user began from. Where somebody else has changed it since, it is refused with "CHANGED". */
+  /**
+   * The version of the draft that the user has edited. If somebody else has changed it since, the request is refused
+   * with the code "CHANGED".
+   */
   updated_at?: string;
 }
 
@@ -104,7 +106,7 @@ export interface LinePayload {
   name: string;
   description: string | null;
   quantity: string;
-  /** Null: reckoned from the item's base price and the exchange rate. */
+  /** Null means that the service converts the item's base price. */
   unit_price: string | null;
   tax_ids: string[];
   discount_percent: string | null;
@@ -112,48 +114,53 @@ export interface LinePayload {
 }
 
 export interface DocumentFilter {
-  /** Part of a number or a customer's name. */
+  /** Part of a number or of a customer's name. */
   q?: string;
   contact_id?: string;
   company_id?: string;
-  /** 50 where it is left out, at most 200. */
+  /** 50 by default, at most 200. */
   limit?: number;
   offset?: number;
 }
 
-/** Whole minor units, or counts, by currency. */
+/** Amounts in minor units, or counts, by currency. */
 export type ByCurrency = Record<string, number>;
 
-/** What is left out is as the account's settings have it. */
+/** Missing values come from the account's settings. */
 export interface SendBody {
-  /** Addresses separated by commas; left out, the customer's billing address. */
+  /** Addresses separated by commas. The default is the customer's billing address. */
   to?: string;
-  /** The user's mailbox, their Resend account, or the service's own address. */
+  /** Sends from the user's mailbox, their Resend account, or the service's own address. */
   send_via?: "smtp" | "resend" | "halvery";
   from_email?: string;
   subject?: string;
   message?: string;
-  /** As the user saw it. Where somebody has sent it since, it is refused with "CHANGED" and when that was. */
+  /**
+   * The `sent_at` that the user saw. If somebody has sent the document since, the request is refused with the code
+   * "CHANGED" and the new time.
+   */
   sent_at?: string | null;
 }
 
 export interface SendReply {
-  /** What is wrong although it went out: it has no PDF, or somebody's mail server refused it. */
+  /** Why the email was sent without a PDF, or didn't reach all recipients. */
   pdf_problem: string | null;
 }
 
-/** So many a day go out from the service's own address, where several accounts share it. */
+/**
+ * How many documents a day an account may send from the service's own address, when the service has several accounts.
+ */
 export const MOST_HOSTED = { billing: 20, signing: 60 };
 
-/** The usual wording, filled in for the document. */
+/** The usual subject and message, with the values of the document filled in. */
 export interface EmailDefaults {
   subject: string;
   message: string;
-  /** The service's own address, from which it can go out too; null without a mail server. */
+  /** The service's own address, which can send the document too. Null when the service has no mail server. */
   own_sender: string | null;
 }
 
-/** Where the customer sees it without an account. */
+/** The page where the customer sees the document without signing in. */
 export interface PublicLink {
   url: string;
   reach: Reach;

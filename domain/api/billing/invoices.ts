@@ -1,4 +1,4 @@
-/** What the desktop and the account service tell each other about invoices, and about those that repeat. */
+/** Invoices, also repeated ones. */
 import type { MoneyValue } from "../../money.ts";
 import type {
   BilledDocument,
@@ -13,33 +13,38 @@ import type {
 export type InvoiceStatus = "draft" | "issued" | "partially_paid" | "paid" | "void";
 
 export interface Invoice extends BilledDocument {
-  /** One that comes to nothing is paid as soon as it is issued. */
+  /** An invoice with a total of zero is "paid" as soon as it is issued. */
   status: InvoiceStatus;
   due_date: string;
-  /** Payments and credit notes, less refunds. */
+  /** Payments and credit notes, minus refunds. */
   amount_paid: MoneyValue;
-  /** Still owed, on a draft its total; never below zero, and zero once it is void. What was refunded is owed again. */
+  /**
+   * What is still owed. It is the total on a draft, never negative, and zero once the invoice is void. A refund adds to
+   * it.
+   */
   balance: MoneyValue;
 }
 
 export interface InvoicePayload extends DocumentPayload {
   due_date: string;
   lines: (LinePayload & { time_entry_id: string | null })[];
-  /** The lines say which worked time the invoice bills; time that they no longer name is free again. */
+  /**
+   * Makes the lines decide which time entries the invoice bills. Entries that they no longer name can be billed again.
+   */
   sync_time: true;
 }
 
 export interface InvoiceFilter extends DocumentFilter {
   status?: InvoiceStatus;
-  /** Only those on which something is owed. */
+  /** Finds only invoices with an open balance. */
   outstanding?: boolean;
-  /** Those due the longest first, in place of the newest. */
+  /** Puts the earliest due date first, instead of the newest invoice. */
   due_first?: boolean;
-  /** Those that have changed last, in place of the newest. */
+  /** Puts the invoice that was changed last first, instead of the newest. */
   changed_first?: boolean;
 }
 
-/** With the date that it gets, where that isn't the draft's own. There are as many days to pay. */
+/** `issue_date` replaces the date of the draft. The number of days to pay stays the same. */
 export interface InvoiceIssueBody extends ShownDraft {
   issue_date?: string;
 }
@@ -48,13 +53,13 @@ export interface InvoiceReply {
   invoice: Invoice;
 }
 
-/** The newest first. Its sums and counts follow the customer asked for, but neither the status nor the text. */
+/** Newest first. The sums and counts are filtered by customer, but not by status or text. */
 export interface InvoicesReply {
   invoices: Invoice[];
-  /** How many the whole filter finds. */
+  /** How many invoices match the whole filter. */
   total: number;
   outstanding: ByCurrency;
-  /** How many are late. */
+  /** How many invoices are overdue. */
   overdue_by_currency: ByCurrency;
   status_totals: Record<"outstanding" | "all" | "draft" | "paid", number>;
 }
@@ -65,19 +70,21 @@ export interface InvoiceSendBody extends SendBody {
 
 export const RECURRENCE_FREQUENCIES = ["weekly", "monthly", "quarterly", "yearly"] as const;
 
-/** How an invoice repeats. */
 export interface InvoiceScheduleBody {
   frequency: (typeof RECURRENCE_FREQUENCIES)[number];
   next_run_date: string;
   end_date: string | null;
-  /** Issued and sent by itself; otherwise each is a draft to look through. */
+  /** Issues and sends each invoice automatically. Otherwise each one is created as a draft for the user to check. */
   auto_send: boolean;
-  /** It repeated already when its user began, and doesn't start again where that was stopped meanwhile. */
+  /**
+   * Set when the user edits an existing schedule. The service then refuses to start it again if somebody has stopped it
+   * since.
+   */
   goes_on?: boolean;
 }
 
 export interface InvoiceSchedule extends Omit<InvoiceScheduleBody, "goes_on"> {
-  /** What went wrong the last time. */
+  /** Why the last run failed. */
   last_error: string | null;
   last_invoice_id: string | null;
 }

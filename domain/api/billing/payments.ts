@@ -1,69 +1,72 @@
-/** What the desktop and the account service tell each other about what was paid, given back and credited. */
+/** Payments, refunds and credit notes. */
 import type { PaymentNotes } from "../../fields/payments.ts";
 import type { PAYMENT_METHODS } from "../../invoices.ts";
 import type { MoneyValue } from "../../money.ts";
 
 export type PaymentMethod = (typeof PAYMENT_METHODS)[number]["value"];
 
-/** An entry of an invoice's ledger. None is ever changed or deleted; it can only be marked as reversed. */
+/** An entry of an invoice's ledger. Entries are never changed or deleted, only marked as reversed. */
 export interface InvoicePayment extends PaymentNotes {
   id: string;
   method: PaymentMethod | "refund" | "credit_note";
   received_at: string;
-  /** Below zero for a refund: all that weren't reversed add up to the invoice's `amount_paid`. */
+  /** Negative for a refund. The entries that aren't reversed add up to the invoice's `amount_paid`. */
   amount: MoneyValue;
   currency: string;
   reversed: boolean;
 }
 
 export interface LedgerEntry extends InvoicePayment {
-  /** What of it wasn't given back. */
+  /** The part of the payment that hasn't been refunded. */
   left: MoneyValue;
 }
 
-/** The newest first. */
+/** Newest first. */
 export interface LedgerReply {
   payments: LedgerEntry[];
-  /** What came in beyond the total. */
+  /** How much was paid beyond the total. */
   overpaid: MoneyValue | null;
 }
 
 export interface PaymentBody extends Partial<PaymentNotes> {
   amount: string;
-  /** What the user saw owed, in minor units. Where that has changed since, it is refused with "CHANGED" and what is. */
+  /**
+   * The balance that the user saw, in minor units. If it has changed since, the request is refused with the code
+   * "CHANGED" and the new balance.
+   */
   balance?: number;
   method: PaymentMethod;
   received_at: string;
-  /** Mails a receipt to the customer. */
+  /** Emails a receipt to the customer. */
   send_receipt: boolean;
 }
 
 export interface PaymentReply {
   payment: InvoicePayment & {
-    /** Null where no receipt was asked for, or none went out. */
+    /** Null when no receipt was requested or sent. */
     receipt_number: string | null;
-    /** Why it could not be sent. The payment counts all the same. */
+    /** Why the receipt could not be sent. The payment is stored anyway. */
     receipt_error: string | null;
   };
 }
 
-/** Without an amount, all that is left of the payment. */
+/** Without an amount, refunds the rest of the payment. */
 export interface RefundBody {
   amount?: string;
-  /** Why it is taken off without Stripe: the money went back in another way. */
+  /** The reason for a refund that was paid in another way. Stripe isn't asked to refund then. */
   by_hand?: string;
 }
 
 export interface RefundReply {
-  /** To be shown in place of the usual sentence. */
+  /** Is shown in place of the usual sentence. */
   note: string | null;
 }
 
 export interface CreditNote {
   id: string;
-  /** Stays taken when it is voided. */
+  /** A voided credit note keeps its number. */
   number: string;
-  /** With its tax, without the currency. */
+  /** Includes tax. The text has no currency. */
   total: string;
   issue_date: string;
   reason: string;
@@ -75,7 +78,7 @@ export interface CreditNote {
 export interface CreditNoteBody {
   /** Before tax. */
   amount: string;
-  /** Of the invoice's taxes, those that are credited too. Left out for older invoices, which have a rate instead. */
+  /** Which of the invoice's taxes are credited too. Older invoices have no taxes, only `tax_rate`. */
   tax_ids?: string[];
   tax_rate: string | null;
   reason: string;

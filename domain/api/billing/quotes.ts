@@ -1,4 +1,3 @@
-/** What the desktop and the account service tell each other about quotes. */
 import type { MoneyValue } from "../../money.ts";
 import type { BilledDocument, ByCurrency, DocumentFilter, DocumentPayload } from "./documents.ts";
 
@@ -6,23 +5,23 @@ export type QuoteStatus = "draft" | "open" | "accepted" | "declined" | "void";
 
 export interface Quote extends BilledDocument {
   status: QuoteStatus;
-  /** Open quotes expire at the end of `valid_until`, where the account is. */
+  /** "expired" for an open quote after the end of `valid_until` in the account's time zone. */
   effective_status: QuoteStatus | "expired";
   /** The last day on which the customer can accept it online. */
   valid_until: string;
-  /** For the user only: it is never printed or sent. */
+  /** A note for the user. It is never printed or sent. */
   internal_memo: string | null;
   deposit_percent: string | null;
-  /** Null where there is a percent, or no deposit. */
+  /** Null when the deposit is a percentage, or there is none. */
   deposit_amount: MoneyValue | null;
-  /** What the customer pays by card on accepting. */
+  /** What the customer pays by card when they accept. */
   deposit: MoneyValue;
-  /** What is left of it after refunds. */
+  /** What remains of the deposit after refunds. */
   deposit_paid: MoneyValue;
   deposit_refunded: MoneyValue;
   accepted_by_name: string | null;
   accepted_at: string | null;
-  /** By the user, or behind the quote's link. */
+  /** "manual" when the user accepted it, "online" when the customer did so on the quote's page. */
   accepted_via: "manual" | "online" | null;
   declined_at: string | null;
   declined_reason: string | null;
@@ -30,7 +29,7 @@ export interface Quote extends BilledDocument {
   converted_invoice_id: string | null;
 }
 
-/** At most one of the deposits has a text; both are empty without one. */
+/** At most one of the two deposit fields is filled. */
 export interface QuotePayload extends DocumentPayload {
   valid_until: string;
   deposit_percent: string;
@@ -40,7 +39,7 @@ export interface QuotePayload extends DocumentPayload {
 export type QuoteTab = "open" | "accepted" | "expired" | "draft";
 
 export interface QuoteFilter extends DocumentFilter {
-  /** By `effective_status`. */
+  /** Compared with `effective_status`. */
   status?: QuoteTab;
 }
 
@@ -48,16 +47,16 @@ export interface QuoteReply {
   quote: Quote;
 }
 
-/** The newest first. Its sums and counts follow the customer asked for, but not the status. */
+/** Newest first. The sums and counts are filtered by customer, but not by status. */
 export interface QuotesReply {
   quotes: Quote[];
   total: number;
-  /** Of the open quotes that haven't expired. */
+  /** Open quotes that haven't expired. */
   open_value: ByCurrency;
   status_totals: Record<QuoteTab | "all", number>;
 }
 
 export interface ConvertReply {
-  /** The draft with the quote's lines; the same one each time. */
+  /** The draft that has the lines of the quote. Another request returns the same draft. */
   invoice_id: string;
 }

@@ -1,35 +1,34 @@
-/** What the desktop and the account service tell each other about what is owed, came in and was taxed. */
+/** Reports about unpaid invoices, revenue and taxes. */
 
 export type BillingReportKind = BillingReport["kind"];
 export type BillingReport = AgingReport | RevenueReport | TaxReport;
 
-/** All texts of amounts are written without their currency. */
+/** Amounts as text, without the currency. */
 interface Sums<Name extends string> {
   currency: string;
   display: Record<Name, string>;
 }
 
-/** By the key of a bucket, or "total". */
+/** Amounts by the key of a bucket, or "total". */
 type Aged = Sums<string>;
 
-/** Of customers and invoices a report shows no more; the spreadsheet has them all. */
+/** How many customers and invoices a report shows at most. The spreadsheet has all of them. */
 export const MOST_IN_REPORT = 200;
 
-/** What is owed today, by how late it is. */
+/** What is owed today, grouped by how late it is. */
 export interface AgingReport {
   kind: "aging";
-  /** In the order of their columns. */
   buckets: { key: string; label: string }[];
   totals: Aged[];
-  /** Of each currency, those who owe the most. */
+  /** The customers who owe most, for each currency. */
   customers: (Aged & {
     customer: string;
     contact_id: string | null;
     company_id: string | null;
-    /** By the key of a bucket. */
+    /** In minor units, by the key of a bucket. */
     minor: Record<string, number>;
   })[];
-  /** Those that are due the longest. */
+  /** The invoices that are most overdue. */
   invoices: {
     id: string;
     number: string | null;
@@ -43,15 +42,15 @@ export interface AgingReport {
 
 type Received = Sums<"received" | "refunded" | "net">;
 
-/** Without credit notes, which are no money. */
+/** Doesn't count credit notes, because they are no money. */
 export interface RevenueReport {
   kind: "revenue";
-  /** A line for each month and currency, such as "2026-05". */
+  /** One row for each month, such as "2026-05", and currency. */
   months: (Received & { month: string; payments: number })[];
   totals: Received[];
 }
 
-/** Without drafts and void invoices. */
+/** Doesn't count drafts and void invoices. */
 export interface TaxReport {
   kind: "tax";
   rates: (Sums<"invoiced_net" | "invoiced_tax" | "credited_tax" | "net_tax"> & {

@@ -1,15 +1,15 @@
-/** What is kept for further invoices and quotes: items that are billed again and again, and how customers are billed. */
+/** Items that are billed again and again, and how each customer is billed. */
 
 export interface SavedItem {
   id: string;
   name: string;
   description: string | null;
   base_currency: string;
-  /** In `base_currency`, as decimal text. */
+  /** Decimal text in `base_currency`. */
   unit_price: string;
-  /** Percent. It decides which taxes of a document a line with this item gets. */
+  /** Percent. Decides which taxes of a document apply to a line with this item. */
   default_tax_rate: string | null;
-  /** The item's own prices, which go before any that was converted. */
+  /** Fixed prices in other currencies. They replace the converted price. */
   prices: { currency: string; unit_price: string }[];
 }
 
@@ -26,18 +26,17 @@ export interface SavedItemsReply {
   items: SavedItem[];
 }
 
-/** Of one contact or company. */
 export interface BillingProfile {
   id: string;
   contact_id: string | null;
   company_id: string | null;
   currency: string;
-  /** 0 is due on receipt. */
+  /** 0 means due on receipt. */
   payment_terms_days: number;
   billing_email: string | null;
   billing_address: string | null;
   tax_id: string | null;
-  /** Their documents keep their taxes, and charge none. */
+  /** Documents for this customer keep their taxes, but charge none. */
   tax_exempt: boolean;
 }
 
@@ -54,6 +53,6 @@ export interface BillingProfileReply {
 
 export interface BillingProfilesReply {
   profiles: BillingProfile[];
-  /** That of the contact or company asked for. */
+  /** The profile of the contact or company in the query. */
   profile: BillingProfile | null;
 }

@@ -1,26 +1,24 @@
-/** What the desktop and the account service tell each other about how an account bills. */
-
-/** As the account's customers see it. */
+/** The business as its customers see it. */
 export interface BusinessDetails {
   business_name: string | null;
   business_email: string | null;
   business_phone: string | null;
   business_address: string | null;
-  /** Printed while there are no tax numbers. */
+  /** Is printed only when the account has no tax numbers. */
   business_tax_id: string | null;
   business_website: string | null;
   logo_url: string | null;
 }
 
 export interface InvoiceSettings extends BusinessDetails {
-  /** "How to pay" */
+  /** Is printed under "How to pay". */
   payment_instructions: string | null;
-  /** Null: the usual wording. */
+  /** Null means the usual text. */
   email_subject: string | null;
   email_message: string | null;
-  /** The account's own currency, against which all rates are told. */
+  /** The account's own currency. All exchange rates are relative to it. */
   default_currency: string;
-  /** The service chose it, and nobody has confirmed it. */
+  /** True when the service chose the currency and nobody has confirmed it. */
   default_currency_is_guess: boolean;
   default_terms_days: number | null;
   default_notes: string | null;
@@ -29,18 +27,18 @@ export interface InvoiceSettings extends BusinessDetails {
 
 export interface InvoiceNumbering {
   prefix: string;
-  /** Digits of the number, filled up with zeros. */
+  /** How many digits the number has at least. Zeros fill it up. */
   padding: number;
   next_number: number;
-  /** Older records were brought back, and nobody has said yet where the numbers go on. */
+  /** True after older records were restored, until the user says with which number to continue. */
   is_unsure: boolean;
 }
 
 export interface ExchangeRate {
   currency: string;
-  /** What one unit of the account's own currency buys of it, as decimal text. */
+  /** How much of `currency` one unit of the account's own currency buys, as decimal text. */
   rate: string;
-  /** Typed by the user, so no refresh changes it. */
+  /** The user typed this rate, so automatic updates don't change it. */
   is_manual: boolean;
 }
 
@@ -50,13 +48,13 @@ export interface InvoiceSettingsReply {
   currencies: ExchangeRate[];
 }
 
-/** What is left out stays as it is. */
+/** Missing values stay unchanged. */
 export interface InvoiceSettingsPatch extends Partial<InvoiceSettings> {
   number_prefix?: string;
   number_padding?: number;
-  /** Refused where it would give out a number again. */
+  /** Is refused if a number would be used twice. */
   next_number?: number;
-  /** The whole table: a rate by currency, or an empty text to have it looked up. */
+  /** The whole table: a rate for each currency. The service looks up the rate where the text is empty. */
   currencies?: Record<string, string>;
 }
 
@@ -64,7 +62,7 @@ export interface TaxPreset {
   name: string;
   /** Percent. */
   rate: string;
-  /** Of at most one. */
+  /** At most one preset is the default. */
   is_default: boolean;
 }
 
@@ -73,7 +71,7 @@ export interface TaxPresetsReply {
 }
 
 export interface TaxNumber {
-  /** What it is, such as "GST/HST #". */
+  /** The name of the tax number, such as "GST/HST #". */
   label: string;
   number: string;
 }
@@ -82,9 +80,9 @@ export interface TaxNumbersReply {
   numbers: TaxNumber[];
 }
 
-/** How worked time becomes lines of an invoice. */
+/** How time entries become lines of an invoice. */
 export interface TimeBilling {
-  /** For an hour, where an entry has no rate of its own. */
+  /** The price of an hour, for entries without a rate of their own. */
   default_rate: string | null;
   rounding_minutes: 0 | 6 | 10 | 15 | 30;
   rounding_mode: "up" | "nearest";
@@ -96,25 +94,25 @@ export interface TimeBillingReply {
 
 export interface PaymentReminderSettings {
   enabled: boolean;
-  /** After the due date. */
+  /** Days after the due date. `before` has those before it. */
   days: number[];
   before: number[];
 }
 
-/** A change says by `before` from what its user began, so the days before the due date have a name of their own. */
+/** Has `days_before` because in a change, `before` holds the values that the user began with. */
 export interface PaymentReminderPatch {
   enabled?: boolean;
   days?: number[];
   days_before?: number[];
 }
 
-/** The account's own Stripe account, through which its customers pay by card. */
+/** The account's own Stripe account, which takes card payments from its customers. */
 export interface StripeConnectStatus {
   connected: boolean;
   business_name: string | null;
   email: string | null;
-  /** Stripe lets it take card payments. */
+  /** Whether Stripe allows card payments for the account. */
   charges_enabled: boolean;
-  /** False where only test cards work. */
+  /** False when the account accepts only test cards. */
   livemode: boolean;
 }

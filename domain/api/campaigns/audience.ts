@@ -1,20 +1,20 @@
-/** Whom a campaign goes to. Who that is is worked out when it is sent. */
+/** Describes who receives a campaign. The recipients are chosen when the campaign is sent. */
 
 export type AudienceRule =
   | { type: "all_contacts" }
-  /** In any of them, by their ids. */
+  /** Ids of statuses. One of them is enough. */
   | { type: "status"; op?: "is" | "is_not"; value: string[] }
-  /** By its name. */
+  /** The name of a tag. */
   | { type: "tag"; op?: "has" | "has_not"; value: string }
-  /** Got the campaign of this id, which could tell who opens it, and didn't. */
+  /** The id of an earlier campaign. Finds people who received it and didn't open it, if opens were tracked. */
   | { type: "campaign"; op: "not_opened"; value: string };
 
-/** Both lists count where both are filled; neither is nobody. */
+/** If both lists are filled, both must match. If both are empty, nobody is chosen. */
 export interface AudienceFilter {
   all?: AudienceRule[];
-  /** At least one of them. */
+  /** At least one of the rules must match. */
   any?: AudienceRule[];
-  /** Contacts by name, on top of the rules. */
+  /** Ids of contacts who are added, even if they match no rule. */
   include_contacts?: string[];
 }
 
@@ -26,14 +26,14 @@ export interface AudiencePerson {
 }
 
 export interface AudiencePreview {
-  /** Without those who can't be reached that way or don't want to be. */
+  /** Leaves out people who can't be reached on the channel or have opted out. */
   count: number;
-  /** Three of them. */
+  /** Three of the people. */
   sample: AudiencePerson[];
 }
 
 export interface RecipientsAdded {
   added: number;
-  /** Contacts that are gone. */
+  /** Contacts that no longer exist. */
   skipped: number;
 }

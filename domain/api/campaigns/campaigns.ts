@@ -1,4 +1,4 @@
-/** What the desktop and the account service tell each other about campaigns; newsletters are campaigns too. */
+/** Newsletters are campaigns too. */
 import type { SendWindow } from "../../due-times.ts";
 import type { EmailDesign } from "../../letter/letter.ts";
 import type { AudienceFilter } from "./audience.ts";
@@ -9,27 +9,30 @@ export type CampaignStatus =
   "draft" | "scheduled" | "sending" | "paused" | "sent" | "failed" | "archived";
 
 /**
- * The `problem` of a planned campaign whose time has long passed unused. The program decides by its `problem_code`, but older
- * desktops look for this sentence to tell their user, so keep its words.
+ * The `problem` of a planned campaign whose time has passed while nothing could be sent. The program checks its
+ * `problem_code`, but older desktops search for this sentence to inform the user, so don't change its words.
  */
 export const CAMPAIGN_TOO_LATE =
   "Halvery wasn't running when this campaign was to go out, so it waits. Resume it if it is still wanted.";
 
-/** The same, where nobody took its messages: no credit was left, or its sender was signed out. Keep its words, too. */
+/**
+ * The `problem` of a campaign whose messages no provider accepted, because the credit was used up or the sender was
+ * signed out. Older desktops search for it too, so don't change its words.
+ */
 export const CAMPAIGN_STOOD =
   "Its messages couldn't be sent for half a day, so this campaign waits. Resume it if it is still wanted.";
 
-/** In these it can be changed. */
+/** The campaign can be changed only in these. */
 export const EDITABLE_STATUSES: readonly CampaignStatus[] = ["draft", "scheduled", "paused"];
 
 interface TextContent {
   body?: string;
 }
 
-/** A letter where it goes by e-mail. A text shares no field with it, so either can be read from the same object. */
+/** An email design, or the text of an SMS. The two share no field, so both can be read from the same object. */
 export type MessageContent = EmailDesign & TextContent;
 
-/** Reasons to leave one step out for who has already answered; the next one comes all the same. */
+/** Skips one step for people who have already reacted in one of these ways. They still get the next step. */
 export interface SkipRules {
   open?: boolean;
   click?: boolean;
@@ -38,13 +41,15 @@ export interface SkipRules {
   status?: boolean;
 }
 
-/** One message of a series. */
 export interface CampaignStep {
-  /** Given by the service and kept for good, so that nobody gets a step twice after they were put in another order. */
+  /**
+   * The service chooses it, and it never changes. It keeps anybody from getting a step twice after the steps were
+   * reordered.
+   */
   id?: string;
-  /** Left out, the campaign's. */
+  /** The default is the channel of the campaign. */
   channel?: CampaignChannel;
-  /** After the step before it went out; the first goes at once whatever stands here. */
+  /** Counts from when the step before it was sent. The first step ignores it. */
   delay_seconds: number;
   content_json: MessageContent;
   exit_on?: SkipRules;
@@ -53,19 +58,19 @@ export interface CampaignStep {
 export interface Variant {
   id: string;
   name: string;
-  /** JSON text of a `MessageContent`; left out, the campaign's own message or that of the first step. */
+  /** JSON text of a `MessageContent`. The default is the message of the campaign, or of its first step. */
   content_json?: string;
-  /** Blank or left out: that of the message. */
+  /** The default is the subject of the message. */
   subject?: string;
 }
 
-/** Two to four versions that go out at once, each to as many people. */
+/** Two to four versions of the message, each sent to an equal share of the people at the same time. */
 export interface AbTestConfig {
   enabled: boolean;
   variants: Variant[];
 }
 
-/** `sent` leaves out whom it counts as `delivered`: together they are all that went out. */
+/** `sent` doesn't count the people in `delivered`. Add both to get all that were sent a message. */
 export interface CampaignTotals {
   recipients: number;
   sent: number;
@@ -81,29 +86,32 @@ export interface Campaign {
   name: string;
   channel: CampaignChannel;
   status: CampaignStatus;
-  /** "drip" for a series. */
+  /** "drip" for a series of messages. */
   send_mode: "now" | "drip";
-  /** "ongoing" takes in whoever comes to match, until it is stopped. */
+  /** "ongoing" adds everybody who matches later, until the campaign is stopped. */
   enrolment_mode: "once" | "ongoing";
   content: MessageContent;
   steps: CampaignStep[];
   ab_test_config: AbTestConfig | null;
-  /** Null while nobody was chosen. */
+  /** Null until the user chooses an audience. */
   audience_filter: AudienceFilter | null;
-  /** Null for any hour. */
+  /** Null means any hour. */
   sending_window: SendWindow | null;
   scheduled_at: string | null;
-  /** Null while nothing has gone out. */
+  /** Null until the first message is sent. */
   send_started_at: string | null;
   updated_at: string;
   totals: CampaignTotals;
-  /** Why it failed or stands still, in words for the user. */
+  /** Why the campaign failed or is paused. */
   problem: string | null;
-  /** While it is sent: when the next message is due within its hours and the day's limit. */
+  /**
+   * When the next message is due, within the sending window and the day's limit. Only set while the campaign is being
+   * sent.
+   */
   goes_on_at: string | null;
 }
 
-/** As lists show it, without its messages. */
+/** A campaign in lists, without its messages. */
 export interface CampaignRow
   extends Omit<Campaign, "content" | "steps" | "ab_test_config" | "sending_window" | "goes_on_at"> {
   content: Pick<EmailDesign, "kind">;
@@ -116,14 +124,14 @@ export interface CampaignQuery {
   /** Part of the name. */
   q?: string;
   kind?: "campaign" | "newsletter";
-  /** 100 where it is left out, at most 200. */
+  /** 100 by default, at most 200. */
   limit?: number;
   offset?: number;
 }
 
 export interface CampaignsReply {
   campaigns: CampaignRow[];
-  /** Of all that the query finds, whatever status it asks for. */
+  /** Counts all campaigns that match the query, except for its `status`. */
   status_counts: Partial<Record<CampaignStatus, number>>;
   has_more: boolean;
   next_offset: number | null;
@@ -133,7 +141,7 @@ export interface CampaignReply {
   campaign: Campaign;
 }
 
-/** What is left out stays, or is as in a new campaign. */
+/** Missing values stay unchanged. A new campaign gets the defaults. */
 export type CampaignBody = Partial<
   Pick<
     Campaign,
@@ -150,24 +158,27 @@ export type CampaignBody = Partial<
 >;
 
 export interface CampaignChanges extends CampaignBody {
-  /** What the user began from. What somebody else has changed since is refused with the code "CHANGED". */
+  /**
+   * The values with which the user began. If somebody else has changed them since, the request is refused with the code
+   * "CHANGED".
+   */
   before?: CampaignBody;
 }
 
 export interface SendNowReply {
-  /** How many people it goes to. */
+  /** How many people will receive it. */
   queued: number;
 }
 
 export interface ResumeReply {
   status: CampaignStatus;
-  /** Its time has passed meanwhile. */
+  /** True if the planned time has passed. */
   sends_immediately: boolean;
   scheduled_at: string | null;
 }
 
 export interface StopReply {
-  /** Who was still waiting for a message. */
+  /** How many people were still waiting for a message. */
   cancelled: number;
 }
 
@@ -175,7 +186,7 @@ export interface CampaignTemplate {
   id: string;
   name: string;
   channel: CampaignChannel;
-  /** The trade that it is meant for. */
+  /** The trade for which the template is meant. */
   vertical: string;
   description: string;
   send_mode: "now" | "drip";

@@ -1,4 +1,4 @@
-/** Forms with a public page of their own, by which strangers become contacts. */
+/** Lead forms. Each has a public page, and whoever submits it becomes a contact. */
 import type { Reach } from "../calendar.ts";
 
 export const FORM_FIELD_TYPES = [
@@ -17,25 +17,28 @@ export const FORM_FIELD_TYPES = [
 export type FormFieldType = (typeof FORM_FIELD_TYPES)[number];
 
 export interface LeadFormField {
-  /** Under which its answer is stored; of a hidden one also the name of the link's parameter. Empty: the service gives one. */
+  /**
+   * The key under which the answer is stored. For a hidden field, also the parameter of the link that fills it. If the
+   * key is empty, the service chooses one.
+   */
   key: string;
-  /** The question; of a tick box the words that are agreed to. */
+  /** The question. For a checkbox, the words to which people agree. */
   label: string;
   type: FormFieldType;
   required?: boolean;
-  /** Of a "select". */
+  /** Only for "select". */
   options?: string[];
-  /** What ticking a "checkbox" agrees to. */
+  /** What people agree to receive by ticking a "checkbox". */
   consent?: "email" | "sms" | "both";
-  /** Of a "hidden" one, when the link says nothing. */
+  /** The value of a "hidden" field when the link has no parameter for it. */
   default?: string;
-  /** Of a "section". */
+  /** The text of a "section". */
   text?: string;
 }
 
 export type FormFont = "system" | "serif" | "rounded" | "mono";
 
-/** Only what differs from the usual look. Colours are # and six digits. */
+/** Only what differs from the default style. Colours are # and six digits. */
 export interface LeadFormStyle {
   button_color?: string;
   background_color?: string;
@@ -44,29 +47,28 @@ export interface LeadFormStyle {
 }
 
 export interface LeadFormFields {
-  /** Only the user sees it. */
+  /** Is shown only to the user, not on the page. */
   name: string;
   title: string;
   intro: string;
   fields: LeadFormField[];
   submit_label: string;
   success_message: string;
-  /** By their names. */
+  /** Names of tags that the contacts get. */
   tags: string[];
-  /** For the user, due in an hour. */
+  /** Creates a task for the user with each submission, due in an hour. */
   create_task: boolean;
   style: LeadFormStyle;
-  /** Where people are sent afterwards; empty for the message. */
+  /** Opens this address after a submission. If it is empty, `success_message` is shown. */
   redirect_url: string;
-  /** Of new contacts; empty for the account's default. */
+  /** The status of new contacts. Empty for the account's default. */
   status_id: string;
-  /** Also of those that are contacts already. */
+  /** Also gives this status to people who are contacts already. */
   status_existing: boolean;
 }
 
 export interface LeadForm extends LeadFormFields {
   id: string;
-  /** Its public page. */
   url: string;
   reach: Reach;
   updated_at: string;
@@ -82,7 +84,7 @@ export interface FormSubmission {
   contact_id: string | null;
   contact_name: string | null;
   created_at: string;
-  /** Of the campaign whose link brought them. */
+  /** The campaign whose link led to the form. */
   source_campaign_name: string | null;
   /** By field key. */
   data: Record<string, string>;
@@ -106,7 +108,7 @@ export interface FormTemplatesReply {
   templates: FormTemplate[];
 }
 
-/** The latest ones. */
+/** A form shows its newest submissions, up to this number. */
 export const MOST_SUBMISSIONS = 500;
 
 export interface SubmissionsReply {
@@ -114,24 +116,24 @@ export interface SubmissionsReply {
   submissions: FormSubmission[];
 }
 
-/** What its page shows. */
+/** The parts of a form that a preview needs. */
 export type FormDraft = Pick<
   LeadFormFields,
   "title" | "intro" | "fields" | "submit_label" | "style"
 >;
 
 export interface FormPreview {
-  /** A whole page that loads nothing but the shop's logo. */
+  /** A complete page. It loads nothing but the logo of the shop. */
   html: string;
 }
 
-/** What a submission tells workflows and webhooks. */
+/** The event data that workflows and webhooks get about a submission. */
 export interface FormTold extends FormSubmission {
   form_id: string;
   form_name: string;
   email: string | null;
   phone: string | null;
-  /** The contact is new. */
+  /** True if the submission created the contact. */
   is_new: boolean;
   source_campaign_id: string | null;
 }

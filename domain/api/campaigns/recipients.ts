@@ -1,4 +1,3 @@
-/** Who got a campaign and what became of it. */
 import type { ProblemCode } from "../../problems.ts";
 import type { AudiencePerson } from "./audience.ts";
 
@@ -13,7 +12,7 @@ type RecipientStatus =
   | "unsubscribed"
   | "failed"
   | "replied"
-  /** Was still waiting when the campaign was stopped. */
+  /** Was still waiting for a message when the campaign was stopped. */
   | "cancelled";
 
 export interface CampaignRecipient extends AudiencePerson {
@@ -22,7 +21,7 @@ export interface CampaignRecipient extends AudiencePerson {
   contact_id: string | null;
   status: RecipientStatus;
   variant_id: string | null;
-  /** From 0. */
+  /** Starts at 0. */
   step_index: number;
   sent_at: string | null;
   delivered_at: string | null;
@@ -35,7 +34,7 @@ export interface CampaignRecipient extends AudiencePerson {
   open_count: number;
   click_count: number;
   failure_reason: string | null;
-  /** Of one that failed: its message may have arrived all the same. */
+  /** Set on a failed message that may have arrived anyway. */
   problem_code?: Extract<ProblemCode, "MAYBE_SENT"> | null;
 }
 
@@ -43,25 +42,25 @@ export interface RecipientPage {
   recipients: CampaignRecipient[];
   has_more: boolean;
   next_offset: number | null;
-  /** All that match the filter. */
+  /** How many recipients match the filter. */
   total: number;
 }
 
 export interface RetryReply {
-  /** The campaign is paused. */
+  /** True while the campaign is paused. */
   waits_for_resume: boolean;
 }
 
 export interface VariantStats {
   variant_id: string;
-  /** All that went out, delivered or not. */
+  /** Includes messages that were delivered. */
   sent: number;
   opened: number;
   clicked: number;
   replied: number;
 }
 
-/** `sent` leaves out whom it counts as `delivered`. */
+/** `sent` doesn't count the people in `delivered`. */
 export interface CampaignCounts {
   recipients: number;
   sent: number;
@@ -76,6 +75,5 @@ export interface CampaignCounts {
 
 export interface CampaignAnalytics {
   analytics: CampaignCounts;
-  /** Of those that have gone out. */
   variants: VariantStats[];
 }

@@ -1,12 +1,11 @@
-/** From where campaign mail goes out, and how much of it a day. */
+/** From which address campaign emails are sent, and how many a day. */
 
-/** Null for no limit. */
 export interface SendingSettings {
   daily_email_send_cap: number | null;
   sent_today: number;
-  /** Null without a limit. */
+  /** Null means no limit. */
   remaining_today: number | null;
-  /** At whose midnight the counts begin anew. */
+  /** The counts start again at midnight in this time zone. */
   timezone: string;
   domain_caps: DomainCap[];
 }
@@ -18,10 +17,10 @@ interface DomainCap {
   remaining_today: number;
 }
 
-/** The user's own Resend account. */
+/** The state of the user's own Resend account. */
 export interface ResendStatus {
   connected: boolean;
-  /** Opens, clicks, bounces and deliveries are reported. Left out while nobody knows. */
+  /** Whether Resend reports opens, clicks, bounces and deliveries. Missing while that is unknown. */
   tracking_enabled?: boolean;
   domain_verified: boolean;
   from_email: string | null;
@@ -33,13 +32,13 @@ export interface ResendStatus {
 export interface SendingDomain {
   name: string;
   verified: boolean;
-  /** In Resend's words. */
+  /** As Resend names it. */
   status: string;
 }
 
 export interface SendingDomains {
   domains: SendingDomain[];
-  /** Resend can't be reached: they are those of the last time. */
+  /** True if Resend can't be reached. The domains are then those of the last request. */
   stale: boolean;
 }
 

@@ -1,16 +1,15 @@
-/** What the desktop and the account service tell each other about calls, voicemail and voicemail drops. */
+/** Calls, voicemail and voicemail drops. */
 
 /**
- * How a call ended. One that came in and that nobody took is "missed", or "voicemail" where the caller left a message.
- * Of outgoing ones, "no-answer", "busy", "failed" and "canceled" (the user gave up) are the provider's words.
+ * How a call ended. An incoming call that nobody answered is "missed", or "voicemail" if the caller left a message. For
+ * outgoing calls, "no-answer", "busy", "failed" and "canceled" (the user hung up first) are the words of the provider.
  */
 export type CallStatus =
   "completed" | "missed" | "voicemail" | "rejected" | "no-answer" | "busy" | "failed" | "canceled";
 
-/** Who spoke with the other party. */
+/** Who spoke with the other person. */
 export type AnsweredBy = "user" | "mobile" | "receptionist";
 
-/** A call that is over. */
 export interface CallRecord {
   id: string;
   user_id: string;
@@ -24,35 +23,38 @@ export interface CallRecord {
   to_number: string | null;
   started_at: string;
   duration_seconds: number;
-  /** Set when there is a recording to play: of the call, or what the caller left. */
+  /** Set if the call or the voicemail has a recording. */
   recording_url: string | null;
   voicemail_read_at: string | null;
-  /** Null where nothing is written down, such as without an ElevenLabs account. */
+  /** Null if there is no transcription, for example because no ElevenLabs account is connected. */
   transcription_status: "pending" | "completed" | "unavailable" | "failed" | null;
   transcription_text: string | null;
   answered_by: AnsweredBy | null;
-  /** The provider's id of the other party's side of the call. */
+  /** The provider's id for the other person's part of the call. */
   call_sid: string | null;
   created_at: string;
   updated_at: string;
 }
 
 export interface CallsQuery {
-  /** 1 to 200; 50 without it. */
+  /** 1 to 200. The default is 50. */
   limit?: number;
   offset?: number;
   contactId?: string;
   voicemail?: boolean;
-  /** Only those that came in and that nobody took. */
+  /** Finds only incoming calls that nobody answered. */
   missed?: boolean;
-  /** Words of a name, a number or a transcript. */
+  /** Words of a name, a number or a transcription. */
   search?: string;
-  /** From this time on, and before that one. */
+  /** Finds calls from this time on, and before `to`. */
   from?: string;
   to?: string;
 }
 
-/** The newest first. `total` counts all that match, also beyond the page; the others look away from `missed` and `voicemail`. */
+/**
+ * Newest first. `total` counts all calls that match, not only this page. The other totals ignore the filters `missed`
+ * and `voicemail`.
+ */
 export interface CallsPage {
   calls: CallRecord[];
   total: number;
@@ -67,7 +69,7 @@ export interface VoiceToken {
   identity: string;
 }
 
-/** Both in E.164. */
+/** Both numbers are in E.164. */
 export interface PreparedCall {
   to: string;
   from: string;
@@ -83,18 +85,17 @@ export interface HeldParty extends Hold {
   since: string;
 }
 
-/** What became of a party that was connected elsewhere. */
+/** Tells whether the number to which the user transfers a call has answered. */
 export type TransferState = "ringing" | "answered" | "unanswered";
 
 export type RoutedNumber = { ok: true } | { ok: false; message: string };
 
-/** What became of the number's routing when calls were switched on; empty when they were switched off. */
+/** The result of routing the number's calls to Halvery. Empty when calls were turned off. */
 export interface VoiceSwitched {
   webhookResult?: RoutedNumber;
   webhookError?: string;
 }
 
-/** What the user decided for all calls. */
 export interface CallSettings {
   /** In E.164. */
   mobile_fallback_number: string | null;
@@ -107,22 +108,22 @@ export interface CallSettings {
 
 export interface MissedCallText {
   enabled: boolean;
-  /** Null while the default one goes out. */
+  /** Null means the default message. */
   message: string | null;
   default_message: string;
   max_length: number;
 }
 
-/** A message that the user leaves on somebody's voicemail. */
+/** A recorded message that the user can leave on somebody's voicemail. */
 export interface VoicemailDrop {
   id: string;
   name: string;
   has_audio: boolean;
   duration_ms: number | null;
   source: "phone" | "upload" | "ilvy_tts" | null;
-  /** What the AI voice said. */
+  /** The text that the AI voice reads. */
   script_text: string | null;
-  /** Another one with each recording; a player needs no sign-in for it. */
+  /** Changes with each recording. A player needs no sign-in for it. */
   audio_url: string | null;
   created_at: string;
   updated_at: string;
@@ -131,6 +132,6 @@ export interface VoicemailDrop {
 export interface DropRequest {
   drop_id: string;
   to: string;
-  /** One of the user's numbers; the one for calls without it. */
+  /** One of the user's numbers. The default is the number for calls. */
   from?: string;
 }
