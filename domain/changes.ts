@@ -1,12 +1,12 @@
 /**
- * A save says what it changes, and from what. By that what several people change of one thing is joined, in the service
- * when it stores and in the page when somebody else was first.
+ * Merges changes that several people make to one thing. Each save says what it changes and what the values were before.
+ * The service merges when it stores, and the page when somebody else has saved first.
  */
 
-/** What is to be, and `before`: what stood there when its user began. */
+/** The new values. `before` has the values with which the user began. */
 export type Change<Fields extends object> = Fields & { before: Partial<Fields> };
 
-/** Of what a user began from, that which they change. */
+/** Picks the stored values of the fields that are changed. */
 export function formerly<Fields extends object>(
   stored: { [Name in keyof Fields]?: unknown },
   fields: Fields,
@@ -15,13 +15,13 @@ export function formerly<Fields extends object>(
   return Object.fromEntries(names.map((name) => [name, stored[name]])) as Partial<Fields>;
 }
 
-/** What is changed at once, as by a switch. */
+/** Builds a change that is saved at once, such as that of a switch. */
 export const changeFrom = <Fields extends object>(
   stored: { [Name in keyof Fields]?: unknown },
   fields: Fields,
 ): Change<Fields> => ({ ...fields, before: formerly(stored, fields) });
 
-/** Without what stays as it was, for requests that may leave it out. */
+/** Leaves out fields that stay the same. */
 export function onlyChanges<Fields extends object>({
   before,
   ...fields
@@ -36,14 +36,14 @@ export function onlyChanges<Fields extends object>({
 }
 
 export interface Joined<Value> {
-  /** Where both have changed the same, it is as `next` has it. */
+  /** If both have changed the same part, it is the value from `next`. */
   value: Value;
   clashes: boolean;
 }
 
 /**
- * Brings what was changed from `before` to `next` into what stands there `now`. Each part of an object counts by itself, and
- * so does each entry of a list: two people who each add one keep both.
+ * Applies the changes between `before` and `next` to the stored value `now`. Each part of an object is merged by
+ * itself, and so is each entry of a list: if two people each add an entry, both are kept.
  */
 export function joined<Value>(now: Value, next: Value, before: Value): Joined<Value> {
   if (isSame(next, before)) return { value: now, clashes: false };
@@ -69,7 +69,7 @@ type Parted = Record<string, unknown>;
 const isParted = (value: unknown): value is Parted =>
   typeof value === "object" && value !== null && !Array.isArray(value);
 
-/** An empty text is none. */
+/** Treats an empty text like null. */
 export const isSame = (a: unknown, b: unknown): boolean => textOf(a) === textOf(b);
 const textOf = (value: unknown) => JSON.stringify(value === "" ? null : (value ?? null));
 
@@ -85,7 +85,10 @@ function joinedLists(now: unknown[], next: unknown[], before: unknown[]): Joined
   return { value, clashes };
 }
 
-/** Ours where we have moved something, else theirs. What only the others have stands behind the same entry as with them. */
+/**
+ * Keeps our order if we have moved an entry, otherwise theirs. Entries that only the other list has go behind the same
+ * neighbour as there.
+ */
 function joinedOrder(theirs: string[], ours: string[], former: string[]): string[] {
   const common = new Set(former).intersection(new Set(theirs)).intersection(new Set(ours));
   const orderIn = (names: string[]) => names.filter((name) => common.has(name)).join("\n");
@@ -99,7 +102,7 @@ function joinedOrder(theirs: string[], ours: string[], former: string[]): string
   return order;
 }
 
-/** By what they are called, so that they are found again; of several with one name, by its place among them. */
+/** Names each entry, so that it can be found in the other lists. If several have the same name, they get a number. */
 function entriesOf(list: unknown[]): Map<string, unknown> {
   const entries = new Map<string, unknown>();
   for (const entry of list) {

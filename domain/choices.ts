@@ -1,10 +1,13 @@
-/** A choice of a custom field that got another word. */
+/** A choice of a custom field that was renamed. */
 export interface RenamedChoice {
   from: string;
   to: string;
 }
 
-/** Finds the lines that were written anew. Where others were added, taken away or moved, nobody can tell which became which. */
+/**
+ * Finds renamed choices by comparing the lists line by line. Returns none if lines were added, removed or moved,
+ * because it is then unclear which line became which.
+ */
 export function renamedChoices(
   before: readonly string[],
   after: readonly string[],

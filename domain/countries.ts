@@ -1,4 +1,4 @@
-/** Countries: which one a time zone lies in, and which one a text names, in the languages in which most lists come. */
+/** Finds the country of a time zone or of a name in many languages, and formats countries in addresses. */
 import { type CountryCode, getCountries } from "libphonenumber-js/min";
 import { foldText } from "./text.ts";
 
@@ -6,14 +6,14 @@ export type { CountryCode };
 
 let zones: Map<string, CountryCode> | undefined;
 
-/** Undefined for those that belong to none, such as UTC. */
+/** Returns undefined for zones without a country, such as UTC. */
 export function countryAt(zone: string): CountryCode | undefined {
-  // Takes some 60 ms, once.
+  // Building the map takes about 60 ms, once.
   zones ??= new Map(getCountries().flatMap((code) => zonesOf(code).map((one) => [one, code])));
   return zones.get(ownName(zone));
 }
 
-/** Some have changed their names, and some have several: the lists know one of them. */
+/** Some zones have several names, for example because they were renamed. The lists contain only one of them. */
 const ownName = (zone: string): string =>
   new Intl.DateTimeFormat("en", { timeZone: zone }).resolvedOptions().timeZone;
 
@@ -25,10 +25,9 @@ export const isCountry = (code: string): code is CountryCode =>
 
 const NAMES = new Intl.DisplayNames("en", { type: "region" });
 
-/** "Germany" for "DE", as addresses say it. */
 export const countryName = (code: CountryCode): string => NAMES.of(code) ?? code;
 
-/** By their names. */
+/** Sorted by name. */
 export const countryChoices = (): [code: CountryCode, name: string][] =>
   getCountries()
     .map((code): [CountryCode, string] => [code, countryName(code)])
@@ -41,7 +40,7 @@ const OTHER_NAMES: [string, CountryCode][] = [
   ["england", "GB"],
   ["scotland", "GB"],
   ["holland", "NL"],
-  // As on cars.
+  // Codes that people know from cars.
   ["d", "DE"],
   ["a", "AT"],
   ["f", "FR"],
@@ -70,7 +69,7 @@ const CODE_FIRST = new Set<string | undefined>(
   ),
 );
 
-/** "80331 München", but "Toronto ON M5H 2N2": as the post of the country reads it. */
+/** "80331 München", but "Toronto ON M5H 2N2": each country has its own order. */
 export function cityLine(
   { city, province, postal_code }: Record<"city" | "province" | "postal_code", string | null>,
   country: string | null,

@@ -20,7 +20,7 @@ test.each([
 });
 
 test.each(["+14155550100", "'tis", "Ann;=1+41;", "a;'=1", "x\n=1\n- oak", ";-)"])(
-  "the exported cell %j is itself again when it comes back",
+  "the cell %j is the same after an export and an import",
   (text) => {
     const written = csvCell(text);
     const read = /^"(.*)"$/s.exec(written)?.[1]?.replaceAll('""', '"');

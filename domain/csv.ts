@@ -1,8 +1,8 @@
-/** Delimited text that spreadsheets open as it was meant, without running anything in it. */
+/** Writes CSV files that spreadsheets can open safely, because no cell is run as a formula. */
 
 export type CsvValue = string | number | null | undefined;
 
-/** UTF-8 with its mark, lines ended by CR LF but for the last. */
+/** Starts with the UTF-8 byte order mark, so that Excel reads accents correctly. */
 export function csvFile(columns: string[], rows: CsvValue[][]): string {
   return `\ufeff${[columns, ...rows].map((row) => row.map(csvCell).join(",")).join("\r\n")}`;
 }
@@ -11,7 +11,7 @@ const FORMULA = /^[=+\-@\t\r]/;
 const NEGATIVE_NUMBER = /^-\d+(\.\d+)?$/;
 
 export function csvCell(value: CsvValue): string {
-  // A spreadsheet reads on behind such bytes, and finds a formula.
+  // Spreadsheets ignore null characters, so a formula could hide behind one.
   const text = String(value ?? "").replaceAll("\0", "");
   const isFormula = FORMULA.test(text) && !NEGATIVE_NUMBER.test(text);
   const inside = atFormulasWithin(text, (quotes) => `'${quotes}`);
@@ -19,7 +19,7 @@ export function csvCell(value: CsvValue): string {
   return /[",\r\n]/.test(guarded) ? `"${guarded.replaceAll('"', '""')}"` : guarded;
 }
 
-/** Takes back what `csvCell` put before a text that looked like a formula, such as a phone number. */
+/** Removes the quote that `csvCell` has added to texts that look like formulas, such as phone numbers. */
 export function unguardCell(text: string): string {
   const plain = text.startsWith("'") && FORMULA.test(text.slice(1)) ? text.slice(1) : text;
   return atFormulasWithin(plain, (quotes) => quotes.replace(/^'/, ""));
@@ -28,8 +28,8 @@ export function unguardCell(text: string): string {
 const WITHIN = /([;\t\r\n])('*"*)([=+\-@])(?= *[\p{L}\p{N}"'([{$.\\#_=+\-@])/gu;
 
 /**
- * Much of Europe has semicolons between the cells. A spreadsheet there begins a cell behind each one, and at every line
- * of a text. A smile is no formula, and a list's "- oak" runs nothing.
+ * Spreadsheets in much of Europe split cells at semicolons, and every line of a text. So a formula can also begin in
+ * the middle of a text. Smileys and lists such as "- oak" are no formulas.
  */
 function atFormulasWithin(text: string, change: (quotes: string) => string): string {
   return text.replace(WITHIN, (found, mark, quotes, sign, at) => {

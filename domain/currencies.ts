@@ -1,4 +1,4 @@
-/** Which currency people are paid in, by their country. */
+/** Guesses the currency of a country. */
 import type { CountryCode } from "./countries.ts";
 
 const COUNTRIES: Record<string, string> = {
@@ -105,6 +105,6 @@ const BY_COUNTRY = new Map(
   ),
 );
 
-/** A guess, which is "USD" where nothing is known. */
+/** Returns "USD" for an unknown country. */
 export const currencyOf = (country: CountryCode | null): string =>
   (country && BY_COUNTRY.get(country)) ?? "USD";

@@ -1,16 +1,16 @@
-/** What the deals of each stage come to. The board shows it at once, while thousands of deals are still on their way. */
+/** Adds up the deals of each stage, so that the board can show the sums before thousands of deals are loaded. */
 
 import type { Deal } from "./api/deals.ts";
 import { DAY_MS } from "./durations.ts";
 
 export interface StageFigures extends Pick<Deal, "stage_id" | "is_won" | "is_lost"> {
   count: number;
-  /** How many of them have one of the `HOT_TAGS`. */
+  /** Deals with one of the `HOT_TAGS`. */
   hot: number;
   value_cents: number;
-  /** What those are worth that were won since the moment asked about. */
+  /** The value of the deals that were won after `since`. */
   won_cents: number;
-  /** How many ended, and the days that they took together. */
+  /** How many deals were closed, and the days that they took together. */
   ended: number;
   days: number;
 }
@@ -38,7 +38,7 @@ export function stageFigures(deals: readonly Deal[], since: string): StageFigure
     const end = Date.parse(closed_at);
     if (is_won && end >= start) stage.won_cents += value_cents;
     const length = (end - Date.parse(deal.created_at)) / DAY_MS;
-    // One that ended before it was entered took no time that anybody knows of.
+    // A deal that was closed before it was entered says nothing about how long it took.
     if (length < 0) continue;
     stage.ended++;
     stage.days += length;

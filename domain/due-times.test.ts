@@ -15,7 +15,7 @@ test("half past two comes once on each day of the year, also when the clocks cha
   expect(told(year[310])).toBe("2027-11-07T02:30:00-05");
 });
 
-test("what is planned after the present moment comes once after a long sleep", () => {
+test("after a long sleep, the next time comes once, and the missed ones can be listed", () => {
   const weekly = { zone, time: "09:00", rule: "FREQ=WEEKLY;BYDAY=MO", start: "2027-01-04" };
   expect(told(nextTime(weekly, at("2027-03-03T10:00")))).toBe("2027-03-08T09:00:00-05");
   const missed = timesAfter(weekly, at("2027-02-22T09:00")).take(2).map(told).toArray();
@@ -32,7 +32,7 @@ test.each([
   expect(told(openTime(window, at(from), zone))).toBe(expected);
 });
 
-test("a window may last until midnight, and one that never opens holds nothing up", () => {
+test("a window can last until midnight, and one that never opens delays nothing", () => {
   const late = { days: [1], start_hour: 20, end_hour: 24 };
   expect(told(openTime(late, at("2027-03-08T23:59"), zone))).toBe("2027-03-08T23:59:00-05");
   const never = { days: [1], start_hour: 9, end_hour: 9 };

@@ -1,26 +1,29 @@
 /**
- * When something is due next, by the clock on the wall of the account. Whatever comes again (an invoice, a reminder, a
- * schedule) or waits for its hours (automated messages) asks here:
+ * Calculates when something is due next in the account's time zone: repeated things such as invoices, reminders and
+ * schedules, and automated messages that wait for their hours.
  *
  *   nextTime({ zone, time: "09:00", rule: "FREQ=WEEKLY;BYDAY=MO,FR" }, now)
  *
- * A job that plans its next time after the present moment comes once, however long the computer slept. What has to come
- * for each of the dates that were missed goes through `timesAfter` from the last one that was served.
+ * A job that plans its next time after the present runs once, however long the computer slept. If a job has to run for
+ * each missed date, pass `timesAfter` the time of its last run.
  */
 import { datesOf } from "./recurrence.ts";
 import { dateKeyInZone, zonedTimeToInstant } from "./zones.ts";
 
 export interface Rhythm {
   zone: string;
-  /** "09:00". Where the clocks skip it in spring it comes as much later, and once where they show it twice. */
+  /**
+   * "09:00". If the clocks skip this time in spring, it comes an hour later. If they repeat it in autumn, it comes
+   * once.
+   */
   time: string;
-  /** As for series of tasks (`recurrence.ts`); without one it is each day. */
+  /** A rule as in `recurrence.ts`. The default is every day. */
   rule?: string;
-  /** The first date, `YYYY-MM-DD`, from which a rule counts; without one that of `after`. */
+  /** The first date of the series, `YYYY-MM-DD`. The default is the date of `after`. */
   start?: string;
 }
 
-/** The first one later than `after`, in epoch milliseconds; nothing where the rule has come to its end. */
+/** Returns the first time after `after` in epoch milliseconds, or undefined if the rule has ended. */
 export function nextTime(rhythm: Rhythm, after: number): number | undefined {
   return timesAfter(rhythm, after).next().value;
 }
@@ -37,19 +40,19 @@ export function* timesAfter(
   }
 }
 
-/** The hours, by the account's clock, in which automated messages may go out. */
+/** The hours in which automated messages may be sent, in the account's time zone. */
 export interface SendWindow {
-  /** From 0, Sunday, to 6; never empty. */
+  /** From 0, Sunday, to 6. Never empty. */
   days: number[];
   start_hour: number;
-  /** 24 is the midnight at the end of the day. */
+  /** 24 means midnight at the end of the day. */
   end_hour: number;
 }
 
 export const opensAtAll = ({ days, start_hour, end_hour }: SendWindow): boolean =>
   days.length > 0 && end_hour > start_hour;
 
-/** The first moment from then on at which the window is open. */
+/** Returns the first time from `from` on at which the window is open. */
 export function openTime(window: SendWindow | null, from: number, zone: string): number {
   if (!window || !opensAtAll(window)) return from;
   const today = Temporal.PlainDate.from(dateKeyInZone(from, zone));

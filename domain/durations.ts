@@ -1,10 +1,8 @@
-/** Lengths of time: in milliseconds for programs, and in words for people. */
-
 export const MINUTE_MS = 60_000;
 export const HOUR_MS = 60 * MINUTE_MS;
 export const DAY_MS = 24 * HOUR_MS;
 
-/** "45m", "2h", "1h 31m". */
+/** Returns "45m", "2h" or "1h 31m". */
 export function formatDurationShort(seconds: number): string {
   const minutes = Math.max(0, Math.round(seconds / 60));
   const hours = Math.floor(minutes / 60);
@@ -13,6 +11,6 @@ export function formatDurationShort(seconds: number): string {
   return rest === 0 ? `${hours}h` : `${hours}h ${rest}m`;
 }
 
-/** "1.5": the quantity of an invoice line. */
+/** Returns "1.5" for 90 minutes, as the quantity of an invoice line. */
 export const formatHoursDecimal = (seconds: number): string =>
   String(Number((seconds / 3600).toFixed(6)));

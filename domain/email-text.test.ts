@@ -19,7 +19,7 @@ test.each([
   expect(isEmailAddress(text)).toBe(isOne);
 });
 
-test("a text of nothing but dots takes no time", async () => {
+test("a text of a million dots is checked fast", async () => {
   const look = () => isEmailAddress(`a@${".".repeat(1_000_000)} `);
   expect(await workFor(look)).toBeLessThan(500);
 });

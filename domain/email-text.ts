@@ -1,5 +1,3 @@
-/** E-mail texts and addresses, for whoever sends or stores them. */
-
 const HTML_SIGNS: Record<string, string> = {
   "&": "&amp;",
   "<": "&lt;",
@@ -7,7 +5,7 @@ const HTML_SIGNS: Record<string, string> = {
   '"': "&quot;",
 };
 
-/** A plain text as HTML that looks the same. */
+/** Returns HTML that looks like the plain text. */
 export function plainTextToHtml(text: string): string {
   const content = text
     .replace(/[&<>]/g, (sign) => HTML_SIGNS[sign] as string)
@@ -15,46 +13,49 @@ export function plainTextToHtml(text: string): string {
   return `<div style="white-space:pre-wrap;font-family:inherit">${content}</div>`;
 }
 
-/** For values within HTML, also in an attribute. */
+/** Escapes text for HTML, also within attributes. */
 export function escapeHtml(text: string): string {
   return text.replace(/[&<>"]/g, (sign) => HTML_SIGNS[sign] as string);
 }
 
 /**
- * Whether it has the form of one: something, an at sign, and parts with dots between them. Blanks and the signs that stand
- * around and between addresses would make it several, or none.
+ * Checks only the form: a name, an at sign, and parts with dots between them. Spaces and separators aren't allowed,
+ * because the text could then hold several addresses.
  */
 export const isEmailAddress = (text: string): boolean =>
   /^[^\s@<>()[\],;:"]+@[^\s@.<>()[\],;:"]+(\.[^\s@.<>()[\],;:"]+)+$/.test(text);
 
 /**
- * An address on the web, for splitting a text: without the sign that ends its sentence, and without the bracket or quote
- * around it, but with the brackets of its own.
+ * Finds web addresses in a text, for `split`. Leaves out the punctuation at the end of a sentence, and brackets or
+ * quotes around the address, but keeps brackets within it.
  */
 export const WEB_ADDRESS =
   /(https?:\/\/(?:[^\s<>"“”„‘’«»()\u200b]|\([^\s<>"“”„‘’«»()\u200b]*\))*(?:[^\s<>"“”„‘’«»()\u200b'.,;:!?…\]]|\([^\s<>"“”„‘’«»()\u200b]*\)))/;
 
-/** The first address of a typed list, without the name before it; null when it isn't one. */
+/** Returns the first address of a typed list, without the name before it. Null if it isn't valid. */
 export function firstRecipientAddress(list: string): string | null {
   const first = (list.split(/[,;]/)[0] ?? "").trim();
   const address = (/<([^<>]*)>/.exec(first)?.[1] ?? first).trim();
   return /^[^\s@]+@[^\s@]+$/.test(address) ? address : null;
 }
 
-/** All addresses of a typed list, in lower case, whatever stands between and around them. */
+/** Returns all addresses of a typed list in lower case. */
 export const addressesIn = (list: string): string[] =>
   (list.match(/[^\s,;<>"()]+@[^\s,;<>"()]+/g) ?? []).map((address) => address.toLowerCase());
 
-/** Without the signs that turn what follows, so that "fdp.exe" reads "exe.pdf". */
+/** Removes characters that change the reading direction, because "fdp.exe" could look like "exe.pdf". */
 export const unturned = (text: string): string => text.replace(/[\u202a-\u202e\u2066-\u2069]/g, "");
 
-/** What a stranger wrote as one line. Ninety blanks, of whatever kind, would push out of sight what follows. */
+/** Puts a stranger's text on one line. Long runs of spaces could push the rest out of sight. */
 export const lineOf = (text: string): string =>
   unturned(text)
     .replace(/[\s\u115f\u1160\u180e\u2800\u3164\uffa0]+/g, " ")
     .trim();
 
-/** Types of pictures that letters may show. Drawings are programs of their own: a small one can keep a window busy for ever. */
+/**
+ * The picture types that emails may show. SVG isn't among them, because even a small SVG can keep a window busy for
+ * ever.
+ */
 export function isPicture(type: string): boolean {
   return /^image\/(png|x-png|jpe?g|pjpeg|gif|webp|avif|bmp|x-ms-bmp|x-icon|vnd\.microsoft\.icon)$/i.test(
     type,

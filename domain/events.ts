@@ -1,4 +1,4 @@
-/** The events that records give off, by which workflows and webhooks start, and what each tells. */
+/** The events of records. They start workflows, and webhooks send them. */
 import type { Invoice } from "./api/billing/invoices.ts";
 import type { InvoicePayment } from "./api/billing/payments.ts";
 import type { Quote } from "./api/billing/quotes.ts";
@@ -12,10 +12,7 @@ import type { Note, Task } from "./api/tasks.ts";
 import type { SmsMessage } from "./api/texts.ts";
 import type { MoneyValue } from "./money.ts";
 
-/**
- * What each event tells: webhooks send it as it stands, and workflows read it. An area that gives off another event
- * adds its line.
- */
+/** The data of each event. Webhooks send it unchanged, and workflows read it. */
 export interface EventPayloads {
   "contact.created": ContactRecord;
   "contact.updated": ContactRecord;
@@ -37,23 +34,23 @@ export interface EventPayloads {
   "task.updated": Task;
   "task.completed": Task;
   "task.deleted": Gone;
-  /** Webhooks are told that these were updated. Workflows aren't: who undoes a deletion of many must start none. */
+  /** Webhooks send these as updates. Workflows ignore them, so that undoing a large deletion starts none. */
   "contact.restored": ContactRecord;
-  /** By a file, of which workflows and webhooks hear nothing. */
+  /** Workflows and webhooks ignore contacts that come from a file. */
   "contact.imported": ContactRecord;
   "company.restored": CompanyRecord;
   "deal.restored": DealRecord;
   "note.created": Note;
-  /** The provider has taken it. */
+  /** The provider has accepted the text. */
   "sms.sent": TextTold;
   "sms.received": TextTold;
   "sms.delivered": TextTold;
   "sms.failed": TextTold;
   "email.sent": EmailEvent;
   "email.received": EmailEvent;
-  /** It is over, whether or not somebody answered. */
+  /** The call has ended, whether or not somebody answered. */
   "call.completed": CallRecord;
-  /** With its recording; a transcript may follow. */
+  /** The recording is ready. The transcription may follow later. */
   "voicemail.received": CallRecord;
   "tag.applied": TagLink;
   "tag.removed": TagLink;
@@ -61,7 +58,7 @@ export interface EventPayloads {
   "meeting.rescheduled": MeetingTold;
   "meeting.cancelled": MeetingTold;
   "invoice.issued": Invoice;
-  /** Nothing is owed any more. */
+  /** The whole balance is paid. */
   "invoice.paid": Invoice;
   "invoice.voided": Invoice;
   "payment.recorded": PaymentTold;
@@ -70,16 +67,16 @@ export interface EventPayloads {
   "quote.declined": Quote;
   "form.submitted": FormTold;
   "document.sent": DocumentTold;
-  /** By one signer, for the first time. */
+  /** A signer has opened the document for the first time. */
   "document.viewed": DocumentTold & SignerTold;
   "document.signed": DocumentTold & SignerTold;
-  /** Everybody has signed, and the signed copy is there. */
+  /** Everybody has signed, and the signed copy exists. */
   "document.completed": DocumentTold;
   "document.declined": DocumentTold & SignerTold;
   "document.voided": DocumentTold;
 }
 
-/** What is told of a record that was deleted. */
+/** The data of a deleted record. */
 export interface Gone extends RecordLinks {
   name: string;
 }
@@ -90,7 +87,7 @@ interface RecordLinks {
   deal_id?: string | null;
 }
 
-/** An e-mail that came in or went out, with the beginning of its text. */
+/** An email that was sent or received, with the start of its text. */
 export interface EmailEvent {
   id: string;
   account_id: string;
@@ -118,7 +115,7 @@ interface TextTold extends SmsMessage {
   contact_name: string | null;
 }
 
-/** A meeting that somebody booked, as it is from then on. */
+/** A booked meeting, as it is after the event. */
 interface MeetingTold extends Task {
   booking_id: string;
   meeting_type_id: string | null;
@@ -127,20 +124,19 @@ interface MeetingTold extends Task {
   cancelled_by?: "booker";
 }
 
-/** Money that came in: neither a refund nor a credit note. */
+/** A payment that was received, but no refund or credit note. */
 interface PaymentTold extends InvoicePayment {
   invoice_id: string;
   invoice_number: string | null;
   customer_name: string;
   contact_id: string | null;
   company_id: string | null;
-  /** What is still owed. */
   balance: MoneyValue;
 }
 
 export interface DocumentTold extends SigningRequest {
   template_id: string | null;
-  /** The first signer who is a contact; of what one signer did, that one. */
+  /** The first signer who is a contact. In events about one signer, that signer. */
   contact_id: string | null;
 }
 
@@ -151,7 +147,7 @@ interface SignerTold {
 interface TagLink extends RecordLinks {
   tag_id: string;
   tag_name: string;
-  /** What applied it, where that was no user. */
+  /** What has applied the tag, if no user did. */
   source?: string;
 }
 
@@ -159,7 +155,7 @@ export type RecordEvent = keyof EventPayloads;
 
 type Concern = "record" | "text" | "email" | "call" | "tag" | "business" | "own";
 
-/** What each is about, in the order in which they are offered. */
+/** The topic of each event. The menus list the events in this order. */
 const CONCERNS: Record<RecordEvent, Concern> = {
   "contact.created": "record",
   "contact.updated": "record",
@@ -217,7 +213,7 @@ const eventsAbout = (...concerns: Concern[]): RecordEvent[] =>
     (Object.keys(CONCERNS) as RecordEvent[]).filter((name) => CONCERNS[name] === concern),
   );
 
-/** In the order in which a workflow's trigger is picked. */
+/** In the order of the menu for a workflow's trigger. */
 export const WORKFLOW_TRIGGER_EVENTS: readonly RecordEvent[] = eventsAbout(
   "record",
   "text",
@@ -227,7 +223,7 @@ export const WORKFLOW_TRIGGER_EVENTS: readonly RecordEvent[] = eventsAbout(
   "business",
 );
 
-/** The same names in the order in which a webhook's events are ticked. */
+/** The same events in the order of the list for webhooks. */
 export const WEBHOOK_EVENTS: readonly RecordEvent[] = eventsAbout(
   "record",
   "tag",
@@ -237,7 +233,7 @@ export const WEBHOOK_EVENTS: readonly RecordEvent[] = eventsAbout(
   "business",
 );
 
-/** What an inbound webhook can do, in the order in which it is picked. */
+/** The actions of inbound webhooks, in the order of the menu. */
 export const INBOUND_WEBHOOK_ACTIONS = [
   "contact.create",
   "contact.update",

@@ -1,10 +1,10 @@
-/** Prices from one currency into another, exact to the smallest unit. */
+/** Converts prices between currencies, exact to the smallest unit. */
 import { currencyDigits, divideRounded, fromMinorPreview, parseDecimal } from "./money.ts";
 
-/** What one unit of the account's own currency buys of each. */
+/** How much of each currency one unit of the account's own currency buys. */
 export type Rates = Readonly<Record<string, string | undefined>>;
 
-/** Null where the amount can't be read or a rate is missing. */
+/** Returns null if the amount can't be read or a rate is missing. */
 export function convertPrice(
   amount: string,
   from: string,

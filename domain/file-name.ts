@@ -1,8 +1,8 @@
-/** What a file can be called on any system. */
+/** Builds file names that every system accepts. */
 const MOST_LETTERS = 80;
 const UNUSABLE = /[\\/:*?"<>|\s\p{Cc}\p{Cf}]+/gu;
 
-/** A long title is cut, never the ending: it tells the files of one title apart. */
+/** Cuts a long title, but never the ending, because the ending can be what tells two files apart. */
 export function fileName(title: string, ending: string, untitled = "Document"): string {
   const clean = (text: string) => [...text.replace(UNUSABLE, " ")];
   const end = clean(ending);

@@ -1,6 +1,6 @@
 /**
- * The templates and views that every account begins with. Each new computer has them too, as it always had, but leaves them
- * there: what was deleted or renamed in the account doesn't come back with the next one.
+ * The templates and views of a new account. Each new computer stores them too, but doesn't send them to the account.
+ * Otherwise templates that the user has deleted or renamed would come back with each new computer.
  */
 export const FIRST_TEMPLATES = [
   {
@@ -18,7 +18,7 @@ export const FIRST_TEMPLATES = [
   { name: "Thank you", body: "Thanks {{first_name}}, really appreciate it. Talk soon." },
 ];
 
-/** Of contacts. */
+/** Views of the contact list. */
 export const FIRST_VIEWS = [
   firstView("Priority clients", "#F59E0B", "seed-priority", ["High Priority"]),
   firstView("Active leads", "#0EA5E9", "seed-leads", ["Lead", "Hot", "Warm"]),

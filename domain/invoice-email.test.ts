@@ -9,7 +9,7 @@ const values = {
   due: "May 2, 2026",
 };
 
-test("an invoice's mail names its due date where there is one, and no name is read as a placeholder", () => {
+test("the subject names the due date if there is one, and braces in a name are no placeholder", () => {
   const fill = (due: string | null) =>
     fillInvoiceEmail(DEFAULT_INVOICE_EMAIL_SUBJECT, { ...values, due });
   expect(fill(values.due)).toBe(

@@ -1,4 +1,4 @@
-/** The wording of the mail that an invoice arrives in. */
+/** The default text of the email with an invoice. */
 
 export const DEFAULT_INVOICE_EMAIL_SUBJECT =
   "Invoice {number} from {business} — {amount} due{due: by }";
@@ -13,7 +13,10 @@ Thanks,
 const NAMES = ["number", "business", "customer", "amount", "due"] as const;
 export const INVOICE_EMAIL_PLACEHOLDERS = NAMES.map((name) => `{${name}}`);
 
-/** The words behind a colon only show together with the value: "{due: by }" is " by May 2, 2026", or nothing. */
+/**
+ * Fills in the placeholders. Text after a colon appears only together with the value: "{due: by }" becomes " by May 2,
+ * 2026" or nothing.
+ */
 export function fillInvoiceEmail(
   wording: string,
   values: Record<(typeof NAMES)[number], string | null>,

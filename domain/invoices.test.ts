@@ -46,12 +46,12 @@ test.each([
   expect(quoteStatusLabel({ effective_status, valid_until }, now)).toEqual({ label, tone });
 });
 
-test("terms outside the common ones join them", () => {
+test("unusual terms are added to the common ones", () => {
   expect(termsDayOptions(21)).toEqual([0, 7, 14, 15, 21, 30, 45, 60, 90]);
   for (const terms of [30, 400, -1, 2.5, null]) expect(termsDayOptions(terms)).toHaveLength(8);
 });
 
-test("days are added by the calendar", () => {
+test("days are added with the calendar", () => {
   expect(addDays("2028-02-28", 1)).toBe("2028-02-29");
   expect(addDays("soon", 1)).toBe("soon");
 });
@@ -75,7 +75,7 @@ test("a line names its taxes", () => {
   expect(lineTaxLabel({ taxes: [] }, { tax_rate: "13" })).toBe("Taxed at 13%");
 });
 
-test("credit notes are told from money received", () => {
+test("credit notes are separated from received money", () => {
   const ledger = [
     { method: "credit_note", amount: { minor: 300 } },
     { method: "credit_note", reversed: true, amount: { minor: 50 } },
@@ -89,7 +89,7 @@ test.each([
   ["  ", { refund: false }],
   ["100.00", { refund: true }],
   [" 25 ", { refund: true, amount: "25" }],
-])("the refund prompt's answer %j", (answer, refund) => {
+])("reads the answer %j to the refund question", (answer, refund) => {
   expect(refundAmountFromPrompt(answer, "100.00")).toEqual(refund);
 });
 

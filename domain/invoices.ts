@@ -1,5 +1,3 @@
-/** Small rules of invoices and quotes: lateness, status words, payment terms, and how a payment counts. */
-
 export const PAYMENT_METHODS = [
   { value: "bank_transfer", label: "Bank transfer / e-Transfer" },
   { value: "card", label: "Card" },
@@ -8,25 +6,24 @@ export const PAYMENT_METHODS = [
   { value: "other", label: "Other" },
 ] as const;
 
-/** Payment terms to choose from, in days. */
 const COMMON_TERMS_DAYS: readonly number[] = [0, 7, 14, 15, 30, 45, 60, 90];
 
-/** The common terms with the present ones among them. */
+/** Returns the common terms, and the current one if it is different. */
 export function termsDayOptions(current?: number | null): number[] {
   const own = Number.isInteger(current) && Number(current) >= 0 && Number(current) <= 365;
   const days = new Set(own ? [...COMMON_TERMS_DAYS, Number(current)] : COMMON_TERMS_DAYS);
   return [...days].sort((a, b) => a - b);
 }
 
-/** The local date as YYYY-MM-DD. */
+/** Returns the local date as YYYY-MM-DD. */
 export function today(at = new Date()): string {
   const month = String(at.getMonth() + 1).padStart(2, "0");
   return `${at.getFullYear()}-${month}-${String(at.getDate()).padStart(2, "0")}`;
 }
 
 /**
- * The dates of a draft that is issued today, where its own are over: its tax would fall into a month that is reported
- * already, or it would be late at once.
+ * Returns new dates for a draft that is issued after its own dates, otherwise null. The old dates would put its tax
+ * into a month that may have been reported, or make it overdue at once.
  */
 export function datesToday(
   { issue_date, due_date }: { issue_date: string; due_date: string },
@@ -51,8 +48,8 @@ const STEPS = {
 };
 
 /**
- * When an invoice repeats after a day, counted from the first date: of the 31st it is the last day in shorter months, and
- * the 31st again after them.
+ * Returns the date on which an invoice repeats next. Counts from the first date: a series that began on the 31st uses
+ * the last day of shorter months, and the 31st again after them.
  */
 export function dateAfter(first: string, frequency: keyof typeof STEPS, after: string): string {
   const [[unit, step]] = Object.entries(STEPS[frequency]) as [[string, number]];
@@ -66,7 +63,7 @@ export function dateAfter(first: string, frequency: keyof typeof STEPS, after: s
 
 const SETTLED = ["paid", "void", "draft"];
 
-/** Whole calendar days since the due date, from the day after it; null when nothing is late. */
+/** Returns whole days since the due date, or null if the invoice isn't late. */
 export function daysLate(
   dueDate: string | null | undefined,
   status: string,
@@ -100,7 +97,7 @@ export function invoiceStatusLabel(invoice: DatedInvoice, now = new Date()): Sta
 }
 
 interface DatedQuote {
-  /** With "expired" for an open quote whose last day is over. */
+  /** "expired" for an open quote after its last day. */
   effective_status: string;
   valid_until: string;
 }
@@ -113,7 +110,7 @@ const CLOSED_QUOTES: Readonly<Record<string, StatusLabel | undefined>> = {
   expired: { label: "Expired", tone: "danger" },
 };
 
-/** An open quote counts down its last three days. */
+/** Shows the remaining days when there are three or fewer. */
 export function quoteStatusLabel(quote: DatedQuote, now = new Date()): StatusLabel {
   const closed = CLOSED_QUOTES[quote.effective_status];
   if (closed) return closed;
@@ -122,13 +119,13 @@ export function quoteStatusLabel(quote: DatedQuote, now = new Date()): StatusLab
   return { label: days > 0 ? `${days}d left` : "Expires today", tone: "warning" };
 }
 
-/** Whole days until its last one, on which there are none left; null unless it is open. */
+/** Returns 0 on the last day, and null unless the quote is open. */
 export function quoteDaysLeft(quote: DatedQuote, now = new Date()): number | null {
   if (CLOSED_QUOTES[quote.effective_status]) return null;
   return readDate(today(now))?.until(quote.valid_until.slice(0, 10)).days ?? 0;
 }
 
-/** "05.50 %" as "5.5": up to 100, with four decimals at most. Empty for anything else, which is no rate. */
+/** Turns "05.50 %" into "5.5". Returns an empty text if it isn't a rate from 0 to 100 with at most four decimals. */
 export function normalizeTaxRate(text: string): string {
   const rate = text.trim().replace(/\s*%$/, "");
   return /^\d{1,3}(\.\d{1,4})?$/.test(rate) && Number(rate) <= 100 ? String(Number(rate)) : "";
@@ -138,7 +135,7 @@ interface TaxedDocument {
   taxes?: readonly { id: string; name: string }[] | null;
 }
 
-/** "Taxed: GST + PST", or "Taxed at 13%" on older documents. */
+/** Returns "Taxed: GST + PST", or "Taxed at 13%" on older documents. */
 export function lineTaxLabel(
   { taxes }: TaxedDocument,
   line: { tax_ids?: readonly string[] | null; tax_rate?: string | null },
@@ -154,7 +151,7 @@ interface LedgerEntry {
   amount: { minor: number };
 }
 
-/** What was received, apart from what credit notes took off. */
+/** Separates received money from credit notes. `paidMinor` contains both. */
 export function settledSplit(
   paidMinor: number,
   ledger: readonly LedgerEntry[],
@@ -165,11 +162,11 @@ export function settledSplit(
   return { paidMinor: paidMinor - creditedMinor, creditedMinor };
 }
 
-/** Whether a payment came through the card checkout, which can give it back. */
+/** Whether Stripe received the payment and can refund it. */
 export const isStripeCardPayment = ({ reference }: { reference?: string | null }): boolean =>
   reference?.startsWith("cs_") ?? false;
 
-/** What the answer to "How much?" means; no amount is the whole payment. */
+/** Reads the answer to "How much?". Without an amount, the whole payment is refunded. */
 export function refundAmountFromPrompt(
   answer: string | null,
   fullAmount: string,

@@ -17,17 +17,20 @@ const document = {
   b: [{ text: "\\\\" }],
 };
 
-test.each([1, 7, 10_000])("hands out the rows of a document in pieces of %i", (length) => {
-  const rest = { ...document, a: [], b: [] };
-  const rows = [...document.a.map((row) => ["a", row]), ...document.b.map((row) => ["b", row])];
-  expect(read(JSON.stringify(document), length)).toEqual({ rows, rest });
-  expect(read(JSON.stringify(document, null, 2), length)).toEqual({ rows, rest });
-});
+test.each([1, 7, 10_000])(
+  "returns the rows of a document that arrives in pieces of %i",
+  (length) => {
+    const rest = { ...document, a: [], b: [] };
+    const rows = [...document.a.map((row) => ["a", row]), ...document.b.map((row) => ["b", row])];
+    expect(read(JSON.stringify(document), length)).toEqual({ rows, rest });
+    expect(read(JSON.stringify(document, null, 2), length)).toEqual({ rows, rest });
+  },
+);
 
 test("a name may be written with escapes", () => {
   expect(read('{"\\u0061\\"b" : [{}]}', 100)).toEqual({ rows: [['a"b', {}]], rest: { 'a"b': [] } });
 });
 
-test("what isn't a row stays where it was", () => {
+test("values that aren't objects stay in the document", () => {
   expect(read('{"a":[{}, 7 ]}', 100)).toEqual({ rows: [["a", {}]], rest: { a: [7] } });
 });

@@ -1,19 +1,19 @@
 /**
- * Reads a JSON document that is too long for memory. The objects in its lists are handed out one by one, and what is
- * left of it is short:
+ * Reads a JSON document that is too large for memory. Returns the objects in its lists one by one, and at the end the
+ * document without them:
  *
  *   const reader = rowReader(3, (list, row) => …);     {"version": 2, "tables": {"contacts": [{…}, {…}]}}
  *   for (const text of pieces) reader.add(text);
  *   reader.rest();                                     {"version": 2, "tables": {"contacts": []}}
  *
- * Whoever parses the rows and the rest has checked the whole document.
+ * The caller has to parse the rows and the rest. Only that shows whether the document is valid.
  */
 export interface RowReader {
   add(text: string): void;
   rest(): string;
 }
 
-/** The lists stand so many levels deep. */
+/** `depth` is the nesting level of the lists. */
 export function rowReader(depth: number, take: (list: string, row: string) => void): RowReader {
   let rest = "";
   let row = "";
@@ -34,7 +34,7 @@ export function rowReader(depth: number, take: (list: string, row: string) => vo
 
     for (let i = 0; i < text.length; i++) {
       if (isInText) {
-        // To look at each letter takes several times as long.
+        // `indexOf` is several times faster than looking at each character.
         const quote = text.indexOf('"', i);
         const end = quote < 0 ? text.length : quote;
         isEscaped = endsEscaped(text, i, end, isEscaped);
@@ -70,7 +70,7 @@ export function rowReader(depth: number, take: (list: string, row: string) => vo
   return { add, rest: () => rest };
 }
 
-/** Whether what follows the span stands behind a backslash that is none itself. */
+/** Whether an odd number of backslashes stands before `end`, so that the next character is escaped. */
 function endsEscaped(text: string, start: number, end: number, isStartEscaped: boolean): boolean {
   let at = end;
   while (at > start && text.charCodeAt(at - 1) === BACKSLASH) at--;

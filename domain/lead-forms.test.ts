@@ -2,7 +2,7 @@ import { expect, test } from "vitest";
 import type { LeadFormField } from "./api/campaigns/forms.ts";
 import { formFieldKey, formLook, lightText, withKeys } from "./lead-forms.ts";
 
-test("each field has a key of its own, and keeps it", () => {
+test("each field gets a unique key, and keeps the one it has", () => {
   const field = (label: string, key = "", type: LeadFormField["type"] = "text") => ({
     key,
     label,
@@ -29,7 +29,7 @@ test("each field has a key of its own, and keeps it", () => {
   expect(formFieldKey(field("A".repeat(50)))).toBe("a".repeat(40));
 });
 
-test("light formatting makes bold words, bullets and links of plain text", () => {
+test("plain text can contain bold words, bullets and links", () => {
   expect(lightText("We **really** care.\n- See https://shop.example/a.")).toEqual([
     {
       isBullet: false,
@@ -42,7 +42,7 @@ test("light formatting makes bold words, bullets and links of plain text", () =>
   ]);
 });
 
-test("what is no colour leaves the usual look", () => {
+test("an invalid colour is replaced by the default", () => {
   expect(formLook({ button_color: "red;}", background_color: "#FFFFFF" })).toMatchObject({
     button: "#B91C1C",
     onButton: "#FFFFFF",

@@ -1,9 +1,9 @@
-/** What the editor of a lead form and its public page agree on: keys, looks, and light formatting. */
+/** Rules that the editor of a lead form and its public page share. */
 import type { FormFont, LeadFormField, LeadFormStyle } from "./api/campaigns/forms.ts";
 import { WEB_ADDRESS } from "./email-text.ts";
 import { hexColor, readableOn } from "./letter/look.ts";
 
-/** Under which an answer is stored, and the name of a hidden field's parameter. Empty where its label gives none. */
+/** Returns the key under which an answer is stored. Empty if the label has no letters to build one from. */
 export const formFieldKey = ({ key, label }: Pick<LeadFormField, "key" | "label">): string =>
   key ||
   label
@@ -12,7 +12,7 @@ export const formFieldKey = ({ key, label }: Pick<LeadFormField, "key" | "label"
     .replace(/^_|_$/g, "")
     .slice(0, 40);
 
-/** The keys as they are stored: none is empty, and no two are the same. */
+/** Gives each field a unique key, as they are stored. */
 export function withKeys<Field extends LeadFormField>(fields: readonly Field[]): Field[] {
   const used = new Set(fields.map(({ key }) => key).filter(Boolean));
   const kept = new Set<string>();
@@ -57,13 +57,13 @@ export interface FormLook {
   button: string;
   onButton: string;
   background: string;
-  /** On which the form lies, on a page of its own. */
+  /** The colour of the area around the questions, on a page of its own. */
   sheet: string;
   text: string;
   font: string;
 }
 
-/** With what the style leaves open. */
+/** Uses the default for each value that the style leaves out. */
 export function formLook(style: LeadFormStyle): FormLook {
   const button = hexColor(style.button_color) ?? "#B91C1C";
   const background = hexColor(style.background_color) ?? "#F4F4F5";
@@ -72,7 +72,7 @@ export function formLook(style: LeadFormStyle): FormLook {
     button,
     onButton: readableOn(button),
     background,
-    // Light words would be lost on white.
+    // Light text couldn't be read on a white page.
     sheet: readableOn(text) === "#FFFFFF" ? "#FFFFFF" : background,
     text,
     font: (FORM_FONTS.find(({ key }) => key === style.font) ?? FORM_FONTS[0])?.stack ?? "",
@@ -82,7 +82,7 @@ export function formLook(style: LeadFormStyle): FormLook {
 interface LightPart {
   text: string;
   isBold?: boolean;
-  /** An address on the web, which is its text too. */
+  /** The text is a web address. */
   isLink?: boolean;
 }
 
@@ -91,7 +91,7 @@ export interface LightLine {
   parts: LightPart[];
 }
 
-/** Text with `**bold**`, lines that begin with "- ", and addresses that become links. */
+/** Parses text with `**bold**` words, lines that begin with "- ", and web addresses. */
 export const lightText = (text: string): LightLine[] =>
   text.split(/\r?\n/).map((line) => {
     const isBullet = line.startsWith("- ");

@@ -1,15 +1,15 @@
 /**
- * How to connect to the servers of a mailbox, for whoever does: with TLS and a valid certificate, or not at all. Only a
- * program on this very computer, such as a provider's bridge, may have a certificate of its own making, or none.
+ * Connection options for the servers of a mailbox. They require TLS and a valid certificate. Only a server on the
+ * user's own computer, such as a provider's bridge, may have its own certificate or no TLS.
  */
 import type { MailServers } from "./api/email.ts";
 
-/** An access token stands in place of the password where the user signed in with the provider. */
+/** `accessToken` replaces the password if the user signed in with the provider. */
 export type MailLogin = { user: string; pass: string } | { user: string; accessToken: string };
 
 const PATIENCE = { connectionTimeout: 15_000, greetingTimeout: 15_000 };
 
-/** For a service that others share, its own computer is a stranger's too: `isOwn` is false there. */
+/** `isOwn` is false on a shared service, because its own computer doesn't belong to the user. */
 export function imapOptions(servers: MailServers, auth: MailLogin, isOwn: boolean) {
   const { imap_host: host, imap_port: port, imap_secure: secure } = servers;
   const isHere = isOwn && isThisComputer(host);
@@ -59,6 +59,6 @@ const FAILURES: [sign: RegExp, words: string][] = [
   [/self-signed|unable to verify/, "The server's certificate was issued by nobody known."],
 ];
 
-/** Why a connection failed, in words for whoever has to mend it. */
+/** Explains to the user why a connection failed. */
 export const connectionFailure = (message: string): string =>
   FAILURES.find(([sign]) => sign.test(message))?.[1] ?? message;

@@ -1,4 +1,4 @@
-/** What a meeting type may say: places, reminders, hours, questions. The editor and the service check the same. */
+/** Rules for meeting types, which the editor and the service both check. */
 import type { DateOverride, Hours, IntakeQuestion, MeetingLocation } from "./api/calendar.ts";
 
 export const MEETING_LOCATIONS = {
@@ -11,7 +11,7 @@ export const MEETING_LOCATIONS = {
   custom: { label: "Other", placeholder: "Details" },
 } satisfies Record<MeetingLocation, { label: string; placeholder?: string }>;
 
-/** Whether each booking gets a link of its own, so that there are no details to keep. */
+/** Whether each booking gets its own link, so that the user enters no details. */
 export const makesOwnLink = (location: MeetingLocation | null): boolean =>
   location === "google-meet" || location === "zoom" || location === "teams";
 
@@ -27,7 +27,7 @@ export const MOST_EXTRA_HOURS = 4;
 export const MOST_OVERRIDES = 200;
 export const MOST_QUESTIONS = 10;
 
-/** These answer what is wrong with the first faulty entry, if any is. */
+/** The three functions return a message about the first invalid entry, or undefined. */
 export function validateExtraHours(blocks: readonly Hours[]): string | undefined {
   for (const { start, end } of blocks) {
     if (!start || !end) return "Give each extra block of hours a start and an end.";

@@ -60,7 +60,7 @@ test.each([
   [99999, "CAD", "999.99"],
   [1234567, "JPY", "1,234,567"],
   [12345678, "CLF", "1,234.5678"],
-])("%d %s is told as %s, which reads back", (minor, currency, display) => {
+])("%d %s is displayed as %s, and that can be read again", (minor, currency, display) => {
   expect(moneyValue(minor, currency)).toEqual({ minor, display });
   expect(toMinorPreview(display, currency)).toBe(minor);
 });

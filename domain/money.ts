@@ -1,9 +1,9 @@
 /**
- * Exact money: amounts are whole minor units of a currency (cents of a dollar). Typed decimal text becomes one
- * without floating point, so that the page's preview and the service's binding totals agree to the cent.
+ * Calculates with whole minor units of a currency, such as cents. Amounts never become floating point numbers, so that
+ * the preview in the window and the totals of the service are the same to the cent.
  */
 
-/** The largest amount that can be entered: ten billion. Thousands of them still add up exactly. */
+/** The largest amount that can be entered: ten billion. The sum of thousands of them is still exact. */
 export const MOST_CENTS = 1_000_000_000_000;
 
 const EXPONENT_EXCEPTIONS: Readonly<Record<string, number | undefined>> = Object.fromEntries(
@@ -17,17 +17,17 @@ const EXPONENT_EXCEPTIONS: Readonly<Record<string, number | undefined>> = Object
   }),
 );
 
-/** How many decimals a currency has. */
+/** Returns the number of decimals of a currency. */
 export const currencyDigits = (code: string | null | undefined): number =>
   EXPONENT_EXCEPTIONS[code?.trim().toUpperCase() ?? ""] ?? 2;
 
-/** An exact decimal: `digits` divided by ten to the power of `scale`. */
+/** The value is `digits` divided by 10 to the power of `scale`. */
 export interface Decimal {
   digits: bigint;
   scale: number;
 }
 
-/** Reads "-12.5", ".5", "3." and "12,345,678.90"; null for anything else. */
+/** Reads "-12.5", ".5", "3." and "12,345,678.90". Returns null for anything else. */
 export function parseDecimal(text: string): Decimal | null {
   const trimmed = text.trim();
   const grouped = /^-?\d{1,3}(,\d{3})+(\.\d+)?$/.test(trimmed);
@@ -37,20 +37,20 @@ export function parseDecimal(text: string): Decimal | null {
   return { digits: BigInt(`${sign}${whole}${fraction}`), scale: fraction.length };
 }
 
-/** The quotient, halves away from zero: the one way in which money is rounded. */
+/** Rounds halves away from zero. All amounts are rounded by this function. */
 export function divideRounded(dividend: bigint, divisor: bigint): bigint {
   const [over, under] = [magnitude(dividend), magnitude(divisor)];
   const quotient = (2n * over + under) / (2n * under);
   return dividend < 0n === divisor < 0n ? quotient : -quotient;
 }
 
-/** A decimal as a whole number of its `places`-th parts. */
+/** Converts a decimal to a whole number with `places` decimals: 1.5 with 2 places is 150. */
 export function toParts({ digits, scale }: Decimal, places: number): bigint {
   const shift = places - scale;
   return shift >= 0 ? digits * 10n ** BigInt(shift) : divideRounded(digits, 10n ** BigInt(-shift));
 }
 
-/** Typed text in minor units; blank is 0, unreadable null. */
+/** Reads a typed amount in minor units. Returns 0 for an empty text, and null if it can't be read. */
 export function toMinor(text: string, currency: string | null | undefined): bigint | null {
   if (text.trim() === "") return 0n;
   const decimal = parseDecimal(text);
@@ -72,7 +72,7 @@ export function percentOfMinor(minor: number, percent: string): number | null {
   return part === null ? null : Number(part);
 }
 
-/** Minor units as plain decimal text, "-1234.56", as the service takes it. */
+/** Returns "-1234.56", the format that the service accepts. */
 export function fromMinorPreview(minor: number, currency: string | null | undefined): string {
   const places = currencyDigits(currency);
   const whole = BigInt(Math.trunc(minor));
@@ -82,14 +82,13 @@ export function fromMinorPreview(minor: number, currency: string | null | undefi
   return whole < 0n ? `-${text}` : text;
 }
 
-/** The value of a deal in minor units: it is stored in hundredths, whatever the currency. */
+/** Converts the value of a deal to minor units. It is stored in hundredths, whatever the currency. */
 export const minorOfValue = (hundredths: number, currency: string): number =>
   Number(toParts({ digits: BigInt(Math.trunc(hundredths)), scale: 2 }, currencyDigits(currency)));
 
-/** An amount as the account service tells it. */
 export interface MoneyValue {
   minor: number;
-  /** "1,234.50", whatever the user's language: `parseDecimal` reads it back where it fills a field. */
+  /** "1,234.50" in all languages. `parseDecimal` can read it. */
   display: string;
 }
 
@@ -99,7 +98,7 @@ export function moneyValue(minor: number, currency: string | null | undefined): 
   return { minor, display: [grouped, ...fraction].join(".") };
 }
 
-/** "1,234.50" in the user's way of writing numbers. */
+/** Returns "1,234.50" in the number format of the user's language. */
 export function formatMinor(minor: number, currency: string | null | undefined): string {
   const digits = currencyDigits(currency);
   const options = { minimumFractionDigits: digits, maximumFractionDigits: digits };
@@ -108,7 +107,7 @@ export function formatMinor(minor: number, currency: string | null | undefined):
   );
 }
 
-/** "1,234.50 CAD" */
+/** Returns "1,234.50 CAD". */
 export const formatMoneyMinor = (minor: number, currency: string): string =>
   `${formatMinor(minor, currency)} ${currency}`;
 

@@ -1,8 +1,8 @@
-/** People's names as they arrive: as one text, and in capitals. */
+/** Splits people's names, and corrects names in capitals. */
 
 const NAME_PARTICLES = new Set("de la van von der den du le el da di del al".split(" "));
 
-/** What stands behind a name, also behind that of a company. */
+/** Additions after a name, also of companies. */
 const ADDITION =
   /^(?:[js]r|ii|iii|iv|esq|ph\.?d|m\.?d|mba|cpa|dds|dvm|rn|inc|llc|llp|l\.?p|ltd|limited|corp|co|plc|pllc|p\.?c|gmbh|ag|kg|s\.?a|s\.?l|srl|bv|nv|ab|oy)\b/i;
 
@@ -11,7 +11,7 @@ interface SplitName {
   last_name: string | null;
 }
 
-/** "Lovelace, Ada" and "Ada Lovelace" are the same name. "Ada Lovelace, MD" and "Acme, Inc." stay in their order. */
+/** "Lovelace, Ada" and "Ada Lovelace" are the same name. "Ada Lovelace, MD" and "Acme, Inc." keep their order. */
 export function splitFullName(name: string): SplitName {
   const text = name.trim().replace(/\s+/g, " ");
   const [, last, first = ""] = /^([^,]+), ?([^ ].*)$/.exec(text) ?? [];
@@ -22,10 +22,10 @@ export function splitFullName(name: string): SplitName {
     : { first_name: text.slice(0, blank), last_name: text.slice(blank + 1) };
 }
 
-/** What French businesses begin with. */
+/** The first words of French company names. */
 const BUSINESS = /^(?:sarl|sasu?|eurl|sci|scp|sa|snc|ets|ste)\b/i;
 
-/** "Lovelace Ada", "DE LA TOUR Anne" or "de la Tour Anne", as some lists have them throughout. */
+/** Reads "Lovelace Ada", "DE LA TOUR Anne" or "de la Tour Anne". Some lists write all names like this. */
 export function splitLastNameFirst(name: string): SplitName {
   const words = name.trim().split(/\s+/);
   const inCapitals = words.findIndex((word) => !isAllCaps(word));
@@ -36,7 +36,7 @@ export function splitLastNameFirst(name: string): SplitName {
   return { first_name: words.slice(end).join(" "), last_name: words.slice(0, end).join(" ") };
 }
 
-/** A name in capitals in ordinary writing; any other name as it is. */
+/** Changes a name in capitals to normal writing. Other names stay unchanged. */
 export function normalizeNameCase(text: string): string {
   return isAllCaps(text) ? titleCaseName(text) : text;
 }
@@ -45,7 +45,7 @@ function isAllCaps(text: string): boolean {
   return /[A-Za-z]/.test(text) && text === text.toUpperCase();
 }
 
-/** "O'BRIEN VAN DER MEER" becomes "O'Brien van der Meer". */
+/** Turns "O'BRIEN VAN DER MEER" into "O'Brien van der Meer". */
 function titleCaseName(text: string): string {
   const words = text.match(/\S+/g) ?? [];
   let at = 0;

@@ -1,4 +1,4 @@
-/** What stands on an invoice or a quote, made of what the account service tells of it. */
+/** Creates the printed content of invoices and quotes. */
 import type { BilledDocument } from "./api/billing/documents.ts";
 import type { Invoice } from "./api/billing/invoices.ts";
 import type { Quote } from "./api/billing/quotes.ts";
@@ -7,18 +7,18 @@ import { lineTaxLabel } from "./invoices.ts";
 import { type MoneyValue, moneyValue } from "./money.ts";
 import type { Paper, PaperLine, PaperSum } from "./paper.ts";
 
-/** What the page in the window does without: it shows the user's own papers. */
+/** What public pages and PDFs add. The page in the window leaves it out, because the user knows their own business. */
 export interface Letterhead {
   shop: Paper["shop"];
-  /** Line by line. */
+  /** One line of text for each line of the address. */
   address: string | null;
-  /** "How to pay" */
+  /** The text under "How to pay". */
   payment: string | null;
   footnotes: string[];
   size: Paper["size"];
 }
 
-/** `settled` tells payments and credit notes apart (`settledSplit`); without it all counts as paid. */
+/** `settled` separates payments from credit notes (`settledSplit`). By default, everything counts as paid. */
 export function invoicePaper(
   invoice: Invoice,
   settled = { paidMinor: invoice.amount_paid.minor, creditedMinor: 0 },
@@ -29,7 +29,7 @@ export function invoicePaper(
     minor > 0 ? [sumOf(invoice, label, -minor)] : [];
   const isOpen = status !== "void" && amount_paid.minor > 0;
   return {
-    // Who owes nothing any more isn't asked to pay again.
+    // A customer who owes nothing doesn't have to know how to pay.
     ...common("Invoice", invoice, balance.minor > 0 ? head : head && { ...head, payment: null }),
     dates: [
       { label: "Issued", value: invoice.issue_date },
@@ -50,7 +50,7 @@ export function quotePaper(quote: Quote, head?: Letterhead): Paper {
   const { deposit, deposit_percent } = quote;
   const label = `Deposit to accept${deposit_percent ? ` (${deposit_percent}%)` : ""}`;
   return {
-    // How to pay and tax numbers are for what is owed.
+    // A quote can't be paid, so it has no payment details and tax numbers.
     ...common("Quote", quote, head && { ...head, payment: null, footnotes: [] }),
     dates: [
       { label: "Issued", value: quote.issue_date },
@@ -102,7 +102,7 @@ function lineOf(document: BilledDocument, line: BilledDocument["lines"][number])
   };
 }
 
-/** An exempt customer's document has its taxes, and charges none of them. */
+/** Documents for tax-exempt customers keep their taxes, but charge none. */
 const taxedBy = ({ tax_breakdown }: BilledDocument, line: Parameters<typeof lineTaxLabel>[1]) =>
   lineTaxLabel({ taxes: tax_breakdown }, line);
 
@@ -125,7 +125,7 @@ function sumsOf(document: BilledDocument): PaperSum[] {
   };
   return [
     row("Subtotal", subtotal.minor),
-    // Without them nobody who adds up would come to the total.
+    // Without these rows, the subtotal and taxes wouldn't add up to the total.
     ...added("Charges", 1),
     ...added("Discounts", -1),
     ...(taxes.length > 0 || tax.minor <= 0 ? taxes : [row("Tax", tax.minor)]),
@@ -138,12 +138,11 @@ function sumOf({ currency }: Pick<BilledDocument, "currency">, label: string, mi
   return { label, amount: minor < 0 ? `\u2212 ${amount}` : amount };
 }
 
-/** "CAD 1,234.50" */
 export const priced = (
   { currency }: Pick<BilledDocument, "currency">,
   { display }: MoneyValue,
 ): string => `${currency} ${display}`;
 
-/** "Invoice INV-0087.pdf", as it is mailed and saved. */
+/** Returns "Invoice INV-0087.pdf". */
 export const pdfName = ({ kind, number }: Pick<Paper, "kind" | "number">): string =>
   fileName([kind, number].filter(Boolean).join(" "), ".pdf");

@@ -40,18 +40,18 @@ test("the mobile numbers of every country are read as written there, from abroad
   expect(misread).toEqual([]);
 });
 
-test("an extension is told from a number that can't be read", () => {
+test("a number with an extension is recognised, other unreadable texts aren't", () => {
   const typed = ["514 555 0147 ext 12", "514 555 0147", "call Anna"];
   expect(typed.map((text) => hasExtension(text, "CA"))).toEqual([true, false, false]);
 });
 
-test("a number is found by how it is dialled at home", () => {
+test("a stored number is found by typing it as people dial it", () => {
   for (const typed of ["0171 2345678", "+49 171 2345678", "345 67"]) {
     expect("+491712345678").toContain(searchedDigits(typed));
   }
 });
 
-test("text that isn't a stored number shows as it is", () => {
+test("text that isn't a stored number stays unchanged", () => {
   expect(formatPhone("905-555-0172 ext. 5")).toBe("905-555-0172 ext. 5");
   expect(formatPhone("+1905")).toBe("+1905");
   expect(formatPhone(null)).toBe("");

@@ -1,4 +1,4 @@
-/** Phone numbers: one stored form (E.164), one shown form, and which number a person takes texts on. */
+/** Reads, formats and compares phone numbers. They are stored in E.164. */
 import {
   type CountryCode,
   getCountryCallingCode,
@@ -6,25 +6,25 @@ import {
 } from "libphonenumber-js/min";
 
 /**
- * The stored form of a typed number. Without a country code it is one of the country: of the account's, unless more is
- * known of whose it is. Empty when it can't be read, also for one with an extension, which the stored form would lose.
+ * Returns the stored form of a typed number. `country` applies to numbers without a country code. Returns an empty text
+ * if the number can't be read. That includes numbers with an extension, because the stored form would lose it.
  */
 export function readPhone(text: string, country: CountryCode): string {
   const number = typedNumber(text, country);
-  // No American area or exchange begins with 0 or 1; many numbers elsewhere have these there.
+  // In North America, no area code or exchange begins with 0 or 1. In many other countries they do.
   if (!number?.isPossible() || number.ext || /^\+1(\d{3})?[01]/.test(number.number)) return "";
-  // Elsewhere they have all lengths, and what is no number there may be one of another country.
+  // Elsewhere numbers have different lengths, so an invalid one may belong to another country.
   const isSure = /^\s*(\+|＋|00)/.test(text) || isAmerican(country) || number.isValid();
   return isSure ? number.number : "";
 }
 
 /**
- * Mobile numbers of at least 11 digits that begin with their country's code, but without a plus, as spreadsheets leave
- * them. The library reads these as landlines. Shorter ones may be landlines that have lost their 0.
+ * Mobile numbers of at least 11 digits that begin with the country code, but without a plus, because a spreadsheet has
+ * removed it. The library would read them as landlines. Shorter ones may be landlines that have lost their 0.
  */
 const WITHOUT_PLUS = /^(?=..\d{11})(?:DE491[5-7]|ID628|XK3834)/;
 
-/** Most people write "0049" for "+49", whatever has to be dialled where they are. */
+/** Most people write "0049" for "+49", even where they have to dial something else. */
 function typedNumber(text: string, defaultCountry: CountryCode) {
   const lacksPlus = WITHOUT_PLUS.test(defaultCountry + text.replace(/\D/g, ""));
   const beginning = lacksPlus ? /^[\s(]*(?=\d)/ : /^\s*00\s*(?=[1-9])/;
@@ -34,35 +34,41 @@ function typedNumber(text: string, defaultCountry: CountryCode) {
   });
 }
 
-/** Whether that is all that keeps a typed number from being one. */
+/** Whether the text is a number with an extension. */
 export const hasExtension = (text: string, country: CountryCode): boolean =>
   Boolean(typedNumber(text, country)?.ext);
 
-/** The stored form of the number that an extension belongs to; empty for any other text. */
+/** Returns the stored form of the number without its extension. Empty if the text has no extension. */
 export function numberOfExtension(text: string, country: CountryCode): string {
   const number = typedNumber(text, country);
   return number?.ext ? readPhone(number.number, country) : "";
 }
 
-/** What two ways of writing one number have in common: its last ten digits, or all where there are fewer. */
+/** Returns the last ten digits, by which numbers are compared. */
 export function phoneKey(text: string | null | undefined): string {
   return (text ?? "").replace(/\D/g, "").slice(-10);
 }
 
-/** What of a typed number, or of a part of one, stands in the stored form: it may have its country's code there. */
+/**
+ * Returns the digits to search for in stored numbers. Leaves out zeros at the start, because stored numbers have a
+ * country code there.
+ */
 export function searchedDigits(typed: string): string {
   const digits = typed.replace(/\D/g, "");
   return digits.length > 6 ? digits.replace(/^0+/, "") : digits;
 }
 
 /**
- * Of a number that is begun as it is dialled at home, what stands right behind its country's code: of "06 12" for
- * +33612345678 the "612". Else empty.
+ * Returns the digits that follow the country code, if the user types the start of a number as it is dialled within the
+ * country: "612" for "06 12", because "+33612345678" is stored. Otherwise empty.
  */
 export const dialledAtHome = (typed: string): string =>
   /^0([1-9]\d{2,4})$/.exec(typed.replace(/\D/g, ""))?.[1] ?? "";
 
-/** A stored number as people in a country read it. Typed back there, it gives the same number; other text stays as it is. */
+/**
+ * Formats a stored number for readers in a country. Typed there again, it gives the same number. Other texts stay
+ * unchanged.
+ */
 export function formatPhone(
   stored: string | null | undefined,
   country: CountryCode = "CA",
@@ -74,10 +80,10 @@ export function formatPhone(
   return number?.isPossible() && number.number === stored ? number.formatInternational() : stored;
 }
 
-/** Whether numbers there begin with +1: they are written alike from Canada to Jamaica. */
+/** Whether numbers in the country begin with +1. Their format is the same from Canada to Jamaica. */
 export const isAmerican = (country: CountryCode): boolean => getCountryCallingCode(country) === "1";
 
-/** "06 12 34 56 78" for a stored number of France, as its people write it. Empty for one of North America, and other text. */
+/** Returns "06 12 34 56 78" for a stored French number. Empty for North American numbers and other texts. */
 export const nationalForm = (stored: string): string =>
   (/^\+[2-9]/.test(stored) && parsePhoneNumberFromString(stored)?.formatNational()) || "";
 
@@ -92,7 +98,10 @@ export function smsPhoneOf(contact: PhoneOwner): string | null {
   return (primary === "phone_secondary" && second) || phone || second || null;
 }
 
-/** Which of the user's numbers calls go out from unless another is chosen: one that takes them, for who calls back. */
+/**
+ * Chooses the number from which calls are made by default. Prefers one that also receives calls, so that people can
+ * call back.
+ */
 export const usualCaller = <
   Own extends { voice_default: number; voice_enabled: number; is_default: number },
 >(
@@ -103,18 +112,20 @@ export const usualCaller = <
   numbers.find(({ is_default }) => is_default) ??
   numbers[0];
 
-/** What Twilio puts in the place of numbers that aren't told: ANONYMOUS, RESTRICTED and the like, typed on a phone. */
+/**
+ * Twilio sends these numbers for hidden callers. Typed on a phone's keys, they spell ANONYMOUS, RESTRICTED and so on.
+ */
 const UNTOLD = ["+266696687", "+7378742833", "+2562533", "+8656696", "+86282452253"];
 
-/** Whether a caller keeps the number back. */
+/** Whether the caller hides the number. */
 export const isHiddenCaller = (from: string): boolean =>
   !/^\+[1-9]\d{6,14}$/.test(from) || UNTOLD.includes(from);
 
-/** Whether it belongs to a place in the US; toll-free numbers belong to none. */
+/** False for toll-free numbers, because they belong to no place. */
 export const isUsLocalNumber = (stored: string): boolean =>
   parsePhoneNumberFromString(stored)?.country === "US" &&
   !/^\+18(00|88|77|66|55|44|33)/.test(stored);
 
-/** Satellite phones and the like, whose calls cost several dollars a minute. */
+/** True for satellite phones and the like, whose calls cost several dollars a minute. */
 export const isOfNoCountry = (stored: string): boolean =>
   parsePhoneNumberFromString(stored)?.isNonGeographic() ?? false;

@@ -36,22 +36,22 @@ test.each([
   ).toBe(filled);
 });
 
-test("a name that holds braces is just that name, and one of blanks is no missing one", () => {
+test("braces in a name aren't filled in, and a name of spaces isn't missing", () => {
   const contact = { first_name: "{{cf.note}}", last_name: " ", custom_fields: { note: "private" } };
   expect(fillTemplateVariables("{{first_name}}{{last_name|x}}", contact)).toBe("{{cf.note}} ");
-  // Filled a second time, it would pull in what the contact has kept for itself.
+  // If it were filled in a second time, the email would contain the contact's private note.
   const stranger = { first_name: "{{cf.note}}", custom_fields: { note: "owes us" } };
   expect(fillAhead("Hi {{first_name}}", stranger)).toBe("Hi {{first_name}}");
   expect(fillAhead("Hi {{first_name|there}}", {})).toBe("Hi there");
 });
 
-test("field values that can't be read are none", () => {
+test("unreadable field values are left out", () => {
   expect(parseFieldValues('{"a":1,"b":null}')).toEqual({ a: "1", b: null });
   expect(["", null, "{", "null"].map(parseFieldValues)).toEqual([{}, {}, {}, {}]);
 });
 
 test.each(["{{cf.loan_amount}}", "{{{first_name}}}", "{{{{city|x}}}}", "{{ first_name }} {{x"])(
-  "a stranger's %s is never filled, and goes on unchanged",
+  "a stranger's %s is never filled in, and arrives unchanged",
   (words) => {
     const held = holdBraces(words);
     expect(fillTemplateVariables(held, maya)).toBe(held);

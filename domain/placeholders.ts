@@ -1,44 +1,41 @@
 /**
- * Placeholders in messages: `{{first_name}}`, `{{cf.loan_amount}}`, and with words for when there is nothing to fill in,
- * `{{first_name|there}}`. What was filled in is never read again, so a name that holds braces stays that name.
+ * Fills in placeholders in messages: `{{first_name}}`, `{{cf.loan_amount}}`, or `{{first_name|there}}` with a text for
+ * missing values. Values are never searched for placeholders, so a name that contains braces stays as it is.
  */
 import { smsPhoneOf } from "./phone.ts";
 
-/** Whom a message is filled in for. What is missing is left blank. */
+/** The contact whose values are filled in. Missing values become empty. */
 export interface TemplateContact {
   first_name?: string | null;
   last_name?: string | null;
-  /** The name of the company. */
   company?: string | null;
   email?: string | null;
   phone?: string | null;
   city?: string | null;
-  /** The name of the status. */
   status?: string | null;
   deal_value_cents?: number | null;
-  /** By field key. */
+  /** Values by field key. */
   custom_fields?: Record<string, unknown> | null;
 }
 
 export interface TemplateOptions {
-  /** The user's own name. */
   my_name?: string | null;
-  /** The account's own, in which deals are. */
+  /** The account's own currency, which all deals use. */
   currency?: string;
-  /** Further names with what they stand for, "user.phone" for one. */
+  /** Values for more names, such as "user.phone". */
   more?: Readonly<Record<string, string | null | undefined>>;
-  /** For what a value is written into, such as HTML. */
+  /** Encodes each value for the surrounding text, such as HTML. */
   encode?: (value: string) => string;
-  /** Shared by texts that make up one message. */
+  /** Is shared by all texts of one message. */
   room?: ReturnType<typeof roomToFill>;
-  /** Answers in place of the contact's fields, for any path: workflows read what started them, too. */
+  /** Replaces the contact's fields, and reads any path. Workflows use it, because they can also read their trigger. */
   read?: (path: string) => string;
 }
 
 export interface TemplateVariable {
   token: string;
   label: string;
-  /** "global" for what is the same for every recipient. */
+  /** "global" variables are the same for all recipients. */
   scope: "recipient" | "global";
   description: string;
 }
@@ -50,7 +47,7 @@ const variable = (
   scope: TemplateVariable["scope"] = "recipient",
 ): TemplateVariable => ({ token: `{{${name}}}`, label, scope, description });
 
-/** What users are offered, in this order; custom fields follow. */
+/** The placeholders that users can choose, in this order. Custom fields follow. */
 export const templateVariables: readonly TemplateVariable[] = [
   variable("first_name", "First name", "Contact first name"),
   variable("last_name", "Last name", "Contact last name (blank if not set)"),
@@ -67,7 +64,7 @@ export const templateVariables: readonly TemplateVariable[] = [
 ];
 
 export const PLACEHOLDER = /\{\{\s*([\w.]+)\s*(?:\|([^{}]*))?\}\}/g;
-/** Names that others chose, such as those of the fields in a post. */
+/** Also allows names from outside, such as the field names of a webhook. */
 const PATH_PLACEHOLDER = /\{\{([^{}|]+)(?:\|([^{}]*))?\}\}/g;
 
 const NAMED: Record<string, (contact: TemplateContact, options: TemplateOptions) => unknown> = {
@@ -86,15 +83,18 @@ const NAMED: Record<string, (contact: TemplateContact, options: TemplateOptions)
   my_name: (_, { my_name }) => my_name,
 };
 
-/** With the full stop after it, which a value such as "Oak Ltd." has already. */
+/** Includes a full stop after the placeholder, so that "Oak Ltd." gets no second one. */
 const withStop = ({ source }: RegExp) => new RegExp(`${source}(\\.(?![\\w.]))?`, "g");
 const FILLED = withStop(PLACEHOLDER);
 const FILLED_PATH = withStop(PATH_PLACEHOLDER);
 
-/** In letters. A text may name a long value thousands of times, which would fill the memory of everybody's service. */
+/**
+ * Limits the length of all values, in characters. A text could name a long value thousands of times and use up the
+ * memory of a shared service.
+ */
 export const roomToFill = () => ({ left: 2_000_000 });
 
-/** The text with every placeholder replaced. Whatever isn't one stays as it was typed. */
+/** Replaces all placeholders. Other text stays unchanged. */
 export function fillTemplateVariables(
   text: string,
   contact: TemplateContact,
@@ -113,19 +113,19 @@ export function fillTemplateVariables(
   );
 }
 
-/** Nobody sees it between two braces. */
+/** An invisible character that separates the two braces. */
 const JOINER = "\u2060";
 
-/** Somebody else's words in a text that is still to be filled: what they wrote must not draw on the contact's fields. */
+/** Protects a stranger's words within a template, so that they can't read the contact's fields. */
 export const holdBraces = (text: string): string =>
   text.replace(PLACEHOLDER, (found) => `{${JOINER}${found.slice(1)}`);
 
-/** The same words as they were, for a text that is filled no more. */
+/** Removes the protection of `holdBraces`. */
 export const releaseBraces = (text: string): string => text.replaceAll(`{${JOINER}{`, "{{");
 
 /**
- * For a text that is filled once more when it is sent: it stays as it is where something of the contact's would then be
- * read as a placeholder.
+ * Fills in a text that will be filled in again when it is sent. Returns it unchanged if a value contains a placeholder,
+ * because that would be filled in too.
  */
 export function fillAhead(
   text: string,
@@ -147,7 +147,7 @@ export function renderMessageTemplate(
   };
 }
 
-/** Only where there is nothing at all: a value of blanks stands as it is. */
+/** A value of spaces counts as a value. */
 function applyTemplateFallback(fallback: string | undefined, value: string): string {
   return value === "" && fallback !== undefined ? fallback.trim() : value;
 }
@@ -162,7 +162,6 @@ interface ContactRow
   custom_field_values?: string | null;
 }
 
-/** What a contact's row gives to fill in. */
 export function templateContactOf(contact: ContactRow): TemplateContact {
   const { first_name, last_name, email, city, deal_value_cents } = contact;
   return {
@@ -178,7 +177,7 @@ export function templateContactOf(contact: ContactRow): TemplateContact {
   };
 }
 
-/** Custom field values as records carry them: JSON text from field key to value. */
+/** Reads the JSON text in which records have the values of their custom fields. */
 export function parseFieldValues(json: string | null | undefined): Record<string, string | null> {
   try {
     const values = JSON.parse(json || "{}") ?? {};
@@ -190,7 +189,7 @@ export function parseFieldValues(json: string | null | undefined): Record<string
   }
 }
 
-/** Campaigns call the recipient's fields "contact.first_name". */
+/** Campaigns write "contact.first_name" for "first_name". */
 function fieldOf(given: string, contact: TemplateContact, options: TemplateOptions): string {
   const name = given.replace(/^contact\./i, "");
   if (name.startsWith("cf.")) return textOf(own(contact.custom_fields ?? {}, name.slice(3)));
@@ -198,7 +197,7 @@ function fieldOf(given: string, contact: TemplateContact, options: TemplateOptio
   return textOf(more ?? own(NAMED, name.toLowerCase())?.(contact, options));
 }
 
-/** Those that stay blank for everybody, as they are misspelt, each once. */
+/** Finds misspelt placeholders, which would stay empty for everybody. */
 export function blankPlaceholders(text: string): string[] {
   const names = [...text.matchAll(PLACEHOLDER)].flatMap(([, name = "", fallback]) =>
     fallback === undefined ? [name] : [],
@@ -209,7 +208,7 @@ export function blankPlaceholders(text: string): string[] {
   });
 }
 
-/** Names come from what users and strangers typed: "constructor" is none of ours. */
+/** Reads only the object's own properties, because users and strangers could type "constructor". */
 const own = <Value>(values: Record<string, Value>, name: string): Value | undefined =>
   Object.hasOwn(values, name) ? values[name] : undefined;
 

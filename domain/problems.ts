@@ -1,17 +1,17 @@
 /**
- * Why something stopped or didn't go out, for the program. It is stored in the column `problem_code`, beside the sentence
- * that the user reads. Decide by the code: the sentence may be reworded at any time.
+ * Why something stopped or wasn't sent. The code is stored in the column `problem_code`, next to the message for the
+ * user. Programs have to check the code, because the message can change at any time.
  */
 export type ProblemCode =
-  /** It was handed over, and nobody knows whether it has arrived. Sent again, somebody may get it twice. */
+  /** The message may have arrived. If it is sent again, somebody may get it twice. */
   | "MAYBE_SENT"
-  /** Its time has passed unused, so it goes out only when the user says so. */
+  /** The planned time has passed, so the message is sent only if the user asks for it. */
   | "TOO_LATE"
-  /** Nobody took the campaign's messages for half a day, so it goes on only when the user says so. */
+  /** No provider accepted the campaign's messages for half a day, so it continues only if the user asks for it. */
   | "STOOD_STILL"
-  /** The run's contact was merged with somebody for whom the same workflow goes on. */
+  /** The contact was merged with another one for whom the same workflow continues. */
   | "MERGED"
-  /** The customer of a repeating invoice was deleted when the next one was due. */
+  /** The customer of a repeating invoice had been deleted when the next invoice was due. */
   | "CUSTOMER_GONE"
   /** Repeating invoices wait until the user confirms their next number. */
   | "NUMBER_UNSURE";

@@ -43,8 +43,7 @@ test.each([
 ])("a text from New York waits for %s", (_, phone, start_hour, end_hour, expected) => {
   const hours = { days: [1, 2, 3, 4, 5], start_hour, end_hour };
   const ask = (from: string) => openDaytimeFor(phone, from, "America/New_York", hours);
-  // A Sunday.
-  const time = ask("2027-02-28T12:00:00.000Z");
+  const time = ask("2027-02-28T12:00:00.000Z"); // A Sunday.
   expect(time.slice(0, 16)).toBe(expected);
   expect(ask(time)).toBe(time);
 });

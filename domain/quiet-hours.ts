@@ -1,6 +1,6 @@
 /**
- * Texts to many go out between 8 am and 9 pm where they arrive. In North America the area code tells where that is;
- * codes that reach over a border of time zones count for both.
+ * Finds times at which automated texts may be sent: between 8 am and 9 pm at the recipient. In North America, the area
+ * code gives the time zone. Some area codes are in two time zones; then it must be daytime in both.
  */
 
 import { parsePhoneNumberFromString } from "libphonenumber-js/min";
@@ -41,7 +41,7 @@ const AREAS: Readonly<Record<string, string>> = {
   "America/Puerto_Rico": "787 939",
 };
 
-/** The time zones that a number may be in; those of toll-free and unreadable numbers are the user's own. */
+/** Returns the time zones in which a number may be. Toll-free and unreadable numbers get the user's own. */
 function zonesOfPhone(phone: string, ownZone: string): string[] {
   const area = /^\+1(\d{3})/.exec(phone)?.[1];
   if (area) {
@@ -55,11 +55,12 @@ function zonesOfPhone(phone: string, ownZone: string): string[] {
   return zones.length > 0 ? zones : [ownZone];
 }
 
-/** The first moment from then on at which a text may arrive there. */
+/** Returns the first time from `from` on at which the recipient has daytime. */
 export function daytimeFor(phone: string, from: string, ownZone: string): string {
   const zones = zonesOfPhone(phone, ownZone);
   let time = Temporal.Instant.from(from);
-  // Morning in one zone may still be night in the next. A country too wide for any common hour gets the last one tried.
+  // Morning in one zone may be night in the next one, so it tries again. If a country is so wide that no time fits all
+  // its zones, the last one is used.
   for (let tries = 0; tries <= zones.length; tries++) {
     const next = zones.reduce(afterNight, time);
     if (next.equals(time)) break;
@@ -71,8 +72,8 @@ export function daytimeFor(phone: string, from: string, ownZone: string): string
 }
 
 /**
- * The same, within the hours of who sends it. Where these are never by day there, as from 9 to 11 in New York for
- * Vancouver, they count by the clock there.
+ * Like `daytimeFor`, but also within the sender's own hours. If these are never in the recipient's daytime, such as 9
+ * to 11 in New York for Vancouver, they are applied in the recipient's time zone.
  */
 export function openDaytimeFor(
   phone: string,
@@ -89,7 +90,7 @@ export function openDaytimeFor(
   );
 }
 
-/** Each week is like the last one, unless the clocks change: nobody waits for that. */
+/** A longer search finds nothing new, because each week is like the last one. */
 const LONGEST = 8 * DAY_MS;
 
 function meeting(

@@ -35,7 +35,7 @@ test.each([
   expect(isCustomRule(rule)).toBe(rule !== "FREQ=HOURLY");
 });
 
-describe("a window far from the start", () => {
+describe("a period long after the start", () => {
   const rules = [
     "FREQ=DAILY;INTERVAL=3",
     "FREQ=WEEKLY;BYDAY=MO,TU,WE,TH,FR",
@@ -44,7 +44,7 @@ describe("a window far from the start", () => {
     "FREQ=MONTHLY;INTERVAL=5",
     presetRule("yearly", day("2020-02-29")),
   ];
-  test.each(rules)("holds the dates that counting from the start gives: %s", (rule) => {
+  test.each(rules)("has the same dates as counting from the start: %s", (rule) => {
     const start = rule.includes("YEARLY") ? "2020-02-29" : "2019-08-31";
     const all = datesOf(rule, day(start)).take(3_000).map(String).toArray();
     for (let i = 0; i < 400; i++) {
@@ -56,7 +56,7 @@ describe("a window far from the start", () => {
     }
   });
 
-  test("costs the same for a series of centuries", async () => {
+  test("is calculated just as fast for a series of centuries", async () => {
     const takeAll = () => rules.map((rule) => take(1, rule, "1600-03-01", "2026-01-01"));
     expect(await workFor(takeAll)).toBeLessThan(50);
   });

@@ -1,6 +1,6 @@
 /**
- * Repeat rules: which calendar dates a series falls on. Dates only; `zones.ts` turns a date and a wall time into an
- * instant, so that a series keeps its time of day through every clock change.
+ * Finds the dates of repeating things. Works only with dates; `zones.ts` adds the time of day, which so stays the same
+ * when the clocks change.
  */
 import { wholeDaysOf } from "./whole-days.ts";
 import { dateKeyInZone } from "./zones.ts";
@@ -9,8 +9,9 @@ export const REPEAT_PRESETS = ["daily", "weekdays", "weekly", "monthly", "yearly
 export type RepeatPreset = (typeof REPEAT_PRESETS)[number];
 
 /**
- * Returns the zone in which a new series counts its days. That is the account's, so that the series keeps the shop's hours when
- * the clocks change. Where the user's computer shows another day, "monthly" and "weekdays" mean that one.
+ * Returns the time zone in which a new series counts its days. It is the account's, so that the series follows the
+ * shop's hours when the clocks change. If the day on the user's computer is different, it is the computer's, because
+ * "monthly" and "weekdays" refer to the day that the user sees.
  */
 export function zoneOfSeries(
   times: { due_at: string | null; end_at: string | null },
@@ -23,13 +24,15 @@ export function zoneOfSeries(
   return dayIn(here) === dayIn(account) ? account : here;
 }
 
-/** Monday first, as `Temporal` numbers them from 1. */
+/** Starts with Monday, like the day numbers of `Temporal`. */
 const DAY_CODES = ["MO", "TU", "WE", "TH", "FR", "SA", "SU"];
 const WORKING_DAYS = "MO,TU,WE,TH,FR";
-/** A rule such as "30 February" never comes; this many empty months or years are proof enough. */
+/** A rule such as "30 February" has no dates, so the search has to end. */
 const MOST_EMPTY_PERIODS = 1_000;
 
-/** The rule text of a preset. Series that start on a day some months lack take those months' last day instead. */
+/**
+ * Builds the rule of a preset. Some months have no 29th, 30th or 31st, so such series use the last day of these months.
+ */
 export function presetRule(preset: RepeatPreset, start: Temporal.PlainDate): string {
   switch (preset) {
     case "daily":
@@ -47,13 +50,13 @@ export function presetRule(preset: RepeatPreset, start: Temporal.PlainDate): str
   }
 }
 
-/** The last day that a month has of the 28th up to the day given. */
+/** Builds the part of a rule that means this day, or the last day of a shorter month. */
 function lastOf(day: number): string {
   const days = Array.from({ length: day - 27 }, (_, i) => 28 + i);
   return `BYMONTHDAY=${days.join(",")};BYSETPOS=-1`;
 }
 
-/** The parts of an RRULE text by their names in capitals; null for a text without FREQ. */
+/** Returns the parts of an RRULE by their names in capitals. Null if it has no FREQ. */
 export function parseRrule(text: string | null | undefined): Map<string, string> | null {
   const parts = new Map<string, string>();
   for (const part of (text ?? "").replace(/^RRULE:/i, "").split(";")) {
@@ -65,7 +68,7 @@ export function parseRrule(text: string | null | undefined): Map<string, string>
   return parts.has("FREQ") ? parts : null;
 }
 
-/** Whether a rule says more than one of the presets. */
+/** Whether the rule is different from all presets. */
 export function isCustomRule(text: string | null | undefined): boolean {
   const parts = parseRrule(text);
   if (!parts) return false;
@@ -93,7 +96,7 @@ const sortedDays = (days = "") => days.split(",").sort().join();
 interface Rule {
   frequency: string;
   interval: number;
-  /** Weekdays from 1, Monday, to 7; `nth` counts within the month, from its end when below 0. */
+  /** 1 is Monday. `nth` is the position within the month, negative if it counts from the end. */
   weekdays: { day: number; nth: number }[];
   monthDays: number[];
   months: number[];
@@ -102,8 +105,8 @@ interface Rule {
 }
 
 /**
- * The dates of a rule in order, from `from` on: for ever, so the caller stops. Only the periods after `from` are
- * looked at, however long ago the series began.
+ * Returns the dates of a rule from `from` on. Most rules never end, so the caller has to stop. The time doesn't depend
+ * on how long ago the series began.
  */
 export function* datesOf(
   text: string,
@@ -121,7 +124,7 @@ export function* datesOf(
   }
 }
 
-/** Null for a rule that this system can't repeat by. */
+/** Returns null for rules that Halvery doesn't support. */
 function readRule(text: string): Rule | null {
   const parts = parseRrule(text);
   if (!parts) return null;
@@ -142,7 +145,7 @@ function readRule(text: string): Rule | null {
   return known && Number.isInteger(rule.interval) && rule.interval > 0 ? rule : null;
 }
 
-/** The number of the rule's period, counted from the one of `start`, in which or before which `date` falls. */
+/** Returns the number of the period that contains `date`, or of the last one before it. The period of `start` is 0. */
 function periodOf(rule: Rule, start: Temporal.PlainDate, date: Temporal.PlainDate): number {
   const months = (date.year - start.year) * 12 + date.month - start.month;
   const days = weekOf(rule, start).until(date).days;

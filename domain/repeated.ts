@@ -1,2 +1,4 @@
-/** The id of a request. Made again under the same one, as when its answer was lost, it does nothing twice. */
+/**
+ * The id of a request. If the request is repeated with the same id after a lost reply, the service does it only once.
+ */
 export const REQUEST_ID_HEADER = "request-id";

@@ -10,7 +10,7 @@ test.each([
   [a(306), 2, "gsm7", 306, 153],
   [a(307), 3, "gsm7", 307, 153],
   [`${a(159)}€`, 2, "gsm7", 161, 153],
-  // The € doesn't fit into what is left of the first part.
+  // The € doesn't fit into the rest of the first message.
   [`${a(152)}€${a(152)}`, 3, "gsm7", 306, 153],
   [`${a(10)}é`, 1, "gsm7", 11, 160],
   [`${a(69)}ç`, 1, "ucs2", 70, 70],
@@ -20,4 +20,4 @@ test.each([
   expect(countSmsSegments(text)).toEqual({ segments, encoding, units, perSegment });
 });
 
-test("the alphabet is whole", () => expect(GSM7_BASIC_CHARS.size).toBe(127));
+test("the alphabet is complete", () => expect(GSM7_BASIC_CHARS.size).toBe(127));

@@ -1,11 +1,10 @@
-/** How many messages a text is sent as: carriers count it in parts, and a single unusual character halves them. */
+/** Counts how many SMS messages a text needs. A single unusual character halves the length of each. */
 
 export interface SmsSegmentCount {
   segments: number;
   encoding: "gsm7" | "ucs2";
-  /** The length of the text as the encoding counts it. */
+  /** The length of the text in units of its encoding. */
   units: number;
-  /** How many units one part takes. */
   perSegment: number;
 }
 
@@ -13,7 +12,7 @@ export interface SmsSegmentCount {
 export const GSM7_BASIC_CHARS: ReadonlySet<string> = new Set(
   "@£$¥èéùìòÇ\nØø\rÅåΔ_ΦΓΛΩΠΨΣΘΞÆæßÉ !\"#¤%&'()*+,-./0123456789:;<=>?¡ABCDEFGHIJKLMNOPQRSTUVWXYZÄÖÑÜ§¿abcdefghijklmnopqrstuvwxyzäöñüà",
 );
-/** Each takes the place of two. */
+/** Each of these counts as two units. */
 const GSM7_EXTENSION_CHARS: ReadonlySet<string> = new Set("\f^{}\\[~]|€");
 
 const ENCODINGS = {
@@ -34,7 +33,7 @@ export function countSmsSegments(text: string): SmsSegmentCount {
   return { segments: partsOf(sizes, part), encoding, units, perSegment: part };
 }
 
-/** No character is split between two parts. */
+/** A character is never split between two messages. */
 function partsOf(sizes: number[], room: number): number {
   let parts = 1;
   let taken = 0;

@@ -1,4 +1,4 @@
-/** The steps to a working account, and the route that does each. */
+/** The steps of the setup checklist, with the page for each. */
 export const SETUP_ITEM_ROUTES = {
   contacts: "/contacts?import=1",
   twilio: "/settings/twilio",

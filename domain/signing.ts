@@ -1,21 +1,21 @@
-/** What can be asked for on a document that people sign, and who is asked. */
+/** The kinds of fields on documents for signing. */
 
 export interface SigningFieldKind {
   label: string;
-  /** Of a new box, as fractions of the page. */
+  /** The size of a new field, as fractions of the page. */
   w: number;
   h: number;
-  /** Whether the sender can fill it in beforehand. */
+  /** Whether the sender can fill it in before sending. */
   beforeSending?: true;
-  /** Whether it asks a question of its own. */
+  /** Whether the user writes a question for it. */
   asks?: true;
-  /** Whether it can be left empty. */
+  /** Whether the signer can leave it empty. */
   optional?: true;
 }
 
 const question = { beforeSending: true, asks: true, optional: true } as const;
 
-/** In the order of the buttons that place them. */
+/** In the order of the buttons that add them. */
 export const SIGNING_FIELDS = {
   signature: { label: "Signature", w: 0.28, h: 0.05 },
   initials: { label: "Initials", w: 0.08, h: 0.04, optional: true },
@@ -30,16 +30,16 @@ export const SIGNING_FIELDS = {
 
 export type SigningFieldType = keyof typeof SIGNING_FIELDS;
 
-/** What can be told of any type. */
+/** Gives all types the same return type, so that optional properties can be read. */
 export const signingFieldKind = (type: SigningFieldType): SigningFieldKind => SIGNING_FIELDS[type];
 
-/** The role of what the sender fills in beforehand, and which is printed before anyone signs. */
+/** The role of fields that the sender fills in. They are printed before anybody signs. */
 export const BEFORE_SENDING_ROLE = "_before_sending";
 
 export const MAX_PDF_BYTES = 10 * 1024 * 1024;
 export const MAX_PDF_PAGES = 500;
 
-/** One for each signer, in their order. */
+/** In the order of the signers. */
 export const SIGNER_COLORS = [
   "#d97706",
   "#2563eb",

@@ -1,6 +1,6 @@
-/** What files and databases can't do anything about themselves, told apart from faults of the program. */
+/** Recognises errors of files and databases that the user has to fix, or that pass by themselves. */
 
-/** The disk had no room: for a file, for a row, or for what SQLite needs to open a database. */
+/** The disk was full when a file or row was written, or when SQLite opened a database. */
 export function isDiskFull(error: unknown): boolean {
   const { code } = (error ?? {}) as { code?: unknown };
   return (
@@ -9,24 +9,24 @@ export function isDiskFull(error: unknown): boolean {
   );
 }
 
-/** The file is no database, or a broken one. */
+/** The file is damaged, or is no database. */
 export function isDamaged(error: unknown): boolean {
   return [SQLITE_CORRUPT, SQLITE_NOTADB].includes(sqliteCode(error) & 0xff);
 }
 
-/** Another process is writing in the same file. */
+/** Another process is writing to the same database. */
 export function isBusy(error: unknown): boolean {
   return (sqliteCode(error) & 0xff) === SQLITE_BUSY;
 }
 
-/** The file, or its disk, is kept from being written. */
+/** The file or its disk can't be written. */
 export function isReadOnly(error: unknown): boolean {
   const { code } = (error ?? {}) as { code?: unknown };
   return (
     ["EROFS", "EACCES", "EPERM"].includes(String(code)) ||
-    // A database that isn't written can't be opened either: others could no longer be told that it is read.
+    // SQLite can't even open such a database for reading, because it has to write a lock file beside it.
     [SQLITE_READONLY, SQLITE_CANTOPEN].includes(sqliteCode(error) & 0xff) ||
-    // The system makes a disk read-only when it begins to fail, also under files that are open.
+    // The operating system makes a disk read-only when it begins to fail, even while files are open.
     [SQLITE_IOERR_WRITE, SQLITE_IOERR_FSYNC, SQLITE_IOERR_TRUNCATE].includes(sqliteCode(error))
   );
 }

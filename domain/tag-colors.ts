@@ -1,4 +1,3 @@
-/** The colours that tags may be given by name. */
 export const TAG_COLORS = {
   green: "#059669",
   amber: "#D97706",
@@ -7,7 +6,7 @@ export const TAG_COLORS = {
   neutral: "#A1A1AA",
 };
 
-/** #RRGGBB as given, a named colour as its value, anything else as none. */
+/** Accepts #RRGGBB or the name of a colour. Returns undefined for anything else. */
 export function normalizeTagColor(value: unknown): string | undefined {
   const text = String(value ?? "").trim();
   if (/^#[0-9a-f]{6}$/i.test(text)) return text;

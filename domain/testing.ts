@@ -1,6 +1,6 @@
-/** How long something keeps a process from answering others. */
+/** Measures CPU time in tests. */
 
-/** Milliseconds of this thread's own work: other programs may keep the computer busy meanwhile. */
+/** Returns the milliseconds that this thread has worked, so that other programs don't change the result. */
 export async function workFor(run: () => unknown): Promise<number> {
   const before = process.threadCpuUsage();
   await run();

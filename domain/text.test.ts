@@ -11,17 +11,17 @@ test.each([
   expect(foldText(text)).toBe(foldText(typed));
 });
 
-test("a text of however many such words is indexed whole", () => {
+test("all special words of a long text are indexed", () => {
   const text = Array.from({ length: 200_000 }, (_, at) => `ł${at}`).join(" ");
   expect(respelledWords(text)).toHaveLength(text.length);
 });
 
 test("half a million marks on one letter take no longer than any other text", () => {
   const began = performance.now();
-  // Each pair is in the wrong order, and the second kind is marks only once it is taken apart.
+  // Each pair is in the wrong order. The second kind becomes an accent only when Unicode splits it.
   for (const marks of ["\u0301\u0323", "\u0301\uFF9E"]) {
     expect(foldText(`ø${marks.repeat(250_000)} Łódź`)).toMatch(/^o.{0,60} lodz$/);
   }
-  // It was a minute.
+  // It took a minute before.
   expect(performance.now() - began).toBeLessThan(2_000);
 });

@@ -1,6 +1,9 @@
-/** Text as searches compare it. */
+/** Prepares text for searching and comparing. */
 
-/** Letters that are no others with an accent, by what people type who don't have them. Apostrophes come in many forms. */
+/**
+ * Special letters and what people type instead. Unicode doesn't treat them as letters with an accent. Apostrophes have
+ * several forms and are removed.
+ */
 const LETTERS: Record<string, string> = {
   ł: "l",
   ø: "o",
@@ -21,19 +24,20 @@ const TOO_MANY_MARKS = new RegExp(`(${MARK}{30})${MARK}+`, "gu");
 const LONG = 1_000;
 
 /**
- * Like `text.normalize(form)`, for text from strangers. That puts the marks on a letter in order, and takes a minute where half a
- * million stand on one. No language needs thirty, so further ones are dropped.
+ * Like `text.normalize(form)`, but safe for text from strangers: half a million accents on one letter would take a
+ * minute. No language needs thirty of them, so the others are removed.
  */
 export const normalized = (text: string, form: "NFC" | "NFKC" | "NFKD"): string =>
   (text.length < LONG ? text : text.replace(TOO_MANY_MARKS, "$1")).normalize(form);
 
 /**
- * Lower case without accents; the values joined by one blank, empty ones left out. It is also stored beside records: who
- * changes it lets `foldAnew` (`service/ground/store/folded.ts`) run in a further step.
+ * Returns lower case text without accents, for comparing. The values are joined with spaces, and empty ones left out.
+ * The result is also stored beside records. If you change this function, add a migration that calls `foldAnew`
+ * (`service/ground/store/folded.ts`).
  */
 export function foldText(...values: (string | null | undefined)[]): string {
   const text = values.filter(Boolean).join(" ");
-  // Most are, and long lists are searched with every key.
+  // Most texts are plain, and long lists are searched at every key press, so this has to be fast.
   if (PLAIN.test(text)) return text.toLowerCase();
   return normalized(text, "NFKD")
     .replace(/[\u0300-\u036F]/g, "")
@@ -41,13 +45,13 @@ export function foldText(...values: (string | null | undefined)[]): string {
     .replace(OTHERS, (letter) => LETTERS[letter] ?? "");
 }
 
-/** As long as a whole name. */
+/** As many characters as a whole name has. */
 const UNSPACED =
   /^[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}\p{Script=Hangul}ー々]{2,6}$/u;
 
 /**
- * What is typed into a search, word by word. "山田太郎" is stored as 太郎 and 山田, or the other way round, so there each
- * letter is looked for by itself.
+ * Splits a search into words. Chinese, Japanese and Korean names have no spaces, and may be stored with the last name
+ * first, so each character counts as a word.
  */
 export const wordsOf = (query: string): string[] =>
   query
@@ -55,7 +59,10 @@ export const wordsOf = (query: string): string[] =>
     .filter(Boolean)
     .flatMap((word) => (UNSPACED.test(word) ? [...word] : [word]));
 
-/** Of a text whose accents the index folds by itself: its words with other such letters, as they are typed without them. */
+/**
+ * Returns only the words with special letters such as "ł", as people type them without these. The index itself ignores
+ * normal accents.
+ */
 export function respelledWords(text: string | null): string | null {
   if (!text || !RESPELLED.test(text)) return null;
   const words = new Set(text.match(/[\p{L}\p{M}\p{N}]+/gu));
@@ -64,14 +71,14 @@ export function respelledWords(text: string | null): string | null {
 
 const RESPELLED = new RegExp(`[${SPELLED}]`, "iu");
 
-/** "Oak Ltd." has the full stop already that ends its sentence. */
+/** Adds a full stop unless the text ends with one, as "Oak Ltd." does. */
 export const asSentence = (text: string): string => (text.endsWith(".") ? text : `${text}.`);
 
 const LONGEST_NAME = 100;
 
 /**
- * A name that anybody could have typed, such as into a form. The shop's own mails begin with it, so it may neither lead
- * anywhere nor hold a letter of its own.
+ * Cleans a name that a stranger may have typed. The shop's emails begin with it, so it must contain neither a link nor
+ * a whole message.
  */
 export const plainName = (typed: string): string =>
   typed

@@ -8,11 +8,11 @@ const totals = (lines: TotalledLine[], charges: TotalledCharge[] = []) =>
 test.each([
   ["the price is rounded before it is multiplied", { quantity: "3", unit_price: "0.333" }, 99, 0],
   ["a blank quantity is 1", { quantity: " " }, 1000, 0],
-  ["an unreadable quantity makes nothing", { quantity: "two" }, 0, 0],
-  ["half a millionth counts up", { quantity: "0.0000005", unit_price: "1000000" }, 100, 0],
-  ["a discount takes the line at most", { discount_percent: "150" }, 0, 1000],
-  ["a percentage goes before an amount", { discount_percent: "5", discount_amount: "9" }, 950, 50],
-  ["a negative discount is none", { discount_amount: "-3" }, 1000, 0],
+  ["an unreadable quantity counts as zero", { quantity: "two" }, 0, 0],
+  ["half a millionth is rounded up", { quantity: "0.0000005", unit_price: "1000000" }, 100, 0],
+  ["a discount is never larger than the line", { discount_percent: "150" }, 0, 1000],
+  ["a percentage replaces an amount", { discount_percent: "5", discount_amount: "9" }, 950, 50],
+  ["a negative discount is ignored", { discount_amount: "-3" }, 1000, 0],
   [
     "a returned item gives back what it cost",
     { quantity: "-1", discount_percent: "10" },
@@ -42,7 +42,7 @@ test("taxes are rounded on each line and summed by tax", () => {
   });
 });
 
-test("a charge below zero lowers the tax; an older one is taxed only when it says so", () => {
+test("a negative charge reduces the tax, and an older charge is taxed only if it is marked as taxable", () => {
   const hst = [{ id: "hst", rate: "13" }];
   const charges = [
     { amount: "-10", taxes: hst },
@@ -60,6 +60,6 @@ test.each([
   [10_000, { amount: "-5" }, 0],
   [-500, { percent: "25" }, 0],
   [10_000, {}, 0],
-])("of %d with %j, a deposit of %d is asked for", (total, deposit, minor) => {
+])("a total of %d with %j needs a deposit of %d", (total, deposit, minor) => {
   expect(quoteDeposit(total, deposit, "USD")).toBe(minor);
 });

@@ -1,4 +1,4 @@
-/** What an invoice or quote comes to: its lines with discounts and taxes, then its charges. */
+/** Calculates the totals of an invoice or quote from its lines, discounts, taxes and charges. */
 import {
   divideRounded,
   parseDecimal,
@@ -13,35 +13,35 @@ type Text = string | null | undefined;
 
 interface Taxed {
   taxes?: readonly { id: string; rate: string }[] | null;
-  /** Older documents have one rate in place of the list. */
+  /** The only rate of older documents, which have no list of taxes. */
   tax_rate?: Text;
 }
 
 export interface TotalledLine extends Taxed {
-  /** Blank is 1. */
+  /** Empty means 1. */
   quantity: string;
   unit_price: string;
   discount_percent?: Text;
-  /** Off the whole line, not each unit. */
+  /** Reduces the whole line, not each unit. */
   discount_amount?: Text;
 }
 
 export interface TotalledCharge extends Taxed {
   /** Negative for a discount. */
   amount: string;
-  /** Whether `tax_rate` holds for it. */
+  /** Whether `tax_rate` applies to the charge. */
   taxable?: boolean | 0 | 1 | null;
 }
 
-/** All in minor units. */
+/** All amounts are in minor units. */
 export interface Totals {
-  /** The lines after their discounts. */
+  /** The sum of the lines after their discounts. */
   subtotalMinor: number;
   discountMinor: number;
   taxMinor: number;
   chargesMinor: number;
   totalMinor: number;
-  /** Each line with its tax. */
+  /** The total of each line, including tax. */
   lineTotals: number[];
   taxRows: { id: string; minor: number }[];
 }
@@ -86,7 +86,10 @@ export function previewTotals(
   };
 }
 
-/** What a customer pays on accepting a quote: a percent of its total or an amount, and never more than the total. */
+/**
+ * Returns the amount that a customer pays when they accept a quote: a percentage of the total or a fixed amount, but
+ * never more than the total.
+ */
 export function quoteDeposit(
   totalMinor: number,
   { percent, amount }: { percent?: Text; amount?: Text },
@@ -98,14 +101,17 @@ export function quoteDeposit(
   return Math.max(0, Math.min(wanted ?? 0, totalMinor));
 }
 
-/** The price is rounded to the minor unit before it is multiplied, as it is shown. */
+/** Rounds the price before multiplying it, because the customer sees the rounded price. */
 function lineAmount({ quantity, unit_price }: TotalledLine, currency: string): bigint {
   const price = toMinor(unit_price, currency) ?? 0n;
   const decimal = parseDecimal(quantity.trim() || "1");
   return decimal ? divideRounded(toParts(decimal, MILLIONTHS) * price, 1_000_000n) : 0n;
 }
 
-/** A returned item gives back what it cost, which was less by its discount. */
+/**
+ * A returned item has a negative amount. Its discount is then negative too, so that the customer gets back what they
+ * paid.
+ */
 function lineDiscount(line: TotalledLine, amount: bigint, currency: string): bigint {
   const size = amount < 0n ? -amount : amount;
   const given = line.discount_percent?.trim()
@@ -116,7 +122,7 @@ function lineDiscount(line: TotalledLine, amount: bigint, currency: string): big
   return amount < 0n ? -discount : discount;
 }
 
-/** Rounded for each tax of each line, as tax offices count it. */
+/** Rounds each tax of each line, as tax offices require. */
 function taxOn(amount: bigint, { taxes, tax_rate }: Taxed, rows: Map<string, bigint>): bigint {
   if (!taxes) return percentOf(amount, tax_rate ?? "") ?? 0n;
   let sum = 0n;

@@ -15,13 +15,13 @@ test.each([
   expect(findTrade(typed)).toBe(trade);
 });
 
-test("every trade's own label and id name it", () => {
+test("every trade is found by its label and its id", () => {
   for (const [id, { label }] of Object.entries(TRADES)) {
     if (id !== "other") expect([findTrade(id), findTrade(label)]).toEqual([id, id]);
   }
 });
 
-test("every trade has one stage that wins and one that loses, last", () => {
+test("every trade ends with one won and one lost stage", () => {
   for (const { stages } of Object.values(TRADES)) {
     const ends = planStages(stages).map(({ is_won, is_lost }) => `${is_won}${is_lost}`);
     expect(ends.slice(-3)).toEqual(["00", "10", "01"]);

@@ -1,15 +1,14 @@
-/** What each trade starts with: its tags, deal stages, contact statuses and further pipelines. */
+/** The tags, deal stages, contact statuses and additional pipelines with which each trade starts. */
 import { foldText } from "./text.ts";
 
 export interface Trade {
-  /** As a list offers it. */
   label: string;
-  /** How people name it in their own words, with commas between; the beginning of a word is enough. */
+  /** Words that people use for their trade, separated by commas. The beginning of a word is enough. */
   words: string;
   tags: string[];
   stages: string[];
   statuses: string[];
-  /** Pipelines for a second kind of work, by name. */
+  /** Additional pipelines with their stages. */
   pipelines?: Record<string, string[]>;
 }
 
@@ -140,12 +139,12 @@ export const TRADES = {
   },
 } satisfies Record<string, Trade>;
 
-/** An unknown trade is "other". */
+/** Returns "other" for an unknown trade. */
 export function tradeOf(id: string | null | undefined): Trade {
   return Object.hasOwn(TRADES, id ?? "") ? TRADES[id as TradeId] : TRADES.other;
 }
 
-/** The trade that somebody's own words name, if any: "Roofing & gutters" is home services. */
+/** Finds the trade in a user's own words: "Roofing & gutters" is home services. */
 export function findTrade(typed: string): TradeId | undefined {
   const words = ` ${foldText(typed)
     .replace(/[^\p{L}\p{N}]+/gu, " ")
@@ -153,7 +152,7 @@ export function findTrade(typed: string): TradeId | undefined {
   const trades = Object.entries(TRADES).filter(([id]) => id !== "other") as [TradeId, Trade][];
   const named = trades.find(([id, { label }]) => id === typed || ` ${foldText(label)} ` === words);
   const meant = trades.find(([, trade]) =>
-    // Short words begin too many others.
+    // Short words have to match completely, because many other words begin with them.
     trade.words
       .split(", ")
       .some((word) => word && words.includes(word.length > 3 ? ` ${word}` : ` ${word} `)),
@@ -172,7 +171,7 @@ export interface StagePlan {
   is_lost: 0 | 1;
 }
 
-/** A list of stages as it is set up: the last but one wins a deal, the last loses it. */
+/** The last stage but one wins a deal, the last one loses it. */
 export function planStages(names: string[]): StagePlan[] {
   return names.map((name, i) => {
     const is_won = i === names.length - 2 ? 1 : 0;
@@ -182,7 +181,6 @@ export function planStages(names: string[]): StagePlan[] {
   });
 }
 
-/** What a stage means for the deals that reach it. */
 export function stageKind(stage: { is_won: number; is_lost: number }): "won" | "lost" | "normal" {
   return stage.is_won ? "won" : stage.is_lost ? "lost" : "normal";
 }

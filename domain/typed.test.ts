@@ -65,7 +65,7 @@ test.each([
   expect(writesCommaFractions(country)).toBe(isPointThousands);
 });
 
-test("a long text is no amount, which takes no time to find out", async () => {
+test("a long text is no amount, and is checked fast", async () => {
   const read = () => expect(readAmount("A".repeat(100_000))).toBeNull();
   expect(await workFor(read)).toBeLessThan(500);
 });
@@ -106,7 +106,7 @@ test("days are read as the languages of each country write them", () => {
         numberingSystem: "latn",
       });
       const written = format.format(day);
-      // Without a format of its own, a country gets that of the language.
+      // `Intl` returns the format of the language if the country has none.
       if (format.resolvedOptions().locale.split("-u-")[0] !== locale) return [];
       if (!/^\d+\D\d+\D\d{4}$/.test(written) || UNUSUAL.includes(locale)) return [];
       covered.add(country);
@@ -118,7 +118,7 @@ test("days are read as the languages of each country write them", () => {
   expect(covered.size).toBeGreaterThan(150);
 });
 
-/** Formats that differ from how most people in the country write. */
+/** Formats that most people in the country don't use. */
 const UNUSUAL = ["en-BI", "es-PH", "es-US", "fa-AF", "mt-MT", "so-SO", "ti-ER"];
 
 test.each(["GB", "AU", "ZA", "SE", "PY", "MT"])("in %s, 05/04/2027 is in April", (country) => {

@@ -1,9 +1,9 @@
 /**
- * What people type, as it is stored: the same at every door, be it a page, a guest's form, a file, a workflow, a webhook
- * or an assistant. Amounts, days and times are read here, phone numbers by `readPhone` (`phone.ts`) in the account's
- * country, mail addresses by `isEmailAddress` (`email-text.ts`). The country is known to `typedPhone`, `typedDay`
- * (`ground/settings/country.ts`) and `typedValue` (`deals/typed-value.ts`) in the service, and to `readPhone` and
- * `formatPhone` in the window (`ui/phone.ts`). Prices on invoices come as plain decimals: `toMinor` (`money.ts`).
+ * Reads what people type, with the same rules for pages, public forms, files, workflows, webhooks and assistants. This
+ * file reads amounts, days and times. `readPhone` (`phone.ts`) reads phone numbers, and `isEmailAddress`
+ * (`email-text.ts`) checks email addresses. In the service, use `typedPhone`, `typedDay` (`ground/settings/country.ts`)
+ * and `typedValue` (`deals/typed-value.ts`), because they know the account's country. In the window, use `ui/phone.ts`
+ * for the same reason. Invoice prices are plain decimals: `toMinor` (`money.ts`) reads them.
  */
 import { currencyDigits } from "./money.ts";
 import { foldText, normalized } from "./text.ts";
@@ -11,14 +11,14 @@ import { zonedTimeToInstant } from "./zones.ts";
 
 export interface Reading {
   currency?: string;
-  /** Whether "1.200" is twelve hundred, as people mean it who write fractions with a comma, or 1.2, as others do. */
+  /** True if "1.200" means 1200, as in countries that write fractions with a comma. False if it means 1.2. */
   isPointThousands?: boolean;
 }
 
-/** In hundredths, as the values of deals are stored in every currency. Null when it isn't an amount. */
+/** Returns hundredths, as deals of all currencies are stored. Null if the text isn't an amount. */
 export function readAmount(text: string, reading?: Reading): number | null {
   const value = readTypedNumber(text, reading) ?? Number.NaN;
-  // 1.005 × 100 is a little less than 100.5.
+  // In floating point numbers, 1.005 × 100 is slightly less than 100.5.
   const hundredths = Math.round(Number((value * 100).toPrecision(15)));
   return Number.isSafeInteger(hundredths) ? hundredths : null;
 }
@@ -32,23 +32,25 @@ export function readTypedNumber(
 }
 
 /**
- * Whether its only point could stand before a fraction as well as between thousands. Nobody writes thousandths of money,
- * but where it has them.
+ * Whether the only point could separate thousands or a fraction. Amounts have no thousandths, except in currencies with
+ * three decimals.
  */
 export const isPointed = (text: string, currency?: string): boolean =>
   currencyDigits(currency) < 3 && /^\D*[1-9]\d{0,2}\.\d{3}\D*$/.test(text);
 
-/** A program's number as text that nobody takes for thousands: "12.1250" for 12.125. */
+/**
+ * Writes a program's number so that `readAmount` can't take its point for a thousands separator: "12.1250" for 12.125.
+ */
 export const unmistakable = (number: number | string): string =>
   isPointed(String(number)) ? `${number}0` : String(number);
 
-/** Whether people in a country, or else the user of this computer, write one and a half as "1,5". */
+/** Whether people write 1.5 as "1,5" in a country. Without a country, checks the language of this computer. */
 export const writesCommaFractions = (country?: string): boolean =>
   new Intl.NumberFormat(country && localeIn(country), { numberingSystem: "latn" })
     .formatToParts(1.5)
     .some(({ value }) => value === ",");
 
-/** The first languages of some countries, such as that of Paraguay, have no format of their own here. */
+/** `Intl` has no format for the main languages of some countries, such as Guaraní in Paraguay. */
 function localeIn(country: string): string {
   const { language } = new Intl.Locale(`und-${country}`).maximize();
   const locales = [language, "en", "es", "fr", "nl"].map((one) => `${one}-${country}`);
@@ -57,24 +59,24 @@ function localeIn(country: string): string {
 }
 
 const LONGEST_NUMBER = 100;
-/** "1,234.50", "1.234,50" and "1234,5" alike. One point with three digits behind it is a decimal point. */
+/** Matches "1,234.50", "1.234,50" and "1234,5". A single point with three digits after it is a decimal point. */
 const GROUPED = /^\d{1,3}(?:([.,])\d{3})(?:\1\d{3})*(?:(?!\1)[.,]\d+)?$/;
-/** Lakhs and crores: "12,50,000.00". */
+/** Matches the Indian format: "12,50,000.00". */
 const INDIAN = /^\d{1,2}(?:(,)\d\d)+,\d{3}(?:\.\d+)?$/;
 const UNGROUPED = /^\d+(?:[.,]\d+)?$/;
 
-/** What stands beside an amount, and the dash for "no cents". */
+/** A currency before or after the amount. */
 const CURRENCY =
   /^(?:[A-Z]{3}|R|US|CA|AU|NZ|KD|[Kk]r|Fr|Rs)\.?(?=[\d(-])|(?<=\d.*)(?:[A-Z]{3}|KD|[Kk]r|zł|Kč|Ft|руб|р|円|元|د\.ك)\.?$/u;
 
 export function readNumber(text: string): number | null {
-  // Looking for a currency in a long text takes for ever.
+  // The search for a currency takes very long in a long text.
   if (text.length > LONGEST_NUMBER) return null;
   const plain = plainDigits(text)
     .replace(/[\s'’]|\p{Sc}/gu, "")
     .replace(CURRENCY, "")
     .replace(/[.,][-–—]+$/, "");
-  // Accountants write losses in brackets.
+  // Accountants write negative amounts in brackets.
   const isNegative = /^-|^\(.*\)$/.test(plain);
   const digits = plain.replace(/^[+-]|^\(|\)$/g, "");
   const isPlain = /^\d+\.\d+$/.test(digits);
@@ -84,7 +86,7 @@ export function readNumber(text: string): number | null {
   return isNegative ? -number : number;
 }
 
-/** Arabic ones, and the wide ones of Japanese keyboards, as 0 to 9. */
+/** Converts Arabic digits, and the wide digits of Japanese keyboards, to 0–9. */
 const plainDigits = (text: string): string =>
   /^[ -~]*$/.test(text)
     ? text
@@ -93,11 +95,11 @@ const plainDigits = (text: string): string =>
         .replaceAll("٫", ".")
         .replaceAll("٬", ",");
 
-/** Where two languages differ over a word, the first one counts. */
+/** If a word means different months in two languages, the first language counts. */
 const LANGUAGES = ["en", "de", "fr", "es", "it", "pt", "nl", "sv", "da", "nb", "pl"];
 let months: [name: string, month: number][] | undefined;
 
-/** From 1, by a name that may be cut short; 0 for none. */
+/** Returns 1 to 12, or 0 if no month begins with the text. */
 function monthNamed(text: string): number {
   months ??= LANGUAGES.flatMap((language) => [
     ...monthsIn(language, "long"),
@@ -109,7 +111,7 @@ function monthNamed(text: string): number {
 }
 
 function monthsIn(language: string, month: "long" | "short"): [string, number][] {
-  // Some languages have another form of the name within a date.
+  // Some languages use another form of the month's name within a date, so it is taken from a whole date.
   const format = new Intl.DateTimeFormat(language, { month, day: "numeric", timeZone: "UTC" });
   return Array.from({ length: 12 }, (_, i) => {
     const parts = format.formatToParts(Date.UTC(2000, i));
@@ -122,17 +124,20 @@ const numbered = (text: string) =>
   /^(\d{1,2})([-/.])(\d{1,2})\2(\d{4}|\d{2})(?: \d.*)?$/.exec(plainDigits(text).trim());
 
 /**
- * Countries that write the month before the day, as in 4/5/2027 for the 5th of April. A list, because `Intl` knows the
- * order of a language, and for many countries guesses the wrong one, or has none.
+ * Countries that write the month before the day: 4/5/2027 for the 5th of April. `Intl` can't tell this, because it
+ * knows only the format of a language, and often chooses the wrong one.
  */
 const MONTH_FIRST = /AS|CA|CN|GU|JP|KP|KR|MH|MN|MP|PA|PH|PR|TW|US|VI/;
 
-/** Whether days stand before months in a country, or else on this computer, as in 28/2/2026. */
+/**
+ * Whether people write the day before the month in a country, as in 28/2/2026. Without a country, checks the language
+ * of this computer.
+ */
 export function writesDayFirst(country?: string): boolean {
   if (country) return !MONTH_FIRST.test(country);
   const format = new Intl.DateTimeFormat();
   const parts = format.formatToParts().map(({ type }) => type);
-  // Formats that begin with the year, such as the Swedish one, don't tell what people mean by 5/4/2027.
+  // Formats that begin with the year, such as the Swedish one, don't show what people mean by 5/4/2027.
   if (parts[0] === "year") return writesDayFirst(regionOf(format.resolvedOptions().locale));
   return parts.indexOf("day") < parts.indexOf("month");
 }
@@ -140,8 +145,8 @@ export function writesDayFirst(country?: string): boolean {
 const regionOf = (locale: string) => new Intl.Locale(locale).maximize().region ?? "US";
 
 /**
- * The keys under which the rows of a file have the day before the month. A whole column is written as the cells in which
- * one of the two is above 12, and where there are none, as is `usual`.
+ * Returns the keys under which the rows of a file have the day before the month. One date with a number above 12
+ * decides for its whole column. Without one, `usual` decides.
  */
 export function dayFirstKeys(rows: Iterable<object>, usual: boolean): Set<string> {
   const found = new Map<string, boolean | null>();
@@ -156,7 +161,7 @@ export function dayFirstKeys(rows: Iterable<object>, usual: boolean): Set<string
   return new Set([...found].flatMap(([key, isFirst]) => ((isFirst ?? usual) ? [key] : [])));
 }
 
-/** As YYYY-MM-DD, or null when it isn't a day. Where day and month could be either, the month comes first. */
+/** Returns YYYY-MM-DD, or null if the text isn't a day. */
 export function readDay(text: string, isDayFirst = false): string | null {
   const word = foldText(plainDigits(text).trim());
   const iso = /^(\d{4})[-/.](\d{1,2})[-/.](\d{1,2})(?:[t ]\d.*)?$/.exec(word);
@@ -165,7 +170,7 @@ export function readDay(text: string, isDayFirst = false): string | null {
   if (numbers) {
     const [, first, mark, second, year] = numbers;
     const [monthFirst, dayFirst] = [day(year, first, second), day(year, second, first)];
-    // Days are written with points where they come first.
+    // Formats with points always begin with the day.
     return isDayFirst || mark === "." ? (dayFirst ?? monthFirst) : (monthFirst ?? dayFirst);
   }
   const named =
@@ -180,8 +185,8 @@ export function readDay(text: string, isDayFirst = false): string | null {
 }
 
 /**
- * A day with or without a time, in epoch milliseconds; NaN for anything else. An instant where the text has its zone, else
- * what the wall shows in the given one.
+ * Returns epoch milliseconds for a day with or without a time, and NaN for anything else. Uses `zone` if the text has
+ * no time zone.
  */
 export function readTime(text: string, zone: string, isDayFirst = false): number {
   if (/^\d{4}-.*(Z|[+-]\d\d:?\d\d)$/.test(text)) return Date.parse(text.replace(" ", "T"));
@@ -194,7 +199,7 @@ export function readTime(text: string, zone: string, isDayFirst = false): number
 }
 
 function day(year = "", month = "", date = ""): string | null {
-  // As spreadsheets read short years: 29 is to come, 30 is long ago.
+  // Spreadsheets read the year 29 as 2029, and 30 as 1930.
   const century = year.length > 2 ? 0 : year < "30" ? 2000 : 1900;
   const full = Number(year) + century;
   try {
@@ -216,7 +221,7 @@ const READERS: Record<string, (text: string, isDayFirst: boolean) => string | nu
   money: (text) => readAmount(text),
 };
 
-/** What a cell or an answer means in a field of a type, or among its choices; null when it can't be read. */
+/** Reads a text as the value of a field: by its type, or as one of its choices. Returns null if it can't be read. */
 export function readAs(type: string | readonly string[], text: string, isDayFirst: boolean) {
   if (typeof type === "string") return READERS[type]?.(text, isDayFirst) ?? null;
   return type.find((choice) => choice.toLowerCase() === text.toLowerCase()) ?? null;

@@ -1,13 +1,13 @@
 /**
- * What is due on a day, without a time, is stored as the midnight with which that day begins where the account is. On a
- * computer in another zone that is some hour, and the day alone is the midnight there. What has a time of day that only
- * the other place takes for midnight is told apart by a millisecond more. Several days end with the midnight after the
- * last one, as in calendars elsewhere.
+ * A whole day is stored as midnight in the account's time zone. On a computer in another zone, the same day is midnight
+ * there, so times have to be converted. A time of day that would become midnight by this gets one millisecond more, so
+ * that it isn't taken for a whole day. Several days end with the midnight after the last one, as in other calendar
+ * programs.
  */
 import { MINUTE_MS } from "./durations.ts";
 import { dateKeyInZone, zonedTimeToInstant } from "./zones.ts";
 
-/** Whether it has a time of day, though the clock shows midnight. */
+/** Whether the time is a time of day although the clock shows midnight. */
 export const isMarkedTime = (epochMs: number): boolean => epochMs % 60_000 === 1;
 
 interface Times {
@@ -17,11 +17,14 @@ interface Times {
 
 interface Days {
   first: string;
-  /** The one with which they are over. */
+  /** The day after the last one. */
   after: string;
 }
 
-/** The days that something takes as a whole, if it does. Without an end, or with its own start as one, it is one day. */
+/**
+ * Returns the days if the times mean whole days, otherwise null. Without an end, or if the end is the start, it is one
+ * day.
+ */
 export function wholeDaysOf({ due_at, end_at }: Times, zone: string): Days | null {
   const first = due_at && dayBeginning(Date.parse(due_at), zone);
   if (!first) return null;
@@ -30,7 +33,7 @@ export function wholeDaysOf({ due_at, end_at }: Times, zone: string): Days | nul
   return { first, after: after > first ? after : dayAfter(first) };
 }
 
-/** Times by the midnights of one zone, told by those of another. */
+/** Converts whole days from the midnights of one zone to those of another. Times of day stay the same. */
 export function timesIn(times: Times, from: string, to: string) {
   const { due_at = null, end_at = null } = times;
   if (!due_at) return { due_at, end_at };
@@ -44,7 +47,7 @@ export function timesIn(times: Times, from: string, to: string) {
   return { due_at: iso(isTakenForDays ? start + 1 : start), end_at };
 }
 
-/** When something is over once it begins at another time. Whole days stay whole, also where the clocks change. */
+/** Returns the new end when something moves to another start. Whole days stay whole, even when the clocks change. */
 export function endAfterMove(before: Times, due: string, zone: string): string | null {
   const { due_at, end_at } = before;
   if (!due_at || !end_at) return null;
@@ -55,9 +58,9 @@ export function endAfterMove(before: Times, due: string, zone: string): string |
   return midnight(Temporal.PlainDate.from(first).add(length).toString(), zone);
 }
 
-/** The day that begins at this very moment, if one does. */
+/** Returns the day that begins at this moment, or null. */
 function dayBeginning(epochMs: number, zone: string): string | null {
-  // No zone is off by parts of a minute nowadays.
+  // Today's time zones differ by whole minutes.
   if (epochMs % 60_000 !== 0) return null;
   const day = dateKeyInZone(epochMs, zone);
   return zonedTimeToInstant(day, "00:00", zone) === epochMs ? day : null;
@@ -65,7 +68,10 @@ function dayBeginning(epochMs: number, zone: string): string | null {
 
 const DAY_MINUTES = 1_440;
 
-/** A due time put off, from now on if it is over. A day stays a day, also where the clocks change before it. */
+/**
+ * Moves a due time forward, or counts from now if it has passed. A whole day stays a whole day, even when the clocks
+ * change.
+ */
 export function putOff(due: string | null, minutes: number, now: number, zone: string): string {
   const given = due ? Date.parse(due) : now;
   const from = Math.max(given, now);

@@ -1,8 +1,8 @@
-/** Wall time and instants: what a clock on the wall of a time zone shows, and when that is. */
+/** Converts between points in time and the date and time in a time zone. */
 
 /**
- * When a wall time comes, in epoch milliseconds; NaN for a date or time that doesn't exist. A time that the clocks
- * skip in spring comes as much later; of a time that comes twice in autumn, the first counts.
+ * Returns epoch milliseconds, or NaN for a date or time that doesn't exist. If the clocks skip the time in spring, it
+ * comes an hour later. If they repeat it in autumn, the first one counts.
  */
 export function zonedTimeToInstant(date: string, time: string, zone: string): number {
   try {
@@ -13,14 +13,14 @@ export function zonedTimeToInstant(date: string, time: string, zone: string): nu
   }
 }
 
-/** The `YYYY-MM-DD` that a calendar in the zone shows at an instant. */
+/** Returns the date in the zone, as YYYY-MM-DD. */
 export function dateKeyInZone(epochMs: number, zone: string): string {
   return zoned(epochMs, zone).toPlainDate().toString();
 }
 
 export function isZone(zone: string): boolean {
   try {
-    // Temporal would take the zone out of a whole time.
+    // Temporal would also accept a whole time that contains a zone.
     new Intl.DateTimeFormat("en", { timeZone: zone });
     return true;
   } catch {
@@ -28,13 +28,13 @@ export function isZone(zone: string): boolean {
   }
 }
 
-/** "Toronto time" */
+/** Returns "Toronto time" for "America/Toronto". */
 export function zoneInWords(zone: string): string {
   const city = zone.split("/").at(-1)?.replaceAll("_", " ") ?? "";
   return zone.includes("/") && !zone.startsWith("Etc/") ? `${city} time` : city;
 }
 
-/** Whether clocks in the two show other hours, be it only in summer. */
+/** Whether clocks in the two zones show different times in any part of the year. */
 export function hoursDiffer(one: string, other: string, now: Temporal.Instant): boolean {
   const hourIn = (zone: string, months: number) =>
     now.add({ hours: 730 * months }).toZonedDateTimeISO(zone).offset;

@@ -1,7 +1,7 @@
-/** The fields of a company; `table.ts` tells what follows from them. */
+/** See `table.ts`. */
 import type { FileTable } from "./table.ts";
 
-/** A middle dot in a header stands for a space, an underscore, a hyphen or nothing. */
+/** A middle dot in a header matches a space, an underscore, a hyphen or nothing. */
 export const COMPANY_FIELDS = {
   name: {
     title: "Company name",

@@ -1,10 +1,10 @@
-/** The fields of a contact; `table.ts` tells what follows from them. */
+/** See `table.ts`. */
 import type { FileField } from "./table.ts";
 
 interface ContactField extends FileField {
   /**
-   * Of two contacts that are merged, the kept one's value stays. The other's fills a blank; where they differ, it is
-   * told in a note if it is "noted". With "own", the merge has a rule for it.
+   * What happens to the value of the contact that is merged into another one. It always fills an empty field. If the
+   * values differ, "noted" adds it to the notes. "own" means that the merge has a special rule.
    */
   merge: "fills" | "noted" | "own";
 }
@@ -91,7 +91,7 @@ export const CONTACT_FIELDS = {
     title: "Notes",
     type: "text",
     longest: 200_000,
-    // A second address has no place of its own.
+    // A second address has no field of its own.
     headers:
       "notes, note, memo, comment, comments, remark, remarks, description, email 2, secondary email, e mail 2 value, e mail 2 address, address 2 formatted, address 3 formatted, other street, other city, other state, other postal code",
     printed: false,

@@ -1,7 +1,7 @@
-/** The fields of a deal; `table.ts` tells what follows from them. */
+/** See `table.ts`. */
 import type { FileTable } from "./table.ts";
 
-/** Headers as with companies. Files tell value, stage, contact and company in columns of their own. */
+/** Headers work as in `companies.ts`. Files have value, stage, contact and company in special columns. */
 export const DEAL_FIELDS = {
   title: {
     title: "Deal name",
@@ -11,7 +11,7 @@ export const DEAL_FIELDS = {
   },
   value_cents: { title: "Value", type: "money", headers: null, printed: true },
   stage_id: { title: "Stage", type: "link", headers: null, printed: true },
-  /** Its place in the stage, from 0; left out, it goes last. */
+  /** The position in the stage, from 0. The default is the end. */
   position: { title: "Place", type: "count", headers: null, printed: false },
   contact_id: { title: "Contact", type: "link", headers: null, printed: true },
   company_id: { title: "Company", type: "link", headers: null, printed: true },

@@ -1,13 +1,13 @@
 /**
- * What is told of a payment besides its amount. Its forms, the ledger, the receipt and the list for a spreadsheet follow
- * from these lines. A new one takes a step in the service's `schema.ts`, and both forms ask for its label.
+ * The fields of a payment besides its amount. The ledger, the receipt and the spreadsheet list follow from this table.
+ * A new field also needs a migration in the service's `schema.ts`, and a label in both forms.
  */
 import { type Field, keysOf, type Values } from "./table.ts";
 
 export const PAYMENT_FIELDS = {
   method: { title: "Method", type: "name" },
   received_at: { title: "Received", type: "day" },
-  /** The number of a credit note; the session of a card payment through Stripe, which begins with "cs_". */
+  /** The number of a credit note, or the checkout session of a card payment, which begins with "cs_". */
   reference: { title: "Reference", type: "line", longest: 200 },
 } as const satisfies Record<string, Field & { title: string }>;
 
@@ -15,11 +15,11 @@ export type PaymentKey = keyof typeof PAYMENT_FIELDS;
 export const PAYMENT_KEYS = keysOf(PAYMENT_FIELDS);
 
 type Known = "method" | "received_at";
-/** Those that may be blank, and nothing depends on. */
+/** The fields that may be empty and that nothing else depends on. */
 export type PaymentNotes = Omit<Values<typeof PAYMENT_FIELDS>, Known>;
 const NOTES = PAYMENT_KEYS.filter((key) => key !== "method" && key !== "received_at");
 
-/** Their texts, but for what only Stripe understands. */
+/** Returns the texts that people understand, so without the ids of Stripe. */
 export const notesOf = (payment: PaymentNotes): string[] =>
   NOTES.map((key) => payment[key as keyof PaymentNotes] ?? "").filter(
     (text) => text && !/^(cs|re)_/.test(text),

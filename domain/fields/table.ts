@@ -1,27 +1,27 @@
 /**
- * The fields of a record that its user fills in stand in one table, `contacts.ts` for one, each in one line. Types,
- * what a request may hold, columns, rows, merging, files, print and the preview follow from it. A new field takes
- * besides that line a step in the service's `schema.ts`, and its place in the form.
+ * The fields of a record that the user can fill in, one line each, such as in `contacts.ts`. Types, request schemas,
+ * columns, merging, files, printing and the preview follow from these tables. A new field also needs a migration in the
+ * service's `schema.ts`, and an input in the form.
  */
 
 export interface Field {
   type: FieldType;
-  /** In characters, where it isn't what its type takes by itself. */
+  /** In characters. The default depends on the type. */
   longest?: number;
 }
 
-/** A field that people meet outside the program, too. */
+/** A field that also appears in files and on paper. */
 export interface FileField extends Field {
-  /** What they know it by: in the choices of an import, on paper, in notes. */
+  /** The name that people see in imports, on paper and in notes. */
   title: string;
-  /** Tables of people's own programs have a column for it; these are the headers that mean it. Null: they have none. */
+  /** Column headers in files of other programs that mean this field. Null if such files have no column for it. */
   headers: string | null;
-  /** Stands among the details of a printed record. */
+  /** Whether a printed record shows it among the details. */
   printed: boolean;
 }
 
 type FieldType =
-  /** One line that is never blank. */
+  /** One line that is never empty. */
   | "name"
   | "line"
   /** Several lines. */
@@ -33,11 +33,11 @@ type FieldType =
   | "day or time"
   /** A whole number from 0, never null. */
   | "count"
-  /** The same, in cents. */
+  /** Like "count", in cents. */
   | "money"
   /** The id of another record. */
   | "link"
-  /** One of these. */
+  /** One of these texts. */
   | readonly string[];
 
 export type FieldTable = Readonly<Record<string, Field>>;
@@ -54,14 +54,14 @@ export type Value<Type> = Type extends "name"
 /** The values of a stored record. */
 export type Values<T extends FieldTable> = { -readonly [K in keyof T]: Value<T[K]["type"]> };
 
-/** The keys of the fields that files have a column for. */
+/** The keys of the fields that have a column in files. */
 export type FileKey<T extends FileTable> = {
   [K in keyof T]: T[K]["headers"] extends string ? K : never;
 }[keyof T];
 
 /**
- * Something for each of these fields, and for others, in their order: a list's columns for one. Where a new field is
- * forgotten, it fails to compile; null leaves one out.
+ * Gives each of these fields a value, such as a column of a list, and may have more entries between them. It doesn't
+ * compile if a new field is missing. Null leaves a field out.
  */
 export type Placed<T extends FileTable, Place> = Record<FileKey<T>, Place | null> &
   Record<string, Place | null>;
@@ -74,7 +74,7 @@ export function fileKeys<T extends FileTable>(table: T): (FileKey<T> & string)[]
   return keysOf(table).filter((key) => table[key]?.headers != null) as (FileKey<T> & string)[];
 }
 
-/** A value for each field that files have a column for. */
+/** Builds an object with a value for each field that has a column in files. */
 export function eachOf<T extends FileTable, Found>(
   table: T,
   of: (key: FileKey<T> & string) => Found,
@@ -85,7 +85,7 @@ export function eachOf<T extends FileTable, Found>(
 
 const NOTHING: Record<string, string | number> = { name: "", count: 0, money: 0 };
 
-/** A record that says nothing. */
+/** Returns a record with empty fields. */
 export function blank<T extends FieldTable>(table: T): Values<T> {
   const entries = Object.entries(table).map(([key, { type }]) => [
     key,

@@ -1,27 +1,27 @@
 /**
- * The fields of a task, each in one line. Besides it, a new one takes a step in the service's `schema.ts` and its place
- * in the form. What has a meaning of its own in requests (done, priority, kind) stands in `rows/tasks.ts`.
+ * The fields of a task. A new field also needs a migration in the service's `schema.ts`, and an input in the form.
+ * Fields that work differently in requests (done, priority, kind) are in `rows/tasks.ts`.
  */
 import { REPEAT_PRESETS } from "../recurrence.ts";
 import type { Field, Value } from "./table.ts";
 
 interface TaskField extends Field {
-  /** Its column, where that isn't called like the field. */
+  /** The name of the column, if it differs from the field. */
   column?: string;
   /**
-   * "series": the dates of a series have it in common, so `task_series` has the column, too. "date": each has its own.
-   * "repeat": the series itself keeps it.
+   * "series": all dates of a series share the value, so the table `task_series` has the column too. "date": each date
+   * has its own value. "repeat": only the series has it.
    */
   of: "series" | "date" | "repeat";
 }
 
-/** The calendar's colours. */
+/** The ids of the calendar's colours. */
 const COLORS: readonly string[] = Array.from({ length: 11 }, (_, i) => String(i + 1));
 
 export const TASK_FIELDS = {
   title: { type: "name", longest: 1_000, of: "series" },
   notes: { type: "text", longest: 200_000, column: "description", of: "series" },
-  /** When a task is due or an event starts; midnight stands for the whole day (`whole-days.ts`). */
+  /** When a task is due or an event starts. Midnight means the whole day (`whole-days.ts`). */
   due_at: { type: "time", of: "date" },
   end_at: { type: "time", of: "date" },
   location: { type: "line", of: "series" },
@@ -31,11 +31,10 @@ export const TASK_FIELDS = {
   company_id: { type: "link", of: "series" },
   deal_id: { type: "link", of: "series" },
   recurrence: { type: REPEAT_PRESETS, of: "repeat" },
-  /** The id of the first date of its series, which has its own. */
+  /** The id of the first task of the series. That task has its own id here. */
   recurrence_root: { type: "link", of: "repeat" },
-  /** The last day of the series. */
   recurrence_end_date: { type: "day", of: "repeat" },
-  /** JSON list of the days left out, on the first date of a series. */
+  /** JSON list of the dates that were removed. Only the first task of a series has it. */
   recurrence_exceptions: { type: "text", longest: 1_000_000, of: "repeat" },
   notified_at: { type: "time", of: "date" },
 } as const satisfies Record<string, TaskField>;

@@ -12,11 +12,11 @@ test.each([
   ["ada@example.com, ben@example.com", null],
   [`${"a".repeat(250)}@b.co`, null],
   [null, null],
-])("the address %j is matched as %j", (written, expected) => {
+])("the address %j is compared as %j", (written, expected) => {
   expect(normalizeImportEmail(written)).toBe(expected);
 });
 
-test("of two columns for one field, a blank one takes nothing from the other, and notes and tags are joined", () => {
+test("an empty column doesn't replace another one for the same field, and notes and tags are joined", () => {
   const cells = ["Ada Reyes", "555 0100", "", "", "tall", "vip", "wants oak", "Roof"];
   const columns = ["name", "phone", "phone", "last_name", "notes", "tag", "notes", "tag"];
   const record = mapImportRow(cells, columns);
@@ -29,7 +29,7 @@ test("of two columns for one field, a blank one takes nothing from the other, an
   });
 });
 
-test("who opted out in one of several columns wants no such messages, whatever the others say", () => {
+test("one column is enough to opt out, whatever the other columns say", () => {
   const headers = ["Email Opt Out", "Do Not Call", "Opted out"];
   const columns = resolveColumnMap(headers, { 0: "Opted out", 1: "Opted out", 2: "Opted out" });
   const read = (...cells: string[]) => mapImportRow(cells, columns).get("opted_out");
@@ -39,7 +39,7 @@ test("who opted out in one of several columns wants no such messages, whatever t
   expect(read("", "", "x")).toBe("sms; email");
 });
 
-test("of two addresses, the right one counts that has a street, and the other is noted", () => {
+test("the last address with a street is used, and the other goes to the notes", () => {
   const columns = ["addr_street", "city", "addr_country", "addr_street", "city", "addr_country"];
   const read = (...cells: string[]) => Object.fromEntries(mapImportRow(cells, columns));
   expect(read("1 King St", "Toronto", "", "", "Guelph", "Canada")).toEqual({
@@ -57,7 +57,7 @@ test("of two addresses, the right one counts that has a street, and the other is
   expect(read("", "", "", "", "Guelph", "")).toMatchObject({ city: "Guelph" });
 });
 
-test("of more numbers than there are fields, the others are noted", () => {
+test("phone numbers without a free field go to the notes", () => {
   const columns = ["phone_secondary", "phone_secondary", "phone", "phone"];
   const read = (...cells: string[]) => prepareImportRow(mapImportRow(cells, columns));
   const [a, b, c, d] = ["555 0101", "555 0102", "555 0103", "555 0104"] as const;
@@ -66,7 +66,7 @@ test("of more numbers than there are fields, the others are noted", () => {
   expect(read(a, b, c, d)).toMatchObject({ phone: d, phone_secondary: b, notes: `${a}\n${c}` });
 });
 
-test("a third number takes the field that is free, else it is noted", () => {
+test("a third number uses the empty field, otherwise it goes to the notes", () => {
   const headers = ["Phone 1", "Business Phone", "Phone 3 - Value", "Other Phone"];
   const guessed = headers.map((header) => [header, guessImportTarget(header)]);
   const columns = resolveColumnMap(headers, Object.fromEntries(guessed));
@@ -79,7 +79,7 @@ test("a third number takes the field that is free, else it is noted", () => {
 test.each([
   [["info@a.test", "", "Müller"], "", "Müller"],
   [["info@a.test", "", ""], "info", null],
-])("of %j, the first name is %j", ([email, first, last], first_name, last_name) => {
+])("the first name of %j is %j", ([email, first, last], first_name, last_name) => {
   const record = mapImportRow([email, first, last] as string[], [
     "email",
     "first_name",
@@ -88,7 +88,7 @@ test.each([
   expect(prepareImportRow(record)).toMatchObject({ first_name, last_name });
 });
 
-test("a number of which a spreadsheet has left the beginning is noted, and nobody is known by it", () => {
+test("a number that a spreadsheet has shortened goes to the notes and identifies nobody", () => {
   const rounded = new Map([["phone", "4.16555E+09"]]);
   expect(prepareImportRow(rounded)).toBeNull();
   expect(prepareImportRow(new Map([...rounded, ["first_name", "Ada"]]))).toMatchObject({
@@ -101,7 +101,7 @@ test.each([
   [["Jan de Wit", "van der", "Berg"], ["name", "last_name", "last_name"], "van der Berg"],
   [["García", "Márquez"], ["last_name", "last_name"], "García Márquez"],
   [["Long", "Long"], ["last_name", "last_name"], "Long"],
-])("of the parts %j in the columns %j, the last name is %j", (cells, columns, last_name) => {
+])("the parts %j in the columns %j become the last name %j", (cells, columns, last_name) => {
   expect(Object.fromEntries(mapImportRow(cells, columns))).toMatchObject({ last_name });
 });
 
@@ -121,7 +121,7 @@ test.each([
   expect(prepareImportRow(record)).toMatchObject({ phone });
 });
 
-test("of several addresses in a cell the first counts, and the others are noted", () => {
+test("the first of several addresses in a cell is used, and the others go to the notes", () => {
   const row = (email: string) => prepareImportRow(new Map([["email", email]]));
   expect(row("ada@a.test ::: ada@b.test")).toMatchObject({
     email: "ada@a.test",
@@ -141,7 +141,7 @@ test.each([
   ["(415) 555-0100", "+1 415 555 0100", "(415) 555-0100", null, null],
   ["4.165550123E+9", "4,17E+09", "4165550123", null, "4,17E+09"],
 ])(
-  "the numbers %j and %j become %j and %j, and %j is noted",
+  "the numbers %j and %j become %j and %j, and %j goes to the notes",
   (first, second, phone, phone_secondary, notes) => {
     const record = new Map([
       ["phone", first],
@@ -151,7 +151,7 @@ test.each([
   },
 );
 
-test("a number lost in blanks doesn't hold up the file", async () => {
+test("a number with thousands of spaces doesn't slow down the import", async () => {
   const prepare = () => prepareImportRow(new Map([["phone", `1${"\t".repeat(60_000)}2`]]));
   expect(await workFor(prepare)).toBeLessThan(1_000);
 });

@@ -1,7 +1,4 @@
-/**
- * From the cells of a contact file to the rows that the account service takes: column mapping, names, e-mail
- * addresses, tags, and which rows hold too little to become a contact.
- */
+/** Turns the cells of a contact file into the rows that the account service accepts. */
 
 import { type CountryCode, countryNamed } from "../countries.ts";
 import { CONTACT_FIELDS } from "../fields/contacts.ts";
@@ -13,14 +10,13 @@ import { OPTED_OUT, optedOutOf } from "./opted-out.ts";
 import { MORE_PHONES } from "./targets.ts";
 
 export const IMPORT_MAX_ROWS = 50_000;
-/** Those that everyone in a file gets, besides the one that names the import. */
+/** How many tags a user can give to everybody in a file, besides the tag that names the import. */
 export const MOST_EXTRA_TAGS = 10;
-/** Of the name that a user gives to an import. */
 export const IMPORT_NAME_MAX_LENGTH = 50;
 
-/** A contact's own fields as they stand in the file, and what it says besides. */
+/** The contact's fields as the file has them, and what else the file says about the contact. */
 export interface ImportContactRow extends Record<FileKey<typeof CONTACT_FIELDS>, string | null> {
-  /** Empty when the row has neither a name nor an e-mail address; it is then named by its phone. */
+  /** Empty if the row has neither a name nor an email address. The service then uses the phone number as the name. */
   first_name: string;
   company: string | null;
   tags: string[];
@@ -39,7 +35,7 @@ interface ImportAddress {
   country: string | null;
 }
 
-/** Field key and trimmed text; custom fields stand under `cf:` and their key. */
+/** Trimmed texts by field key. The key of a custom field begins with `cf:`. */
 export type ImportRecord = Map<string, string | null>;
 
 const CUSTOM = "cf:";
@@ -49,17 +45,18 @@ const OTHER_PHONE = new Map([
   ["phone_secondary", "phone"],
 ]);
 
-/** What may hold the texts of several columns, and what stands between them. */
+/** Fields that can hold the texts of several columns, with the separator. */
 const JOINED = new Map([
   ["notes", "\n"],
   ["tag", ";"],
-  // In some countries people have two, in others "van der" stands in a column of its own.
+  // In some countries people have two last names. In others, "van der" has a column of its own.
   ["last_name", " "],
 ]);
 
 /**
- * One row of the file. Where two columns go into one field, the right one wins, unless it is blank. A number that has to
- * give way takes the place for the other one if that is free, and else stands by itself.
+ * Reads one row of the file. If two columns belong to the same field, the right one wins unless it is empty. A phone
+ * number that loses its field this way moves to the other phone field if that is empty, otherwise to the further
+ * numbers.
  */
 export function mapImportRow(cells: string[], columns: (string | null)[]): ImportRecord {
   const record: ImportRecord = new Map();
@@ -74,18 +71,18 @@ export function mapImportRow(cells: string[], columns: (string | null)[]): Impor
       const split = key === "name" ? splitFullName : splitLastNameFirst;
       for (const [part, found] of Object.entries(split(text))) record.set(part, found);
     } else if (key.startsWith(OPTED_OUT)) {
-      // Each of several columns counts, and none takes back what another says.
+      // Several columns can each name a channel. None of them cancels what another one says.
       const ways = [record.get(OPTED_OUT), ...optedOutOf(text, key)].filter(Boolean);
       record.set(OPTED_OUT, ways.join("; ") || null);
     } else if (key === MORE_PHONES) {
       addLine(key, text);
     } else {
       const [former, other] = [record.get(key), OTHER_PHONE.get(key)];
-      // What the full name has told before gives way to the column of its own.
+      // A column for the last name replaces the one from the full name.
       const joint = joinable.has(key) && JOINED.get(key);
       joinable.add(key);
       if (former && other) addLine(record.has(other) ? MORE_PHONES : other, former);
-      // Some files say the same in two columns.
+      // Some files have the same text in two columns.
       record.set(key, former && joint && former !== text ? former + joint + text : text);
     }
   });
@@ -99,8 +96,8 @@ export function mapImportRow(cells: string[], columns: (string | null)[]): Impor
 const ADDRESS = new Set(["addr_street", "city", "addr_province", "addr_postal", "addr_country"]);
 
 /**
- * A file may have several addresses, such as those at home and at work, and one of them is taken. Returns the columns of the
- * others, and what these say, each in a line.
+ * Chooses one address if the file has several, such as home and work. Returns the columns of the others, and one line
+ * of text for each of them.
  */
 function otherAddresses(
   cells: string[],
@@ -128,7 +125,7 @@ function otherAddresses(
       .filter(isFilled)
       .map((at) => cells[at]?.trim())
       .join(", ");
-  // Many files have the same country in each row.
+  // Many files have the same country in each row, so a country alone is no address.
   const places = others.filter((one) =>
     one.some((at) => isFilled(at) && columns[at] !== "addr_country"),
   );
@@ -138,7 +135,7 @@ function otherAddresses(
   };
 }
 
-/** The row to send, or null when it has no name, no valid e-mail address and no phone. */
+/** Returns null if the row has no name, no valid email address and no phone number. */
 export function prepareImportRow(record: ImportRecord): ImportContactRow | null {
   const field = (key: string) => record.get(key) ?? null;
   const address = {
@@ -177,7 +174,7 @@ export function prepareImportRow(record: ImportRecord): ImportContactRow | null 
   };
 }
 
-/** A cell may hold several, or a name beside the address. As it stands when there is none in it. */
+/** Finds all addresses in a cell, which may also contain a name. Returns the cell itself if it contains none. */
 export function emailsIn(cell: string | null): string[] {
   if (!cell) return [];
   if (normalizeImportEmail(cell)) return [cell];
@@ -185,13 +182,13 @@ export function emailsIn(cell: string | null): string[] {
   return found.length > 0 ? found : [cell];
 }
 
-/** The numbers of a row: those for its two fields, and what has to be noted, since it has none or is no number any more. */
+/** Chooses the numbers for the two phone fields. `noted` has all others, and numbers that a spreadsheet has damaged. */
 function phonesOf(record: ImportRecord, country: CountryCode | undefined) {
   const noted: string[] = [];
   const known = new Set<string>();
   const read = (written: string): string[] => {
     const text = unrounded(written);
-    // Of what is left, many would have the same.
+    // The remaining digits would be the same for many people.
     if (!text) noted.push(written);
     const number = (text && country && readPhone(text, country)) || text;
     const key = phoneKey(number) || number;
@@ -210,7 +207,10 @@ function phonesOf(record: ImportRecord, country: CountryCode | undefined) {
   };
 }
 
-/** Spreadsheets write long numbers as "4.165550123E+9", and as "4.17E+09" in a narrow column: then they are lost. */
+/**
+ * Repairs long numbers that a spreadsheet has written as "4.165550123E+9". Returns null for "4.17E+09" from a narrow
+ * column, because its digits are lost.
+ */
 function unrounded(number: string): string | null {
   const [, whole, fraction = "", power] = /^(\d)(?:[.,](\d{1,20}))?E\+(\d\d?)$/i.exec(number) ?? [];
   if (!whole) return number;
@@ -219,7 +219,10 @@ function unrounded(number: string): string | null {
 
 const LONGEST_NUMBERS = 200;
 
-/** A cell may hold several; what stands behind "020 7946 0123/4" and "0171/123 4567" is none by itself. */
+/**
+ * Splits a cell with several numbers. Keeps "020 7946 0123/4" and "0171/123 4567" whole, because their parts are too
+ * short to be numbers.
+ */
 function numbersIn(cell: string): string[] {
   if (cell.length > LONGEST_NUMBERS) return [cell];
   const parts = cell.split(/\s*(?:[/;,|\n]|:::|\bor\b)\s*/i).filter(Boolean);
@@ -230,7 +233,7 @@ const BLANKS = /[\p{Cc}\s\u00a0\u200b\ufeff]+/gu;
 const NAME_OF_ADDRESS = `[^\\s@<>(),;:"]+`;
 const EMAIL = new RegExp(`^${NAME_OF_ADDRESS}@${NAME_OF_ADDRESS}\\.\\p{L}{2,}$`, "u");
 
-/** The address in the one form by which contacts are matched, or null when it isn't valid. */
+/** Returns the address in the form by which contacts are compared, or null if it isn't valid. */
 export function normalizeImportEmail(text: string | null): string | null {
   if (!text) return null;
   const plain = unescaped(text)
@@ -252,16 +255,16 @@ function unescaped(text: string): string {
   }
 }
 
-/** Exports put quotes around the name of a tag that holds what else would part it. */
+/** Exports put quotes around tag names that contain a separator. */
 const TAG = /(?:^|[,;|]|:::)\s*(?:"((?:[^"]|"")*)"(?=\s*(?:$|[,;|]|:::))|((?:(?!:::)[^,;|])*))/g;
 
-/** The tags of a cell in their first written form, each once whatever its letter case. */
+/** Ignores repeated tags that differ only in upper and lower case. */
 export function splitTagCell(cell: string): string[] {
   const tags = new Map<string, string>();
   for (const [, quoted, plain = ""] of cell.matchAll(TAG)) {
     const tag = (quoted?.replaceAll('""', '"') ?? plain).trim();
     const known = tag.toLowerCase();
-    // Address books mark their own groups, such as "* myContacts".
+    // Some address books mark their own groups like this: "* myContacts".
     if (tag && !tag.startsWith("* ") && !tags.has(known)) tags.set(known, tag);
   }
   return [...tags.values()];
@@ -269,9 +272,9 @@ export function splitTagCell(cell: string): string[] {
 
 const LONGEST_FIELD = 2_000;
 const LONGEST_FIELDS = new Map([
-  // What is no address is counted and left out, however long.
+  // A text that is no address is counted and left out, whatever its length.
   ["email", LONGEST_FIELD],
-  // Stands in the address, too.
+  // The city is also part of the address, which allows 200 characters.
   ["city", 200],
   ["addr_street", 500],
   ["addr_province", 200],
@@ -279,7 +282,7 @@ const LONGEST_FIELDS = new Map([
   ["addr_country", 200],
 ]);
 
-/** How many characters a field takes. */
+/** Returns how many characters a field can hold. */
 export function longestImportField(key: string): number {
   const own = new Map<string, Field>(Object.entries(CONTACT_FIELDS)).get(key);
   const longest = LONGEST_FIELDS.get(key) ?? own?.longest;

@@ -1,17 +1,17 @@
-/** Delimited text as spreadsheets write it, row by row. */
+/** Reads CSV files as spreadsheets write them, row by row. */
 
 export interface CsvOptions {
-  /** Found in the first line when left out. */
+  /** The default is found in the first line. */
   delimiter?: string;
-  /** What is wrong with a cell of a row: its quote is never closed, or there is text behind the closing one. */
+  /** Reports a cell whose quote is never closed ("open"), or that has text after its closing quote ("loose"). */
   onFault?: (row: number, fault: "open" | "loose") => void;
 }
 
-/** An empty line is a row with one empty cell. */
+/** Returns an empty line as a row with one empty cell. */
 export function* eachCsvRow(text: string, options: CsvOptions = {}): Generator<string[]> {
   const { delimiter = sniffCsvDelimiter(text), onFault } = options;
   const mark = `\\u{${delimiter.codePointAt(0)?.toString(16)}}`;
-  // A quoted part only begins a cell; whatever follows it belongs to the same cell.
+  // Only quotes at the start of a cell count. The text after the closing quote belongs to the same cell.
   const cell = new RegExp(
     `(?:"([^"]*(?:""[^"]*)*)("|$))?([^${mark}\\r\\n]*)(${mark}|\\r\\n?|\\n|$)`,
     "uy",
@@ -31,11 +31,11 @@ export function* eachCsvRow(text: string, options: CsvOptions = {}): Generator<s
     row = [];
     count++;
   }
-  // The text ended with a delimiter.
+  // The text ends with a delimiter, so the last cell is empty.
   if (row.length > 0) yield [...row, ""];
 }
 
-/** The mark that the first line with text uses most, outside quotes. */
+/** Returns the delimiter that the first line with text uses most, outside quotes. */
 export function sniffCsvDelimiter(text: string): string {
   const [line = ""] = /^(?:[^"\r\n]+|"[^"]*(?:"|$))*/.exec(text.replace(/^[\r\n]+/, "")) ?? [];
   const outside = line.replace(/"[^"]*(?:"|$)/g, "");

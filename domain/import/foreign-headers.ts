@@ -1,7 +1,4 @@
-/**
- * Headers in the languages in which most lists come, by the field that they mean: German, French, Spanish, Italian,
- * Portuguese, Dutch, Polish, Russian and the Nordic ones. Written as `foldText` leaves them.
- */
+/** Column headers in other languages, by the field that they mean. They are written as `foldText` returns them. */
 const HEADERS = {
   name: "nom complet, nom et prenom, nombre completo, nombre y apellidos, nome completo, kontakt, kunde, client, cliente, klant, nom, nombre, nome, naam, namn, navn, nom du client, nom client, nom du contact, prenom nom, kundenname, name des kunden, nombre del cliente, nome cliente, nome do cliente",
   first_name:
@@ -33,7 +30,7 @@ const HEADERS = {
     "bezeichnung, auftrag, projekt, verkaufschance, titre, intitule, objet, projet, affaire, opportunite, chantier, titulo, proyecto, oportunidad, titolo, progetto, opportunita, verkoopkans",
   source: "provenance, origine, herkunft, quelle, origen, fonte, bron",
   status: "statut, estado, stato",
-  // Who is overlooked here gets messages against their will.
+  // If a header is missing here, people get messages that they have refused.
   opted_out:
     "ne pas contacter, ne pas appeler, ne pas demarcher, desabonne, desabonne(e), desabonnes, desabonnement, desinscrit, desinscrit(e), desinscrits, desinscription, opposition, stop sms, stop email, stop pub, abgemeldet, nicht kontaktieren, keine werbung, werbesperre, widerspruch, no contactar, dado de baja, non contattare, disiscritto, nao contactar, descadastrado, niet contacteren, uitgeschreven, afgemeld",
   industry: "branche, secteur, secteur dactivite, activite, metier, sector, rubro, settore, ramo",
@@ -54,17 +51,17 @@ const KEYS = new Map(
   ),
 );
 
-/** The folded header, with blanks for hyphens and underscores. */
+/** Expects a header from `foldText` that has spaces in place of hyphens and underscores. */
 export const foreignKeyOf = (header: string): ForeignKey | undefined => KEYS.get(header);
 
 const LAST_NAME =
   "nom|apellidos?|cognome|(?:nach|familien)?name|achternaam|efternamn|last name|surname|family name";
 const FIRST_NAME = "prenoms?|nombres?|nome|vorname|voornaam|fornamn|first name|given name";
 
-/** The key of a full name that begins with the last one. */
+/** The key of a column with full names that begin with the last name. */
 export const LAST_NAME_FIRST = "name:last name first";
 
-/** "Nom et prénom": what stands there is "Duval Marta". */
+/** True for "Nom et prénom". Such a column contains "Duval Marta". */
 export const isLastNameFirst = (header: string): boolean => LAST_FIRST.test(header);
 const LAST_FIRST = new RegExp(
   `^(?:${LAST_NAME})[ ,/&+]+(?:(?:et|y|e|und|en|och|and) )?(?:${FIRST_NAME})$`,
@@ -75,5 +72,5 @@ const LAST =
   "geschaftlich|dienstlich|privat|bureau|domicile|professionnel|personnel|(?:del? )?trabajo|particular|uff\\.|ab\\.|op werk|thuis";
 const PLACE = new RegExp(`^(?:${FIRST}) | \\(?(?:${LAST})\\)?$`, "g");
 
-/** The header without a word that tells home from work. */
+/** Removes words for home and work from a header. */
 export const withoutPlace = (header: string): string => header.replace(PLACE, "");

@@ -1,9 +1,10 @@
-/** Many lists have a title above the row that names their columns. */
-
-/** How far down that row is looked for. */
+/** How many rows are searched for the headers. */
 export const MOST_TITLES = 10;
 
-/** Its place among the first rows: the first one of which several cells are known, below rows with a single cell. */
+/**
+ * Finds the row with the column headers, because many lists have a title above it: the first row with several known
+ * headers, if the rows above have only one cell each. Returns 0 if there is none.
+ */
 export function headerAt(rows: readonly string[][], isKnown: (header: string) => boolean): number {
   const found = rows.findIndex((cells) => cells.filter(isKnown).length > 1);
   const titles = rows.slice(0, Math.max(0, found));

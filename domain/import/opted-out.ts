@@ -1,12 +1,10 @@
-/** Who wants no messages, as a file says it. */
-
 export const OPTED_OUT = "opted_out";
 
 type Way = "sms" | "email";
 
 /**
- * By which ways they want none: "sms", "email" or both as exports write them. Any other sign of agreement means what the
- * column's header names, or both where it names none.
+ * Returns the channels on which a person wants no messages. If the cell doesn't name a channel but says yes in some
+ * way, the column's header decides, or it is both.
  */
 export function optedOutOf(cell: string, header = ""): Way[] {
   const word = cell.trim().toLowerCase();

@@ -1,7 +1,7 @@
 /**
- * Whom the rows of a contact file are about. People are told apart by e-mail address, else by name and number, by the
- * number alone without a name, by the name alone without a number. A family may have one address, and so may all of whom
- * somebody had to write one down, such as none@none.com: they are told apart by their names.
+ * Finds the rows of a contact file that are about the same person. Email addresses are compared first, otherwise name
+ * and phone number, or the one of these that is there. Rows with the same address but different names are different
+ * people, because families share addresses, and some lists use none@none.com for everybody without one.
  */
 import { type CountryCode, countryNamed } from "../countries.ts";
 import { nationalForm, numberOfExtension, phoneKey, readPhone } from "../phone.ts";
@@ -10,15 +10,17 @@ import { type ImportContactRow, normalizeImportEmail } from "./contacts.ts";
 
 export interface Person {
   email: string | null;
-  /** Folded; empty for one who is known only by a number. */
+  /** As `foldText` returns it. Empty for a person who is known only by a phone number. */
   name: string;
   called: Called;
-  /** The last ten digits of each, also as it is written within its own country. */
+  /** The last ten digits of each number, also in its national form. */
   phones: string[];
   isNameless: boolean;
 }
 
-/** Folded, in letters alone, those of the first name in words. It is empty where nobody gave one. */
+/**
+ * Names in lower case and without accents. `first` may have several words. Both are empty if the person has no name.
+ */
 interface Called {
   first: string;
   last: string;
@@ -27,23 +29,26 @@ interface Called {
 export interface PersonRow {
   row: ImportContactRow;
   person: Person;
-  /** In the file. */
+  /** The position in the file. */
   place: number;
 }
 
-/** More people have no address in common, but one that was typed for none: only those of the same name are one. */
+/**
+ * If more people than this have the same address, it is a placeholder. Then only rows with exactly the same name are
+ * one person.
+ */
 export const LARGEST_FAMILY = 50;
 
 interface Group {
   email: string | null;
   rows: PersonRow[];
-  /** Whom these rows turned out to be about. */
+  /** The group into which this one was merged. */
   joined?: Group;
 }
 
 /**
- * The rows of each person, all in the order of the file; rows that say too little are left out. What a file says of one
- * person is stored together, since later rows can change the number by which the earlier ones are known.
+ * Groups the rows by person, in the order of the file, and leaves out rows that identify nobody. The rows of a person
+ * have to be stored together, because a later row can change the phone number by which the earlier ones are found.
  */
 export function groupByPerson(rows: ImportContactRow[], country: CountryCode): PersonRow[][] {
   const said = rows.flatMap((given, place): PersonRow[] => {
@@ -54,7 +59,7 @@ export function groupByPerson(rows: ImportContactRow[], country: CountryCode): P
   const groups: Group[] = [];
   const known = new Map<string, Group>();
   const families = new Map<string, Called[]>();
-  /** The same for all rows of one person. */
+  /** Returns the same key for all rows of a person. */
   function keyAt(email: string, called: Called): string {
     const members = families.get(email) ?? [];
     families.set(email, members);
@@ -62,7 +67,7 @@ export function groupByPerson(rows: ImportContactRow[], country: CountryCode): P
     if (member === called && members.length < LARGEST_FAMILY) members.push(called);
     return `${email} ${member.first} ${member.last}`;
   }
-  // Whoever says less may be somebody who says more further down.
+  // Rows with the longest names come first, so that "J. Smith" can join "Jane Smith" further down.
   for (const one of said.toSorted((a, b) => byVagueness(a.person, b.person))) {
     const { email, name, called, phones } = one.person;
     const named = phones.map((phone) => `${name} ${phone}`);
@@ -73,7 +78,7 @@ export function groupByPerson(rows: ImportContactRow[], country: CountryCode): P
     const group = found.find((other) => other.email) ?? found[0] ?? { email, rows: [] };
     if (found.length === 0) groups.push(group);
     group.rows.push(one);
-    // One name with two numbers can be what looked like two people.
+    // A row with two numbers can show that two groups are the same person.
     for (const other of name ? new Set(found) : []) {
       if (other === group || other.email) continue;
       group.rows.push(...other.rows.splice(0));
@@ -89,7 +94,7 @@ export function groupByPerson(rows: ImportContactRow[], country: CountryCode): P
     .sort(([a], [b]) => (a && b ? byPlace(a, b) : 0));
 }
 
-/** Those who have one address are put together, at the place of the first. */
+/** Puts people with the same email address next to each other, at the position of the first. */
 export function groupByAddress(people: PersonRow[][]): PersonRow[][][] {
   const addressOf = (said: PersonRow[]) => said.find(({ person }) => person.email)?.person.email;
   return [...Map.groupBy(people, (said) => addressOf(said) ?? said).values()];
@@ -101,19 +106,19 @@ function latest(group: Group | undefined): Group | undefined {
 
 const byPlace = (a: PersonRow, b: PersonRow) => a.place - b.place;
 /**
- * Of "J.", Jane and John at one address, the first is one of the others, and these are two. "Jane S." says more than
- * "J. Smith".
+ * Sorts "Jane S." before "J. Smith", because the first name says more. "J." at the address of Jane and John is one of
+ * the two, so it has to come after both.
  */
 const vagueness = ({ email, called, isNameless }: Person) =>
   email ? 1 / (1 + 100 * called.first.length + called.last.length) : isNameless ? 3 : 2;
-/** Who says most comes first. */
+/** Puts the longest names first. */
 export const byVagueness = (a: Person, b: Person) => vagueness(a) - vagueness(b);
 
-/** "Chris" is Christopher, "J." may be Jane, and who gives no last name may have any. */
+/** "Chris" can be Christopher, "J." can be Jane, and a person without a last name can have any. */
 export const mayBeSame = (one: Called, other: Called): boolean =>
   isShortFor(one.first, other.first) && eitherBegins(one.last, other.last);
 
-/** One or two more letters make another name: Eva isn't Evan, nor Paul Paula. */
+/** One or two more letters make another name: Eva isn't Evan, and Paul isn't Paula. */
 function isShortFor(one: string, other: string): boolean {
   const [short, long] = one.length < other.length ? [one, other] : [other, one];
   const isWhole = short.length > 1 && long.startsWith(short);
@@ -121,7 +126,7 @@ function isShortFor(one: string, other: string): boolean {
   return eitherBegins(lettersIn(one), lettersIn(other));
 }
 
-/** "J." stands for "John", but says less. */
+/** True for "J." and "John". */
 export function isInitialOf(short: string, long: string): boolean {
   const [initial, name] = [lettersIn(short), lettersIn(long)];
   return initial.length === 1 && name.length > 1 && name.startsWith(initial);
@@ -135,7 +140,7 @@ const wordsIn = (text: string | null) =>
 
 const eitherBegins = (one: string, other: string) => one.startsWith(other) || other.startsWith(one);
 
-/** Who has no name is called by the first part of their address. */
+/** A first name that only repeats the start of the email address counts as none. */
 export function calledAt(
   email: string | null,
   { first_name, last_name }: Pick<ImportContactRow, "first_name" | "last_name">,
@@ -154,8 +159,8 @@ interface Noted {
 }
 
 /**
- * Nobody is known by a number with an extension, since that can't be dialled. It is added to the notes as it was written,
- * or to `former` ones where none are given.
+ * Moves phone numbers with an extension to the notes, because they can't be stored as a number, and keeps the number
+ * without the extension. If the person has no `notes`, they are added to `former`.
  */
 export function withoutExtensions<Person extends Noted>(
   person: Person,
@@ -179,7 +184,7 @@ export function withoutExtensions<Person extends Noted>(
 
 type Told = "first_name" | "last_name" | "email" | "phone" | "phone_secondary";
 
-/** Null where too little is told to know anybody by. */
+/** Returns null if the row identifies nobody. */
 export function personOf(row: Pick<ImportContactRow, Told>, country: CountryCode): Person | null {
   const email = normalizeImportEmail(row.email);
   const phones = [row.phone, row.phone_secondary].flatMap((phone) =>

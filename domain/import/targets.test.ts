@@ -38,11 +38,11 @@ test.each([
   ["_email", "Skip column"],
   ["constructor", "Skip column"],
   ["", "Skip column"],
-])("the header %j is taken for %j", (header, target) => {
+])("the header %j is guessed as %j", (header, target) => {
   expect(guessImportTarget(header, custom)).toBe(target);
 });
 
-test("every target but skipping is guessed from its own name", () => {
+test("every target is guessed from its own name", () => {
   const guessed = IMPORT_TARGETS.map((target) => guessImportTarget(target));
   expect(guessed).toEqual([...IMPORT_TARGETS]);
 });

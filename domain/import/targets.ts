@@ -1,7 +1,4 @@
-/**
- * What a column of a contact file can go into, and the first guess by its header. Those of the address books that most
- * people export from are among them.
- */
+/** Lists the fields to which a column of a contact file can belong, and guesses the field from the column's header. */
 
 import { CONTACT_FIELDS } from "../fields/contacts.ts";
 import { fileKeys } from "../fields/table.ts";
@@ -14,11 +11,13 @@ export const SKIP_COLUMN = "Skip column";
 interface Target {
   title: string;
   key: string;
-  /** The headers that mean it. */
+  /** Headers that mean this target. */
   headers: string;
 }
 
-/** What a file says of a contact besides its own fields. In the menu, each stands behind the one named. */
+/**
+ * What a file can say about a contact besides the fields of `CONTACT_FIELDS`. `after` gives the position in the menu.
+ */
 const OTHERS: (Target & { after: string })[] = [
   {
     after: SKIP_COLUMN,
@@ -89,13 +88,13 @@ const TARGETS = OTHERS.reduce((targets, other) => {
   return targets.toSpliced(place, 0, other);
 }, OWN);
 
-/** The choices for a column, in menu order. Custom fields follow as `cf:` and their key. */
+/** The choices for a column, in the order of the menu. Custom fields follow as `cf:` and their key. */
 export const IMPORT_TARGETS = [SKIP_COLUMN, ...TARGETS.map(({ title }) => title)];
 
-/** Column position or header text, and what the column goes into. */
+/** Maps the position or header of a column to its target. */
 export type ImportMapping = Record<string, string>;
 
-// Headers come from files, and one may read "constructor": look-ups by such texts go through maps.
+// Uses a map because headers come from files, and an object would find "constructor".
 const IMPORT_FIELD_KEYS = new Map([
   ...TARGETS.map(({ title, key }) => [title, key] as const),
   ["Street", "addr_street"],
@@ -110,7 +109,6 @@ const IMPORT_HEADER_SYNONYMS = new Map(
   ),
 );
 
-/** A custom field of contacts as a choice for a column. */
 export interface CustomImportTarget {
   /** `cf:` and the field's key. */
   value: string;
@@ -120,7 +118,7 @@ export interface CustomImportTarget {
 export function guessImportTarget(header: string, custom: CustomImportTarget[] = []): string {
   const plain = foldText(plainHeader(header));
   const own =
-    // As an export of this program heads it.
+    // Files that this program has exported use the key as the header.
     custom.find(({ value }) => value === header.trim()) ??
     custom.find(({ value, name }) => [value, name].some((known) => foldText(known) === plain));
   return own?.value ?? knownTarget(plain) ?? placedTarget(plain) ?? SKIP_COLUMN;
@@ -132,7 +130,7 @@ function knownTarget(plain: string): string | undefined {
   return IMPORT_HEADER_SYNONYMS.get(plain) ?? TARGETS.find((target) => target.key === key)?.title;
 }
 
-/** What address books keep once for home and once for work, as in "Ort privat" or "Mailing City". */
+/** Guesses headers such as "Ort privat" or "Mailing City", which name home or work too. */
 function placedTarget(plain: string): string | undefined {
   const target = knownTarget(withoutPlace(plain));
   return target && PLACED.has(target) ? target : undefined;
@@ -157,13 +155,18 @@ export function plainHeader(header: string): string {
     .replace(/[.:]$/, "");
 }
 
-/** The key of numbers that take a free field, or else are noted. Each stands in a line of its own. */
+/**
+ * The key for further phone numbers, one in each line. They fill an empty phone field, otherwise they go to the notes.
+ */
 export const MORE_PHONES = "more_phones";
 
-/** "Phone 3" and "Other Phone" take nothing from "Phone 2" and "Business Phone". */
+/** True for "Phone 3" and "Other Phone", so that they don't replace "Phone 2" or "Business Phone". */
 const isFurther = (header: string): boolean => /\b([3-9]|other)\b/i.test(header);
 
-/** The field key of each column, or null where the column isn't imported. What "yes" stops depends on the header. */
+/**
+ * Returns the field key of each column, or null if the column isn't imported. The opt-out column keeps its header,
+ * because that can name the channel.
+ */
 export function resolveColumnMap(headers: string[], mapping: ImportMapping): (string | null)[] {
   const own = (key: string) => (Object.hasOwn(mapping, key) ? mapping[key] : undefined);
   return headers.map((header, position) => {

@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import { decodeTextFile } from "./text-file.ts";
 
-/** As a program of that code page writes it. */
+/** Encodes the text in the code page. */
 function written(page: string, text: string): Uint8Array {
   const decoder = new TextDecoder(page);
   const bytes = Array.from({ length: 256 }, (_, byte) => decoder.decode(new Uint8Array([byte])));
@@ -19,11 +19,11 @@ test.each([
   ["windows-1256", "en-US", "الاسم;الهاتف\nمحمد علي;0501234567"],
   ["windows-874", "en-US", "ชื่อ;เมือง\nสมชาย ใจดี;กรุงเทพ"],
   ["windows-1254", "tr", "Ad;Şehir\nAyşe Yıldız;İstanbul"],
-])("text in %s is read in %s as it was written", (page, language, text) => {
+])("text in %s is read correctly on a computer in %s", (page, language, text) => {
   expect(decodeTextFile(written(page, text), language)).toBe(text);
 });
 
-test("UTF-16 is known by its mark, and the note of spreadsheets on their separator is left out", () => {
+test("UTF-16 is recognised by its byte order mark, and Excel's "sep=" line is removed", () => {
   const text = Buffer.from("\ufeffsep=;\r\nName;Zoë", "utf16le");
   expect(decodeTextFile(text)).toBe("Name;Zoë");
   expect(() => decodeTextFile(new Uint8Array([65, 0, 66]))).toThrow("not text");

@@ -1,4 +1,4 @@
-/** UTF-8, or UTF-16 by its mark, or else what older spreadsheets on Windows write, which depends on the language. */
+/** Decodes UTF-8, UTF-16 with a byte order mark, or the code page of an older spreadsheet on Windows. */
 export function decodeTextFile(
   bytes: Uint8Array,
   language = Intl.DateTimeFormat().resolvedOptions().locale,
@@ -7,7 +7,7 @@ export function decodeTextFile(
   if (text.includes("\0")) {
     throw new Error("This file is not text. Save it as CSV (UTF-8).");
   }
-  // Excel's own note on what separates the cells. It shows no less in the next line.
+  // Excel writes "sep=;" into the first line to name the delimiter. The next line shows the delimiter anyway.
   return text.replace(/^\s*"?sep=.?"?\s*\n/i, "");
 }
 
@@ -22,7 +22,7 @@ function decode(bytes: Uint8Array, language: string): string {
   }
 }
 
-/** The first is by far the most common. */
+/** Windows-1252 comes first because it is the most common one. */
 const CODE_PAGES: [page: string, languages: string][] = [
   ["windows-1252", ""],
   ["windows-1250", "pl cs sk hu hr sl bs ro sq"],
@@ -40,13 +40,15 @@ const CODE_PAGES: [page: string, languages: string][] = [
 const ENOUGH = 200_000;
 
 /**
- * What no word has, but words in a wrong code page do: signs within, letters of two scripts, accent upon accent, a mark
- * upon nothing.
+ * Matches characters that appear when text is decoded with the wrong code page: symbols within words, letters of two
+ * scripts, or several accents in a row.
  */
 const ODD =
   /\ufffd|(?<![\p{L}\p{M}])\p{M}|[ｦ-ﾟ](?=\p{Script=Han})|(?<=\p{Script=Han})[ｦ-ﾟ]|(?<=\p{L})(?![’‘“”–—…])[^\p{L}\p{M}\s -~]|(?![’‘“”–—…€£©®°§«»„‚])[^\p{L}\p{M}\s -~](?=\p{L})|(?<=[A-Za-zÀ-ÿ])(?!\p{Script=Latin})\p{L}|(?!\p{Script=Latin})\p{L}(?=[A-Za-zÀ-ÿ])|[À-ÿ]{3}|(?<=\p{Ll})\p{Lu}/gu;
 
-/** Where several would do, that of this computer's language is meant. */
+/**
+ * Chooses the code page with the fewest odd characters. If several are equal, the one of the computer's language wins.
+ */
 function codePageOf(bytes: Uint8Array, language: string): string {
   const beginning = bytes.subarray(0, ENOUGH);
   const isLocal = (languages: string) => languages.split(" ").includes(language.slice(0, 2));

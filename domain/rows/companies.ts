@@ -1,4 +1,3 @@
-/** How companies are read. */
 import type { Company } from "../api/companies.ts";
 import { COMPANY_FIELDS } from "../fields/companies.ts";
 import { keysOf } from "../fields/table.ts";

@@ -1,4 +1,3 @@
-/** How contacts are read. */
 import type { Contact } from "../api/contacts.ts";
 import { CONTACT_FIELDS } from "../fields/contacts.ts";
 import { keysOf } from "../fields/table.ts";
@@ -13,8 +12,8 @@ import {
 } from "./sql.ts";
 
 /**
- * SQL for the ids of those whose names or e-mail hold a text, for searches in what belongs to contacts. The index has all
- * of it; SQLite would take another one, and look each contact up.
+ * Finds contacts by name or email address. The index holds all that the search needs; without the hint, SQLite would
+ * use another one and read every contact.
  */
 export const CONTACTS_NAMED = `SELECT id FROM contacts INDEXED BY contacts_listed
   WHERE deleted_at IS NULL AND instr(searchable_text, ?)`;

@@ -1,4 +1,3 @@
-/** How deals are read. */
 import type { Deal } from "../api/deals.ts";
 import { DEAL_FIELDS } from "../fields/deals.ts";
 import { keysOf } from "../fields/table.ts";
@@ -11,7 +10,7 @@ import {
   tagsJson,
 } from "./sql.ts";
 
-/** Backups of earlier versions don't tell when a deal ended. */
+/** Deals from backups of earlier versions have no `closed_at`. */
 export const DEAL_CLOSED = "coalesce(d.closed_at, d.updated_at)";
 
 export const DEAL_ROWS: Rows<Required<Deal>> = {

@@ -1,54 +1,56 @@
 /**
- * How records are read: `contacts.ts` beside it says it for contacts, and so on. A list, one record and the reply to a
- * write are the same row. Each is finished JSON, so that a list goes to the page without being parsed on the way.
+ * Builds the SQL that reads records. A list, a single record and the reply to a write have the same rows. SQLite
+ * returns each row as JSON text, so that lists reach the page without being parsed on the way.
  */
 
 import { ADDRESS_FIELDS } from "../api/records.ts";
 
 export interface Rows<Row> {
   table: string;
-  /** What the table is called in the SQL. */
+  /** The alias of the table in the SQL. */
   as: string;
-  /** Its column of the account's id. A plus before it keeps the planner from finding rows by what all have in common. */
+  /**
+   * The column with the account's id. A plus before it keeps SQLite from using its index, because all rows have the
+   * same account.
+   */
   user: string;
   joins?: string;
-  /** What stands in each field, as SQL. */
+  /** The SQL expression of each field. */
   fields: { [Name in keyof Row]: string };
 }
 
-/** For SELECT: rows as JSON objects, with the names that conditions may use. */
+/** Builds a SELECT that returns each row as a JSON object. Conditions can use the aliases of the tables. */
 export function selectJson<Row>({ table, as, joins = "", fields }: Rows<Row>): string {
   return `SELECT ${jsonRow(fields)} AS json FROM ${table} ${as} ${joins}`;
 }
 
 /**
- * Joins for the names of contacts `c` and companies `o`. These stand in indexes of their own, since the records are long
- * and lie all over the file.
+ * Joins for the names of contacts `c` and companies `o`. They read only an index, because the records themselves are
+ * long and spread over the whole file.
  */
 export const contactNamed = (id: string) =>
   `LEFT JOIN contacts c INDEXED BY contacts_named ON c.id = ${id} AND c.deleted_at IS NULL`;
 export const companyNamed = (id: string) =>
   `LEFT JOIN companies o INDEXED BY companies_named ON o.id = ${id} AND o.deleted_at IS NULL`;
 
-/** What a contact is called; blank without a name. */
+/** Empty if the contact has no name. */
 export const contactName = (as: string): string =>
   `trim(concat_ws(' ', ${as}.first_name, ${as}.last_name))`;
 
 type Owner = "contact" | "company" | "deal";
 
-/** `{name: SQL, …}` as one JSON object a row. */
+/** Builds one JSON object for each row. */
 export function jsonRow(fields: Record<string, string>): string {
   const pairs = Object.entries(fields).map(([name, sql]) => `'${name}', ${sql}`);
   return `json_object(${pairs.join(", ")})`;
 }
 
-/** For SELECT: what stands in each column of a row. */
+/** Builds the column list of a SELECT. */
 export function columnList<Row>(fields: { [Name in keyof Row]: string }): string {
   const columns = Object.entries<string>(fields).map(([name, sql]) => `${sql} AS ${name}`);
   return columns.join(", ");
 }
 
-/** Some of the fields of a row. */
 export function only<Row extends object, Name extends keyof Row>(
   fields: Row,
   names: readonly Name[],
@@ -56,7 +58,6 @@ export function only<Row extends object, Name extends keyof Row>(
   return Object.fromEntries(names.map((name) => [name, fields[name]])) as Pick<Row, Name>;
 }
 
-/** Columns of a table under their own names. */
 export function columnsOf<Name extends string>(
   alias: string,
   names: readonly Name[],
@@ -67,7 +68,7 @@ export function columnsOf<Name extends string>(
   >;
 }
 
-/** The record's tags `{id, name, color}`, by name. */
+/** The tags `{id, name, color}` of a record, sorted by name. */
 export function tagsJson(owner: Owner, id: string): string {
   return `json((SELECT json_group_array(
       json_object('id', t.id, 'name', t.name, 'color', t.color) ORDER BY t.name COLLATE NOCASE)
@@ -75,7 +76,7 @@ export function tagsJson(owner: Owner, id: string): string {
     WHERE l.${owner}_id = ${id} AND l.deleted_at IS NULL))`;
 }
 
-/** The record's field values as JSON text, from field key to text. */
+/** The custom field values of a record, as a JSON text with field keys and values. */
 export function fieldValuesText(owner: Owner, id: string): string {
   return `(SELECT json_group_object(f.field_key, coalesce(v.value, ''))
     FROM custom_field_values v
@@ -83,25 +84,28 @@ export function fieldValuesText(owner: Owner, id: string): string {
     WHERE v.entity_id = ${id} AND v.deleted_at IS NULL)`;
 }
 
-/** The record's addresses as JSON text, in no set order. */
+/** The addresses of a record as JSON text, in any order. */
 export function addressesText(owner: "contact" | "company", id: string): string {
   return `(SELECT json_group_array(${jsonRow(columnsOf("a", ["id", ...ADDRESS_FIELDS]))})
     FROM ${owner}_addresses a WHERE a.${owner}_id = ${id} AND a.deleted_at IS NULL)`;
 }
 
-/** By which numbers are compared. An index of the numbers that want no texts says it in the same words. */
+/**
+ * The last ten digits, by which numbers are compared. An index of the opt-out list repeats this expression, so both
+ * must stay the same.
+ */
 export const phoneEnd = (number: string): string =>
   `substr(replace(replace(replace(replace(${number}, ' ', ''), '-', ''), '(', ''), ')', ''), -10)`;
 
 /**
- * Whether a contact is not to be written to on a channel. Few are, so SQLite notes them all once, instead of looking
- * each contact up.
+ * Whether a contact has opted out on a channel. SQLite reads the short list of opt-outs once, instead of searching it
+ * for each contact.
  */
 export function optedOut(contact: string, channel: "sms" | "email"): string {
   const unsubscribed = `${contact}.id IN (SELECT u.contact_id FROM campaign_unsubscribes u
     WHERE u.channel = '${channel}' AND u.deleted_at IS NULL)`;
   if (channel === "email") return unsubscribed;
-  // Numbers are compared by their last ten digits; shorter ones never match.
+  // Numbers with fewer than ten digits never match.
   const stopped = (digits: string) =>
     `(length(${contact}.${digits}) >= 10 AND substr(${contact}.${digits}, -10) IN (
       SELECT ${phoneEnd("n.phone_number")} FROM comm_optout_contacts n WHERE n.deleted_at IS NULL))`;
@@ -109,8 +113,8 @@ export function optedOut(contact: string, channel: "sms" | "email"): string {
 }
 
 /**
- * "sms", "email" or "sms; email": what a file says of who wants no messages, so that whoever reads it writes to none of them.
- * An address that only bounced isn't among them: corrected in the file, it can be written to.
+ * "sms", "email" or "sms; email" for exported files, so that no other program sends messages to people who have opted
+ * out. Leaves out addresses that only bounced, because they work again once they are corrected.
  */
 export const optedOutText = (contact: string) => {
   const email = `(${optedOut(contact, "email")} OR lower(${contact}.email) IN (

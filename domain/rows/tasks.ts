@@ -1,4 +1,4 @@
-/** How tasks are read, and how what requests say becomes their columns. */
+/** Reads tasks, and turns the fields of requests into columns. */
 import type { Task, TaskFields } from "../api/tasks.ts";
 import { type TASK_FIELDS, type TaskColumnsOf, taskColumns } from "../fields/tasks.ts";
 import { contactName, contactNamed } from "./sql.ts";
@@ -7,7 +7,7 @@ export type TaskColumns = Partial<
   TaskColumnsOf<"series" | "date" | "repeat"> & { kind: string; priority: number }
 >;
 
-/** The columns that the fields given stand for. `now` is when a task that is done was done. */
+/** Returns the columns of the given fields. `now` becomes the completion time of a task that is marked as done. */
 export function taskPatchToCloud(patch: TaskFields, now: string): TaskColumns {
   const given = new Map<string, unknown>(Object.entries(patch));
   const columns: TaskColumns = Object.fromEntries(
@@ -44,7 +44,7 @@ const FIELDS = Object.entries(COLUMN_OF_FIELD)
   .map(([field, column]) => `'${field}', ${column}`)
   .join(", ");
 
-/** SQL for a row of `tasks t` as the JSON of a `Task`, with `TASK_JOINS` beside it. */
+/** Builds the JSON of a `Task` from a row of `tasks t`. Needs `TASK_JOINS`. */
 export const TASK_JSON = `CASE t.kind
   WHEN 'meeting' THEN json_object(${FIELDS}, 'rsvp_status', t.rsvp_status, 'rsvp_at', t.rsvp_at)
   ELSE json_object(${FIELDS}) END`;
@@ -52,6 +52,6 @@ export const TASK_JSON = `CASE t.kind
 export const TASK_JOINS = `${contactNamed("t.contact_id")}
   LEFT JOIN deals d ON d.id = t.deal_id AND d.deleted_at IS NULL`;
 
-/** Open before done, dated before undated, the soonest first. */
+/** Open tasks first, then by due date. Tasks without a date come last. */
 export const TASK_ORDER =
   "t.completed_at IS NOT NULL, t.due_at IS NULL, t.due_at, t.created_at DESC";

@@ -1,6 +1,6 @@
 /**
- * What a step can do: what people read of it, what it must be told, and what later steps can read of it. A new line here
- * doesn't compile until it is carried out (`service/workflows/steps/index.ts`) and has its form
+ * The types of steps: their texts, the settings that they need, and the values that later steps can read. If you add
+ * one, the compiler asks for its function (`service/workflows/steps/index.ts`) and its form
  * (`renderer/workflows/steps/kinds.tsx`).
  */
 import type { StepConfig, WorkflowStep } from "../api/workflows.ts";
@@ -10,11 +10,11 @@ export type ActionTone =
 
 interface Action {
   label: string;
-  /** Where one is chosen from a list that says no more. */
+  /** A longer label for lists that have no summary. */
   option?: string;
   summary: string;
   tone: ActionTone;
-  /** Without these it can't run. */
+  /** The settings without which the step can't run. */
   needs?: Partial<Record<keyof StepConfig, string>>;
   outputs?: Record<string, string>;
 }
@@ -25,7 +25,7 @@ const TAGGED = {
   entity_id: "entity id",
 };
 
-/** What people mostly want stands first. */
+/** The most popular types come first. */
 const actionTypeCatalog = {
   send_email: {
     label: "Send email",
@@ -206,7 +206,7 @@ export const ACTION_TYPES = Object.keys(actionTypeCatalog) as ActionType[];
 
 export const actionOf = (type: ActionType): Action => actionTypeCatalog[type];
 
-/** The first thing that a step lacks, in words that end a sentence. */
+/** Names the first setting that is missing. The text can end a sentence. */
 export function missingIn({ type, config }: WorkflowStep): string | undefined {
   if (type === "delay" && config.until_date != null) return faultOfDate(config.until_date.trim());
   const given: StepConfig = { ...config, body_html: htmlIn(config) };
@@ -221,5 +221,5 @@ function faultOfDate(date: string): string | undefined {
   return isRead ? undefined : `"${date.slice(0, 80)}" is not a date such as 2027-03-08`;
 }
 
-/** An older form of mails holds its text as `body`. */
+/** Older steps store their HTML as `body`. */
 export const htmlIn = ({ body_html, body }: StepConfig): string => body_html ?? body ?? "";

@@ -1,5 +1,3 @@
-/** The fifteen comparisons of conditions. */
-
 import type { ComparisonOp, WorkflowCondition, WorkflowConditionGroup } from "../api/workflows.ts";
 import { DAY_MS } from "../durations.ts";
 import { type Reading, readTypedNumber } from "../typed.ts";
@@ -9,11 +7,11 @@ import { type RunValues, valueAt } from "./variables.ts";
 export interface Comparison {
   op: ComparisonOp;
   label: string;
-  /** Of the ones that stand together as "Numbers & dates". */
+  /** Is shown under "Numbers & dates". */
   ordered?: true;
 }
 
-/** In the order in which they are offered. */
+/** In the order of the menu. */
 export const COMPARISONS: readonly Comparison[] = [
   { op: "equals", label: "equals" },
   { op: "not_equals", label: "not equals" },
@@ -32,10 +30,9 @@ export const COMPARISONS: readonly Comparison[] = [
   { op: "newer_than_days", label: "newer than (days)", ordered: true },
 ];
 
-/** These have no value to compare with. */
 export const needsValue = (op: ComparisonOp): boolean => op !== "is_set" && op !== "is_empty";
 
-/** `reading` says how the user, who has typed the values of the conditions, writes numbers. */
+/** `reading` tells how the user, who typed the values in the conditions, writes numbers. */
 export function conditionHolds(
   group: WorkflowConditionGroup | null | undefined,
   values: RunValues,
@@ -59,9 +56,10 @@ function compare(
   const right = folded(value);
   const typedNumber = (typed: unknown) =>
     typeof typed === "number" ? typed : (readTypedNumber(textOf(typed), reading) ?? Number.NaN);
-  /** As numbers or as times, whichever both are; NaN, of which nothing holds, for anything else. */
+  /** Compares numbers or times. Returns NaN if the two values are neither, so that no comparison is true. */
   const difference = () => {
-    // Answers of forms are as people typed them, also in the account's own fields. Programs write no "10.000".
+    // Guests type answers in forms in the user's number format, and custom fields may hold such texts. Numbers from
+    // programs never look like "10.000".
     const isTyped =
       typeof found === "string" && (path.startsWith("trigger.") || String(Number(found)) !== found);
     const asNumbers = (isTyped ? typedNumber(found) : numberOf(left)) - typedNumber(value);
@@ -107,7 +105,7 @@ function compare(
 
 const folded = (value: unknown) => textOf(value).trim().toLowerCase();
 
-/** Amounts of records have a comma between thousands. */
+/** Amounts of records have commas between thousands. */
 const numberOf = (text: string) =>
   text === "" ? Number.NaN : Number(text.replace(/(?<=\d),(?=\d{3}\b)/g, ""));
 const timeOf = (text: string) =>

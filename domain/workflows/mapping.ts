@@ -1,6 +1,6 @@
 /**
- * What is posted to an inbound webhook, put into our own fields. The preview in the editor and the service read it by the
- * same code. Names come from strangers, so only what an object holds itself is ever read.
+ * Turns the data that an inbound webhook receives into fields. The preview in the editor uses the same code as the
+ * service. Strangers choose the property names, so only an object's own properties are read.
  */
 import type { InboundAction, InboundMapping, Json, MappingAction } from "../api/connections.ts";
 
@@ -25,15 +25,15 @@ const FIELDS: Record<InboundAction, string> = {
   "tag.remove": TAG,
 };
 
-/** What is suggested as an action's targets. */
+/** The fields that the editor suggests for an action. */
 export const inboundActionFields = (action: InboundAction): string[] => FIELDS[action].split(" ");
 
 export interface PathOptions {
-  /** Also reads `answers[type=email].text`, and takes a leading `payload.` as optional. */
+  /** Also reads `answers[type=email].text`, and ignores `payload.` at the start. */
   filters?: boolean;
 }
 
-/** The value at a path such as `lead.phones[0]`; undefined where there is none. */
+/** Returns the value at a path such as `lead.phones[0]`, or undefined. */
 export function readPayloadPath(
   payload: unknown,
   path: string,
@@ -44,14 +44,14 @@ export function readPayloadPath(
   return walk(payload, segmentsOf(path.slice("payload.".length), filters), filters);
 }
 
-/** At dots, but not at those within `[field.type=email]`. */
+/** Splits a path at its dots, except for those within `[field.type=email]`. */
 function segmentsOf(path: string, filters: boolean): string[] {
   const plain = path.replace(/\[(\d+)\]/g, ".$1");
   const segments = filters ? plain.match(/(?:\[[^[\]]*\]|[^.])+/g) : plain.split(".");
   return (segments ?? []).filter(Boolean);
 }
 
-/** No form has more answers. */
+/** More than the answers of any form. */
 const MOST_SEARCHED = 1_000;
 
 function walk(payload: unknown, segments: string[], filters: boolean): unknown {
@@ -78,16 +78,16 @@ function memberOf(value: unknown, name: string): unknown {
   return Object.hasOwn(value, name) ? (value as Record<string, unknown>)[name] : undefined;
 }
 
-/** A value as it stands in a text. `String` fails where a stranger's object has a field called "toString". */
+/** Converts a value to text. `String` would fail if a stranger's object has a property "toString". */
 export function textOf(value: unknown): string {
   if (value === null || value === undefined) return "";
   if (Array.isArray(value)) return value.map(textOf).join(", ");
   if (typeof value !== "object") return String(value);
-  // Amounts of invoices and quotes.
+  // An amount of an invoice or quote.
   return "minor" in value && "display" in value ? textOf(value.display) : JSON.stringify(value);
 }
 
-/** What the action is given of a post. */
+/** Builds the data of an action from the posted data. */
 export function evaluateMapping(
   action: Pick<MappingAction, "fields" | "static">,
   payload: unknown,
@@ -102,10 +102,10 @@ export function evaluateMapping(
 }
 
 const MOST_PATHS = 200;
-/** Of a list, the first ones show what the others are like. */
+/** The first items of a list show what the others look like. */
 const MOST_ITEMS = 3;
 
-/** The paths to all values of a sample, sorted. */
+/** Returns the paths to all values of an example, sorted. */
 export function listPayloadPaths(sample: unknown): string[] {
   const paths: string[] = [];
   const visit = (value: unknown, path: string) => {

@@ -1,4 +1,4 @@
-/** When a scheduled workflow fires, and what its schedule lacks. */
+/** Checks the schedule of a workflow, and calculates when it runs. */
 
 import type { ScheduleConfig } from "../api/workflows.ts";
 import { nextTime } from "../due-times.ts";
@@ -11,7 +11,7 @@ export const defaultScheduleConfig = (timezone = "UTC"): ScheduleConfig => ({
   timezone,
 });
 
-/** The first thing to mend, in words; nothing where it is complete. */
+/** Returns a message about the first missing setting, or null. */
 export function validateScheduleConfig(config: ScheduleConfig): string | null {
   const { recurrence, run_at, time_of_day, days_of_week, minute_of_hour: minute } = config;
   if (recurrence === "one_time" && !run_at) return "Pick a date and time for the one-time run";
@@ -30,7 +30,7 @@ export function validateScheduleConfig(config: ScheduleConfig): string | null {
 
 const DAYS = ["SU", "MO", "TU", "WE", "TH", "FR", "SA"];
 
-/** The first time later than `after`, in epoch milliseconds; nothing for what has fired for good. */
+/** Returns the first time after `after` in epoch milliseconds, or undefined if the workflow won't run again. */
 export function nextFire(config: ScheduleConfig, after: number): number | undefined {
   const zone = config.timezone || "UTC";
   const time = config.time_of_day ?? "";
@@ -53,7 +53,7 @@ export function nextFire(config: ScheduleConfig, after: number): number | undefi
   }
 }
 
-/** It was to fire once, and has. */
+/** Whether the workflow was planned for a single run, and has run. */
 export const isSpentOneTimeWorkflow = (workflow: {
   trigger_config?: ScheduleConfig | null;
   last_fired_at?: number | null;

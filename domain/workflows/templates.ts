@@ -1,4 +1,4 @@
-/** Workflows to start from. What they hold is reviewed in the editor before anything is stored. */
+/** Templates for new workflows. The user reviews them in the editor before anything is stored. */
 import type { WorkflowDefinition } from "../api/workflows.ts";
 
 export interface WorkflowTemplate {

@@ -1,4 +1,4 @@
-/** What starts a workflow, in words. The events stand in `events.ts`. */
+/** Labels for the triggers of workflows. `events.ts` has the events. */
 import type { TriggerType } from "../api/workflows.ts";
 
 interface Trigger {
@@ -21,13 +21,13 @@ export const TRIGGER_TYPE_LABELS: Readonly<Record<TriggerType, string>> = {
   manual: "When I run it manually",
 };
 
-/** "deal.stage_changed" reads "Deal stage changed". */
+/** Turns "deal.stage_changed" into "Deal stage changed". */
 export function formatEventName(name: string): string {
   const [what = "", happened = ""] = name.split(".");
   const first = what === "sms" ? "SMS" : what.charAt(0).toUpperCase() + what.slice(1);
   return `${first} ${happened.replaceAll("_", " ")}`.trim();
 }
 
-/** For within a sentence. */
+/** Prepares an event's name for the middle of a sentence. */
 export const lowerFirstUnlessSms = (text: string): string =>
   text.startsWith("SMS") ? text : text.charAt(0).toLowerCase() + text.slice(1);

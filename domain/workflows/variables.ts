@@ -1,4 +1,7 @@
-/** What the steps and conditions of a run can read, by its path: `entity.source`, `trigger.payload.is_won`. */
+/**
+ * Reads the values that the steps and conditions of a run can use, by a path such as `entity.source` or
+ * `trigger.payload.is_won`.
+ */
 import type { TemplateOptions } from "../placeholders.ts";
 import { readPayloadPath, textOf } from "./mapping.ts";
 
@@ -42,15 +45,15 @@ export const CONDITION_FIELD_SUGGESTIONS: readonly string[] = [
   "trigger.entity_id",
 ];
 
-/** How steps are called that have no id of their own, by their place from 0. */
+/** The id of a step that has none of its own. `index` starts at 0. */
 export const stepNumberLabel = (index: number): string => `s${index + 1}`;
 
 type Values = Readonly<Record<string, unknown>>;
 
 export interface RunValues {
-  /** The record that the run is about, with its `tags`, `cf`, `company`… */
+  /** The record of the run, with its `tags`, `cf`, `company` and so on. */
   entity: Values;
-  /** Its contact, or itself. */
+  /** The record's contact, or the record itself if it is a contact. */
   contact: Values;
   trigger: {
     event: string | null;
@@ -58,7 +61,7 @@ export interface RunValues {
     entity_id: string | null;
     payload: unknown;
   };
-  /** By the step's id. */
+  /** Results by the id of the step. */
   steps: Readonly<Record<string, { output: Values }>>;
 }
 
@@ -67,7 +70,7 @@ const ROOTS = ["entity", "contact", "trigger", "steps"];
 export function valueAt(values: RunValues, path: string): unknown {
   const [root = ""] = path.split(".");
   if (!ROOTS.includes(root)) {
-    // On a deal, {{first_name}} is that of its contact.
+    // If the record is a deal, {{first_name}} is the name of its contact.
     return readPayloadPath(values.entity, path) ?? readPayloadPath(values.contact, path);
   }
   const value = readPayloadPath(values, path);
@@ -75,7 +78,7 @@ export function valueAt(values: RunValues, path: string): unknown {
   return readPayloadPath(values.trigger.payload, path.slice("trigger.".length));
 }
 
-/** For `fillTemplateVariables` and `fillLetter`. */
+/** Options for `fillTemplateVariables` and `fillLetter`. */
 export const readingFrom = (values: RunValues): TemplateOptions => ({
   read: (path) => textOf(valueAt(values, path)),
 });

@@ -1,13 +1,14 @@
-/** How long a step waits. */
-
-/** What a wait for a length of time has in place of a time or a date. */
+/** Clears the end time and date of a wait that has a duration. */
 export const CLEAR_WAIT_UNTIL = {
   until_time: null,
   until_date: null,
   until_offset_days: null,
 } as const;
 
-/** Up to this many seconds a run waits where it is, also within a branch, and doesn't look at the contact again. */
+/**
+ * In seconds. A run doesn't stop for a wait of up to this length, even within a branch, and doesn't check the contact
+ * again.
+ */
 export const LONGEST_INLINE_WAIT = 60;
 
 const UNITS = { days: 86_400, hours: 3_600, minutes: 60, seconds: 1 } as const;
@@ -16,7 +17,7 @@ export type WaitUnit = keyof typeof UNITS;
 export const secondsOf = (value: number, unit: WaitUnit): number =>
   Math.max(0, Math.floor(value * UNITS[unit]));
 
-/** In the largest unit that it is a whole number of. */
+/** Uses the largest unit that gives a whole number. */
 export function splitDelaySeconds(seconds: number): { value: number; unit: WaitUnit } {
   if (!(seconds > 0)) return { value: 0, unit: "minutes" };
   const units = Object.keys(UNITS) as WaitUnit[];

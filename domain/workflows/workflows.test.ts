@@ -74,7 +74,7 @@ test.each([
   expect(conditionHolds({ all: [{ field, op, value }] }, told, NOW, reading)).toBe(holds);
 });
 
-test("an empty condition always holds, and of two lists both count", () => {
+test("an empty condition is always true, and both lists must match", () => {
   const yes = { field: "title", op: "is_set" } as const;
   const no = { field: "title", op: "is_empty" } as const;
   expect(conditionHolds({ all: [] }, values, NOW)).toBe(true);
@@ -82,7 +82,7 @@ test("an empty condition always holds, and of two lists both count", () => {
   expect(conditionHolds({ all: [yes], any: [no] }, values, NOW)).toBe(false);
 });
 
-test("texts are filled from the record, its contact and the trigger, and stay text in a letter", () => {
+test("texts are filled in from the record, its contact and the trigger, and are escaped in an email", () => {
   const text =
     "{{first_name}} {{entity.tags}} {{contact.cf.due}} {{nothing.at.all}}{{x|-}} {{trigger.your-name}}";
   expect(fillTemplateVariables(text, {}, readingFrom(values))).toBe(
@@ -96,7 +96,7 @@ test("texts are filled from the record, its contact and the trigger, and stay te
 describe("schedules", () => {
   const toronto = { timezone: "America/Toronto" };
 
-  test("02:30 comes once on each day of the year, also when the clocks change", () => {
+  test("02:30 comes once on each day of the year, even when the clocks change", () => {
     const config: ScheduleConfig = { recurrence: "daily", time_of_day: "02:30", ...toronto };
     const days = new Set<string>();
     let time = Date.parse("2026-01-01T00:00:00-05:00");
@@ -119,7 +119,7 @@ describe("schedules", () => {
     expect(time && new Date(time).toISOString().slice(0, 16)).toBe(next);
   });
 
-  test("what is missing is told", () => {
+  test("names the missing setting", () => {
     expect(validateScheduleConfig({ recurrence: "weekly", time_of_day: "09:00" })).toBe(
       "Pick at least one weekday",
     );
@@ -128,7 +128,7 @@ describe("schedules", () => {
   });
 });
 
-describe("posted bodies", () => {
+describe("data of inbound webhooks", () => {
   const answers = [
     { type: "text", field: { id: "a" }, text: "Hi" },
     { type: "email", field: { id: "b" }, email: "jo@example.com" },
@@ -149,14 +149,14 @@ describe("posted bodies", () => {
     expect(readPayloadPath(body, path)).toEqual(value);
   });
 
-  test("the service also finds an element by what it holds", () => {
+  test("the service also finds an item by the value of a field", () => {
     const read = (path: string) => readPayloadPath(body, path, { filters: true });
     expect(read("payload.form.answers[type=email].email")).toBe("jo@example.com");
     expect(read("form.answers[field.id=a].text")).toBe("Hi");
     expect(read("form.answers[type=phone].text")).toBeUndefined();
   });
 
-  test("what a path finds replaces what is set", () => {
+  test("a value found by a path replaces the fixed value", () => {
     const fields = { tags: "missing", first_name: "your-name", notes: "nothing" };
     const fixed = { tags: ["lead"], notes: "x" };
     expect(evaluateMapping({ fields, static: fixed }, body)).toEqual({
@@ -166,7 +166,7 @@ describe("posted bodies", () => {
     });
   });
 
-  test("paths of a sample", () => {
+  test("lists the paths of an example", () => {
     expect(listPayloadPaths({ a: [1, 2, 3, 4], b: {}, c: null })).toEqual([
       "a[0]",
       "a[1]",
@@ -180,7 +180,7 @@ describe("posted bodies", () => {
   });
 });
 
-test("waits and events in words", () => {
+test("formats waits and events", () => {
   expect([90, 5_400, 129_600].map(formatDelaySeconds)).toEqual(["2m", "1.5h", "1.5d"]);
   expect([0, 90, 5_400, 7_200].map(splitDelaySeconds)).toEqual([
     { value: 0, unit: "minutes" },
