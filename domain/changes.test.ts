@@ -15,7 +15,7 @@ test.each([
   ["one taken out by each", [low, none], [vat, none], [vat, low, none], [none]],
   ["their new day in our new order", [1, 3, 2], [2, 1], [1, 2], [2, 1, 3]],
   ["plain entries", ["sms", "calls"], ["sms", "email"], ["sms"], ["sms", "email", "calls"]],
-])("what two people change is kept: %s", (_, now, next, before, value) => {
+])("merges the changes of two people: %s", (_, now, next, before, value) => {
   const both = joined<unknown>(now, next, before);
   if (value === null) expect(both).toEqual({ value: next, clashes: true });
   else expect(both).toEqual({ value, clashes: false });

@@ -27,6 +27,6 @@ test.each([
   ["Duval, Marta", "Marta", "Duval"],
   ["Duval", "Duval", null],
   ["SARL Bati Plus", "SARL", "Bati Plus"],
-])("%s in a list of last names first is %s %s", (name, first_name, last_name) => {
+])("%s with the last name first is %s %s", (name, first_name, last_name) => {
   expect(splitLastNameFirst(name)).toEqual({ first_name, last_name });
 });

@@ -23,7 +23,7 @@ test.each([
   expect(decodeTextFile(written(page, text), language)).toBe(text);
 });
 
-test("UTF-16 is recognised by its byte order mark, and Excel's "sep=" line is removed", () => {
+test("UTF-16 is recognised by its byte order mark, and Excel's line about the separator is removed", () => {
   const text = Buffer.from("\ufeffsep=;\r\nName;Zoë", "utf16le");
   expect(decodeTextFile(text)).toBe("Name;Zoë");
   expect(() => decodeTextFile(new Uint8Array([65, 0, 66]))).toThrow("not text");
