@@ -205,6 +205,24 @@ test("unsaved notes, addresses and searches are kept when the user leaves the pa
   await page.getByText("Contact updated").waitFor();
 });
 
+test("tags that can't be saved disappear from the page again", async () => {
+  const { page } = await openContacts({
+    contacts: { get: () => everyone[0] },
+    tags: {
+      list: () => [{ id: "t", name: "Spring", color: "#16A34A" }],
+      addToContact() {
+        throw new Error("The account service can't be reached.");
+      },
+    },
+  });
+  await page.getByText("Person 0", { exact: true }).click();
+  await page.getByRole("button", { name: "Add tag" }).click();
+  await page.keyboard.type("Spring");
+  await page.keyboard.press("Enter");
+  await page.getByText("Could not save tags").waitFor();
+  await page.getByRole("button", { name: "Remove Spring" }).waitFor({ state: "detached" });
+});
+
 test("a value that can't be saved in a custom field stays there, with the reason", async () => {
   const field = { id: "f", label: "Licence", field_key: "licence", field_type: "text" };
   let isLost = true;

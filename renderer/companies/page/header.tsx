@@ -40,9 +40,13 @@ export function CompanyHeader(props: CompanyHeaderProps) {
   const openWebsite = () => link && window.open(link, "_blank", "noopener,noreferrer");
   async function changeTags(next: RecordTag[]) {
     change((now) => ({ ...now, tags: next }));
-    await apiClient.companies
-      .changeTags(id, tags, next)
-      .catch(() => toast.error("Could not save tags"));
+    try {
+      await apiClient.companies.changeTags(id, tags, next);
+    } catch {
+      toast.error("Could not save tags");
+      // Some of the tags may have been saved.
+      reload();
+    }
   }
   async function remove() {
     const linked = people > 0 ? countOf(people, "contact") : "linked contacts";

@@ -24,11 +24,12 @@ interface ContactHeaderProps {
   /** Whether the contact has a meeting in the future. */
   hasMeeting: boolean;
   change: (change: (contact: Contact) => Contact) => void;
+  reload: () => void;
   onEdit: () => void;
 }
 
 export function ContactHeader(props: ContactHeaderProps) {
-  const { contact, deals, actions, figures, hasMeeting, change, onEdit } = props;
+  const { contact, deals, actions, figures, hasMeeting, change, reload, onEdit } = props;
   const wayBack = useWayBack("/contacts");
   const name = contactFullName(contact);
   const optedOut = optOutBadgeLabel(contact.unsubscribed_channels);
@@ -39,6 +40,8 @@ export function ContactHeader(props: ContactHeaderProps) {
       await apiClient.contacts.changeTags(contact.id, contact.tags, tags);
     } catch {
       toast.error("Could not save tags");
+      // Some of the tags may have been saved.
+      reload();
     }
   }
   async function remove() {

@@ -59,6 +59,7 @@ function ContactPage({ id }: { id: string }) {
         figures={parts.figures}
         hasMeeting={nextMeeting(data.tasks) !== undefined}
         change={changeContact}
+        reload={load.reload}
         onEdit={() => setEditing(true)}
       />
       <RecordBody
