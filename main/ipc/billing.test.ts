@@ -34,7 +34,7 @@ const draftFor = (company_id: string) => ({
 
 const inCash = { method: "cash", received_at: "2027-03-02", send_receipt: false } as const;
 
-test("money that was noted while the connection broke is noted once", async () => {
+test("a payment or credit note whose reply was lost is stored only once", async () => {
   const { api, client, service } = await dataDesktop(registerBillingHandlers);
   const { body } = await client.call<{ company: { id: string } }>("POST", "/companies", {
     name: "Oak & Co",
@@ -44,18 +44,18 @@ test("money that was noted while the connection broke is noted once", async () =
   const payment = { ...inCash, amount: "100", balance: total.minor };
   let isDown = true;
   loseReplies(service, ({ method }) => isDown && method === "POST");
-  const presses = [
+  const requests = [
     () => api.invoices.recordPayment(id, payment),
     () => api.creditNotes.issue(id, { amount: "50", reason: "Late", tax_ids: [], tax_rate: null }),
   ];
-  for (const press of presses) await expect(press()).rejects.toMatchObject({ code: "NETWORK" });
+  for (const send of requests) await expect(send()).rejects.toMatchObject({ code: "NETWORK" });
   isDown = false;
-  for (const press of presses) await press();
+  for (const send of requests) await send();
   const { balance } = await api.invoices.get(id);
   expect(balance.minor).toBe(total.minor - 15_000);
 });
 
-test("invoices are written, issued, paid, exported and voided through the page's api", async () => {
+test("invoices can be created, issued, paid, exported and voided", async () => {
   const { api, client, saved, opened } = await dataDesktop(registerBillingHandlers);
   const { body } = await client.call<{ company: { id: string } }>("POST", "/companies", {
     name: "=SUM(A1), Inc",

@@ -1,4 +1,4 @@
-/** What of money the account service doesn't answer as it is. */
+/** Handles the operations on invoices, quotes and credit notes that aren't only forwarded to the service. */
 import { creditNotes, invoices, quotes } from "../../bridge/contract/billing.ts";
 import type { Shell } from "../../shell/shell.ts";
 import { withRequestId } from "../account/request-ids.ts";
@@ -14,13 +14,13 @@ export function registerBillingHandlers(endpoint: Endpoint, shell: Shell): void 
       try {
         return await workerApi(`/invoices/${encodeURIComponent(id)}`, { method: "DELETE", query });
       } catch (error) {
-        // The page asks the user, and deletes again.
+        // Return this error, because the page then asks the user to confirm and tries again.
         const failure = failureResult(error, "");
         if (failure.code === "INVOICE_HAS_PAYMENTS") return failure;
         throw error;
       }
     },
-    // The service stores the id together with the refund, so it always knows whether that was asked for.
+    // The service stores the id together with the refund. Otherwise a repeated request could refund the money twice.
     refundPayment: (id, refund) =>
       withRequestId([id, refund], (request_id) =>
         workerApi(`/invoice-payments/${encodeURIComponent(id)}/refund`, {

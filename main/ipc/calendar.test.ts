@@ -14,7 +14,7 @@ const booking = {
   location: "",
 };
 
-test("meeting types are kept and booked, and every refusal is an answer", async () => {
+test("meeting types can be created and booked, and errors are returned instead of thrown", async () => {
   const { api, service } = await testDesktop((endpoint) =>
     registerCalendarHandlers(endpoint, { openExternal: async () => {} }),
   );
@@ -57,7 +57,7 @@ test("meeting types are kept and booked, and every refusal is an answer", async 
   );
 });
 
-test("a booking whose answer was lost is made once, however often it is pressed", async () => {
+test("a booking whose reply was lost is created once, even if it is sent again", async () => {
   const { api, client, service } = await testDesktop((endpoint) =>
     registerCalendarHandlers(endpoint, { openExternal: async () => {} }),
   );
@@ -70,6 +70,6 @@ test("a booking whose answer was lost is made once, however often it is pressed"
   isAway = false;
   expect(await api.meetingTypes.bookFor(id, booking)).toMatchObject({ ok: true });
   expect(client.account.all("SELECT title FROM tasks")).toHaveLength(1);
-  // From then on it is another one.
+  // After a reply, the same data counts as a new booking.
   expect(await api.meetingTypes.bookFor(id, booking)).toMatchObject({ conflict: true });
 });

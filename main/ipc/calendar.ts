@@ -1,4 +1,4 @@
-/** Bookable meetings, and the sign-in to calendars elsewhere. */
+/** Meeting types and bookings, and connecting calendars of other providers. */
 import { googleCalendar, meetingTypes, microsoftCalendar } from "../../bridge/contract/calendar.ts";
 import type {
   BookingConflict,

@@ -5,7 +5,7 @@ import { registerDealsHandlers } from "./deals.ts";
 import { registerRecordsHandlers } from "./records/index.ts";
 import { testDesktop } from "./testing.ts";
 
-test("a company shows its people, deals and revenue, and gets them back after an undo", async () => {
+test("a company has its people, deals and revenue, also after it was deleted and restored", async () => {
   const { api } = await testDesktop(
     registerCompaniesHandlers,
     registerContactsHandlers,
@@ -40,7 +40,7 @@ test("a company shows its people, deals and revenue, and gets them back after an
   expect(await api.companies.list()).toEqual([first, listed]);
 });
 
-test("addresses: the first is primary, one at a time, and the oldest follows one that goes", async () => {
+test("a record has one primary address: first the first one, and after its deletion the oldest", async () => {
   const { api } = await testDesktop(registerCompaniesHandlers, registerRecordsHandlers);
   const { id } = await api.companies.create({ name: "a" });
   const addresses = api.companyAddresses;
@@ -50,7 +50,7 @@ test("addresses: the first is primary, one at a time, and the oldest follows one
     await addresses.create(id, { street: "c", is_primary: true }),
   ].map((address) => address?.id);
   const order = async () =>
-    (await addresses.list(id)).map((one) => `${one.street}${one.is_primary}`).join(" ");
+    (await addresses.list(id)).map(({ street, is_primary }) => `${street}${is_primary}`).join(" ");
   expect(await order()).toBe("c1 a0 b0");
   expect(await addresses.update(b, { is_primary: 1, street: "B", before: {} })).toMatchObject({
     label: "work",
@@ -63,12 +63,12 @@ test("addresses: the first is primary, one at a time, and the oldest follows one
 
   expect(await addresses.update(b, { street: "x", before: {} })).toBeNull();
   expect(await addresses.delete("unknown")).toEqual({ ok: true });
-  expect((await addresses.list(id)).find((one) => one.id === a)?.country).toBe("Canada");
+  expect((await addresses.list(id)).find((address) => address.id === a)?.country).toBe("Canada");
   await expect(addresses.create("unknown", {})).rejects.toMatchObject({ code: "NOT_FOUND" });
   expect(await addresses.list("unknown")).toEqual([]);
 });
 
-test("a note of megabytes is refused, and what is sent right after it is stored", async () => {
+test("a very long note is refused, and the next request works", async () => {
   const { api } = await testDesktop(registerCompaniesHandlers);
   const notes = "x".repeat(3_000_000);
   await expect(api.companies.create({ name: "a", notes })).rejects.toThrow("larger than 2 MB");

@@ -1,4 +1,4 @@
-/** Companies: their lists, and each with its people. */
+/** Lists, reads and changes companies. */
 import {
   type Company,
   type CompanyDetail,
@@ -14,7 +14,7 @@ import { foldText } from "../../domain/text.ts";
 import { cloudDb } from "../account/cloud-db.ts";
 import type { SqlValue } from "../account/cloud-query.ts";
 import { workerApi } from "../account/worker-api.ts";
-import { given } from "./defined-fields.ts";
+import { definedFields } from "./defined-fields.ts";
 import { type Endpoint, serve } from "./endpoint.ts";
 import { bulkDeleteInChunks } from "./records/bulk-delete.ts";
 import { bestMatches } from "./records/pick.ts";
@@ -75,7 +75,7 @@ export function registerCompaniesHandlers(endpoint: Endpoint): void {
     search: searchCompanies,
     get: (id) => readRow(DETAIL, id),
     async update(id, patch, before) {
-      const fields = given(patch);
+      const fields = definedFields(patch);
       if (Object.keys(fields).length === 0) return readRow(COMPANY_ROWS, id);
       const path = `/companies/${encodeURIComponent(id)}`;
       const request = { method: "PATCH", body: { ...fields, before } } as const;

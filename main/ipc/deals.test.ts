@@ -5,7 +5,7 @@ import { registerDealsHandlers } from "./deals.ts";
 import { registerTagsHandlers } from "./tags/index.ts";
 import { testDesktop } from "./testing.ts";
 
-test("a deal shows what it is linked to, on the board, by itself and after a change", async () => {
+test("a deal has its linked records, tags and fields, in the list, by itself and after a change", async () => {
   const { api, client } = await testDesktop(registerDealsHandlers, registerTagsHandlers);
   const { body } = await client.call<{ contact: { id: string } }>("POST", "/contacts", {
     first_name: "Ana",
@@ -44,33 +44,33 @@ test("a deal shows what it is linked to, on the board, by itself and after a cha
   expect(moved?.won_at).toBe(client.account.now().toISOString());
   expect((await api.deals.get(made.id))?.custom_field_values).toBe('{"area":"0"}');
 
-  // Another window still shows the deal where it was.
+  // Another window still shows the deal in its former stage.
   const [, other] = await api.deals.stages.list();
   const refused = api.deals.moveToStage(made.id, other?.id ?? "", 0, undefined, made.stage_id);
   await expect(refused).rejects.toMatchObject({ code: "CHANGED", present: { stage_id: won?.id } });
 
-  const told = await api.activity.listForContact(contact_id);
-  expect(told.map((entry) => entry.action)).toContain("won");
+  const entries = await api.activity.listForContact(contact_id);
+  expect(entries.map((entry) => entry.action)).toContain("won");
   const [latest] = await api.activity.list({ deal_id: made.id, limit: 1 });
   expect(JSON.parse(latest?.metadata ?? "")).toMatchObject({ contact_name: "Ana Ruiz" });
 });
 
-test("the deals of a stage stand as they were put, and others stay where they are", async () => {
+test("reordering changes only deals of the given stage", async () => {
   const { api } = await testDesktop(registerDealsHandlers);
-  const [here, there] = await api.deals.stages.list();
-  const add = async (title: string, stage_id = here?.id) =>
+  const [stage, otherStage] = await api.deals.stages.list();
+  const add = async (title: string, stage_id = stage?.id) =>
     (await api.deals.create({ title, stage_id })).id;
-  const ids = [await add("b"), await add("a"), await add("c", there?.id)];
-  await api.deals.reorderInStage(here?.id ?? "", [ids[1], ids[0], ids[2]] as string[]);
-  const places = (await api.deals.list()).map(({ title, position }) => [title, position]);
-  expect(places.sort()).toEqual([
+  const ids = [await add("b"), await add("a"), await add("c", otherStage?.id)];
+  await api.deals.reorderInStage(stage?.id ?? "", [ids[1], ids[0], ids[2]] as string[]);
+  const positions = (await api.deals.list()).map(({ title, position }) => [title, position]);
+  expect(positions.sort()).toEqual([
     ["a", 0],
     ["b", 1],
     ["c", 0],
   ]);
 });
 
-test("the figures of each stage are those of its deals, and the top of the board comes first", async () => {
+test("the figures of each stage are the sums of its deals, and `perStage` returns the first deals", async () => {
   const { api, service } = await testDesktop(registerDealsHandlers, registerTagsHandlers);
   const stages = await api.deals.stages.list();
   const won = stages.find((stage) => stage.is_won)?.id;
@@ -110,7 +110,7 @@ test("the figures of each stage are those of its deals, and the top of the board
   expect(top.map(({ title }) => title).sort()).toEqual(["a", "early", "lost"]);
 });
 
-test("a refusal reaches the page with its code and count", async () => {
+test("an error of the service reaches the page with its code and count", async () => {
   const { api } = await testDesktop(registerDealsHandlers);
   const { stage_id } = await api.deals.create({ title: "a" });
   await expect(api.deals.stages.delete(stage_id)).rejects.toMatchObject({
@@ -120,7 +120,7 @@ test("a refusal reaches the page with its code and count", async () => {
   });
 });
 
-test("stages and statuses take nothing that they can't read, and say what it was", async () => {
+test("stages and statuses refuse invalid values, and the error names the field", async () => {
   const { api } = await testDesktop(registerDealsHandlers);
   const { stages, contactStatuses } = api.deals;
   const wrong = <T>(value: unknown) => value as T;

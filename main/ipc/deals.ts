@@ -14,13 +14,13 @@ import { foldText } from "../../domain/text.ts";
 import { cloudDb } from "../account/cloud-db.ts";
 import type { SqlValue } from "../account/cloud-query.ts";
 import { workerApi } from "../account/worker-api.ts";
-import { given } from "./defined-fields.ts";
+import { definedFields } from "./defined-fields.ts";
 import { type Endpoint, serve } from "./endpoint.ts";
 import { listRows, readRow } from "./records/read.ts";
 
-const { custom_field_values: _values, ...SHORT } = DEAL_ROWS.fields;
+const { custom_field_values: _values, ...WITHOUT_CUSTOM_FIELDS } = DEAL_ROWS.fields;
 
-const TOP_OF_STAGES = `d.rowid IN (SELECT f.rowid FROM deal_stages s CROSS JOIN deals f ON f.rowid IN (
+const IN_TOP_OF_STAGE = `d.rowid IN (SELECT f.rowid FROM deal_stages s CROSS JOIN deals f ON f.rowid IN (
   SELECT t.rowid FROM deals t WHERE t.stage_id = s.id AND t.deleted_at IS NULL
   ORDER BY t.position, t.created_at DESC LIMIT ?))`;
 
@@ -50,13 +50,13 @@ function listDeals(options: DealListOptions = {}): Promise<JsonText<Deal[]>> {
     ["d.company_id = ?", companyId],
     ["d.contact_id = ?", contactId],
     ["instr(folded(d.title), ?) > 0", foldText(title?.trim()) || undefined],
-    [TOP_OF_STAGES, perStage],
+    [IN_TOP_OF_STAGE, perStage],
   ];
-  const given = conditions.filter(([, value]) => value !== undefined);
+  const active = conditions.filter(([, value]) => value !== undefined);
   return listRows<Deal>(
-    customFields ? DEAL_ROWS : { ...DEAL_ROWS, fields: SHORT },
-    `${["1", ...given.map(([sql]) => sql)].join(" AND ")} ORDER BY d.position, d.created_at DESC`,
-    { args: given.map(([, value]) => value ?? null), limit },
+    customFields ? DEAL_ROWS : { ...DEAL_ROWS, fields: WITHOUT_CUSTOM_FIELDS },
+    `${["1", ...active.map(([sql]) => sql)].join(" AND ")} ORDER BY d.position, d.created_at DESC`,
+    { args: active.map(([, value]) => value ?? null), limit },
   );
 }
 
@@ -71,7 +71,7 @@ export function registerDealsHandlers(endpoint: Endpoint): void {
     figures,
     get: (id) => readRow<Deal>(DEAL_ROWS, id),
     update(id, patch, before) {
-      const fields = given(patch);
+      const fields = definedFields(patch);
       const isEmpty = Object.keys(fields).length === 0;
       return isEmpty ? readRow<Deal>(DEAL_ROWS, id) : patchDeal(id, { ...fields, before });
     },
@@ -83,7 +83,7 @@ export function registerDealsHandlers(endpoint: Endpoint): void {
         ...(from && { before: { stage_id: from } }),
       }),
     async reorderInStage(stageId, ids) {
-      // The plus signs keep SQLite from going through the whole stage for each deal.
+      // The plus signs prevent that SQLite reads the whole stage for each deal.
       await cloudDb.raw(
         `UPDATE deals SET position = place.key, updated_at = ? FROM json_each(?) AS place
          WHERE deals.id = place.value AND +user_id = ? AND +stage_id = ?
@@ -109,11 +109,14 @@ function registerStages(endpoint: Endpoint): void {
         [await cloudDb.getUserId()],
       ),
     async create(fields) {
-      const body = { name: "New stage", ...given(fields, [...STAGE_FIELDS, "pipeline_id"]) };
+      const body = {
+        name: "New stage",
+        ...definedFields(fields, [...STAGE_FIELDS, "pipeline_id"]),
+      };
       return (await workerApi<DealStageReply>("/deal-stages", { method: "POST", body })).stage;
     },
     async update(id, patch) {
-      const body = given(patch, [...STAGE_FIELDS, "position", "archived"]);
+      const body = definedFields(patch, [...STAGE_FIELDS, "position", "archived"]);
       if (Object.keys(body).length === 0) {
         const [stage] = await cloudDb.select<DealStageRecord>("deal_stages", { where: { id } });
         return stage ?? null;
@@ -129,15 +132,15 @@ function registerContactStatuses(endpoint: Endpoint): void {
   const path = "/contact-statuses";
   serve(endpoint, deals.contactStatuses, {
     async create(fields) {
-      const body = given(fields, ["name", "color", "is_default"]);
-      // Without a choice, it gets the usual colour.
+      const body = definedFields(fields, ["name", "color", "is_default"]);
+      // If the user hasn't chosen a colour, the service uses the default one.
       if (body.color === "") delete body.color;
       return (await workerApi<ContactStatusReply>(path, { method: "POST", body })).status;
     },
     remove: (id, moveTo) =>
       workerApi(`${path}/${encodeURIComponent(id)}`, {
         method: "DELETE",
-        // So that a repeated request still tells how many contacts moved.
+        // With this id, a repeated request still returns how many contacts were moved.
         query: { move_to: moveTo, request_id: randomUUID() },
       }),
   });

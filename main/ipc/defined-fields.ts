@@ -1,8 +1,8 @@
 /**
- * The fields that the page gave, or of them those with the names listed. Null is given, and clears a field; an absent
- * one leaves it as it is.
+ * Returns the fields that aren't undefined, and only those in `names` if it is given. Undefined means that a field
+ * doesn't change. Null stays, because it clears a field.
  */
-export function given<T extends object, Name extends keyof T = keyof T>(
+export function definedFields<T extends object, Name extends keyof T = keyof T>(
   fields: T,
   names?: readonly Name[],
 ): Partial<Pick<T, Name>> {

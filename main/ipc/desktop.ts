@@ -1,11 +1,11 @@
-/** What concerns this computer and its program: bug reports, versions, the replica state. */
+/** Bug reports, versions and the replica state. */
 import { type ReplicaSyncStatus, replicaSync } from "../../bridge/contract/desktop.ts";
 import type { Shell } from "../../shell/shell.ts";
 import { registerBugReportHandlers } from "../app/bug-report.ts";
 import { registerVersionHandlers } from "../app/version-check.ts";
 import { type Endpoint, serve } from "./endpoint.ts";
 
-/** Records have no copy on this computer, so the sidebar's sync line never shows. */
+/** This computer has no copy of the records, so the sidebar never shows its line about synchronising. */
 const WITHOUT_REPLICA: ReplicaSyncStatus = { status: "offline", lastSyncAt: null, error: null };
 
 export function registerDesktopHandlers(endpoint: Endpoint, shell: Shell): void {

@@ -6,7 +6,7 @@ import type { Shell } from "../../shell/shell.ts";
 import { registerDocumentsHandlers } from "./documents.ts";
 import { testDesktop } from "./testing.ts";
 
-test("a long title leaves the files of a document apart, under names that any system takes", async () => {
+test("the files of a document get different names that are valid on any system, even with a long title", async () => {
   const opened: string[] = [];
   const shell = {
     openExternal: async (url: string) => void opened.push(basename(fileURLToPath(url))),

@@ -7,13 +7,13 @@ import { JsonText } from "../../bridge/json-text.ts";
 import type { ReplyMessage } from "../../bridge/messages.ts";
 import { connectPage, createEndpoint } from "./endpoint.ts";
 
-test("a long list waits for the page to read it, and ends at its source when it is dropped", async () => {
+test("a long list is sent only as fast as the page reads it, and stops when the page drops it", async () => {
   const endpoint = createEndpoint();
-  let made = 0;
+  let created = 0;
   let isClosed = false;
   async function* pieces() {
     try {
-      for (;;) yield Buffer.from(`${made++}`);
+      for (;;) yield Buffer.from(`${created++}`);
     } finally {
       isClosed = true;
     }
@@ -21,26 +21,26 @@ test("a long list waits for the page to read it, and ends at its source when it 
   endpoint.handlers.set(tags.list.channel, () => new JsonText((take) => take(pieces())));
   const replies: ReplyMessage[] = [];
   const page = connectPage(endpoint, (frame) => replies.push(decodeFrame(frame) as ReplyMessage));
-  const say = async (message: object) => {
+  const receive = async (message: object) => {
     page.receive(encodeFrame(message));
     await setImmediate();
   };
 
-  await say({ id: 1, channel: tags.list.channel, args: [] });
+  await receive({ id: 1, channel: tags.list.channel, args: [] });
   const ahead = replies.length;
-  await say({ id: 1, read: 5 });
+  await receive({ id: 1, read: 5 });
   expect(replies).toHaveLength(ahead + 5);
   expect(isClosed).toBe(false);
-  await say({ id: 1, dropped: true });
+  await receive({ id: 1, dropped: true });
   expect(isClosed).toBe(true);
-  expect(made).toBe(ahead + 5);
+  expect(created).toBe(ahead + 5);
 });
 
-test("a search that nobody needs any more is called off before anything of it comes", async () => {
+test("a search that nobody needs any more is cancelled even before its first result", async () => {
   const endpoint = createEndpoint();
-  const calledOff = Promise.withResolvers<void>();
+  const cancelled = Promise.withResolvers<void>();
   const endless = new JsonText(async (_, unneeded) => {
-    await pause(60_000, undefined, { signal: unneeded }).catch(calledOff.resolve);
+    await pause(60_000, undefined, { signal: unneeded }).catch(cancelled.resolve);
     unneeded?.throwIfAborted();
   });
   endpoint.handlers.set(tags.list.channel, () => endless);
@@ -48,19 +48,22 @@ test("a search that nobody needs any more is called off before anything of it co
   const answered = page.receive(encodeFrame({ id: 1, channel: tags.list.channel, args: [] }));
   await setImmediate();
   page.receive(encodeFrame({ id: 1, dropped: true }));
-  await calledOff.promise;
+  await cancelled.promise;
   await answered;
 });
 
-test.skipIf(process.platform !== "linux")("a full disk is told in words", async () => {
-  const endpoint = createEndpoint();
-  endpoint.handlers.set(tags.list.channel, () => writeFile("/dev/full", "-"));
-  const reply = await new Promise<Uint8Array>((resolve) => {
-    connectPage(endpoint, resolve).receive(
-      encodeFrame({ id: 1, channel: tags.list.channel, args: [] }),
-    );
-  });
-  expect(decodeFrame(reply)).toMatchObject({
-    error: { message: expect.stringMatching(/^The disk is full\./) },
-  });
-});
+test.skipIf(process.platform !== "linux")(
+  "if the disk is full, the page gets a text for the user",
+  async () => {
+    const endpoint = createEndpoint();
+    endpoint.handlers.set(tags.list.channel, () => writeFile("/dev/full", "-"));
+    const reply = await new Promise<Uint8Array>((resolve) => {
+      connectPage(endpoint, resolve).receive(
+        encodeFrame({ id: 1, channel: tags.list.channel, args: [] }),
+      );
+    });
+    expect(decodeFrame(reply)).toMatchObject({
+      error: { message: expect.stringMatching(/^The disk is full\./) },
+    });
+  },
+);

@@ -1,4 +1,4 @@
-/** The main process's side of the contract: one handler for each operation, one reply for each request. */
+/** The main process's side of the contract. Each operation has one handler, and each request gets one reply. */
 import { decodeFrame, encodeFrame } from "../../bridge/frame.ts";
 import { JsonText } from "../../bridge/json-text.ts";
 import type {
@@ -11,7 +11,7 @@ import { type Group, type Handlers, isOperation, type Operation } from "../../br
 import { runInCurrentSession } from "../account/session.ts";
 import { WorkerApiError } from "../account/worker-api.ts";
 import { forwardingHandler } from "./forward.ts";
-import { presentIn, wordsOf } from "./result.ts";
+import { changedValues, errorMessage } from "./result.ts";
 
 type Handler = (...args: unknown[]) => unknown;
 
@@ -24,11 +24,11 @@ export function createEndpoint(): Endpoint {
 }
 
 interface ServeOptions {
-  /** Groups that answer their own failures keep the log free of them. */
+  /** Set it to false for groups whose errors are expected, because their handlers return them to the page. */
   logFailures?: boolean;
 }
 
-/** Registers the handlers of one group; nested groups are served by calls of their own. */
+/** Registers the handlers of one group. Call it again for each nested group. */
 export function serve<G extends Group>(
   endpoint: Endpoint,
   group: G,
@@ -37,21 +37,21 @@ export function serve<G extends Group>(
 ): void {
   for (const [name, entry] of Object.entries(group)) {
     if (!isOperation(entry) || "route" in entry) continue;
-    answerWith(endpoint, entry, (handlers as Record<string, Handler>)[name], logFailures);
+    registerHandler(endpoint, entry, (handlers as Record<string, Handler>)[name], logFailures);
   }
 }
 
-/** Registers the handlers of all operations that are only passed on, wherever they stand in the contract. */
+/** Registers handlers for all operations of the contract that are only forwarded to the account service. */
 export function serveForwarded(endpoint: Endpoint, tree: Group): void {
   for (const entry of Object.values(tree)) {
     if (!isOperation(entry)) serveForwarded(endpoint, entry);
     else if ("route" in entry) {
-      answerWith(endpoint, entry, forwardingHandler(entry), entry.fallback === undefined);
+      registerHandler(endpoint, entry, forwardingHandler(entry), entry.fallback === undefined);
     }
   }
 }
 
-function answerWith(
+function registerHandler(
   endpoint: Endpoint,
   { channel }: Operation,
   handler: Handler | undefined,
@@ -60,15 +60,16 @@ function answerWith(
   if (!handler || endpoint.handlers.has(channel)) {
     throw new Error(`${channel} needs exactly one handler`);
   }
-  endpoint.handlers.set(channel, logFailures ? logged(channel, handler) : handler);
+  endpoint.handlers.set(channel, logFailures ? withErrorLog(channel, handler) : handler);
 }
 
-function logged(channel: string, handler: Handler): Handler {
+function withErrorLog(channel: string, handler: Handler): Handler {
   return async (...args) => {
     try {
       return await handler(...args);
     } catch (error) {
-      // What the service refuses is told on the screen. In the terminal it would look like a fault of the program.
+      // The page shows the user what the service refuses. Don't log it as an error, because the program works
+      // correctly.
       const isRefusal =
         error instanceof WorkerApiError && error.status >= 400 && error.status < 500;
       console[isRefusal ? "debug" : "error"](`[IPC] ${channel}:`, error);
@@ -77,43 +78,46 @@ function logged(channel: string, handler: Handler): Handler {
   };
 }
 
-/** What speaks with one page. */
-export interface Connection {
+/** The connection with one page. */
+export interface PageConnection {
   receive(frame: Uint8Array): Promise<void>;
   close(): void;
 }
 
-/** So many pieces of a list are on their way at once: the page never waits, and other answers soon pass. */
-const PIECES_AHEAD = 32;
+/**
+ * The maximum of pieces that the page hasn't read yet. With more, other replies would have to wait behind a long list.
+ */
+const MAX_PIECES_AHEAD = 32;
 
-/** An answer on its way to the page. */
-interface Flow {
+/** A reply that isn't complete yet. */
+interface OpenReply {
+  /** The number of pieces that the page has read. */
   read: number;
-  /** Aborted when the page needs it no more. */
+  /** Aborted when the page doesn't need the reply any more. */
   unneeded: AbortController;
-  /** Called when one of these changes. */
-  goOn(): void;
+  /** Continues sending pieces. Call it after each change of `read` or `unneeded`. */
+  resume(): void;
 }
 
 export function connectPage(
   endpoint: Endpoint,
   send: (frame: Uint8Array<ArrayBuffer>) => void,
-): Connection {
-  const flows = new Map<number, Flow>();
+): PageConnection {
+  const openReplies = new Map<number, OpenReply>();
   const reply = (message: ReplyMessage) => send(encodeFrame(message));
 
-  async function answer({ id, channel, args }: RequestMessage): Promise<void> {
-    const flow: Flow = { read: 0, unneeded: new AbortController(), goOn() {} };
-    flows.set(id, flow);
+  async function handleRequest({ id, channel, args }: RequestMessage): Promise<void> {
+    const openReply: OpenReply = { read: 0, unneeded: new AbortController(), resume() {} };
+    openReplies.set(id, openReply);
     try {
       const handler = endpoint.handlers.get(channel);
       if (!handler) throw new Error(`Nothing answers ${channel}.`);
       const value = await handler(...args);
       if (value instanceof JsonText) {
         const take = (pieces: AsyncIterable<Uint8Array>) =>
-          sendPieces(id, pieces, flow, value.names);
-        const { signal } = flow.unneeded;
-        await logged(channel, () =>
+          sendPieces(id, pieces, openReply, value.names);
+        const { signal } = openReply.unneeded;
+        await withErrorLog(channel, () =>
           value.read(take, signal).catch((error) => {
             if (!signal.aborted) throw error;
           }),
@@ -121,59 +125,59 @@ export function connectPage(
         reply({ id, complete: true });
       } else reply({ id, value });
     } catch (error) {
-      reply({ id, error: failureOf(error) });
+      reply({ id, error: toFailure(error) });
     } finally {
-      flows.delete(id);
+      openReplies.delete(id);
     }
   }
 
   async function sendPieces(
     id: number,
     pieces: AsyncIterable<Uint8Array>,
-    flow: Flow,
+    openReply: OpenReply,
     names: string[] | undefined,
   ): Promise<void> {
     let piece = 0;
-    flow.read = 0;
+    openReply.read = 0;
     for await (const text of pieces) {
       reply({ id, piece, text, ...(piece === 0 && names && { names }) });
       piece++;
-      while (piece - flow.read >= PIECES_AHEAD && !flow.unneeded.signal.aborted) {
+      while (piece - openReply.read >= MAX_PIECES_AHEAD && !openReply.unneeded.signal.aborted) {
         await new Promise<void>((resolve) => {
-          flow.goOn = resolve;
+          openReply.resume = resolve;
         });
       }
-      // Leaving the loop ends the list at its source.
-      if (flow.unneeded.signal.aborted) return;
+      // Leaving the loop also stops the service from sending more.
+      if (openReply.unneeded.signal.aborted) return;
     }
   }
 
   return {
     async receive(frame) {
       const message = decodeFrame(frame) as RequestMessage | ProgressMessage;
-      if ("channel" in message) return runInCurrentSession(() => answer(message));
-      const flow = flows.get(message.id);
-      if (!flow) return;
-      if ("read" in message) flow.read = message.read;
-      else flow.unneeded.abort();
-      flow.goOn();
+      if ("channel" in message) return runInCurrentSession(() => handleRequest(message));
+      const openReply = openReplies.get(message.id);
+      if (!openReply) return;
+      if ("read" in message) openReply.read = message.read;
+      else openReply.unneeded.abort();
+      openReply.resume();
     },
     close() {
-      for (const flow of flows.values()) {
-        flow.unneeded.abort();
-        flow.goOn();
+      for (const openReply of openReplies.values()) {
+        openReply.unneeded.abort();
+        openReply.resume();
       }
     },
   };
 }
 
-function failureOf(error: unknown): Failure {
+function toFailure(error: unknown): Failure {
   if (!(error instanceof Error)) return { message: String(error) };
   const { code, count } = error as Error & Record<"code" | "count", unknown>;
   return {
-    message: wordsOf(error),
+    message: errorMessage(error),
     ...(typeof code === "string" && code ? { code } : {}),
     ...(typeof count === "number" ? { count } : {}),
-    ...presentIn(error),
+    ...changedValues(error),
   };
 }

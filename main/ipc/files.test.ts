@@ -7,7 +7,7 @@ import { testDesktop } from "./testing.ts";
 const PIXEL =
   "data:image/png;base64,iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==";
 
-test("a contact's file is kept, shown, saved under a name that any system takes, and deleted", async () => {
+test("a contact's file can be added, shown, saved with a valid name, and deleted", async () => {
   let saved: Uint8Array | undefined;
   const shell = {
     async saveAs(name: string, content: AsyncIterable<Uint8Array>) {

@@ -1,4 +1,4 @@
-/** Files of records. */
+/** Lists, shows and saves the files of records. */
 import { recordFiles } from "../../bridge/contract/files.ts";
 import { FILE_OWNERS } from "../../domain/api/files.ts";
 import { fileName } from "../../domain/file-name.ts";
@@ -19,16 +19,16 @@ export function registerFilesHandlers(endpoint: Endpoint, shell: Shell): void {
     image: (id, variant) =>
       workerApiDataUrl(`${filePath(id)}/${variant === "view" ? "view" : "thumb"}`),
     bytes: (id) => workerApiBytes(`${filePath(id)}/download`),
-    save: (id, name) => shell.saveAs(savedAs(name), content(id)),
+    save: (id, name) => shell.saveAs(safeFileName(name), fetchContent(id)),
   });
 }
 
-/** Fetched once the user has chosen where. */
-async function* content(id: string): AsyncGenerator<Uint8Array> {
+/** A generator, so that the file is downloaded only after the user has chosen where to save it. */
+async function* fetchContent(id: string): AsyncGenerator<Uint8Array> {
   yield await workerApiBytes(`${filePath(id)}/download`);
 }
 
-function savedAs(name: string): string {
+function safeFileName(name: string): string {
   const [, title = "", ending = ""] = /^(.*?)(\.\w{1,10})?$/s.exec(name) ?? [];
   return fileName(title, ending, "File");
 }

@@ -19,7 +19,7 @@ import { registerTasksHandlers } from "./tasks/index.ts";
 import { loseReplies, testDesktop } from "./testing.ts";
 import { registerTextsHandlers } from "./texts/index.ts";
 
-/** What each operation that makes a record is given, by its name in the contract. */
+/** Returns the arguments for each operation that creates a record, by its name in the contract. */
 async function records(contact_id: string, company_id: string): Promise<Record<string, unknown[]>> {
   const address = { street: "1 Main St", city: "Toronto" };
   const lease = { name: "lease.pdf", b64: Buffer.from(await somePdf()).toString("base64") };
@@ -69,7 +69,7 @@ async function records(contact_id: string, company_id: string): Promise<Record<s
   };
 }
 
-/** Ilvy plans calls only when she could make them. */
+/** Ilvy, the receptionist, schedules calls only if she is able to make them. */
 async function prepareCalls({ account, call }: Client): Promise<void> {
   const api_key = new Uint8Array();
   account.write((tx) => insert(tx, "agent_accounts", { api_key, agent_id: "ilvy" }));
@@ -83,7 +83,7 @@ const operationsIn = (group: Group, path = ""): string[] =>
     isOperation(entry) ? [path + name] : operationsIn(entry, `${path}${name}.`),
   );
 
-test("a record of any kind is made once, though its answer is lost and the user presses again", async () => {
+test("a record of any kind is created once, even if the reply is lost and the user tries again", async () => {
   const shell = {} as Shell;
   const { api, client, service } = await testDesktop(
     registerDealsHandlers,
@@ -99,17 +99,17 @@ test("a record of any kind is made once, though its answer is lost and the user 
   const contact = await api.contacts.create({ first_name: "Ada", phone: "+14165550111" });
   const company = await api.companies.create({ name: "Tessier" });
   const all = await records(contact.id, company.id);
-  const making = operationsIn(contract).filter((name) => /\.create([A-Z]|$)/.test(name));
-  expect(Object.keys(all)).toEqual(expect.arrayContaining(making));
+  const creating = operationsIn(contract).filter((name) => /\.create([A-Z]|$)/.test(name));
+  expect(Object.keys(all)).toEqual(expect.arrayContaining(creating));
 
-  const press = async () => {
+  const createAll = async () => {
     const outcomes = Object.entries(all).map(async ([name, args]) => {
-      const make = name.split(".").reduce((part: unknown, key) => Object(part)[key], api);
-      const answer = await (make as (...args: unknown[]) => Promise<unknown>)(...args).catch(
+      const create = name.split(".").reduce((part: unknown, key) => Object(part)[key], api);
+      const reply = await (create as (...args: unknown[]) => Promise<unknown>)(...args).catch(
         ({ code, message }) => ({ ok: false, code, message }),
       );
-      const { ok = true, code = "", message = "" } = answer as Record<string, unknown>;
-      return [name, ok ? "made" : code === "NETWORK" ? "no answer" : message];
+      const { ok = true, code = "", message = "" } = reply as Record<string, unknown>;
+      return [name, ok ? "created" : code === "NETWORK" ? "no reply" : message];
     });
     return Object.fromEntries(await Promise.all(outcomes));
   };
@@ -123,26 +123,26 @@ test("a record of any kind is made once, though its answer is lost and the user 
   let isDown = true;
   const isWrite = ({ method, url }: Request) => method === "POST" && !url.includes("/internal/");
   loseReplies(service, (request) => isDown && isWrite(request));
-  expect(await press()).toEqual(every("no answer"));
-  const made = rows();
+  expect(await createAll()).toEqual(every("no reply"));
+  const created = rows();
   isDown = false;
-  expect(await press()).toEqual(every("made"));
-  expect(rows()).toEqual(made);
-  // After an answer, the same is wanted once more.
-  await press();
-  expect(rows().length).toBeGreaterThan(made.length + Object.keys(all).length);
+  expect(await createAll()).toEqual(every("created"));
+  expect(rows()).toEqual(created);
+  // After a reply, the same arguments create new records.
+  await createAll();
+  expect(rows().length).toBeGreaterThan(created.length + Object.keys(all).length);
 });
 
-test("a record that was deleted since its answer was lost is made again", async () => {
+test("if the reply is lost and the record is deleted, the next try creates a new one", async () => {
   const { api, client, service } = await testDesktop(registerDealsHandlers);
   let isDown = true;
   loseReplies(service, ({ method }) => isDown && method === "POST");
-  const make = () => api.deals.create({ title: "Roof" });
-  await expect(make()).rejects.toMatchObject({ code: "NETWORK" });
+  const create = () => api.deals.create({ title: "Roof" });
+  await expect(create()).rejects.toMatchObject({ code: "NETWORK" });
   isDown = false;
   const deals = () => client.account.all("SELECT id FROM deals WHERE deleted_at IS NULL");
   const [lost] = deals();
   await api.deals.delete(lost?.id as string);
-  const { id } = await make();
+  const { id } = await create();
   expect(deals()).toEqual([{ id }]);
 });

@@ -3,12 +3,12 @@ import type { FollowupRule } from "../../domain/api/frontdesk.ts";
 import { registerFrontdeskHandlers } from "./frontdesk.ts";
 import { testDesktop } from "./testing.ts";
 
-test("the page reads and changes what the receptionist goes by", async () => {
+test("the page can read and change the settings of the receptionist", async () => {
   vi.spyOn(console, "error").mockImplementation(() => {});
   const { api } = await testDesktop(registerFrontdeskHandlers);
   const { template } = await api.frontdesk.briefGet();
   const saved = await api.frontdesk.briefSave({ brief: template.brief, before: {} });
-  // Its editor compares the two as texts.
+  // The editor compares both as JSON texts, so the order of the keys must stay.
   expect(JSON.stringify(saved.brief)).toBe(JSON.stringify(template.brief));
   expect(saved.readiness.missing[0]).toMatch(/ElevenLabs/);
 

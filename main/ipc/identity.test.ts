@@ -15,7 +15,7 @@ const credentials = {
 };
 const openExternal = vi.fn(async () => {});
 
-/** A computer with a key store, where nobody is signed in. */
+/** Returns a computer with a credential store, where nobody is signed in. */
 async function newComputer() {
   const desktop = await testDesktop(
     (endpoint) => registerIdentityHandlers(endpoint, { openExternal }),
@@ -69,7 +69,7 @@ test("a user signs up, restarts, signs out, and signs in again", async () => {
   });
 });
 
-test("a session ends at once when it is revoked elsewhere", async () => {
+test("a session ends at once if it is revoked on another computer", async () => {
   const { api, service, restart } = await newComputer();
   await api.auth.signUp("ana@shop.test", password);
   const revoke = () => service.service.directory.run("DELETE FROM sessions");
@@ -84,7 +84,7 @@ test("a session ends at once when it is revoked elsewhere", async () => {
   expect(loadSessionToken()).toBeNull();
 });
 
-test("without the service the session is kept, and signing out works all the same", async () => {
+test("if the service can't be reached, the session stays, and signing out still works", async () => {
   const { api, folder } = await newComputer();
   await api.auth.signUp("ana@shop.test", password);
   vi.stubEnv("HV_WORKER_API_URL", "http://127.0.0.1:1");
@@ -100,7 +100,7 @@ test("without the service the session is kept, and signing out works all the sam
   expect(readdirSync(folder)).toEqual([]);
 });
 
-test("the account is secured and closed with the password", async () => {
+test("security settings and deleting the account need the password", async () => {
   const { api } = await newComputer();
   await api.auth.signUp("ana@shop.test", password);
   expect(await api.auth.mfaStatus()).toEqual({ enabled: false });
@@ -129,7 +129,7 @@ test("the account is secured and closed with the password", async () => {
   expect(await api.auth.getActiveSession()).toBeNull();
 });
 
-test("Google sign-in says so where the service doesn't offer it", async () => {
+test("if the service doesn't offer Google sign-in, the error says so", async () => {
   const { api } = await newComputer();
   expect(await api.auth.googleSignIn()).toMatchObject({ code: "GOOGLE_UNAVAILABLE" });
   expect(await api.auth.googleReopen()).toEqual({ ok: false });

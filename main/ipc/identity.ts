@@ -1,4 +1,7 @@
-/** Signing in and out, and the security of the account. Only the question for the ways in can be rejected. */
+/**
+ * Signing in and out, and the security of the account. All operations except `waysIn` return errors instead of
+ * rejecting.
+ */
 import { auth, type GoogleSignInResult } from "../../bridge/contract/identity.ts";
 import type { Shell } from "../../shell/shell.ts";
 import * as authService from "../account/auth-service.ts";
@@ -19,7 +22,7 @@ export function registerIdentityHandlers(
   const open = (url: string) => shell.openExternal(url);
   let googleSignInController: AbortController | undefined;
 
-  /** Or it could end later, and change the account under an open window. */
+  /** Call it after another sign-in. Otherwise a Google sign-in could finish later and replace the user's account. */
   function stopGoogleSignIn(): void {
     googleSignInController?.abort();
     googleSignInController = undefined;

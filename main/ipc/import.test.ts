@@ -10,7 +10,7 @@ const mapping = { "0": "Name", "1": "Email" };
 const people = (from: number, to: number) =>
   Array.from({ length: to - from }, (_, i) => `P${from + i},p${from + i}@example.com`);
 
-test("a chosen file is previewed, checked and imported", async () => {
+test("a chosen file can be previewed, checked and imported", async () => {
   const { api, choose, client } = await dataDesktop();
   const path = await choose("people.csv", "Name,Email,Own\nAda,ada@example.com,x\n,none,\n");
   expect(await api.import.preview(path)).toMatchObject({
@@ -37,7 +37,7 @@ test("a chosen file is previewed, checked and imported", async () => {
   ]);
 });
 
-test("the page reads no file that the user didn't choose", async () => {
+test("the page can't read files that the user hasn't chosen", async () => {
   const { api, choose, put } = await dataDesktop();
   const hint = "Choose the file again with the file picker.";
   await expect(api.import.preview(put("secret.csv", "a"))).rejects.toThrow(hint);
@@ -51,7 +51,7 @@ test("the page reads no file that the user didn't choose", async () => {
   await expect(api.import.previewBuffer(dropped, "a.csv")).rejects.toThrow(/with Browse instead/);
 });
 
-/** Lets a test answer requests of imports in place of the service, or after it. */
+/** Lets a test replace the service's replies to imports. `answers` has a function for each next request. */
 function interceptImports({ service }: TestService) {
   const live = service.fetch;
   const batches: ImportContactsBody["batch"][] = [];
@@ -65,7 +65,7 @@ function interceptImports({ service }: TestService) {
   return { batches, answers };
 }
 
-test("an import that stops says how much is in, and the same file completes it", async () => {
+test("if an import stops, the error says how many rows are stored, and importing again adds the rest", async () => {
   const { api, client, service } = await dataDesktop();
   const { batches, answers } = interceptImports(service);
   const importAll = () =>
@@ -99,7 +99,7 @@ test("an import that stops says how much is in, and the same file completes it",
   expect(client.account.all("SELECT count(*) AS n FROM contacts")).toEqual([{ n: 4_500 }]);
 });
 
-test("an import belongs to whoever began it, also after they have signed out", async () => {
+test("an import goes to the account of the user who started it, even after signing out", async () => {
   const { api, client, service } = await dataDesktop((endpoint) =>
     registerIdentityHandlers(endpoint, { openExternal: async () => {} }),
   );
@@ -116,12 +116,12 @@ test("an import belongs to whoever began it, also after they have signed out", a
     errors: [],
   });
   expect(next.account.all("SELECT id FROM contacts")).toEqual([]);
-  // Now that nothing is left to do, the session has ended at the service, too.
+  // After the import, the session also ends at the service.
   await expect.poll(async () => (await client.call("GET", "/me")).status).toBe(401);
   expect(await api.db.stats()).toMatchObject({ contacts: 0 });
 });
 
-test("a check ends when another begins", async () => {
+test("a check stops when another one starts", async () => {
   const { api } = await dataDesktop();
   const buffer = Buffer.from(["Name,Email", ...people(0, 600)].join("\n"));
   const check = () => api.import.dryRun({ buffer, filename: "people.csv" }, mapping);
@@ -130,7 +130,7 @@ test("a check ends when another begins", async () => {
   expect(second).toMatchObject({ value: { created: 600 } });
 });
 
-test("a batch whose reply was lost is asked again and counted once", async () => {
+test("a batch whose reply was lost is sent again, and counted once", async () => {
   const { api, service } = await dataDesktop();
   const { answers } = interceptImports(service);
   answers.push(async (serve) => {
@@ -142,7 +142,7 @@ test("a batch whose reply was lost is asked again and counted once", async () =>
   expect(result).toMatchObject({ created: 1, updated: 0, errors: [] });
 });
 
-test("companies and deals of a file that the page has read are previewed and imported", async () => {
+test("companies and deals can be previewed and imported", async () => {
   const { api } = await dataDesktop();
   expect(
     await api.importEntities("companies", [{ name: "Acme" }], { preview: true }),

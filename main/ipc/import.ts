@@ -1,4 +1,4 @@
-/** Records from files. */
+/** Imports records from files, and restores backups. */
 import { basename } from "node:path";
 import { importEntities, imports } from "../../bridge/contract/import.ts";
 import type { KeptRecords, UndoneReply } from "../../domain/api/import.ts";
@@ -23,24 +23,26 @@ export function registerImportHandlers(endpoint: Endpoint, shell: Shell): void {
       kind === "backup"
         ? pickFile(shell, ["json"], "Select a Halvery backup")
         : pickFile(shell, CONTACT_FILES, "Select file to import"),
-    preview: (path, sheet = 0) => runInThread("previewTable", picked(path), sheet),
+    preview: (path, sheet = 0) => runInThread("previewTable", pickedSource(path), sheet),
     previewBuffer: (bytes, name, sheet = 0) =>
-      runInThread("previewTable", dropped(bytes, name), sheet),
+      runInThread("previewTable", droppedSource(bytes, name), sheet),
     dryRun: (source, mapping, sheet = 0) =>
       dryRun(
-        "path" in source ? picked(source.path) : dropped(source.buffer, source.filename),
+        "path" in source
+          ? pickedSource(source.path)
+          : droppedSource(source.buffer, source.filename),
         sheet,
         mapping,
       ),
     file: (path, mapping, label = null, sheet = 0, extraTags = [], status = null) =>
-      importContacts(picked(path), sheet, mapping, {
+      importContacts(pickedSource(path), sheet, mapping, {
         fileName: basename(path),
         label,
         extraTags,
         status,
       }),
     fileBuffer: (bytes, name, mapping, label = null, sheet = 0, extraTags = [], status = null) =>
-      importContacts(dropped(bytes, name), sheet, mapping, {
+      importContacts(droppedSource(bytes, name), sheet, mapping, {
         fileName: name,
         label,
         extraTags,
@@ -77,19 +79,19 @@ export function registerImportHandlers(endpoint: Endpoint, shell: Shell): void {
 async function undoBatch(id: string): Promise<KeptRecords[]> {
   const path = `/batches/${encodeURIComponent(id)}/undo`;
   const counts = new Map<string, number>();
-  for (let isLeft = true; isLeft; ) {
+  for (let hasMore = true; hasMore; ) {
     const { more, kept } = await workerApi<UndoneReply>(path, { method: "POST" });
     for (const { name, count } of kept) counts.set(name, (counts.get(name) ?? 0) + count);
-    isLeft = more;
+    hasMore = more;
   }
   return [...counts].map(([name, count]) => ({ name, count }));
 }
 
-function picked(path: string): FileSource {
+function pickedSource(path: string): FileSource {
   return { path: assertPickedFile(path) };
 }
 
-function dropped(bytes: Uint8Array | ArrayBuffer, fileName: string): FileSource {
+function droppedSource(bytes: Uint8Array | ArrayBuffer, fileName: string): FileSource {
   if (!bytes?.byteLength || !fileName) throw new Error("Empty file buffer");
   return { bytes: bytes instanceof ArrayBuffer ? new Uint8Array(bytes) : bytes };
 }

@@ -1,4 +1,4 @@
-/** Everything that the page may ask of the main process. */
+/** Registers all handlers for requests of the page. */
 import { contract } from "../../bridge/contract/index.ts";
 import type { Shell } from "../../shell/shell.ts";
 import { registerBillingHandlers } from "./billing.ts";
@@ -24,7 +24,7 @@ import { registerTagsHandlers } from "./tags/index.ts";
 import { registerTasksHandlers } from "./tasks/index.ts";
 import { registerTextsHandlers } from "./texts/index.ts";
 
-/** Called once at start, when crm.db and the session are open. */
+/** Call it once at start, when crm.db and the session are open. */
 export function registerAllHandlers(endpoint: Endpoint, shell: Shell): void {
   serveForwarded(endpoint, contract);
   registerIdentityHandlers(endpoint, shell);

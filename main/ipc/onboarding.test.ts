@@ -4,7 +4,7 @@ import { registerDealsHandlers } from "./deals.ts";
 import { registerOnboardingHandlers } from "./onboarding.ts";
 import { testDesktop } from "./testing.ts";
 
-test("the first run sets the account up for a trade and lends example data", async () => {
+test("the wizard sets the account up for a trade, and can add and remove example data", async () => {
   const { api } = await testDesktop(
     registerOnboardingHandlers,
     registerDashboardHandlers,
@@ -33,7 +33,7 @@ test("the first run sets the account up for a trade and lends example data", asy
   expect(items[1]).toMatchObject({ key: "invoice", checked: true });
 });
 
-test("a trade's tags and stages are told without the service; an unknown one is like any other", async () => {
+test("the preview has the tags and stages of a trade, and usual ones for an unknown trade", async () => {
   const { api } = await testDesktop(registerOnboardingHandlers);
   const { tags, stages } = await api.onboarding.templatePreview("real_estate");
   expect([tags[0], tags[5]]).toEqual([

@@ -8,7 +8,7 @@ import { type Endpoint, serve } from "./endpoint.ts";
 
 export function registerOnboardingHandlers(endpoint: Endpoint): void {
   serve(endpoint, onboarding, {
-    // Without a session these fail in the words by which the page knows that it has to sign in.
+    // `resolveUserId` throws if there is no session. By this error, the page knows that the user has to sign in.
     async updateProfile(fields) {
       await resolveUserId();
       return updateProfile(fields);
@@ -18,14 +18,14 @@ export function registerOnboardingHandlers(endpoint: Endpoint): void {
       return completeOnboarding();
     },
     templatePreview,
-    // An empty role has a preview of its own, while an empty text in a query is left out.
+    // Don't pass the role as `query`, because that leaves out empty texts, but an empty role has a preview, too.
     roleTemplatePreview: (role) => workerApi(`/role-templates?role=${encodeURIComponent(role)}`),
   });
 }
 
 const ROLE_TAG_COLORS = ["blue", "green", "amber", "accent", "neutral"];
 
-/** What a trade would set up, told without asking the service. */
+/** Returns the tags and stages of a trade's template, without asking the service. */
 function templatePreview(role: string) {
   const trade = tradeOf(role);
   return {

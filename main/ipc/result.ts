@@ -1,16 +1,16 @@
-/** For groups that tell their failures in the reply instead of rejecting. */
+/** Turns errors into replies, for operations that return them instead of rejecting. */
 import type { IpcFailure, IpcResult } from "../../bridge/result.ts";
 import { isDiskFull } from "../../domain/storage-faults.ts";
 
-type Told<Payload> = IpcResult<Payload extends object ? Payload : object>;
+type ResultWith<Payload> = IpcResult<Payload extends object ? Payload : object>;
 
-/** `ok` with what the function answers, or the failure; the fallback stands in for a missing message. */
+/** Returns the result of the function with `ok`, or its error. `fallback` is used if the error has no message. */
 export async function resultOf<Payload>(
   fallback: string,
   run: () => Promise<Payload>,
-): Promise<Told<Payload>> {
+): Promise<ResultWith<Payload>> {
   try {
-    return { ok: true, ...(await run()) } as Told<Payload>;
+    return { ok: true, ...(await run()) } as ResultWith<Payload>;
   } catch (error) {
     return failureResult(error, fallback);
   }
@@ -21,19 +21,19 @@ export function failureResult(error: unknown, fallback: string): IpcFailure {
   return {
     ok: false,
     code: typeof code === "string" && code ? code : "UNKNOWN",
-    message: wordsOf(error) || fallback,
-    ...presentIn(error),
+    message: errorMessage(error) || fallback,
+    ...changedValues(error),
   };
 }
 
-/** What somebody else has changed meanwhile, where the service tells it. */
-export function presentIn(error: unknown): { present?: object } {
+/** If somebody else has changed the same fields, the service returns their present values in `present`. */
+export function changedValues(error: unknown): { present?: object } {
   const { present } = Object(Object(error).body);
   return present ? { present } : {};
 }
 
-/** The system's own words for what is wrong with a disk are for nobody. */
-export function wordsOf(error: unknown): string {
+/** Returns a text for the user. It replaces the system's own messages about files, which users don't understand. */
+export function errorMessage(error: unknown): string {
   if (isDiskFull(error)) return "The disk is full. Free some space and try again.";
   const { code, message } = (error ?? {}) as { code?: unknown; message?: unknown };
   if (code === "EACCES" || code === "EPERM")

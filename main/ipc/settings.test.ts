@@ -18,7 +18,7 @@ afterAll(() => {
   rmSync(folder, { recursive: true });
 });
 
-test("preferences are kept", async () => {
+test("settings are stored", async () => {
   const { api } = await testDesktop(registerSettingsHandlers);
   expect(await api.settings.get("theme")).toBeNull();
   await api.settings.set("theme", "dark");
@@ -30,7 +30,7 @@ test("preferences are kept", async () => {
 test.each([
   ["the address for replies", "email", "maya@home.test"],
   ["the choice to delete without a question", "confirm_deletes", "0"],
-])("%s belongs to its user", async (_, key, value) => {
+])("%s is stored for each user", async (_, key, value) => {
   const { api, service } = await testDesktop(registerSettingsHandlers);
   await api.settings.set(key, value);
   expect(await api.settings.getAll()).toMatchObject({ [key]: value });
@@ -39,7 +39,7 @@ test.each([
   expect(await api.settings.getAll()).toMatchObject({ [key]: null });
 });
 
-test("keys that hold or look like secrets are closed to the page", async () => {
+test("the page can't read or write settings whose keys look like secrets", async () => {
   const { api } = await testDesktop(registerSettingsHandlers);
   const open = [
     "close_to_tray",
@@ -67,10 +67,10 @@ test("keys that hold or look like secrets are closed to the page", async () => {
   expect([...open, ...closed].filter((key) => all.includes(key))).toEqual(open);
 });
 
-test("switched-off kinds hold for the account, until another signs in", async () => {
+test("switched-off kinds of notifications count only for their own account", async () => {
   const { api, service, client } = await testDesktop(registerSettingsHandlers);
-  const faulty = ["texts", 1] as string[];
-  await expect(api.settings.notifyKindsSet(faulty)).rejects.toThrow("off must be a list of kinds");
+  const invalid = ["texts", 1] as string[];
+  await expect(api.settings.notifyKindsSet(invalid)).rejects.toThrow("off must be a list of kinds");
   expect(await api.settings.notifyKindsSet(["texts"])).toEqual(["texts"]);
   expect(await api.settings.notifyKindsGet()).toEqual(["texts"]);
   expect([isNotifyKindOff("texts"), isNotifyKindOff("emails")]).toEqual([true, false]);
@@ -82,7 +82,7 @@ test("switched-off kinds hold for the account, until another signs in", async ()
   expect(isNotifyKindOff("texts")).toBe(true);
 });
 
-test("the look is saved as far as it is given", async () => {
+test("saving the appearance changes only the given values", async () => {
   const { api } = await testDesktop(registerSettingsHandlers);
   await api.appearance.save({ theme: "dark", accent: "teal" });
   await api.appearance.save({ theme: 3 as unknown as string, accent: "blue" });

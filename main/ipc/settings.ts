@@ -1,4 +1,4 @@
-/** Settings of this computer and of the account: notices, the sidebar, the look. */
+/** Settings of this computer, and the account's settings for notifications, the sidebar and the appearance. */
 import { appearance, nav, type StoredLayout, settings } from "../../bridge/contract/settings.ts";
 import type { Appearance, LayoutReply } from "../../domain/api/settings.ts";
 import { fetchNotifyKinds, saveNotifyKinds } from "../account/notify-kinds.ts";
@@ -48,6 +48,6 @@ export function registerSettingsHandlers(endpoint: Endpoint): void {
   );
 }
 
-/** Of the cards of a page or the entries of the sidebar. */
+/** Reads the layout of the dashboard's cards or of the sidebar. */
 export const readLayout = <Layout>(path: string): Promise<StoredLayout<Layout>> =>
   workerApi<LayoutReply<Layout>>(path).catch(() => ({ layout: null, unreadable: true }));

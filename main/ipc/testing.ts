@@ -1,4 +1,4 @@
-/** The page's `api` against the real handlers and the real account service, without a window. */
+/** For tests: the page's `api` with the real handlers and the real account service, but without a window. */
 import type { AddressInfo } from "node:net";
 import { serve as listen } from "@hono/node-server";
 import { onTestFinished, vi } from "vitest";
@@ -40,7 +40,7 @@ export async function testDesktop(
   return { api: connect(endpoint), client, service };
 }
 
-/** The service does what it is asked, and the connection breaks before its reply is there. */
+/** The service handles these requests, but the connection breaks before its reply has arrived. */
 export function loseReplies({ service }: TestService, isLost: (request: Request) => unknown): void {
   const { fetch } = service;
   service.fetch = async (request) => {
@@ -51,7 +51,7 @@ export function loseReplies({ service }: TestService, isLost: (request: Request)
   };
 }
 
-/** Requests and replies pass through the same frames as over the socket. */
+/** Encodes requests and replies in the same way as the socket does. */
 function connect(endpoint: Endpoint): Bridge {
   let deliver: (frame: Uint8Array) => void = () => {};
   const connection = connectPage(endpoint, (frame) => deliver(frame));

@@ -1,12 +1,12 @@
 import { expect, test } from "vitest";
 import { loseReplies, testDesktop } from "./testing.ts";
 
-test("time is logged, timed, listed, changed and deleted through the page's api", async () => {
+test("time entries can be added, timed, listed, changed and deleted", async () => {
   const { api } = await testDesktop();
   const { entry } = await api.timeEntries.create({ duration: "45m", description: "Site visit" });
   const { running } = await api.timeEntries.start();
   expect((await api.timeEntries.running()).running?.id).toBe(running.id);
-  // A page that still shows the timer before it ends nobody's work.
+  // A page that still shows an older timer can't stop the present one.
   expect(await api.timeEntries.stop(entry.id)).toMatchObject({
     stopped: null,
     running: { id: running.id },
@@ -24,7 +24,7 @@ test("time is logged, timed, listed, changed and deleted through the page's api"
   expect(entries).toEqual([changed.entry]);
 });
 
-test("hours whose answer was lost are logged once, however often it is pressed", async () => {
+test("a time entry whose reply was lost is stored once, even if it is sent again", async () => {
   const { api, service } = await testDesktop();
   const work = { duration: "45m", description: "Site visit" };
   let isAway = true;

@@ -1,4 +1,6 @@
-/** Whom a message to many reaches. Fifty thousand contacts are counted where they lie, and only their ids are sent. */
+/**
+ * Counts and lists the recipients of a bulk message. The service does it by SQL, because there may be 50,000 contacts.
+ */
 
 import {
   AUDIENCE_PRESETS,
@@ -8,17 +10,17 @@ import {
 } from "../../../domain/audience.ts";
 import { DAY_MS } from "../../../domain/durations.ts";
 import { cloudDb } from "../../account/cloud-db.ts";
-import { byName, type Condition, reachedOn } from "./list.ts";
+import { byName, type Condition, reachableCondition } from "./list.ts";
 
-const from = (channel: Channel, { sql }: Condition) =>
-  `FROM contacts c WHERE c.deleted_at IS NULL AND ${reachedOn("c", channel)} AND ${sql}`;
+const fromReachable = (channel: Channel, { sql }: Condition) =>
+  `FROM contacts c WHERE c.deleted_at IS NULL AND ${reachableCondition("c", channel)} AND ${sql}`;
 
-/** In the order of the list of contacts. */
+/** Returns the ids in the order of the list of contacts. */
 export async function audienceIds(channel: Channel, audience: Audience): Promise<string[]> {
-  const members = membersOf(audience);
+  const members = memberCondition(audience);
   const rows = await cloudDb.raw<{ ids: string }>(
     `SELECT json_group_array(id) AS ids FROM (
-       SELECT c.id ${from(channel, members)} ORDER BY ${byName("")})`,
+       SELECT c.id ${fromReachable(channel, members)} ORDER BY ${byName("")})`,
     members.args,
   );
   return JSON.parse(rows[0]?.ids ?? "[]");
@@ -26,19 +28,19 @@ export async function audienceIds(channel: Channel, audience: Audience): Promise
 
 export async function audienceReach(channel: Channel): Promise<Reach> {
   const counted = Object.keys(AUDIENCE_PRESETS).map(async (id) => {
-    const members = membersOf({ kind: "preset", id });
-    const sql = `SELECT count(*) AS n ${from(channel, members)}`;
+    const members = memberCondition({ kind: "preset", id });
+    const sql = `SELECT count(*) AS n ${fromReachable(channel, members)}`;
     return [id, (await cloudDb.raw<{ n: number }>(sql, members.args))[0]?.n ?? 0];
   });
   return Object.fromEntries(await Promise.all(counted));
 }
 
 export async function tagReach(channel: Channel): Promise<Reach> {
-  // Most are reached, so it is quicker to leave the others out than to look each of them up.
+  // Most contacts can be reached, so excluding the others is faster than checking each one.
   const tags = await cloudDb.raw<{ id: string; n: number }>(
     `SELECT l.tag_id AS id, count(*) AS n FROM contact_tags l WHERE l.deleted_at IS NULL
        AND l.contact_id NOT IN (
-         SELECT c.id FROM contacts c WHERE c.deleted_at IS NOT NULL OR (${reachedOn("c", channel)}) IS NOT TRUE)
+         SELECT c.id FROM contacts c WHERE c.deleted_at IS NOT NULL OR (${reachableCondition("c", channel)}) IS NOT TRUE)
      GROUP BY l.tag_id`,
   );
   return Object.fromEntries(tags.map(({ id, n }) => [id, n]));
@@ -46,7 +48,7 @@ export async function tagReach(channel: Channel): Promise<Reach> {
 
 const NOBODY: Condition = { sql: "0", args: [] };
 
-function membersOf(audience: Audience): Condition {
+function memberCondition(audience: Audience): Condition {
   switch (audience.kind) {
     case "preset": {
       const preset = AUDIENCE_PRESETS[audience.id];

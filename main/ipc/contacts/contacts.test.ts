@@ -7,7 +7,7 @@ import { registerTagsHandlers } from "../tags/index.ts";
 import { testDesktop } from "../testing.ts";
 import { registerContactsHandlers } from "./index.ts";
 
-test("an audience holds only whom the channel reaches, in the order of the list", async () => {
+test("an audience has only contacts whom the channel can reach, in the order of the list", async () => {
   const { api, client } = await testDesktop(registerContactsHandlers, registerTagsHandlers);
   const lead = await api.tags.create({ name: "lead", color: "#16A34A" });
   const other = await api.tags.create({ name: "Other", color: "#16A34A" });
@@ -38,7 +38,7 @@ test("an audience holds only whom the channel reaches, in the order of the list"
   expect(await api.contacts.pick("", "phone")).toMatchObject([{ id: cold }]);
 });
 
-test("a contact shows all that belongs to it, listed, by itself and after a change", async () => {
+test("a contact has its linked records, tags and fields, in the list, by itself and after a change", async () => {
   const { api, client } = await testDesktop(
     registerContactsHandlers,
     registerCompaniesHandlers,
@@ -96,7 +96,7 @@ test("a contact shows all that belongs to it, listed, by itself and after a chan
   expect(await api.contacts.get("unknown")).toBeNull();
 });
 
-test("names stand in the order of their letters, and are found as they are written together", async () => {
+test("names are sorted correctly with accents, and a search finds Chinese names without a space", async () => {
   const { api } = await testDesktop(registerContactsHandlers);
   for (const [first_name, last_name] of [
     ["Zoe"],
@@ -115,7 +115,7 @@ test("names stand in the order of their letters, and are found as they are writt
   ]);
 });
 
-test("every word of a search is found somewhere: accents, parts of addresses, digits", async () => {
+test("a search finds contacts that contain all its words, in names, addresses or phone numbers", async () => {
   const { api } = await testDesktop(registerContactsHandlers, registerRecordsHandlers);
   const add = async (first_name: string, more: object = {}) =>
     (await api.contacts.create({ first_name, ...more })).id;
@@ -141,8 +141,8 @@ test("every word of a search is found somewhere: accents, parts of addresses, di
     "",
   ]);
   await add("Ann", { phone: "+44 7700 900307" });
-  const asDialled = ["+44 7700 900307", "07700 900 307", "0770", "07 70 0"];
-  expect(await Promise.all(asDialled.map(found))).toEqual(Array(4).fill("Ann"));
+  const sameNumber = ["+44 7700 900307", "07700 900 307", "0770", "07 70 0"];
+  expect(await Promise.all(sameNumber.map(found))).toEqual(Array(4).fill("Ann"));
   await add("Eve", { phone: "(415) 555-0123", city: "Montréal" });
   const numbers = ["415 0123", "0123 415", "415 0124", "41 23", "montreal 415"];
   expect(await Promise.all(numbers.map(found))).toEqual(["Eve", "Eve", "", "", "Eve"]);
@@ -151,7 +151,7 @@ test("every word of a search is found somewhere: accents, parts of addresses, di
   expect(await api.contacts.list({ query: "word ".repeat(200_000) })).toEqual([]);
 });
 
-test("lists sort with blanks last, and come by the page", async () => {
+test("lists can be sorted and split into pages, and empty values come last", async () => {
   const { api, client } = await testDesktop(registerContactsHandlers);
   for (const [first_name, city] of [
     ["b", "x"],
@@ -175,7 +175,7 @@ test("lists sort with blanks last, and come by the page", async () => {
   expect(client.account.get("SELECT count(*) AS n FROM contacts")).toEqual({ n: 3 });
 });
 
-test("a new contact is compared by e-mail and by the last ten digits", async () => {
+test("duplicates have the same email, or the same last ten digits of a phone number", async () => {
   const { api } = await testDesktop(registerContactsHandlers);
   const { id } = await api.contacts.create({
     first_name: "a",
@@ -190,7 +190,7 @@ test("a new contact is compared by e-mail and by the last ten digits", async () 
   expect(await count({ email: " ", phone: "x" })).toBe(0);
 });
 
-test("1001 contacts deleted at once come back with one press", async () => {
+test("1001 contacts that were deleted together can be restored together", async () => {
   const { api, client } = await testDesktop(registerContactsHandlers, registerRecordsHandlers);
   const ids = client.account.write((tx) =>
     Array.from({ length: 1001 }, (_, i) => createContact(tx, { first_name: `${i}` }).id),

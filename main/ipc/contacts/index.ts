@@ -1,4 +1,4 @@
-/** Contacts. */
+/** Lists, reads and changes contacts. */
 import { contacts, type DuplicateProbe } from "../../../bridge/contract/contacts.ts";
 import type { BulkChange, BulkUpdateReply, ContactReply } from "../../../domain/api/contacts.ts";
 import type { DeletionReply } from "../../../domain/api/records.ts";
@@ -6,7 +6,7 @@ import { CONTACT_ROWS } from "../../../domain/rows/contacts.ts";
 import { cloudDb } from "../../account/cloud-db.ts";
 import { longWork } from "../../account/long-work.ts";
 import { workerApi } from "../../account/worker-api.ts";
-import { given } from "../defined-fields.ts";
+import { definedFields } from "../defined-fields.ts";
 import { type Endpoint, serve } from "../endpoint.ts";
 import { bulkDeleteInChunks } from "../records/bulk-delete.ts";
 import { readRow } from "../records/read.ts";
@@ -22,7 +22,7 @@ export function registerContactsHandlers(endpoint: Endpoint): void {
     list: listContacts,
     get: (id) => readRow(CONTACT_ROWS, id),
     async update(id, patch, before) {
-      const fields = given(patch);
+      const fields = definedFields(patch);
       if (Object.keys(fields).length === 0) return readRow(CONTACT_ROWS, id);
       const body = { ...fields, before };
       return (await workerApi<ContactReply>(contactPath(id), { method: "PATCH", body })).contact;
@@ -50,7 +50,7 @@ async function findDuplicates({ email, phone, excludeId }: DuplicateProbe) {
   const digits = (phone ?? "").replace(/\D/g, "").slice(-10);
   const address = (email ?? "").trim();
   if (!digits && !address) return [];
-  // Each part has an index of its own. An empty text is nobody's, since blanks are not stored.
+  // Three selects, because each expression has its own index. Empty texts match nobody, because they aren't stored.
   const same = ["substr(phone_digits, -10)", "substr(phone_secondary_digits, -10)", "lower(email)"]
     .map((key) => `SELECT rowid FROM contacts WHERE deleted_at IS NULL AND ${key} = lower(?)`)
     .join(" UNION ");

@@ -1,4 +1,4 @@
-/** The lists of contacts: what a row holds, which contacts match, and in which order they stand. */
+/** Builds the SQL for lists of contacts: their columns, conditions and order. */
 import {
   type Contact,
   type ContactListOptions,
@@ -20,23 +20,26 @@ import type { SqlValue } from "../../account/cloud-query.ts";
 import { bestMatches, searchWords } from "../records/pick.ts";
 import { readList } from "../records/read.ts";
 
-/** A condition with its values. */
+/** An SQL condition with its arguments. */
 export interface Condition {
   sql: string;
   args: SqlValue[];
 }
 
-const MOST_WORDS = 100;
-/** By the company's index: to go through all in the order of the list takes longer than to sort these few. */
-const OF_COMPANY = `c.rowid IN (SELECT p.rowid FROM contacts p INDEXED BY contacts_company
+const MAX_WORDS = 100;
+/**
+ * Uses the index of companies, because sorting the few contacts of a company is faster than reading all contacts in the
+ * order of the list.
+ */
+const IN_COMPANY = `c.rowid IN (SELECT p.rowid FROM contacts p INDEXED BY contacts_company
   WHERE p.company_id = ? AND p.deleted_at IS NULL)`;
 
-const { fields: ROW } = CONTACT_ROWS;
+const { fields: CONTACT_COLUMNS } = CONTACT_ROWS;
 
-/** Where no order asks for it, SQLite leaves it out by itself. */
-const COMPANY = "LEFT JOIN companies o ON o.id = c.company_id AND o.deleted_at IS NULL";
+/** SQLite skips this join if the order doesn't need it. */
+const COMPANY_JOIN = "LEFT JOIN companies o ON o.id = c.company_id AND o.deleted_at IS NULL";
 
-const PICKED: Record<keyof PickedContact, string> = only(ROW, [
+const PICKED: Record<keyof PickedContact, string> = only(CONTACT_COLUMNS, [
   "id",
   "first_name",
   "last_name",
@@ -55,8 +58,10 @@ const PICKED: Record<keyof PickedContact, string> = only(ROW, [
   "status_id",
 ]);
 
-/** All that a search looks at, in the order of names: the contacts themselves aren't read for it. */
-const SEARCHED = "contacts_search";
+/**
+ * This index has all columns that a search needs, sorted by name, so that SQLite doesn't read the contacts themselves.
+ */
+const SEARCH_INDEX = "contacts_search";
 
 async function contactRows<Row>(
   fields: Record<string, string>,
@@ -68,7 +73,7 @@ async function contactRows<Row>(
   return readList(
     { ...CONTACT_ROWS, fields },
     {
-      sql: `SELECT c.rowid AS place FROM contacts c ${index && `INDEXED BY ${index}`} ${COMPANY}
+      sql: `SELECT c.rowid AS place FROM contacts c ${index && `INDEXED BY ${index}`} ${COMPANY_JOIN}
         WHERE c.user_id = ? AND c.deleted_at IS NULL${found} ORDER BY ${orderBy}`,
       args: [await cloudDb.getUserId(), ...conditions.flatMap(({ args }) => args)],
       limit,
@@ -80,28 +85,33 @@ async function contactRows<Row>(
 export function listContacts(options: ContactListOptions = {}): Promise<JsonText<Contact[]>> {
   const { offset, query = "" } = options;
   const words = [...new Set(searchWords(query))];
-  // Nobody's details hold so many words, and a statement takes only so many conditions.
-  const limit = words.length > MOST_WORDS ? 0 : options.limit;
-  const searched = words.slice(0, MOST_WORDS).map(matchesWord);
-  const page = { limit, offset, index: words.length > 0 ? SEARCHED : undefined };
-  return contactRows(ROW, [...searched, ...conditionsOf(options)], orderOf(options), page);
+  // No contact contains so many words, and the number of conditions in a statement is limited.
+  const limit = words.length > MAX_WORDS ? 0 : options.limit;
+  const searched = words.slice(0, MAX_WORDS).map(matchesWord);
+  const page = { limit, offset, index: words.length > 0 ? SEARCH_INDEX : undefined };
+  return contactRows(
+    CONTACT_COLUMNS,
+    [...searched, ...conditionsOf(options)],
+    orderOf(options),
+    page,
+  );
 }
 
-/** The few that somebody means who types a name or a number. */
+/** Finds contacts by a name, email or phone number. */
 export function findContacts(text: string): Promise<JsonText<FoundContact[]>> {
-  const page = { limit: text.trim() ? 20 : 0, index: SEARCHED };
+  const page = { limit: text.trim() ? 20 : 0, index: SEARCH_INDEX };
   return contactRows(FOUND, [matchesPhrase(text.trim())], byName(""), page);
 }
 
 export function contactsWhere(condition: Condition, limit: number): Promise<JsonText<Contact[]>> {
-  return contactRows(ROW, [condition], "c.rowid", { limit });
+  return contactRows(CONTACT_COLUMNS, [condition], "c.rowid", { limit });
 }
 
 export function pickerList(): Promise<JsonText<PickedContact[]>> {
   return contactRows(PICKED, [], byName(""));
 }
 
-const FOUND: Record<keyof FoundContact, string> = only(ROW, [
+const FOUND: Record<keyof FoundContact, string> = only(CONTACT_COLUMNS, [
   "id",
   "first_name",
   "last_name",
@@ -113,20 +123,23 @@ const FOUND: Record<keyof FoundContact, string> = only(ROW, [
   "company_id",
 ]);
 
-const OFFERED: Record<keyof OfferedContact, string> = { ...FOUND, company_name: ROW.company_name };
+const OFFERED: Record<keyof OfferedContact, string> = {
+  ...FOUND,
+  company_name: CONTACT_COLUMNS.company_name,
+};
 
 export function pickContacts(text = "", reachedBy?: Channel): Promise<JsonText<OfferedContact[]>> {
   const rows: Rows<OfferedContact> = { ...CONTACT_ROWS, fields: OFFERED };
   return bestMatches(rows, {
     text,
-    index: SEARCHED,
+    index: SEARCH_INDEX,
     word: matchesPhrase,
-    only: reachedBy && reachedOn("c", reachedBy),
+    only: reachedBy && reachableCondition("c", reachedBy),
   });
 }
 
-/** Whoever has an address, or a number. */
-export const reachedOn = (row: string, channel: Channel): string =>
+/** Returns the SQL condition that a contact has an email address, or a phone number. */
+export const reachableCondition = (row: string, channel: Channel): string =>
   channel === "email"
     ? `${row}.email <> ''`
     : `(${row}.phone <> '' OR ${row}.phone_secondary <> '')`;
@@ -135,7 +148,7 @@ function conditionsOf({ tagId, tagName, companyId }: ContactListOptions): Condit
   const conditions: Condition[] = [];
   const tag = tagId || tagName;
   if (tag) {
-    // By their places, which the index of the list holds, too.
+    // Compare row ids, because the index of the list contains them, too.
     conditions.push({
       sql: `c.rowid IN (SELECT p.rowid FROM tags t CROSS JOIN contact_tags l ON l.tag_id = t.id
         CROSS JOIN contacts p ON p.id = l.contact_id
@@ -143,43 +156,43 @@ function conditionsOf({ tagId, tagName, companyId }: ContactListOptions): Condit
       args: [tag],
     });
   }
-  if (companyId) conditions.push({ sql: OF_COMPANY, args: [companyId] });
+  if (companyId) conditions.push({ sql: IN_COMPANY, args: [companyId] });
   return conditions;
 }
 
 /**
- * The word stands in the names, the e-mail, the position, the city, an address, a phone number or the company's name.
- * Companies are few: looked through first and by their index, they cost a search next to nothing.
+ * Searches the names, the email, the position, the city, addresses, phone numbers and the name of the company.
+ * Companies are searched first and by their index, which is fast because there are few of them.
  */
 function matchesWord(word: string): Condition {
-  const quick = matchesPhrase(word);
+  const phrase = matchesPhrase(word);
   const text = foldText(word);
   return {
-    sql: `${quick.sql} OR instr(c.searchable_details, ?) > 0 OR c.rowid IN (
+    sql: `${phrase.sql} OR instr(c.searchable_details, ?) > 0 OR c.rowid IN (
       SELECT p.rowid FROM companies o INDEXED BY companies_name
       CROSS JOIN contacts p ON p.company_id = o.id AND p.deleted_at IS NULL
       WHERE instr(o.searchable_text, ?) > 0 AND o.deleted_at IS NULL)`,
-    args: [...quick.args, text, text],
+    args: [...phrase.args, text, text],
   };
 }
 
-/** The phrase stands in the names and e-mail, or its digits in a phone number. */
+/** Searches the names and the email for the text, and the phone numbers for its digits. */
 function matchesPhrase(phrase: string): Condition {
-  const named = { sql: "instr(c.searchable_text, ?) > 0", args: [foldText(phrase)] };
-  const whole = searchedDigits(phrase);
-  if (whole.length < 3 || /[a-z]/i.test(phrase)) return named;
+  const inNames = { sql: "instr(c.searchable_text, ?) > 0", args: [foldText(phrase)] };
+  const allDigits = searchedDigits(phrase);
+  if (allDigits.length < 3 || /[a-z]/i.test(phrase)) return inNames;
   const parts = phrase.split(/\s+/).map((part) => part.replace(/\D/g, ""));
   const areLong = parts.every((part) => part.length >= 3);
-  const ways = [[whole], ...(areLong && parts.length > 1 ? [parts] : [])];
+  const alternatives = [[allDigits], ...(areLong && parts.length > 1 ? [parts] : [])];
   const inNumber = (column: string) =>
     [
-      ...ways.map((digits) => digits.map(() => `instr(c.${column}, ?) > 0`).join(" AND ")),
+      ...alternatives.map((digits) => digits.map(() => `instr(c.${column}, ?) > 0`).join(" AND ")),
       `instr(c.${column}, ?) BETWEEN 2 AND 4`,
     ].join(" OR ");
-  const digits = [...ways.flat(), dialledAtHome(phrase)];
+  const digits = [...alternatives.flat(), dialledAtHome(phrase)];
   return {
-    sql: [named.sql, ...["phone_digits", "phone_secondary_digits"].map(inNumber)].join(" OR "),
-    args: [...named.args, ...digits, ...digits],
+    sql: [inNames.sql, ...["phone_digits", "phone_secondary_digits"].map(inNumber)].join(" OR "),
+    args: [...inNames.args, ...digits, ...digits],
   };
 }
 
@@ -199,7 +212,7 @@ const blanksLast =
   (column: string, sorted = column): Order =>
   (direction) =>
     `coalesce(${column}, '') = '', ${sorted} ${direction}`;
-const plain =
+const sortBy =
   (sql: string): Order =>
   (direction) =>
     `${sql} ${direction}`;
@@ -212,13 +225,13 @@ const ORDERS = new Map<string, Order>([
   ["company", blanksLast("o.searchable_text")],
   [
     "tags",
-    plain(
+    sortBy(
       "(SELECT count(*) FROM contact_tags l WHERE l.contact_id = c.id AND l.deleted_at IS NULL)",
     ),
   ],
-  ["deal_value_cents", plain(ROW.deal_value_cents)],
-  ["value", plain(ROW.deal_value_cents)],
-  ["created_at", plain("c.created_at")],
+  ["deal_value_cents", sortBy(CONTACT_COLUMNS.deal_value_cents)],
+  ["value", sortBy(CONTACT_COLUMNS.deal_value_cents)],
+  ["created_at", sortBy("c.created_at")],
   ["last_contacted_at", blanksLast("c.last_contacted_at")],
-  ["updated_at", plain("c.updated_at")],
+  ["updated_at", sortBy("c.updated_at")],
 ]);

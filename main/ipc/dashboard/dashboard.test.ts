@@ -6,7 +6,7 @@ import { registerSettingsHandlers } from "../settings.ts";
 import { testDesktop } from "../testing.ts";
 import { registerDashboardHandlers } from "./index.ts";
 
-test("the summary counts what came in, by the day", async () => {
+test("the summary counts new contacts, deals and messages by day", async () => {
   const { api, client, service } = await testDesktop(
     registerDashboardHandlers,
     registerDealsHandlers,
@@ -32,7 +32,7 @@ test("the summary counts what came in, by the day", async () => {
   });
 });
 
-test("layouts are kept, and one that can't be read isn't taken for none", async () => {
+test("layouts are stored, and one that can't be read is marked as unreadable", async () => {
   const { api } = await testDesktop(registerDashboardHandlers, registerSettingsHandlers);
   const layout = [{ key: "tasks", x: 0, y: 0, w: 6, h: 4 }];
   expect(await api.dashboard.layoutGet()).toEqual({ layout: null });

@@ -26,7 +26,7 @@ export function registerDashboardHandlers(endpoint: Endpoint): void {
   );
 }
 
-/** Days begin and end where this computer is. */
+/** The days begin at midnight in the time zone of this computer. */
 const figures = () =>
   workerApi<DashboardFigures>("/dashboard-figures", {
     query: { zone: Temporal.Now.timeZoneId() },

@@ -4,7 +4,7 @@ import { dataDesktop } from "../../io/testing.ts";
 const password = "correct horse";
 const day = new Date().toISOString().slice(0, 10);
 
-test("a backup goes into a file and back, merged or in place of what is there", async () => {
+test("a backup can be saved, and restored by merging or replacing", async () => {
   const { api, client, choose, saved } = await dataDesktop();
   const add = (first_name: string) => client.call("POST", "/contacts", { first_name });
   await add("Ada");
@@ -14,13 +14,13 @@ test("a backup goes into a file and back, merged or in place of what is there", 
 
   const path = await choose("backup.json", `\ufeff${backup}`, "backup");
   await add("Ben");
-  const counted = async () => (await api.db.stats()).contacts;
+  const countContacts = async () => (await api.db.stats()).contacts;
   expect(await api.import.restore(path, "merge")).toMatchObject({
     ok: true,
     mode: "merge",
     imported: 0,
   });
-  expect(await counted()).toBe(2);
+  expect(await countContacts()).toBe(2);
   expect(await api.import.restore(path, "replace", { password: "" })).toMatchObject({
     ok: false,
     code: "PASSWORD_REQUIRED",
@@ -29,13 +29,13 @@ test("a backup goes into a file and back, merged or in place of what is there", 
     ok: false,
     code: "WRONG_PASSWORD",
   });
-  expect(await counted()).toBe(2);
+  expect(await countContacts()).toBe(2);
   const replaced = await api.import.restore(path, "replace", { password, code: " " });
   expect(replaced).toMatchObject({ ok: true, failed: 0, kept_tables: [] });
-  expect(await counted()).toBe(1);
+  expect(await countContacts()).toBe(1);
 
   expect(await api.db.reset({ password })).toEqual({ ok: true });
-  expect(await counted()).toBe(0);
+  expect(await countContacts()).toBe(0);
 });
 
 test.each([
@@ -43,13 +43,13 @@ test.each([
   ["null", "null", "Unsupported backup schema (got undefined, expected 2)."],
   ["another version", '{"schema_version":"2"}', "Unsupported backup schema (got 2, expected 2)."],
   ["no records", '{"schema_version":2,"tables":{"contacts":[]}}', "holds no records"],
-])("a file with %s is refused before the password is asked for", async (_, content, message) => {
+])("a file with %s is refused before the password is checked", async (_, content, message) => {
   const { api, choose } = await dataDesktop();
   const path = await choose("backup.json", content, "backup");
   await expect(api.import.restore(path, "replace", { password: "" })).rejects.toThrow(message);
 });
 
-test("a backup that was cut off is refused, however well it begins", async () => {
+test("an incomplete backup is refused, even if its beginning is correct", async () => {
   const { api, choose, client } = await dataDesktop();
   const cut =
     '{"schema_version": 2, "tables": {"contacts": [{"id": "c1", "first_name": "Ada"}, {"id';
@@ -58,7 +58,7 @@ test("a backup that was cut off is refused, however well it begins", async () =>
   expect(client.account.all("SELECT id FROM contacts")).toEqual([]);
 });
 
-test("a backup that isn't whole says what it lacks", async () => {
+test("if records are missing in a backup, `backupLacks` says which", async () => {
   const { api, service } = await dataDesktop();
   const backup = { schema_version: 2, tables: {}, missing: { contacts: 1208, contact_tags: null } };
   const answer = vi.spyOn(service.service, "fetch");
@@ -77,7 +77,7 @@ test("a backup that isn't whole says what it lacks", async () => {
   await expect(api.export.json()).rejects.toThrow("The file is missing.");
 });
 
-test("too many tries are told in words", async () => {
+test("after too many tries, the error has a text for the user", async () => {
   const { api, service } = await dataDesktop();
   const bodies: unknown[] = [];
   vi.spyOn(service.service, "fetch").mockImplementation(async (request) => {

@@ -6,7 +6,7 @@ import { dataDesktop } from "../../io/testing.ts";
 
 const day = new Date().toISOString().slice(0, 10);
 
-test("contacts are exported to the exact bytes, and come back as they were", async () => {
+test("the export of contacts has the expected text, and importing it again changes nothing", async () => {
   const { api, client, saved } = await dataDesktop();
   expect(await api.export.csv("contacts")).toBe("");
   expect(saved.size).toBe(0);
@@ -47,14 +47,14 @@ test("contacts are exported to the exact bytes, and come back as they were", asy
   await api.export.csv("contacts", [other?.id ?? ""]);
   expect(saved.get(`halvery_contacts_selection_${day}.csv`)?.split("\r\n")).toHaveLength(2);
 
-  const back = {
+  const mapping = {
     "1": "First name",
     "4": "Phone",
     "9": "Notes",
     "18": "Tag",
     "19": "cf:shoe_size",
   };
-  await api.import.fileBuffer(Buffer.from(file), name, back);
+  await api.import.fileBuffer(Buffer.from(file), name, mapping);
   expect(
     client.account.all("SELECT name FROM tags WHERE name NOT LIKE 'imported%' ORDER BY name"),
   ).toEqual([{ name: "A" }, { name: 'Big, "old"' }, { name: "b" }]);
@@ -67,12 +67,12 @@ test("contacts are exported to the exact bytes, and come back as they were", asy
   ]);
 });
 
-test("the other kinds have their own columns", async () => {
+test("companies, deals and tasks are exported with their own columns", async () => {
   const { api, client, saved } = await dataDesktop();
   await client.call("POST", "/companies", { name: "Acme" });
   await client.call("POST", "/deals", { title: "Roof", value_cents: 123450 });
   await client.call("PATCH", "/me", { timezone: "Europe/Berlin" });
-  // The midnight there.
+  // Midnight in Berlin, so this is a day without a time.
   const due_at = "2027-03-07T23:00:00.000Z";
   await client.call("POST", "/tasks", { title: "Call", notes: "Soon", due_at });
   const lines = async (kind: "companies" | "deals" | "tasks") => {
@@ -96,7 +96,7 @@ test("the other kinds have their own columns", async () => {
   await expect(api.export.csv("settings" as "tasks")).rejects.toThrow("Unknown entity: settings");
 });
 
-test("one record goes into a file with all that belongs to it", async () => {
+test("the export of one record contains its notes, tasks and so on", async () => {
   const { api, client, saved } = await dataDesktop();
   const { body } = await client.call<{ contact: { id: string } }>("POST", "/contacts", {
     first_name: "José María",
@@ -115,7 +115,7 @@ test("one record goes into a file with all that belongs to it", async () => {
   await expect(api.export.record("deal", id)).rejects.toThrow("Deal not found");
 });
 
-test("the template is read as it was meant", async () => {
+test("the import recognises all columns of its template", async () => {
   const { api, saved } = await dataDesktop();
   await api.import.downloadTemplate();
   const template = saved.get("halvery_template.csv") ?? "";

@@ -3,7 +3,7 @@ import { dataDesktop } from "../../io/testing.ts";
 
 const day = new Date().toISOString().slice(0, 10);
 
-async function printer() {
+async function openDesktop() {
   const desktop = await dataDesktop();
   const add = async (path: string, fields: object) => {
     const { body } = await desktop.client.call<Record<string, { id: string }>>(
@@ -16,8 +16,8 @@ async function printer() {
   return { ...desktop, add };
 }
 
-test("a contact is printed with all that belongs to it, and its texts stay texts", async () => {
-  const { api, add, client, saved } = await printer();
+test("a contact is printed with its notes, tasks and messages, and HTML in texts is escaped", async () => {
+  const { api, add, client, saved } = await openDesktop();
   const id = await add("/contacts", {
     first_name: "Ada <b>",
     last_name: "O'Neil",
@@ -50,8 +50,8 @@ test("a contact is printed with all that belongs to it, and its texts stay texts
   expect(page).toMatch(/That day<.*Jun 8, 2027/s);
 });
 
-test("many records keep their order, and one that is gone leaves a line", async () => {
-  const { api, add, saved } = await printer();
+test("several records are printed in their order, with a line for one that doesn't exist any more", async () => {
+  const { api, add, saved } = await openDesktop();
   expect(await api.pdf.exportBulk("company", [])).toBeNull();
   const ids = [];
   for (const name of ["A", "B", "C", "D", "E", "F"]) ids.push(await add("/companies", { name }));

@@ -1,4 +1,4 @@
-/** What the settings pages tell of this computer and of the account. */
+/** Data about this computer and the account, which the settings pages show. */
 import { type AccountFigures, db } from "../../../bridge/contract/data.ts";
 import program from "../../../package.json" with { type: "json" };
 import type { Shell } from "../../../shell/shell.ts";

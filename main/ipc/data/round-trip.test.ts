@@ -13,7 +13,7 @@ import { dataDesktop } from "../../io/testing.ts";
 
 const day = new Date().toISOString().slice(0, 10);
 
-async function setUp({ call }: Client) {
+async function addCustomFields({ call }: Client) {
   for (const [entity_type, name, type] of [
     ["contact", "Gate code", "text"],
     ["contact", "Birthday", "date"],
@@ -24,7 +24,7 @@ async function setUp({ call }: Client) {
   }
 }
 
-test("what is exported comes back into a new account row by row", async () => {
+test("exported records can be imported into a new account without changes", async () => {
   const { api, client, saved, service } = await dataDesktop();
   const { call, account } = client;
   const add = async (path: string, fields: object) => {
@@ -39,7 +39,7 @@ test("what is exported comes back into a new account row by row", async () => {
     return { header, rows };
   };
 
-  await setUp(client);
+  await addCustomFields(client);
   const acme = await add("/companies", {
     name: "Acme, Inc",
     industry: "Roofs",
@@ -92,8 +92,8 @@ test("what is exported comes back into a new account row by row", async () => {
     await add("/deals", { title, contact_id: contact_id || null });
   }
   const tag = await add("/tags", { name: 'Big, "old"' });
-  for (const one of [`contacts/${ada}`, `deals/${roof}`]) {
-    await call("PATCH", `/${one}/tags`, { add: [tag] });
+  for (const path of [`contacts/${ada}`, `deals/${roof}`]) {
+    await call("PATCH", `/${path}/tags`, { add: [tag] });
   }
   const before = {
     companies: await exported("companies"),
@@ -114,34 +114,34 @@ test("what is exported comes back into a new account row by row", async () => {
   const people = Buffer.from(saved.get(`halvery_contacts_${day}.csv`) ?? "");
 
   const next = await service.signUp();
-  await setUp(next);
+  await addCustomFields(next);
   signInWithToken(next.token);
-  const bring = (kind: Entity) => {
+  const importAll = (kind: Entity) => {
     const { header, rows } = before[kind];
     const keys = guessEntityColumns(kind, header);
     return api.importEntities(kind, buildEntityImportRows(rows, keys));
   };
-  await bring("companies");
+  await importAll("companies");
   const { header } = before.contacts;
   const custom = header
     .map((value) => ({ value, name: "" }))
     .filter(({ value }) => /^cf:/.test(value));
-  const targets = header.map((one, at) => [at, guessImportTarget(one, custom)]);
+  const targets = header.map((name, i) => [i, guessImportTarget(name, custom)]);
   const mapping = Object.fromEntries(targets.filter(([, target]) => target !== SKIP_COLUMN));
   await api.import.fileBuffer(people, "people.csv", mapping, "again");
-  await bring("deals");
+  await importAll("deals");
 
-  const told = ({ header, rows }: typeof before.deals) =>
+  const comparable = ({ header, rows }: typeof before.deals) =>
     rows
       .map((cells) =>
-        header.flatMap((name, at) =>
+        header.flatMap((name, i) =>
           ["id", "created_at"].includes(name)
             ? []
-            : `${name}: ${cells[at]?.replace(/(; )?imported · again/, "")}`,
+            : `${name}: ${cells[i]?.replace(/(; )?imported · again/, "")}`,
         ),
       )
       .sort();
   for (const kind of ["companies", "contacts", "deals"] as const) {
-    expect(told(await exported(kind)), kind).toEqual(told(before[kind]));
+    expect(comparable(await exported(kind)), kind).toEqual(comparable(before[kind]));
   }
 });

@@ -1,4 +1,4 @@
-/** Attachments on this computer: downloaded when they are asked for, into a folder for each message. */
+/** Downloads attachments when the user needs them. Each email has its own folder on this computer. */
 import { existsSync, mkdirSync } from "node:fs";
 import { readFile, writeFile } from "node:fs/promises";
 import { basename, extname, join, resolve } from "node:path";
@@ -17,7 +17,7 @@ import {
   sanitizeAttachmentFilename,
 } from "./file-names.ts";
 
-type Downloaded = EmailAttachment & { local_path: string };
+type DownloadedAttachment = EmailAttachment & { local_path: string };
 
 const COLUMNS = columnList<EmailAttachment>({
   ...columnsOf("email_attachments", [
@@ -47,7 +47,7 @@ export async function listAttachments(messageId: string): Promise<EmailAttachmen
   return files.map((file) => ({ ...file, filename: lineOf(file.filename) }));
 }
 
-export async function ensureAttachmentDownloaded(id: string): Promise<Downloaded> {
+export async function ensureAttachmentDownloaded(id: string): Promise<DownloadedAttachment> {
   const [row] = await cloudDb.select<EmailAttachment>("email_attachments", {
     columns: COLUMNS,
     where: { id },
@@ -65,15 +65,15 @@ export async function ensureAttachmentDownloaded(id: string): Promise<Downloaded
   const bytes = await workerApiBytes(`/email-attachments/${encodeURIComponent(id)}/download`);
   const folder = safeAttachmentPath(attachmentsFolder(), row.email_id);
   mkdirSync(folder, { recursive: true, mode: 0o700 });
-  const path = safeAttachmentPath(folder, await ownName(row));
+  const path = safeAttachmentPath(folder, await uniqueName(row));
   await writeFile(path, bytes, { mode: 0o600 });
   const download_status = "downloaded";
   await cloudDb.update("email_attachments", id, { blob_path: path, download_status });
   return { ...row, local_path: path, download_status };
 }
 
-/** Several attachments of a message may have the same name: from the second on they get a number. */
-async function ownName({ id, email_id, filename }: EmailAttachment): Promise<string> {
+/** Adds a number to the name if an earlier attachment of the email has the same one. */
+async function uniqueName({ id, email_id, filename }: EmailAttachment): Promise<string> {
   const all = await cloudDb.select<{ id: string; filename: string }>("email_attachments", {
     columns: "id, filename",
     where: { message_id: email_id },
@@ -82,10 +82,10 @@ async function ownName({ id, email_id, filename }: EmailAttachment): Promise<str
   const name = sanitizeAttachmentFilename(filename);
   const isSame = (other: string) =>
     sanitizeAttachmentFilename(other).toLowerCase() === name.toLowerCase();
-  const place = all.filter((one) => isSame(one.filename)).findIndex((one) => one.id === id);
-  if (place < 1) return name;
-  const ending = extname(name);
-  return `${name.slice(0, name.length - ending.length)} (${place + 1})${ending}`;
+  const index = all.filter((file) => isSame(file.filename)).findIndex((file) => file.id === id);
+  if (index < 1) return name;
+  const extension = extname(name);
+  return `${name.slice(0, name.length - extension.length)} (${index + 1})${extension}`;
 }
 
 export async function readAttachment(id: string): Promise<Uint8Array> {

@@ -1,4 +1,4 @@
-/** Whether this computer can sign in to the servers of a mailbox. Nothing is stored, sent or fetched. */
+/** Tests whether this computer can sign in to the servers of a mailbox. Doesn't store, send or fetch anything. */
 import type { ConnectionTest, MailboxLogin } from "../../../bridge/contract/email.ts";
 import { connectionFailure, imapOptions, smtpOptions } from "../../../domain/mail-servers.ts";
 
@@ -7,23 +7,23 @@ const LOGIN_FAILURE =
   "Authentication failed — check your username and password. Gmail, Yahoo and iCloud with 2-factor enabled need an app password, not your normal password.";
 
 export async function testEmailConnection(login: MailboxLogin): Promise<ConnectionTest> {
-  const imap = await faultOf(() => testImap(login));
+  const imap = await errorTextOf(() => testImap(login));
   if (imap !== null) {
     const reason = IS_LOGIN_FAILURE.test(imap) ? LOGIN_FAILURE : imap;
     return { ok: false, message: `IMAP: ${reason || "connection failed"}` };
   }
-  const smtp = await faultOf(() => testSmtp(login));
+  const smtp = await errorTextOf(() => testSmtp(login));
   if (smtp !== null) return { ok: false, message: `SMTP: ${smtp || "connection failed"}` };
   return { ok: true };
 }
 
-/** What went wrong, or null. */
-async function faultOf(run: () => Promise<void>): Promise<string | null> {
+/** Returns the error text, or null if there was no error. */
+async function errorTextOf(run: () => Promise<void>): Promise<string | null> {
   try {
     await run();
     return null;
   } catch (error) {
-    // The mail library tells a refused sign-in as "Command failed", with the server's words beside it.
+    // If the server refuses the sign-in, the library's message is only "Command failed". `responseText` says more.
     const { message, responseText, authenticationFailed } = error as Error & {
       responseText?: string;
       authenticationFailed?: boolean;

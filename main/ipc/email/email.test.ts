@@ -42,7 +42,7 @@ test.each([
   ["", "attachment"],
   ["...", "attachment"],
   [`${"x".repeat(246)}.pdf`, `${"x".repeat(196)}.pdf`],
-])("a file that a stranger calls %j is stored as %j", (name, stored) => {
+])("an attachment with the name %j is stored as %j", (name, stored) => {
   expect(safeAttachmentPath("/data/attachments", name)).toBe(`/data/attachments/${stored}`);
 });
 
@@ -61,7 +61,7 @@ test.each(["/data/x/../../etc", "/data/x", "/data/xy/a", "/data/x/a\0"])(
 );
 
 test.skipIf(!mailServer)(
-  "a mailbox is connected, answered from, and its files are opened",
+  "a mailbox can be connected, its attachments opened, and emails sent from it",
   async () => {
     vi.spyOn(console, "error").mockImplementation(() => {});
     const { api, shell } = await desktop();
@@ -146,7 +146,7 @@ test.skipIf(!mailServer)(
       body_html: expect.stringContaining("<b>Maya</b>"),
     });
     expect((await api.email.threadMessages(answered?.thread_id ?? ""))[0]).toMatchObject({
-      // Nobody could load the picture that tells of it.
+      // Tracking is off, because recipients couldn't load the picture from this computer.
       track_opens: 0,
       reply_to: JSON.stringify([{ email: "maya@home.test" }]),
     });
@@ -157,7 +157,7 @@ test.skipIf(!mailServer)(
 );
 
 test.skipIf(!mailServer)(
-  "a letter whose answer was lost goes out once, however often Send is pressed",
+  "an email whose reply was lost is sent once, even if the user presses Send again",
   async () => {
     vi.spyOn(console, "error").mockImplementation(() => {});
     vi.spyOn(console, "warn").mockImplementation(() => {});

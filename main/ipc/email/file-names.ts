@@ -1,13 +1,13 @@
-/** Names and places of downloaded attachments. What a sender calls a file decides nothing about where it goes. */
+/** Makes the names of attachments safe, because senders choose them: they must not lead to another folder. */
 import { join, resolve, sep } from "node:path";
 import { unturned } from "../../../domain/email-text.ts";
 import { normalized } from "../../../domain/text.ts";
 
-const LONGEST = 200;
-const LONGEST_ENDING = 20;
-const DEVICES = /^(con|prn|aux|nul|(com|lpt)[\d¹²³])$/i;
+const MAX_LENGTH = 200;
+const MAX_EXTENSION_LENGTH = 20;
+const RESERVED_NAME = /^(con|prn|aux|nul|(com|lpt)[\d¹²³])$/i;
 
-/** Files that can run a program; these are only ever shown in their folder. */
+/** Opening such a file could run a program, so it is only shown in its folder. */
 const RISKY_ATTACHMENT_EXTENSIONS = (
   ".exe .bat .cmd .com .msi .msp .mst .scr .pif .ps1 .psm1 .ps1xml .vbs .vbe .js .jse .wsf .wsh .hta .cpl .lnk .url .reg " +
   ".jar .jnlp .appref-ms .application .gadget .msc .scf .dll .sys .iso .img .vhd .vhdx .wim .chm .hlp .msix .appx .wsc .sct " +
@@ -20,35 +20,35 @@ export function isRiskyFile(name: string): boolean {
   const plain = unturned(name)
     .replace(/[. ]+$/, "")
     .toLowerCase();
-  return RISKY_ATTACHMENT_EXTENSIONS.some((ending) => plain.endsWith(ending));
+  return RISKY_ATTACHMENT_EXTENSIONS.some((extension) => plain.endsWith(extension));
 }
 
-export function sanitizeAttachmentFilename(given: unknown): string {
-  const text = typeof given === "string" ? unturned(normalized(given, "NFC")) : "";
+export function sanitizeAttachmentFilename(name: unknown): string {
+  const text = typeof name === "string" ? unturned(normalized(name, "NFC")) : "";
   const last = (text.split(/[/\\]/).at(-1) ?? "").replace(/^[a-z]:/i, "");
-  const clean = trimmed(
+  const clean = trimDots(
     last
-      // biome-ignore lint/suspicious/noControlCharactersInRegex: these are what no file name may hold
+      // biome-ignore lint/suspicious/noControlCharactersInRegex: file names must not contain these characters
       .replace(/[\x00-\x1f\x7f<>:"|?*]/g, "_")
       .replace(/\.{2,}/g, "."),
   );
-  const short = shortened(clean);
+  const short = shorten(clean);
   const stem = (short.split(".")[0] ?? "").trim();
-  return (DEVICES.test(stem) ? `_${short}` : short) || "attachment";
+  return (RESERVED_NAME.test(stem) ? `_${short}` : short) || "attachment";
 }
 
-function trimmed(name: string): string {
+function trimDots(name: string): string {
   return name.replace(/^[. ]+/, "").replace(/[. ]+$/, "");
 }
 
-function shortened(name: string): string {
-  if (name.length <= LONGEST) return name;
+function shorten(name: string): string {
+  if (name.length <= MAX_LENGTH) return name;
   const dot = name.lastIndexOf(".");
-  const ending = dot >= 0 && name.length - dot <= LONGEST_ENDING ? name.slice(dot) : "";
-  return (name.slice(0, LONGEST - ending.length) + ending).replace(/[. ]+$/, "");
+  const extension = dot >= 0 && name.length - dot <= MAX_EXTENSION_LENGTH ? name.slice(dot) : "";
+  return (name.slice(0, MAX_LENGTH - extension.length) + extension).replace(/[. ]+$/, "");
 }
 
-/** The path of a file or folder of that name in the folder. */
+/** Returns a path in the folder for a file or subfolder with this name. */
 export function safeAttachmentPath(folder: string, name: string): string {
   const path = join(folder, sanitizeAttachmentFilename(name));
   if (!isInsideFolder(folder, path)) {
@@ -57,10 +57,10 @@ export function safeAttachmentPath(folder: string, name: string): string {
   return path;
 }
 
-export function isInsideFolder(folder: unknown, candidate: unknown): boolean {
-  if (typeof folder !== "string" || typeof candidate !== "string") return false;
-  if (!folder || !candidate || candidate.includes("\0")) return false;
-  const fold = (path: string) =>
-    ["win32", "darwin"].includes(process.platform) ? path.toLowerCase() : path;
-  return fold(resolve(candidate)).startsWith(fold(resolve(folder) + sep));
+export function isInsideFolder(folder: unknown, path: unknown): boolean {
+  if (typeof folder !== "string" || typeof path !== "string") return false;
+  if (!folder || !path || path.includes("\0")) return false;
+  const fold = (text: string) =>
+    ["win32", "darwin"].includes(process.platform) ? text.toLowerCase() : text;
+  return fold(resolve(path)).startsWith(fold(resolve(folder) + sep));
 }

@@ -1,4 +1,4 @@
-/** The user's mail: mailboxes, conversations, sending, templates, and who is never written to. */
+/** Handles mailboxes, conversations, sending and templates. */
 import { email, type MailboxLogin } from "../../../bridge/contract/email.ts";
 import type { LastUsedReply } from "../../../domain/api/email.ts";
 import type { Shell } from "../../../shell/shell.ts";
@@ -94,7 +94,9 @@ function lastUsedAccount(person: { contact_id?: string | null; email?: string | 
   return workerApi<LastUsedReply>("/email-accounts/last-used", { query });
 }
 
-/** The badge that shows it must never break. Without a mailbox the inbox shows no mail. */
+/**
+ * Never throws, because the sidebar shows the number. Without a mailbox it is 0, because then the inbox is empty, too.
+ */
 async function unreadCount(): Promise<number> {
   const options = {
     columns: "count(*) AS n",

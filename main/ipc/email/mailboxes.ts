@@ -1,4 +1,4 @@
-/** The user's mailboxes: connecting them, their signatures, looking for new mail. */
+/** Lists and connects mailboxes, and fetches new emails. */
 import type {
   EmailAccount,
   MailboxSyncResult,
@@ -18,16 +18,16 @@ import { testEmailConnection } from "./connection-test.ts";
 export const accountPath = (id: string) => `/email-accounts/${encodeURIComponent(id)}`;
 
 export async function listMailboxes(): Promise<EmailAccount[]> {
-  forgetLocalCredentials();
+  deleteLocalCredentials();
   return (await workerApi<MailboxesReply>("/email-accounts")).accounts.map(toEmailAccount);
 }
 
-/** Older versions kept the passwords of mailboxes on this computer. */
-function forgetLocalCredentials(): void {
+/** Deletes the passwords of mailboxes, which older versions stored on this computer. */
+function deleteLocalCredentials(): void {
   try {
     getDb().exec("DELETE FROM settings WHERE key LIKE 'email\\_credentials:%' ESCAPE '\\'");
   } catch {
-    // The next listing tries again.
+    // The next call of `listMailboxes` tries again.
   }
 }
 
@@ -47,7 +47,7 @@ export async function mailboxAfterSave(id: string): Promise<EmailAccount> {
   return saved;
 }
 
-/** An address that was connected before gets its old mailbox back, with its mail. */
+/** If the address was connected before, the service restores its mailbox with all emails. */
 export async function configureEmailAccount(mailbox: NewMailbox): Promise<EmailAccount> {
   const test = await testEmailConnection(mailbox);
   if (!test.ok) {
@@ -69,7 +69,7 @@ export async function configureEmailAccount(mailbox: NewMailbox): Promise<EmailA
 export async function fetchInboundForAccounts(id: string | null): Promise<MailboxSyncResult> {
   const result: MailboxSyncResult = { inserted: 0, errors: [], needs_password: [] };
   const accounts = await listMailboxes();
-  for (const account of accounts.filter((one) => id === null || one.id === id)) {
+  for (const account of accounts.filter((mailbox) => id === null || mailbox.id === id)) {
     if (!account.has_server_password) {
       result.needs_password.push(account.email);
       continue;

@@ -1,4 +1,4 @@
-/** Conversations, single e-mails, and what the user writes. */
+/** Reads conversations, sends emails, and saves drafts. */
 import type {
   EmailDraft,
   EmailMessage,
@@ -104,13 +104,13 @@ export async function sendEmail(message: EmailToSend): Promise<EmailSent> {
   };
 }
 
-/** The address of the preferences. */
+/** Returns the address for replies that the user has entered in the preferences. */
 async function replyTo(): Promise<string | undefined> {
-  const typed = getSetting(await settingKey("email"))?.trim() ?? "";
-  return isEmailAddress(typed) ? typed : undefined;
+  const address = getSetting(await settingKey("email"))?.trim() ?? "";
+  return isEmailAddress(address) ? address : undefined;
 }
 
-/** The oldest contact with the first address of the list. */
+/** Finds the contact with the first address of the list. If there are several, returns the oldest. */
 async function findContactByEmail(to: string): Promise<string | undefined> {
   const address = firstRecipientAddress(to);
   if (!address) return undefined;
@@ -134,9 +134,9 @@ export async function sendBulk(message: BulkEmailBody): Promise<BulkEmailResult>
   if (!body_text?.trim()) throw new Error("Message body is required.");
   const { body_html, account_id, from_email, scheduled_send_at } = message;
   const optional = { body_html, account_id, from_email, scheduled_send_at };
-  const given = Object.fromEntries(Object.entries(optional).filter(([, value]) => value));
-  const written = { contact_ids, subject, body_text, reply_to: await replyTo(), ...given };
-  const request = { method: "POST", body: written, userInput: message } as const;
+  const present = Object.fromEntries(Object.entries(optional).filter(([, value]) => value));
+  const body = { contact_ids, subject, body_text, reply_to: await replyTo(), ...present };
+  const request = { method: "POST", body, userInput: message } as const;
   return workerApi("/email-messages/bulk", request);
 }
 
@@ -170,7 +170,7 @@ export async function saveDraft(draft: EmailDraft): Promise<{ ok: true; id: stri
   return { ok: true, id: (await postMessage(draft, request)).id };
 }
 
-const postMessage = (typed: EmailToSend | EmailDraft, message: NewMessage) =>
-  withRequestId(typed, (request_id) =>
+const postMessage = (userInput: EmailToSend | EmailDraft, message: NewMessage) =>
+  withRequestId(userInput, (request_id) =>
     workerApi<SentReply>("/email-messages", { method: "POST", body: { request_id, ...message } }),
   );

@@ -1,11 +1,11 @@
-/** People in the user's mail who are no contacts yet. */
+/** Adds people from the user's emails as contacts. */
 import { emailPeople } from "../../../bridge/contract/import.ts";
 import type { ImportContactsReply } from "../../../domain/api/import.ts";
 import { splitFullName } from "../../../domain/names.ts";
 import { workerApi } from "../../account/worker-api.ts";
 import { type Endpoint, serve } from "../endpoint.ts";
 
-const MOST_PEOPLE = 500;
+const MAX_PEOPLE = 500;
 
 export function registerEmailPeopleHandlers(endpoint: Endpoint): void {
   serve(endpoint, emailPeople, {
@@ -14,7 +14,7 @@ export function registerEmailPeopleHandlers(endpoint: Endpoint): void {
         throw new Error("Pick at least one person.");
       }
       const rows = people
-        .slice(0, MOST_PEOPLE)
+        .slice(0, MAX_PEOPLE)
         .map(({ email, name }) => ({
           ...splitFullName(typeof name === "string" ? name : ""),
           email: String(email ?? "").trim(),

@@ -1,4 +1,4 @@
-/** The addresses besides its own that a mailbox may send from. */
+/** Further sender addresses of a mailbox. */
 import type { SendAsAddress } from "../../../bridge/contract/email.ts";
 import { isEmailAddress } from "../../../domain/email-text.ts";
 import { cloudDb } from "../../account/cloud-db.ts";
@@ -36,27 +36,27 @@ export async function addSendAsAlias(alias: NewAlias): Promise<SendAsAddress[]> 
   if (!account_id) throw new Error("Which mailbox?");
   const mailbox = await mailboxById(account_id);
   if (!mailbox) {
-    throw refused("EMAIL_NOT_CONFIGURED", "No email account configured. Connect one first.");
+    throw refusal("EMAIL_NOT_CONFIGURED", "No email account configured. Connect one first.");
   }
   const email = alias.email.trim();
   const display_name = alias.display_name?.trim() || null;
-  if (!isEmailAddress(email)) throw refused("INVALID_EMAIL", "Enter a valid email address.");
+  if (!isEmailAddress(email)) throw refusal("INVALID_EMAIL", "Enter a valid email address.");
   const isSame = (other: string) => other.toLowerCase() === email.toLowerCase();
   if (isSame(mailbox.email_address)) {
-    throw refused("SEND_AS_DUPLICATE", "That is already your primary address.");
+    throw refusal("SEND_AS_DUPLICATE", "That is already your primary address.");
   }
-  const known = (await listSendAsAliases(account_id)).find((one) => isSame(one.email));
-  if (known) await cloudDb.update("email_send_as", known.id, { display_name });
+  const existing = (await listSendAsAliases(account_id)).find((address) => isSame(address.email));
+  if (existing) await cloudDb.update("email_send_as", existing.id, { display_name });
   else await cloudDb.insert("email_send_as", { account_id, email_address: email, display_name });
   return listSendAsAliases(account_id);
 }
 
 export async function removeSendAsAlias(alias: { account_id: string; id: string }) {
   const aliases = await listSendAsAliases(alias.account_id);
-  if (aliases.some((one) => one.id === alias.id)) {
+  if (aliases.some(({ id }) => id === alias.id)) {
     await cloudDb.softDelete("email_send_as", alias.id);
   }
   return listSendAsAliases(alias.account_id);
 }
 
-const refused = (code: string, text: string) => new WorkerApiError(0, code, text);
+const refusal = (code: string, text: string) => new WorkerApiError(0, code, text);

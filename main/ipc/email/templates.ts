@@ -1,4 +1,4 @@
-/** Saved e-mail texts. */
+/** Templates for emails. */
 import { type EmailTemplateFields, emailTemplates } from "../../../bridge/contract/email.ts";
 import type { EmailTemplate } from "../../../domain/api/email.ts";
 import { workerApi } from "../../account/worker-api.ts";
@@ -20,12 +20,12 @@ export function registerEmailTemplatesHandlers(endpoint: Endpoint): void {
       return (reply.templates ?? []).toSorted((a, b) => (a.updated_at < b.updated_at ? 1 : -1));
     },
     async create({ name, subject, body }) {
-      const fields = checked({ name: name ?? "", subject: subject ?? "", body: body ?? "" });
+      const fields = checkFields({ name: name ?? "", subject: subject ?? "", body: body ?? "" });
       const request = { method: "POST", body: { type: "email", ...fields } } as const;
       return (await workerApi<Reply>("/templates", request)).template;
     },
     async update(id, { before, ...patch }) {
-      const fields = checked(patch);
+      const fields = checkFields(patch);
       const isEmpty = Object.keys(fields).length === 0;
       const options = isEmpty ? {} : ({ method: "PATCH", body: { ...fields, before } } as const);
       return (await workerApi<Reply>(templatePath(id), options)).template;
@@ -33,8 +33,8 @@ export function registerEmailTemplatesHandlers(endpoint: Endpoint): void {
   });
 }
 
-/** Of the fields, those that are texts. */
-function checked({ name, subject, body }: Partial<EmailTemplateFields>) {
+/** Returns the fields that are texts, and throws if one is empty. */
+function checkFields({ name, subject, body }: Partial<EmailTemplateFields>) {
   const fields: Partial<EmailTemplateFields> = {};
   if (typeof name === "string") fields.name = name.trim();
   if (typeof subject === "string") fields.subject = subject.trim();

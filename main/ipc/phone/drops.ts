@@ -1,4 +1,4 @@
-/** Messages that the user leaves on voicemails. */
+/** Recorded messages that the user can leave on a voicemail. */
 import { voicemailDrops } from "../../../bridge/contract/phone.ts";
 import type { VoicemailDrop } from "../../../domain/api/phone/calls.ts";
 import { workerApi } from "../../account/worker-api.ts";
@@ -12,12 +12,12 @@ export function registerDropsHandlers(endpoint: Endpoint): void {
         const reply = await workerApi<{ voicemail_drops: VoicemailDrop[] }>("/voicemail-drops");
         return { drops: reply.voicemail_drops };
       }),
-    create: (name) => changed("create failed", "POST", "", { name }),
+    create: (name) => changeDrop("create failed", "POST", "", { name }),
     rename: (id, name, before) =>
-      changed("rename failed", "PATCH", pathOf(id), { name, before: { name: before } }),
-    upload: (id, audio) => changed("upload failed", "POST", `${pathOf(id)}/upload`, audio),
+      changeDrop("rename failed", "PATCH", pathOf(id), { name, before: { name: before } }),
+    upload: (id, audio) => changeDrop("upload failed", "POST", `${pathOf(id)}/upload`, audio),
     generateIlvy: (id, text) =>
-      changed<{ cost_cents: number }>("generate failed", "POST", `${pathOf(id)}/generate-ilvy`, {
+      changeDrop<{ cost_cents: number }>("generate failed", "POST", `${pathOf(id)}/generate-ilvy`, {
         text,
       }),
   });
@@ -25,7 +25,7 @@ export function registerDropsHandlers(endpoint: Endpoint): void {
 
 const pathOf = (id: string) => `/${encodeURIComponent(id)}`;
 
-const changed = <More extends object>(
+const changeDrop = <More extends object>(
   fallback: string,
   method: "POST" | "PATCH",
   path: string,

@@ -1,4 +1,4 @@
-/** Phone numbers, the Twilio accounts behind them, and recordings. */
+/** Handles phone numbers, Twilio accounts and recordings. */
 import type { Shell } from "../../../shell/shell.ts";
 import type { Endpoint } from "../endpoint.ts";
 import { registerCallsHandlers } from "./calls.ts";

@@ -1,4 +1,4 @@
-/** The user's phone numbers: their order and names. */
+/** Lists, adds and sorts the user's phone numbers. */
 import { twilio } from "../../../bridge/contract/phone.ts";
 import type { NumberReply, TwilioNumber } from "../../../domain/api/phone.ts";
 import { cloudDb } from "../../account/cloud-db.ts";
@@ -9,8 +9,8 @@ export function registerNumbersHandlers(endpoint: Endpoint): void {
   serve(endpoint, twilio.numbers, {
     list: () =>
       cloudDb.select<TwilioNumber>("twilio_numbers", { orderBy: "position, created_at, id" }),
-    async add(typed, label) {
-      const phone_number = typed.trim();
+    async add(input, label) {
+      const phone_number = input.trim();
       if (!/^\+\d{8,15}$/.test(phone_number)) {
         throw new Error("Phone number must be in E.164 format (e.g. +14155551234).");
       }

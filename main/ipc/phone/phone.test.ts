@@ -16,12 +16,12 @@ afterAll(() => {
   rmSync(folder, { recursive: true });
 });
 
-/** Turns texts around, as a stand-in for the system's key store. */
-const turned = (text: string) => [...text].reverse().join("");
+/** Reverses texts instead of encrypting them. */
+const reversed = (text: string) => [...text].reverse().join("");
 const credentials = {
   available: true,
-  encrypt: (text: string) => Buffer.from(turned(text)),
-  decrypt: (bytes: Uint8Array) => turned(Buffer.from(bytes).toString()),
+  encrypt: (text: string) => Buffer.from(reversed(text)),
+  decrypt: (bytes: Uint8Array) => reversed(Buffer.from(bytes).toString()),
 };
 
 async function desktop(store: Credentials = credentials) {
@@ -33,7 +33,7 @@ async function desktop(store: Credentials = credentials) {
   return { ...(await testDesktop(register)), twilio };
 }
 
-test("an account is looked at, connected with the numbers chosen, and left with nothing behind", async () => {
+test("an account can be connected with chosen numbers, and disconnecting deletes all its data", async () => {
   const { api, client, twilio } = await desktop();
   const { account_sid: sid, auth_token: token } = twilio.login;
   expect(await api.twilio.balance()).toEqual({ available: false, reason: "not_connected" });
@@ -52,7 +52,7 @@ test("an account is looked at, connected with the numbers chosen, and left with 
     numbers_imported: 1,
     left: null,
   });
-  // Connected again without it, the account sends from the number that is there.
+  // If the default number no longer exists when the account is connected again, another one becomes the default.
   twilio.numbers.delete("+14165550100");
   await api.twilio.connectAccount(sid, token, [second]);
   const sender = { phone_number: "+18885550100", is_default: 1 };
@@ -66,7 +66,7 @@ test("an account is looked at, connected with the numbers chosen, and left with 
   expect(client.account.all("SELECT id FROM twilio_accounts")).toEqual([]);
 });
 
-test("numbers are added, bought, ordered and let go, with one default among them", async () => {
+test("numbers can be added, bought, sorted and released, and there is always one default", async () => {
   const { api, service, twilio } = await desktop();
   const { account_sid: sid, auth_token: token } = twilio.login;
   await api.twilio.connectAccount(sid, token, []);
@@ -85,7 +85,7 @@ test("numbers are added, bought, ordered and let go, with one default among them
   await expect(buy()).rejects.toThrow();
   isLost = false;
   twilio.state = "away";
-  // It has been bought, and isn't asked for again.
+  // The number was bought by the first request, so the second one doesn't need Twilio.
   const bought = await buy();
   twilio.state = "there";
   expect(bought).toMatchObject({
@@ -106,7 +106,7 @@ test("numbers are added, bought, ordered and let go, with one default among them
   await expect(api.twilio.numbers.setDefault(bought.number.id)).rejects.toThrow("not found");
 });
 
-test("a number greets its callers with what was said by phone, or else written", async () => {
+test("the voicemail greeting of a number can be recorded by phone, uploaded, or a text", async () => {
   const { api, service, twilio } = await desktop();
   const { account_sid: sid, auth_token: token } = twilio.login;
   await api.twilio.connectAccount(sid, token, []);
@@ -119,19 +119,19 @@ test("a number greets its callers with what was said by phone, or else written",
   service.setTime(10_000);
   await service.service.tick();
   const greeting = async () => (await api.twilio.numbers.list())[0] ?? ({} as never);
-  const heard = async () => {
+  const fetchGreeting = async () => {
     const address = `http://service/voicemail-greeting/${id}.mp3`;
     return Buffer.from(await (await service.service.fetch(new Request(address))).bytes());
   };
   const { voicemail_greeting_url: first } = await greeting();
-  expect(await heard()).toEqual(silence(5));
+  expect(await fetchGreeting()).toEqual(silence(5));
 
   const upload = (sound: Buffer) =>
     api.twilio.numbers.uploadGreetingAudio(id, sound.toString("base64"), "audio/mpeg");
   await expect(upload(Buffer.from("ID3 and nothing to hear"))).rejects.toThrow("MP3 or WAV");
   await upload(silence(2));
   expect((await greeting()).voicemail_greeting_url).not.toBe(first);
-  expect(await heard()).toEqual(silence(2));
+  expect(await fetchGreeting()).toEqual(silence(2));
   await api.twilio.numbers.clearGreetingAudio(id);
   expect(await greeting()).toMatchObject({
     voicemail_greeting_text: "Hello",
@@ -139,7 +139,7 @@ test("a number greets its callers with what was said by phone, or else written",
   });
 });
 
-test("a number serves one account of the service", async () => {
+test("a number can belong to only one account of the service", async () => {
   const { api, service, twilio } = await desktop();
   const sids = [...twilio.numbers.values()].map(({ sid }) => sid);
   const other = await service.signUp("maya@shop.test");
@@ -153,7 +153,7 @@ test("a number serves one account of the service", async () => {
   await expect(api.twilio.connectAccount(sid, token, sids)).rejects.toThrow("another Halvery");
 });
 
-test("this computer's own connection keeps its token with the system", async () => {
+test("the token of this computer's own connection is stored encrypted", async () => {
   const { api, twilio } = await desktop();
   const { account_sid: sid, auth_token: token } = twilio.login;
   expect(await api.twilio.status()).toMatchObject({ configured: false, canSend: false });
@@ -167,7 +167,7 @@ test("this computer's own connection keeps its token with the system", async () 
   expect(await api.twilio.disconnect()).toMatchObject({ configured: false, accountType: null });
 });
 
-test("without the system's key store no token is kept", async () => {
+test("without a credential store, the token isn't stored", async () => {
   const { api } = await desktop({ ...credentials, available: false });
   await expect(api.twilio.saveCredentials("AC1", "secret", "+14165550100")).rejects.toThrow(
     "Nothing was stored.",

@@ -1,4 +1,4 @@
-/** The Twilio account that only this computer asks. */
+/** Handles the Twilio account whose token is stored only on this computer. */
 import { twilio } from "../../../bridge/contract/phone.ts";
 import type { Credentials } from "../../../shell/shell.ts";
 import {

@@ -1,4 +1,4 @@
-/** Postal addresses of contacts and companies: the same operations for both. */
+/** Handles the postal addresses of contacts and companies. Both have the same operations. */
 import { companyAddresses } from "../../../bridge/contract/companies.ts";
 import { contactAddresses } from "../../../bridge/contract/contacts.ts";
 import type { addressGroup } from "../../../bridge/contract/records.ts";
@@ -10,7 +10,7 @@ import {
 } from "../../../domain/api/records.ts";
 import { cloudDb } from "../../account/cloud-db.ts";
 import { type WorkerOptions, workerApi } from "../../account/worker-api.ts";
-import { given } from "../defined-fields.ts";
+import { definedFields } from "../defined-fields.ts";
 import { type Endpoint, serve } from "../endpoint.ts";
 
 export function registerAddressesHandlers(endpoint: Endpoint): void {
@@ -25,15 +25,19 @@ function registerAddressGroup(
   owner: "contact" | "company",
 ): void {
   const table = `${owner}_addresses`;
-  const editable = (fields: AddressFields) => given(fields, ADDRESS_FIELDS);
+  const editable = (fields: AddressFields) => definedFields(fields, ADDRESS_FIELDS);
 
-  async function ask(recordId: string, options: WorkerOptions, id?: string): Promise<Address[]> {
+  async function requestAddresses(
+    recordId: string,
+    options: WorkerOptions,
+    id?: string,
+  ): Promise<Address[]> {
     const path = `/${owners}/${encodeURIComponent(recordId)}/addresses`;
-    const one = id ? `/${encodeURIComponent(id)}` : "";
-    return (await workerApi<AddressesReply>(path + one, options)).addresses;
+    const addressPath = id ? `/${encodeURIComponent(id)}` : "";
+    return (await workerApi<AddressesReply>(path + addressPath, options)).addresses;
   }
 
-  /** The record that an address belongs to; null when the address is gone. */
+  /** Returns the id of the record with this address, or null if the address doesn't exist any more. */
   async function ownerOf(id: string): Promise<string | null> {
     const [address] = await cloudDb.select<Address>(table, { where: { id }, limit: 1 });
     return address?.[`${owner}_id`] ?? null;
@@ -50,7 +54,7 @@ function registerAddressGroup(
         }),
       async create(recordId, fields) {
         const body = { label: "Other", ...editable(fields) };
-        const addresses = await ask(recordId, { method: "POST", body });
+        const addresses = await requestAddresses(recordId, { method: "POST", body });
         const newest = addresses
           .map((address) => address.created_at)
           .sort()
@@ -61,17 +65,17 @@ function registerAddressGroup(
         const recordId = await ownerOf(id);
         if (!recordId) return null;
         const body = { ...editable(fields), before: editable(fields.before) };
-        const addresses = await ask(recordId, { method: "PATCH", body }, id);
+        const addresses = await requestAddresses(recordId, { method: "PATCH", body }, id);
         return addresses.find((address) => address.id === id) ?? null;
       },
       async makePrimary(id) {
         const recordId = await ownerOf(id);
         if (!recordId) return null;
-        return ask(recordId, { method: "PATCH", body: { is_primary: 1 } }, id);
+        return requestAddresses(recordId, { method: "PATCH", body: { is_primary: 1 } }, id);
       },
       async delete(id) {
         const recordId = await ownerOf(id);
-        if (recordId) await ask(recordId, { method: "DELETE" }, id);
+        if (recordId) await requestAddresses(recordId, { method: "DELETE" }, id);
         return { ok: true };
       },
     },

@@ -1,8 +1,11 @@
-/** Deleting any number of records, a thousand a request; by the stamp of the first one they come back together. */
+/**
+ * Deletes any number of records, a thousand in each request. All requests use the same `deleted_at`, so that the
+ * records can be restored together.
+ */
 import type { BulkDeleteResult } from "../../../bridge/bulk-delete.ts";
 import { longWork } from "../../account/long-work.ts";
 
-const CHUNK = 1_000;
+const CHUNK_SIZE = 1_000;
 
 interface ChunkReply {
   deleted?: number;
@@ -12,22 +15,22 @@ interface ChunkReply {
 
 type DeleteChunk = (ids: string[], deleted_at?: string) => Promise<ChunkReply | null>;
 
-/** A failure on the first part fails the whole; a later one ends it and is told beside what went before. */
+/** Throws if the first request fails. If a later one fails, stops and returns the error with the result so far. */
 export async function bulkDeleteInChunks(
   ids: string[],
   deleteChunk: DeleteChunk,
 ): Promise<BulkDeleteResult> {
   if (ids.length === 0) return { deleted: 0 };
   const run = () => deleteAll(ids, deleteChunk);
-  return ids.length > CHUNK
+  return ids.length > CHUNK_SIZE
     ? longWork(`deleting ${ids.length.toLocaleString("en")} records`, run)
     : run();
 }
 
 async function deleteAll(ids: string[], deleteChunk: DeleteChunk): Promise<BulkDeleteResult> {
   const result = { deleted: 0, ids: [] as string[], stamps: [] as string[] };
-  for (let at = 0; at < ids.length; at += CHUNK) {
-    const chunk = ids.slice(at, at + CHUNK);
+  for (let at = 0; at < ids.length; at += CHUNK_SIZE) {
+    const chunk = ids.slice(at, at + CHUNK_SIZE);
     try {
       const reply = await deleteChunk(chunk, result.stamps[0]);
       result.deleted += reply?.deleted ?? chunk.length;
@@ -37,8 +40,8 @@ async function deleteAll(ids: string[], deleteChunk: DeleteChunk): Promise<BulkD
     } catch (error) {
       if (at === 0) throw error;
       const { message } = error as Error;
-      const told = `Deleted ${result.deleted} of ${ids.length}, then: ${message}`;
-      return { ...result, deleted_at: result.stamps[0], error: told };
+      const text = `Deleted ${result.deleted} of ${ids.length}, then: ${message}`;
+      return { ...result, deleted_at: result.stamps[0], error: text };
     }
   }
   return { ...result, deleted_at: result.stamps[0] };

@@ -1,4 +1,4 @@
-/** The records that somebody who types means most likely: what a picker offers. */
+/** Finds the best matches for a picker while the user types. */
 import type { JsonText } from "../../../bridge/json-text.ts";
 import type { Rows } from "../../../domain/rows/sql.ts";
 import { foldText, wordsOf } from "../../../domain/text.ts";
@@ -6,33 +6,35 @@ import { cloudDb } from "../../account/cloud-db.ts";
 import type { SqlValue } from "../../account/cloud-query.ts";
 import { readList } from "./read.ts";
 
-const MOST_OFFERED = 50;
-const MOST_WORDS = 20;
+const MAX_OFFERED = 50;
+const MAX_WORDS = 20;
 
 interface Search {
   text: string;
-  /** An index that holds all that a search looks at. */
+  /** An index with all columns that the search needs. */
   index?: string;
-  /** Beside the name, in what else a word may be found. */
+  /** Returns the condition for one word. By default, the name must contain it. */
   word?: (word: string) => { sql: string; args: SqlValue[] };
-  /** A condition that holds for all of them. */
+  /** An SQL condition for all records. */
   only?: string;
 }
 
-/** A number as people write it, with blanks between its parts, is one word. */
+/** Splits the text into words. A phone number with spaces counts as one word. */
 export const searchWords = (text: string): string[] =>
   /^[\d\s()+./-]+$/.test(text) ? [text.trim()].filter(Boolean) : wordsOf(text);
 
-/** Every word has to be found. Names that begin with the text come first, then those of which a word does. */
+/**
+ * Returns records that contain all words. Names that begin with the text come first, then those with a word that does.
+ */
 export async function bestMatches<Row>(
   rows: Rows<Row>,
   { text, index, word = inName(rows.as), only = "1" }: Search,
 ): Promise<JsonText<Row[]>> {
   const { table, as } = rows;
-  const words = searchWords(text).slice(0, MOST_WORDS).map(word);
+  const words = searchWords(text).slice(0, MAX_WORDS).map(word);
   const phrase = foldText(text.trim());
   const found = words.map(({ sql }) => `AND (${sql})`).join(" ");
-  // What the index doesn't hold, such as whose the records are, would be looked up for all that are found.
+  // Check conditions on other columns, such as the user, only after the search, because the index doesn't contain them.
   const sql = phrase
     ? `SELECT found.place FROM (
          SELECT ${as}.rowid AS place FROM ${table} ${as} ${index ? `INDEXED BY ${index}` : ""}
@@ -45,7 +47,7 @@ export async function bestMatches<Row>(
        ORDER BY ${as}.searchable_text`;
   const userId = await cloudDb.getUserId();
   const args = phrase ? [...words.flatMap(({ args }) => args), phrase, userId] : [userId];
-  return readList(rows, { sql, args, limit: MOST_OFFERED });
+  return readList(rows, { sql, args, limit: MAX_OFFERED });
 }
 
 const inName = (as: string) => (word: string) => ({

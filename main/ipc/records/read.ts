@@ -1,18 +1,20 @@
-/** Reads records of the account as the tables of `domain/rows` say. */
+/** Reads records of the account. `domain/rows` defines their fields as SQL. */
 import { collectPieces, type JsonText, listReader } from "../../../bridge/json-text.ts";
 import type { Rows } from "../../../domain/rows/sql.ts";
 import { cloudDb } from "../../account/cloud-db.ts";
 import type { SqlValue } from "../../account/cloud-query.ts";
 
-export interface Found {
-  /** SQL that answers the rowid of each record as `place`, in the order of the list. */
+export interface ListQuery {
+  /** SQL that returns the rowid of each record as `place`, in the order of the list. */
   sql: string;
   args: SqlValue[];
   limit?: number;
   offset?: number;
 }
 
-/** Where rows stand, and as SQL what stands in each of their fields, or the whole as finished JSON. */
+/**
+ * The table of the rows. `fields` has an SQL expression for each field, or one expression that returns the row as JSON.
+ */
 type Source = Pick<Rows<unknown>, "table" | "as" | "joins"> & {
   fields: Record<string, string> | string;
 };
@@ -23,7 +25,7 @@ type Source = Pick<Rows<unknown>, "table" | "as" | "joins"> & {
  */
 export async function readList<Row>(
   { fields, table, as, joins = "" }: Source,
-  { sql, args, limit = -1, offset = 0 }: Found,
+  { sql, args, limit = -1, offset = 0 }: ListQuery,
 ): Promise<JsonText<Row[]>> {
   const isWhole = typeof fields === "string";
   const values = isWhole ? fields : Object.values(fields).join(", ");
@@ -38,11 +40,13 @@ export async function readList<Row>(
   );
 }
 
-/** The living records that meet a condition on their own columns, which the order follows. */
+/**
+ * Lists records that aren't deleted. `condition` may only use columns of their own table, and can end with ORDER BY.
+ */
 export async function listRows<Row>(
   rows: Rows<Row>,
   condition: string,
-  { args, ...page }: Omit<Found, "sql"> = { args: [] },
+  { args, ...page }: Omit<ListQuery, "sql"> = { args: [] },
 ): Promise<JsonText<Row[]>> {
   const { table, as, user } = rows;
   const sql = `SELECT ${as}.rowid AS place FROM ${table} ${as}

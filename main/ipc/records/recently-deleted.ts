@@ -1,4 +1,4 @@
-/** What was deleted lately, and its return. */
+/** Lists and restores deleted records. */
 import { recentlyDeleted } from "../../../bridge/contract/records.ts";
 import { DELETED_KINDS, type DeletedKind, type RestoreReply } from "../../../domain/api/records.ts";
 import { workerApi } from "../../account/worker-api.ts";
@@ -10,12 +10,12 @@ function deletedPath(kind: DeletedKind, rest: string): string {
 }
 
 export function registerRecentlyDeletedHandlers(endpoint: Endpoint): void {
-  const positive = (value: unknown, otherwise: number) =>
-    Number.isFinite(value) && (value as number) > 0 ? Math.floor(value as number) : otherwise;
+  const positiveOr = (value: unknown, fallback: number) =>
+    Number.isFinite(value) && (value as number) > 0 ? Math.floor(value as number) : fallback;
   serve(endpoint, recentlyDeleted, {
     list: async (kind, { limit, offset } = {}) =>
       workerApi(deletedPath(kind, "deleted"), {
-        query: { limit: Math.min(positive(limit, 100), 500), offset: positive(offset, 0) },
+        query: { limit: Math.min(positiveOr(limit, 100), 500), offset: positiveOr(offset, 0) },
       }),
     restore: async (kind, ids) =>
       workerApi(deletedPath(kind, "restore"), { method: "POST", body: { ids } }),

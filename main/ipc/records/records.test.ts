@@ -13,7 +13,7 @@ const desktop = () =>
     registerTagsHandlers,
   );
 
-test("a record is the same in a list, by itself and as the reply to a write", async () => {
+test("a record has the same fields in a list, by itself and in the reply to a write", async () => {
   const { api } = await desktop();
   const company = await api.companies.create({ name: "Acme", city: "Leeds" });
   const company_id = company.id;
@@ -32,7 +32,7 @@ test("a record is the same in a list, by itself and as the reply to a write", as
   expect(await api.companies.get(company_id)).toMatchObject({ ...changed[0] });
 });
 
-test("what two people change in one record is kept, unless both changed the same", async () => {
+test("two people can change different fields of a record, but not the same one", async () => {
   const { api } = await desktop();
   await api.customFields.create({ entity: "contact", field_type: "text", label: "Size" });
   const began = { phone: "+14165550123", city: null, custom_fields: { size: null } };
@@ -52,21 +52,18 @@ test("what two people change in one record is kept, unless both changed the same
   expect(await api.contacts.get(id)).toMatchObject({ city: "Lyon" });
 });
 
-test("a picker offers those first whose name begins with what is typed", async () => {
+test("a picker first returns records whose name begins with the text", async () => {
   const { api } = await desktop();
   const company = await api.companies.create({ name: "Élan Roofs", city: "Leeds" });
   for (const name of ["Mia Annand", "Joanna Li", "Zoé Ann", "Anna Bell"]) {
     const [first_name, last_name] = name.split(" ");
     await api.contacts.create({ first_name, last_name, company_id: company.id });
   }
-  const offered = async (text?: string) =>
+  const pickNames = async (text?: string) =>
     (await api.contacts.pick(text)).map((contact) => contact.first_name).join();
-  expect(await Promise.all([offered(), offered("ann"), offered("ann zoe"), offered("x")])).toEqual([
-    "Anna,Joanna,Mia,Zoé",
-    "Anna,Mia,Zoé,Joanna",
-    "Zoé",
-    "",
-  ]);
+  expect(
+    await Promise.all([pickNames(), pickNames("ann"), pickNames("ann zoe"), pickNames("x")]),
+  ).toEqual(["Anna,Joanna,Mia,Zoé", "Anna,Mia,Zoé,Joanna", "Zoé", ""]);
   expect(await api.contacts.pick("bell")).toMatchObject([{ company_name: "Élan Roofs" }]);
   expect(await api.companies.pick("roofs elan")).toEqual([
     { id: company.id, name: "Élan Roofs", city: "Leeds" },

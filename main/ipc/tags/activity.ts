@@ -1,4 +1,4 @@
-/** The activity log, of the account or of one record. */
+/** Reads the activity log of the account or of one record. */
 import {
   type ActivityEntry,
   type ActivityFilter,
@@ -19,20 +19,20 @@ import { type Endpoint, serve } from "../endpoint.ts";
 const limitOf = (limit = 50) => Math.max(0, Math.min(limit, 200));
 
 async function listFor(kind: Logged, id: string, limit?: number): Promise<ActivityEntry[]> {
-  const found = latestAbout(kind, id, ANY, limitOf(limit));
+  const found = latestAbout(kind, id, ANY_ENTRY, limitOf(limit));
   return cloudDb.raw(
-    `SELECT * FROM activity WHERE rowid IN (${found.sql}) ORDER BY ${NEWEST}`,
+    `SELECT * FROM activity WHERE rowid IN (${found.sql}) ORDER BY ${NEWEST_FIRST}`,
     found.args,
   );
 }
 
-const ANY: LogCondition = { sql: "TRUE", args: [] };
-// What one change tells in several entries has one time: there their own order counts.
-const NEWEST = "occurred_at DESC, rowid DESC";
+const ANY_ENTRY: LogCondition = { sql: "TRUE", args: [] };
+// Several entries of one change have the same time, so sort these by row id.
+const NEWEST_FIRST = "occurred_at DESC, rowid DESC";
 
 async function list(filter: ActivityFilter = {}): Promise<ActivityEntry[]> {
-  const found = await placesOf(filter);
-  // The page is cut first, so that names are looked up for its rows alone.
+  const found = await findEntries(filter);
+  // Select the rows of the page first, so that SQLite reads only their contacts.
   const rows = await cloudDb.raw<ActivityEntry & { contact_name: string | null }>(
     `SELECT a.id, a.entity_type, a.entity_id, a.action, a.metadata, a.occurred_at, a.created_at, a.user_id,
        trim(c.first_name || ' ' || coalesce(c.last_name, '')) AS contact_name
@@ -49,8 +49,8 @@ async function list(filter: ActivityFilter = {}): Promise<ActivityEntry[]> {
   );
 }
 
-/** SQL for where the entries stand that a page of the log shows. */
-async function placesOf({ offset = 0, ...filter }: ActivityFilter) {
+/** Returns SQL that selects the row ids of the matching entries. */
+async function findEntries({ offset = 0, ...filter }: ActivityFilter) {
   const limit = limitOf(filter.limit);
   const records = LOGGED.flatMap((kind) => {
     const id = filter[`${kind}_id`];
@@ -76,7 +76,7 @@ async function placesOf({ offset = 0, ...filter }: ActivityFilter) {
   const args: SqlValue[] = [await cloudDb.getUserId(), ...columns.map(({ value }) => value)];
   return {
     sql: `SELECT rowid FROM activity WHERE ${["user_id = ?", "deleted_at IS NULL", ...conditions].join(" AND ")}
-      ORDER BY ${NEWEST} LIMIT ? OFFSET ?`,
+      ORDER BY ${NEWEST_FIRST} LIMIT ? OFFSET ?`,
     args: [...args, limit, offset],
   };
 }

@@ -1,4 +1,4 @@
-/** The user's own fields on contacts, companies and deals, and the values of records. */
+/** Custom fields of contacts, companies and deals, and their values. */
 import { type CustomField, customFields, type FieldValues } from "../../../bridge/contract/tags.ts";
 import {
   type CustomFieldRecord,
@@ -10,7 +10,7 @@ import {
 import { WorkerApiError, workerApi } from "../../account/worker-api.ts";
 import { type Endpoint, serve } from "../endpoint.ts";
 
-/** The kinds of record that have fields, with the path under which their values are written. */
+/** The kinds of record with custom fields, and the path of each one in the service's API. */
 const CUSTOM_FIELD_ENTITIES = new Map<string, string>([
   ["contact", "contacts"],
   ["company", "companies"],
@@ -19,7 +19,7 @@ const CUSTOM_FIELD_ENTITIES = new Map<string, string>([
 
 const fieldPath = (id: string) => `/custom-fields/${encodeURIComponent(id)}`;
 
-function shown(field: CustomFieldRecord): CustomField {
+function toCustomField(field: CustomFieldRecord): CustomField {
   return {
     id: field.id,
     entity: field.entity_type,
@@ -32,14 +32,14 @@ function shown(field: CustomFieldRecord): CustomField {
   };
 }
 
-async function fields(entity?: string): Promise<CustomField[]> {
+async function listFields(entity?: string): Promise<CustomField[]> {
   const reply = await workerApi<CustomFieldsReply>("/custom-fields", {
     query: { entity_type: entity },
   });
-  return (reply.custom_fields ?? []).map(shown);
+  return (reply.custom_fields ?? []).map(toCustomField);
 }
 
-function labelOf(label: string | undefined): string {
+function requireLabel(label: string | undefined): string {
   const text = (label ?? "").trim();
   if (!text) throw new Error("Label is required.");
   return text;
@@ -47,17 +47,17 @@ function labelOf(label: string | undefined): string {
 
 export function registerCustomFieldsHandlers(endpoint: Endpoint): void {
   serve(endpoint, customFields, {
-    list: async (entity) => (CUSTOM_FIELD_ENTITIES.has(entity) ? fields(entity) : []),
-    listAll: () => fields(),
-    async create(typed) {
-      const { entity, field_type, label, options } = typed;
+    list: async (entity) => (CUSTOM_FIELD_ENTITIES.has(entity) ? listFields(entity) : []),
+    listAll: () => listFields(),
+    async create(input) {
+      const { entity, field_type, label, options } = input;
       if (!CUSTOM_FIELD_ENTITIES.has(entity)) throw new Error("Invalid entity.");
       if (!FIELD_TYPES.includes(field_type)) throw new Error("Invalid field type.");
-      const name = labelOf(label);
-      const last = Math.max(0, ...(await fields(entity)).map((field) => field.position));
+      const name = requireLabel(label);
+      const last = Math.max(0, ...(await listFields(entity)).map((field) => field.position));
       const reply = await workerApi<CustomFieldReply>("/custom-fields", {
         method: "POST",
-        userInput: typed,
+        userInput: input,
         body: {
           name,
           entity_type: entity,
@@ -66,15 +66,15 @@ export function registerCustomFieldsHandlers(endpoint: Endpoint): void {
           ...(options ? { options } : {}),
         },
       });
-      return shown(reply.custom_field);
+      return toCustomField(reply.custom_field);
     },
     async update(id, { label, options, before }, follows = []) {
       const body = {
-        ...(typeof label === "string" ? { name: labelOf(label) } : {}),
+        ...(typeof label === "string" ? { name: requireLabel(label) } : {}),
         ...(Array.isArray(options) ? { options } : {}),
       };
       if (Object.keys(body).length === 0) {
-        return (await fields()).find((field) => field.id === id) ?? null;
+        return (await listFields()).find((field) => field.id === id) ?? null;
       }
       const reply = await workerApi<CustomFieldReply>(fieldPath(id), {
         method: "PATCH",
@@ -83,13 +83,13 @@ export function registerCustomFieldsHandlers(endpoint: Endpoint): void {
           before: { name: before.label, options: before.options },
           ...(follows.length > 0 && { follows }),
         },
-      }).catch(refusedByLabel);
-      return shown(reply.custom_field);
+      }).catch(throwWithLabel);
+      return toCustomField(reply.custom_field);
     },
     async reorder(ids) {
-      const places = new Map((await fields()).map((field) => [field.id, field.position]));
+      const positions = new Map((await listFields()).map((field) => [field.id, field.position]));
       for (const [i, id] of ids.entries()) {
-        if (places.get(id) === i + 1) continue;
+        if (positions.get(id) === i + 1) continue;
         await workerApi(fieldPath(id), { method: "PATCH", body: { position: i + 1 } });
       }
     },
@@ -109,8 +109,11 @@ export function registerCustomFieldsHandlers(endpoint: Endpoint): void {
   });
 }
 
-/** What a colleague has changed meanwhile is told by the name that the window knows. */
-function refusedByLabel(failure: unknown): never {
+/**
+ * The service calls the label `name`. Renames it in errors about changes by somebody else, because the page needs
+ * `label`.
+ */
+function throwWithLabel(failure: unknown): never {
   if (!(failure instanceof WorkerApiError)) throw failure;
   const { status, code, message, body } = failure;
   const { name, ...others } = Object(Object(body).present);

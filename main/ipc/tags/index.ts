@@ -1,4 +1,4 @@
-/** What records are marked and told by: tags, own fields, saved views and the activity log. */
+/** Handles tags, custom fields, saved views and the activity log. */
 import type { Endpoint } from "../endpoint.ts";
 import { registerActivityHandlers } from "./activity.ts";
 import { registerCustomFieldsHandlers } from "./custom-fields.ts";

@@ -1,4 +1,4 @@
-/** Saved views: named filters of the lists, with the number of contacts behind each. */
+/** Saved views are filters of lists with a name. Each is returned with the number of contacts that it shows. */
 import { type SavedView, savedViews } from "../../../bridge/contract/tags.ts";
 import {
   type SavedViewRecord,
@@ -9,14 +9,14 @@ import {
 import { cloudDb } from "../../account/cloud-db.ts";
 import { workerApi } from "../../account/worker-api.ts";
 import { uploadLegacyRows } from "../../store/legacy-upload.ts";
-import { given } from "../defined-fields.ts";
+import { definedFields } from "../defined-fields.ts";
 import { type Endpoint, serve } from "../endpoint.ts";
 
 const viewPath = (id: string) => `/saved-views/${encodeURIComponent(id)}`;
 
-const shown = (view: SavedViewRecord): SavedView => ({ ...view, entity: view.entity_type });
+const toSavedView = (view: SavedViewRecord): SavedView => ({ ...view, entity: view.entity_type });
 
-async function views(entity?: string): Promise<SavedViewRecord[]> {
+async function fetchViews(entity?: string): Promise<SavedViewRecord[]> {
   const query = { entity_type: entity && viewEntity(entity) };
   return (await workerApi<SavedViewsReply>("/saved-views", { query })).saved_views ?? [];
 }
@@ -30,8 +30,8 @@ function tagNameOf({ filter_json }: SavedViewRecord): string | null {
   }
 }
 
-/** Contacts by the name of a tag, for all names in one read; a failed read counts nobody. */
-async function contactsWithTag(names: string[]): Promise<Map<string, number>> {
+/** Counts the contacts with each tag. If that fails, all counts are 0, because the views are still useful. */
+async function countContactsByTag(names: string[]): Promise<Map<string, number>> {
   if (names.length === 0) return new Map();
   const rows = await cloudDb
     .raw<{ name: string; n: number }>(
@@ -66,18 +66,21 @@ export function registerSavedViewsHandlers(endpoint: Endpoint): void {
   serve(endpoint, savedViews, {
     async list(entity) {
       await uploadLegacyRows("saved_views");
-      const listed = await views(entity);
+      const listed = await fetchViews(entity);
       const names = listed.map(tagNameOf).filter((name) => name !== null);
-      const counts = await contactsWithTag([...new Set(names)]);
+      const counts = await countContactsByTag([...new Set(names)]);
       return listed.map((view) => ({
-        ...shown(view),
+        ...toSavedView(view),
         count: counts.get(tagNameOf(view) ?? "") ?? 0,
       }));
     },
     async create(fields) {
       assertView({ ...fields });
       const { name, entity, color = null, filter_json } = fields;
-      const last = Math.max(0, ...(await views(entity)).map((view) => Number(view.position) || 0));
+      const last = Math.max(
+        0,
+        ...(await fetchViews(entity)).map((view) => Number(view.position) || 0),
+      );
       const reply = await workerApi<SavedViewReply>("/saved-views", {
         method: "POST",
         userInput: fields,
@@ -89,19 +92,19 @@ export function registerSavedViewsHandlers(endpoint: Endpoint): void {
           position: last + 1,
         },
       });
-      return shown(reply.saved_view);
+      return toSavedView(reply.saved_view);
     },
     async update(id, patch) {
-      const body = given(patch, ["name", "color", "filter_json", "position"]);
+      const body = definedFields(patch, ["name", "color", "filter_json", "position"]);
       if (Object.keys(body).length === 0) {
-        const view = (await views()).find((known) => known.id === id);
-        return view ? shown(view) : null;
+        const view = (await fetchViews()).find((candidate) => candidate.id === id);
+        return view ? toSavedView(view) : null;
       }
       const reply = await workerApi<SavedViewReply>(viewPath(id), {
         method: "PATCH",
         body: { ...body, before: patch.before },
       });
-      return shown(reply.saved_view);
+      return toSavedView(reply.saved_view);
     },
   });
 }

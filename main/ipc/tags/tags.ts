@@ -1,4 +1,4 @@
-/** Tags and their links to contacts, companies and deals. */
+/** Handles tags, and adds them to contacts. */
 import { tags } from "../../../bridge/contract/tags.ts";
 import type { TagRecord, TagReply } from "../../../domain/api/tags.ts";
 import { normalizeTagColor, TAG_COLORS } from "../../../domain/tag-colors.ts";
@@ -15,15 +15,15 @@ async function patchTag(id: string, body: object): Promise<TagRecord> {
   return (await workerApi<TagReply>(tagPath(id), { method: "PATCH", body })).tag;
 }
 
-async function bulk(path: string, ids: string[], batch_id?: string): Promise<void> {
+async function changeContactTags(path: string, ids: string[], batch_id?: string): Promise<void> {
   async function run() {
     for (let at = 0; at < ids.length; at += BULK_TAG_CHUNK) {
       const contact_ids = ids.slice(at, at + BULK_TAG_CHUNK);
       await workerApi(path, { method: "POST", body: { contact_ids, batch_id } });
     }
   }
-  const what = `changing the tags of ${ids.length.toLocaleString("en")} contacts`;
-  await (ids.length > BULK_TAG_CHUNK ? longWork(what, run) : run());
+  const description = `changing the tags of ${ids.length.toLocaleString("en")} contacts`;
+  await (ids.length > BULK_TAG_CHUNK ? longWork(description, run) : run());
 }
 
 export function registerTagHandlers(endpoint: Endpoint): void {
@@ -41,12 +41,12 @@ export function registerTagHandlers(endpoint: Endpoint): void {
         [await cloudDb.getUserId()],
       ),
     async create({ name, color }) {
-      const wanted = (name ?? "").trim();
-      if (!wanted) throw new Error("Tag name is required");
+      const newName = (name ?? "").trim();
+      if (!newName) throw new Error("Tag name is required");
       const before = await cloudDb.select<TagRecord>("tags");
-      const known = before.find((tag) => tag.name.toLowerCase() === wanted.toLowerCase());
-      if (known) return { ...known, created: false };
-      const body = { name: wanted, color: normalizeTagColor(color) ?? TAG_COLORS.neutral };
+      const existing = before.find((tag) => tag.name.toLowerCase() === newName.toLowerCase());
+      if (existing) return { ...existing, created: false };
+      const body = { name: newName, color: normalizeTagColor(color) ?? TAG_COLORS.neutral };
       const { tag } = await workerApi<TagReply>("/tags", { method: "POST", body });
       return { ...tag, created: true };
     },
@@ -57,8 +57,10 @@ export function registerTagHandlers(endpoint: Endpoint): void {
       const [tag] = await cloudDb.select<TagRecord>("tags", { where: { id } });
       return tag ?? null;
     },
-    bulkAddToContacts: (ids, tag, batch) => bulk(`${tagPath(tag)}/bulk-add`, ids, batch),
-    bulkRemoveFromContacts: (ids, tag, batch) => bulk(`${tagPath(tag)}/bulk-remove`, ids, batch),
+    bulkAddToContacts: (ids, tag, batch) =>
+      changeContactTags(`${tagPath(tag)}/bulk-add`, ids, batch),
+    bulkRemoveFromContacts: (ids, tag, batch) =>
+      changeContactTags(`${tagPath(tag)}/bulk-remove`, ids, batch),
     async setPinned(id, pinned) {
       if (!pinned) return patchTag(id, { is_pinned: 0, position: 0 });
       const others = await cloudDb.select<TagRecord>("tags", { where: { is_pinned: 1 } });

@@ -1,4 +1,4 @@
-/** Tasks and notes. */
+/** Handles tasks and notes. */
 import type { Endpoint } from "../endpoint.ts";
 import { registerNotesHandlers } from "./notes.ts";
 import { registerTaskHandlers } from "./tasks.ts";

@@ -6,7 +6,7 @@ import { workerApi } from "../../account/worker-api.ts";
 import { type Endpoint, serve } from "../endpoint.ts";
 import { listRows } from "../records/read.ts";
 
-const MOST = 50_000;
+const MAX_NOTES = 50_000;
 
 const NOTE_ROWS: Rows<Note> = {
   table: "notes",
@@ -35,7 +35,7 @@ export function registerNotesHandlers(endpoint: Endpoint): void {
       ].filter(({ id }) => id);
       const about = link ? `n.${link.column} = ?` : "1";
       const args = link?.id ? [link.id] : [];
-      return listRows(NOTE_ROWS, `${about} ORDER BY n.created_at DESC`, { args, limit: MOST });
+      return listRows(NOTE_ROWS, `${about} ORDER BY n.created_at DESC`, { args, limit: MAX_NOTES });
     },
     async create(note) {
       assertBody(note.body);

@@ -5,18 +5,18 @@ import { registerTasksHandlers } from "./index.ts";
 
 const at = (distance: number) => new Date(Date.now() + distance).toISOString();
 
-async function person() {
+async function desktopWithContact() {
   const desktop = await testDesktop(registerTasksHandlers);
   desktop.service.setTime(new Date().toISOString());
-  const made = await desktop.client.call<{ contact: { id: string } }>("POST", "/contacts", {
+  const { body } = await desktop.client.call<{ contact: { id: string } }>("POST", "/contacts", {
     first_name: "Ana",
     last_name: "Ruiz",
   });
-  return { ...desktop, contact_id: made.body.contact.id };
+  return { ...desktop, contact_id: body.contact.id };
 }
 
-test("a task shows its links, in the list, by itself and after a change", async () => {
-  const { api, contact_id } = await person();
+test("a task has its linked records, in the list, by itself and after a change", async () => {
+  const { api, contact_id } = await desktopWithContact();
   const task = await api.tasks.create({ title: "Call", notes: "Ask", contact_id, is_priority: 1 });
   const meeting = await api.tasks.create({
     title: "Déjeuner",
@@ -35,15 +35,15 @@ test("a task shows its links, in the list, by itself and after a change", async 
   expect(meeting.rsvp_status).toBeNull();
 
   expect(await api.tasks.toggle(task.id)).toMatchObject({ is_done: 1 });
-  // A colleague who still saw it open.
+  // A colleague still saw the task as open, and ticks it, too.
   expect(await api.tasks.toggle(task.id, true)).toMatchObject({ is_done: 1 });
   expect(await api.tasks.toggle(task.id)).toMatchObject({ is_done: 0, completed_at: null });
   expect(await api.tasks.toggle("nobody")).toBeNull();
   expect(await api.tasks.search(" dejeuner ", 500)).toHaveLength(1);
 });
 
-test("former field names still count, and unknown ones change nothing", async () => {
-  const { api } = await person();
+test("former names of fields still work, and unknown fields change nothing", async () => {
+  const { api } = await desktopWithContact();
   const { id } = await api.tasks.create({ title: "Call" });
   const warn = vi.spyOn(console, "warn");
   expect(await api.tasks.update(id, { status: "Done", before: {} })).toMatchObject({ is_done: 1 });
@@ -56,8 +56,8 @@ test("former field names still count, and unknown ones change nothing", async ()
   });
 });
 
-test("what is overdue and what is due soon", async () => {
-  const { api } = await person();
+test("counts overdue tasks, lists those due soon, and snoozes them", async () => {
+  const { api } = await desktopWithContact();
   const midnight = new Date().setHours(0, 0, 0, 0);
   await api.tasks.create({ title: "All day", due_at: new Date(midnight).toISOString() });
   const late = await api.tasks.create({ title: "Late", due_at: at(-60_000) });
@@ -67,7 +67,7 @@ test("what is overdue and what is due soon", async () => {
   await api.tasks.markNotified(late.id);
   await api.tasks.markNotified(soon.id);
   expect((await api.tasks.dueSoon(60)).map((task) => task.title)).toEqual(["All day"]);
-  // An overdue task is put off from now, any other from its own time; both are announced again.
+  // An overdue task is postponed from the present time, another one from its due time. Both get a new reminder.
   const [first, second] = [
     await api.tasks.snooze(late.id, 10),
     await api.tasks.snooze(soon.id, 10),
@@ -81,8 +81,8 @@ test("what is overdue and what is due soon", async () => {
   ]);
 });
 
-test("a projected date becomes a task, and each scope deletes what it says", async () => {
-  const { api } = await person();
+test("a date of a series can become a task, and each scope deletes the right dates", async () => {
+  const { api } = await desktopWithContact();
   const day = (n: number) => `2027-03-0${n}T09:00:00.000Z`;
   const root = await api.tasks.create({ title: "Call", recurrence: "daily", due_at: day(1) });
   const window = { from: day(1), to: day(5) };
@@ -109,11 +109,11 @@ test("a projected date becomes a task, and each scope deletes what it says", asy
   expect(await api.tasks.delete(root.id)).toEqual({});
 });
 
-test("notes belong to a record and are never blank", async () => {
-  const { api, contact_id } = await person();
+test("notes must have a text and belong to a record", async () => {
+  const { api, contact_id } = await desktopWithContact();
   const note = await api.notes.create({ body: "Hello", contact_id });
   await api.notes.update(note.id, "Hello again", "Hello");
-  // A colleague began from the same words.
+  // A colleague has started from the same text.
   await expect(api.notes.update(note.id, "Hello, Ada", "Hello")).rejects.toMatchObject({
     code: "CHANGED",
     present: { body: "Hello again" },
@@ -131,7 +131,7 @@ test("notes belong to a record and are never blank", async () => {
   expect(await api.notes.list()).toEqual([]);
 });
 
-test("a period lists what falls into it, and the counts tell of all", async () => {
+test("tasks can be listed for a period, and the counts include all tasks", async () => {
   const { api } = await testDesktop(registerTasksHandlers);
   const day = (date: string) => `2027-03-${date}T05:00:00.000Z`;
   await api.tasks.create({ title: "Before", due_at: "2027-03-08T04:59:59.000Z" });
@@ -145,7 +145,7 @@ test("a period lists what falls into it, and the counts tell of all", async () =
   expect(await api.tasks.counts()).toEqual({ all: 4, open: 3, priority: 1 });
 });
 
-test("an appointment is open until its day is over, and never overdue", async () => {
+test("an appointment counts as open until the end of its day, and is never overdue", async () => {
   const { api } = await testDesktop(registerTasksHandlers);
   const today = new Date().setHours(0, 0, 0, 0);
   const at = (hours: number) => new Date(today + hours * HOUR_MS).toISOString();

@@ -1,4 +1,4 @@
-/** Tasks, events and meetings, with the dates of their series. */
+/** Handles tasks, events and meetings, and the dates of repeating ones. */
 
 import { randomUUID } from "node:crypto";
 import {
@@ -22,7 +22,7 @@ import { TASK_JOINS, TASK_JSON, TASK_ORDER, taskPatchToCloud } from "../../../do
 import { putOff } from "../../../domain/whole-days.ts";
 import { cloudDb } from "../../account/cloud-db.ts";
 import { workerApi } from "../../account/worker-api.ts";
-import { given } from "../defined-fields.ts";
+import { definedFields } from "../defined-fields.ts";
 import { type Endpoint, serve } from "../endpoint.ts";
 import { bulkDeleteInChunks } from "../records/bulk-delete.ts";
 import { readList } from "../records/read.ts";
@@ -35,11 +35,11 @@ export function registerTaskHandlers(endpoint: Endpoint): void {
     async search(text, limit) {
       const search = text.trim();
       if (!search) return [];
-      const most = Math.min(50, Math.max(1, Math.trunc(Number(limit) || 10)));
-      return (await workerApi<TasksReply>("/tasks", { query: { search, limit: most } })).tasks;
+      const maxTasks = Math.min(50, Math.max(1, Math.trunc(Number(limit) || 10)));
+      return (await workerApi<TasksReply>("/tasks", { query: { search, limit: maxTasks } })).tasks;
     },
     async update(id, patch, scope) {
-      const fields = migrateDeprecatedTaskFields(given(patch));
+      const fields = migrateDeprecatedTaskFields(definedFields(patch));
       if (Object.keys(taskPatchToCloud(fields, "")).length === 0) return readTask(id);
       return patchTask(id, fields, scope === "future" ? { scope } : {});
     },
@@ -61,13 +61,18 @@ export function registerTaskHandlers(endpoint: Endpoint): void {
     async snooze(id, minutes) {
       const task = await readTask(id);
       if (!task) return null;
-      const due_at = putOff(task.due_at, finite(minutes), Date.now(), Temporal.Now.timeZoneId());
-      // Without the mark of the last reminder, the next one comes at the new time.
+      const due_at = putOff(
+        task.due_at,
+        finiteOrZero(minutes),
+        Date.now(),
+        Temporal.Now.timeZoneId(),
+      );
+      // Clear `notified_at`, so that there is a reminder at the new time.
       return patchTask(id, { due_at, notified_at: null });
     },
     overdueCount,
     async dueSoon(minutes) {
-      const until = new Date(Date.now() + finite(minutes) * MINUTE_MS).toISOString();
+      const until = new Date(Date.now() + finiteOrZero(minutes) * MINUTE_MS).toISOString();
       const open = "t.completed_at IS NULL AND t.notified_at IS NULL AND t.due_at <= ?";
       return selectTasks(`${open} ORDER BY t.due_at`, [until]);
     },
@@ -115,7 +120,7 @@ async function listTasks(options: TaskListOptions = {}) {
   }
   if (from && to) {
     const [start, end] = [from, to].map((time) => iso(Date.parse(time))) as [string, string];
-    // Two searches, since no index serves both conditions at once.
+    // Two selects, because each condition needs its own index.
     conditions.push(`t.rowid IN (
       SELECT rowid FROM tasks WHERE deleted_at IS NULL AND due_at BETWEEN ? AND ?
       UNION ALL SELECT rowid FROM tasks
@@ -126,8 +131,8 @@ async function listTasks(options: TaskListOptions = {}) {
 }
 
 /**
- * Nobody ticks appointments off: they are done with their day, whose midnight is asked for twice. The first condition
- * is in the words of the index.
+ * Users don't tick appointments, so these are open until the end of their day. Pass today's midnight twice. The first
+ * condition must be written exactly as in the index, because otherwise SQLite doesn't use it.
  */
 const IS_OPEN = `(t.completed_at IS NOT NULL) = 0
   AND (t.kind = 'task' OR coalesce(t.end_at > ?, t.due_at >= ?, TRUE))`;
@@ -155,7 +160,7 @@ async function selectTasks(condition: string, args: string[]) {
   );
 }
 
-/** The rule is the one by which this date came about; a series may have changed since. */
+/** `rule` is the one that created this date. The present rule of the series may be another one. */
 async function readTask(id: string): Promise<TaskDetail | null> {
   const [row] = await cloudDb.raw<{ task: string; repeats: 0 | 1; rule: string | null }>(
     `SELECT ${TASK_JSON} AS task, t.recurrence_root IS NOT NULL AS repeats,
@@ -174,7 +179,7 @@ async function patchTask(id: string, body: TaskFields, query = {}): Promise<Task
 
 const SCOPES = { this: "occurrence", future: "future", all: "series" };
 
-/** One request whatever the scope, so that no half of it can fail. */
+/** Sends one request for all scopes, so that a deletion can't fail half-way. */
 async function deleteTask(
   id: string,
   scope?: DeleteScope,
@@ -185,19 +190,19 @@ async function deleteTask(
     { columns: "recurrence_root, series_date", where: { id } },
   );
   if (!task) return {};
-  const otherwise = task.recurrence_root === id ? "series" : "occurrence";
-  const wanted = task.recurrence_root ? (scope ? SCOPES[scope] : otherwise) : undefined;
+  const defaultScope = task.recurrence_root === id ? "series" : "occurrence";
+  const apiScope = task.recurrence_root ? (scope ? SCOPES[scope] : defaultScope) : undefined;
   return workerApi(pathOf(id), {
     method: "DELETE",
     query: {
-      scope: wanted,
-      date: wanted === "occurrence" ? (task.series_date ?? undefined) : undefined,
+      scope: apiScope,
+      date: apiScope === "occurrence" ? (task.series_date ?? undefined) : undefined,
       remove_from_google: removeFromGoogle ? 1 : undefined,
     },
   });
 }
 
-/** What is due today without a time of day is not overdue yet, and an appointment that is over never is. */
+/** Tasks for today without a time of day aren't overdue yet. Appointments are never overdue. */
 async function overdueCount(): Promise<number> {
   const today = Date.parse(midnight());
   const [row] = await cloudDb.raw<{ overdue: number }>(
@@ -216,16 +221,16 @@ function migrateDeprecatedTaskFields({
   status,
   ...fields
 }: Partial<TaskPatch>): TaskFields {
-  const moved: TaskFields = { ...fields };
+  const renamed: TaskFields = { ...fields };
   if (due_date !== undefined && !("due_at" in fields)) {
     warnOfFormerName("due_date", "due_at");
-    moved.due_at = due_date;
+    renamed.due_at = due_date;
   }
   if (status !== undefined && !("is_done" in fields)) {
     warnOfFormerName("status", "is_done");
-    moved.is_done = DONE.includes(String(status).toLowerCase());
+    renamed.is_done = DONE.includes(String(status).toLowerCase());
   }
-  return moved;
+  return renamed;
 }
 
 function warnOfFormerName(old: string, name: string): void {
@@ -234,4 +239,4 @@ function warnOfFormerName(old: string, name: string): void {
 
 const pathOf = (id: string) => `/tasks/${encodeURIComponent(id)}`;
 const iso = (epochMs: number) => new Date(epochMs).toISOString();
-const finite = (minutes: number) => (Number.isFinite(minutes) ? minutes : 0);
+const finiteOrZero = (minutes: number) => (Number.isFinite(minutes) ? minutes : 0);

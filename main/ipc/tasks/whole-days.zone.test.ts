@@ -8,13 +8,13 @@ import { registerTasksHandlers } from "./index.ts";
 
 const today = startOfDay(new Date());
 const day = (distance: number) => addDays(today, distance).toISOString();
-/** A day from its midnight to the last moment. */
+/** Returns the first and the last moment of a day. */
 const dayOf = (distance: number) => ({
   from: day(distance),
   to: new Date(Date.parse(day(distance + 1)) - 1).toISOString(),
 });
 
-/** This computer is in Toronto. */
+/** Returns the tasks of an account in another time zone. The computer is in Toronto. */
 async function accountIn(timezone: string) {
   const { api, client } = await testDesktop(registerTasksHandlers);
   const moveTo = async (zone: string) => {
@@ -35,7 +35,7 @@ const midnightIn = (zone: string, distance: number) =>
 const titles = (tasks: { title: string }[]) => tasks.map(({ title }) => title);
 
 test.each(["Asia/Tokyo", "Pacific/Honolulu", "America/Toronto"])(
-  "a day without a time is the same day here and in an account in %s",
+  "a day without a time is the same day on this computer and in an account in %s",
   async (zone) => {
     const { tasks, stored, moveTo } = await accountIn(zone);
     const fair = await tasks.create({ kind: "event", title: "Trade fair", due_at: day(0) });
@@ -48,7 +48,7 @@ test.each(["Asia/Tokyo", "Pacific/Honolulu", "America/Toronto"])(
     expect(titles(await tasks.list({ openDueBefore: day(1) }))).toEqual(["Trade fair"]);
     expect(await tasks.counts()).toMatchObject({ all: 1, open: 1 });
 
-    // An end gives it a time of day, and without one it is a day again.
+    // With an end, the event has a time of day. Without it, it is a whole day again.
     const end_at = new Date(today.getTime() + HOUR_MS).toISOString();
     expect(await tasks.update(fair.id, { end_at, before: {} })).toMatchObject({
       due_at: day(0),
@@ -62,7 +62,7 @@ test.each(["Asia/Tokyo", "Pacific/Honolulu", "America/Toronto"])(
       due_at: day(3),
     });
 
-    // Of several, the last one counts.
+    // An event of several days includes the last one.
     const span = { due_at: day(5), end_at: day(8) };
     const { id } = await tasks.create({ kind: "event", title: "Holidays", ...span });
     expect((await stored.get(id))?.end_at).toBe(midnightIn(zone, 8));
@@ -73,13 +73,13 @@ test.each(["Asia/Tokyo", "Pacific/Honolulu", "America/Toronto"])(
       end_at: day(9),
     });
 
-    // The account moves, and its days stay.
+    // The days stay the same after the account's time zone has changed.
     await moveTo("Europe/Berlin");
     expect(await tasks.get(fair.id)).toMatchObject({ title: "Fair", due_at: day(3) });
   },
 );
 
-test("a time of day stays one where it is midnight for the other side", async () => {
+test("a time of day isn't taken for a whole day if it is midnight in the other time zone", async () => {
   const { tasks, stored } = await accountIn("Asia/Tokyo");
   const call = await tasks.create({ title: "Call", due_at: midnightIn("Asia/Tokyo", 1) });
   expect(call.due_at).toBe(midnightIn("Asia/Tokyo", 1));
@@ -93,7 +93,7 @@ test("a time of day stays one where it is midnight for the other side", async ()
 });
 
 test.each(["Asia/Tokyo", "Pacific/Honolulu"])(
-  "what repeats on a day keeps to it, in an account in %s",
+  "a task that repeats on whole days keeps its days in an account in %s",
   async (zone) => {
     const { tasks, moveTo } = await accountIn(zone);
     const { id } = await tasks.create({ title: "Rent", due_at: day(0), recurrence: "weekly" });
@@ -110,10 +110,10 @@ test.each(["Asia/Tokyo", "Pacific/Honolulu"])(
 );
 
 test.each([false, true])(
-  "a series falls on the days on which it shows, and not on the account's (begun later: %s)",
+  "a series uses the days of this computer, not those of the account (series added later: %s)",
   async (isLater) => {
     const { tasks } = await accountIn("Asia/Tokyo");
-    // On Saturday morning there.
+    // This is Saturday morning in Tokyo.
     const friday = { title: "Call", kind: "event", due_at: "2027-02-26T23:00:00.000Z" } as const;
     const recurrence = "weekdays";
     const { id } = await tasks.create({ ...friday, ...(!isLater && { recurrence }) });
@@ -124,7 +124,7 @@ test.each([false, true])(
   },
 );
 
-test("a time zone is sent only with a series that counts its days here, since older services refuse it", async () => {
+test("a time zone is sent only with a series that needs it, because older services refuse it", async () => {
   const { stored } = await accountIn("Europe/Berlin");
   const sent: object[] = [];
   const tasks = withWholeDays({
@@ -134,14 +134,14 @@ test("a time zone is sent only with a series that counts its days here, since ol
       return stored.create(fields);
     },
   });
-  // At 17:00 and at 2:00 in Berlin, there on the next day.
+  // 17:00 in Berlin, and 2:00 on the next day.
   const [noon, evening] = ["2027-03-02T16:00:00.000Z", "2027-03-03T01:00:00.000Z"];
   const call = { title: "Call", kind: "event", recurrence: "weekly" } as const;
   for (const due_at of [noon, evening, day(1)]) await tasks.create({ ...call, due_at });
   expect(sent.map((fields) => Object.hasOwn(fields, "timezone"))).toEqual([false, true, false]);
 });
 
-test("what is due today is not late before tomorrow", async () => {
+test("a task that is due today isn't overdue before tomorrow", async () => {
   const { tasks } = await accountIn("Asia/Tokyo");
   for (const distance of [-1, 0, 1]) await tasks.create({ title: "Bill", due_at: day(distance) });
   expect(await tasks.overdueCount()).toBe(1);

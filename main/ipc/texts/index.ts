@@ -1,4 +1,4 @@
-/** Texts and their templates. */
+/** Handles texts and their templates. */
 import type { Endpoint } from "../endpoint.ts";
 import { registerSmsHandlers } from "./sms.ts";
 import { registerTemplateHandlers } from "./templates.ts";

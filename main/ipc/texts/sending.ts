@@ -1,4 +1,4 @@
-/** Sending texts: to one person, and to many. A reply that is lost must not make anybody send them again. */
+/** Sends texts to one person or to many. If a reply is lost, trying again must not send a text twice. */
 import type { SentText } from "../../../bridge/contract/texts.ts";
 import {
   type BulkSmsResult,
@@ -16,7 +16,9 @@ export const SMS_MEDIA_ID_PATTERN = /^[0-9a-f-]{36}\.(jpg|png|gif)$/;
 
 type Reply = Partial<SentTextReply> & Pick<SentTextReply, "message">;
 
-/** The account service says when a contact was last texted: it alone knows when a text has gone out. */
+/**
+ * Doesn't set when the contact was last contacted. The account service does that, because it knows when a text is sent.
+ */
 export async function sendSmsText(
   to: string,
   body: string,
@@ -41,11 +43,11 @@ export async function sendSmsText(
     ...(scheduledSendAt && { scheduled_send_at: scheduledSendAt }),
     ...(pictures.length > 0 && { media_ids: pictures }),
   };
-  const reply = await withRequestId(text, (id, isAgain) => postText(text, id, isAgain));
+  const reply = await withRequestId(text, (id, isRepeated) => postText(text, id, isRepeated));
   if (reply.warning) throw new Error(reply.warning);
   const { message } = reply;
   if (reply.sent === false || message.status === "failed" || message.status === "local") {
-    throw coded(
+    throw errorWithCode(
       message.problem_code ?? "SEND_REFUSED",
       message.error_message || "The text was not sent.",
     );
@@ -68,24 +70,27 @@ export async function sendSmsText(
   };
 }
 
-async function postText(text: object, id: string, isAgain: boolean): Promise<Reply> {
-  const known = isAgain && (await lostReply(id));
-  if (known) return known;
+async function postText(text: object, id: string, isRepeated: boolean): Promise<Reply> {
+  const earlierReply = isRepeated && (await findLostReply(id));
+  if (earlierReply) return earlierReply;
   const request = { method: "POST", body: { id, ...text } } as const;
   return workerApi<Reply>("/sms-messages", request).catch(async (error) => {
-    const lost = error.status === 0 && (await lostReply(id));
-    if (lost) return lost;
-    throw refusalOf(error);
+    const lostReply = error.status === 0 && (await findLostReply(id));
+    if (lostReply) return lostReply;
+    throw toSendError(error);
   });
 }
 
-/** The service may have had the text when the connection broke: sent once more, it would arrive twice. */
-async function lostReply(id: string): Promise<Reply | undefined> {
+/**
+ * Looks for a text that the service got before the connection broke, because sending it again would send it twice.
+ * Returns undefined if the service doesn't have it.
+ */
+async function findLostReply(id: string): Promise<Reply | undefined> {
   const [message] = await cloudDb
     .raw<SmsMessage>("SELECT * FROM sms_messages WHERE id = ?", [id])
     .catch(() => []);
   if (!message) return undefined;
-  if (message.status === "sending") throw coded("MAYBE_SENT", MAYBE_SENT);
+  if (message.status === "sending") throw errorWithCode("MAYBE_SENT", MAYBE_SENT);
   const media = JSON.parse(message.media_json ?? "[]");
   return { message, media, scheduled: message.status === "scheduled" };
 }
@@ -109,35 +114,38 @@ export async function sendBulkSms(
   return workerApi("/sms-messages/bulk", { method: "POST", body: request });
 }
 
-export function checkSmsPictureIds(given: unknown): string[] {
+export function checkSmsPictureIds(input: unknown): string[] {
   const isId = (id: unknown): id is string =>
     typeof id === "string" && SMS_MEDIA_ID_PATTERN.test(id);
-  const ids = Array.isArray(given) ? given.filter(isId) : [];
+  const ids = Array.isArray(input) ? input.filter(isId) : [];
   if (ids.length > MAX_SMS_PICTURES) throw new Error("A text can carry at most 3 pictures.");
   return [...new Set(ids)];
 }
 
 export function smsMediaJson(media: Partial<TextMedium>[] | undefined): string | null {
   if (!media?.length) return null;
-  const inOrder = media.toSorted((one, other) => (one.index ?? 0) - (other.index ?? 0));
+  const inOrder = media.toSorted((a, b) => (a.index ?? 0) - (b.index ?? 0));
   return JSON.stringify(inOrder.map(({ content_type = "" }) => ({ content_type })));
 }
 
-/** The service's status tells what its code may leave out. */
-export function refusalOf(error: unknown): unknown {
+/**
+ * Returns an error with a code that the page knows. The code of the service may be missing, so the status counts, too.
+ */
+export function toSendError(error: unknown): unknown {
   if (!(error instanceof WorkerApiError)) return error;
   const { status, code, body } = error;
   const message = (body as { message?: string } | null)?.message;
   if (status === 402 || code === "INSUFFICIENT_CREDIT") {
-    return coded("INSUFFICIENT_CREDIT", message || "Insufficient credit");
+    return errorWithCode("INSUFFICIENT_CREDIT", message || "Insufficient credit");
   }
   if (status === 403 || code === "CONTACT_OPTED_OUT") {
-    return coded("CONTACT_OPTED_OUT", message || "Contact opted out");
+    return errorWithCode("CONTACT_OPTED_OUT", message || "Contact opted out");
   }
   if (code === "INTERNATIONAL_NOT_SUPPORTED") {
-    return coded(code, message || "International SMS not supported");
+    return errorWithCode(code, message || "International SMS not supported");
   }
   return error;
 }
 
-const coded = (code: string, message: string) => Object.assign(new Error(message), { code });
+const errorWithCode = (code: string, message: string) =>
+  Object.assign(new Error(message), { code });

@@ -1,4 +1,4 @@
-/** Texts: conversations, what waits for its time, pictures. */
+/** Handles texts, conversations, scheduled texts and pictures. */
 import { sms } from "../../../bridge/contract/texts.ts";
 import type {
   CancelledTexts,
@@ -22,7 +22,10 @@ const MMS_UNAVAILABLE = {
   message: "Pictures in texts aren't available yet. Send the text without the picture for now.",
 } as const;
 
-/** As in the index that answers it. An account's file holds nobody else's texts. */
+/**
+ * Must be written exactly as in the index, because otherwise SQLite doesn't use it. It needs no condition for the user,
+ * because the file of an account has only its own texts.
+ */
 const UNREAD = "direction = 'inbound' AND status IS NOT 'read' AND deleted_at IS NULL";
 const messagePath = (id: string) => `/sms-messages/${encodeURIComponent(id)}`;
 
@@ -69,8 +72,8 @@ export function registerSmsHandlers(endpoint: Endpoint): void {
       );
     },
     async media(id, index) {
-      const isKnown = typeof id === "string" && Number.isInteger(index) && index >= 0 && index <= 9;
-      if (!isKnown) throw new Error("Bad media request");
+      const isValid = typeof id === "string" && Number.isInteger(index) && index >= 0 && index <= 9;
+      if (!isValid) throw new Error("Bad media request");
       return workerApiDataUrl(`${messagePath(id)}/media/${index}`);
     },
   });
@@ -87,7 +90,7 @@ async function listTexts(filter?: Filter): Promise<SmsMessage[]> {
     Filter,
     string
   >;
-  // Several come in within one second.
+  // Several texts may have the same `sent_at`, so the other columns decide their order.
   const newest = "deleted_at IS NULL ORDER BY sent_at DESC, created_at DESC, rowid DESC";
   if (threadKey) {
     return cloudDb.raw(`SELECT * FROM sms_messages WHERE thread_key = ? AND ${newest} LIMIT ?`, [

@@ -1,4 +1,4 @@
-/** Templates of texts; those of older versions move into the account before the first listing. */
+/** Templates for texts. Before the first list, templates of older versions are copied to the account. */
 import { sms } from "../../../bridge/contract/texts.ts";
 import type { TemplateReply, TemplatesReply } from "../../../domain/api/texts.ts";
 import { workerApi } from "../../account/worker-api.ts";
@@ -14,7 +14,7 @@ export function registerTemplateHandlers(endpoint: Endpoint): void {
       const { templates } = await workerApi<TemplatesReply>("/templates", {
         query: { type: "sms" },
       });
-      return templates.toSorted((one, other) => one.created_at.localeCompare(other.created_at));
+      return templates.toSorted((a, b) => a.created_at.localeCompare(b.created_at));
     },
     async create(fields) {
       const name = fields.name?.trim();

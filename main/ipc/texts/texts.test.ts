@@ -4,12 +4,12 @@ import { insert } from "../../../service/ground/store/account.ts";
 import { WorkerApiError } from "../../account/worker-api.ts";
 import { loseReplies, testDesktop } from "../testing.ts";
 import { registerTextsHandlers } from "./index.ts";
-import { checkSmsPictureIds, refusalOf, smsMediaJson } from "./sending.ts";
+import { checkSmsPictureIds, smsMediaJson, toSendError } from "./sending.ts";
 
 const ADA = "+14165550111";
 const BOB = "+14165550112";
 
-test("conversations tell who wrote, what is unread, and which are only bulk sends", async () => {
+test("a conversation has its contact, its unread texts, and whether it has only bulk sends", async () => {
   const { api, client } = await testDesktop(registerTextsHandlers);
   const { body } = await client.call<{ contact: { id: string } }>("POST", "/contacts", {
     first_name: "Ada",
@@ -25,7 +25,7 @@ test("conversations tell who wrote, what is unread, and which are only bulk send
   text({ thread_key: `c:${ada}`, contact_id: ada, to_number: ADA, body: "Sale", ...many });
   text({ thread_key: "p:1", to_number: BOB, body: "Sale", ...many });
   const rows = async () =>
-    Object.fromEntries((await api.sms.threads()).map((one) => [one.thread_key, one]));
+    Object.fromEntries((await api.sms.threads()).map((thread) => [thread.thread_key, thread]));
   expect(await rows()).toMatchObject({
     [`c:${ada}`]: { is_mass: 1, has_inbound: 0, phone: ADA, first_name: "Ada" },
     "p:1": { is_mass: 1, phone: BOB, first_name: null },
@@ -50,18 +50,18 @@ test("conversations tell who wrote, what is unread, and which are only bulk send
     is_mass: 0,
   });
   expect(await api.sms.unreadCount()).toBe(1);
-  // Nobody has seen it yet.
+  // The user has only seen the texts up to this time, so the reply stays unread.
   await api.sms.markRead(`c:${ada}`, many.created_at);
   expect(await api.sms.unreadCount()).toBe(1);
   await api.sms.markRead(`c:${ada}`);
   expect(await api.sms.unreadCount()).toBe(0);
-  expect((await api.sms.list({ threadKey: `c:${ada}` })).map((one) => one.body)).toEqual([
+  expect((await api.sms.list({ threadKey: `c:${ada}` })).map(({ body }) => body)).toEqual([
     "Yes",
     "Sale",
   ]);
 });
 
-test("what nobody took is refused with the reason", async () => {
+test("if a text can't be sent, the error has the reason", async () => {
   vi.spyOn(console, "error").mockImplementation(() => {});
   const { api } = await testDesktop(registerTextsHandlers);
   const message = "No phone number yet. Add one in Settings → Phone numbers.";
@@ -76,13 +76,13 @@ test("what nobody took is refused with the reason", async () => {
   });
 });
 
-test("what the service has taken is not sent again because its reply was lost", async () => {
+test("a text whose reply was lost isn't sent again", async () => {
   vi.spyOn(console, "error").mockImplementation(() => {});
   const { api, client, service } = await testDesktop(registerTextsHandlers);
-  const asked = new Set<string>();
+  const lostUrls = new Set<string>();
   loseReplies(service, ({ url }) => {
-    if (asked.has(url) || !url.includes("/sms-messages")) return false;
-    return asked.add(url);
+    if (lostUrls.has(url) || !url.includes("/sms-messages")) return false;
+    return lostUrls.add(url);
   });
   const message = "No phone number yet. Add one in Settings → Phone numbers.";
   await expect(api.sms.send(ADA, "Hi")).rejects.toMatchObject({ code: "SEND_REFUSED", message });
@@ -96,7 +96,7 @@ test("what the service has taken is not sent again because its reply was lost", 
   expect((await api.sms.list()).map(({ body }) => body).sort()).toEqual(["Hi", "Sale"]);
 });
 
-test("Send pressed again once the connection is back sends nothing twice, and the same words later do", async () => {
+test("pressing Send again after a lost reply sends nothing twice, but after a reply it sends a new text", async () => {
   vi.spyOn(console, "error").mockImplementation(() => {});
   vi.spyOn(console, "warn").mockImplementation(() => {});
   const { api, client, service } = await testDesktop(registerTextsHandlers);
@@ -122,7 +122,7 @@ test("Send pressed again once the connection is back sends nothing twice, and th
   expect(await api.sms.list()).toHaveLength(4);
 });
 
-test("templates are kept in the account", async () => {
+test("templates can be created, changed and deleted", async () => {
   const { api } = await testDesktop(registerTextsHandlers);
   const first = await api.sms.templates.list();
   expect(first[0]?.name).toBe("Initial outreach");
@@ -136,7 +136,7 @@ test("templates are kept in the account", async () => {
 
 const picture = (n: number, ending = "jpg") => `0190000${n}-0000-7000-8000-000000000000.${ending}`;
 
-test("pictures are named by ids that the service gave out", () => {
+test("only ids of pictures that the service has created are accepted", () => {
   expect(checkSmsPictureIds([picture(1), picture(1), "x.jpg", 4, picture(2, "svg")])).toEqual([
     picture(1),
   ]);
@@ -157,7 +157,7 @@ test.each([
     "International SMS not supported",
   ],
   [400, "INVALID_BODY", "INVALID_BODY", "HTTP 400"],
-])("a refusal with %i %s", (status, given, code, message) => {
-  const error = new WorkerApiError(status, given, `HTTP ${status}`, {});
-  expect(refusalOf(error)).toMatchObject({ code, message });
+])("an error with %i %s", (status, serviceCode, code, message) => {
+  const error = new WorkerApiError(status, serviceCode, `HTTP ${status}`, {});
+  expect(toSendError(error)).toMatchObject({ code, message });
 });

@@ -1,10 +1,10 @@
-/** The list of conversations by text. */
+/** Lists the conversations by text. */
 import type { SmsThread } from "../../../bridge/contract/texts.ts";
 import { JsonText } from "../../../bridge/json-text.ts";
 import { phoneEnd } from "../../../domain/rows/sql.ts";
 import { readList } from "../records/read.ts";
 
-/** The last text of each, found in an index alone. */
+/** Selects the last text of each conversation. SQLite only needs an index for it. */
 const LAST_TEXTS = `
   SELECT (
     SELECT rowid FROM sms_messages WHERE thread_key = t.thread_key AND deleted_at IS NULL
@@ -13,18 +13,18 @@ const LAST_TEXTS = `
   ORDER BY (
     SELECT max(sent_at) FROM sms_messages WHERE thread_key = t.thread_key AND deleted_at IS NULL) DESC`;
 
-const inThread = (as: string) => `${as}.thread_key = m.thread_key AND ${as}.deleted_at IS NULL`;
-const HEARD = `FROM sms_messages i WHERE ${inThread("i")} AND i.direction = 'inbound'`;
+const inSameThread = (as: string) => `${as}.thread_key = m.thread_key AND ${as}.deleted_at IS NULL`;
+const RECEIVED = `FROM sms_messages i WHERE ${inSameThread("i")} AND i.direction = 'inbound'`;
 
-/** Neither from a campaign nor from a bulk send, whose texts were all written at one moment. */
-const PERSONAL = `FROM sms_messages s WHERE ${inThread("s")}
+/** Selects texts that come neither from a campaign nor from a bulk send, whose texts all have the same `created_at`. */
+const PERSONAL = `FROM sms_messages s WHERE ${inSameThread("s")}
   AND NOT EXISTS (SELECT 1 FROM campaign_messages WHERE outside_id = s.twilio_sid AND +channel = 'sms')
   AND NOT EXISTS (
     SELECT 1 FROM sms_messages o
     WHERE o.direction = 'outbound' AND o.created_at = s.created_at AND o.thread_key <> s.thread_key)`;
 
-const OTHER = "nullif(trim(iif(m.direction = 'inbound', m.from_number, m.to_number)), '')";
-const OWN_ENDS = "substr(c.phone_digits, -10), substr(c.phone_secondary_digits, -10)";
+const OTHER_NUMBER = "nullif(trim(iif(m.direction = 'inbound', m.from_number, m.to_number)), '')";
+const CONTACT_NUMBERS = "substr(c.phone_digits, -10), substr(c.phone_secondary_digits, -10)";
 
 const THREAD: { [Name in keyof SmsThread]: string } = {
   thread_key: "m.thread_key",
@@ -32,22 +32,25 @@ const THREAD: { [Name in keyof SmsThread]: string } = {
   first_name: "c.first_name",
   last_name: "c.last_name",
   avatar_color: "c.avatar_color",
-  // A contact may write from either number: the one of the conversation is shown, where it is one of theirs.
-  phone: `CASE WHEN ${phoneEnd(OTHER)} IN (${OWN_ENDS}) THEN ${OTHER} ELSE coalesce(
+  // Contacts may have two numbers. Show the one of the conversation if it belongs to the contact.
+  phone: `CASE WHEN ${phoneEnd(OTHER_NUMBER)} IN (${CONTACT_NUMBERS}) THEN ${OTHER_NUMBER} ELSE coalesce(
     iif(c.primary_phone = 'phone_secondary', nullif(c.phone_secondary, ''), NULL),
-    nullif(c.phone, ''), nullif(c.phone_secondary, ''), ${OTHER}) END`,
+    nullif(c.phone, ''), nullif(c.phone_secondary, ''), ${OTHER_NUMBER}) END`,
   last_body: "m.body",
   last_direction: "m.direction",
   last_sent_at: "m.sent_at",
-  last_arrival: `(SELECT max(a.created_at) FROM sms_messages a WHERE ${inThread("a")})`,
-  unread_count: `(SELECT count(*) ${HEARD} AND i.status IS NOT 'read')`,
-  has_inbound: `EXISTS (SELECT 1 ${HEARD})`,
-  // Whoever has answered is in a personal one, whatever was sent.
-  is_mass: `NOT (EXISTS (SELECT 1 ${HEARD}) OR EXISTS (SELECT 1 ${PERSONAL}))`,
+  last_arrival: `(SELECT max(a.created_at) FROM sms_messages a WHERE ${inSameThread("a")})`,
+  unread_count: `(SELECT count(*) ${RECEIVED} AND i.status IS NOT 'read')`,
+  has_inbound: `EXISTS (SELECT 1 ${RECEIVED})`,
+  // A reply makes the conversation personal, even if all sent texts are from bulk sends.
+  is_mass: `NOT (EXISTS (SELECT 1 ${RECEIVED}) OR EXISTS (SELECT 1 ${PERSONAL}))`,
 };
 
 export async function listThreads(): Promise<JsonText<SmsThread[]>> {
-  const [threads, undivided] = await Promise.all([read(THREAD), read({ ...THREAD, is_mass: "0" })]);
+  const [threads, threadsWithoutMass] = await Promise.all([
+    readThreads(THREAD),
+    readThreads({ ...THREAD, is_mass: "0" }),
+  ]);
   return new JsonText(async (take, unneeded) => {
     try {
       await threads.read(take, unneeded);
@@ -57,12 +60,12 @@ export async function listThreads(): Promise<JsonText<SmsThread[]>> {
         "[sms] campaign/Bulk detection failed; listing every thread as a conversation:",
         (error as Error).message,
       );
-      await undivided.read(take, unneeded);
+      await threadsWithoutMass.read(take, unneeded);
     }
   }, threads.names);
 }
 
-const read = (fields: typeof THREAD) =>
+const readThreads = (fields: typeof THREAD) =>
   readList<SmsThread>(
     {
       table: "sms_messages",
