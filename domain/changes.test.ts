@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { joined } from "./changes.ts";
+import { mergeChanges } from "./changes.ts";
 
 const vat = { name: "VAT", rate: "20" };
 const low = { name: "Low", rate: "7" };
@@ -16,7 +16,7 @@ test.each([
   ["their new day in our new order", [1, 3, 2], [2, 1], [1, 2], [2, 1, 3]],
   ["plain entries", ["sms", "calls"], ["sms", "email"], ["sms"], ["sms", "email", "calls"]],
 ])("merges the changes of two people: %s", (_, now, next, before, value) => {
-  const both = joined<unknown>(now, next, before);
+  const both = mergeChanges<unknown>(now, next, before);
   if (value === null) expect(both).toEqual({ value: next, clashes: true });
   else expect(both).toEqual({ value, clashes: false });
 });

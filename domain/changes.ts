@@ -45,7 +45,7 @@ export interface Joined<Value> {
  * Applies the changes between `before` and `next` to the stored value `now`. Each part of an object is merged by
  * itself, and so is each entry of a list: if two people each add an entry, both are kept.
  */
-export function joined<Value>(now: Value, next: Value, before: Value): Joined<Value> {
+export function mergeChanges<Value>(now: Value, next: Value, before: Value): Joined<Value> {
   if (isSame(next, before)) return { value: now, clashes: false };
   if (isSame(now, before) || isSame(now, next)) return { value: next, clashes: false };
   if (Array.isArray(now) && Array.isArray(next) && Array.isArray(before)) {
@@ -54,7 +54,7 @@ export function joined<Value>(now: Value, next: Value, before: Value): Joined<Va
   if (!isParted(now) || !isParted(next) || !isParted(before)) return { value: next, clashes: true };
   const names = new Set([...Object.keys(now), ...Object.keys(next)]);
   const parts = [...names].map(
-    (name) => [name, joined(now[name], next[name], before[name])] as const,
+    (name) => [name, mergeChanges(now[name], next[name], before[name])] as const,
   );
   return {
     value: Object.fromEntries(
@@ -78,7 +78,7 @@ function joinedLists(now: unknown[], next: unknown[], before: unknown[]): Joined
   const order = joinedOrder([...theirs.keys()], [...ours.keys()], [...former.keys()]);
   let clashes = false;
   const value = order.flatMap((name) => {
-    const entry = joined(theirs.get(name), ours.get(name), former.get(name));
+    const entry = mergeChanges(theirs.get(name), ours.get(name), former.get(name));
     clashes ||= entry.clashes;
     return entry.value === undefined ? [] : [entry.value];
   });

@@ -22,7 +22,7 @@ import { identity } from "./ground/identity/index.ts";
 import { deletions } from "./ground/records/deletions.ts";
 import { purging } from "./ground/records/purge.ts";
 import { settings } from "./ground/settings/index.ts";
-import { storeSteps, storeTables } from "./ground/store/schema.ts";
+import { storeMigrations, storeTables } from "./ground/store/schema.ts";
 import { imports } from "./import/index.ts";
 import { onboarding } from "./onboarding/index.ts";
 import { receiveTestCall } from "./phone/calls/test-call.ts";
@@ -35,7 +35,7 @@ import { timeTracking } from "./time/index.ts";
 import { workflows } from "./workflows/index.ts";
 
 export const areas: Area[] = [
-  { steps: storeSteps, tables: storeTables },
+  { migrations: storeMigrations, tables: storeTables },
   settings,
   identity,
   guests,

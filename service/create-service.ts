@@ -18,7 +18,7 @@ import { SQL_PATH } from "./ground/http/sql-proxy.ts";
 import { startSqlWorkers } from "./ground/http/sql-workers.ts";
 import { identityById, openDirectory } from "./ground/identity/directory.ts";
 import { assertLasts, sessionOf } from "./ground/identity/sessions.ts";
-import { leaveOthers, leavingLater } from "./ground/leaving.ts";
+import { cleanUpOutside, leavingLater } from "./ground/leaving.ts";
 import { refuse } from "./ground/refusal.ts";
 import type { Service } from "./ground/service.ts";
 import type { Clock } from "./ground/store/account.ts";
@@ -26,7 +26,7 @@ import { dropDrafts } from "./ground/store/copies.ts";
 import { opened } from "./ground/store/opened.ts";
 import { openSecrets } from "./ground/store/secrets.ts";
 import { accountSizes, NO_LIMITS, type Use } from "./ground/store/sizes.ts";
-import { unlocked } from "./ground/store/unlocked.ts";
+import { waitUntilFree } from "./ground/store/unlocked.ts";
 import { startUpdates } from "./ground/updates.ts";
 import { startWorkshop } from "./ground/workshop/workshop.ts";
 import type { works } from "./works.ts";
@@ -93,7 +93,7 @@ export function createService(options: ServiceOptions): Service {
       service.sizes.assertDisk(places.accounts);
       accounts.create(id);
     },
-    leaveOthers: (account) => leaveOthers(areas, service, account),
+    leaveOthers: (account) => cleanUpOutside(areas, service, account),
     async signOutOthers(userId) {
       const account = service.account(userId);
       for (const area of areas) await area.signOut?.(service, account);
@@ -185,7 +185,7 @@ function serveAreas(app: Hono, service: Service, areas: Area[]): void {
     const untilFree = async () => {
       await opened(account, service.updates);
       // Whoever can't get at their records can still sign out.
-      if (mayWrite && account.isOpen) await unlocked(account);
+      if (mayWrite && account.isOpen) await waitUntilFree(account);
     };
     c.set("untilFree", untilFree);
     await untilFree();

@@ -3,7 +3,7 @@
 import { areas } from "./areas.ts";
 import { openUpToDate } from "./ground/account-files.ts";
 
-const steps = areas.flatMap((area) => area.steps ?? []);
+const steps = areas.flatMap((area) => area.migrations ?? []);
 
 process.on("disconnect", () => process.exit());
 process.on("message", (path: string) => {

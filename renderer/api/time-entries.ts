@@ -7,24 +7,27 @@ import { bridge } from "./forward.ts";
 const { timeEntries: time } = bridge;
 
 export const timeEntries = {
-  list: (filter: TimeEntryFilter = {}) => told(time.list(filter)),
-  running: async () => (await told(time.running())).running,
-  summary: (period: Pick<TimeEntryFilter, "from" | "to"> = {}) => told(time.summary(period)),
-  start: (fields: TimeEntryFields = {}) => told(time.start(fields)),
-  stop: (id: string) => told(time.stop(id)),
-  away: async (id: string, wasWork: boolean) => (await told(time.away(id, wasWork))).running,
-  create: async (fields: TimeEntryFields) => (await told(time.create(fields))).entry,
+  list: (filter: TimeEntryFilter = {}) => withReadableError(time.list(filter)),
+  running: async () => (await withReadableError(time.running())).running,
+  summary: (period: Pick<TimeEntryFilter, "from" | "to"> = {}) =>
+    withReadableError(time.summary(period)),
+  start: (fields: TimeEntryFields = {}) => withReadableError(time.start(fields)),
+  stop: (id: string) => withReadableError(time.stop(id)),
+  away: async (id: string, wasWork: boolean) =>
+    (await withReadableError(time.away(id, wasWork))).running,
+  create: async (fields: TimeEntryFields) => (await withReadableError(time.create(fields))).entry,
   update: async (id: string, fields: Change<TimeEntryFields>) =>
-    (await told(time.update(id, fields))).entry,
-  remove: (id: string) => told(time.delete(id)),
-  unbill: async (id: string) => (await told(time.unbill(id))).entry,
-  bill: (invoiceId: string, entryIds: string[]) => told(time.bill(invoiceId, entryIds)),
+    (await withReadableError(time.update(id, fields))).entry,
+  remove: (id: string) => withReadableError(time.delete(id)),
+  unbill: async (id: string) => (await withReadableError(time.unbill(id))).entry,
+  bill: (invoiceId: string, entryIds: string[]) =>
+    withReadableError(time.bill(invoiceId, entryIds)),
   /** Returns the invoice lines for these entries. */
   lines: async (entryIds: string[], currency: string) =>
-    (await told(time.lines(entryIds, currency))).lines,
+    (await withReadableError(time.lines(entryIds, currency))).lines,
 };
 
-function told<Reply>(reply: Promise<Reply>): Promise<Reply> {
+function withReadableError<Reply>(reply: Promise<Reply>): Promise<Reply> {
   return reply.catch((failure) => {
     const { code, present } = Object(failure);
     const words = cleanErrorMessage(failure, "Something went wrong");

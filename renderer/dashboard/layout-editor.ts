@@ -3,7 +3,7 @@ import { useState } from "react";
 import { toast } from "sonner";
 import type { StoredLayout } from "../../bridge/contract/settings.ts";
 import type { DashboardLayoutItem } from "../../domain/api/settings.ts";
-import { joined } from "../../domain/changes.ts";
+import { mergeChanges } from "../../domain/changes.ts";
 import { apiClient } from "../api/client.ts";
 import { preloadable } from "../api/preloadable.ts";
 import { cleanErrorMessage } from "../ui/error-text.ts";
@@ -80,7 +80,7 @@ export function useLayoutEditor() {
   async function mergeWithSaved(): Promise<DashboardLayoutItem[]> {
     const latest = await loadLayout();
     if (latest.unreadable) throw new Error("Could not load your dashboard");
-    return joined([...(latest.layout ?? shown)], [...(draft ?? shown)], [...shown]).value;
+    return mergeChanges([...(latest.layout ?? shown)], [...(draft ?? shown)], [...shown]).value;
   }
 
   return {

@@ -2,7 +2,7 @@ import { FileText, Send } from "lucide-react";
 import { useNavigate } from "react-router";
 import type { SigningRequest } from "../../domain/api/documents.ts";
 import { apiClient } from "../api/client.ts";
-import { joined, RestOfList, renewed, useMore } from "../records/list/more.tsx";
+import { appendPage, RestOfList, refreshFirstPage, useNextPage } from "../records/list/more.tsx";
 import { ListRow, PanelEmpty } from "../records/page/panel.tsx";
 import { shortDate } from "../records/panels/dates.ts";
 import type { PageRecord, RecordPartProps } from "../stores/record-parts.ts";
@@ -26,12 +26,12 @@ export function DocumentsPanel({ record }: RecordPartProps) {
     keep: true,
     join: (fresh, shown) => ({
       ...fresh,
-      requests: renewed(fresh.requests, shown.requests, fresh.has_more),
+      requests: refreshFirstPage(fresh.requests, shown.requests, fresh.has_more),
     }),
   });
-  const more = useMore(load, async ({ requests }) => {
+  const more = useNextPage(load, async ({ requests }) => {
     const next = await documentsSentTo(record, PAGE_SIZE, requests.length);
-    return (now) => ({ ...next, requests: joined(now.requests, next.requests) });
+    return (now) => ({ ...next, requests: appendPage(now.requests, next.requests) });
   });
   if (load.state === "failed") {
     return <FailureLine onRetry={load.reload}>Couldn't load their documents.</FailureLine>;

@@ -2,7 +2,7 @@
 import { toast } from "sonner";
 import { create } from "zustand";
 import type { NavLayout } from "../../domain/api/settings.ts";
-import { joined } from "../../domain/changes.ts";
+import { mergeChanges } from "../../domain/changes.ts";
 import { apiClient } from "../api/client.ts";
 import { resetWithSession, thisSession } from "../api/this-session.ts";
 import { cleanErrorMessage } from "../ui/error-text.ts";
@@ -61,7 +61,7 @@ export const useNavLayoutStore = create<NavLayoutState>()((set, get) => {
       if (now) throw new Error("Your sidebar order has only loaded now. Make the change again.");
     }
     const usual = defaultNavLayout();
-    return normalizeNavLayout(joined(now ?? usual, layout, before ?? usual).value) ?? layout;
+    return normalizeNavLayout(mergeChanges(now ?? usual, layout, before ?? usual).value) ?? layout;
   }
 
   return {

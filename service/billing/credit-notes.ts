@@ -4,13 +4,13 @@ import { moneyValue, percentOfMinor } from "../../domain/money.ts";
 import { faulty, refuse } from "../ground/refusal.ts";
 import { accountDay } from "../ground/settings/zone.ts";
 import { insert, type Tx, update } from "../ground/store/account.ts";
-import { change } from "../ground/store/change.ts";
+import { recordChange } from "../ground/store/change.ts";
 import type { Db } from "../ground/store/sqlite.ts";
 import { minorOf } from "./documents.ts";
-import { documentLogFields, invoiceById, settle } from "./invoices.ts";
+import { documentLogFields, invoiceById, updateBalance } from "./invoices.ts";
 import { takeNumber } from "./numbers.ts";
 import { assertPayable, recordPayment } from "./payments.ts";
-import { reckon } from "./reckoning.ts";
+import { calculateTotals } from "./reckoning.ts";
 import type { StoredInvoice, Tax, TaxedAmount, Totals } from "./rows.ts";
 
 export interface StoredCreditNote {
@@ -87,7 +87,7 @@ export function voidCreditNote(tx: Tx, id: string): void {
   if (voided_at) return;
   update(tx, "credit_notes", id, { voided_at: tx.now });
   tx.run("UPDATE invoice_payments SET reversed_at = ? WHERE credit_note_id = ?", tx.now, id);
-  settle(tx, invoice_id);
+  updateBalance(tx, invoice_id);
   logCreditNote(tx, id, "credit_note_voided");
 }
 
@@ -123,7 +123,7 @@ function creditTotals(
   const isCredited = ({ id, rate }: TaxedAmount) =>
     credit.taxes.some((tax) => tax.id === id && tax.rate === rate);
   if (isWhole && invoiceTaxes.every(isCredited)) return { total_minor, taxed };
-  const sums = reckon(credit, false);
+  const sums = calculateTotals(credit, false);
   const missing = balance_minor - sums.total_minor;
   const largest = sums.taxed.toSorted((a, b) => b.tax - a.tax)[0];
   // The largest tax takes the difference, or the amount if there is no tax.
@@ -189,5 +189,5 @@ function logCreditNote(tx: Tx, id: string, action: string): void {
     invoice_number: invoice.number,
     total: moneyValue(total_minor, currency).display,
   };
-  change(tx, { entity: "invoice", id: invoice_id, action, metadata });
+  recordChange(tx, { entity: "invoice", id: invoice_id, action, metadata });
 }

@@ -11,7 +11,7 @@ import type { Tx } from "../ground/store/account.ts";
 import type { Db } from "../ground/store/sqlite.ts";
 import { customerOf, printedCustomer } from "./customers.ts";
 import { type Series, takeNumber } from "./numbers.ts";
-import { reckon } from "./reckoning.ts";
+import { calculateTotals } from "./reckoning.ts";
 import {
   type BilledTo,
   type BillingFields,
@@ -50,7 +50,7 @@ export function draftFields<Fields extends BillingFields & LastKnown>(tx: Tx, dr
   const customer = present.name ? present : (draft.customer ?? present);
   return {
     ...draft,
-    ...reckon(draft, isExempt(tx, draft)),
+    ...calculateTotals(draft, isExempt(tx, draft)),
     customer,
     searchable_text: foldText(customer.name),
   };
@@ -80,7 +80,7 @@ export function issuedFields(
   if (!customer.name) throw refuse("CONFLICT", "Choose a customer before you issue this.");
   if (draft.lines.length === 0) throw refuse("CONFLICT", "Add a line before you issue this.");
   // If the customer was deleted, the totals stay as the draft has them.
-  const sums = present && reckon(draft, present.is_tax_exempt);
+  const sums = present && calculateTotals(draft, present.is_tax_exempt);
   const { total_minor } = sums ?? draft;
   const now = { updated_at: draft.updated_at, total_minor };
   if (changesOf(now, seen)) {

@@ -3,7 +3,7 @@ import { changesOf } from "../ground/records/changes.ts";
 import { refuse } from "../ground/refusal.ts";
 import { type Tx, update } from "../ground/store/account.ts";
 import { customerOf } from "./customers.ts";
-import { reckon } from "./reckoning.ts";
+import { calculateTotals } from "./reckoning.ts";
 import { type BilledTo, type DocumentFields, type RowOf, readRow, toColumns } from "./rows.ts";
 
 /** Returns whether anything changed. If somebody else has changed the draft, refuses with its present values. */
@@ -27,7 +27,7 @@ export function changeDraft<Row extends DocumentFields>(
 }
 
 /** Recalculates the drafts of a customer, because the customer may be tax exempt now, or no longer. */
-export function reckonDrafts(tx: Tx, { contact_id, company_id }: BilledTo): void {
+export function recalculateDrafts(tx: Tx, { contact_id, company_id }: BilledTo): void {
   // The plus keeps SQLite from reading all documents without a company, or without a contact.
   const isTheirs = contact_id
     ? "contact_id IS ? AND +company_id IS ?"
@@ -41,7 +41,7 @@ export function reckonDrafts(tx: Tx, { contact_id, company_id }: BilledTo): void
     if (drafts.length === 0) continue;
     const isExempt = customerOf(tx, { contact_id, company_id })?.is_tax_exempt ?? false;
     for (const draft of drafts.map(readRow)) {
-      const columns = Object.entries(toColumns(reckon(draft, isExempt)));
+      const columns = Object.entries(toColumns(calculateTotals(draft, isExempt)));
       // `updated_at` stays, so that a user who has the draft open can still save it.
       tx.run(
         `UPDATE ${table} SET ${columns.map(([name]) => `${name} = ?`).join(", ")} WHERE id = ?`,

@@ -10,7 +10,7 @@ import { schemasOf } from "../ground/records/bodies.ts";
 import { faulty, refuse } from "../ground/refusal.ts";
 import type { Service } from "../ground/service.ts";
 import type { Account } from "../ground/store/account.ts";
-import { once } from "../ground/store/once.ts";
+import { runOnce } from "../ground/store/once.ts";
 import { minorOf } from "./documents.ts";
 import { sendReceipt } from "./emails/receipts.ts";
 import { invoiceById } from "./invoices.ts";
@@ -45,7 +45,7 @@ export async function enterPayment(
   }: z.output<typeof enteredPayment>,
 ): Promise<PaymentReply["payment"]> {
   const { id } = account.write((tx) =>
-    once(tx, request_id, () => {
+    runOnce(tx, request_id, () => {
       assertPayable(tx, invoiceId);
       const invoice = invoiceById(tx, invoiceId);
       const { currency, balance_minor: balance } = invoice;

@@ -16,23 +16,23 @@ import { stripeCleanup } from "./cards/checkouts.ts";
 import { serveConnectPage } from "./cards/connect-page.ts";
 import { cardsJob, serveCardEvents } from "./cards/events.ts";
 import { cardRoutes } from "./cards/routes.ts";
-import { cardSteps, cardTables } from "./cards/schema.ts";
+import { cardMigrations, cardTables } from "./cards/schema.ts";
 import { billingJobs } from "./daily/day.ts";
 import { onEmailSent } from "./emails/outcomes.ts";
 import { receiptJob } from "./emails/receipts.ts";
-import { mailSteps, mailTables } from "./emails/schema.ts";
+import { mailMigrations, mailTables } from "./emails/schema.ts";
 import { invoiceRoutes } from "./invoice-routes.ts";
 import { serveDocumentPages } from "./pages/pages.ts";
 import { quoteRoutes } from "./quotes/routes.ts";
 import { reportRoutes } from "./reports/routes.ts";
-import { billingSteps, billingTables } from "./schema.ts";
+import { billingMigrations, billingTables } from "./schema.ts";
 import { imageRoutes, publicImageRoutes } from "./setup/images.ts";
 import { settingsRoutes } from "./setup/routes.ts";
 import { sharingRoutes } from "./sharing-routes.ts";
 import { timeRoutes } from "./time/routes.ts";
 
 export const billing: Area = {
-  steps: [...billingSteps, ...cardSteps, ...mailSteps],
+  migrations: [...billingMigrations, ...cardMigrations, ...mailMigrations],
   tables: { ...billingTables, ...cardTables, ...mailTables },
   jobs: {
     ...billingJobs,
@@ -40,7 +40,7 @@ export const billing: Area = {
     "billing.receipt": receiptJob as JobHandlers[string],
   },
   listeners: { "billing.sent": onEmailSent },
-  leave: stripeCleanup,
+  onAccountClose: stripeCleanup,
   publicRoutes(app, service) {
     publicImageRoutes(app, service);
     serveConnectPage(app, service);

@@ -14,11 +14,11 @@ import type {
 } from "../../domain/api/billing/payments.ts";
 import type { App } from "../ground/area.ts";
 import { flag, readBody, readQuery } from "../ground/http/read.ts";
-import { changing, withOthersChanges } from "../ground/records/changes.ts";
+import { changing, mergeWithStored } from "../ground/records/changes.ts";
 import { refuse } from "../ground/refusal.ts";
 import type { Service } from "../ground/service.ts";
 import type { Account } from "../ground/store/account.ts";
-import { once } from "../ground/store/once.ts";
+import { runOnce } from "../ground/store/once.ts";
 import {
   creditNoteById,
   creditNotesOf,
@@ -55,7 +55,7 @@ export function invoiceRoutes(app: App, service: Service): void {
     const body = await readBody(c, invoiceBody);
     const { account } = c.var;
     const { id } = account.write((tx) =>
-      once(tx, body.request_id, () => ({ id: createInvoice(tx, body) })),
+      runOnce(tx, body.request_id, () => ({ id: createInvoice(tx, body) })),
     );
     return c.json({ invoice: loadInvoice(account, id) } satisfies InvoiceReply, 201);
   });
@@ -118,7 +118,7 @@ function scheduleRoutes(app: App): void {
     account.write((tx) => {
       const stored = scheduleOf(account, id);
       if (goes_on && !stored) throw refuse("CONFLICT", STOPPED);
-      setSchedule(tx, id, stored ? withOthersChanges(stored, { ...body, before }) : body);
+      setSchedule(tx, id, stored ? mergeWithStored(stored, { ...body, before }) : body);
     });
     return c.json(replyOf(account, id));
   });
@@ -155,7 +155,7 @@ function creditNoteRoutes(app: App): void {
     const { request_id, ...body } = await readBody(c, creditBody);
     const { account } = c.var;
     const { id } = account.write((tx) =>
-      once(tx, request_id, () => ({ id: issueCreditNote(tx, c.req.param("id"), body) })),
+      runOnce(tx, request_id, () => ({ id: issueCreditNote(tx, c.req.param("id"), body) })),
     );
     const credit_note = toCreditNote(creditNoteById(account, id));
     return c.json({ credit_note } satisfies CreditNoteReply, 201);

@@ -11,7 +11,7 @@ import { priced } from "../../domain/papers.ts";
 import { changesOf } from "../ground/records/changes.ts";
 import { refuse } from "../ground/refusal.ts";
 import { insert, softDelete, type Tx, update } from "../ground/store/account.ts";
-import { change } from "../ground/store/change.ts";
+import { recordChange } from "../ground/store/change.ts";
 import type { Db } from "../ground/store/sqlite.ts";
 import { scheduleStripeCheck } from "./cards/connection.ts";
 import {
@@ -24,7 +24,7 @@ import {
 } from "./documents.ts";
 import { changeDraft } from "./drafts.ts";
 import { readDraft } from "./read-draft.ts";
-import { reckon } from "./reckoning.ts";
+import { calculateTotals } from "./reckoning.ts";
 import { assertNotAhead, type InvoiceBody } from "./request-schemas.ts";
 import {
   type DocumentFields,
@@ -77,7 +77,7 @@ export function updateInvoice(tx: Tx, id: string, body: InvoiceBody): void {
 /** Replaces the lines of a draft, and links the time entries in them. */
 export function changeLines(tx: Tx, { id, ...draft }: StoredInvoice, lines: Line[]): void {
   if (draft.status !== "draft") throw alreadyIssued();
-  update(tx, "invoices", id, toColumns(reckon({ ...draft, lines }, isExempt(tx, draft))));
+  update(tx, "invoices", id, toColumns(calculateTotals({ ...draft, lines }, isExempt(tx, draft))));
   linkBilledTime(tx, id, lines);
 }
 
@@ -102,7 +102,7 @@ export function issueInvoice(
   const dates = issue_date && { issue_date, due_date: addDays(issue_date, daysToPay(draft)) };
   update(tx, "invoices", id, toColumns({ ...issued, ...dates, status: "issued" }));
   logInvoice(tx, id, "invoice_issued", "invoice.issued");
-  settle(tx, id);
+  updateBalance(tx, id);
 }
 
 /** Deletes a draft. An issued invoice is voided instead, because its number stays taken. */
@@ -121,7 +121,7 @@ export function removeInvoice(tx: Tx, id: string, isConfirmed: boolean): void {
       throw refuse("INVOICE_HAS_PAYMENTS", `${priced(row, received)} was paid on this invoice.`);
     }
     update(tx, "invoices", id, { status: "void" });
-    settle(tx, id);
+    updateBalance(tx, id);
     softDelete(tx, "invoice_schedules", id, "invoice_id");
     logInvoice(tx, id, "invoice_voided", "invoice.voided");
   }
@@ -139,7 +139,7 @@ export const receivedFor = (db: Db, id: string): number =>
   )?.minor ?? 0;
 
 /** Recalculates what is paid and owed. Call this after each change to the ledger. */
-export function settle(tx: Tx, id: string): StoredInvoice {
+export function updateBalance(tx: Tx, id: string): StoredInvoice {
   const before = invoiceById(tx, id);
   const after = updateBalanceSilently(tx, before);
   const { status, paid_minor: paid } = after;
@@ -147,7 +147,7 @@ export function settle(tx: Tx, id: string): StoredInvoice {
   const isWrittenOff = paid > 0 && receivedFor(tx, id) <= 0;
   if (status === "paid" && before.status !== "paid" && !isWrittenOff) {
     const payload = loadInvoice(tx, id);
-    change(tx, {
+    recordChange(tx, {
       entity: "invoice",
       id,
       action: "paid",
@@ -207,5 +207,5 @@ function logInvoice(
   const row = invoiceById(tx, id);
   const payload = toInvoice(tx, row);
   const metadata = { ...documentLogFields(row), total: payload.total.display };
-  change(tx, { entity: "invoice", id, action, metadata, event, payload });
+  recordChange(tx, { entity: "invoice", id, action, metadata, event, payload });
 }

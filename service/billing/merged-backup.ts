@@ -3,7 +3,7 @@
  * may be newer than the existing invoices.
  */
 import type { Tx } from "../ground/store/account.ts";
-import { reckonDrafts } from "./drafts.ts";
+import { recalculateDrafts } from "./drafts.ts";
 import { invoiceById, updateBalanceSilently } from "./invoices.ts";
 import type { BilledTo } from "./rows.ts";
 
@@ -20,7 +20,7 @@ export function updateMergedBilling(tx: Tx): void {
   const drafts = (table: string) =>
     `SELECT contact_id, company_id FROM ${table} WHERE status = 'draft' AND deleted_at IS NULL`;
   const customers = tx.all<BilledTo>(`${drafts("invoices")} UNION ${drafts("quotes")}`);
-  for (const customer of customers) reckonDrafts(tx, customer);
+  for (const customer of customers) recalculateDrafts(tx, customer);
 
   for (const sql of RELINK_TIME) tx.run(sql);
 }

@@ -9,9 +9,9 @@ import { moneyValue } from "../../domain/money.ts";
 import { refuse } from "../ground/refusal.ts";
 import { accountDay } from "../ground/settings/zone.ts";
 import { insert, type Tx, update } from "../ground/store/account.ts";
-import { change } from "../ground/store/change.ts";
+import { recordChange } from "../ground/store/change.ts";
 import type { Db } from "../ground/store/sqlite.ts";
-import { documentLogFields, invoiceById, settle } from "./invoices.ts";
+import { documentLogFields, invoiceById, updateBalance } from "./invoices.ts";
 import type { StoredQuote } from "./rows.ts";
 
 export interface PaymentRow extends PaymentNotes {
@@ -53,7 +53,7 @@ export function recordPayment(tx: Tx, invoiceId: string, payment: NewPayment): P
   if (existing) return existing;
   const { currency } = invoiceById(tx, invoiceId);
   const row = addEntry(tx, { invoice_id: invoiceId, currency }, payment);
-  const invoice = settle(tx, invoiceId);
+  const invoice = updateBalance(tx, invoiceId);
   if (row.method === "credit_note") return row;
 
   const reply = toPayment(row);
@@ -63,7 +63,7 @@ export function recordPayment(tx: Tx, invoiceId: string, payment: NewPayment): P
     ...(invoice.status === "paid" && { settled: true }),
   };
   const entry = { entity: "invoice", id: invoiceId, metadata };
-  if (row.method === "refund") change(tx, { ...entry, action: "payment_refunded" });
+  if (row.method === "refund") recordChange(tx, { ...entry, action: "payment_refunded" });
   else {
     const { number, customer, contact_id, company_id, balance_minor } = invoice;
     const payload = {
@@ -75,7 +75,7 @@ export function recordPayment(tx: Tx, invoiceId: string, payment: NewPayment): P
       company_id,
       balance: moneyValue(balance_minor, currency),
     };
-    change(tx, { ...entry, action: "payment_recorded", event: "payment.recorded", payload });
+    recordChange(tx, { ...entry, action: "payment_recorded", event: "payment.recorded", payload });
   }
   return row;
 }
@@ -104,7 +104,7 @@ export function moveDeposits(tx: Tx, quoteId: string, invoiceId: string): void {
   );
   tx.run("UPDATE invoice_payments SET invoice_id = ? WHERE quote_id = ?", invoiceId, quoteId);
   for (const { invoice_id } of [...formerInvoices, { invoice_id: invoiceId }])
-    settle(tx, invoice_id);
+    updateBalance(tx, invoice_id);
 }
 
 /** The caller has to update the invoice's balance. */
@@ -159,14 +159,14 @@ export function reversePayment(tx: Tx, id: string): void {
   const invoice = invoiceById(tx, payment.invoice_id);
   const amount = moneyValue(payment.amount_minor, payment.currency).display;
   const metadata = { ...documentLogFields(invoice), amount };
-  change(tx, { entity: "invoice", id: invoice.id, action: "payment_reversed", metadata });
+  recordChange(tx, { entity: "invoice", id: invoice.id, action: "payment_reversed", metadata });
 }
 
 /** The entry stays in the ledger, but no longer counts. */
 export function reverseEntry(tx: Tx, id: string): void {
   const { invoice_id } = paymentById(tx, id);
   update(tx, "invoice_payments", id, { reversed_at: tx.now });
-  if (invoice_id) settle(tx, invoice_id);
+  if (invoice_id) updateBalance(tx, invoice_id);
 }
 
 export function ledgerOf(db: Db, invoiceId: string): LedgerReply {

@@ -5,7 +5,7 @@ import { refuse } from "../ground/refusal.ts";
 import type { DocumentContent, Line, Tax, TaxedAmount, Totals } from "./rows.ts";
 
 /** If the customer is exempt, the taxes stay on the document, but none is charged. */
-export function reckon(content: DocumentContent, isExempt: boolean): Totals {
+export function calculateTotals(content: DocumentContent, isExempt: boolean): Totals {
   const { currency, charges } = content;
   const text = (minor: number) => fromMinorPreview(minor, currency);
   const taxesIn = (ids: string[]) =>

@@ -2,8 +2,8 @@
 
 import { z } from "zod";
 import { PICTURES } from "../ground/files/content.ts";
-import { tellCount } from "../ground/records/told.ts";
-import { recordTable, type Step } from "../ground/store/steps.ts";
+import { countWarning } from "../ground/records/told.ts";
+import { type Migration, recordTable } from "../ground/store/steps.ts";
 import { goesWith, outlives, type Tables } from "../ground/store/tables.ts";
 import { day, jsonOf, oneOf } from "../ground/store/values.ts";
 import { IS_OWED, invoiceMessages, paymentMessages } from "./daily/owed.ts";
@@ -46,10 +46,10 @@ const DOCUMENT = `
   link_key TEXT,
   pdf_problem TEXT`;
 
-export const billingSteps: Step[] = [
+export const billingMigrations: Migration[] = [
   {
     name: "billing:1",
-    landed: "2026-12-31T23:02",
+    writtenAt: "2026-12-31T23:02",
     run: `
       ${recordTable(
         "invoices",
@@ -196,7 +196,7 @@ export const billingSteps: Step[] = [
   },
   {
     name: "billing:2",
-    landed: "2026-12-31T23:06",
+    writtenAt: "2026-12-31T23:06",
     // The last date that has its invoice, so that no date gets two.
     run: `
       ALTER TABLE invoice_schedules ADD COLUMN last_run_date TEXT;
@@ -206,7 +206,7 @@ export const billingSteps: Step[] = [
   },
   {
     name: "billing:given-numbers",
-    landed: "2027-01-01T10:08",
+    writtenAt: "2027-01-01T10:08",
     run(db) {
       // The last used number of each prefix, as JSON.
       db.run("ALTER TABLE document_numbers ADD COLUMN given TEXT NOT NULL DEFAULT '{}'");
@@ -228,14 +228,14 @@ export const billingSteps: Step[] = [
   },
   {
     name: "billing:quotes-of-void-invoices",
-    landed: "2027-01-01T10:31",
+    writtenAt: "2027-01-01T10:31",
     run: `UPDATE quotes SET converted_invoice_id = NULL
       WHERE converted_invoice_id IN (SELECT id FROM invoices WHERE status = 'void')`,
   },
-  { name: "billing:former-currency", landed: "2027-01-01T18:35", run: keepFormerCurrency },
+  { name: "billing:former-currency", writtenAt: "2027-01-01T18:35", run: keepFormerCurrency },
   {
     name: "billing:problem-codes",
-    landed: "2027-01-01T19:30",
+    writtenAt: "2027-01-01T19:30",
     run: "ALTER TABLE invoice_schedules ADD COLUMN problem_code TEXT",
   },
 ];
@@ -302,7 +302,7 @@ export const billingTables: Tables = {
     ...RECORDS,
     countryMoved: keepCurrencyOnMove,
     links: { contact_id: outlives("contacts"), company_id: outlives("companies") },
-    told: tellCount(
+    deletionWarning: countWarning(
       ["contacts", "companies"],
       (ofThese) =>
         `SELECT count(*) AS n FROM invoices i WHERE ${ofThese} AND deleted_at IS NULL AND ${IS_OWED}`,
@@ -351,7 +351,7 @@ export const billingTables: Tables = {
   invoice_schedules: {
     ...RECORDS,
     links: { invoice_id: goesWith("invoices"), last_invoice_id: outlives("invoices") },
-    told: tellCount(
+    deletionWarning: countWarning(
       ["contacts", "companies"],
       (ofThese) => `SELECT count(*) AS n FROM invoice_schedules WHERE deleted_at IS NULL
         AND invoice_id IN (SELECT id FROM invoices WHERE ${ofThese} AND deleted_at IS NULL)`,

@@ -4,7 +4,7 @@ import type { InvoiceSettings } from "../../domain/api/billing/settings.ts";
 import type { CountryCode } from "../../domain/countries.ts";
 import { currencyOf } from "../../domain/currencies.ts";
 import { knownCountry } from "../ground/settings/country.ts";
-import { readStored, store } from "../ground/settings/stored.ts";
+import { readSetting, writeSetting } from "../ground/settings/stored.ts";
 import type { Tx } from "../ground/store/account.ts";
 import type { Db } from "../ground/store/sqlite.ts";
 import { uneditedExamples } from "../onboarding/example-people.ts";
@@ -38,10 +38,10 @@ export type StoredSettings = z.infer<typeof stored>;
 const NO_SETTINGS = stored.parse({});
 
 export const storedSettings = (db: Db): StoredSettings =>
-  readStored(db, "billing", stored) ?? NO_SETTINGS;
+  readSetting(db, "billing", stored) ?? NO_SETTINGS;
 
 export function changeSettings(tx: Tx, changes: Partial<StoredSettings>): void {
-  store(tx, "billing", { ...storedSettings(tx), ...changes });
+  writeSetting(tx, "billing", { ...storedSettings(tx), ...changes });
 }
 
 /** Returns the currency that the user has chosen, or that of the account's country. */
@@ -91,7 +91,7 @@ export const imageAddress = (accountId: string, image: string | null): string | 
 const taxNumbers = z.array(z.object({ label: z.string(), number: z.string() }));
 
 export const taxNumbersOf = (db: Db): z.infer<typeof taxNumbers> =>
-  readStored(db, "tax_numbers", taxNumbers) ?? [];
+  readSetting(db, "tax_numbers", taxNumbers) ?? [];
 
 /** Returns the details for new documents. Issued ones keep those that they have. */
 export function businessOf(db: Db): Business {

@@ -8,14 +8,14 @@ import { DAY_MS, MINUTE_MS } from "../../domain/durations.ts";
 import { refuse } from "../ground/refusal.ts";
 import { insert, type Tx, update } from "../ground/store/account.ts";
 import { withoutLog } from "../ground/store/acting.ts";
-import { change } from "../ground/store/change.ts";
+import { recordChange } from "../ground/store/change.ts";
 import type { Db } from "../ground/store/sqlite.ts";
 import { deleteTask } from "../tasks/deletion.ts";
 import { loadTask, taskById } from "../tasks/rows.ts";
 import { createTask, updateTask } from "../tasks/tasks.ts";
 import { busyTimes } from "./busy.ts";
 import { contactOfGuest, type Guest } from "./guests.ts";
-import { bookableDays, type Days, openTimes } from "./open-times.ts";
+import { bookableDays, computeOpenTimes, type Days } from "./open-times.ts";
 import { lacksLink, locationOf, sendLinkNote } from "./places.ts";
 import type { Booking, RsvpStatus } from "./rows.ts";
 import { titleOf } from "./titles.ts";
@@ -37,7 +37,7 @@ export interface AnsweredQuestion {
 }
 
 /** Returns when a type can be booked. `moved` is the meeting that is to be moved, which isn't in its own way. */
-export function openStarts(
+export function findOpenTimes(
   db: Db,
   type: MeetingType,
   asked: Days,
@@ -47,14 +47,14 @@ export function openStarts(
   const days = bookableDays(type, asked, now);
   if (days.from > days.to) return [];
   const span = { start: Date.parse(days.from) - 2 * DAY_MS, end: Date.parse(days.to) + 3 * DAY_MS };
-  return openTimes(type, days, busyTimes(db, span, now, moved), now);
+  return computeOpenTimes(type, days, busyTimes(db, span, now, moved), now);
 }
 
 /** Of two guests who want the same time, only one gets it. */
 export function assertOpen(tx: Tx, type: MeetingType, start: number, moved?: string): void {
   const day = (offset: number) => new Date(start + offset).toISOString().slice(0, 10);
   const days = { from: day(-DAY_MS), to: day(DAY_MS) };
-  if (openStarts(tx, type, days, Date.parse(tx.now), moved).includes(start)) return;
+  if (findOpenTimes(tx, type, days, Date.parse(tx.now), moved).includes(start)) return;
   throw refuse("CONFLICT", "This time was taken a moment ago. Please pick another one.");
 }
 
@@ -171,7 +171,7 @@ function recordBooking(
   const task = loadTask(tx, task_id);
   const { contact_id, company_id, deal_id } = task;
   const meeting_type_name = type?.name ?? task.title;
-  change(tx, {
+  recordChange(tx, {
     entity: "task",
     id: task_id,
     action,

@@ -14,7 +14,7 @@ export function expectedAt(db: Db, booking: Booking, start: string): MeetingDate
 }
 
 export const bookingMessages: Messages = {
-  again(tx, { id, as: start = "" }, to) {
+  recheck(tx, { id, as: start = "" }, to) {
     const booking = bookingById(tx, id);
     if (!booking || !expectedAt(tx, booking, start)) {
       return { leftOut: "Left out: the guest isn't expected at this time any more." };

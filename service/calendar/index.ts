@@ -24,18 +24,18 @@ import {
 import { messageJobs } from "./message-jobs.ts";
 import { onLinkedMeetingChanged } from "./outside/links.ts";
 import { outsideRoutes } from "./outside/routes.ts";
-import { outsideSteps, outsideTables } from "./outside/schema.ts";
+import { outsideMigrations, outsideTables } from "./outside/schema.ts";
 import { onTaskChanged, SYNC_JOB, syncJob } from "./outside/sync.ts";
 import { zoomRoutes } from "./outside/zoom.ts";
 import { bookForGuest, bookingBody, daysQuery, openSlots } from "./own-bookings.ts";
 import { serveBookingPages } from "./pages/booking-pages.ts";
 import { serveManagePages } from "./pages/manage-pages.ts";
-import { calendarSteps, calendarTables } from "./schema.ts";
+import { calendarMigrations, calendarTables } from "./schema.ts";
 import { senderRoutes } from "./sender.ts";
 import { siteOf } from "./site.ts";
 
 export const calendar: Area = {
-  steps: [...calendarSteps, ...outsideSteps],
+  migrations: [...calendarMigrations, ...outsideMigrations],
   tables: { ...calendarTables, ...outsideTables },
   jobs: { ...messageJobs, [SYNC_JOB]: syncJob as JobHandler },
   listeners: {

@@ -2,14 +2,14 @@
 import type { MeetingType, MeetingTypeFields } from "../../domain/api/calendar.ts";
 import { makesOwnLink } from "../../domain/meetings.ts";
 import { columnList, columnsOf } from "../../domain/rows/sql.ts";
-import { withOthersChanges } from "../ground/records/changes.ts";
+import { mergeWithStored } from "../ground/records/changes.ts";
 import { checkLinks } from "../ground/records/links.ts";
-import { carryName } from "../ground/records/naming.ts";
+import { renameUses } from "../ground/records/naming.ts";
 import { refuse } from "../ground/refusal.ts";
 import { insert, softDelete, type Tx, update } from "../ground/store/account.ts";
 import type { Db, Value } from "../ground/store/sqlite.ts";
 import type { NewMeetingType } from "./fields.ts";
-import { moveBooked } from "./places.ts";
+import { updateBookedLocations } from "./places.ts";
 import { updateBookedTitles } from "./titles.ts";
 
 const DEFAULTS = {
@@ -91,7 +91,7 @@ export function updateMeetingType(
   body: MeetingTypeFields & { before?: MeetingTypeFields },
 ): MeetingType {
   const before = meetingTypeById(tx, id);
-  const patch = withOthersChanges({ ...before, is_active: before.is_active === 1 }, body);
+  const patch = mergeWithStored({ ...before, is_active: before.is_active === 1 }, body);
   if (patch.status_id !== before.status_id) checkLinks(tx, { status_id: patch.status_id });
   const { is_active: _is, imported_from: _from, ...fields } = before;
   // Whoever turns it on has reviewed it, so it no longer counts as imported.
@@ -102,14 +102,14 @@ export function updateMeetingType(
       id,
     );
   }
-  if (patch.name) carryName(tx, "meeting_types", id, patch.name);
+  if (patch.name) renameUses(tx, "meeting_types", id, patch.name);
   update(tx, "meeting_types", id, {
     ...checkedColumns(tx, { ...fields, ...patch }, id),
     ...source,
   });
   const after = meetingTypeById(tx, id);
   updateBookedTitles(tx, before, after);
-  moveBooked(tx, before, after);
+  updateBookedLocations(tx, before, after);
   return after;
 }
 

@@ -6,7 +6,7 @@ import { setImmediate } from "node:timers/promises";
 import type { MeetingType } from "../../domain/api/calendar.ts";
 import { LONGEST_TURN, turns } from "../ground/http/turns.ts";
 import type { Account } from "../ground/store/account.ts";
-import { openStarts } from "./bookings.ts";
+import { findOpenTimes } from "./bookings.ts";
 import { addDays, bookableDays, type Days } from "./open-times.ts";
 
 const TIMEOUT_MS = 60_000;
@@ -16,7 +16,7 @@ const inTurn = turns({ longest: TIMEOUT_MS });
 const running = new WeakMap<Account, Map<string, Promise<number[]>>>();
 
 /** Returns epoch milliseconds. `moved` is the meeting that is to be moved. */
-export async function offeredTimes(
+export async function findOpenTimesInChunks(
   account: Account,
   type: MeetingType,
   asked: Days,
@@ -46,7 +46,7 @@ async function searchInChunks(
     const end = addDays(first, length);
     const last = end <= to ? addDays(end, -1) : to;
     const start = performance.now();
-    found.push(...openStarts(account, type, { from: first, to: last }, now, moved));
+    found.push(...findOpenTimes(account, type, { from: first, to: last }, now, moved));
     const tookLong = performance.now() - start > LONGEST_TURN / 2;
     length = tookLong ? Math.max(MIN_DAYS, length / 2) : length * 2;
     first = addDays(last, 1);

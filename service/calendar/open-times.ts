@@ -30,7 +30,7 @@ type Bookable = Pick<
 >;
 
 /** Returns the starts in epoch milliseconds, in order. */
-export function openTimes(type: Bookable, days: Days, busy: Taken[], now: number): number[] {
+export function computeOpenTimes(type: Bookable, days: Days, busy: Taken[], now: number): number[] {
   const { availability, duration_min, buffer_min, min_notice_hours } = type;
   const length = duration_min * MINUTE_MS;
   const step = (duration_min < 30 ? 15 : 30) * MINUTE_MS;

@@ -11,12 +11,12 @@ import type { Service } from "../ground/service.ts";
 import type { Account } from "../ground/store/account.ts";
 import type { Db } from "../ground/store/sqlite.ts";
 import { countForHour } from "../sending/gate.ts";
-import { isStopped } from "../sending/unwanted.ts";
+import { isNumberOptedOut } from "../sending/unwanted.ts";
 import { book, conflictsAt } from "./bookings.ts";
 import { type Guest, guestFromContact } from "./guests.ts";
 import { meetingTypeById } from "./meeting-types.ts";
 import { planMessages } from "./message-jobs.ts";
-import { offeredTimes } from "./offered-times.ts";
+import { findOpenTimesInChunks } from "./offered-times.ts";
 import type { Days } from "./open-times.ts";
 import { canSendEmail, canSendTexts } from "./sender.ts";
 
@@ -40,7 +40,7 @@ const day = z.iso.date("is not a date such as 2027-03-08");
 export const daysQuery = z.object({ from: day, to: day });
 
 export async function openSlots(account: Account, typeId: string, days: Days): Promise<string[]> {
-  const starts = await offeredTimes(account, meetingTypeById(account, typeId), days);
+  const starts = await findOpenTimesInChunks(account, meetingTypeById(account, typeId), days);
   return starts.map((start) => new Date(start).toISOString());
 }
 
@@ -84,7 +84,7 @@ function readGuest(db: Db, { contact_id, name, email, phone }: OwnBooking): Gues
 
 /** No server has accepted the message yet, so this doesn't say that it was sent. */
 function confirmationText(service: Service, db: Db, { name, email, phone }: Guest): string {
-  const wantsTexts = phone && !isStopped(db, phone);
+  const wantsTexts = phone && !isNumberOptedOut(db, phone);
   const reached = [
     email && canSendEmail(service, db) && email,
     wantsTexts && canSendTexts(db) && formatPhone(phone),

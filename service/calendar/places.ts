@@ -56,7 +56,7 @@ const linksFor = (tx: Tx, taskId: string, { location_type }: LocationFields): st
     .map(({ url }) => url);
 
 /** Gives coming meetings the new location of their type. A location that the owner has entered stays. */
-export function moveBooked(tx: Tx, before: MeetingType, after: MeetingType): void {
+export function updateBookedLocations(tx: Tx, before: MeetingType, after: MeetingType): void {
   const [from, to] = [locationOf(before), locationOf(after)];
   if (from === to) return;
   for (const { id, guest } of comingMeetings(tx, after.id)) {

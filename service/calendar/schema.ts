@@ -1,7 +1,7 @@
 import { z } from "zod";
 import { isZone } from "../../domain/zones.ts";
-import { tellCount } from "../ground/records/told.ts";
-import { recordTable, type Step } from "../ground/store/steps.ts";
+import { countWarning } from "../ground/records/told.ts";
+import { type Migration, recordTable } from "../ground/store/steps.ts";
 import { goesWith, outlives, type Tables } from "../ground/store/tables.ts";
 import { instant, jsonOf, listOfTexts } from "../ground/store/values.ts";
 import { bookingMessages } from "./expected-guests.ts";
@@ -15,10 +15,10 @@ import {
   reminderHours,
 } from "./fields.ts";
 
-export const calendarSteps: Step[] = [
+export const calendarMigrations: Migration[] = [
   {
     name: "calendar:1",
-    landed: "2026-12-31T12:48",
+    writtenAt: "2026-12-31T12:48",
     run: `
       ${recordTable(
         "meeting_types",
@@ -75,7 +75,7 @@ export const calendarSteps: Step[] = [
   },
   {
     name: "calendar:2",
-    landed: "2026-12-31T22:55",
+    writtenAt: "2026-12-31T22:55",
     run: `
       -- A meeting that was given to another contact is no longer that of its former guest.
       ALTER TABLE bookings ADD COLUMN contact_id TEXT;
@@ -90,19 +90,19 @@ export const calendarSteps: Step[] = [
   },
   {
     name: "calendar:3",
-    landed: "2026-12-31T23:32",
+    writtenAt: "2026-12-31T23:32",
     // The job that sends emails now turns to the service by itself.
     run: "DELETE FROM jobs WHERE kind = 'calendar.instead'",
   },
   {
     name: "calendar:former-slugs",
-    landed: "2027-01-01T10:07",
+    writtenAt: "2027-01-01T10:07",
     // A list as JSON. Former addresses stay valid, because websites link to them.
     run: "ALTER TABLE meeting_types ADD COLUMN former_slugs TEXT NOT NULL DEFAULT '[]'",
   },
   {
     name: "calendar:told-places",
-    landed: "2027-01-01T10:33",
+    writtenAt: "2027-01-01T10:33",
     run: `
       -- Only the first date of a series had the link to its video meeting.
       UPDATE tasks SET location = (SELECT r.location FROM tasks r WHERE r.id = tasks.recurrence_root)
@@ -128,7 +128,7 @@ export const calendarSteps: Step[] = [
   },
   {
     name: "calendar:booked-as",
-    landed: "2027-01-01T10:44",
+    writtenAt: "2027-01-01T10:44",
     run: `
       -- The name of a deleted type. Once that is purged, it tells a booking from an invitation.
       ALTER TABLE bookings ADD COLUMN booked_as TEXT;
@@ -176,7 +176,7 @@ export const calendarTables: Tables = {
           `(SELECT due_at > ${now} OR recurrence_root IS NOT NULL FROM tasks WHERE id = task_id)`,
       }),
     },
-    told: tellCount(
+    deletionWarning: countWarning(
       ["tasks"],
       (ofThese, now) => `SELECT count(DISTINCT b.id) AS n FROM tasks t
         JOIN bookings b ON b.task_id = coalesce(t.recurrence_root, t.id) AND b.deleted_at IS NULL

@@ -10,7 +10,7 @@ import type { App } from "../ground/area.ts";
 import { readBody, text } from "../ground/http/read.ts";
 import { withoutMailServer } from "../ground/mail/mail.ts";
 import type { Service } from "../ground/service.ts";
-import { readStored, store } from "../ground/settings/stored.ts";
+import { readSetting, writeSetting } from "../ground/settings/stored.ts";
 import type { Db } from "../ground/store/sqlite.ts";
 import { mainAccount } from "../phone/connection.ts";
 import { senderFor } from "../phone/numbers.ts";
@@ -28,7 +28,7 @@ export function senderRoutes(app: App): void {
   app.get(path, (c) => c.json({ sender: senderName(c.var.account) }));
   app.put(path, async (c) => {
     const chosen = await readBody(c, choice);
-    c.var.account.write((tx) => store(tx, KEY, chosen));
+    c.var.account.write((tx) => writeSetting(tx, KEY, chosen));
     return c.json(chosen);
   });
 }
@@ -41,7 +41,7 @@ export const canSendEmail = (service: Service, db: Db): boolean =>
 export const canSendTexts = (db: Db): boolean =>
   senderFor(db) !== undefined && mainAccount(db) !== undefined;
 
-const senderName = (db: Db): string => readStored(db, KEY, choice)?.sender ?? "auto";
+const senderName = (db: Db): string => readSetting(db, KEY, choice)?.sender ?? "auto";
 
 export function chosenSender(service: Service, db: Db): ChosenSender {
   const name = senderName(db);

@@ -1,7 +1,7 @@
 /** Sends messages to guests, from the owner's mailbox and number, or from the service's mail server. */
 import { writeToCustomer } from "../email/customers.ts";
 import { countTry } from "../ground/identity/tries.ts";
-import type { Finish, Work } from "../ground/jobs/jobs.ts";
+import type { FinalWrite, JobContext } from "../ground/jobs/jobs.ts";
 import { bodyOf } from "../ground/mail/mail.ts";
 import { Refusal, refuse } from "../ground/refusal.ts";
 import type { Service } from "../ground/service.ts";
@@ -16,12 +16,12 @@ import { canSendEmail, canSendTexts, chosenSender } from "./sender.ts";
 import { watchEmail } from "./undelivered-emails.ts";
 
 export async function sendToGuest(
-  { service, account }: Work,
+  { service, account }: JobContext,
   booking: Booking,
   { mail, text }: Message,
   { topic, start_at, until }: Omit<MessageTopic, "booking_id" | "email">,
   sent: (tx: Tx) => unknown = () => {},
-): Promise<Finish> {
+): Promise<FinalWrite> {
   if (until <= account.now().toISOString()) return;
   const about = { booking_id: booking.id, topic, start_at, until, email: booking.email };
   const { to, subject } = mail;

@@ -8,8 +8,8 @@ import type {
 } from "../../domain/api/campaigns/campaigns.ts";
 import { EDITABLE_STATUSES } from "../../domain/api/campaigns/campaigns.ts";
 import type { ProblemCode } from "../../domain/problems.ts";
-import { keepOthersChanges } from "../ground/records/changes.ts";
-import { carryName, loseThing, problemOf } from "../ground/records/naming.ts";
+import { assertNoConflict } from "../ground/records/changes.ts";
+import { problemOf, renameUses, stopUses } from "../ground/records/naming.ts";
 import { refuse } from "../ground/refusal.ts";
 import { insert, softDelete, type Tx, update } from "../ground/store/account.ts";
 import type { Db } from "../ground/store/sqlite.ts";
@@ -128,8 +128,8 @@ export function updateCampaign(
         : "This campaign has gone out and can't be changed any more. Duplicate it instead.",
     );
   }
-  keepOthersChanges(campaign, body, formerValues);
-  if (body.name) carryName(tx, "campaigns", id, body.name);
+  assertNoConflict(campaign, body, formerValues);
+  if (body.name) renameUses(tx, "campaigns", id, body.name);
   // The versions of a test are assigned when recipients are added.
   const hasNewAudience = body.audience_filter !== undefined || body.channel !== undefined;
   update(tx, "campaigns", id, {
@@ -150,7 +150,7 @@ const changesMessage = ({ content, steps, ab_test_config }: CampaignBody): boole
   [content, steps, ab_test_config].some((part) => part !== undefined);
 
 export function deleteCampaign(tx: Tx, id: string): void {
-  loseThing(tx, "campaigns", id);
+  stopUses(tx, "campaigns", id);
   if (!softDelete(tx, "campaigns", id)) campaignById(tx, id);
 }
 

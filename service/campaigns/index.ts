@@ -8,7 +8,7 @@
 import type { Area } from "../ground/area.ts";
 import { serveForms } from "./forms/public.ts";
 import { formRoutes } from "./forms/routes.ts";
-import { formSteps, formTables } from "./forms/schema.ts";
+import { formMigrations, formTables } from "./forms/schema.ts";
 import { pollResendJob } from "./outcomes/poll-resend.ts";
 import { onEmailReceived, onTextReceived } from "./outcomes/replies.ts";
 import { serveResendWebhook } from "./outcomes/resend-webhook.ts";
@@ -16,14 +16,14 @@ import { capRoutes } from "./resend/caps.ts";
 import { resendCleanup } from "./resend/connection.ts";
 import { resendRoutes } from "./resend/routes.ts";
 import { campaignRoutes } from "./routes.ts";
-import { campaignSteps, campaignTables } from "./schema.ts";
+import { campaignMigrations, campaignTables } from "./schema.ts";
 import { startJob } from "./sending/control.ts";
 import { sendJob } from "./sending/job.ts";
 import { onTextChanged } from "./sending/texts.ts";
 import { serveUnsubscribing } from "./unsubscribing/page.ts";
 
 export const campaigns: Area = {
-  steps: [...campaignSteps, ...formSteps],
+  migrations: [...campaignMigrations, ...formMigrations],
   tables: { ...campaignTables, ...formTables },
   jobs: {
     "campaigns.start": startJob,
@@ -35,7 +35,7 @@ export const campaigns: Area = {
     "campaigns.mail-answers": onEmailReceived,
     "campaigns.text-answers": onTextReceived,
   },
-  leave: resendCleanup,
+  onAccountClose: resendCleanup,
   publicRoutes(app, service) {
     serveResendWebhook(app, service);
     serveUnsubscribing(app, service);

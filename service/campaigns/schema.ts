@@ -1,18 +1,18 @@
 /** The tables of campaigns and of the Resend account. `forms/schema.ts` has those of forms. */
 import { z } from "zod";
 import { listOfMissing } from "../ground/records/naming.ts";
-import { tellCount } from "../ground/records/told.ts";
-import { recordTable, type Step } from "../ground/store/steps.ts";
+import { countWarning } from "../ground/records/told.ts";
+import { type Migration, recordTable } from "../ground/store/steps.ts";
 import { goesWith, outlives, type Tables } from "../ground/store/tables.ts";
 import { jsonOf, oneOf } from "../ground/store/values.ts";
 import { audienceNames } from "./audience/names.ts";
 import { recheckText } from "./sending/provider-outage.ts";
 import { addToOptOutLists } from "./unsubscribing/migrate-opt-outs.ts";
 
-export const campaignSteps: Step[] = [
+export const campaignMigrations: Migration[] = [
   {
     name: "campaigns:1",
-    landed: "2026-12-31T23:28",
+    writtenAt: "2026-12-31T23:28",
     run: `
       -- content, steps, ab_test_config, audience_filter, sending_window and totals are JSON.
       ${recordTable(
@@ -111,7 +111,7 @@ export const campaignSteps: Step[] = [
   },
   {
     name: "campaigns:2",
-    landed: "2027-01-01T00:06",
+    writtenAt: "2027-01-01T00:06",
     run: `
       -- For this email alone, because later steps of a series depend on it.
       ALTER TABLE campaign_messages ADD COLUMN opened_at TEXT;
@@ -125,13 +125,13 @@ export const campaignSteps: Step[] = [
   },
   {
     name: "campaigns:forgotten-addresses",
-    landed: "2027-01-01T10:09",
+    writtenAt: "2027-01-01T10:09",
     // Their contacts were deleted for good.
     run: "UPDATE campaign_recipients SET address = NULL WHERE contact_id IS NULL",
   },
   {
     name: "campaigns:series",
-    landed: "2027-01-01T10:47",
+    writtenAt: "2027-01-01T10:47",
     run: `
       -- After a merge, a contact may be in a campaign twice, because the links in each sent email belong to its own
       -- row.
@@ -154,7 +154,7 @@ export const campaignSteps: Step[] = [
   },
   {
     name: "campaigns:standing",
-    landed: "2027-01-01T10:51",
+    writtenAt: "2027-01-01T10:51",
     run: `
       ALTER TABLE campaigns ADD COLUMN stands_since TEXT;
       ALTER TABLE campaigns ADD COLUMN written_at TEXT;
@@ -165,7 +165,7 @@ export const campaignSteps: Step[] = [
   },
   {
     name: "campaigns:over",
-    landed: "2027-01-01T11:10",
+    writtenAt: "2027-01-01T11:10",
     run: `
       ALTER TABLE campaigns ADD COLUMN is_over INTEGER NOT NULL DEFAULT 0;
       UPDATE campaigns SET is_over = 1 WHERE status = 'sent';
@@ -173,28 +173,28 @@ export const campaignSteps: Step[] = [
   },
   {
     name: "campaigns:unsubscribed",
-    landed: "2027-01-01T11:12",
+    writtenAt: "2027-01-01T11:12",
     run: addToOptOutLists,
   },
   {
     name: "campaigns:audience-before",
-    landed: "2027-01-01T13:15",
+    writtenAt: "2027-01-01T13:15",
     run: "ALTER TABLE campaigns ADD COLUMN audience_before TEXT",
   },
   {
     name: "campaigns:confirmed",
-    landed: "2027-01-01T18:55",
+    writtenAt: "2027-01-01T18:55",
     run: "ALTER TABLE campaigns ADD COLUMN is_confirmed INTEGER NOT NULL DEFAULT 0",
   },
   {
     name: "campaigns:stopped-in",
-    landed: "2027-01-01T18:59",
+    writtenAt: "2027-01-01T18:59",
     // The status before something that the campaign uses was deleted. It gets this status again when that is restored.
     run: "ALTER TABLE campaigns ADD COLUMN stopped_in TEXT",
   },
   {
     name: "campaigns:problem-codes",
-    landed: "2027-01-01T19:30",
+    writtenAt: "2027-01-01T19:30",
     run: `
       -- The deleted tags and so on that its audience uses, as JSON (records/naming.ts).
       ALTER TABLE campaigns ADD COLUMN missing TEXT;
@@ -241,13 +241,13 @@ export const campaignTables: Tables = {
       contact_id: outlives("contacts", { says: ["address"] }),
       joined_in: outlives("contact_statuses"),
     },
-    told: tellCount(
+    deletionWarning: countWarning(
       ["campaigns"],
       (ofThese) =>
         `SELECT count(*) AS n FROM campaign_recipients WHERE ${ofThese} AND due_at IS NOT NULL`,
       ["1 person gets no further messages of it.", "# people get no further messages of it."],
     ),
-    messages: { again: recheckText },
+    messages: { recheck: recheckText },
     values: { done: jsonOf(z.array(z.string()), "a list of steps") },
   },
   campaign_messages: {

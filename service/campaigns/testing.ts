@@ -89,7 +89,7 @@ export async function textingAccount(numbers: Record<string, string>) {
 
 /**
  * Call this after the clock has jumped while the program was running. Otherwise new texts seem overdue, and campaigns
- * wait for them (`hasHeard`).
+ * wait for them (`assertRepliesFetched`).
  */
 export function fetchTextsOnTime(account: Account): void {
   account.write((tx) =>

@@ -2,7 +2,7 @@
 import type { CampaignTotals } from "../../domain/api/campaigns/campaigns.ts";
 import type { CampaignAnalytics, CampaignCounts } from "../../domain/api/campaigns/recipients.ts";
 import type { Account, Tx } from "../ground/store/account.ts";
-import { inParts } from "../ground/store/parts.ts";
+import { writeInChunks } from "../ground/store/parts.ts";
 import type { Db } from "../ground/store/sqlite.ts";
 
 interface Counted extends CampaignCounts {
@@ -62,5 +62,5 @@ export async function storeMissingTotals(account: Account): Promise<void> {
     tx.run("UPDATE campaigns SET totals = ? WHERE id = ?", totals, campaign?.id);
   };
   // One at a time, because each campaign may have 50,000 recipients.
-  await inParts(account, uncounted, count, 1);
+  await writeInChunks(account, uncounted, count, 1);
 }

@@ -4,7 +4,7 @@ import { COMPANY_FIELDS } from "../../domain/fields/companies.ts";
 import { keysOf } from "../../domain/fields/table.ts";
 import { COMPANY_ROWS } from "../../domain/rows/companies.ts";
 import type { AddressOwner } from "../ground/records/addresses.ts";
-import { changesOf, keepOthersChanges } from "../ground/records/changes.ts";
+import { assertNoConflict, changesOf } from "../ground/records/changes.ts";
 import type { RecordKind } from "../ground/records/lifecycle.ts";
 import {
   isSearched,
@@ -15,7 +15,7 @@ import {
 import { shown } from "../ground/records/shown.ts";
 import { refuse } from "../ground/refusal.ts";
 import { insert, type Tx, update } from "../ground/store/account.ts";
-import { change } from "../ground/store/change.ts";
+import { recordChange } from "../ground/store/change.ts";
 import type { Db } from "../ground/store/sqlite.ts";
 import { setCustomFieldValues } from "../tags/custom-fields.ts";
 
@@ -85,8 +85,7 @@ export function updateCompany(
   startValues?: CompanyFields,
 ): CompanyRecord {
   const before = companyById(tx, id);
-  if (startValues)
-    keepOthersChanges(shownCompany(tx, id), { custom_fields, ...patch }, startValues);
+  if (startValues) assertNoConflict(shownCompany(tx, id), { custom_fields, ...patch }, startValues);
   const changes = changesOf(before, patch);
   const hasNewValues = setCustomFieldValues(tx, "company", id, custom_fields);
   if (!changes && !hasNewValues) return before;
@@ -99,7 +98,7 @@ export function updateCompany(
 }
 
 function logCompany(tx: Tx, company: CompanyRecord, action: "created" | "updated"): void {
-  change(tx, {
+  recordChange(tx, {
     entity: "company",
     id: company.id,
     action,

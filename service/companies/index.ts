@@ -13,10 +13,10 @@ import {
   updateCompany,
 } from "./companies.ts";
 import { companyPatch, newCompany } from "./fields.ts";
-import { companySteps, companyTables } from "./schema.ts";
+import { companyMigrations, companyTables } from "./schema.ts";
 
 export const companies: Area = {
-  steps: companySteps,
+  migrations: companyMigrations,
   tables: companyTables,
   routes(app) {
     recycleRoutes(app, companyKind, {

@@ -1,10 +1,10 @@
-import { addressTable, recordTable, type Step } from "../ground/store/steps.ts";
+import { addressTable, type Migration, recordTable } from "../ground/store/steps.ts";
 import { goesWith, type Tables } from "../ground/store/tables.ts";
 
-export const companySteps: Step[] = [
+export const companyMigrations: Migration[] = [
   {
     name: "companies:1",
-    landed: "2026-12-31",
+    writtenAt: "2026-12-31",
     run: `
       ${recordTable(
         "companies",
@@ -32,7 +32,7 @@ export const companySteps: Step[] = [
   },
   {
     name: "companies:2",
-    landed: "2026-12-31T19:10",
+    writtenAt: "2026-12-31T19:10",
     run: `
       -- These contain all columns that lists need, so that they are read from the indexes alone.
       DROP INDEX company_tags_company;
@@ -42,7 +42,7 @@ export const companySteps: Step[] = [
   },
   {
     name: "companies:listed",
-    landed: "2027-01-01T10:06",
+    writtenAt: "2027-01-01T10:06",
     run: `
       DROP INDEX companies_listed;
       CREATE INDEX companies_listed ON companies (user_id, searchable_text) WHERE deleted_at IS NULL;

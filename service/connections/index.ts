@@ -15,10 +15,10 @@ import { linkRoutes } from "./incoming/routes.ts";
 import { deliverJob } from "./outgoing/deliveries.ts";
 import { onRecordEvent } from "./outgoing/events.ts";
 import { webhookRoutes } from "./outgoing/routes.ts";
-import { connectionSteps, connectionTables } from "./schema.ts";
+import { connectionMigrations, connectionTables } from "./schema.ts";
 
 export const connections: Area = {
-  steps: connectionSteps,
+  migrations: connectionMigrations,
   tables: connectionTables,
   jobs: { "connections.deliver": deliverJob, "connections.mail": ownerMailJob },
   listeners: { "connections.tell": onRecordEvent },

@@ -1,14 +1,14 @@
 /** The tables of webhooks and of the keys of assistants. */
-import { recordTable, type Step } from "../ground/store/steps.ts";
+import { type Migration, recordTable } from "../ground/store/steps.ts";
 import { goesWith, type Tables } from "../ground/store/tables.ts";
 import { mappingNames } from "./incoming/names.ts";
 import { sendWaiting } from "./outgoing/deliveries.ts";
 import { webhookById } from "./outgoing/webhooks.ts";
 
-export const connectionSteps: Step[] = [
+export const connectionMigrations: Migration[] = [
   {
     name: "connections:1",
-    landed: "2026-12-31T23:51",
+    writtenAt: "2026-12-31T23:51",
     run: `
       ${recordTable(
         "webhooks",
@@ -84,7 +84,7 @@ export const connectionSteps: Step[] = [
   },
   {
     name: "connections:held",
-    landed: "2027-01-01T10:33",
+    writtenAt: "2027-01-01T10:33",
     // Halvery has paused the webhook. Once it is resumed, it gets everything that happened meanwhile.
     run: "ALTER TABLE webhooks ADD COLUMN is_held INTEGER NOT NULL DEFAULT 0",
   },

@@ -7,11 +7,11 @@ import type {
   ContactRecord,
 } from "../../domain/api/contacts.ts";
 import { CONTACT_FIELDS } from "../../domain/fields/contacts.ts";
-import { recorded } from "../ground/records/batches.ts";
+import { withUndo } from "../ground/records/batches.ts";
 import type { Account, Tx } from "../ground/store/account.ts";
 import { withoutEvents, withoutLog } from "../ground/store/acting.ts";
-import { change } from "../ground/store/change.ts";
-import { inParts } from "../ground/store/parts.ts";
+import { recordChange } from "../ground/store/change.ts";
+import { writeInChunks } from "../ground/store/parts.ts";
 import { customFields } from "../tags/custom-fields.ts";
 import { contactById, fullName, updateContact } from "./contacts.ts";
 
@@ -21,7 +21,7 @@ export async function updateContacts(
   { batch_id = randomUUID(), ...wanted }: BulkChange,
 ): Promise<BulkUpdateReply> {
   const all = new Set(ids);
-  const updated = await inParts(account, [...all], (tx, batch) =>
+  const updated = await writeInChunks(account, [...all], (tx, batch) =>
     updateBatch(tx, batch, batch_id, wanted),
   );
   const sum = updated.reduce((total, count) => total + count, 0);
@@ -35,7 +35,7 @@ function updateBatch(tx: Tx, ids: string[], batch_id: string, wanted: BulkChange
     JSON.stringify(ids),
   );
   const edit = editOf(tx, wanted);
-  recorded(tx, { id: batch_id, name: `${edit.title} of several contacts` }, () => {
+  withUndo(tx, { id: batch_id, name: `${edit.title} of several contacts` }, () => {
     for (const { id } of living) {
       const before = edit.read(contactById(tx, id));
       const contact = updateContact(withoutLog(withoutEvents(tx)), id, edit.patch);
@@ -43,7 +43,7 @@ function updateBatch(tx: Tx, ids: string[], batch_id: string, wanted: BulkChange
       if (after === before) continue;
       const batch = batch_id;
       const metadata = { name: fullName(contact), field: edit.title, before, after, batch };
-      change(tx, { entity: "contact", id, action: "edited_with_others", metadata });
+      recordChange(tx, { entity: "contact", id, action: "edited_with_others", metadata });
     }
   });
   return living.length;
@@ -61,7 +61,7 @@ export function logBulkUndo(tx: Tx, batch: string, ids: Iterable<string>): void 
     if (!entry) continue;
     const { batch: _, before, after, ...about } = JSON.parse(entry.metadata);
     const metadata = { ...about, before: after, after: before };
-    change(tx, { entity: "contact", id, action: "edited_with_others", metadata });
+    recordChange(tx, { entity: "contact", id, action: "edited_with_others", metadata });
   }
 }
 

@@ -10,7 +10,7 @@ import { contactName } from "../../domain/rows/sql.ts";
 import { readdressGuest } from "../calendar/corrected-address.ts";
 import { renameGuest } from "../calendar/titles.ts";
 import type { AddressOwner } from "../ground/records/addresses.ts";
-import { changesOf, keepOthersChanges } from "../ground/records/changes.ts";
+import { assertNoConflict, changesOf } from "../ground/records/changes.ts";
 import type { RecordKind } from "../ground/records/lifecycle.ts";
 import { checkLinks } from "../ground/records/links.ts";
 import {
@@ -23,7 +23,7 @@ import { shown } from "../ground/records/shown.ts";
 import { refuse } from "../ground/refusal.ts";
 import { accountCountry, typedPhone } from "../ground/settings/country.ts";
 import { insert, type Tx, update } from "../ground/store/account.ts";
-import { change } from "../ground/store/change.ts";
+import { recordChange } from "../ground/store/change.ts";
 import type { Db } from "../ground/store/sqlite.ts";
 import { setCustomFieldValues } from "../tags/custom-fields.ts";
 
@@ -107,7 +107,7 @@ export function updateContact(
   const given = withoutExtensions(fields, accountCountry(tx), before.notes);
   const { custom_fields = {}, ...patch } = normalizeFields(tx, given);
   if (startValues)
-    keepOthersChanges(
+    assertNoConflict(
       shownContact(tx, id),
       { custom_fields, ...patch },
       normalizeFields(tx, startValues),
@@ -124,7 +124,7 @@ export function updateContact(
   readdressGuest(tx, before, contact);
   logContact(tx, contact, "updated");
   if (contact.status_id !== before.status_id) {
-    change(tx, {
+    recordChange(tx, {
       entity: "contact",
       id,
       action: "status_changed",
@@ -167,7 +167,7 @@ export function fullName({ first_name, last_name }: ContactRecord): string {
 }
 
 function logContact(tx: Tx, contact: ContactRecord, action: "created" | "updated"): void {
-  change(tx, {
+  recordChange(tx, {
     entity: "contact",
     id: contact.id,
     action,

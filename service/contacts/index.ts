@@ -30,10 +30,10 @@ import { duplicateGroups } from "./duplicates.ts";
 import { bulkUpdate, consent, contactPatch, merge, newContact } from "./fields.ts";
 import { mergeContacts } from "./merge.ts";
 import { contactPhotoRoutes } from "./photos.ts";
-import { contactSteps, contactTables } from "./schema.ts";
+import { contactMigrations, contactTables } from "./schema.ts";
 
 export const contacts: Area = {
-  steps: contactSteps,
+  migrations: contactMigrations,
   tables: contactTables,
   routes(app) {
     recycleRoutes(app, contactKind, {

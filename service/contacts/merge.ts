@@ -4,19 +4,19 @@ import { CONTACT_FIELDS } from "../../domain/fields/contacts.ts";
 import { keysOf } from "../../domain/fields/table.ts";
 import { phoneKey, smsPhoneOf } from "../../domain/phone.ts";
 import { foldText } from "../../domain/text.ts";
-import { reckonDrafts } from "../billing/drafts.ts";
+import { recalculateDrafts } from "../billing/drafts.ts";
 import { mergeProfiles } from "../billing/setup/profiles.ts";
 import { renameGuest } from "../calendar/titles.ts";
 import { keepMerged } from "../ground/records/batches.ts";
-import { carryOver } from "../ground/records/naming.ts";
+import { replaceUses } from "../ground/records/naming.ts";
 import { refreshSearch } from "../ground/records/search.ts";
 import { faulty } from "../ground/refusal.ts";
 import { type Account, insert, type Tx, update } from "../ground/store/account.ts";
-import { change } from "../ground/store/change.ts";
-import { once, replyTo } from "../ground/store/once.ts";
-import { inParts } from "../ground/store/parts.ts";
+import { recordChange } from "../ground/store/change.ts";
+import { replyTo, runOnce } from "../ground/store/once.ts";
+import { writeInChunks } from "../ground/store/parts.ts";
 import { linksTo } from "../ground/store/tables.ts";
-import { unsubscribe, wantsNoTexts } from "../sending/unwanted.ts";
+import { hasOptedOutOfTexts, unsubscribe } from "../sending/unwanted.ts";
 import { customFieldValuesOf } from "../tags/custom-fields.ts";
 import { createNote } from "../tasks/notes.ts";
 import { contactById, contactKind, contactSearch, findContact, fullName } from "./contacts.ts";
@@ -34,7 +34,7 @@ export async function mergeContacts(
   if (ids.includes(keep_id)) throw faulty("merge_ids", "holds the contact that is to stay");
   contactById(account, keep_id);
   const others = unmerged(account, keep_id, ids).map(({ id }) => id);
-  await inParts(account, others, (tx, batch) => mergeBatch(tx, keep_id, batch), BATCH_SIZE);
+  await writeInChunks(account, others, (tx, batch) => mergeBatch(tx, keep_id, batch), BATCH_SIZE);
   return ids.length;
 }
 
@@ -51,21 +51,21 @@ const unmerged = (db: Account | Tx, keptId: string, ids: string[]): ContactRecor
 function mergeBatch(tx: Tx, keep_id: string, ids: string[]): void {
   const others = unmerged(tx, keep_id, ids);
   if (others.length === 0) return;
-  const hasOptedOut = others.some(({ id }) => wantsNoTexts(tx, id));
+  const hasOptedOut = others.some(({ id }) => hasOptedOutOfTexts(tx, id));
   for (const other of others) takeOver(tx, contactById(tx, keep_id), other);
   moveLinks(
     tx,
     keep_id,
     others.map(({ id }) => id),
   );
-  reckonDrafts(tx, { contact_id: keep_id, company_id: null });
+  recalculateDrafts(tx, { contact_id: keep_id, company_id: null });
   const kept = contactById(tx, keep_id);
   for (const other of others) deleteMerged(tx, kept, other);
 
   refreshSearch(tx, contactSearch, [keep_id]);
   // The kept contact may have no room for the number that opted out, so the contact itself opts out.
-  if (hasOptedOut && !wantsNoTexts(tx, keep_id)) unsubscribe(tx, keep_id, "sms");
-  change(tx, {
+  if (hasOptedOut && !hasOptedOutOfTexts(tx, keep_id)) unsubscribe(tx, keep_id, "sms");
+  recordChange(tx, {
     entity: "contact",
     id: keep_id,
     action: "merged",
@@ -93,11 +93,11 @@ function takeOver(tx: Tx, keptRow: ContactRecord, otherRow: ContactRecord): void
 }
 
 function deleteMerged(tx: Tx, kept: ContactRecord, other: ContactRecord): void {
-  carryOver(tx, "contacts", other.id, kept.id);
+  replaceUses(tx, "contacts", other.id, kept.id);
   renameGuest(tx, kept.id, fullName(other), fullName(kept));
   tx.run("DELETE FROM contacts WHERE id = ?", other.id);
-  once(tx, mergeId(other.id, kept.id), () => ({}));
-  change(tx, {
+  runOnce(tx, mergeId(other.id, kept.id), () => ({}));
+  recordChange(tx, {
     entity: "contact",
     id: other.id,
     action: "deleted",

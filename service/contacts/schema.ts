@@ -2,15 +2,15 @@ import { CONSENT_CHANNELS } from "../../domain/api/contacts.ts";
 import { CONTACT_FIELDS } from "../../domain/fields/contacts.ts";
 import { foldText } from "../../domain/text.ts";
 import { columnValues } from "../ground/records/bodies.ts";
-import { addressTable, recordTable, type Step } from "../ground/store/steps.ts";
+import { addressTable, type Migration, recordTable } from "../ground/store/steps.ts";
 import { goesWith, outlives, type Tables } from "../ground/store/tables.ts";
 import { oneOf } from "../ground/store/values.ts";
 import { dropDoubledCodes, noteExtensions, readNumbers } from "./numbers.ts";
 
-export const contactSteps: Step[] = [
+export const contactMigrations: Migration[] = [
   {
     name: "contacts:1",
-    landed: "2026-12-31",
+    writtenAt: "2026-12-31",
     run: `
       ${recordTable(
         "contacts",
@@ -74,7 +74,7 @@ export const contactSteps: Step[] = [
   },
   {
     name: "contacts:2",
-    landed: "2026-12-31T19:10",
+    writtenAt: "2026-12-31T19:10",
     run: `
       -- For lists of other records, which show only the names.
       CREATE INDEX contacts_named ON contacts (id, first_name, last_name, deleted_at);
@@ -82,7 +82,7 @@ export const contactSteps: Step[] = [
   },
   {
     name: "contacts:searched-cities",
-    landed: "2026-12-31T22:56",
+    writtenAt: "2026-12-31T22:56",
     run(db) {
       const cities = db.all<{ place: number; city: string; details: string }>(
         `SELECT rowid AS place, city, searchable_details AS details FROM contacts WHERE city > ''`,
@@ -95,7 +95,7 @@ export const contactSteps: Step[] = [
   },
   {
     name: "contacts:listed",
-    landed: "2027-01-01T10:06",
+    writtenAt: "2027-01-01T10:06",
     run: `
       -- The order in which contacts are listed: Élodie comes before Zoe.
       DROP INDEX contacts_name;
@@ -104,12 +104,12 @@ export const contactSteps: Step[] = [
   },
   {
     name: "contacts:numbers-at-home",
-    landed: "2027-01-01T10:09",
+    writtenAt: "2027-01-01T10:09",
     run: readNumbers,
   },
   {
     name: "contacts:listed-with-ids",
-    landed: "2027-01-01T13:35",
+    writtenAt: "2027-01-01T13:35",
     run: `
       -- For searches by contact in other records, such as invoices.
       DROP INDEX contacts_listed;
@@ -118,15 +118,15 @@ export const contactSteps: Step[] = [
   },
   {
     name: "contacts:addresses",
-    landed: "2027-01-01T13:47",
+    writtenAt: "2027-01-01T13:47",
     run: `
       -- Contains all columns that the search for duplicates needs.
       DROP INDEX contacts_email;
       CREATE INDEX contacts_email ON contacts (lower(email), email, deleted_at) WHERE deleted_at IS NULL;
     `,
   },
-  { name: "contacts:doubled-codes", landed: "2027-01-01T18:47", run: dropDoubledCodes },
-  { name: "contacts:extensions", landed: "2027-01-01T18:55", run: noteExtensions },
+  { name: "contacts:doubled-codes", writtenAt: "2027-01-01T18:47", run: dropDoubledCodes },
+  { name: "contacts:extensions", writtenAt: "2027-01-01T18:55", run: noteExtensions },
 ];
 
 export const contactTables: Tables = {

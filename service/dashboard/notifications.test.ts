@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import { insert } from "../ground/store/account.ts";
 import { actingAs } from "../ground/store/acting.ts";
-import { change } from "../ground/store/change.ts";
+import { recordChange } from "../ground/store/change.ts";
 import { testService } from "../testing.ts";
 
 test("each new text is returned once, and none from before the first request", async () => {
@@ -40,7 +40,12 @@ test("users get no notification of meetings that they booked, or voicemails that
   const voicemail = { direction: "inbound", status: "voicemail" };
   account.write((tx) => {
     for (const [by, name] of [[undefined, "My own"] as const, [guest, "A guest's"] as const]) {
-      change(actingAs(tx, by), { entity: "task", id: "t", action: "booked", metadata: { name } });
+      recordChange(actingAs(tx, by), {
+        entity: "task",
+        id: "t",
+        action: "booked",
+        metadata: { name },
+      });
     }
     insert(tx, "calls", { ...voicemail, from_number: "new" });
     insert(tx, "calls", { ...voicemail, from_number: "heard", voicemail_read_at: tx.now });

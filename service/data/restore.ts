@@ -17,7 +17,7 @@ import { refuse } from "../ground/refusal.ts";
 import type { Tx } from "../ground/store/account.ts";
 import { foldAnew } from "../ground/store/folded.ts";
 import { noteNumbersSetBack, noteRestored } from "../ground/store/restored.ts";
-import { partsOf, type Tables, tablesWhere } from "../ground/store/tables.ts";
+import { cascadingLinks, type Tables, tablesWhere } from "../ground/store/tables.ts";
 import { backupTranslator } from "../tasks/days.ts";
 import { giveUpLostTexts } from "../texts/outcome.ts";
 import { keepOlderRuns, planRestoredSchedules } from "../workflows/workflows.ts";
@@ -135,7 +135,7 @@ function finishRestore(tx: Tx): void {
 /** A backup that was made while a tag was deleted lacks the tag, but has some of its links. */
 function dropOrphans(tx: Tx): void {
   for (const parent of ["tags", "custom_fields"]) {
-    for (const { table, column } of partsOf(tx.tables, parent)) {
+    for (const { table, column } of cascadingLinks(tx.tables, parent)) {
       tx.run(`DELETE FROM ${table} WHERE ${column} NOT IN (SELECT id FROM ${parent})`);
     }
   }

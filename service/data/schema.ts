@@ -1,10 +1,10 @@
-import type { Step } from "../ground/store/steps.ts";
+import type { Migration } from "../ground/store/steps.ts";
 import { replaceFormerSentences } from "./former-sentences.ts";
 
-export const dataSteps: Step[] = [
+export const dataMigrations: Migration[] = [
   {
     name: "data:1",
-    landed: "2026-12-31",
+    writtenAt: "2026-12-31",
     run: `
       -- Imports find contacts without an email address by these, and deals by their title.
       CREATE INDEX contacts_phone_end ON contacts (substr(phone_digits, -10)) WHERE deleted_at IS NULL;
@@ -17,7 +17,7 @@ export const dataSteps: Step[] = [
   },
   {
     name: "data:2",
-    landed: "2027-01-01T19:10",
+    writtenAt: "2027-01-01T19:10",
     run: `
       CREATE INDEX done_requests_created ON done_requests (created_at);
       -- Replies to repeated requests are encrypted from now on, so the former ones are deleted. Their requests still
@@ -26,5 +26,5 @@ export const dataSteps: Step[] = [
     `,
   },
   // The migrations of the areas have just added the columns for the codes.
-  { name: "data:problem-codes", landed: "2027-01-01T19:31", run: replaceFormerSentences },
+  { name: "data:problem-codes", writtenAt: "2027-01-01T19:31", run: replaceFormerSentences },
 ];

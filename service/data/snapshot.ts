@@ -16,7 +16,7 @@ import { refuse } from "../ground/refusal.ts";
 import type { Account, Tx } from "../ground/store/account.ts";
 import { copyDatabase, copyWithin, makeRoomForCopy, SNAPSHOT_END } from "../ground/store/copies.ts";
 import { inMegabytes } from "../ground/store/disk.ts";
-import { writeUnlocked } from "../ground/store/unlocked.ts";
+import { writeWhenFree } from "../ground/store/unlocked.ts";
 
 const DELETE_SNAPSHOT = "data.forget-snapshot";
 const DAYS_KEPT = 30;
@@ -31,7 +31,7 @@ export async function keepSnapshot(account: Account): Promise<void> {
   copies.set(path, copy);
   await copy;
   // Another process may be writing by now.
-  await writeUnlocked(account, scheduleDeletion);
+  await writeWhenFree(account, scheduleDeletion);
 }
 
 /**

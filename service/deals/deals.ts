@@ -4,7 +4,7 @@ import type { EventPayloads, Gone, StageMove } from "../../domain/events.ts";
 import { DEAL_ROWS } from "../../domain/rows/deals.ts";
 import { stageKind } from "../../domain/trades.ts";
 import { zonedTimeToInstant } from "../../domain/zones.ts";
-import { changesOf, keepOthersChanges } from "../ground/records/changes.ts";
+import { assertNoConflict, changesOf } from "../ground/records/changes.ts";
 import type { RecordKind } from "../ground/records/lifecycle.ts";
 import { checkLinks } from "../ground/records/links.ts";
 import { shown } from "../ground/records/shown.ts";
@@ -12,7 +12,7 @@ import { refuse } from "../ground/refusal.ts";
 import { accountZone } from "../ground/settings/zone.ts";
 import { insert, type Tx, update } from "../ground/store/account.ts";
 import { asOf, withoutEvents } from "../ground/store/acting.ts";
-import { change } from "../ground/store/change.ts";
+import { recordChange } from "../ground/store/change.ts";
 import type { Db } from "../ground/store/sqlite.ts";
 import { setCustomFieldValues } from "../tags/custom-fields.ts";
 import { dealCount, findStage, firstOpenStage, stageById, stageInPlaceOf } from "./stages.ts";
@@ -72,7 +72,7 @@ export function updateDeal(
   startValues?: DealFields,
 ): DealRecord {
   const before = dealById(tx, id);
-  if (startValues) keepOthersChanges(shownDeal(tx, id), patch, startValues);
+  if (startValues) assertNoConflict(shownDeal(tx, id), patch, startValues);
   const { custom_fields = {}, stage_id, position, ...columns } = patch;
   const from = findStage(tx, before.stage_id);
   const to = stage_id && stage_id !== before.stage_id ? stageById(tx, stage_id) : undefined;
@@ -227,7 +227,7 @@ function logDeal<Event extends DealEvent>(
   details: object = {},
 ): void {
   const metadata = { ...aboutDeal(deal), ...details };
-  change(tx, { entity: "deal", id: deal.id, action, metadata, event, payload: deal });
+  recordChange(tx, { entity: "deal", id: deal.id, action, metadata, event, payload: deal });
 }
 
 function logMove(

@@ -6,13 +6,13 @@ import { recycleRoutes } from "../ground/records/routes.ts";
 import { customFieldValuesOf } from "../tags/custom-fields.ts";
 import { createDeal, dealKind, placeRestoredDeals, shownDeal, updateDeal } from "./deals.ts";
 import { dealPatch, newDeal } from "./fields.ts";
-import { dealSteps, dealTables } from "./schema.ts";
+import { dealMigrations, dealTables } from "./schema.ts";
 import { stageRoutes } from "./stage-routes.ts";
 import { seedPipeline } from "./stages.ts";
 import { seedStatuses, statusRoutes } from "./statuses.ts";
 
 export const deals: Area = {
-  steps: dealSteps,
+  migrations: dealMigrations,
   tables: dealTables,
   seed: (account) =>
     account.write((tx) => {

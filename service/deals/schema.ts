@@ -1,13 +1,13 @@
 import { DEAL_FIELDS } from "../../domain/fields/deals.ts";
 import { columnValues } from "../ground/records/bodies.ts";
-import { recordTable, type Step } from "../ground/store/steps.ts";
+import { type Migration, recordTable } from "../ground/store/steps.ts";
 import { goesWith, outlives, type Tables } from "../ground/store/tables.ts";
 import { instant } from "../ground/store/values.ts";
 
-export const dealSteps: Step[] = [
+export const dealMigrations: Migration[] = [
   {
     name: "deals:1",
-    landed: "2026-12-31",
+    writtenAt: "2026-12-31",
     run: `
       ${recordTable("pipelines", "name TEXT NOT NULL, is_default INTEGER NOT NULL DEFAULT 0")}
       ${recordTable(
@@ -48,7 +48,7 @@ export const dealSteps: Step[] = [
   },
   {
     name: "deals:2",
-    landed: "2026-12-31T19:10",
+    writtenAt: "2026-12-31T19:10",
     run: `
       -- These contain all columns that lists need, so that they are read from the indexes alone.
       DROP INDEX deal_tags_deal;
@@ -62,7 +62,7 @@ export const dealSteps: Step[] = [
   },
   {
     name: "deals:3",
-    landed: "2026-12-31T23:00",
+    writtenAt: "2026-12-31T23:00",
     run: `
       -- When the deal was won or lost. Only valid while its stage is a won or lost one.
       ALTER TABLE deals ADD COLUMN closed_at TEXT;
@@ -79,7 +79,7 @@ export const dealSteps: Step[] = [
   },
   {
     name: "deals:4",
-    landed: "2027-01-01T02:12",
+    writtenAt: "2027-01-01T02:12",
     run: `
       -- Contains user_id, so that the order is read from the index alone.
       DROP INDEX deals_board;
@@ -88,7 +88,7 @@ export const dealSteps: Step[] = [
   },
   {
     name: "deals:joined",
-    landed: "2027-01-01T13:39",
+    writtenAt: "2027-01-01T13:39",
     run: `
       -- Finds the recipients whose series began with a status that is being deleted, among a million others.
       CREATE INDEX campaign_recipients_joined ON campaign_recipients (joined_in) WHERE joined_in IS NOT NULL;

@@ -4,10 +4,10 @@ import type { DealStageReply, PipelineReply, PipelinesReply } from "../../domain
 import { tradeOf } from "../../domain/trades.ts";
 import type { App } from "../ground/area.ts";
 import { color, idList, name, readBody, text } from "../ground/http/read.ts";
-import { changing, withOthersChanges } from "../ground/records/changes.ts";
-import { carryName } from "../ground/records/naming.ts";
+import { changing, mergeWithStored } from "../ground/records/changes.ts";
+import { renameUses } from "../ground/records/naming.ts";
 import { update } from "../ground/store/account.ts";
-import { inParts } from "../ground/store/parts.ts";
+import { writeInChunks } from "../ground/store/parts.ts";
 import { dealsIn, moveDeals, moveToStage } from "./deals.ts";
 import {
   createPipeline,
@@ -58,7 +58,9 @@ export function stageRoutes(app: App): void {
     const target = c.req.query("reassign_to");
     const { account } = c.var;
     if (target) {
-      await inParts(account, dealsIn(account, id), (tx, ids) => moveToStage(tx, ids, id, target));
+      await writeInChunks(account, dealsIn(account, id), (tx, ids) =>
+        moveToStage(tx, ids, id, target),
+      );
     }
     account.write((tx) => {
       if (target) moveDeals(tx, id, target);
@@ -83,8 +85,8 @@ export function stageRoutes(app: App): void {
     const body = await readBody(c, changing(z.object({ name: name() })));
     const id = c.req.param("id");
     const pipeline = c.var.account.write((tx) => {
-      const patch = withOthersChanges(pipelineById(tx, id), body);
-      carryName(tx, "pipelines", id, patch.name);
+      const patch = mergeWithStored(pipelineById(tx, id), body);
+      renameUses(tx, "pipelines", id, patch.name);
       update(tx, "pipelines", id, patch);
       return pipelineById(tx, id);
     });

@@ -1,8 +1,8 @@
 /** Pipelines and their stages. Every stage belongs to a pipeline. */
 import type { DealStageRecord, PipelineRecord } from "../../domain/api/deals.ts";
 import { planStages, type StagePlan, stageKind, TRADES, tradeOf } from "../../domain/trades.ts";
-import { withOthersChanges } from "../ground/records/changes.ts";
-import { carryName, loseThing } from "../ground/records/naming.ts";
+import { mergeWithStored } from "../ground/records/changes.ts";
+import { renameUses, stopUses } from "../ground/records/naming.ts";
 import { refuse } from "../ground/refusal.ts";
 import { insert, softDelete, type Tx, update } from "../ground/store/account.ts";
 import type { Db } from "../ground/store/sqlite.ts";
@@ -64,7 +64,7 @@ export function deletePipeline(tx: Tx, id: string): void {
     const held = deals === 1 ? "1 deal" : `${deals} deals`;
     throw refuse("CONFLICT", `"${pipeline.name}" still has ${held}. Move or delete them first.`);
   }
-  for (const stage of stages) loseThing(tx, "deal_stages", stage.id);
+  for (const stage of stages) stopUses(tx, "deal_stages", stage.id);
   softDelete(tx, "pipelines", id);
 }
 
@@ -135,9 +135,9 @@ export function updateStage(
   body: StageFields & { before?: StageFields },
 ): DealStageRecord {
   const before = stageById(tx, id);
-  const patch = withOthersChanges(before, body);
+  const patch = mergeWithStored(before, body);
   const other = patch.is_won ? { is_lost: 0 } : patch.is_lost ? { is_won: 0 } : {};
-  if (patch.name) carryName(tx, "deal_stages", id, patch.name);
+  if (patch.name) renameUses(tx, "deal_stages", id, patch.name);
   update(tx, "deal_stages", id, { ...patch, ...other });
   const after = stageById(tx, id);
   if (stageKind(after) !== stageKind(before)) {
@@ -160,7 +160,7 @@ export function deleteStage(tx: Tx, id: string, next?: string): void {
     const message = `Cannot delete stage — ${deals} would be orphaned.`;
     throw refuse("DEAL_STAGE_IN_USE", message, { count });
   }
-  loseThing(tx, "deal_stages", id, next);
+  stopUses(tx, "deal_stages", id, next);
   softDelete(tx, "deal_stages", id);
 }
 

@@ -9,12 +9,12 @@ import type {
 import { tradeOf } from "../../domain/trades.ts";
 import type { App } from "../ground/area.ts";
 import { color, idList, name, readBody, text } from "../ground/http/read.ts";
-import { changing, withOthersChanges } from "../ground/records/changes.ts";
-import { carryName, loseThing } from "../ground/records/naming.ts";
+import { changing, mergeWithStored } from "../ground/records/changes.ts";
+import { renameUses, stopUses } from "../ground/records/naming.ts";
 import { refuse } from "../ground/refusal.ts";
 import { type Account, insert, softDelete, type Tx, update } from "../ground/store/account.ts";
-import { once, replyTo } from "../ground/store/once.ts";
-import { inParts } from "../ground/store/parts.ts";
+import { replyTo, runOnce } from "../ground/store/once.ts";
+import { writeInChunks } from "../ground/store/parts.ts";
 import type { Db } from "../ground/store/sqlite.ts";
 import { linksTo } from "../ground/store/tables.ts";
 import { createPipeline, pipelines } from "./stages.ts";
@@ -120,10 +120,10 @@ function updateStatus(
   id: string,
   body: Partial<StatusFields> & { before?: Partial<StatusFields> },
 ): ContactStatusRecord {
-  const { is_default, ...patch } = withOthersChanges(statusById(tx, id), body);
+  const { is_default, ...patch } = mergeWithStored(statusById(tx, id), body);
   if (patch.name) {
     assertNameIsFree(tx, patch.name, id);
-    carryName(tx, "contact_statuses", id, patch.name);
+    renameUses(tx, "contact_statuses", id, patch.name);
   }
   update(tx, "contact_statuses", id, patch);
   if (is_default) makeDefault(tx, id);
@@ -156,9 +156,9 @@ async function removeStatus(
     id,
   );
   const ids = people.map((contact) => contact.id);
-  const moved = await inParts(account, ids, (tx, ids) => moveContacts(tx, ids, id, moveTo));
+  const moved = await writeInChunks(account, ids, (tx, ids) => moveContacts(tx, ids, id, moveTo));
   return account.write((tx) =>
-    once(tx, request_id, () => {
+    runOnce(tx, request_id, () => {
       deleteStatus(tx, id, moveTo);
       return { moved: moved.reduce((sum, count) => sum + count, 0) };
     }),
@@ -183,7 +183,7 @@ const moveContacts = (tx: Tx, ids: string[], from: string, moveTo: string | unde
 
 function deleteStatus(tx: Tx, id: string, moveTo: string | undefined): void {
   const target = targetFor(tx, id, moveTo);
-  loseThing(tx, "contact_statuses", id, target);
+  stopUses(tx, "contact_statuses", id, target);
   // Deleted contacts, forms and running series of messages get the new status too. Otherwise restored contacts would
   // have none, and the series would end.
   for (const { table, column } of linksTo(tx.tables, "contact_statuses")) {

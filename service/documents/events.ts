@@ -3,7 +3,7 @@ import type { SigningRequest } from "../../domain/api/documents.ts";
 import type { DocumentTold } from "../../domain/events.ts";
 import type { Tx } from "../ground/store/account.ts";
 import { actingAs } from "../ground/store/acting.ts";
-import { change } from "../ground/store/change.ts";
+import { recordChange } from "../ground/store/change.ts";
 import type { Db } from "../ground/store/sqlite.ts";
 import { type RequestRow, requestById, type SignerRow, signersOf } from "./rows.ts";
 
@@ -29,7 +29,14 @@ export function recordDocumentEvent(
   const payload = documentPayload(tx, id);
   const { title, contact_id, signer_names } = payload;
   const metadata = { title, contact_id, signer_name: signer_names };
-  change(tx, { entity: "document", id, action: event.replace(".", "_"), metadata, event, payload });
+  recordChange(tx, {
+    entity: "document",
+    id,
+    action: event.replace(".", "_"),
+    metadata,
+    event,
+    payload,
+  });
 }
 
 export function recordSignerEvent(
@@ -48,7 +55,7 @@ export function recordSignerEvent(
   const by = { kind: "guest", id, name } as const;
   const action = event.replace(".", "_");
   const activity = { entity: "document", id: request_id, action, metadata, event, payload };
-  change(actingAs(tx, by), activity);
+  recordChange(actingAs(tx, by), activity);
 }
 
 export function documentPayload(db: Db, id: string): DocumentTold {

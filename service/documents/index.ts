@@ -12,13 +12,13 @@ import { remindOrExpireJob } from "./daily-job.ts";
 import { onEmailSent } from "./email-outcomes.ts";
 import { serveSigningPages } from "./pages/pages.ts";
 import { requestRoutes } from "./requests.ts";
-import { documentSteps, documentTables } from "./schema.ts";
+import { documentMigrations, documentTables } from "./schema.ts";
 import { sealJob } from "./sealing.ts";
 import { inviteJob } from "./signing.ts";
 import { templateRoutes } from "./templates.ts";
 
 export const documents: Area = {
-  steps: documentSteps,
+  migrations: documentMigrations,
   tables: documentTables,
   jobs: {
     "documents.day": remindOrExpireJob,

@@ -1,13 +1,13 @@
 import { z } from "zod";
-import { recordTable, type Step } from "../ground/store/steps.ts";
+import { type Migration, recordTable } from "../ground/store/steps.ts";
 import { goesWith, outlives, type Tables } from "../ground/store/tables.ts";
 import { instant, jsonOf, oneOf } from "../ground/store/values.ts";
 import { fieldShape, roleShape, sizeShape } from "./fields.ts";
 
-export const documentSteps: Step[] = [
+export const documentMigrations: Migration[] = [
   {
     name: "documents:1",
-    landed: "2026-12-31T23:26",
+    writtenAt: "2026-12-31T23:26",
     run: `
       ${recordTable(
         "signing_templates",
@@ -100,7 +100,7 @@ export const documentSteps: Step[] = [
   },
   {
     name: "documents:hidden",
-    landed: "2027-01-01T10:09",
+    writtenAt: "2027-01-01T10:09",
     // Only removed from the list. The signed document and its history stay.
     run: "ALTER TABLE signing_requests ADD COLUMN is_hidden INTEGER NOT NULL DEFAULT 0",
   },

@@ -17,9 +17,9 @@ import { refuse } from "../ground/refusal.ts";
 import type { Service } from "../ground/service.ts";
 import { accountDay, accountZone } from "../ground/settings/zone.ts";
 import { type Account, insert } from "../ground/store/account.ts";
-import { once, replyTo } from "../ground/store/once.ts";
+import { replyTo, runOnce } from "../ground/store/once.ts";
 import type { Db } from "../ground/store/sqlite.ts";
-import { writeUnlocked } from "../ground/store/unlocked.ts";
+import { writeWhenFree } from "../ground/store/unlocked.ts";
 import { type Answers, answerList, marksOf, readAnswers } from "./answers.ts";
 import { planNextDay } from "./daily-job.ts";
 import { waitForEmail } from "./email-outcomes.ts";
@@ -85,8 +85,8 @@ export async function sendForSigning(
   const emails = await Promise.all(
     signersToInvite.map((signer) => prepareEmail(service, account, "invitation", request, signer)),
   );
-  const { id, mails: messageIds } = await writeUnlocked(account, (tx) =>
-    once(tx, requestKey || undefined, () => {
+  const { id, mails: messageIds } = await writeWhenFree(account, (tx) =>
+    runOnce(tx, requestKey || undefined, () => {
       assertRoom(tx, sent.size_bytes);
       insert(tx, "signing_requests", {
         ...request,

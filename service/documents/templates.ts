@@ -14,9 +14,9 @@ import { name, prose, readBody, text } from "../ground/http/read.ts";
 import { refuse } from "../ground/refusal.ts";
 import type { Service } from "../ground/service.ts";
 import { insert, softDelete, type Tx, update } from "../ground/store/account.ts";
-import { once } from "../ground/store/once.ts";
+import { runOnce } from "../ground/store/once.ts";
 import type { Db } from "../ground/store/sqlite.ts";
-import { writeUnlocked } from "../ground/store/unlocked.ts";
+import { writeWhenFree } from "../ground/store/unlocked.ts";
 import { checkForm, fieldList, roleList } from "./fields.ts";
 import { PDF_BODY, readUploadedPdf, uploadedPdf } from "./pdfs.ts";
 
@@ -59,8 +59,8 @@ export function templateRoutes(app: App, service: Service): void {
     checkForm({ ...fields, pages });
     assertRoom(account, pdf.length);
     const file = await saveFile(account, pdf);
-    const { id } = await writeUnlocked(account, (tx) =>
-      once(tx, request_id && `template ${request_id}`, () => {
+    const { id } = await writeWhenFree(account, (tx) =>
+      runOnce(tx, request_id && `template ${request_id}`, () => {
         assertRoom(tx, pdf.length);
         const row = columns({ ...fields, message: fields.message ?? null, pages });
         return { id: insert(tx, "signing_templates", { ...row, file, size_bytes: pdf.length }) };
@@ -95,7 +95,7 @@ export function templateRoutes(app: App, service: Service): void {
     templateById(account, id);
     const { pdf, pages } = await readUploadedPdf(service, account, body.file);
     const file = await saveFile(account, pdf);
-    const { formerFile, dropped } = await writeUnlocked(account, (tx) => {
+    const { formerFile, dropped } = await writeWhenFree(account, (tx) => {
       const before = templateById(tx, id);
       const { fields, file: formerFile } = before;
       countFileWithRequest(tx, before);

@@ -2,7 +2,7 @@
 import type { EmailAddress } from "../../domain/api/email.ts";
 import type { Job } from "../ground/jobs/jobs.ts";
 import { type Account, type Tx, update } from "../ground/store/account.ts";
-import { askAgain } from "../sending/again.ts";
+import { recheckMessage } from "../sending/again.ts";
 import { isTooLate } from "../sending/late.ts";
 import { nextHours } from "../sending/placing.ts";
 import { mailboxes } from "./mailboxes.ts";
@@ -62,7 +62,7 @@ export function recheckRecipients(
   { isByWorkflow }: QueuedEmail,
 ): OutgoingEmail | string {
   const to: EmailAddress[] = JSON.parse(message.to_json);
-  const present = askAgain(tx, {
+  const present = recheckMessage(tx, {
     channel: "email",
     to: to.map(({ email }) => email),
     about: message.about,

@@ -9,11 +9,11 @@ import { shownContact } from "../contacts/contacts.ts";
 import { claim } from "../ground/jobs/claims.ts";
 import { type Job, type JobHandler, schedule } from "../ground/jobs/jobs.ts";
 import { type Account, insert, type Tx, update } from "../ground/store/account.ts";
-import { once } from "../ground/store/once.ts";
-import { lookThrough } from "../ground/store/parts.ts";
+import { runOnce } from "../ground/store/once.ts";
+import { mapWithPauses } from "../ground/store/parts.ts";
 import type { Db } from "../ground/store/sqlite.ts";
 import { timeAfter } from "../ground/store/times.ts";
-import { writeUnlocked } from "../ground/store/unlocked.ts";
+import { writeWhenFree } from "../ground/store/unlocked.ts";
 import { examplePeople } from "../onboarding/example-people.ts";
 import { admitBulk } from "../sending/gate.ts";
 import { isSuppressed, suppressedAddresses } from "../sending/unwanted.ts";
@@ -52,8 +52,8 @@ export async function sendBulk(
   { request_id, ...body }: BulkEmailBody & { request_id?: string },
 ): Promise<BulkEmailResult> {
   const recipients = await sortRecipients(account, body.contact_ids);
-  return writeUnlocked(account, (tx) =>
-    once(tx, request_id, () => startBulk(tx, body, recipients)),
+  return writeWhenFree(account, (tx) =>
+    runOnce(tx, request_id, () => startBulk(tx, body, recipients)),
   );
 }
 
@@ -106,7 +106,7 @@ interface Recipients {
 
 async function sortRecipients(db: Db, contactIds: string[]): Promise<Recipients> {
   const ids = new Set(contactIds);
-  const found = await lookThrough(ids, (id) =>
+  const found = await mapWithPauses(ids, (id) =>
     db.get<{ id: string; name: string; email: string }>(
       `SELECT id, ${contactName("contacts")} AS name, coalesce(trim(email), '') AS email
        FROM contacts WHERE id = ? AND deleted_at IS NULL`,

@@ -2,7 +2,7 @@
 import type { EmailEvent } from "../../domain/events.ts";
 import { noteContacted, partnerDetails } from "../contacts/contacts.ts";
 import { insert, type Tx } from "../ground/store/account.ts";
-import { change } from "../ground/store/change.ts";
+import { recordChange } from "../ground/store/change.ts";
 import type { Db } from "../ground/store/sqlite.ts";
 
 const PREVIEW_LENGTH = 200;
@@ -43,7 +43,12 @@ export function logUndelivered(
 ): void {
   if (!contact_id) return;
   const metadata = { email: firstRecipient(to_json), reason };
-  change(tx, { entity: "contact", id: contact_id, action: "email_delivery_failed", metadata });
+  recordChange(tx, {
+    entity: "contact",
+    id: contact_id,
+    action: "email_delivery_failed",
+    metadata,
+  });
 }
 
 /** The contact of a sent message is its first recipient. */
@@ -58,7 +63,7 @@ export function publishEmailEvent(
   const { to_json, body_text, direction: _, ...payload } = messageToLog(tx, id);
   const to = (JSON.parse(to_json) as { email: string }[]).map(({ email }) => email);
   const preview = previewOf(body_text);
-  change(tx, {
+  recordChange(tx, {
     entity: "email",
     id,
     action: event,

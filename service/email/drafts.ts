@@ -3,7 +3,7 @@
  * with, so that nobody overwrites another user's text unseen, and no draft is sent twice.
  */
 import type { DraftTexts, NewMessage } from "../../domain/api/email.ts";
-import { keepOthersChanges } from "../ground/records/changes.ts";
+import { assertNoConflict } from "../ground/records/changes.ts";
 import { refuse } from "../ground/refusal.ts";
 import type { Tx } from "../ground/store/account.ts";
 import { draftRecipients } from "./compose.ts";
@@ -34,7 +34,7 @@ export function assertDraftUnchanged(
     subject,
     body_text,
   };
-  keepOthersChanges(stored, normalized(next), normalized(before));
+  assertNoConflict(stored, normalized(next), normalized(before));
 }
 
 const ADDRESS_FIELDS = ["to", "cc", "bcc"];

@@ -2,7 +2,7 @@
 import type { MailboxObject, StatusObject } from "imapflow";
 import { HOUR_MS } from "../../domain/durations.ts";
 import { type Account, insert, type Tx, update } from "../ground/store/account.ts";
-import { inParts } from "../ground/store/parts.ts";
+import { writeInChunks } from "../ground/store/parts.ts";
 import type { Db } from "../ground/store/sqlite.ts";
 import type { ServerMessage } from "./store-message.ts";
 
@@ -109,7 +109,7 @@ async function removeOldNumbers(
   );
   const ids = places.map(({ id }) => id);
   const forget = "UPDATE email_places SET uid = NULL WHERE id IN (SELECT value FROM json_each(?))";
-  await inParts(account, ids, (tx, chunk) => tx.run(forget, JSON.stringify(chunk)));
+  await writeInChunks(account, ids, (tx, chunk) => tx.run(forget, JSON.stringify(chunk)));
 }
 
 function ensureState(tx: Tx, opened: ServerState, account_id: string, path: string): FolderState {

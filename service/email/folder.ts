@@ -3,7 +3,7 @@
 import { setImmediate } from "node:timers/promises";
 import type { ImapFlow } from "../ground/providers/mail-servers.ts";
 import { type Account, update } from "../ground/store/account.ts";
-import { inParts } from "../ground/store/parts.ts";
+import { writeInChunks } from "../ground/store/parts.ts";
 import { type FetchedMail, fetchMails, type MailReader } from "./fetch.ts";
 import {
   type Folder,
@@ -230,4 +230,4 @@ async function removeLeftOver(account: Account, folderId: string): Promise<void>
 }
 
 const removePositions = (account: Account, places: { id: string }[]) =>
-  inParts(account, places, deletePositions);
+  writeInChunks(account, places, deletePositions);

@@ -10,7 +10,7 @@ import { messageRoutes } from "./message-routes.ts";
 import { microsoftRoutes } from "./microsoft.ts";
 import { onContactDeletedOrRestored, onContactSaved } from "./partner.ts";
 import { peopleRoutes } from "./people.ts";
-import { emailSteps, emailTables } from "./schema.ts";
+import { emailMigrations, emailTables } from "./schema.ts";
 import { bulkJob, sendJob } from "./sending.ts";
 import { copyJob } from "./sent-copy.ts";
 import { suppressionRoutes } from "./suppressions.ts";
@@ -19,7 +19,7 @@ import { threadRoutes } from "./thread-routes.ts";
 import { serveTracking } from "./tracking.ts";
 
 export const email: Area = {
-  steps: emailSteps,
+  migrations: emailMigrations,
   tables: emailTables,
   publicRoutes(app, service) {
     serveTracking(app, service);

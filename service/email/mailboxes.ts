@@ -1,7 +1,7 @@
 /** Reads and changes the user's mailboxes with their servers, sender addresses and encrypted passwords. */
 import type { MailboxBody, MailboxRecord, SignatureFields } from "../../domain/api/email.ts";
 import { columnList, columnsOf } from "../../domain/rows/sql.ts";
-import { withOthersChanges } from "../ground/records/changes.ts";
+import { mergeWithStored } from "../ground/records/changes.ts";
 import { refuse } from "../ground/refusal.ts";
 import { type Account, deletionStamp, insert, type Tx, update } from "../ground/store/account.ts";
 import type { Secrets } from "../ground/store/secrets.ts";
@@ -122,7 +122,7 @@ export function setSignature(
   id: string,
   body: Partial<SignatureFields> & { before?: Partial<SignatureFields> },
 ): void {
-  update(tx, "email_accounts", id, withOthersChanges(mailboxById(tx, id), body));
+  update(tx, "email_accounts", id, mergeWithStored(mailboxById(tx, id), body));
 }
 
 /**

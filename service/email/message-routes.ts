@@ -6,8 +6,8 @@ import { readBody } from "../ground/http/read.ts";
 import { refuse } from "../ground/refusal.ts";
 import type { Service } from "../ground/service.ts";
 import type { Account } from "../ground/store/account.ts";
-import { once, replyTo } from "../ground/store/once.ts";
-import { writeUnlocked } from "../ground/store/unlocked.ts";
+import { replyTo, runOnce } from "../ground/store/once.ts";
+import { writeWhenFree } from "../ground/store/unlocked.ts";
 import { admitEmail } from "../sending/gate.ts";
 import { sendBulk } from "./bulk.ts";
 import {
@@ -103,7 +103,7 @@ function saveDraft(account: Account, mailbox: Mailbox, body: Body): string {
   const lists = draftLists(body);
   const draft = { ...written, ...lists, to: lists.to ?? [] };
   const { id } = account.write((tx) =>
-    once(tx, request_id, () => ({ id: addUnsent(tx, mailbox, "drafts", draft) })),
+    runOnce(tx, request_id, () => ({ id: addUnsent(tx, mailbox, "drafts", draft) })),
   );
   return id;
 }
@@ -137,8 +137,8 @@ async function send(
       keepFile(account, { ...about, content: Buffer.from(content_b64, "base64") }),
     ),
   );
-  const { id } = await writeUnlocked(account, (tx) =>
-    once(tx, request_id, () => {
+  const { id } = await writeWhenFree(account, (tx) =>
+    runOnce(tx, request_id, () => {
       admitEmail(tx, written, scheduled_send_at ?? tx.now);
       if (draft) removeSentDraft(tx, draft);
       const added = addUnsent(tx, mailbox, "scheduled", written, files.length > 0);

@@ -4,7 +4,7 @@ import type { EmailAddress } from "../../domain/api/email.ts";
 import { partnerDetails } from "../contacts/contacts.ts";
 import { listen, listenAsync } from "../ground/jobs/events.ts";
 import type { Account, Tx } from "../ground/store/account.ts";
-import { inParts, lookThrough } from "../ground/store/parts.ts";
+import { mapWithPauses, writeInChunks } from "../ground/store/parts.ts";
 import type { Db } from "../ground/store/sqlite.ts";
 import { logOnContact } from "./contact-log.ts";
 import type { ReceivedMail } from "./read-mail.ts";
@@ -25,14 +25,14 @@ const SELECT_UNLINKED = `
 
 /** Links earlier emails with these addresses to their contacts. Returns how many. */
 export async function linkOldEmails(account: Account, emails: string[]): Promise<number> {
-  const found = await lookThrough(emails, (email) => {
+  const found = await mapWithPauses(emails, (email) => {
     if (!contactWith(account, email.trim())) return [];
     const messages = account.all<{ id: string }>(SELECT_UNLINKED, spellingsOf(email));
     return messages.map(({ id }) => ({ id, email }));
   });
   // In the order of the file, which makes writing faster.
   const messages = found.flat().sort((a, b) => (a.id < b.id ? -1 : 1));
-  const linked = await inParts(account, messages, (tx, some) =>
+  const linked = await writeInChunks(account, messages, (tx, some) =>
     some.filter(({ id, email }) => linkEmail(tx, id, contactWith(tx, email.trim()))),
   );
   return linked.flat().length;

@@ -1,7 +1,7 @@
 /** Keeps the read marks here and on the server the same. */
 import type { ImapFlow } from "../ground/providers/mail-servers.ts";
 import type { Account } from "../ground/store/account.ts";
-import { inParts } from "../ground/store/parts.ts";
+import { writeInChunks } from "../ground/store/parts.ts";
 import { type FolderNumbering, hasSameNumbering, takeReadMark } from "./positions.ts";
 
 interface Mark extends FolderNumbering {
@@ -36,7 +36,7 @@ export async function sendReadMarks(
     }
   }
   const sentMarks = marks.filter(({ id }) => !notFound.has(id));
-  await inParts(account, sentMarks, (tx, batch) => {
+  await writeInChunks(account, sentMarks, (tx, batch) => {
     for (const { id, is_read } of batch) {
       // The user may have changed the mark again meanwhile.
       tx.run("UPDATE email_messages SET seen_waits = 0 WHERE id = ? AND is_read = ?", id, is_read);
@@ -82,7 +82,7 @@ export async function takeReadMarks(
     highestModseq && since && BigInt(since) < highestModseq
       ? await client.fetchAll("1:*", wanted, { uid: true, changedSince: BigInt(since) })
       : await client.fetchAll(`${Math.max(1, exists - NEWEST_MESSAGES + 1)}:*`, wanted);
-  await inParts(account, found, (tx, batch) => {
+  await writeInChunks(account, found, (tx, batch) => {
     for (const { uid, flags } of batch) {
       takeReadMark(tx, { folder_id, uid }, flags?.has("\\Seen") ?? false);
     }

@@ -55,16 +55,16 @@ export async function handToResend(
 ): Promise<void> {
   try {
     await resend.send([mail], key).catch((error) => {
-      if (!isOpen(error)) throw error;
+      if (!isOutcomeUnknown(error)) throw error;
       return resend.send([mail], key);
     });
   } catch (error) {
-    throw isOpen(error) ? refuse("MAYBE_SENT", (error as Error).message) : error;
+    throw isOutcomeUnknown(error) ? refuse("MAYBE_SENT", (error as Error).message) : error;
   }
 }
 
 /** Returns whether it is unknown if Resend has accepted the email. */
-const isOpen = (error: unknown) =>
+const isOutcomeUnknown = (error: unknown) =>
   error instanceof Refusal &&
   error.code === "RESEND_FAILED" &&
   (error.details as { status: number | null }).status === null;

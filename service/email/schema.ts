@@ -1,5 +1,5 @@
 import { z } from "zod";
-import { recordTable, type Step } from "../ground/store/steps.ts";
+import { type Migration, recordTable } from "../ground/store/steps.ts";
 import { goesWith, outlives, type Tables } from "../ground/store/tables.ts";
 import { jsonOf, listOfTexts, oneOf } from "../ground/store/values.ts";
 
@@ -12,10 +12,10 @@ export const PARTNER =
 /** Forms on websites name the customer there. A released migration uses this, too. */
 export const REPLY_TO = "lower(json_extract(reply_to_json, '$[0].email'))";
 
-export const emailSteps: Step[] = [
+export const emailMigrations: Migration[] = [
   {
     name: "email:1",
-    landed: "2026-12-31",
+    writtenAt: "2026-12-31",
     run: `
       ${recordTable(
         "email_accounts",
@@ -46,7 +46,7 @@ export const emailSteps: Step[] = [
   },
   {
     name: "email:2",
-    landed: "2026-12-31T12:50",
+    writtenAt: "2026-12-31T12:50",
     run: `
       ${columns(
         "email_accounts",
@@ -146,12 +146,12 @@ export const emailSteps: Step[] = [
   },
   {
     name: "email:customers",
-    landed: "2026-12-31T22:51",
+    writtenAt: "2026-12-31T22:51",
     run: "ALTER TABLE email_messages ADD COLUMN via TEXT",
   },
   {
     name: "email:respelled",
-    landed: "2027-01-01T02:48",
+    writtenAt: "2027-01-01T02:48",
     // Adds other spellings, so that "zloty" also finds "złoty".
     run: `
       DROP TRIGGER email_words_insert;
@@ -170,12 +170,12 @@ export const emailSteps: Step[] = [
   },
   {
     name: "email:about",
-    landed: "2027-01-01T09:50",
+    writtenAt: "2027-01-01T09:50",
     run: "ALTER TABLE email_messages ADD COLUMN about TEXT",
   },
   {
     name: "email:gone",
-    landed: "2027-01-01T09:55",
+    writtenAt: "2027-01-01T09:55",
     // 1 for unread messages that are no longer in the inbox on the server, until it is known where they are
     // (`missing-messages.ts`).
     run: `
@@ -187,7 +187,7 @@ export const emailSteps: Step[] = [
   },
   {
     name: "email:standstill",
-    landed: "2027-01-01T10:02",
+    writtenAt: "2027-01-01T10:02",
     run: `
       ALTER TABLE email_accounts ADD COLUMN send_error TEXT;
       ALTER TABLE email_accounts ADD COLUMN sends_again_at TEXT;
@@ -199,12 +199,12 @@ export const emailSteps: Step[] = [
   },
   {
     name: "email:automatic",
-    landed: "2027-01-01T10:59",
+    writtenAt: "2027-01-01T10:59",
     run: "ALTER TABLE email_messages ADD COLUMN is_automatic INTEGER NOT NULL DEFAULT 0",
   },
   {
     name: "email:unread",
-    landed: "2027-01-01T11:31",
+    writtenAt: "2027-01-01T11:31",
     // The home screen and the count beside the inbox read this index every minute.
     run: `
       DROP INDEX email_messages_unread;
@@ -214,7 +214,7 @@ export const emailSteps: Step[] = [
   },
   {
     name: "email:people",
-    landed: "2027-01-01T12:20",
+    writtenAt: "2027-01-01T12:20",
     run: `
       CREATE INDEX email_messages_senders ON email_messages (lower(from_address), from_address, from_name)
         WHERE direction = 'inbound' AND deleted_at IS NULL;
@@ -224,13 +224,13 @@ export const emailSteps: Step[] = [
   },
   {
     name: "email:leads",
-    landed: "2027-01-01T18:42",
+    writtenAt: "2027-01-01T18:42",
     run: `CREATE INDEX email_messages_leads ON email_messages (${REPLY_TO})
       WHERE direction = 'inbound' AND reply_to_json <> '[]'`,
   },
   {
     name: "email:problem-codes",
-    landed: "2027-01-01T19:30",
+    writtenAt: "2027-01-01T19:30",
     run: "ALTER TABLE email_messages ADD COLUMN problem_code TEXT",
   },
 ];

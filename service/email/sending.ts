@@ -16,7 +16,7 @@ import { Refusal, refuse } from "../ground/refusal.ts";
 import type { Service } from "../ground/service.ts";
 import { type Account, insert, type Tx, update } from "../ground/store/account.ts";
 import { timeAfter } from "../ground/store/times.ts";
-import { unlocked } from "../ground/store/unlocked.ts";
+import { waitUntilFree } from "../ground/store/unlocked.ts";
 import { assertFewHostedToday, countHosted } from "../sending/gate.ts";
 import { heldBack } from "../sending/suspended.ts";
 import {
@@ -232,7 +232,7 @@ export async function waitUntilSent(service: Service, account: Account, id: stri
   account.write((tx) => sendForUser(tx, id));
   const refusal = await whyNotSent(service, account, id);
   // The caller is going to store the result, so wait until writing is possible.
-  await unlocked(account);
+  await waitUntilFree(account);
   if (refusal?.code === "MAIL_NOT_SENT") {
     account.write((tx) => {
       unqueue(tx, id);

@@ -3,7 +3,7 @@
 import type { EmailFolder } from "../../domain/api/email.ts";
 import { DAY_MS } from "../../domain/durations.ts";
 import { insert, type Tx, update } from "../ground/store/account.ts";
-import { tellingOf } from "../ground/store/restored.ts";
+import { quietIfOld } from "../ground/store/restored.ts";
 import { timeAfter } from "../ground/store/times.ts";
 import { logOnContact, publishEmailEvent } from "./contact-log.ts";
 import { threadOf, writerOf } from "./find-thread.ts";
@@ -109,7 +109,7 @@ export function storeMessage(
   // This includes emails that the user has sent with another program.
   if (message.isNew) {
     const event = direction === "inbound" ? "email.received" : "email.sent";
-    publishEmailEvent(tellingOf(tx, message.receivedAt), id, event);
+    publishEmailEvent(quietIfOld(tx, message.receivedAt), id, event);
   }
   return id;
 }

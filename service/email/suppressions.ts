@@ -12,7 +12,7 @@ import type { App } from "../ground/area.ts";
 import { readBody, text } from "../ground/http/read.ts";
 import { reliable } from "../ground/records/batches.ts";
 import { insert, type Tx } from "../ground/store/account.ts";
-import { inParts, lookThrough } from "../ground/store/parts.ts";
+import { mapWithPauses, writeInChunks } from "../ground/store/parts.ts";
 import type { Db } from "../ground/store/sqlite.ts";
 import { isSuppressed, LISTED } from "../sending/unwanted.ts";
 
@@ -32,14 +32,14 @@ export function suppressionRoutes(app: App): void {
     const { emails, source } = await readBody(c, additions);
     const valid = new Set<string>();
     const invalid: string[] = [];
-    await lookThrough(emails, (typed) => {
+    await mapWithPauses(emails, (typed) => {
       // Other programs export addresses in quotes or angle brackets.
       const email = /[^\s<"'](.*[^\s>"'])?/s.exec(typed)?.[0];
       if (!email) return;
       if (isEmailAddress(email)) valid.add(email.toLowerCase());
       else invalid.push(email);
     });
-    await inParts(c.var.account, [...valid], (tx, some) => {
+    await writeInChunks(c.var.account, [...valid], (tx, some) => {
       for (const email of some) suppress(tx, email, source);
     });
     const added = valid.size === 1 ? "1 address added." : `${valid.size} addresses added.`;
@@ -63,7 +63,7 @@ async function suppressions(db: Db): Promise<EmailSuppression[]> {
     // If there are several reasons, "unsubscribed" comes first, because the person has asked for it.
     `SELECT * FROM (${LISTED}) ORDER BY email, source = 'unsubscribed' DESC, since`,
   );
-  return lookThrough(
+  return mapWithPauses(
     Map.groupBy(rows, (row) => row.email),
     ([email, reasons]) => {
       const [{ source, since }] = reasons as [(typeof rows)[number]];

@@ -10,7 +10,7 @@ import { Refusal } from "../ground/refusal.ts";
 import type { Service } from "../ground/service.ts";
 import { type Account, type Tx, update } from "../ground/store/account.ts";
 import { timeAfter } from "../ground/store/times.ts";
-import { noteAsked } from "../sending/heard.ts";
+import { noteFetch } from "../sending/heard.ts";
 import { mailReader } from "./fetch.ts";
 import {
   BATCH_SIZE,
@@ -170,7 +170,7 @@ export const syncJob: JobHandler<Payload> = {
     // The emails stay on the server, and the page shows the reason.
     const full = service.sizes.whyFull(account);
     if (full) {
-      noteAsked(account, job, false);
+      noteFetch(account, job, false);
       return (tx) => {
         update(tx, "email_accounts", id, { last_sync_error: full.message });
         next(SYNC_EVERY_MS)(tx);
@@ -178,10 +178,10 @@ export const syncJob: JobHandler<Payload> = {
     }
     try {
       const { hasMore } = await syncMailbox(service, account, mailbox, HISTORY_TIME_MS);
-      noteAsked(account, job, true);
+      noteFetch(account, job, true);
       return next(hasMore ? 0 : SYNC_EVERY_MS);
     } catch (error) {
-      noteAsked(account, job, false);
+      noteFetch(account, job, false);
       console.warn(`[email] ${mailbox.email_address}: ${(error as Error).message}`);
       // A lost network is usually back soon, but a refused password isn't, so only this one makes the next try later.
       const isRefused = error instanceof Refusal && Object(error.details).signInRefused;

@@ -8,7 +8,7 @@ import { accountNamed } from "../ground/guests/private-links.ts";
 import { publicAddress } from "../ground/http/public-address.ts";
 import type { Service } from "../ground/service.ts";
 import type { Account } from "../ground/store/account.ts";
-import { unlocked } from "../ground/store/unlocked.ts";
+import { waitUntilFree } from "../ground/store/unlocked.ts";
 import { isSuspended } from "../sending/suspended.ts";
 
 const PIXEL = Buffer.from("R0lGODlhAQABAIAAAAAAAP///yH5BAEAAAAALAAAAAABAAEAAAIBRAA7", "base64");
@@ -43,7 +43,7 @@ export function serveTracking(app: Hono, service: Service): void {
   const countInBackground = async (kind: "open" | "click", accountId: string, message: string) => {
     try {
       const account = service.account(accountId);
-      await unlocked(account);
+      await waitUntilFree(account);
       count(account, kind, message);
     } catch (error) {
       console.warn("[email] An open or click was not counted:", (error as Error).message);

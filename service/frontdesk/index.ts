@@ -14,14 +14,14 @@ import { deleteConversationJob, fetchRecordingJob, onCallCompleted } from "./cal
 import { spendingRoutes } from "./calls/spending.ts";
 import { modeRoutes } from "./mode-routes.ts";
 import { frontdeskNumberRoutes } from "./number.ts";
-import { frontdeskSteps, frontdeskTables } from "./schema.ts";
+import { frontdeskMigrations, frontdeskTables } from "./schema.ts";
 import { draftRoutes } from "./scripts/drafts.ts";
 import { scriptRoutes } from "./scripts/routes.ts";
 import { placeCallJob, scheduledCallRoutes } from "./scripts/scheduled.ts";
 import { syncAgentJob } from "./sync-agent.ts";
 
 export const frontdesk: Area = {
-  steps: frontdeskSteps,
+  migrations: frontdeskMigrations,
   tables: frontdeskTables,
   routes(app, service) {
     agentRoutes(app, service);
@@ -35,7 +35,7 @@ export const frontdesk: Area = {
     scheduledCallRoutes(app);
     draftRoutes(app, service);
   },
-  leave: elevenLabsCleanup,
+  onAccountClose: elevenLabsCleanup,
   jobs: {
     "frontdesk.ask": syncAgentJob,
     "frontdesk.recording": fetchRecordingJob,

@@ -1,8 +1,8 @@
 /** Decides who answers: by the user's hours, or by a mode that the user has chosen for a while. */
 import { z } from "zod";
 import type { FrontdeskModeSettings } from "../../domain/api/frontdesk.ts";
-import { withOthersChanges } from "../ground/records/changes.ts";
-import { forget, readStored, store } from "../ground/settings/stored.ts";
+import { mergeWithStored } from "../ground/records/changes.ts";
+import { forget, readSetting, writeSetting } from "../ground/settings/stored.ts";
 import { accountZone } from "../ground/settings/zone.ts";
 import type { Tx } from "../ground/store/account.ts";
 import type { Db } from "../ground/store/sqlite.ts";
@@ -33,19 +33,19 @@ export function saveModes(
   { before, ...patch }: z.output<typeof modeChanges> & { before?: object },
 ): void {
   const { hours } = modeSettings(tx, new Date(tx.now));
-  const next = withOthersChanges({ hours }, { hours: patch.hours, before });
+  const next = mergeWithStored({ hours }, { hours: patch.hours, before });
   storeOrForget(tx, HOURS, next.hours);
   storeOrForget(tx, OVERRIDE, patch.override);
   updateAnsweringSoon(tx);
 }
 
 function storeOrForget(tx: Tx, key: string, value: object | null | undefined): void {
-  if (value) store(tx, key, value);
+  if (value) writeSetting(tx, key, value);
   else if (value === null) forget(tx, key);
 }
 
 export function modeSettings(db: Db, now: Date): FrontdeskModeSettings {
-  const chosen = readStored(db, OVERRIDE, override);
+  const chosen = readSetting(db, OVERRIDE, override);
   const ilvy_enabled = isAnswering(db);
   const off_because = whyOff(db, now);
   return {
@@ -54,7 +54,7 @@ export function modeSettings(db: Db, now: Date): FrontdeskModeSettings {
     override: chosen && Date.parse(chosen.until) > now.getTime() ? chosen : null,
     ilvy_enabled,
     off_because,
-    hours: readStored(db, HOURS, hours),
+    hours: readSetting(db, HOURS, hours),
     timezone: accountZone(db),
   };
 }
@@ -71,13 +71,13 @@ export function whyOff(db: Db, now: Date): string | null {
 }
 
 export function answeringHours(db: Db): AnsweringHours {
-  const chosen = readStored(db, OVERRIDE, override);
+  const chosen = readSetting(db, OVERRIDE, override);
   return {
     override: chosen && {
       mode: chosen.mode === "ilvy" ? "ilvy" : "ring_then_ilvy",
       until: chosen.until,
     },
-    hours: readStored(db, HOURS, hours)?.days,
+    hours: readSetting(db, HOURS, hours)?.days,
     zone: accountZone(db),
   };
 }

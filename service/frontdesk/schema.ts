@@ -1,13 +1,13 @@
 import { z } from "zod";
-import { recordTable, type Step } from "../ground/store/steps.ts";
+import { type Migration, recordTable } from "../ground/store/steps.ts";
 import { goesWith, outlives, type Tables } from "../ground/store/tables.ts";
 import { json, jsonOf } from "../ground/store/values.ts";
 import { updateAgentSoon } from "./agent/account.ts";
 
-export const frontdeskSteps: Step[] = [
+export const frontdeskMigrations: Migration[] = [
   {
     name: "frontdesk:1",
-    landed: "2026-12-31T23:50",
+    writtenAt: "2026-12-31T23:50",
     run: `
       -- The user's ElevenLabs account with its encrypted key, and the agent there.
       ${recordTable(
@@ -77,7 +77,7 @@ export const frontdeskSteps: Step[] = [
   },
   {
     name: "frontdesk:2",
-    landed: "2026-12-31T23:52",
+    writtenAt: "2026-12-31T23:52",
     run: `
       -- Conversations with a language model about new playbooks. Both columns hold JSON.
       ${recordTable("playbook_drafts", "playbook_key TEXT, messages TEXT NOT NULL, playbook TEXT")}
@@ -85,7 +85,7 @@ export const frontdeskSteps: Step[] = [
   },
   {
     name: "frontdesk:3",
-    landed: "2026-12-31T23:53",
+    writtenAt: "2026-12-31T23:53",
     run: `
       CREATE INDEX ai_calls_conversation ON ai_calls (conversation_id, settled_at);
       -- For totals, which are calculated without reading the transcripts.
@@ -95,7 +95,7 @@ export const frontdeskSteps: Step[] = [
   },
   {
     name: "frontdesk:4",
-    landed: "2027-01-01T00:10",
+    writtenAt: "2027-01-01T00:10",
     run: `
       -- Until then, somebody whom the agent has called may pick up.
       ALTER TABLE agent_accounts ADD COLUMN calls_until TEXT;
@@ -103,7 +103,7 @@ export const frontdeskSteps: Step[] = [
   },
   {
     name: "frontdesk:deleted playbooks",
-    landed: "2027-01-01T11:20",
+    writtenAt: "2027-01-01T11:20",
     run: `
       -- A deleted playbook may be restored. Until then, another one may have its key.
       DROP INDEX playbooks_key;
@@ -112,7 +112,7 @@ export const frontdeskSteps: Step[] = [
   },
   {
     name: "frontdesk:whose calls",
-    landed: "2027-01-01T18:41",
+    writtenAt: "2027-01-01T18:41",
     run: `
       -- When a call gets another contact, such as a caller who becomes one, the agent's part of the call does too.
       CREATE TRIGGER ai_calls_follow AFTER UPDATE OF contact_id ON calls

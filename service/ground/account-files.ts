@@ -10,7 +10,7 @@ import { FILES_END } from "./files/store.ts";
 import { type Refusal, refuse } from "./refusal.ts";
 import { copiesOf, forgetOldUpdates } from "./store/copies.ts";
 import { type Connecting, type Connection, openSqlite } from "./store/sqlite.ts";
-import { runSteps, type Step } from "./store/steps.ts";
+import { type Migration, runMigrations } from "./store/steps.ts";
 
 export interface AccountFiles {
   pathOf(id: string): string;
@@ -25,7 +25,7 @@ export interface AccountFiles {
 
 interface Options {
   folder: string;
-  steps: Step[];
+  steps: Migration[];
   connecting?: Connecting;
   /** Whether the user is at the computer that the files are on. */
   ownComputer: boolean;
@@ -147,13 +147,17 @@ export function mostOpenFiles(): number {
 /** An empty file, such as of a copy that broke off. With tables it would pass for a company without records. */
 class NoRecords extends Error {}
 
-export function openUpToDate(path: string, steps: Step[], connecting?: Connecting): Connection {
+export function openUpToDate(
+  path: string,
+  steps: Migration[],
+  connecting?: Connecting,
+): Connection {
   const nothing = `There are no records in ${path}.`;
   if (isAway(path)) throw new NoRecords(nothing);
   const connection = openSqlite(path, connecting);
   return orClose(connection, () => {
     if (!connection.get("SELECT 1 FROM sqlite_schema LIMIT 1")) throw new NoRecords(nothing);
-    runSteps(connection, steps);
+    runMigrations(connection, steps);
   });
 }
 
@@ -161,7 +165,7 @@ export function openUpToDate(path: string, steps: Step[], connecting?: Connectin
 const emptyFiles = new Map<string, Buffer>();
 
 /** A new file, with all tables and no records. To make them anew for each account would keep others waiting. */
-export function makeTables(path: string, steps: Step[]): void {
+export function makeTables(path: string, steps: Migration[]): void {
   const made = steps.map(({ name }) => name).join();
   const empty = emptyFiles.get(made);
   if (empty) {
@@ -169,7 +173,7 @@ export function makeTables(path: string, steps: Step[]): void {
     return;
   }
   const connection = openSqlite(path);
-  orClose(connection, () => runSteps(connection, steps)).close();
+  orClose(connection, () => runMigrations(connection, steps)).close();
   emptyFiles.set(made, readFileSync(path));
 }
 

@@ -177,7 +177,7 @@ test("an update that fails names itself and the account, changes nothing and hol
   before.close();
 
   const run = "INSERT INTO contacts SELECT * FROM contacts";
-  const update = { steps: [{ name: "next:1", landed: "2999-01-01", run }] };
+  const update = { migrations: [{ name: "next:1", writtenAt: "2999-01-01", run }] };
   const after = manyAccounts({ folder, areas: [...areas, update] });
   expect(() => after.get("ana").all("SELECT 1")).toThrow(/as they were.*ana\.db.*next:1/);
   expect(after.get("ben").all("SELECT 1")).toHaveLength(1);
@@ -209,7 +209,7 @@ test.each([
     before.close();
     damagePage(path, "contacts", "Person 250", (page) => page.fill(0x77, 0, 4_096));
 
-    const update = { steps: [{ name: "next:1", landed: "2999-01-01", run }] };
+    const update = { migrations: [{ name: "next:1", writtenAt: "2999-01-01", run }] };
     const after = manyAccounts({ folder, areas: [...areas, update] });
     const look = () => after.get("ana").all("SELECT first_name FROM contacts LIMIT 1");
     if (!told) return expect(look()).toHaveLength(1);

@@ -20,12 +20,12 @@ import { type Account, type Clock, openAccount } from "./store/account.ts";
 import { startInspector } from "./store/health.ts";
 import { NO_LIMITS, type Sizes, type Use } from "./store/sizes.ts";
 import type { Connection } from "./store/sqlite.ts";
-import { isNewer, type Step } from "./store/steps.ts";
+import { isNewer, type Migration } from "./store/steps.ts";
 import type { Tables } from "./store/tables.ts";
 
 export interface Accounts {
   /** By which their files get their tables. */
-  steps: Step[];
+  steps: Migration[];
   /** The account, whose file is opened on first use. `use` tells how far a full one may still grow. */
   get(id: string, use?: Use): Account;
   /** Makes the file of a new account. */
@@ -81,7 +81,7 @@ export function openAccounts(options: AccountsOptions): Accounts {
   const { folder, directory, areas, watch, now, ownComputer, assertExists } = options;
   const { sizes = NO_LIMITS, mostOpen = mostOpenFiles() } = options;
   const tables = Object.assign({}, ...areas.map((area) => area.tables)) as Tables;
-  const steps = areas.flatMap((area) => area.steps ?? []);
+  const steps = areas.flatMap((area) => area.migrations ?? []);
   const listeners = Object.assign({}, ...areas.map((area) => area.listeners)) as Listeners;
   const handlers: JobHandlers = Object.assign(
     listenerJobs(listeners),

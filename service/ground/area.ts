@@ -5,7 +5,7 @@ import type { Listeners } from "./jobs/events.ts";
 import type { JobHandlers } from "./jobs/jobs.ts";
 import type { Service } from "./service.ts";
 import type { Account } from "./store/account.ts";
-import type { Step } from "./store/steps.ts";
+import type { Migration } from "./store/steps.ts";
 import type { Tables } from "./store/tables.ts";
 
 /** Routes of signed-in requests find the account and the session in `c.var`. */
@@ -19,7 +19,7 @@ export type App = Hono<{
   };
 }>;
 
-export interface Leave {
+export interface AccountCleanup {
   /** Takes it away; fails while somebody can't be reached. Answers what only the user can do there. */
   run(service: Service, account: Account): Promise<string | null>;
   /** The tables by which it knows what is there, with the login. */
@@ -29,7 +29,7 @@ export interface Leave {
 }
 
 export interface Area {
-  steps?: Step[];
+  migrations?: Migration[];
   /** What becomes of each table that the steps make. */
   tables?: Tables;
   /** Routes for a signed-in account. */
@@ -41,7 +41,7 @@ export interface Area {
   /** What it does on events (`jobs/events.ts`), by names that never change. */
   listeners?: Listeners;
   /** What it has put at others goes before an account is closed (`leaving.ts`). */
-  leave?: Leave;
+  onAccountClose?: AccountCleanup;
   /** Ends what works in the account without a session, when its user signs everybody else out. */
   signOut?: (service: Service, account: Account) => Promise<void>;
   /** What a new account starts with. */

@@ -7,7 +7,7 @@
 import { setTimeout as pause } from "node:timers/promises";
 import { deserialize, serialize } from "node:v8";
 import { DAY_MS, HOUR_MS } from "../../domain/durations.ts";
-import type { Area, Leave } from "./area.ts";
+import type { AccountCleanup, Area } from "./area.ts";
 import type { Left, Service } from "./service.ts";
 import type { Account } from "./store/account.ts";
 import type { Row, Value } from "./store/sqlite.ts";
@@ -16,12 +16,12 @@ const PATIENCE = 10_000;
 const TRIED_EVERY = HOUR_MS;
 const TRIED_FOR = 30 * DAY_MS;
 
-export async function leaveOthers(
+export async function cleanUpOutside(
   areas: Area[],
   service: Service,
   account: Account,
 ): Promise<Left> {
-  const open = new Set(areas.flatMap(({ leave }) => leave ?? []));
+  const open = new Set(areas.flatMap(({ onAccountClose: leave }) => leave ?? []));
   const ended: string[] = [];
   const all = [...open].map(async (one) => {
     try {
@@ -48,10 +48,10 @@ export async function leaveOthers(
 const TRYING =
   "Not everybody could be reached. Halvery tries again for a month, whenever it runs. If you won't start it again, do it yourself:";
 
-const wordsOf = (open: Set<Leave>, account: Account): string[] =>
+const wordsOf = (open: Set<AccountCleanup>, account: Account): string[] =>
   [...open].map(({ byHand }) => byHand(account)).filter(Boolean);
 
-function keep({ secrets }: Service, account: Account, open: Set<Leave>): Uint8Array {
+function keep({ secrets }: Service, account: Account, open: Set<AccountCleanup>): Uint8Array {
   const tables = [...open].flatMap(({ needs }) => needs);
   const rows = tables.map((table) => [table, account.all(`SELECT * FROM ${table}`)]);
   return secrets.seal(serialize(rows).toString("base64"), account.id);
@@ -110,7 +110,7 @@ async function tryAgain(
         }
       }
     });
-    return (await leaveOthers(areas, service, account)).kept !== null;
+    return (await cleanUpOutside(areas, service, account)).kept !== null;
   } catch (error) {
     console.error(`[service] What account ${id} has left at others:`, error);
     return true;

@@ -11,7 +11,7 @@ import { openSqlite } from "./store/sqlite.ts";
 import { isUpToDate } from "./store/steps.ts";
 import type { Updates } from "./updates.ts";
 
-const steps = areas.flatMap((area) => area.steps ?? []);
+const steps = areas.flatMap((area) => area.migrations ?? []);
 const old = gunzipSync(readFileSync(join(import.meta.dirname, "store/first-account.db.gz")));
 
 /** Accounts whose files are as the first version left them. */

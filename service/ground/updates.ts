@@ -10,7 +10,7 @@ import { setTimeout as pause, setImmediate } from "node:timers/promises";
 import { DAY_MS } from "../../domain/durations.ts";
 import { refuse } from "./refusal.ts";
 import type { Account } from "./store/account.ts";
-import { isUpToDate, type Step } from "./store/steps.ts";
+import { isUpToDate, type Migration } from "./store/steps.ts";
 import { startCrew, type Worker } from "./workshop/crew.ts";
 
 type Updated = Pick<Account, "id" | "path" | "isOpen">;
@@ -45,7 +45,7 @@ const MOST = 4;
 const PATIENCE = 10_000;
 
 /** Files that aren't larger than `little` bytes are updated when they are opened, which takes less time than a process. */
-export function startUpdates(steps: Step[], little = 0): Updates {
+export function startUpdates(steps: Migration[], little = 0): Updates {
   /** Each is tried once. What fails here would fail again, and takes long each time. */
   const updates = new Map<string, Update>();
   let isClosed = false;

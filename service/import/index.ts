@@ -11,8 +11,8 @@ import type {
 import { keepSnapshot } from "../data/snapshot.ts";
 import type { App, Area } from "../ground/area.ts";
 import { readBody } from "../ground/http/read.ts";
-import { batches, batchSteps, batchTables, recorded } from "../ground/records/batches.ts";
-import { once, replyTo } from "../ground/store/once.ts";
+import { batches, batchMigrations, batchTables, withUndo } from "../ground/records/batches.ts";
+import { replyTo, runOnce } from "../ground/store/once.ts";
 import { importCompanies } from "./companies.ts";
 import { importContacts } from "./contacts.ts";
 import { importDeals } from "./deals.ts";
@@ -24,7 +24,7 @@ const MEGABYTE = 1024 * 1024;
 const LARGE_BODY = { limit: 64 * MEGABYTE };
 
 export const imports: Area = {
-  steps: batchSteps,
+  migrations: batchMigrations,
   tables: batchTables,
   routes(app) {
     contactRoutes(app);
@@ -71,8 +71,8 @@ function contactRoutes(app: App): void {
     const batch = { id: batch_id ?? randomUUID(), name: `imported · ${custom_name}` };
     const tags = [batch.name, ...extra_tags];
     const reply = c.var.account.write((tx) =>
-      once(tx, request_id, (): ImportContactsReply => {
-        const done = recorded(tx, batch, (tx) => importContacts(tx, { ...rows, tags }));
+      runOnce(tx, request_id, (): ImportContactsReply => {
+        const done = withUndo(tx, batch, (tx) => importContacts(tx, { ...rows, tags }));
         return {
           created: done.created,
           updated: done.updated,
@@ -107,8 +107,8 @@ function companyRoutes(app: App): void {
   app.post("/import/companies", async (c) => {
     const body = await readBody(c, companiesImport, LARGE_BODY);
     const reply = c.var.account.write((tx) =>
-      once(tx, body.request_id, (): ImportEntityReply => {
-        const { created, updated, skipped, left_out } = recorded(tx, batchOf(body), (tx) =>
+      runOnce(tx, body.request_id, (): ImportEntityReply => {
+        const { created, updated, skipped, left_out } = withUndo(tx, batchOf(body), (tx) =>
           importCompanies(tx, body),
         );
         return { created, updated, skipped, left_out };
@@ -136,8 +136,8 @@ function dealRoutes(app: App): void {
   app.post("/import/deals", async (c) => {
     const body = await readBody(c, dealsImport, LARGE_BODY);
     const reply = c.var.account.write((tx) =>
-      once(tx, body.request_id, (): ImportEntityReply => {
-        const { created, known, skipped, left_out } = recorded(tx, batchOf(body), (tx) =>
+      runOnce(tx, body.request_id, (): ImportEntityReply => {
+        const { created, known, skipped, left_out } = withUndo(tx, batchOf(body), (tx) =>
           importDeals(tx, body),
         );
         return { created, updated: known, skipped, left_out };

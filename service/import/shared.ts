@@ -7,7 +7,7 @@ import { findStatus } from "../deals/statuses.ts";
 import { type AddressOwner, addressesOf, insertAddress } from "../ground/records/addresses.ts";
 import { refreshSearch, type Searchable } from "../ground/records/search.ts";
 import type { Account, Tx } from "../ground/store/account.ts";
-import { change } from "../ground/store/change.ts";
+import { recordChange } from "../ground/store/change.ts";
 import type { Db } from "../ground/store/sqlite.ts";
 import { findOrCreateTag, linkTag, type TagOwner } from "../tags/tags.ts";
 
@@ -53,7 +53,7 @@ export function companyFinder(tx: Tx): { idOf(name: string): string; createdName
 export function publishImported(tx: Tx, ids: Iterable<string>): void {
   for (const id of ids) {
     const payload = contactById(tx, id);
-    change(tx, {
+    recordChange(tx, {
       entity: "contact",
       id,
       action: "imported",

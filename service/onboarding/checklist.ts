@@ -5,7 +5,7 @@ import type { SetupKey } from "../../domain/setup.ts";
 import { canInvoice } from "../billing/settings.ts";
 import { googleForCalendars } from "../ground/providers/google-calendar.ts";
 import type { Service } from "../ground/service.ts";
-import { readStored, store } from "../ground/settings/stored.ts";
+import { readSetting, writeSetting } from "../ground/settings/stored.ts";
 import type { Tx } from "../ground/store/account.ts";
 import type { Db } from "../ground/store/sqlite.ts";
 import { exampleContacts } from "./example-data.ts";
@@ -17,8 +17,8 @@ const keys = z.array(z.string());
 const USUAL_GOALS = ["twilio", "email"];
 
 export function setupChecklist({ env }: Pick<Service, "env">, db: Db): SetupChecklist {
-  const goals = readStored(db, "setup_goals", keys);
-  const ticked = readStored(db, "setup_checked", keys) ?? [];
+  const goals = readSetting(db, "setup_goals", keys);
+  const ticked = readSetting(db, "setup_checked", keys) ?? [];
   const first = ["contacts", ...(goals?.length ? goals : USUAL_GOALS)];
   const capabilities = { ...capabilitiesOf(db), calendar: hasCalendar(env, db) };
   const found: Record<SetupKey, boolean> = {
@@ -42,13 +42,13 @@ export function setupChecklist({ env }: Pick<Service, "env">, db: Db): SetupChec
 }
 
 export function tickStep(tx: Tx, key: string, checked: boolean): void {
-  const others = (readStored(tx, "setup_checked", keys) ?? []).filter((one) => one !== key);
-  store(tx, "setup_checked", checked ? [...others, key] : others);
+  const others = (readSetting(tx, "setup_checked", keys) ?? []).filter((one) => one !== key);
+  writeSetting(tx, "setup_checked", checked ? [...others, key] : others);
 }
 
 /** In the order in which they were picked. */
 export function chooseGoals(tx: Tx, goals: string[]): void {
-  store(tx, "setup_goals", goals);
+  writeSetting(tx, "setup_goals", goals);
 }
 
 /** Bookings need none elsewhere: it is missing only where one could be connected. */

@@ -3,16 +3,16 @@
  * trace is left, not even in the log.
  */
 import type { z } from "zod";
-import { readStored, store } from "../ground/settings/stored.ts";
+import { readSetting, writeSetting } from "../ground/settings/stored.ts";
 import type { Tx } from "../ground/store/account.ts";
 import type { Db } from "../ground/store/sqlite.ts";
-import { entityOf, linksTo, partsOf } from "../ground/store/tables.ts";
+import { cascadingLinks, entityOf, linksTo } from "../ground/store/tables.ts";
 import { EXAMPLES, examplePeople } from "./example-people.ts";
 import { createExamples } from "./examples.ts";
 
 type Examples = z.infer<typeof EXAMPLES.schema>;
 
-const examplesIn = (db: Db) => readStored(db, EXAMPLES.key, EXAMPLES.schema);
+const examplesIn = (db: Db) => readSetting(db, EXAMPLES.key, EXAMPLES.schema);
 
 interface ExampleTable {
   table: "notes" | "tasks" | "deals" | "contacts" | "companies";
@@ -35,7 +35,7 @@ const HISTORY = ["activity", "events"];
 export function seedExamples(tx: Tx): void {
   if (exampleContacts(tx) > 0) return;
   const stayed = [...examplePeople(tx)];
-  store(tx, EXAMPLES.key, { made_at: tx.now, ...createExamples(tx), stayed });
+  writeSetting(tx, EXAMPLES.key, { made_at: tx.now, ...createExamples(tx), stayed });
 }
 
 /** How many example contacts are there that the user has not made use of. */
@@ -64,14 +64,18 @@ export function removeExamples(tx: Tx): number {
         tx.get(`SELECT 1 FROM ${link.table} WHERE ${link.column} = ? AND deleted_at IS NULL`, id),
       );
       if (isReferredTo || !isUnused(tx, made, one, id)) continue;
-      for (const part of partsOf(tx.tables, table))
+      for (const part of cascadingLinks(tx.tables, table))
         tx.run(`DELETE FROM ${part.table} WHERE ${part.column} = ?`, id);
       const entity = entityOf(table);
       tx.run("DELETE FROM activity WHERE entity_type = ? AND entity_id = ?", entity, id);
       removed += tx.run(`DELETE FROM ${table} WHERE id = ?`, id);
     }
   }
-  store(tx, EXAMPLES.key, { made_at: made.made_at, removed, stayed: [...examplePeople(tx)] });
+  writeSetting(tx, EXAMPLES.key, {
+    made_at: made.made_at,
+    removed,
+    stayed: [...examplePeople(tx)],
+  });
   return removed;
 }
 

@@ -1,6 +1,6 @@
 /** Which records are examples, and which of them nobody has made real yet: no message arrives there, no amount counts. */
 import { z } from "zod";
-import { readStored } from "../ground/settings/stored.ts";
+import { readSetting } from "../ground/settings/stored.ts";
 import type { Db } from "../ground/store/sqlite.ts";
 
 const ids = z.array(z.string()).default([]);
@@ -25,7 +25,7 @@ export const EXAMPLES = {
 export const examplePeople = (db: Db): Set<string> => uneditedExamples(db, "contacts");
 
 export function uneditedExamples(db: Db, table: "contacts" | "deals"): Set<string> {
-  const made = readStored(db, EXAMPLES.key, EXAMPLES.schema);
+  const made = readSetting(db, EXAMPLES.key, EXAMPLES.schema);
   if (!made) return new Set();
   const ids = table === "contacts" ? [...made.contacts, ...made.stayed] : made.deals;
   if (ids.length === 0) return new Set();

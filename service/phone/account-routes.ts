@@ -22,7 +22,7 @@ import {
 import { Refusal } from "../ground/refusal.ts";
 import type { Service } from "../ground/service.ts";
 import type { Account } from "../ground/store/account.ts";
-import { writeUnlocked } from "../ground/store/unlocked.ts";
+import { writeWhenFree } from "../ground/store/unlocked.ts";
 import { connectedTwilio, mainAccount, storeConnection } from "./connection.ts";
 import { cleanUpTwilio, disconnect } from "./disconnect.ts";
 import { connectNumber, disconnectNumbers, numbersOf, otherOwner, syncSoon } from "./numbers.ts";
@@ -137,7 +137,7 @@ async function connect(
   const { main, subaccounts, numbers } = await inventory(twilio);
   const former = mainAccount(account)?.account_sid;
   const left = former && former !== main.sid ? await cleanUpTwilio(service, account) : null;
-  await writeUnlocked(account, (tx) => {
+  await writeWhenFree(account, (tx) => {
     storeConnection(tx, service, login, main, subaccounts);
     schedule(tx, { kind: "texts.ask", key: "account", dueAt: tx.now });
   });

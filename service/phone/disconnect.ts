@@ -5,7 +5,7 @@
  */
 import { formatPhone } from "../../domain/phone.ts";
 import { elevenLabsCleanup, replaceAgent } from "../frontdesk/agent/setup.ts";
-import type { Leave } from "../ground/area.ts";
+import type { AccountCleanup } from "../ground/area.ts";
 import { unschedule } from "../ground/jobs/jobs.ts";
 import { Refusal, refuse } from "../ground/refusal.ts";
 import type { Service } from "../ground/service.ts";
@@ -75,7 +75,7 @@ function explainUnreachable(error: unknown): unknown {
   );
 }
 
-export const twilioCleanup: Leave = {
+export const twilioCleanup: AccountCleanup = {
   run: cleanUpTwilio,
   needs: ["twilio_accounts", "twilio_functions", "twilio_lines"],
   byHand: (account) => manualSteps(account, account.all<Line>("SELECT * FROM twilio_lines")) ?? "",

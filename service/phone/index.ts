@@ -29,13 +29,13 @@ import { greetingRoutes, publicGreetingRoutes } from "./greetings/routes.ts";
 import { partyRoutes } from "./live/parties.ts";
 import { placingRoutes } from "./live/prepare-call.ts";
 import { numberRoutes } from "./number-routes.ts";
-import { phoneSteps, phoneTables } from "./schema.ts";
+import { phoneMigrations, phoneTables } from "./schema.ts";
 import { soundRoutes } from "./sounds/links.ts";
 import { fetchSpokenJob } from "./sounds/record-by-phone.ts";
 import { syncJob } from "./sync-twilio.ts";
 
 export const phone: Area = {
-  steps: phoneSteps,
+  migrations: phoneMigrations,
   tables: phoneTables,
   routes(app, service) {
     accountRoutes(app, service);
@@ -54,7 +54,7 @@ export const phone: Area = {
     soundRoutes(app, service);
     callEndedRoutes(app, service);
   },
-  leave: twilioCleanup,
+  onAccountClose: twilioCleanup,
   jobs: {
     "phone.greeting": fetchSpokenJob,
     "phone.answer": updateAnsweringJob,

@@ -18,7 +18,7 @@ import type { OwnedNumber } from "../ground/providers/twilio.ts";
 import { Refusal, refuse } from "../ground/refusal.ts";
 import type { Service } from "../ground/service.ts";
 import { type Account, update } from "../ground/store/account.ts";
-import { writeUnlocked } from "../ground/store/unlocked.ts";
+import { writeWhenFree } from "../ground/store/unlocked.ts";
 import { updateAnsweringSoon } from "./answering/scheduling.ts";
 import { twilioFor } from "./connection.ts";
 import { findOwned } from "./lines.ts";
@@ -160,7 +160,7 @@ export async function buy(
     if (!owned) throw error;
   }
   const { id } = await connectNumber(service, account, twilio, owned);
-  return writeUnlocked(account, (tx) => {
+  return writeWhenFree(account, (tx) => {
     update(tx, "twilio_numbers", id, { voice_enabled: 1 });
     updateAnsweringSoon(tx);
     // The number is paid for, so a job tries this until Twilio allows it.

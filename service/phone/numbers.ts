@@ -7,7 +7,7 @@ import { refuse } from "../ground/refusal.ts";
 import type { Service } from "../ground/service.ts";
 import { type Account, deletionStamp, insert, type Tx, update } from "../ground/store/account.ts";
 import type { Db } from "../ground/store/sqlite.ts";
-import { writeUnlocked } from "../ground/store/unlocked.ts";
+import { writeWhenFree } from "../ground/store/unlocked.ts";
 import { updateAnsweringSoon } from "./answering/scheduling.ts";
 import { connectedTwilio } from "./connection.ts";
 import { restoreDisconnected, routeTextsHere, storeLine } from "./lines.ts";
@@ -80,7 +80,7 @@ export async function connectNumber(
   if (!claimed) {
     throw refuse("CONFLICT", `${phone_number} is in use by another Halvery account.`);
   }
-  const number = await writeUnlocked(account, (tx) => {
+  const number = await writeWhenFree(account, (tx) => {
     storeLine(tx, owned);
     updateAnsweringSoon(tx);
     const known = numbersOf(tx);

@@ -1,11 +1,11 @@
-import { recordTable, type Step } from "../ground/store/steps.ts";
+import { type Migration, recordTable } from "../ground/store/steps.ts";
 import { outlives, type Tables } from "../ground/store/tables.ts";
 import { updateAnsweringSoon } from "./answering/scheduling.ts";
 
-export const phoneSteps: Step[] = [
+export const phoneMigrations: Migration[] = [
   {
     name: "phone:1",
-    landed: "2026-12-31",
+    writtenAt: "2026-12-31",
     run: `
       ${recordTable(
         "twilio_numbers",
@@ -40,7 +40,7 @@ export const phoneSteps: Step[] = [
   },
   {
     name: "phone:2",
-    landed: "2026-12-31T12:43",
+    writtenAt: "2026-12-31T12:43",
     run: `
       -- The user's Twilio account, and its subaccounts. Tokens are encrypted.
       ${recordTable(
@@ -66,7 +66,7 @@ export const phoneSteps: Step[] = [
   },
   {
     name: "phone:3",
-    landed: "2026-12-31T23:25",
+    writtenAt: "2026-12-31T23:25",
     run: `
       -- The provider's id of the other party's leg, and the last ten digits of their number.
       ALTER TABLE calls ADD COLUMN call_sid TEXT;
@@ -108,25 +108,25 @@ export const phoneSteps: Step[] = [
   },
   {
     name: "phone:4",
-    landed: "2026-12-31T23:28",
+    writtenAt: "2026-12-31T23:28",
     // When calls were last fetched.
     run: "ALTER TABLE twilio_functions ADD COLUMN asked_at TEXT",
   },
   {
     name: "phone:5",
-    landed: "2026-12-31T23:34",
+    writtenAt: "2026-12-31T23:34",
     // The address to which Twilio reports ended calls.
     run: "ALTER TABLE twilio_functions ADD COLUMN home TEXT",
   },
   {
     name: "phone:6",
-    landed: "2027-01-01T02:46",
+    writtenAt: "2027-01-01T02:46",
     // These jobs route the calls of numbers for which Twilio has refused that so far.
     run: "UPDATE OR REPLACE jobs SET kind = 'phone.take' WHERE kind = 'frontdesk.number'",
   },
   {
     name: "phone:looking",
-    landed: "2027-01-01T09:54",
+    writtenAt: "2027-01-01T09:54",
     run: `
       -- A problem at Twilio that only the user can fix, as a message.
       ALTER TABLE twilio_accounts ADD COLUMN problem TEXT;
@@ -142,7 +142,7 @@ export const phoneSteps: Step[] = [
   },
   {
     name: "phone:whom",
-    landed: "2027-01-01T10:15",
+    writtenAt: "2027-01-01T10:15",
     run: `
       ${recordTable("called_people", "phone_key TEXT NOT NULL, contact_id TEXT")}
       CREATE INDEX called_people_phone ON called_people (phone_key, created_at);
@@ -151,7 +151,7 @@ export const phoneSteps: Step[] = [
   },
   {
     name: "phone:listed",
-    landed: "2027-01-01T11:29",
+    writtenAt: "2027-01-01T11:29",
     // Contains all columns that lists and counts of calls need.
     run: `CREATE INDEX calls_listed ON calls (started_at, id, direction, status, voicemail_read_at)
       WHERE deleted_at IS NULL`,

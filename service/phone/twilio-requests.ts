@@ -6,7 +6,7 @@ import { readForm } from "../ground/http/read.ts";
 import { isSignedByTwilio } from "../ground/providers/twilio.ts";
 import { refuse } from "../ground/refusal.ts";
 import type { Service } from "../ground/service.ts";
-import { unlocked } from "../ground/store/unlocked.ts";
+import { waitUntilFree } from "../ground/store/unlocked.ts";
 import { signingToken } from "./connection.ts";
 
 const fields = z.record(z.string(), z.string());
@@ -21,7 +21,7 @@ export async function readTwilioRequest(c: Context, service: Service) {
   if (!account || !token || !isSignedByTwilio(token, address, form, signature)) {
     throw refuse("FORBIDDEN", "This didn't come from Twilio.");
   }
-  await unlocked(account);
+  await waitUntilFree(account);
   return { account, form };
 }
 

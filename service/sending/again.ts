@@ -15,9 +15,9 @@
  */
 import { type Refusal, refuse } from "../ground/refusal.ts";
 import type { Tx } from "../ground/store/account.ts";
-import type { About, Again } from "../ground/store/messages.ts";
+import type { About, Recheck } from "../ground/store/messages.ts";
 import type { Channel } from "./suspended.ts";
-import { isStopped, isSuppressed, STOPPED } from "./unwanted.ts";
+import { isNumberOptedOut, isSuppressed, STOPPED } from "./unwanted.ts";
 
 interface Leaving {
   channel: Channel;
@@ -32,7 +32,7 @@ const TOO_LATE = "Left out: by the time it could go, it was too late for it.";
 const GONE = "Left out: what it was about was deleted.";
 
 /** Answers the address of each who gets it, null for who doesn't any more, or why nobody does. */
-export function askAgain(
+export function recheckMessage(
   tx: Tx,
   { channel, to, about: stored, isByWorkflow }: Leaving,
 ): (string | null)[] | string {
@@ -46,11 +46,11 @@ export function askAgain(
   return leftOut;
 }
 
-function answerOf(tx: Tx, about: About, to: string): Again {
+function answerOf(tx: Tx, about: About, to: string): Recheck {
   if (about.until && about.until <= tx.now) return { leftOut: TOO_LATE };
   const row = `SELECT 1 FROM ${about.table} WHERE id = ? AND deleted_at IS NULL`;
   if (!tx.get(row, about.id)) return { leftOut: GONE };
-  return tx.tables[about.table]?.messages?.again(tx, about, to) ?? {};
+  return tx.tables[about.table]?.messages?.recheck(tx, about, to) ?? {};
 }
 
 /** The refusal for who asked not to be written to. */
@@ -58,7 +58,7 @@ export function whyUnwanted(
   tx: Tx,
   { channel, to, isByWorkflow }: { channel: Channel; to: string; isByWorkflow?: boolean },
 ): Refusal | undefined {
-  if (channel === "text" && isStopped(tx, to)) return refuse("CONTACT_OPTED_OUT", STOPPED);
+  if (channel === "text" && isNumberOptedOut(tx, to)) return refuse("CONTACT_OPTED_OUT", STOPPED);
   // Who wants no newsletter still gets their invoices, also those that go out by themselves.
   if (isByWorkflow && channel === "email" && isSuppressed(tx, to)) {
     return refuse("CONTACT_OPTED_OUT", "This address is on the do-not-email list.");

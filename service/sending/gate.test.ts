@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import { HOUR_MS } from "../../domain/durations.ts";
-import { store } from "../ground/settings/stored.ts";
+import { writeSetting } from "../ground/settings/stored.ts";
 import type { Actor } from "../ground/store/account.ts";
 import { actingAs } from "../ground/store/acting.ts";
 import { testService } from "../testing.ts";
@@ -17,8 +17,8 @@ test("workflows share their hours and a number for each day, and lose nothing", 
   const { account } = await testService().signUp();
   // Monday, 9 am in UTC.
   const admitted = account.write((tx) => {
-    store(tx, WORKFLOW_WINDOW.key, { days: [1, 3], start_hour: 8, end_hour: 10 });
-    store(tx, WORKFLOW_CAPS.key, { email: null, sms: 2 });
+    writeSetting(tx, WORKFLOW_WINDOW.key, { days: [1, 3], start_hour: 8, end_hour: 10 });
+    writeSetting(tx, WORKFLOW_CAPS.key, { email: null, sms: 2 });
     return Array.from({ length: 5 }, () => admit(actingAs(tx, workflow), text));
   });
   expect(admitted.map((time) => time.slice(0, 13))).toEqual([

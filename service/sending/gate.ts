@@ -16,7 +16,7 @@ import type { Account, Tx } from "../ground/store/account.ts";
 import { count, countOf } from "../ground/store/counts.ts";
 import type { About } from "../ground/store/messages.ts";
 import { whyUnwanted } from "./again.ts";
-import { placeInDay, timeToCall } from "./placing.ts";
+import { reserveTime, timeToCall } from "./placing.ts";
 import { assertNotSuspended, type Channel } from "./suspended.ts";
 
 export interface Departure {
@@ -47,7 +47,7 @@ export function admit(tx: Tx, departure: Departure): string {
   const { isForStranger } = tx;
   if (isForStranger) assertAffordable(tx, departure);
   return isWorkflow && channel !== "call"
-    ? placeInDay(tx, { channel, to, wanted, isForStranger, ...about })
+    ? reserveTime(tx, { channel, to, wanted, isForStranger, ...about })
     : wanted;
 }
 

@@ -2,7 +2,7 @@
  * After a night with the program closed, messages fall due before new mails and texts are fetched. Jobs that depend on an
  * answer, or on a STOP, ask first:
  *
- *   await hasHeard(account, "a day");
+ *   await assertRepliesFetched(account, "a day");
  *
  * Refuses while a mailbox or Twilio can't be read. The job waits then, and one job asks for all that wait (`jobs/attempt.ts`).
  * What belongs to a day or an hour, such as a reminder, waits half an hour, everything else a day. Only time in which the
@@ -34,7 +34,7 @@ const OVERDUE = 2 * MINUTE_MS;
 const A_MOMENT = 2_000;
 const LOOK_AGAIN = 50;
 
-export async function hasHeard(
+export async function assertRepliesFetched(
   account: Account,
   patience: keyof typeof LONGEST,
   from: Source[] = ["text", "email"],
@@ -49,7 +49,7 @@ export async function hasHeard(
       await sleep(LOOK_AGAIN);
     }
     // Count a server that never finishes as one that can't be read, or everything would wait for it for good.
-    for (const job of overdue(account, kind)) noteAsked(account, job, false);
+    for (const job of overdue(account, kind)) noteFetch(account, job, false);
     const isTooEarly = ({ waited, since }: Unread) =>
       waited < LONGEST[now - since > LONG_BY_THE_CLOCK ? "half an hour" : patience];
     if (unread(account, kind).some(isTooEarly)) {
@@ -106,7 +106,7 @@ function read(value: string): Unread {
 const CLOSED = 2 * HOUR_MS;
 
 /** Notes whether a source could be read, by the job that fetches its messages. */
-export function noteAsked(account: Account, { kind, key }: Asking, isReached: boolean): void {
+export function noteFetch(account: Account, { kind, key }: Asking, isReached: boolean): void {
   const name = `${IN_VAIN}${kind} ${key}`;
   const known = account.get<{ value: string }>("SELECT value FROM meta WHERE key = ?", name);
   if (isReached) {

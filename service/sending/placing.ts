@@ -6,7 +6,7 @@ import { DAY_MS } from "../../domain/durations.ts";
 import { openDaytimeFor } from "../../domain/quiet-hours.ts";
 import { dateKeyInZone } from "../../domain/zones.ts";
 import { type Job, schedule } from "../ground/jobs/jobs.ts";
-import { readStored } from "../ground/settings/stored.ts";
+import { readSetting } from "../ground/settings/stored.ts";
 import { accountZone } from "../ground/settings/zone.ts";
 import { type Tx, update } from "../ground/store/account.ts";
 import { count, countOf } from "../ground/store/counts.ts";
@@ -42,7 +42,7 @@ interface Placed extends Pick<About, "until" | "isForDay"> {
  * The first open hour of a day that isn't full. Each message counts on the day on which it goes. A text that waits for
  * another day would go at midnight, so it waits for the morning, too.
  */
-export function placeInDay(
+export function reserveTime(
   tx: Tx,
   { channel, to, wanted, until, isForDay, isForStranger }: Placed,
 ): string {
@@ -70,7 +70,7 @@ export function placeInDay(
 }
 
 const windowOf = (db: Db): SendWindow | null =>
-  readStored(db, WORKFLOW_WINDOW.key, WORKFLOW_WINDOW.schema);
+  readSetting(db, WORKFLOW_WINDOW.key, WORKFLOW_WINDOW.schema);
 
 /**
  * Returns when workflows may next write, in epoch milliseconds. What is for one day goes on that day: in the hours if any are
@@ -117,11 +117,11 @@ export function nextHours(
   const isOfToday = !planned || dayOf(planned) === dayOf(tx.now);
   const isOpen = openFrom(tx, tx.now, { until, isForDay }) <= Date.parse(tx.now);
   if (isOpen && isOfToday) return undefined;
-  return placeInDay(tx, { channel, to, wanted: tx.now, until, isForDay, isForStranger });
+  return reserveTime(tx, { channel, to, wanted: tx.now, until, isForDay, isForStranger });
 }
 
 /** With other hours or limits, what workflows have written goes at another time. */
-export function placeAnew(tx: Tx): void {
+export function rescheduleWaiting(tx: Tx): void {
   const waiting = tx.all<Pick<Job, "kind" | "key" | "payload" | "due_at">>(
     `SELECT kind, key, payload, due_at FROM jobs WHERE kind IN ('texts.send', 'email.send')
        AND state = 'waiting' AND tries = 0 AND due_at > ? AND payload ->> '$.isByWorkflow' ORDER BY due_at, rowid`,
@@ -152,7 +152,7 @@ export function placeAnew(tx: Tx): void {
   }
   for (const { kind, key, payload, channel, table, until, isForDay, to, isForStranger } of placed) {
     const wanted = tx.now;
-    const dueAt = placeInDay(tx, { channel, to, wanted, until, isForDay, isForStranger });
+    const dueAt = reserveTime(tx, { channel, to, wanted, until, isForDay, isForStranger });
     schedule(tx, { kind, key, dueAt, payload });
     update(tx, table, key, { scheduled_send_at: dueAt });
   }
@@ -162,7 +162,7 @@ type Written = Exclude<Channel, "call">;
 
 function capOf(db: Db, channel: Written): number {
   const name = channel === "text" ? "sms" : "email";
-  return readStored(db, WORKFLOW_CAPS.key, WORKFLOW_CAPS.schema)?.[name] ?? DEFAULT_CAPS[name];
+  return readSetting(db, WORKFLOW_CAPS.key, WORKFLOW_CAPS.schema)?.[name] ?? DEFAULT_CAPS[name];
 }
 
 interface Kind {

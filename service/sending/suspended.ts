@@ -2,7 +2,7 @@
  * Whoever runs the service can suspend what an account sends. People are refused at once; what goes out by itself stays
  * where it is, and the jobs that send it ask again until it may.
  */
-import { schedule, type Work } from "../ground/jobs/jobs.ts";
+import { type JobContext, schedule } from "../ground/jobs/jobs.ts";
 import { refuse } from "../ground/refusal.ts";
 import type { Tx } from "../ground/store/account.ts";
 import type { Db } from "../ground/store/sqlite.ts";
@@ -25,7 +25,7 @@ const A_WHILE = 10 * 60_000;
 
 /** For jobs that send: what ends them while they may not, until they are asked again. */
 export function heldBack(
-  { account, job, payload }: Pick<Work<object>, "account" | "job" | "payload">,
+  { account, job, payload }: Pick<JobContext<object>, "account" | "job" | "payload">,
   channel: Channel,
 ): ((tx: Tx) => void) | undefined {
   if (!isSuspended(account, channel)) return undefined;

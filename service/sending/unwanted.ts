@@ -48,11 +48,11 @@ export function stoppedNumbers(db: Db): Set<string> {
   return new Set(rows.map(({ phone }) => phoneKey(phone)));
 }
 
-export const isStopped = (db: Db, phone: string | null): boolean =>
+export const isNumberOptedOut = (db: Db, phone: string | null): boolean =>
   stoppedNumbers(db).has(phoneKey(phone));
 
 /** What goes to many spares whoever has asked for no texts, from whichever of their numbers they did. */
-export const wantsNoTexts = (db: Db, contactId: string): boolean =>
+export const hasOptedOutOfTexts = (db: Db, contactId: string): boolean =>
   db.get(`SELECT 1 FROM contacts c WHERE c.id = ? AND ${optedOut("c", "sms")}`, contactId) !==
   undefined;
 

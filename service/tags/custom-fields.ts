@@ -14,7 +14,7 @@ import { readAs, writesDayFirst } from "../../domain/typed.ts";
 import type { App } from "../ground/area.ts";
 import { name, readBody, readQuery } from "../ground/http/read.ts";
 import { renameNoted } from "../ground/records/batches.ts";
-import { changing, withOthersChanges } from "../ground/records/changes.ts";
+import { changing, mergeWithStored } from "../ground/records/changes.ts";
 import { carryChoice } from "../ground/records/naming.ts";
 import { deleteWidespread } from "../ground/records/widespread.ts";
 import { refuse } from "../ground/refusal.ts";
@@ -104,7 +104,7 @@ function updateCustomField(
   { follows = [], ...body }: FieldChanges,
 ): CustomFieldRecord {
   const field = customFieldById(tx, id);
-  const { options, ...changes } = withOthersChanges(field, body);
+  const { options, ...changes } = mergeWithStored(field, body);
   // The window asks the user only about choices that records use. The others are renamed without a question.
   const unheld = renamedChoices(field.options ?? [], options ?? []).filter(
     ({ from }) => countHolding(tx, id, from) === 0,

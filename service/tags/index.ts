@@ -3,11 +3,11 @@ import type { Area } from "../ground/area.ts";
 import { activityRoutes } from "./activity.ts";
 import { customFieldRoutes } from "./custom-fields.ts";
 import { savedViewRoutes, seedViews } from "./saved-views.ts";
-import { tagSteps, tagTables } from "./schema.ts";
+import { tagMigrations, tagTables } from "./schema.ts";
 import { tagRoutes } from "./tags.ts";
 
 export const tags: Area = {
-  steps: tagSteps,
+  migrations: tagMigrations,
   tables: tagTables,
   seed: (account) => account.write(seedViews),
   routes(app) {

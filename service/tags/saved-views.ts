@@ -11,7 +11,7 @@ import {
 import { FIRST_VIEWS } from "../../domain/first-records.ts";
 import type { App } from "../ground/area.ts";
 import { color, name, readBody, readQuery, text } from "../ground/http/read.ts";
-import { changing, withOthersChanges } from "../ground/records/changes.ts";
+import { changing, mergeWithStored } from "../ground/records/changes.ts";
 import { type Mention, type Names, problemOf, type Stopped } from "../ground/records/naming.ts";
 import { refuse } from "../ground/refusal.ts";
 import { insert, softDelete, type Tx, update } from "../ground/store/account.ts";
@@ -42,7 +42,7 @@ export function savedViewRoutes(app: App): void {
     const body = await readBody(c, changing(view.partial()));
     const id = c.req.param("id");
     const saved_view = c.var.account.write((tx) => {
-      const patch = withOthersChanges(savedViewById(tx, id), body);
+      const patch = mergeWithStored(savedViewById(tx, id), body);
       update(tx, "saved_views", id, { ...patch, ...(patch.filter_json && { missing: null }) });
       return savedViewById(tx, id);
     });

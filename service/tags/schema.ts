@@ -1,14 +1,14 @@
 import { FIELD_ENTITIES, FIELD_TYPES, VIEW_ENTITIES } from "../../domain/api/tags.ts";
 import { listOfMissing } from "../ground/records/naming.ts";
-import { recordTable, type Step } from "../ground/store/steps.ts";
+import { type Migration, recordTable } from "../ground/store/steps.ts";
 import { goesWith, type Tables } from "../ground/store/tables.ts";
 import { listOfTexts, oneOf } from "../ground/store/values.ts";
 import { viewNames } from "./saved-views.ts";
 
-export const tagSteps: Step[] = [
+export const tagMigrations: Migration[] = [
   {
     name: "tags:1",
-    landed: "2026-12-31",
+    writtenAt: "2026-12-31",
     run: `
       ${recordTable(
         "tags",
@@ -38,7 +38,7 @@ export const tagSteps: Step[] = [
   },
   {
     name: "tags:2",
-    landed: "2026-12-31T19:10",
+    writtenAt: "2026-12-31T19:10",
     run: `
       -- Contains all columns that lists need, so that they are read from the index alone.
       DROP INDEX custom_field_values_entity;
@@ -48,13 +48,13 @@ export const tagSteps: Step[] = [
   },
   {
     name: "tags:view-problems",
-    landed: "2027-01-01T09:55",
+    writtenAt: "2027-01-01T09:55",
     // A sentence about deleted things that the filter asks for, such as a tag.
     run: "ALTER TABLE saved_views ADD COLUMN problem TEXT",
   },
   {
     name: "tags:missing",
-    landed: "2027-01-01T19:30",
+    writtenAt: "2027-01-01T19:30",
     // The same as JSON (records/naming.ts).
     run: "ALTER TABLE saved_views ADD COLUMN missing TEXT",
   },

@@ -2,7 +2,7 @@ import { setImmediate } from "node:timers/promises";
 import { expect, test } from "vitest";
 import type { CustomFieldReply, TagReply } from "../../domain/api/tags.ts";
 import { contactKind, createContact } from "../contacts/contacts.ts";
-import { recorded } from "../ground/records/batches.ts";
+import { withUndo } from "../ground/records/batches.ts";
 import { deleteRecords, restoreRecords } from "../ground/records/lifecycle.ts";
 import type { Tx } from "../ground/store/account.ts";
 import { type Client, testService } from "../testing.ts";
@@ -119,7 +119,7 @@ test("undoing a bulk edit gives a renamed choice its present name", async () => 
   const set = (tx: Tx, mail: string) => setCustomFieldValues(tx, "contact", id, { mail });
   client.account.write((tx) => set(tx, "No"));
   const batch = { id: "0190d5a0-0000-7000-8000-000000000002", name: "Edit" };
-  client.account.write((tx) => recorded(tx, batch, (noted) => set(noted, "Yes")));
+  client.account.write((tx) => withUndo(tx, batch, (noted) => set(noted, "Yes")));
   await client.call("PATCH", `/custom-fields/${custom_field.id}`, { options: ["Yes", "Never"] });
   await client.call("POST", `/batches/${batch.id}/undo`);
   expect(customFieldValuesOf(client.account, id)).toMatchObject([{ value: "Never" }]);

@@ -6,15 +6,15 @@ import { TAG_COLORS } from "../../domain/tag-colors.ts";
 import { normalized } from "../../domain/text.ts";
 import type { App } from "../ground/area.ts";
 import { color, idList, name, readBody } from "../ground/http/read.ts";
-import { recorded } from "../ground/records/batches.ts";
-import { changing, withOthersChanges } from "../ground/records/changes.ts";
-import { carryName } from "../ground/records/naming.ts";
+import { withUndo } from "../ground/records/batches.ts";
+import { changing, mergeWithStored } from "../ground/records/changes.ts";
+import { renameUses } from "../ground/records/naming.ts";
 import { deleteWidespread } from "../ground/records/widespread.ts";
 import { refuse } from "../ground/refusal.ts";
 import { deletionStamp, insert, type Tx, update } from "../ground/store/account.ts";
 import { withoutEvents } from "../ground/store/acting.ts";
-import { change } from "../ground/store/change.ts";
-import { inParts } from "../ground/store/parts.ts";
+import { recordChange } from "../ground/store/change.ts";
+import { writeInChunks } from "../ground/store/parts.ts";
 import type { Db } from "../ground/store/sqlite.ts";
 
 interface Owner {
@@ -85,8 +85,8 @@ export function tagRoutes(app: App): void {
       const { contact_ids, batch_id: batch = randomUUID() } = await readBody(c, taggedContacts);
       const id = c.req.param("id");
       const name = `${action === "applied" ? "Adding" : "Removing"} tags`;
-      await inParts(c.var.account, contact_ids, (tx, ids) =>
-        recorded(tx, { id: batch, name }, () =>
+      await writeInChunks(c.var.account, contact_ids, (tx, ids) =>
+        withUndo(tx, { id: batch, name }, () =>
           linkTag(withoutEvents(tx), "contacts", ids, id, action),
         ),
       );
@@ -127,12 +127,12 @@ function updateTag(
   id: string,
   body: { name?: string; color?: string; is_pinned?: number; position?: number; before?: object },
 ): TagRecord {
-  const patch = withOthersChanges(tagById(tx, id), body);
+  const patch = mergeWithStored(tagById(tx, id), body);
   const namesake = patch.name ? tagNamed(tx, patch.name) : undefined;
   if (namesake && namesake.id !== id) {
     throw refuse("CONFLICT", `There is already a tag called "${namesake.name}".`);
   }
-  if (patch.name) carryName(tx, "tags", id, patch.name);
+  if (patch.name) renameUses(tx, "tags", id, patch.name);
   update(tx, "tags", id, patch);
   return tagById(tx, id);
 }
@@ -190,7 +190,7 @@ export function linkTag(
   }
   for (const { id, ...linked } of records) {
     const link = { ...linked, tag_id: tagId, tag_name, ...(source ? { source } : {}) };
-    change(tx, {
+    recordChange(tx, {
       entity,
       id,
       action: `tag_${action}`,

@@ -4,7 +4,7 @@ import { type Deletion, deleteMany, deleteRecords } from "../ground/records/life
 import { refuse } from "../ground/refusal.ts";
 import { type Account, type Tx, update } from "../ground/store/account.ts";
 import { withoutLog } from "../ground/store/acting.ts";
-import { once, replyTo } from "../ground/store/once.ts";
+import { replyTo, runOnce } from "../ground/store/once.ts";
 import type { Db } from "../ground/store/sqlite.ts";
 import { loadSeries, removeFromSeries, saveSeries } from "./dates.ts";
 import { type TaskRow, taskById, taskKind } from "./rows.ts";
@@ -55,7 +55,7 @@ export async function deleteTasks(
     for (const task of tasksInSeries(tx, chunk)) removeFromSeries(tx, task);
   });
   return account.write((tx) =>
-    once(tx, request_id, () => {
+    runOnce(tx, request_id, () => {
       for (const { id } of firsts)
         deleteRecords(tx, taskKind, [removeFromSeries(tx, taskById(tx, id))]);
       return {

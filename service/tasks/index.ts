@@ -5,7 +5,7 @@ import { updateTaskUnlessForeign } from "../calendar/outside/foreign-meetings.ts
 import type { Area } from "../ground/area.ts";
 import { idList, readBody, readQuery, text } from "../ground/http/read.ts";
 import { time } from "../ground/records/bodies.ts";
-import { keepOthersChanges } from "../ground/records/changes.ts";
+import { assertNoConflict } from "../ground/records/changes.ts";
 import { accountZone } from "../ground/settings/zone.ts";
 import { insert } from "../ground/store/account.ts";
 import { materialize } from "./dates.ts";
@@ -14,13 +14,13 @@ import { newTask, taskPatch } from "./fields.ts";
 import { listTasks, taskQuery } from "./list.ts";
 import { noteRoutes } from "./notes.ts";
 import { loadTask } from "./rows.ts";
-import { taskSteps, taskTables } from "./schema.ts";
+import { taskMigrations, taskTables } from "./schema.ts";
 import { createTask } from "./tasks.ts";
 
 const bulkDeletion = z.object({ ids: idList, request_id: text(100).optional() });
 
 export const tasks: Area = {
-  steps: taskSteps,
+  migrations: taskMigrations,
   tables: taskTables,
   seed(account) {
     // Tells desktops that series have rules.
@@ -50,7 +50,7 @@ export const tasks: Area = {
       const { account } = c.var;
       const { id } = account.write((tx) => {
         const id = c.req.param("id");
-        keepOthersChanges(loadTask(tx, id), patch, before);
+        assertNoConflict(loadTask(tx, id), patch, before);
         return updateTaskUnlessForeign(tx, id, patch, scope);
       });
       return c.json({ task: loadTask(account, id) } satisfies TaskReply);

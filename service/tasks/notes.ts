@@ -3,11 +3,11 @@ import { z } from "zod";
 import type { Note, NoteFields, NoteReply, NotesReply } from "../../domain/api/tasks.ts";
 import type { App } from "../ground/area.ts";
 import { count, readBody, readQuery, text } from "../ground/http/read.ts";
-import { keepOthersChanges } from "../ground/records/changes.ts";
+import { assertNoConflict } from "../ground/records/changes.ts";
 import { checkLinks } from "../ground/records/links.ts";
 import { refuse } from "../ground/refusal.ts";
 import { deletionStamp, insert, type Tx, update } from "../ground/store/account.ts";
-import { change } from "../ground/store/change.ts";
+import { recordChange } from "../ground/store/change.ts";
 import type { Db } from "../ground/store/sqlite.ts";
 
 const id = text(100).nullish();
@@ -45,7 +45,7 @@ export function noteRoutes(app: App): void {
   app.patch("/notes/:id", async (c) => {
     const { before, ...patch } = await readBody(c, notePatch);
     const note = c.var.account.write((tx) => {
-      keepOthersChanges(noteById(tx, c.req.param("id")), patch, before);
+      assertNoConflict(noteById(tx, c.req.param("id")), patch, before);
       update(tx, "notes", c.req.param("id"), patch);
       return noteById(tx, c.req.param("id"));
     });
@@ -66,7 +66,7 @@ export function createNote(tx: Tx, fields: NoteFields): Note {
   const note = noteById(tx, insert(tx, "notes", { ...fields }));
   const metadata = linksOf(note);
   const payload = { ...note };
-  change(tx, {
+  recordChange(tx, {
     entity: "note",
     id: note.id,
     action: "created",
@@ -82,7 +82,7 @@ function deleteNote(tx: Tx, id: string): void {
   if (!note) throw refuse("NOT_FOUND", "This note is no longer there.");
   if (note.deleted_at) return;
   update(tx, "notes", id, { deleted_at: deletionStamp(tx) });
-  change(tx, { entity: "note", id, action: "deleted", metadata: linksOf(note) });
+  recordChange(tx, { entity: "note", id, action: "deleted", metadata: linksOf(note) });
 }
 
 function noteById(db: Db, id: string): Note {

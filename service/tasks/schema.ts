@@ -1,15 +1,15 @@
-import { tellCount } from "../ground/records/told.ts";
-import { recordTable, type Step } from "../ground/store/steps.ts";
+import { countWarning } from "../ground/records/told.ts";
+import { type Migration, recordTable } from "../ground/store/steps.ts";
 import { goesWith, type Link, outlives, type Tables } from "../ground/store/tables.ts";
 import { onZoneChange } from "./days.ts";
 import { endAfterLastDays } from "./last-days.ts";
 import { onTaskRestored } from "./tasks.ts";
 import { seriesValues, taskValues } from "./values.ts";
 
-export const taskSteps: Step[] = [
+export const taskMigrations: Migration[] = [
   {
     name: "tasks:1",
-    landed: "2026-12-31",
+    writtenAt: "2026-12-31",
     run: `
       ${recordTable(
         "tasks",
@@ -82,7 +82,7 @@ export const taskSteps: Step[] = [
   },
   {
     name: "tasks:2",
-    landed: "2026-12-31T12:18",
+    writtenAt: "2026-12-31T12:18",
     // Skips deleted dates in their series. Otherwise a date that was deleted with its contact or deal would come back
     // once its row is purged, or from a backup, which holds no deleted rows.
     run: `
@@ -111,7 +111,7 @@ export const taskSteps: Step[] = [
       END;
     `,
   },
-  { name: "tasks:3", landed: "2026-12-31T22:50", run: endAfterLastDays },
+  { name: "tasks:3", writtenAt: "2026-12-31T22:50", run: endAfterLastDays },
 ];
 
 /** Coming appointments whose guest knows of them stay when the contact or deal is deleted, because the guest will come. */
@@ -146,7 +146,7 @@ export const taskTables: Tables = {
     purged: true,
     links: linksUnless(taskHasGuest),
     values: taskValues,
-    told: tellCount(
+    deletionWarning: countWarning(
       ["contacts", "deals"],
       (ofThese, now) => `SELECT count(*) AS n FROM tasks
         WHERE ${ofThese} AND deleted_at IS NULL AND due_at > '${now}'

@@ -9,7 +9,7 @@ import { checkLinks } from "../ground/records/links.ts";
 import { faulty } from "../ground/refusal.ts";
 import { accountZone } from "../ground/settings/zone.ts";
 import { insert, type Tx, update } from "../ground/store/account.ts";
-import { change } from "../ground/store/change.ts";
+import { recordChange } from "../ground/store/change.ts";
 import { storeNextDate } from "./dates.ts";
 import { changeRepeat, startSeries } from "./repeat.ts";
 import { loadTask, searchText, type TaskRow, taskById, taskKind } from "./rows.ts";
@@ -89,7 +89,7 @@ function recordTask(
   action: "created" | "updated" | "completed",
   logged = true,
 ): void {
-  change(tx, {
+  recordChange(tx, {
     entity: "task",
     id: task.id,
     action,

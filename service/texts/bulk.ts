@@ -11,14 +11,14 @@ import { refuse } from "../ground/refusal.ts";
 import { typedPhone } from "../ground/settings/country.ts";
 import { accountZone } from "../ground/settings/zone.ts";
 import type { Account, Tx } from "../ground/store/account.ts";
-import { once } from "../ground/store/once.ts";
-import { lookThrough } from "../ground/store/parts.ts";
+import { runOnce } from "../ground/store/once.ts";
+import { mapWithPauses } from "../ground/store/parts.ts";
 import type { Db } from "../ground/store/sqlite.ts";
-import { writeUnlocked } from "../ground/store/unlocked.ts";
+import { writeWhenFree } from "../ground/store/unlocked.ts";
 import { examplePeople } from "../onboarding/example-people.ts";
 import { senderFor } from "../phone/numbers.ts";
 import { admitBulk } from "../sending/gate.ts";
-import { wantsNoTexts } from "../sending/unwanted.ts";
+import { hasOptedOutOfTexts } from "../sending/unwanted.ts";
 import { idIfAny, senderProblem, textBody, timeIfAny, uniqueTime } from "./composing.ts";
 import { addText } from "./texts.ts";
 import { fillTemplate } from "./wording.ts";
@@ -43,11 +43,11 @@ export function bulkRoutes(app: App): void {
 /** Filling in the placeholders takes long, so it is done with pauses, before the transaction. */
 async function sendBulk(account: Account, request: BulkRequest): Promise<BulkSmsResult> {
   const examples = examplePeople(account);
-  const drafts = await lookThrough(new Set(request.contact_ids), (id) =>
+  const drafts = await mapWithPauses(new Set(request.contact_ids), (id) =>
     draftFor(account, request, id, examples),
   );
-  return writeUnlocked(account, (tx) =>
-    once(tx, request.request_id, () => queueAll(tx, request, drafts)),
+  return writeWhenFree(account, (tx) =>
+    runOnce(tx, request.request_id, () => queueAll(tx, request, drafts)),
   );
 }
 
@@ -72,7 +72,7 @@ function draftFor(
   const to = typedPhone(db, smsPhoneOf(contact) ?? "");
   if (!to) return skipped("No phone number that can get texts");
   if (examples.has(contact_id)) return skipped("An example, and no real person");
-  if (wantsNoTexts(db, contact_id)) return skipped("Asked to get no texts");
+  if (hasOptedOutOfTexts(db, contact_id)) return skipped("Asked to get no texts");
   const sender = senderFor(db, from_number_id, contact.preferred_twilio_number_id);
   const from_number = sender?.phone_number ?? null;
   return { contact_id, to, body: fillTemplate(db, body, contact_id), from_number };

@@ -10,14 +10,14 @@ import { composingRoutes } from "./composing.ts";
 import { optOutRoutes } from "./opt-outs.ts";
 import { fetchMediaJob, pictureRoutes, publicPictureRoutes } from "./pictures.ts";
 import { fetchTexts, fetchTextsJob, webhookRoutes } from "./receiving.ts";
-import { textSteps, textTables } from "./schema.ts";
+import { textMigrations, textTables } from "./schema.ts";
 import { sendingJobs } from "./sending.ts";
 import { seedTemplates, templateRoutes } from "./templates.ts";
 import { deleteConversation, markRead, onContactSaved, textsWhere, WAITING } from "./texts.ts";
 import { cancelSend, cancelText, sendLate } from "./waiting.ts";
 
 export const texts: Area = {
-  steps: textSteps,
+  migrations: textMigrations,
   tables: textTables,
   jobs: { ...sendingJobs, "texts.ask": fetchTextsJob, "texts.fetch": fetchMediaJob },
   listeners: { "texts.adopt": onContactSaved },

@@ -12,8 +12,8 @@ import { readBody, text } from "../ground/http/read.ts";
 import { reliable } from "../ground/records/batches.ts";
 import { typedPhone } from "../ground/settings/country.ts";
 import { insert, type Tx, update } from "../ground/store/account.ts";
-import { change } from "../ground/store/change.ts";
-import { inParts, lookThrough } from "../ground/store/parts.ts";
+import { recordChange } from "../ground/store/change.ts";
+import { mapWithPauses, writeInChunks } from "../ground/store/parts.ts";
 import type { Db } from "../ground/store/sqlite.ts";
 import { STOPPED, UNSUBSCRIBED } from "../sending/unwanted.ts";
 import { contactByPhone, WAITING } from "./texts.ts";
@@ -61,10 +61,10 @@ export function optOutRoutes(app: App): void {
   app.post("/sms-optouts", async (c) => {
     const { phones, source } = await readBody(c, additions);
     const { account } = c.var;
-    const read = await lookThrough(phones, (phone) => typedPhone(account, phone));
+    const read = await mapWithPauses(phones, (phone) => typedPhone(account, phone));
     const invalid = phones.filter((_, index) => !read[index]);
     const numbers = new Set(read.filter(Boolean));
-    await inParts(account, [...numbers], (tx, batch) => optOut(tx, batch, source));
+    await writeInChunks(account, [...numbers], (tx, batch) => optOut(tx, batch, source));
     const recorded =
       numbers.size === 1 ? "1 number recorded." : `${numbers.size} numbers recorded.`;
     const faulty = invalid.length > 0 ? ` ${invalid.length} could not be read.` : "";
@@ -155,7 +155,7 @@ function optIn(tx: Tx, phone: string, source: "manual" | "start_keyword"): void 
 function logForContact(tx: Tx, phone: string, action: string, source: string): void {
   const contact = contactByPhone(tx, phone);
   if (contact)
-    change(tx, { entity: "contact", id: contact.id, action, metadata: { phone, source } });
+    recordChange(tx, { entity: "contact", id: contact.id, action, metadata: { phone, source } });
 }
 
 function entriesOf(db: Db, phones: readonly string[]) {
@@ -187,7 +187,7 @@ async function optOuts(db: Db): Promise<SmsOptOut[]> {
     const key = phoneKey(phone_number);
     return !seen.has(key) && seen.add(key);
   });
-  return lookThrough(unique, ({ phone_number, source, created_at }) => {
+  return mapWithPauses(unique, ({ phone_number, source, created_at }) => {
     const contact = contactByPhone(db, phone_number);
     return {
       phone_number,

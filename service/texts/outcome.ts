@@ -11,7 +11,7 @@ import { DELIVERY_FAULTS } from "../ground/providers/twilio-faults.ts";
 import { Refusal } from "../ground/refusal.ts";
 import type { Service } from "../ground/service.ts";
 import { type Account, type Tx, update } from "../ground/store/account.ts";
-import { tellingOf } from "../ground/store/restored.ts";
+import { quietIfOld } from "../ground/store/restored.ts";
 import { awaitLogin, isLoginRefused, twilioIfAny } from "../phone/connection.ts";
 import { lineOf } from "../phone/lines.ts";
 import { findText, logText, textById } from "./texts.ts";
@@ -108,7 +108,7 @@ export const statusJobs: JobHandlers = {
         if (!found) return markUnknown(tx, id);
         // If it was sent before an older copy was restored, its event was published then.
         const then = new Date(found.date_created).toISOString();
-        markTaken(tellingOf(tx, then), id, found, text.body);
+        markTaken(quietIfOld(tx, then), id, found, text.body);
       };
     },
   } satisfies JobHandler<TextPayload>,

@@ -15,13 +15,13 @@ import type { Twilio } from "../ground/providers/twilio.ts";
 import { Refusal, refuse } from "../ground/refusal.ts";
 import type { Service } from "../ground/service.ts";
 import type { Account, Tx } from "../ground/store/account.ts";
-import { tellingOf } from "../ground/store/restored.ts";
+import { quietIfOld } from "../ground/store/restored.ts";
 import { askedSince } from "../ground/store/times.ts";
 import { connectedTwilio, isLoginRefused, storeLoginProblem } from "../phone/connection.ts";
 import { incomingPath, type Line, lineOf } from "../phone/lines.ts";
 import { numbersOf } from "../phone/numbers.ts";
 import { emptyResponse, readTwilioRequest } from "../phone/twilio-requests.ts";
-import { noteAsked } from "../sending/heard.ts";
+import { noteFetch } from "../sending/heard.ts";
 import { applyKeyword } from "./opt-outs.ts";
 import { TEMPORARY_ERRORS, updateStatus } from "./outcome.ts";
 import { expectMedia } from "./pictures.ts";
@@ -53,7 +53,7 @@ function receiveText(tx: Tx, { sid, from, to, body, sent_at, media = [] }: Incom
   });
   expectMedia(tx, id, media);
   applyKeyword(tx, from, body, at);
-  logText(tellingOf(tx, at), id, "sms.received");
+  logText(quietIfOld(tx, at), id, "sms.received");
   return true;
 }
 
@@ -151,10 +151,10 @@ export const fetchTextsJob: JobHandler = {
     try {
       await fetchTexts(service, account);
       storeLoginProblem(account);
-      noteAsked(account, job, true);
+      noteFetch(account, job, true);
     } catch (error) {
       storeLoginProblem(account, error);
-      noteAsked(account, job, false);
+      noteFetch(account, job, false);
       console.debug("[texts] New texts could not be asked for:", (error as Error).message);
       // Automatic texts wait for the next try, so it comes soon. A login that Twilio refuses isn't tried every minute.
       dueAt = isLoginRefused(error) ? SLOW_POLL_MS : POLL_MS;

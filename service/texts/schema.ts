@@ -1,14 +1,14 @@
 import { z } from "zod";
 import { TEMPLATE_TYPES } from "../../domain/api/texts.ts";
-import { tellCount } from "../ground/records/told.ts";
-import { recordTable, type Step } from "../ground/store/steps.ts";
+import { countWarning } from "../ground/records/told.ts";
+import { type Migration, recordTable } from "../ground/store/steps.ts";
 import { goesWith, outlives, type Tables } from "../ground/store/tables.ts";
 import { jsonOf, oneOf } from "../ground/store/values.ts";
 
-export const textSteps: Step[] = [
+export const textMigrations: Migration[] = [
   {
     name: "texts:1",
-    landed: "2026-12-31",
+    writtenAt: "2026-12-31",
     run: `
       ${recordTable(
         "sms_messages",
@@ -42,7 +42,7 @@ export const textSteps: Step[] = [
   },
   {
     name: "texts:2",
-    landed: "2026-12-31T12:42",
+    writtenAt: "2026-12-31T12:42",
     run: `
       -- The text of a bulk send with its placeholders, which are filled in when it is sent.
       ALTER TABLE sms_messages ADD COLUMN template TEXT;
@@ -85,13 +85,13 @@ export const textSteps: Step[] = [
   },
   {
     name: "texts:about",
-    landed: "2027-01-01T09:50",
+    writtenAt: "2027-01-01T09:50",
     // The same as for emails.
     run: "ALTER TABLE sms_messages ADD COLUMN about TEXT",
   },
   {
     name: "texts:waiting",
-    landed: "2027-01-01T13:26",
+    writtenAt: "2027-01-01T13:26",
     run: `
       DROP INDEX sms_messages_waiting;
       CREATE INDEX sms_messages_waiting ON sms_messages (created_at) WHERE status IN ('scheduled', 'queued');
@@ -99,7 +99,7 @@ export const textSteps: Step[] = [
   },
   {
     name: "texts:problem-codes",
-    landed: "2027-01-01T19:30",
+    writtenAt: "2027-01-01T19:30",
     run: "ALTER TABLE sms_messages ADD COLUMN problem_code TEXT",
   },
 ];
@@ -111,7 +111,7 @@ export const textTables: Tables = {
     backup: "replaced",
     purged: true,
     links: { contact_id: goesWith("contacts") },
-    told: tellCount(
+    deletionWarning: countWarning(
       ["contacts"],
       (ofThese) => `SELECT count(*) AS n FROM sms_messages
         WHERE ${ofThese} AND status = 'scheduled' AND deleted_at IS NULL`,

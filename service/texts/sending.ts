@@ -12,16 +12,16 @@ import { typedPhone } from "../ground/settings/country.ts";
 import { accountZone } from "../ground/settings/zone.ts";
 import { type Account, type Tx, update } from "../ground/store/account.ts";
 import type { Db } from "../ground/store/sqlite.ts";
-import { writeUnlocked } from "../ground/store/unlocked.ts";
+import { writeWhenFree } from "../ground/store/unlocked.ts";
 import { awaitLogin, isLoginRefused, twilioFor } from "../phone/connection.ts";
 import { lineOf } from "../phone/lines.ts";
 import { NO_NUMBER, numbersOf, senderFor } from "../phone/numbers.ts";
-import { askAgain } from "../sending/again.ts";
-import { hasHeard } from "../sending/heard.ts";
+import { recheckMessage } from "../sending/again.ts";
+import { assertRepliesFetched } from "../sending/heard.ts";
 import { isTooLate } from "../sending/late.ts";
 import { nextHours } from "../sending/placing.ts";
 import { heldBack } from "../sending/suspended.ts";
-import { isStopped, STOPPED, wantsNoTexts } from "../sending/unwanted.ts";
+import { hasOptedOutOfTexts, isNumberOptedOut, STOPPED } from "../sending/unwanted.ts";
 import { optOut } from "./opt-outs.ts";
 import {
   MAX_TRIES,
@@ -48,7 +48,7 @@ export async function sendNow(service: Service, account: Account, id: string): P
     finish = (tx) => storeFailure(tx, id, refusal as Refusal);
   }
   try {
-    await writeUnlocked(account, finish);
+    await writeWhenFree(account, finish);
   } catch (error) {
     if (refusal) throw error;
     // The disk may be full. The text was sent all the same, and keeps the status "sending" until the provider is asked.
@@ -70,7 +70,7 @@ const sendJob: JobHandler<SendPayload> = {
     if (held) return held;
     // The recipient may have written STOP while the program was closed. Waiting costs nothing, because without Twilio
     // no text can be sent.
-    await hasHeard(account, "half an hour", ["text"]);
+    await assertRepliesFetched(account, "half an hour", ["text"]);
     const isBulk = job.kind === "texts.bulk";
     // The last text of a bulk send is sent minutes after the first.
     const planned = text.scheduled_send_at ?? (isBulk ? text.created_at : null);
@@ -82,7 +82,9 @@ const sendJob: JobHandler<SendPayload> = {
       isBulk || payload.isToContact ? presentNumber(account, text, isBulk) : text.to_number;
     if (!number) return (tx) => storeFailure(tx, id, refuse("NOT_FOUND", NO_NUMBER_LEFT));
     const { about } = text;
-    const checked = account.write((tx) => askAgain(tx, { channel: "text", to: [number], about }));
+    const checked = account.write((tx) =>
+      recheckMessage(tx, { channel: "text", to: [number], about }),
+    );
     if (typeof checked === "string") return (tx) => cancelWaiting(tx, id, checked);
     const to = checked[0] ?? number;
     if (to !== text.to_number) {
@@ -142,7 +144,7 @@ async function deliver(
   const statusCallback = base ? `${base}/twilio/${account.id}/states` : undefined;
   account.write((tx) => {
     // Checked again here, because the pictures may have taken a while.
-    if (isStopped(tx, to)) throw refuse("CONTACT_OPTED_OUT", STOPPED);
+    if (isNumberOptedOut(tx, to)) throw refuse("CONTACT_OPTED_OUT", STOPPED);
     // If nobody knows whether the text was sent, it is looked for by these.
     const fields = { body, from_number: from, sent_at: tx.now };
     if (!update(tx, "sms_messages", id, fields)) throw refuse("NOT_FOUND", "This text is gone.");
@@ -207,7 +209,7 @@ function presentNumber(
 
 /** The contact may have opted out with another number, or was merged with another recipient. */
 function reasonToSkip(db: Db, text: WaitingText, to: string): string | null {
-  if (text.contact_id && wantsNoTexts(db, text.contact_id)) return STOPPED;
+  if (text.contact_id && hasOptedOutOfTexts(db, text.contact_id)) return STOPPED;
   const other = db.get(
     `SELECT 1 FROM sms_messages WHERE created_at = ? AND id <> ? AND to_number = ? AND direction = 'outbound'
      AND deleted_at IS NULL AND (twilio_sid IS NOT NULL OR problem_code = 'MAYBE_SENT')`,

@@ -9,7 +9,7 @@ import {
 import { FIRST_TEMPLATES } from "../../domain/first-records.ts";
 import type { App } from "../ground/area.ts";
 import { name, readBody, readQuery, text } from "../ground/http/read.ts";
-import { changing, withOthersChanges } from "../ground/records/changes.ts";
+import { changing, mergeWithStored } from "../ground/records/changes.ts";
 import { refuse } from "../ground/refusal.ts";
 import { insert, softDelete, type Tx, update } from "../ground/store/account.ts";
 import type { Db } from "../ground/store/sqlite.ts";
@@ -42,7 +42,7 @@ export function templateRoutes(app: App): void {
     const body = await readBody(c, changing(template.partial()));
     const id = c.req.param("id");
     const changed = c.var.account.write((tx) => {
-      update(tx, "message_templates", id, withOthersChanges(templateById(tx, id), body));
+      update(tx, "message_templates", id, mergeWithStored(templateById(tx, id), body));
       return templateById(tx, id);
     });
     return c.json({ template: changed } satisfies TemplateReply);

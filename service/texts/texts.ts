@@ -9,7 +9,7 @@ import { listen } from "../ground/jobs/events.ts";
 import { refuse } from "../ground/refusal.ts";
 import { typedPhone } from "../ground/settings/country.ts";
 import { deletionStamp, insert, restamp, type Tx } from "../ground/store/account.ts";
-import { change } from "../ground/store/change.ts";
+import { recordChange } from "../ground/store/change.ts";
 import type { Db } from "../ground/store/sqlite.ts";
 
 /**
@@ -210,7 +210,7 @@ export function logText(tx: Tx, id: string, event: TextEvent): void {
   const partner = partnerDetails(tx, text.contact_id);
   const action = event.slice("sms.".length);
   const { body, from_number, to_number } = text;
-  change(tx, {
+  recordChange(tx, {
     entity: "sms",
     id,
     action,

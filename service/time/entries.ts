@@ -4,7 +4,7 @@ import { dateKeyInZone, zonedTimeToInstant } from "../../domain/zones.ts";
 import { refuse } from "../ground/refusal.ts";
 import { accountZone } from "../ground/settings/zone.ts";
 import { insert, softDelete, type Tx, update } from "../ground/store/account.ts";
-import { change } from "../ground/store/change.ts";
+import { recordChange } from "../ground/store/change.ts";
 import type { Db, Value } from "../ground/store/sqlite.ts";
 import { parseDuration } from "./duration.ts";
 import { type Links, resolveLinks } from "./links.ts";
@@ -53,7 +53,12 @@ const isLongEnoughToLog = ({ duration_sec }: EntryRow) => (duration_sec ?? 0) >=
 export function addToHistory(tx: Tx, id: string): void {
   const entry = entryById(tx, id);
   if (!isLongEnoughToLog(entry)) return;
-  change(tx, { entity: "time_entry", id, action: "time_logged", metadata: historyDetails(entry) });
+  recordChange(tx, {
+    entity: "time_entry",
+    id,
+    action: "time_logged",
+    metadata: historyDetails(entry),
+  });
 }
 
 const HISTORY_LINE = "entity_type = 'time_entry' AND entity_id = ?";

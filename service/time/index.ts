@@ -12,10 +12,10 @@ import type {
 import type { Area } from "../ground/area.ts";
 import { count, line, readBody, readQuery, text } from "../ground/http/read.ts";
 import { time } from "../ground/records/bodies.ts";
-import { changing, keepOthersChanges } from "../ground/records/changes.ts";
+import { assertNoConflict, changing } from "../ground/records/changes.ts";
 import { changeEntry, deleteEntry, logTime } from "./entries.ts";
 import { loadTimeEntries, loadTimeEntry } from "./list.ts";
-import { timeSteps, timeTables } from "./schema.ts";
+import { timeMigrations, timeTables } from "./schema.ts";
 import { summarize } from "./summary.ts";
 import { refreshTimer, resolveAbsence, startTimer, stopTimer } from "./timer.ts";
 
@@ -66,7 +66,7 @@ const toSentFields = ({ duration_sec, ...entry }: TimeEntry): object => ({
 });
 
 export const timeTracking: Area = {
-  steps: timeSteps,
+  migrations: timeMigrations,
   tables: timeTables,
   routes(app) {
     app.get("/time-entries", (c) => {
@@ -134,7 +134,7 @@ export const timeTracking: Area = {
     app.patch("/time-entries/:id", async (c) => {
       const { before, ...patch } = await readBody(c, changing(entry));
       const id = c.req.param("id");
-      if (before) keepOthersChanges(toSentFields(loadTimeEntry(c.var.account, id)), patch, before);
+      if (before) assertNoConflict(toSentFields(loadTimeEntry(c.var.account, id)), patch, before);
       c.var.account.write((tx) => changeEntry(tx, id, patch));
       return c.json({ entry: loadTimeEntry(c.var.account, id) } satisfies TimeEntryReply);
     });

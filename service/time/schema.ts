@@ -1,14 +1,14 @@
 import { z } from "zod";
 import { MAX_RATE } from "../billing/setup/choices.ts";
-import { recordTable, type Step } from "../ground/store/steps.ts";
+import { type Migration, recordTable } from "../ground/store/steps.ts";
 import { outlives, type Tables } from "../ground/store/tables.ts";
 import { instant } from "../ground/store/values.ts";
 import { addToHistory } from "./entries.ts";
 
-export const timeSteps: Step[] = [
+export const timeMigrations: Migration[] = [
   {
     name: "time:1",
-    landed: "2026-12-31T13:12",
+    writtenAt: "2026-12-31T13:12",
     run: `
       ${recordTable(
         "time_entries",
@@ -46,7 +46,7 @@ export const timeSteps: Step[] = [
   },
   {
     name: "time:2",
-    landed: "2026-12-31T23:03",
+    writtenAt: "2026-12-31T23:03",
     run: `
       -- The draft or issued invoice that bills the entry. A void invoice bills nothing.
       ALTER TABLE time_entries ADD COLUMN invoice_id TEXT;
@@ -55,7 +55,7 @@ export const timeSteps: Step[] = [
   },
   {
     name: "time:away",
-    landed: "2027-01-01T10:37",
+    writtenAt: "2027-01-01T10:37",
     run: `
       -- No desktop was there in this time. Null once the user has said whether it was work.
       ALTER TABLE time_entries ADD COLUMN away_from TEXT;

@@ -10,13 +10,13 @@ import { outsideStepJob } from "./outside-step-job.ts";
 import { workflowRoutes } from "./routes.ts";
 import { runJob } from "./running.ts";
 import { fireJob, startRunsJob } from "./schedule.ts";
-import { workflowSteps, workflowTables } from "./schema.ts";
+import { workflowMigrations, workflowTables } from "./schema.ts";
 import { onTriggerEvent } from "./starting.ts";
 import { postJob } from "./steps/webhook-retries.ts";
 import { onContactMerged, onRecordChanged } from "./waiting-runs.ts";
 
 export const workflows: Area = {
-  steps: workflowSteps,
+  migrations: workflowMigrations,
   tables: workflowTables,
   jobs: {
     "workflows.run": runJob,

@@ -3,13 +3,13 @@ import { z } from "zod";
 import type { SendCaps } from "../../domain/api/workflows.ts";
 import type { App } from "../ground/area.ts";
 import { readBody } from "../ground/http/read.ts";
-import { changing, withOthersChanges } from "../ground/records/changes.ts";
-import { forget, readStored, store } from "../ground/settings/stored.ts";
+import { changing, mergeWithStored } from "../ground/records/changes.ts";
+import { forget, readSetting, writeSetting } from "../ground/settings/stored.ts";
 import { accountDay } from "../ground/settings/zone.ts";
 import type { Account } from "../ground/store/account.ts";
 import {
   DEFAULT_CAPS,
-  placeAnew,
+  rescheduleWaiting,
   sentByWorkflows,
   WORKFLOW_CAPS,
   WORKFLOW_WINDOW,
@@ -24,25 +24,25 @@ export function limitRoutes(app: App): void {
     const changes = await readBody(c, changing(WORKFLOW_CAPS.schema.partial()));
     const { account } = c.var;
     const stored = capsOf(account).caps;
-    const caps = { ...stored, ...withOthersChanges(stored, changes) };
+    const caps = { ...stored, ...mergeWithStored(stored, changes) };
     account.write((tx) => {
-      store(tx, WORKFLOW_CAPS.key, caps);
-      placeAnew(tx);
+      writeSetting(tx, WORKFLOW_CAPS.key, caps);
+      rescheduleWaiting(tx);
     });
     return c.json(capsOf(account));
   });
 
   const { key, schema } = WORKFLOW_WINDOW;
   app.get("/workflows/send-window", (c) =>
-    c.json({ window: readStored(c.var.account, key, schema) }),
+    c.json({ window: readSetting(c.var.account, key, schema) }),
   );
   app.put("/workflows/send-window", async (c) => {
     const body = await readBody(c, changing(z.object({ window: schema.nullable() })));
     const window = c.var.account.write((tx) => {
-      const { window } = withOthersChanges({ window: readStored(tx, key, schema) }, body);
-      if (window) store(tx, key, window);
+      const { window } = mergeWithStored({ window: readSetting(tx, key, schema) }, body);
+      if (window) writeSetting(tx, key, window);
       else forget(tx, key);
-      placeAnew(tx);
+      rescheduleWaiting(tx);
       continueHeldRuns(tx);
       return window;
     });
@@ -53,7 +53,7 @@ export function limitRoutes(app: App): void {
 function capsOf(account: Account): SendCaps {
   const today = accountDay(account);
   return {
-    caps: readStored(account, WORKFLOW_CAPS.key, WORKFLOW_CAPS.schema) ?? NO_CAPS,
+    caps: readSetting(account, WORKFLOW_CAPS.key, WORKFLOW_CAPS.schema) ?? NO_CAPS,
     today: {
       email: sentByWorkflows(account, "email", today),
       sms: sentByWorkflows(account, "text", today),

@@ -5,14 +5,14 @@
  */
 import type { WorkflowStep } from "../../domain/api/workflows.ts";
 import { unreachedBy } from "../ground/jobs/attempt.ts";
-import type { Job, JobHandler, Work } from "../ground/jobs/jobs.ts";
+import type { Job, JobContext, JobHandler } from "../ground/jobs/jobs.ts";
 import { Refusal } from "../ground/refusal.ts";
 import type { Account, Actor, Tx } from "../ground/store/account.ts";
 import { actingAs, causedBy } from "../ground/store/acting.ts";
 import { MAY_BE_DONE } from "../ground/store/restored.ts";
 import type { Db } from "../ground/store/sqlite.ts";
-import { unlocked } from "../ground/store/unlocked.ts";
-import { hasHeard } from "../sending/heard.ts";
+import { waitUntilFree } from "../ground/store/unlocked.ts";
+import { assertRepliesFetched } from "../sending/heard.ts";
 import { intoArm, nextStep } from "./next-step.ts";
 import { findWorkflow, type Workflow } from "./rows.ts";
 import {
@@ -52,7 +52,7 @@ export const runJob: JobHandler<RunPayload> = {
   async run(work) {
     const { account, job, payload } = work;
     for (;;) {
-      await unlocked(account);
+      await waitUntilFree(account);
       const active = findActiveRun(account, payload.id);
       if (!active) return;
       const { run, workflow } = active;
@@ -93,7 +93,7 @@ async function assertRepliesKnown(account: Account, active: ActiveRun): Promise<
   const { reply, optout } = step?.config.stop_if ?? {};
   if (!step || !(reply || optout)) return;
   const isForDay = step.config.until_date != null || run.triggered_by === "schedule";
-  await hasHeard(account, isForDay ? "half an hour" : "a day");
+  await assertRepliesFetched(account, isForDay ? "half an hour" : "a day");
 }
 
 function currentWait({ run, workflow }: ActiveRun) {
@@ -121,7 +121,7 @@ function endWithoutStep(tx: Tx, run: Run, end: null | undefined): void {
 /** True if the run has ended, or continues in a later job. */
 type HasStopped = boolean;
 
-function takeStep({ account, job }: Work, active: ActiveRun, step: WorkflowStep): HasStopped {
+function takeStep({ account, job }: JobContext, active: ActiveRun, step: WorkflowStep): HasStopped {
   try {
     return account.write((tx) => doStep(tx, active, step));
   } catch (error) {

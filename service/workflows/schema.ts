@@ -1,16 +1,16 @@
 /** The tables of workflows and their runs. */
 import { z } from "zod";
 import { listOfMissing } from "../ground/records/naming.ts";
-import { recordTable, type Step } from "../ground/store/steps.ts";
+import { type Migration, recordTable } from "../ground/store/steps.ts";
 import { goesWith, outlives, type Tables } from "../ground/store/tables.ts";
 import { jsonOf, oneOf } from "../ground/store/values.ts";
 import { workflowNames } from "./names.ts";
 import { workflowMessages } from "./sent-messages.ts";
 
-export const workflowSteps: Step[] = [
+export const workflowMigrations: Migration[] = [
   {
     name: "workflows:1",
-    landed: "2026-12-31T23:46",
+    writtenAt: "2026-12-31T23:46",
     run: `
       -- trigger_config, condition and steps are JSON.
       ${recordTable(
@@ -55,29 +55,29 @@ export const workflowSteps: Step[] = [
   },
   {
     name: "workflows:problems",
-    landed: "2027-01-01T09:55",
+    writtenAt: "2027-01-01T09:55",
     // The reason why the workflow is paused, as a sentence.
     run: "ALTER TABLE workflows ADD COLUMN problem TEXT",
   },
   {
     name: "workflows:too-late",
-    landed: "2027-01-01T10:21",
+    writtenAt: "2027-01-01T10:21",
     run: "ALTER TABLE workflow_runs ADD COLUMN sends_until TEXT",
   },
   {
     name: "workflows:waiting",
-    landed: "2027-01-01T10:31",
+    writtenAt: "2027-01-01T10:31",
     // Each change of a record looks here for runs that wait for one of its dates.
     run: "CREATE INDEX workflow_runs_waiting ON workflow_runs (entity_id) WHERE status = 'paused'",
   },
   {
     name: "workflows:for-day",
-    landed: "2027-01-01T18:40",
+    writtenAt: "2027-01-01T18:40",
     run: "ALTER TABLE workflow_runs ADD COLUMN is_for_day INTEGER NOT NULL DEFAULT 0",
   },
   {
     name: "workflows:doubles",
-    landed: "2027-01-01T18:41",
+    writtenAt: "2027-01-01T18:41",
     run: `
       -- The contact that the run began with. After a merge, the runs of both contacts are about the one that is kept.
       ALTER TABLE workflow_runs ADD COLUMN began_for TEXT;
@@ -86,7 +86,7 @@ export const workflowSteps: Step[] = [
   },
   {
     name: "workflows:resumes",
-    landed: "2027-01-01T18:59",
+    writtenAt: "2027-01-01T18:59",
     run: `
       -- 1 if the workflow was paused because something that it uses was deleted. It continues once that is restored.
       ALTER TABLE workflows ADD COLUMN resumes INTEGER NOT NULL DEFAULT 0;
@@ -95,7 +95,7 @@ export const workflowSteps: Step[] = [
   },
   {
     name: "workflows:problem-codes",
-    landed: "2027-01-01T19:30",
+    writtenAt: "2027-01-01T19:30",
     run: `
       ALTER TABLE workflows ADD COLUMN missing TEXT;
       ALTER TABLE workflow_runs ADD COLUMN problem_code TEXT;

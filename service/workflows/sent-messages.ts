@@ -56,7 +56,7 @@ function writerOf(tx: Tx, { as = "" }: About) {
 }
 
 export const workflowMessages: Messages = {
-  again(tx, about, to) {
+  recheck(tx, about, to) {
     const { run, isToContact, step } = writerOf(tx, about);
     // Old runs are deleted, but their messages may still wait.
     if (!run) return {};

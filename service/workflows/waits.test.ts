@@ -6,7 +6,7 @@ import { DAY_MS, HOUR_MS } from "../../domain/durations.ts";
 import { shop as bookedShop } from "../calendar/testing.ts";
 import { schedule } from "../ground/jobs/jobs.ts";
 import { ADA, callShop } from "../phone/testing.ts";
-import { noteAsked } from "../sending/heard.ts";
+import { noteFetch } from "../sending/heard.ts";
 import { testService } from "../testing.ts";
 import { receiver, step, workflowsOf } from "./testing.ts";
 
@@ -62,7 +62,7 @@ test("a mailbox that can't be read delays reminders of a date by half an hour, a
   const wait10Minutes = async (times: number) => {
     for (let n = 0; n < times; n++) {
       on.setTime(HOUR_MS / 6);
-      noteAsked(client.account, mailbox, false);
+      noteFetch(client.account, mailbox, false);
       await workflows.settle(1);
     }
     return notes();
@@ -94,7 +94,7 @@ test("a mailbox that can't be read ends no run, even if the program runs for onl
     on.setTime(23 * HOUR_MS);
     for (let n = 0; n < 6; n++) {
       on.setTime(HOUR_MS / 6);
-      noteAsked(client.account, mailbox, false);
+      noteFetch(client.account, mailbox, false);
       await workflows.settle(1);
     }
   }
@@ -113,10 +113,10 @@ test("a run that needs to know of replies continues as soon as they are fetched"
   await post("/contacts", { first_name: "Ada" });
   await workflows.settle();
   on.setTime(HOUR_MS);
-  noteAsked(client.account, mailbox, false);
+  noteFetch(client.account, mailbox, false);
   await workflows.settle(1);
   expect(notes()).toEqual([]);
-  noteAsked(client.account, mailbox, true);
+  noteFetch(client.account, mailbox, true);
   await workflows.settle(1);
   expect(notes()).toEqual(["Still there?"]);
 });

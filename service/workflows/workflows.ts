@@ -1,6 +1,6 @@
 /** Creates, changes and deletes workflows. */
 import type { WorkflowSummary } from "../../domain/api/workflows.ts";
-import { keepOthersChanges } from "../ground/records/changes.ts";
+import { assertNoConflict } from "../ground/records/changes.ts";
 import { problemOf } from "../ground/records/naming.ts";
 import { refuse } from "../ground/refusal.ts";
 import { insert, softDelete, type Tx, update } from "../ground/store/account.ts";
@@ -58,7 +58,7 @@ export function updateWorkflow(
   const next = checkDefinition(tx, { ...before, ...changes });
   if (formerValues) {
     const given = Object.entries(next).filter(([name]) => Object.hasOwn(changes, name));
-    keepOthersChanges(before, Object.fromEntries(given), formerValues);
+    assertNoConflict(before, Object.fromEntries(given), formerValues);
   }
   const whole = columnsOf(next);
   const isNewSchedule = whole.trigger_config !== columnsOf(before).trigger_config;

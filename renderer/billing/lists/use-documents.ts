@@ -4,7 +4,7 @@
  */
 import type { BilledDocument, DocumentFilter } from "../../../domain/api/billing/documents.ts";
 import { useKeptRef, useKeptState } from "../../records/list/kept-state.ts";
-import { joined, renewed, useMore } from "../../records/list/more.tsx";
+import { appendPage, refreshFirstPage, useNextPage } from "../../records/list/more.tsx";
 import { matchesSearch } from "../../ui/search.ts";
 import { useDebounced } from "../../ui/use-debounced.ts";
 import { useLoad } from "../../ui/use-load.ts";
@@ -49,7 +49,10 @@ export function useDocuments<
       keep: true,
       join(fresh, shown) {
         if (shown.of.tab !== tab || shown.of.found !== query) return fresh;
-        return { ...fresh, rows: renewed(fresh.rows, shown.rows, fresh.rows.length < fresh.total) };
+        return {
+          ...fresh,
+          rows: refreshFirstPage(fresh.rows, shown.rows, fresh.rows.length < fresh.total),
+        };
       },
     },
   );
@@ -65,11 +68,11 @@ export function useDocuments<
     : loadedRows.filter((row) => matchesSearch([row.number, row.customer_name], typed));
   const error = load.state === "loading" ? null : (load.error ?? null);
 
-  const more = useMore(load, async ({ of, rows }) => {
+  const more = useNextPage(load, async ({ of, rows }) => {
     const next = await loadPage(rows.length, PAGE_SIZE);
     return (now) => {
       if (now.of !== of) return now;
-      const all = joined(now.rows, next.rows);
+      const all = appendPage(now.rows, next.rows);
       if (!of.found) loaded.current = all.length;
       return { ...now, rows: all, total: next.total };
     };

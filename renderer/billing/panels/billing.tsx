@@ -5,7 +5,13 @@ import type { BilledDocument, DocumentFilter } from "../../../domain/api/billing
 import type { Invoice } from "../../../domain/api/billing/invoices.ts";
 import type { Quote } from "../../../domain/api/billing/quotes.ts";
 import { apiClient } from "../../api/client.ts";
-import { joined, type More, RestOfList, renewed, useMore } from "../../records/list/more.tsx";
+import {
+  appendPage,
+  type More,
+  RestOfList,
+  refreshFirstPage,
+  useNextPage,
+} from "../../records/list/more.tsx";
 import { ListRow, PanelEmpty, SectionLabel } from "../../records/page/panel.tsx";
 import { shortDate } from "../../records/panels/dates.ts";
 import type { RecordPartProps } from "../../stores/record-parts.ts";
@@ -56,13 +62,16 @@ export function BillingPanel({ record, onChanged }: RecordPartProps) {
       }),
     },
   );
-  const moreInvoices = useMore(load, async ({ invoices: { rows } }) => {
+  const moreInvoices = useNextPage(load, async ({ invoices: { rows } }) => {
     const next = await loadPage.invoices({ ...billedTo(customer), offset: rows.length });
-    return (now) => ({ ...now, invoices: { ...next, rows: joined(now.invoices.rows, next.rows) } });
+    return (now) => ({
+      ...now,
+      invoices: { ...next, rows: appendPage(now.invoices.rows, next.rows) },
+    });
   });
-  const moreQuotes = useMore(load, async ({ quotes: { rows } }) => {
+  const moreQuotes = useNextPage(load, async ({ quotes: { rows } }) => {
     const next = await loadPage.quotes({ ...billedTo(customer), offset: rows.length });
-    return (now) => ({ ...now, quotes: { ...next, rows: joined(now.quotes.rows, next.rows) } });
+    return (now) => ({ ...now, quotes: { ...next, rows: appendPage(now.quotes.rows, next.rows) } });
   });
   if (load.state === "failed") {
     return <FailureLine onRetry={load.reload}>Couldn't load what they were billed.</FailureLine>;
@@ -121,7 +130,7 @@ const withFurther = <Row extends BilledDocument>(
   shown: Listed<Row>,
 ): Listed<Row> => ({
   ...fresh,
-  rows: renewed(fresh.rows, shown.rows, fresh.rows.length < fresh.total),
+  rows: refreshFirstPage(fresh.rows, shown.rows, fresh.rows.length < fresh.total),
 });
 
 interface SectionProps {

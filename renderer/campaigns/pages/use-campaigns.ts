@@ -1,6 +1,6 @@
 import type { CampaignQuery } from "../../../domain/api/campaigns/campaigns.ts";
 import { apiClient } from "../../api/client.ts";
-import { joined, renewed, useMore } from "../../records/list/more.tsx";
+import { appendPage, refreshFirstPage, useNextPage } from "../../records/list/more.tsx";
 import { useLoad } from "../../ui/use-load.ts";
 import { useReturn } from "../../ui/use-return.ts";
 
@@ -11,16 +11,16 @@ export function useCampaigns(query: CampaignQuery) {
     keep: true,
     join(fresh, shown) {
       if (shown.key !== key) return fresh;
-      const campaigns = renewed(fresh.campaigns, shown.campaigns, fresh.has_more);
+      const campaigns = refreshFirstPage(fresh.campaigns, shown.campaigns, fresh.has_more);
       const { next_offset, has_more } = campaigns.length > fresh.campaigns.length ? shown : fresh;
       return { ...fresh, campaigns, next_offset, has_more };
     },
   });
   useReturn(load.reload);
-  const more = useMore(load, async (shown) => {
+  const more = useNextPage(load, async (shown) => {
     const next = await list({ ...query, offset: shown.next_offset ?? undefined });
     return (now) =>
-      now === shown ? { ...next, key, campaigns: joined(now.campaigns, next.campaigns) } : now;
+      now === shown ? { ...next, key, campaigns: appendPage(now.campaigns, next.campaigns) } : now;
   });
   const value = load.state === "loaded" ? load.value : null;
   return {

@@ -1,6 +1,6 @@
 import type { RecipientPage } from "../../../domain/api/campaigns/recipients.ts";
 import { apiClient } from "../../api/client.ts";
-import { joined, useMore } from "../../records/list/more.tsx";
+import { appendPage, useNextPage } from "../../records/list/more.tsx";
 import { useLoad } from "../../ui/use-load.ts";
 import type { RecipientKey } from "./filters.ts";
 
@@ -21,16 +21,16 @@ export function useRecipients(id: string, filter: RecipientKey, polls: number) {
     join(fresh, shown) {
       if (shown.filter !== filter || shown.recipients.length <= PAGE_SIZE) return fresh;
       // Keeps the further pages, so that the list doesn't jump.
-      const recipients = joined(fresh.recipients, shown.recipients);
+      const recipients = appendPage(fresh.recipients, shown.recipients);
       return { ...shown, total: fresh.total, recipients };
     },
   });
   const value = load.state === "loaded" && load.value.filter === filter ? load.value : null;
-  const { loadMore } = useMore(load, async ({ next_offset }) => {
+  const { loadMore } = useNextPage(load, async ({ next_offset }) => {
     const next = await loadPage(next_offset ?? 0);
     return (now) =>
       now.filter === filter
-        ? { ...next, recipients: joined(now.recipients, next.recipients) }
+        ? { ...next, recipients: appendPage(now.recipients, next.recipients) }
         : now;
   });
 

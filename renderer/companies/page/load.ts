@@ -3,7 +3,7 @@ import type { CompanyDetail } from "../../../bridge/contract/companies.ts";
 import type { Contact } from "../../../domain/api/contacts.ts";
 import type { ActivityEntry } from "../../../domain/api/tags.ts";
 import { apiClient } from "../../api/client.ts";
-import { renewed } from "../../records/list/more.tsx";
+import { refreshFirstPage } from "../../records/list/more.tsx";
 import type { RelatedRecords } from "../../records/page/related-tabs.tsx";
 import { loadOrFallback } from "../../records/partial-load.ts";
 import { keepEarlier, latestActivity } from "../../records/timeline/history.ts";
@@ -30,7 +30,7 @@ export const keepFurtherPages = (
   shown: CompanyPageData,
 ): CompanyPageData => ({
   ...keepEarlier(fresh, shown),
-  people: renewed(fresh.people, shown.people, fresh.people.length === PEOPLE_PER_PAGE),
+  people: refreshFirstPage(fresh.people, shown.people, fresh.people.length === PEOPLE_PER_PAGE),
 });
 
 export async function loadCompanyPage(id: string): Promise<CompanyPageData> {

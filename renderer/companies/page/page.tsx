@@ -4,7 +4,7 @@ import { useParams } from "react-router";
 import type { CompanyDetail } from "../../../bridge/contract/companies.ts";
 import { ContactFormDialog } from "../../records/contact-form/dialog.tsx";
 import { useKeptState } from "../../records/list/kept-state.ts";
-import { joined, useMore } from "../../records/list/more.tsx";
+import { appendPage, useNextPage } from "../../records/list/more.tsx";
 import { RecordAbsent } from "../../records/page/absent.tsx";
 import { RecordBody, type RecordTab } from "../../records/page/body.tsx";
 import { useRecordParts } from "../../records/page/record-parts.tsx";
@@ -36,9 +36,9 @@ export function CompanyDetailPage() {
 function CompanyPage({ id }: { id: string }) {
   const load = useLoad(() => loadCompanyPage(id), [id], { join: keepFurtherPages });
   const earlier = useEarlierHistory({ company_id: id }, load);
-  const morePeople = useMore(load, async ({ people }) => {
+  const morePeople = useNextPage(load, async ({ people }) => {
     const next = await loadPeople(id, people.length);
-    return (now) => ({ ...now, people: joined(now.people, next) });
+    return (now) => ({ ...now, people: appendPage(now.people, next) });
   });
   const data = load.state === "loaded" ? load.value : null;
   const company = data?.company ?? null;

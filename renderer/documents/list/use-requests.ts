@@ -1,7 +1,7 @@
 import type { SigningStatus } from "../../../domain/api/documents.ts";
 import { apiClient } from "../../api/client.ts";
 import { useKeptRef } from "../../records/list/kept-state.ts";
-import { joined, renewed, useMore } from "../../records/list/more.tsx";
+import { appendPage, refreshFirstPage, useNextPage } from "../../records/list/more.tsx";
 import { useLoad } from "../../ui/use-load.ts";
 import { useReturn } from "../../ui/use-return.ts";
 
@@ -21,7 +21,7 @@ export function useRequests(status: SigningStatus | null) {
     [status],
     {
       join(fresh, shown) {
-        const requests = renewed(fresh.requests, shown.requests, fresh.has_more);
+        const requests = refreshFirstPage(fresh.requests, shown.requests, fresh.has_more);
         return { ...fresh, requests, has_more: requests.length < fresh.total };
       },
     },
@@ -32,11 +32,11 @@ export function useRequests(status: SigningStatus | null) {
   });
   const reply = load.state === "loaded" ? load.value : null;
 
-  const more = useMore(load, async (shown) => {
+  const more = useNextPage(load, async (shown) => {
     const next = await list({ ...filter, limit: PAGE_SIZE, offset: shown.requests.length });
     return (now) => {
       if (now !== shown) return now;
-      const requests = joined(now.requests, next.requests);
+      const requests = appendPage(now.requests, next.requests);
       loaded.current = requests.length;
       return { ...next, requests };
     };

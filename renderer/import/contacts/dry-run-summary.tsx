@@ -3,7 +3,7 @@ import type { ReactNode } from "react";
 import type { ImportResult } from "../../../bridge/contract/import.ts";
 import type { Renamed } from "../../../domain/api/import.ts";
 import { countOf } from "../../ui/counts.ts";
-import { joined } from "../joined.tsx";
+import { withDots } from "../joined.tsx";
 
 interface ImportDryRunSummaryProps {
   check: ImportResult | null;
@@ -43,7 +43,7 @@ function CheckResult({ created, updated, skipped, preview, ...more }: ImportResu
   ];
   return (
     <>
-      <p>{joined(parts)}</p>
+      <p>{withDots(parts)}</p>
       {namedByPhone > 0 && <p className="text-second">{namedByPhoneText(namedByPhone)}</p>}
       {bad_emails > 0 && <p className="text-warning">{badEmailsText(bad_emails)}</p>}
       {renamed.length > 0 && <p className="text-warning">{renamedText(renamed)}</p>}

@@ -1,7 +1,7 @@
 import type { ReactNode } from "react";
 import type { PreviewEntityReply } from "../../../domain/api/import.ts";
 import { countOf } from "../../ui/counts.ts";
-import { joined } from "../joined.tsx";
+import { withDots } from "../joined.tsx";
 import type { Entity } from "./columns.ts";
 
 interface EntityPreviewProps extends Partial<PreviewEntityReply> {
@@ -11,7 +11,7 @@ interface EntityPreviewProps extends Partial<PreviewEntityReply> {
 export function EntityPreview({ entity, sample = [], ...counts }: EntityPreviewProps) {
   return (
     <>
-      <p>{joined(planOf(entity, counts))}</p>
+      <p>{withDots(planOf(entity, counts))}</p>
       {warningsOf(counts).map((text) => (
         <p key={text} className="text-warning">
           {text}

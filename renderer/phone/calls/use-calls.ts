@@ -4,7 +4,7 @@ import { toast } from "sonner";
 import type { CallRecord, CallsPage, CallsQuery } from "../../../domain/api/phone/calls.ts";
 import { apiClient } from "../../api/client.ts";
 import { confirmDelete } from "../../records/confirm-delete.ts";
-import { joined, renewed } from "../../records/list/more.tsx";
+import { appendPage, refreshFirstPage } from "../../records/list/more.tsx";
 import { useCallsChanged } from "../../stores/phone.ts";
 import { cleanErrorMessage } from "../../ui/error-text.ts";
 import { useLoad } from "../../ui/use-load.ts";
@@ -41,7 +41,7 @@ export function useCalls(filter: CallFilter): Calls {
       keep: true,
       join(fresh, shown) {
         if (shown.key !== key) return fresh;
-        const calls = renewed(fresh.calls, shown.calls, fresh.has_more);
+        const calls = refreshFirstPage(fresh.calls, shown.calls, fresh.has_more);
         return { ...fresh, calls, has_more: calls.length < fresh.total };
       },
     },
@@ -73,7 +73,7 @@ export function useCalls(filter: CallFilter): Calls {
       const more = await apiClient.voice.callsPage({ ...filter, limit: PAGE, offset });
       load.change((now) => {
         if (now.key !== key) return now;
-        return { ...more, key, calls: joined(now.calls, more.calls) };
+        return { ...more, key, calls: appendPage(now.calls, more.calls) };
       });
     } catch {
       // Scrolling on tries it again.

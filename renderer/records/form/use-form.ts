@@ -7,7 +7,7 @@
  * Typed text survives a reload or a crash: a form that opens with the same name gets it back.
  */
 import { useCallback, useEffect, useRef, useState } from "react";
-import { joined } from "../../../domain/changes.ts";
+import { mergeChanges } from "../../../domain/changes.ts";
 import { readDraft, writeDraft } from "../../stores/drafts.ts";
 import { confirmDiscardChanges } from "../../ui/confirm.ts";
 import { useUnsavedChanges } from "../../ui/unsaved.ts";
@@ -98,7 +98,7 @@ export function useForm<Values extends object, Origin>(options: {
       setDraft((old) => ({
         ...old,
         start: stored,
-        values: joined(stored, old.values, old.start).value,
+        values: mergeChanges(stored, old.values, old.start).value,
       })),
     finish,
     mayClose,

@@ -9,7 +9,7 @@
  * also pass `valuesOf`, to continue from what was saved.
  */
 import { useState } from "react";
-import { type Change, joined } from "../../../domain/changes.ts";
+import { type Change, mergeChanges } from "../../../domain/changes.ts";
 import { type Form, useForm } from "./use-form.ts";
 
 export interface SharedForm<Values> extends Form<Values, true | null> {
@@ -45,7 +45,7 @@ export function useSharedForm<Values extends object>(options: {
       const conflicts = findConflicts(stored, form);
       // No real conflict: the stored value is only written in another way.
       if (Object.keys(conflicts).length === 0) {
-        const { value } = joined(stored, form.values, form.start);
+        const { value } = mergeChanges(stored, form.values, form.start);
         return send({ ...fieldsOf(value), before: {} });
       }
       setTheirs(conflicts);
@@ -82,6 +82,8 @@ function findConflicts<Values extends object>(
   { values, start }: Pick<Form<Values>, "values" | "start">,
 ): Partial<Values> {
   const parts = Object.keys(stored) as (keyof Values)[];
-  const both = parts.filter((part) => joined(stored[part], values[part], start[part]).clashes);
+  const both = parts.filter(
+    (part) => mergeChanges(stored[part], values[part], start[part]).clashes,
+  );
   return Object.fromEntries(both.map((part) => [part, stored[part]])) as Partial<Values>;
 }

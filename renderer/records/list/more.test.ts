@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { renewed } from "./more.tsx";
+import { refreshFirstPage } from "./more.tsx";
 
 test.each([
   ["a new first row keeps the further pages", "n a b", "a b c d e", true, "n a b c d e"],
@@ -8,5 +8,5 @@ test.each([
   ["all rows have changed", "x y", "a b c", true, "x y"],
 ])("%s", (_, first, shown, hasMore, all) => {
   const rows = (ids: string) => ids.split(" ").map((id) => ({ id }));
-  expect(renewed(rows(first), rows(shown), hasMore)).toEqual(rows(all));
+  expect(refreshFirstPage(rows(first), rows(shown), hasMore)).toEqual(rows(all));
 });

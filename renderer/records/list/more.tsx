@@ -1,12 +1,12 @@
 /**
  * Lists that are loaded page by page:
  *
- *   const more = useMore(load, async ({ rows }) => {
+ *   const more = useNextPage(load, async ({ rows }) => {
  *     const next = await ask(rows.length);
  *     return (now) => ({ ...now, rows: joined(now.rows, next) });
  *   });
  *
- * Pass `renewed` to `useLoad` as `join`, to keep the further pages when the list is reloaded.
+ * Pass `refreshFirstPage` to `useLoad` as `join`, to keep the further pages when the list is reloaded.
  */
 import { useState } from "react";
 import { toast } from "sonner";
@@ -19,7 +19,7 @@ export interface More {
 }
 
 /** `ask` loads the next page, and returns a function that adds it to the value shown by then. */
-export function useMore<Value>(
+export function useNextPage<Value>(
   load: Load<Value>,
   ask: (shown: Value) => Promise<(now: Value) => Value>,
   failed = "Could not load more.",
@@ -39,19 +39,22 @@ export function useMore<Value>(
 }
 
 /** Appends rows. A row that is in both lists is taken from the first one. */
-export function joined<Row extends { id: string }>(first: readonly Row[], others: readonly Row[]) {
+export function appendPage<Row extends { id: string }>(
+  first: readonly Row[],
+  others: readonly Row[],
+) {
   const known = new Set(first.map(({ id }) => id));
   return [...first, ...others.filter(({ id }) => !known.has(id))];
 }
 
 /** Replaces the first page, and keeps the further ones, so that the user stays where they have scrolled to. */
-export function renewed<Row extends { id: string }>(
+export function refreshFirstPage<Row extends { id: string }>(
   first: readonly Row[],
   shown: readonly Row[],
   hasMore: boolean,
 ): Row[] {
   const end = shown.findIndex(({ id }) => id === first.at(-1)?.id);
-  return joined(first, hasMore && end >= 0 ? shown.slice(end + 1) : []);
+  return appendPage(first, hasMore && end >= 0 ? shown.slice(end + 1) : []);
 }
 
 interface RestOfListProps {

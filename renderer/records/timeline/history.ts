@@ -9,7 +9,7 @@ import { apiClient } from "../../api/client.ts";
 import { listCache } from "../../api/list-cache.ts";
 import { parseTimestamp } from "../../ui/dates.ts";
 import type { Load } from "../../ui/use-load.ts";
-import { joined, type More, renewed, useMore } from "../list/more.tsx";
+import { appendPage, type More, refreshFirstPage, useNextPage } from "../list/more.tsx";
 
 type About = { contact_id: string } | { company_id: string };
 
@@ -37,8 +37,10 @@ export function keepEarlier<Value extends Past>(fresh: Value, shown: Past): Valu
   const { activity, calls } = fresh;
   return {
     ...fresh,
-    activity: renewed(activity, shown.activity, activity.length >= FIRST_PAGE.activity),
-    ...(calls && { calls: renewed(calls, shown.calls ?? [], calls.length >= FIRST_PAGE.calls) }),
+    activity: refreshFirstPage(activity, shown.activity, activity.length >= FIRST_PAGE.activity),
+    ...(calls && {
+      calls: refreshFirstPage(calls, shown.calls ?? [], calls.length >= FIRST_PAGE.calls),
+    }),
   };
 }
 
@@ -55,7 +57,7 @@ export function useEarlierHistory<Value extends Past>(
     activity: activity.length >= FIRST_PAGE.activity && activity.at(-1)?.id !== oldestIds.activity,
     calls: calls.length >= FIRST_PAGE.calls && calls.at(-1)?.id !== oldestIds.calls,
   };
-  const more = useMore(load, async () => {
+  const more = useNextPage(load, async () => {
     const [olderActivity, olderCalls] = await Promise.all([
       hasMore.activity
         ? apiClient.activity.list({ ...about, limit: PAGE_SIZE, offset: activity.length })
@@ -69,8 +71,8 @@ export function useEarlierHistory<Value extends Past>(
     });
     return (now) => ({
       ...now,
-      activity: joined(now.activity, olderActivity),
-      ...(now.calls && { calls: joined(now.calls, olderCalls) }),
+      activity: appendPage(now.activity, olderActivity),
+      ...(now.calls && { calls: appendPage(now.calls, olderCalls) }),
     });
   });
   const since = Math.max(

@@ -6,7 +6,7 @@ import type { Checkout } from "../../ground/providers/stripe.ts";
 import { accountZone } from "../../ground/settings/zone.ts";
 import { type Actor, type Tx, update } from "../../ground/store/account.ts";
 import { actingAs } from "../../ground/store/acting.ts";
-import { tellingOf } from "../../ground/store/restored.ts";
+import { quietIfOld } from "../../ground/store/restored.ts";
 import { sendReceiptLater } from "../emails/receipts.ts";
 import { invoiceById } from "../invoices.ts";
 import { createOwnerTask } from "../owner-tasks.ts";
@@ -55,7 +55,7 @@ export function recordCardPayment(
   session: string,
   time: string,
 ): void {
-  const tx = tellingOf(source, time);
+  const tx = quietIfOld(source, time);
   const { id, amount_minor, invoice_id, quote_id } = row;
   const payment = {
     method: "card",

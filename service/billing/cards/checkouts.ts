@@ -3,7 +3,7 @@
  * there. Only Stripe itself is asked what was paid, so it doesn't matter who reports a payment, or how often.
  */
 import { currencyDigits } from "../../../domain/money.ts";
-import type { Leave } from "../../ground/area.ts";
+import type { AccountCleanup } from "../../ground/area.ts";
 import { type Checkout, toStripeAmount } from "../../ground/providers/stripe.ts";
 import { Refusal, refuse } from "../../ground/refusal.ts";
 import type { Service } from "../../ground/service.ts";
@@ -158,7 +158,7 @@ export async function connectStripe(
 }
 
 /** Ends the payment pages when an account is closed, because nobody would record payments any more. */
-export const stripeCleanup: Leave = {
+export const stripeCleanup: AccountCleanup = {
   async run(service, account) {
     const stripe = stripeOf(account);
     if (!stripe) return null;

@@ -8,7 +8,7 @@ import { Refusal, refuse } from "../../ground/refusal.ts";
 import type { Service } from "../../ground/service.ts";
 import { type Account, insert, type Tx, update } from "../../ground/store/account.ts";
 import type { Db } from "../../ground/store/sqlite.ts";
-import { writeUnlocked } from "../../ground/store/unlocked.ts";
+import { writeWhenFree } from "../../ground/store/unlocked.ts";
 
 export interface StripeAccount {
   id: string;
@@ -95,7 +95,7 @@ export async function saveConnection(
   await deleteWebhook(service, account);
   const { secrets } = service;
   const webhook = await createWebhook(service, account, cards);
-  await writeUnlocked(account, (tx) => {
+  await writeWhenFree(account, (tx) => {
     // Paid invoices may have been refunded while Stripe was disconnected. Otherwise a day is enough, in case the clocks
     // differ.
     const hasPaid = tx.get("SELECT 1 FROM card_checkouts WHERE state = 'paid'");
@@ -135,7 +135,7 @@ async function deleteWebhook(service: Service, account: Account): Promise<void> 
 export async function deleteConnection(service: Service, account: Account): Promise<void> {
   if (!stripeOf(account)) return;
   await deleteWebhook(service, account).catch(() => {});
-  await writeUnlocked(account, (tx) => tx.run("DELETE FROM stripe_accounts"));
+  await writeWhenFree(account, (tx) => tx.run("DELETE FROM stripe_accounts"));
 }
 
 /** Asks Stripe again, because the user may have completed the account's details there. */

@@ -9,9 +9,9 @@ import { toStripeAmount } from "../../ground/providers/stripe.ts";
 import { faulty, Refusal, refuse } from "../../ground/refusal.ts";
 import type { Service } from "../../ground/service.ts";
 import { type Account, insert, type Tx, update } from "../../ground/store/account.ts";
-import { once } from "../../ground/store/once.ts";
+import { runOnce } from "../../ground/store/once.ts";
 import type { Db } from "../../ground/store/sqlite.ts";
-import { writeUnlocked } from "../../ground/store/unlocked.ts";
+import { writeWhenFree } from "../../ground/store/unlocked.ts";
 import { minorOf } from "../documents.ts";
 import { invoiceById } from "../invoices.ts";
 import { type PaymentRow, paymentById, refundable } from "../payments.ts";
@@ -37,7 +37,7 @@ export async function refundPayment(
   if (by_hand) {
     const canRefund = isConnected(service, account);
     account.write((tx) =>
-      once(tx, `refund ${request_id}`, () => {
+      runOnce(tx, `refund ${request_id}`, () => {
         if (!canRefund) abandonRefunds(tx, paymentId);
         return recordManualRefund(tx, paymentId, amount, by_hand);
       }),
@@ -46,7 +46,7 @@ export async function refundPayment(
   }
   stripeClient(service, account);
   const { id } = account.write((tx) =>
-    once(tx, `refund ${request_id}`, () => ({ id: requestRefund(tx, paymentId, amount) })),
+    runOnce(tx, `refund ${request_id}`, () => ({ id: requestRefund(tx, paymentId, amount) })),
   );
   try {
     await sendRefund(service, account, id);
@@ -142,7 +142,7 @@ export async function sendRefund(service: Service, account: Account, id: string)
     // Stripe recognizes ids for a day. Older refunds are found in its list.
     const existing = (await cards.refundsOf(intent)).find(({ ours }) => ours === id);
     const refund = existing ?? (await cards.refund(id, intent, amount ?? 0));
-    await writeUnlocked(account, (tx) => storeRefund(tx, payment, refund));
+    await writeWhenFree(account, (tx) => storeRefund(tx, payment, refund));
   } catch (error) {
     if (error instanceof Refusal && error.code === "STRIPE_REFUSED") {
       account.write((tx) => update(tx, "card_refunds", id, { state: "refused" }));

@@ -1,11 +1,11 @@
 /** The tables of card payments. No backup holds them, because they contain secrets, or are of use only here. */
-import { recordTable, type Step } from "../../ground/store/steps.ts";
+import { type Migration, recordTable } from "../../ground/store/steps.ts";
 import { outlives, type Tables } from "../../ground/store/tables.ts";
 
-export const cardSteps: Step[] = [
+export const cardMigrations: Migration[] = [
   {
     name: "billing-cards:1",
-    landed: "2026-12-31T23:13",
+    writtenAt: "2026-12-31T23:13",
     run: `
       -- At most one row: the account's connection to Stripe.
       ${recordTable(
@@ -53,25 +53,25 @@ export const cardSteps: Step[] = [
   },
   {
     name: "billing-cards:disputes",
-    landed: "2027-01-01T10:29",
+    writtenAt: "2027-01-01T10:29",
     // The last dispute for which the owner got a task.
     run: "ALTER TABLE card_checkouts ADD COLUMN dispute TEXT",
   },
   {
     name: "billing-cards:back",
-    landed: "2027-01-01T10:59",
+    writtenAt: "2027-01-01T10:59",
     // When a customer came back after paying, while Stripe couldn't be asked.
     run: "ALTER TABLE card_checkouts ADD COLUMN back_at TEXT",
   },
   {
     name: "billing-cards:problem",
-    landed: "2027-01-01T12:07",
+    writtenAt: "2027-01-01T12:07",
     // Why the key no longer works.
     run: "ALTER TABLE stripe_accounts ADD COLUMN problem TEXT",
   },
   {
     name: "billing-cards:only-paid",
-    landed: "2027-01-01T18:41",
+    writtenAt: "2027-01-01T18:41",
     // Customers who had come back without paying got this, too. Their pages end after a day.
     run: `UPDATE card_checkouts SET back_at = NULL
       WHERE created_at < strftime('%Y-%m-%dT%H:%M:%fZ', 'now', '-1 day')`,

@@ -3,7 +3,7 @@
  * invoices.
  */
 import type { Tx } from "../../ground/store/account.ts";
-import type { Again, Messages } from "../../ground/store/messages.ts";
+import type { Messages, Recheck } from "../../ground/store/messages.ts";
 import { customerOf } from "../customers.ts";
 import type { BilledTo } from "../rows.ts";
 
@@ -20,7 +20,7 @@ export const IS_OWED = `i.status IN ('issued', 'partially_paid') AND i.balance_m
 export const reminderKey = (minor: number): string => `reminder ${minor}`;
 
 export const invoiceMessages: Messages = {
-  again(tx, { id, as = "" }) {
+  recheck(tx, { id, as = "" }) {
     const invoice = tx.get<BilledTo & { status: string; balance_minor: number }>(
       "SELECT contact_id, company_id, status, balance_minor FROM invoices WHERE id = ?",
       id,
@@ -52,7 +52,7 @@ export const invoiceMessages: Messages = {
 
 /** Checks receipts. */
 export const paymentMessages: Messages = {
-  again(tx, { id }) {
+  recheck(tx, { id }) {
     const payment = tx.get<BilledTo & { reversed_at: string | null }>(
       `SELECT p.reversed_at, i.contact_id, i.company_id FROM invoice_payments p
        LEFT JOIN invoices i ON i.id = p.invoice_id WHERE p.id = ?`,
@@ -64,7 +64,7 @@ export const paymentMessages: Messages = {
 };
 
 /** The address may have been corrected since. */
-function presentRecipient(tx: Tx, billed: BilledTo): Again {
+function presentRecipient(tx: Tx, billed: BilledTo): Recheck {
   const customer = customerOf(tx, billed);
   if (customer?.email) return { to: customer.email };
   const isGone = !customer && (billed.contact_id || billed.company_id);

@@ -8,8 +8,8 @@ import type { Service } from "../../ground/service.ts";
 import { accountDay, accountZone } from "../../ground/settings/zone.ts";
 import { type Account, insert, timeIn } from "../../ground/store/account.ts";
 import { actingAs } from "../../ground/store/acting.ts";
-import { change } from "../../ground/store/change.ts";
-import { lookThrough } from "../../ground/store/parts.ts";
+import { recordChange } from "../../ground/store/change.ts";
+import { mapWithPauses } from "../../ground/store/parts.ts";
 import { timeAfter } from "../../ground/store/times.ts";
 import { cancelReminders } from "../emails/outcomes.ts";
 import { prepareEmail } from "../emails/send.ts";
@@ -54,7 +54,7 @@ export async function sendReminders(
     timeAfter(timeIn(account), -DAY_MS),
   );
   const zone = accountZone(account);
-  const due = await lookThrough(openInvoices, ({ sent_at, ...invoice }) => {
+  const due = await mapWithPauses(openInvoices, ({ sent_at, ...invoice }) => {
     const dated = { ...invoice, sent_on: dateKeyInZone(Date.parse(sent_at), zone) };
     const step = stepDue(reminders, dated, today);
     const isSent = step !== undefined && mayHaveGoneOut(account, addDays(countsFrom(dated), step));
@@ -129,7 +129,7 @@ async function sendReminder(
       // The step counts as done, so only the next one tries again.
       insert(tx, "invoice_reminders", step);
       const about = { ...documentLogFields(invoiceById(tx, id)), error: error.message };
-      change(actingAs(tx, by), {
+      recordChange(actingAs(tx, by), {
         entity: "invoice",
         id,
         action: "reminder_failed",

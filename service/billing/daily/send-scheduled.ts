@@ -3,7 +3,7 @@ import { type JobHandler, schedule } from "../../ground/jobs/jobs.ts";
 import { Refusal } from "../../ground/refusal.ts";
 import type { Actor, Tx } from "../../ground/store/account.ts";
 import { actingAs } from "../../ground/store/acting.ts";
-import { once } from "../../ground/store/once.ts";
+import { runOnce } from "../../ground/store/once.ts";
 import { reportUnsent } from "../emails/outcomes.ts";
 import { prepareEmail } from "../emails/send.ts";
 import { emailTextFor } from "../emails/texts.ts";
@@ -30,7 +30,7 @@ export const sendJob: JobHandler<SendPayload> = {
       const { write } = await prepareEmail(service, account, email);
       // If the service ends before this job does, the job runs again, and must not send the email twice.
       account.write((tx) =>
-        once(tx, `send invoice ${id}`, () => ({ id: write(actingAs(tx, by)) })),
+        runOnce(tx, `send invoice ${id}`, () => ({ id: write(actingAs(tx, by)) })),
       );
     } catch (error) {
       if (!(error instanceof Refusal)) throw error;

@@ -14,7 +14,7 @@ import {
   update,
 } from "../../ground/store/account.ts";
 import { actingAs } from "../../ground/store/acting.ts";
-import { change } from "../../ground/store/change.ts";
+import { recordChange } from "../../ground/store/change.ts";
 import type { Db } from "../../ground/store/sqlite.ts";
 import { creditNoteById } from "../credit-notes.ts";
 import { documentLogFields, invoiceById } from "../invoices.ts";
@@ -175,7 +175,7 @@ function logEmail(tx: Tx, { document, id, by }: EmailRow, action: string, more: 
   };
   const metadata = { ...documentLogFields(billed), number, ...late, ...more };
   const entity = document === "quote" ? "quote" : "invoice";
-  change(actingAs(tx, by ? JSON.parse(by) : undefined), {
+  recordChange(actingAs(tx, by ? JSON.parse(by) : undefined), {
     entity,
     id: billed.id,
     action,

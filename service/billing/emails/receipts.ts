@@ -6,8 +6,8 @@ import { Refusal } from "../../ground/refusal.ts";
 import type { Service } from "../../ground/service.ts";
 import { type Account, type Actor, type Tx, update } from "../../ground/store/account.ts";
 import { actingAs } from "../../ground/store/acting.ts";
-import { change } from "../../ground/store/change.ts";
-import { once } from "../../ground/store/once.ts";
+import { recordChange } from "../../ground/store/change.ts";
+import { runOnce } from "../../ground/store/once.ts";
 import { documentLogFields, invoiceById, loadInvoice } from "../invoices.ts";
 import { takeNumber } from "../numbers.ts";
 import { pdfOf, receiptPaper } from "../papers.ts";
@@ -55,7 +55,7 @@ export const receiptJob: JobHandler<{ id: string }> = {
         const invoice = invoiceById(tx, paymentById(tx, id).invoice_id ?? "");
         const metadata = { ...documentLogFields(invoice), error: error.message };
         const entry = { entity: "invoice", id: invoice.id, action: "receipt_failed", metadata };
-        change(actingAs(tx, RECEIPTS_ACTOR), entry);
+        recordChange(actingAs(tx, RECEIPTS_ACTOR), entry);
       };
     }
   },
@@ -92,7 +92,7 @@ async function writeReceipt(
   });
   // A repeated request gets the same email.
   const email = account.write((tx) =>
-    once(tx, `receipt ${paymentId}`, () => ({ id: write(actingAs(tx, by)) })),
+    runOnce(tx, `receipt ${paymentId}`, () => ({ id: write(actingAs(tx, by)) })),
   );
   return { receipt_number, messageId: email.id };
 }

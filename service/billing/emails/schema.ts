@@ -1,11 +1,11 @@
 /** Links emails to the documents that they bring. A document counts as sent when a server has taken the email. */
-import { recordTable, type Step } from "../../ground/store/steps.ts";
+import { type Migration, recordTable } from "../../ground/store/steps.ts";
 import { goesWith, outlives, type Tables } from "../../ground/store/tables.ts";
 
-export const mailSteps: Step[] = [
+export const mailMigrations: Migration[] = [
   {
     name: "billing-mails:1",
-    landed: "2026-12-31T23:13",
+    writtenAt: "2026-12-31T23:13",
     run: `
       ${recordTable(
         "document_mails",

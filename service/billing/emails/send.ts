@@ -13,8 +13,8 @@ import { faulty, refuse } from "../../ground/refusal.ts";
 import type { Service } from "../../ground/service.ts";
 import type { Account, Tx } from "../../ground/store/account.ts";
 import type { About } from "../../ground/store/messages.ts";
-import { once } from "../../ground/store/once.ts";
-import { writeUnlocked } from "../../ground/store/unlocked.ts";
+import { runOnce } from "../../ground/store/once.ts";
+import { writeWhenFree } from "../../ground/store/unlocked.ts";
 import { customerOf } from "../customers.ts";
 import { linkForEmail } from "../links.ts";
 import { billedDocument, type DocumentKind, documentPdf, paperOf } from "../papers.ts";
@@ -58,9 +58,9 @@ export async function sendDocument(
     from,
     attach_pdf,
   });
-  const email = await writeUnlocked(account, (tx) => {
+  const email = await writeWhenFree(account, (tx) => {
     assertSendable(tx, document, id);
-    return once(tx, request_id && `send ${request_id}`, () => {
+    return runOnce(tx, request_id && `send ${request_id}`, () => {
       cancelAutomaticEmails(tx, document, id);
       if (sent_at !== undefined) assertNotSentSince(tx, document, id, sent_at);
       return { id: write(tx) };
@@ -116,7 +116,7 @@ export async function prepareEmail(
   const url =
     document === "credit_note" || brought.kind === "receipt"
       ? null
-      : await writeUnlocked(account, (tx) => linkForEmail(service, tx, document, id));
+      : await writeWhenFree(account, (tx) => linkForEmail(service, tx, document, id));
   const label = `View the ${document}`;
   const body = await emailBody({ message, paper, link: url ? { label, url } : null });
 

@@ -2,7 +2,7 @@
 import { html } from "hono/html";
 import { priced } from "../../../domain/papers.ts";
 import { asSentence } from "../../../domain/text.ts";
-import { ask } from "../../ground/guests/ask.ts";
+import { contactLine } from "../../ground/guests/ask.ts";
 import { settled } from "../../ground/guests/paper-page.ts";
 import type { Account } from "../../ground/store/account.ts";
 import { isBeingChecked } from "../cards/checkouts.ts";
@@ -36,7 +36,8 @@ export function invoiceCounter(account: Account, id: string, address: string): C
   if (isBeingChecked(account, { invoice_id: id })) return { content: BEING_CHECKED };
   if (payableByCard(account, { invoice_id: id }) === 0) {
     const how =
-      payment_instructions ?? ask(business, `how to pay ${priced(invoice, invoice.balance)}`);
+      payment_instructions ??
+      contactLine(business, `how to pay ${priced(invoice, invoice.balance)}`);
     return { content: html`<p><strong>How to pay</strong>\n${how}</p>`, showsHowToPay: true };
   }
   return {
@@ -59,7 +60,7 @@ export function quoteCounter(account: Account, id: string, address: string): Cou
     void: settled("over", "This quote was withdrawn."),
     expired: settled(
       "late",
-      html`This quote was valid until ${valid_until}. ${ask(shop, "for a new one")}`,
+      html`This quote was valid until ${valid_until}. ${contactLine(shop, "for a new one")}`,
     ),
     draft: "",
   };
@@ -75,7 +76,7 @@ export function quoteCounter(account: Account, id: string, address: string): Cou
         <label>Your name <input name="name" value="${row.contact_id ? quote.customer_name : ""}" required maxlength="200" autocomplete="name"></label>
         <button class="main">Accept${price}</button>
       </form>`
-    : html`<p>This quote is accepted with a deposit of ${deposit}, which can't be paid by card at the moment. ${ask(shop, "how to pay it")}</p>`;
+    : html`<p>This quote is accepted with a deposit of ${deposit}, which can't be paid by card at the moment. ${contactLine(shop, "how to pay it")}</p>`;
   return {
     content: html`${accepting}
       <details>

@@ -2,7 +2,7 @@
 import type { Context, Hono } from "hono";
 import { html } from "hono/html";
 import { z } from "zod";
-import { ask } from "../../ground/guests/ask.ts";
+import { contactLine } from "../../ground/guests/ask.ts";
 import { leadTo, notHere, pageFile } from "../../ground/guests/frame.ts";
 import { showPaperPage } from "../../ground/guests/paper-page.ts";
 import { siteAddress } from "../../ground/guests/shop.ts";
@@ -14,7 +14,7 @@ import { Refusal } from "../../ground/refusal.ts";
 import type { Service } from "../../ground/service.ts";
 import type { Account, Tx } from "../../ground/store/account.ts";
 import { actingAs } from "../../ground/store/acting.ts";
-import { unlocked } from "../../ground/store/unlocked.ts";
+import { waitUntilFree } from "../../ground/store/unlocked.ts";
 import { endPages, isBeingChecked, notePaidReturn, openPaymentPage } from "../cards/checkouts.ts";
 import { checkReturn } from "../cards/events.ts";
 import type { PaidDocument } from "../cards/payable.ts";
@@ -94,7 +94,7 @@ export function serveDocumentPages(app: Hono, service: Service): void {
         try {
           countTry(service, `press:${callerOf(c)}`, MAX_REQUESTS);
           const form = await readForm(c, schema);
-          await unlocked(openedBefore.account);
+          await waitUntilFree(openedBefore.account);
           // The link may have been revoked while a slow request came in.
           const opened = open(c);
           if (!opened) return notHere();
@@ -137,7 +137,7 @@ function problemText({ account, kind, id }: OpenedDocument, { code, message }: R
   if (!code.startsWith("STRIPE") && code !== "KEY_LOST") return message;
   console.error("[billing] A customer can't pay by card:", message);
   const shop = businessOn(account, billedDocument(account, kind, id));
-  return html`Card payments don't work at the moment. Try again later. ${ask(shop, "how else you can pay")}`;
+  return html`Card payments don't work at the moment. Try again later. ${contactLine(shop, "how else you can pay")}`;
 }
 
 async function accept(

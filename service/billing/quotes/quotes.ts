@@ -6,7 +6,7 @@ import { quoteDeposit } from "../../../domain/totals.ts";
 import { refuse } from "../../ground/refusal.ts";
 import { accountDay } from "../../ground/settings/zone.ts";
 import { type Account, insert, softDelete, type Tx, update } from "../../ground/store/account.ts";
-import { change } from "../../ground/store/change.ts";
+import { recordChange } from "../../ground/store/change.ts";
 import type { Db } from "../../ground/store/sqlite.ts";
 import { scheduleStripeCheck } from "../cards/connection.ts";
 import {
@@ -183,6 +183,6 @@ export function logQuote(
   const { accepted_by_name } = row;
   const metadata = { ...documentLogFields(row), total: payload.total.display, accepted_by_name };
   const entry = { entity: "quote", id, action: `quote_${what}`, metadata };
-  if (what === "voided" || what === "converted") change(tx, entry);
-  else change(tx, { ...entry, event: `quote.${what}`, payload });
+  if (what === "voided" || what === "converted") recordChange(tx, entry);
+  else recordChange(tx, { ...entry, event: `quote.${what}`, payload });
 }

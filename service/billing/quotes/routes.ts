@@ -3,7 +3,7 @@ import type { ConvertReply, QuoteReply, QuotesReply } from "../../../domain/api/
 import type { App } from "../../ground/area.ts";
 import { flag, line, prose, readBody, readQuery } from "../../ground/http/read.ts";
 import type { Account } from "../../ground/store/account.ts";
-import { once } from "../../ground/store/once.ts";
+import { runOnce } from "../../ground/store/once.ts";
 import { cardProblem } from "../cards/payable.ts";
 import { baseListQuery, quoteBody, seenDraft } from "../request-schemas.ts";
 import { convertQuote } from "./convert.ts";
@@ -36,7 +36,7 @@ export function quoteRoutes(app: App): void {
     const body = await readBody(c, quoteBody);
     const { account } = c.var;
     const { id } = account.write((tx) =>
-      once(tx, body.request_id, () => ({ id: createQuote(tx, body) })),
+      runOnce(tx, body.request_id, () => ({ id: createQuote(tx, body) })),
     );
     return c.json(replyOf(account, id), 201);
   });

@@ -8,8 +8,8 @@ import type {
 } from "../../../domain/api/billing/settings.ts";
 import { toMinor } from "../../../domain/money.ts";
 import { name, text } from "../../ground/http/read.ts";
-import { changing, keepOthersChanges, withOthersChanges } from "../../ground/records/changes.ts";
-import { readStored, store } from "../../ground/settings/stored.ts";
+import { assertNoConflict, changing, mergeWithStored } from "../../ground/records/changes.ts";
+import { readSetting, writeSetting } from "../../ground/settings/stored.ts";
 import { accountDay } from "../../ground/settings/zone.ts";
 import type { Tx } from "../../ground/store/account.ts";
 import type { Db } from "../../ground/store/sqlite.ts";
@@ -28,12 +28,12 @@ export const taxNumbers = z
   .max(20, "are more than 20");
 
 export const taxPresetsOf = (db: Db): TaxPreset[] =>
-  readStored(db, "tax_presets", taxPresets) ?? [];
+  readSetting(db, "tax_presets", taxPresets) ?? [];
 
 /** If two people choose a default at the same time, the first preset stays. The second person sees that at once. */
 export function saveTaxPresets(tx: Tx, body: TaxPresetsReply & { before?: object }): TaxPreset[] {
   const stored = taxPresetsOf(tx);
-  const { presets } = withOthersChanges({ presets: stored }, body);
+  const { presets } = mergeWithStored({ presets: stored }, body);
   const formerDefault = stored.find((preset) => preset.is_default)?.name;
   const hasTwoDefaults = presets.filter((preset) => preset.is_default).length > 1;
   const kept = hasTwoDefaults
@@ -42,7 +42,7 @@ export function saveTaxPresets(tx: Tx, body: TaxPresetsReply & { before?: object
         is_default: preset.is_default && preset.name === formerDefault,
       }))
     : presets;
-  store(tx, "tax_presets", kept);
+  writeSetting(tx, "tax_presets", kept);
   return kept;
 }
 
@@ -56,7 +56,7 @@ export const timeBilling = z.object({
 });
 
 export const timeBillingOf = (db: Db): TimeBilling =>
-  readStored(db, "time_billing", timeBilling) ?? {
+  readSetting(db, "time_billing", timeBilling) ?? {
     default_rate: null,
     rounding_minutes: 0,
     rounding_mode: "up",
@@ -108,7 +108,7 @@ export type Reminders = z.infer<typeof storedReminders>;
 const DEFAULT_REMINDERS: Reminders = { enabled: false, days: [3, 10], before: [], since: null };
 
 export const remindersOf = (db: Db): Reminders =>
-  readStored(db, "payment_reminders", storedReminders) ?? DEFAULT_REMINDERS;
+  readSetting(db, "payment_reminders", storedReminders) ?? DEFAULT_REMINDERS;
 
 export function saveReminders(
   tx: Tx,
@@ -116,10 +116,10 @@ export function saveReminders(
 ): PaymentReminderSettings {
   const { since, enabled, days, before: daysBefore } = remindersOf(tx);
   const stored = { enabled, days, days_before: daysBefore };
-  keepOthersChanges(stored, changes, formerValues);
+  assertNoConflict(stored, changes, formerValues);
   const { days_before, ...rest } = { ...stored, ...changes };
   const kept = { ...rest, before: days_before };
   const first = enabled ? since : accountDay(tx);
-  store(tx, "payment_reminders", { ...kept, since: kept.enabled ? first : null });
+  writeSetting(tx, "payment_reminders", { ...kept, since: kept.enabled ? first : null });
   return kept;
 }

@@ -1,6 +1,6 @@
 /** Saved items, for invoices and quotes. */
 import type { SavedItem, SavedItemBody } from "../../../domain/api/billing/saved.ts";
-import { withOthersChanges } from "../../ground/records/changes.ts";
+import { mergeWithStored } from "../../ground/records/changes.ts";
 import { refuse } from "../../ground/refusal.ts";
 import { insert, type Tx, update } from "../../ground/store/account.ts";
 import type { Db } from "../../ground/store/sqlite.ts";
@@ -38,7 +38,7 @@ export function changeItem(
   // The page sends all prices in one list, including the item's own.
   const basePrice = { currency: item.base_currency, unit_price: item.unit_price };
   const list = [basePrice, ...prices].map(({ currency, unit_price }) => [currency, unit_price]);
-  const next = withOthersChanges({ ...item, prices: Object.fromEntries(list) }, body);
+  const next = mergeWithStored({ ...item, prices: Object.fromEntries(list) }, body);
   update(tx, "invoice_items", id, columnsOf(next));
   return itemById(tx, id);
 }

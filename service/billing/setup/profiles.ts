@@ -1,11 +1,11 @@
 /** The billing details of contacts and companies. Each has one profile at most. */
 import type { BillingProfile, BillingProfileBody } from "../../../domain/api/billing/saved.ts";
-import { withOthersChanges } from "../../ground/records/changes.ts";
+import { mergeWithStored } from "../../ground/records/changes.ts";
 import { checkLinks } from "../../ground/records/links.ts";
 import { refuse } from "../../ground/refusal.ts";
 import { insert, type Tx, update } from "../../ground/store/account.ts";
 import type { Db } from "../../ground/store/sqlite.ts";
-import { reckonDrafts } from "../drafts.ts";
+import { recalculateDrafts } from "../drafts.ts";
 import type { BilledTo } from "../rows.ts";
 import { ownCurrency, storedSettings } from "../settings.ts";
 
@@ -100,11 +100,11 @@ export function updateProfile(
   body: BillingProfileBody & { before?: object },
 ): BillingProfile {
   const before = profileById(tx, id);
-  const next = withOthersChanges(before, body);
+  const next = mergeWithStored(before, body);
   const { contact_id: _contact, company_id: _company, tax_exempt, ...fields } = next;
   const changes = Object.entries(fields).filter(([, value]) => value !== undefined);
   const is_tax_exempt = Number(tax_exempt ?? before.tax_exempt);
   update(tx, "billing_profiles", id, { ...Object.fromEntries(changes), is_tax_exempt });
-  reckonDrafts(tx, before);
+  recalculateDrafts(tx, before);
   return profileById(tx, id);
 }

@@ -15,10 +15,10 @@ import type {
 } from "../../../domain/api/billing/settings.ts";
 import type { App } from "../../ground/area.ts";
 import { line, name, prose, readBody, readQuery, text, unused } from "../../ground/http/read.ts";
-import { changing, withOthersChanges } from "../../ground/records/changes.ts";
+import { changing, mergeWithStored } from "../../ground/records/changes.ts";
 import { faulty } from "../../ground/refusal.ts";
 import type { Service } from "../../ground/service.ts";
-import { store } from "../../ground/settings/stored.ts";
+import { writeSetting } from "../../ground/settings/stored.ts";
 import { softDelete } from "../../ground/store/account.ts";
 import type { Db } from "../../ground/store/sqlite.ts";
 import { changeNumbering, numbering } from "../numbers.ts";
@@ -82,7 +82,7 @@ export function settingsRoutes(app: App, service: Service): void {
         next_number,
         currencies,
         ...rest
-      } = withOthersChanges(presentValues(tx), body);
+      } = mergeWithStored(presentValues(tx), body);
       const fields = { ...rest, logo, default_currency: rest.default_currency ?? undefined };
       const base = ownCurrency(tx);
       changeSettings(tx, withoutUndefined(fields));
@@ -155,8 +155,8 @@ function choiceRoutes(app: App): void {
   app.put("/invoice-settings/tax-numbers", async (c) => {
     const body = await readBody(c, changing(z.object({ numbers: taxNumbers })));
     const numbers = c.var.account.write((tx) => {
-      const { numbers } = withOthersChanges({ numbers: taxNumbersOf(tx) }, body);
-      store(tx, "tax_numbers", numbers);
+      const { numbers } = mergeWithStored({ numbers: taxNumbersOf(tx) }, body);
+      writeSetting(tx, "tax_numbers", numbers);
       return numbers;
     });
     return c.json({ numbers } satisfies TaxNumbersReply);
@@ -168,11 +168,11 @@ function choiceRoutes(app: App): void {
   app.put("/invoice-settings/time-billing", async (c) => {
     const body = await readBody(c, changing(timeBilling));
     const time_billing = c.var.account.write((tx) => {
-      const next = withOthersChanges(timeBillingOf(tx), body);
+      const next = mergeWithStored(timeBillingOf(tx), body);
       if (next.default_rate !== null && hourlyRate(next.default_rate, ownCurrency(tx)) === null) {
         throw faulty("default_rate", "is not an hourly rate such as 85.00");
       }
-      store(tx, "time_billing", next);
+      writeSetting(tx, "time_billing", next);
       return next;
     });
     return c.json({ time_billing } satisfies TimeBillingReply);

@@ -5,7 +5,7 @@ import { type OutsideEvent, tokenIn } from "../../ground/providers/calendars.ts"
 import { accountZone } from "../../ground/settings/zone.ts";
 import { type Account, insert, type Tx, update } from "../../ground/store/account.ts";
 import { withoutEvents } from "../../ground/store/acting.ts";
-import { inParts } from "../../ground/store/parts.ts";
+import { writeInChunks } from "../../ground/store/parts.ts";
 import type { Db } from "../../ground/store/sqlite.ts";
 import { deleteTask } from "../../tasks/deletion.ts";
 import { taskById } from "../../tasks/rows.ts";
@@ -61,7 +61,7 @@ export async function importEvents(
 ): Promise<Counts> {
   const { provider } = connection;
   const counts: Counts = { inserted: 0, updated: 0, deleted: 0, ignored: 0 };
-  await inParts(account, [...news.gone, ...news.events], (tx, chunk) => {
+  await writeInChunks(account, [...news.gone, ...news.events], (tx, chunk) => {
     assertConnected(tx, connection);
     const zone = accountZone(tx);
     for (const item of chunk) {

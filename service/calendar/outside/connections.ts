@@ -17,7 +17,7 @@ import { refuse } from "../../ground/refusal.ts";
 import type { Service } from "../../ground/service.ts";
 import { type Account, insert, type Tx, update } from "../../ground/store/account.ts";
 import type { Db } from "../../ground/store/sqlite.ts";
-import { writeUnlocked } from "../../ground/store/unlocked.ts";
+import { writeWhenFree } from "../../ground/store/unlocked.ts";
 
 export type Provider = "google" | "microsoft";
 
@@ -113,7 +113,7 @@ async function accessToken(service: Service, account: Account, opened: Connectio
   const sealed = secrets.open(connection.refresh_token, account.id);
   const fresh = await party.refresh(sealed, PROVIDERS[provider].scopes);
   // Each refresh may return a new token for the next one.
-  await writeUnlocked(account, (tx) => {
+  await writeWhenFree(account, (tx) => {
     assertConnected(tx, connection);
     const refresh_token = secrets.seal(fresh.refresh_token, account.id);
     update(tx, "outside_calendars", connection.id, { refresh_token });

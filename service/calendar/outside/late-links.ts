@@ -9,7 +9,7 @@ import { Refusal, refuse } from "../../ground/refusal.ts";
 import type { Service } from "../../ground/service.ts";
 import type { Account } from "../../ground/store/account.ts";
 import type { Db } from "../../ground/store/sqlite.ts";
-import { writeUnlocked } from "../../ground/store/unlocked.ts";
+import { writeWhenFree } from "../../ground/store/unlocked.ts";
 import { updateTask } from "../../tasks/tasks.ts";
 import { addNote } from "../bookings.ts";
 import { type LinkKind, sendLinkNote } from "../places.ts";
@@ -48,7 +48,7 @@ async function startWaiting(account: Account, booking: Booking): Promise<void> {
   if (!lacking) return;
   const { id, task_id, name } = booking;
   const lane = bookingLane(booking);
-  await writeUnlocked(account, (tx) => {
+  await writeWhenFree(account, (tx) => {
     const { label } = MEETING_LOCATIONS[lacking.kind];
     if (lacking.isDead) updateTask(tx, task_id, { location: label });
     addNote(tx, booking, sendLinkNote(name));

@@ -6,7 +6,7 @@ import { refuse } from "../../ground/refusal.ts";
 import type { Service } from "../../ground/service.ts";
 import { type Account, insert, update } from "../../ground/store/account.ts";
 import type { Db } from "../../ground/store/sqlite.ts";
-import { writeUnlocked } from "../../ground/store/unlocked.ts";
+import { writeWhenFree } from "../../ground/store/unlocked.ts";
 import { taskById } from "../../tasks/rows.ts";
 import { type LinkKind as Kind, linkKindOf, setLink } from "../places.ts";
 import type { Booking } from "../rows.ts";
@@ -70,7 +70,7 @@ export async function makeLink(
   const { id: meeting_id, url } = made;
   const { start_at } = booking;
   // The link is made, so it must be stored: another try would make one more.
-  await writeUnlocked(account, (tx) => {
+  await writeWhenFree(account, (tx) => {
     insert(tx, "booking_links", { booking_id: booking.id, kind, meeting_id, url, start_at });
     setLink(tx, booking.task_id, booking.name, url);
   });

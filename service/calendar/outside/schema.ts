@@ -1,10 +1,10 @@
-import { recordTable, type Step } from "../../ground/store/steps.ts";
+import { type Migration, recordTable } from "../../ground/store/steps.ts";
 import { outlives, type Tables } from "../../ground/store/tables.ts";
 
-export const outsideSteps: Step[] = [
+export const outsideMigrations: Migration[] = [
   {
     name: "calendar:outside:1",
-    landed: "2026-12-31T13:30",
+    writtenAt: "2026-12-31T13:30",
     run: `
       -- The user's calendars at Google and Microsoft.
       ${recordTable(
@@ -69,7 +69,7 @@ export const outsideSteps: Step[] = [
   },
   {
     name: "calendar:outside:over",
-    landed: "2027-01-01T10:34",
+    writtenAt: "2027-01-01T10:34",
     run: `
       -- A meeting that comes back may have any of its former links.
       ALTER TABLE booking_links RENAME TO former_links;
@@ -92,7 +92,7 @@ export const outsideSteps: Step[] = [
   },
   {
     name: "calendar:outside:notes",
-    landed: "2027-01-01T10:38",
+    writtenAt: "2027-01-01T10:38",
     run: `
       -- Only somebody else can move the event.
       ALTER TABLE outside_events ADD COLUMN is_fixed INTEGER NOT NULL DEFAULT 0;
@@ -104,7 +104,7 @@ export const outsideSteps: Step[] = [
   },
   {
     name: "calendar:outside:series",
-    landed: "2027-01-01T18:33",
+    writtenAt: "2027-01-01T18:33",
     run: `
       -- For a date, the id of the event that stands for its series.
       ALTER TABLE outside_events ADD COLUMN series_id TEXT;

@@ -5,7 +5,7 @@
  */
 import { DAY_MS } from "../../../domain/durations.ts";
 import { listen } from "../../ground/jobs/events.ts";
-import type { Finish, JobHandler } from "../../ground/jobs/jobs.ts";
+import type { FinalWrite, JobHandler } from "../../ground/jobs/jobs.ts";
 import { schedule } from "../../ground/jobs/jobs.ts";
 import type { OutsideCalendar, Window } from "../../ground/providers/calendars.ts";
 import { Refusal } from "../../ground/refusal.ts";
@@ -142,7 +142,7 @@ export const SYNC_JOB = "calendar.sync";
 
 /** Runs for as long as the calendar is connected. */
 export const syncJob: JobHandler<{ provider: Provider }> = {
-  async run({ service, account, payload: { provider } }): Promise<Finish> {
+  async run({ service, account, payload: { provider } }): Promise<FinalWrite> {
     await syncCalendar(service, account, provider).catch((failure: unknown) => {
       // The settings show the error to the user.
       if (!(failure instanceof Refusal)) console.error("[calendar]", failure);

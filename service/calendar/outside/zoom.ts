@@ -8,7 +8,7 @@ import { Refusal, refuse } from "../../ground/refusal.ts";
 import type { Service } from "../../ground/service.ts";
 import { type Account, insert, update } from "../../ground/store/account.ts";
 import type { Db } from "../../ground/store/sqlite.ts";
-import { writeUnlocked } from "../../ground/store/unlocked.ts";
+import { writeWhenFree } from "../../ground/store/unlocked.ts";
 
 interface ZoomKeys {
   id: string;
@@ -89,7 +89,7 @@ export function zoomRoutes(app: App, service: Service): void {
       user: fields.zoom_user,
     });
     const { name } = await zoom.whoAmI();
-    await writeUnlocked(account, (tx) => {
+    await writeWhenFree(account, (tx) => {
       tx.run("DELETE FROM zoom_accounts");
       insert(tx, "zoom_accounts", {
         ...fields,

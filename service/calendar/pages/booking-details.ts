@@ -1,7 +1,7 @@
 /** The page of a booking, where its guest can reply, move it or cancel it. */
 import { html } from "hono/html";
 import type { MeetingType } from "../../../domain/api/calendar.ts";
-import { type Asked, askFreely } from "../../ground/guests/ask.ts";
+import { contactLineIfAny, type ShopContact } from "../../ground/guests/ask.ts";
 import type { Account } from "../../ground/store/account.ts";
 import { subjectFor } from "../guests.ts";
 import { locationForGuest } from "../places.ts";
@@ -25,7 +25,7 @@ export const isAhead = ({ account, booking }: ManagedBooking): boolean =>
 export const isBooked = ({ booking }: ManagedBooking): boolean => booking.is_booked === 1;
 
 interface PageDetails {
-  shop: Asked;
+  shop: ShopContact;
   /** The address of this page. */
   address: string;
   /** The page on which the same can be booked again. */
@@ -60,7 +60,7 @@ export function bookingDetails(
     ${facts(subjectFor(account, booking), start_at && location && locationForGuest(location), zone)}
     ${showsQuestion && question(address, start_at, rsvp_status)}
     ${canChange && html`<p>${isInvited ? "Who invited you sees your answer." : [keptNote, note]}</p>`}
-    <p>${askFreely(shop, "if you have a question")}</p>
+    <p>${contactLineIfAny(shop, "if you have a question")}</p>
     ${!start_at && bookAgain && html`<p class="actions"><a class="plain" href="${bookAgain}">Book another time</a></p>`}
     ${
       canChange &&

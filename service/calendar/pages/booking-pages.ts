@@ -20,12 +20,12 @@ import { accountCalled } from "../../ground/settings/page-names.ts";
 import type { Account } from "../../ground/store/account.ts";
 import { actingAs } from "../../ground/store/acting.ts";
 import { opened } from "../../ground/store/opened.ts";
-import { unlocked } from "../../ground/store/unlocked.ts";
+import { waitUntilFree } from "../../ground/store/unlocked.ts";
 import { type AnsweredQuestion, assertOpen, book, storeRsvp } from "../bookings.ts";
 import { manageAddress } from "../manage-address.ts";
 import { openMeetingType } from "../meeting-types.ts";
 import { planMessages } from "../message-jobs.ts";
-import { offeredTimes } from "../offered-times.ts";
+import { findOpenTimesInChunks } from "../offered-times.ts";
 import { lastDay } from "../open-times.ts";
 import { canSendEmail } from "../sender.ts";
 import { showBookingPage } from "./frame.ts";
@@ -93,7 +93,7 @@ export function serveBookingPages(app: Hono, service: Service): void {
     const questions = type.intake_questions;
     const given = questions.map(({ label }, i) => ({ question: label, answer: answers[i] ?? "" }));
     const read = readAnswers(questions, answered ?? given);
-    await unlocked(account);
+    await waitUntilFree(account);
     assertNotFull(service, account, shopOf(service, account));
     const { id } = await withOpenTimes(account, type, () =>
       account.write((tx) =>
@@ -144,7 +144,9 @@ export async function openMinutes(
 ): Promise<number[]> {
   const now = account.now().getTime();
   const days = { from: dateKeyInZone(now, type.availability.timezone), to: lastDay(type, now) };
-  return (await offeredTimes(account, type, days, moved)).map((start) => start / MINUTE_MS);
+  return (await findOpenTimesInChunks(account, type, days, moved)).map(
+    (start) => start / MINUTE_MS,
+  );
 }
 
 async function findBookable(

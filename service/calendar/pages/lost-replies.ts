@@ -3,7 +3,7 @@ import type { MeetingType } from "../../../domain/api/calendar.ts";
 import { foldText, plainName } from "../../../domain/text.ts";
 import { Refusal, refuse } from "../../ground/refusal.ts";
 import type { Tx } from "../../ground/store/account.ts";
-import { once, replyTo } from "../../ground/store/once.ts";
+import { replyTo, runOnce } from "../../ground/store/once.ts";
 import { cancelBooking } from "../bookings.ts";
 import { planMessages } from "../message-jobs.ts";
 import { type Booking, bookingById } from "../rows.ts";
@@ -18,10 +18,10 @@ export function bookOnce(
   lost: string[],
   run: () => { id: string },
 ): { id: string } {
-  return once(tx, requestKey(request), () => {
+  return runOnce(tx, requestKey(request), () => {
     const made = run();
     // If a lost request arrives after all, it books nothing more.
-    for (const other of lost) once(tx, requestKey(other), () => made);
+    for (const other of lost) runOnce(tx, requestKey(other), () => made);
     return made;
   });
 }

@@ -4,7 +4,7 @@ import { html } from "hono/html";
 import { z } from "zod";
 import { isZone } from "../../../domain/zones.ts";
 import { shopOf } from "../../billing/shop.ts";
-import { askInWords } from "../../ground/guests/ask.ts";
+import { contactLineText } from "../../ground/guests/ask.ts";
 import { openPrivateToken } from "../../ground/guests/private-links.ts";
 import { callerOf } from "../../ground/http/caller.ts";
 import { readBody, SHORT, text } from "../../ground/http/read.ts";
@@ -13,7 +13,7 @@ import { time } from "../../ground/records/bodies.ts";
 import { refuse } from "../../ground/refusal.ts";
 import type { Service } from "../../ground/service.ts";
 import { type Account, update } from "../../ground/store/account.ts";
-import { unlocked } from "../../ground/store/unlocked.ts";
+import { waitUntilFree } from "../../ground/store/unlocked.ts";
 import { cancelBooking, moveBooking, storeRsvp, withPresentLength } from "../bookings.ts";
 import { bookingAddress, manageAddress } from "../manage-address.ts";
 import { meetingTypes } from "../meeting-types.ts";
@@ -121,7 +121,7 @@ function countMove(
     task_id,
   );
   if (!moves || moves.count < MAX_EVER) return;
-  const asks = askInWords(shopOf(service, account), "for another time");
+  const asks = contactLineText(shopOf(service, account), "for another time");
   throw refuse("RATE_LIMITED", `This meeting was moved too often. ${asks}`);
 }
 
@@ -142,7 +142,7 @@ function findManaged(service: Service, c: Context): ManagedBooking | undefined {
 /** Reads the booking once no other process is writing. */
 async function findWhenFree(service: Service, c: Context): Promise<ManagedBooking | undefined> {
   const managed = findManaged(service, c);
-  if (managed) await unlocked(managed.account);
+  if (managed) await waitUntilFree(managed.account);
   return findManaged(service, c);
 }
 

@@ -2,12 +2,12 @@
 import { html } from "hono/html";
 import type { IntakeQuestion, MeetingType } from "../../../domain/api/calendar.ts";
 import { MEETING_LOCATIONS } from "../../../domain/meetings.ts";
-import { type Asked, ask } from "../../ground/guests/ask.ts";
+import { contactLine, type ShopContact } from "../../ground/guests/ask.ts";
 import { locationOf } from "../places.ts";
 
 interface Picker {
   type: MeetingType;
-  shop: Asked;
+  shop: ShopContact;
   /** In minutes since 1970. */
   openTimes: number[];
   /** The text of the button before day and time, such as "Book". */
@@ -39,7 +39,7 @@ export const picker = ({ type, shop, openTimes, verb, doing, fields, hint }: Pic
     </section>
     <section class="when" aria-label="Time">
       <h2 data-part="day" aria-live="polite">Open times need JavaScript.</h2>
-      <p data-part="ask">${ask(shop, "for a time")}</p>
+      <p data-part="ask">${contactLine(shop, "for a time")}</p>
       <div class="times" data-part="times"></div>
     </section>
   </div>

@@ -3,7 +3,7 @@ import { randomUUIDv7 } from "node:crypto";
 import { setImmediate } from "node:timers/promises";
 import type { AudienceFilter } from "../../../domain/api/campaigns/audience.ts";
 import { type Account, type Tx, update } from "../../ground/store/account.ts";
-import { inParts } from "../../ground/store/parts.ts";
+import { writeInChunks } from "../../ground/store/parts.ts";
 import type { Db } from "../../ground/store/sqlite.ts";
 import { findCampaign, type SentCampaign } from "../campaigns.ts";
 import { firstChannel, variantsOf } from "../sending/steps.ts";
@@ -39,7 +39,7 @@ export async function enrol(account: Account, campaign: SentCampaign): Promise<b
   };
   for (const among of contactSpans(account)) {
     const people = findNewRecipients(account, campaign, campaign.audience_filter ?? {}, among);
-    await inParts(account, people, (tx, chunk) => {
+    await writeInChunks(account, people, (tx, chunk) => {
       if (isUnchanged(tx)) addRecipients(tx, campaign, chunk);
     });
     await setImmediate();

@@ -11,8 +11,8 @@ import { contactName } from "../../../domain/rows/sql.ts";
 import { idIn, privateToken } from "../../ground/guests/private-links.ts";
 import { siteAddress } from "../../ground/guests/shop.ts";
 import { reachOf } from "../../ground/http/public-address.ts";
-import { withOthersChanges } from "../../ground/records/changes.ts";
-import { carryName } from "../../ground/records/naming.ts";
+import { mergeWithStored } from "../../ground/records/changes.ts";
+import { renameUses } from "../../ground/records/naming.ts";
 import { refuse } from "../../ground/refusal.ts";
 import type { Service } from "../../ground/service.ts";
 import { insert, softDelete, type Tx, update } from "../../ground/store/account.ts";
@@ -91,8 +91,8 @@ export function updateForm(
   id: string,
   body: Partial<LeadFormFields> & { before?: Partial<LeadFormFields> },
 ): void {
-  const changes = withOthersChanges(formById(tx, id), body);
-  if (changes.name) carryName(tx, "lead_forms", id, changes.name);
+  const changes = mergeWithStored(formById(tx, id), body);
+  if (changes.name) renameUses(tx, "lead_forms", id, changes.name);
   update(tx, "lead_forms", id, columnsOf(changes));
 }
 

@@ -12,8 +12,8 @@ import { countTry } from "../../ground/identity/tries.ts";
 import { Refusal, refuse } from "../../ground/refusal.ts";
 import type { Service } from "../../ground/service.ts";
 import type { Account } from "../../ground/store/account.ts";
-import { once } from "../../ground/store/once.ts";
-import { unlocked } from "../../ground/store/unlocked.ts";
+import { runOnce } from "../../ground/store/once.ts";
+import { waitUntilFree } from "../../ground/store/unlocked.ts";
 import { recipientById } from "../sending/recipients.ts";
 import { type Answers, faultsIn, readAnswers } from "./answers.ts";
 import { findForm, type StoredForm } from "./forms.ts";
@@ -89,10 +89,10 @@ export function serveForms(app: Hono, service: Service): void {
       if (!given[TRAP_FIELD]) {
         countTry(service, `form of ${form.id}`, MAX_SUBMISSIONS);
         const campaign = readerOf(service, account, c.req.query("r"))?.campaign_id ?? null;
-        await unlocked(account);
+        await waitUntilFree(account);
         assertNotFull(service, account, shopOf(service, account));
         account.write((tx) =>
-          once(tx, `form ${opened} ${service.secrets.hash(JSON.stringify(answers))}`, () => ({
+          runOnce(tx, `form ${opened} ${service.secrets.hash(JSON.stringify(answers))}`, () => ({
             id: submit(tx, form, answers, campaign),
           })),
         );

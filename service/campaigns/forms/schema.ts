@@ -1,13 +1,13 @@
 /** The tables of lead forms and their submissions. */
 import { z } from "zod";
-import { recordTable, type Step } from "../../ground/store/steps.ts";
+import { type Migration, recordTable } from "../../ground/store/steps.ts";
 import { goesWith, outlives, type Tables } from "../../ground/store/tables.ts";
 import { jsonOf, listOfTexts } from "../../ground/store/values.ts";
 
-export const formSteps: Step[] = [
+export const formMigrations: Migration[] = [
   {
     name: "campaigns:forms",
-    landed: "2026-12-31T23:33",
+    writtenAt: "2026-12-31T23:33",
     run: `
       -- fields, tags, style and data are JSON.
       ${recordTable(

@@ -9,7 +9,7 @@ import { recordConsent } from "../../contacts/consent.ts";
 import { contactById, fullName, updateContact } from "../../contacts/contacts.ts";
 import { insert, type Tx } from "../../ground/store/account.ts";
 import { actingAs } from "../../ground/store/acting.ts";
-import { change } from "../../ground/store/change.ts";
+import { recordChange } from "../../ground/store/change.ts";
 import { timeAfter } from "../../ground/store/times.ts";
 import { findOrCreateTag, linkTag } from "../../tags/tags.ts";
 import { createNote } from "../../tasks/notes.ts";
@@ -78,7 +78,7 @@ export function submit(
     source_campaign_name: campaign?.name ?? null,
     data: answers,
   };
-  change(tx, {
+  recordChange(tx, {
     entity: "contact",
     id: contact_id,
     action: "form_submitted",

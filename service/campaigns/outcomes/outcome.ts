@@ -2,7 +2,7 @@
 import { suppress } from "../../email/suppressions.ts";
 import { type Tx, update } from "../../ground/store/account.ts";
 import { findCampaign } from "../campaigns.ts";
-import { failed, logForContact, recipientById } from "../sending/recipients.ts";
+import { logForContact, markRecipientFailed, recipientById } from "../sending/recipients.ts";
 import { resetTotals } from "../totals.ts";
 import { addressOf, unsubscribeAddress } from "../unsubscribing/unsubscribe.ts";
 
@@ -74,7 +74,7 @@ export function saveOutcome(
   const address = to?.[0] ?? addressOf(tx, id);
   const hasFailedBefore = ["bounced", "failed"].includes(recipient.status);
   if (!hasFailedBefore && (what === "failed" || bounce === "Transient")) {
-    failed(tx, recipient, message.step_id, reason ?? "Resend could not send it.");
+    markRecipientFailed(tx, recipient, message.step_id, reason ?? "Resend could not send it.");
   } else if (!hasFailedBefore && (what === "bounced" || what === "suppressed")) {
     const failure_reason = reason ?? "The mail server of this address refused it.";
     update(tx, "campaign_recipients", id, { status: "bounced", bounced_at: at, failure_reason });

@@ -12,7 +12,7 @@ import { Refusal } from "../../ground/refusal.ts";
 import type { Service } from "../../ground/service.ts";
 import type { Account, Tx } from "../../ground/store/account.ts";
 import { timeAfter } from "../../ground/store/times.ts";
-import { enableTracking, isTold, openResend, resendAccount } from "../resend/connection.ts";
+import { enableTracking, openResend, receivesEvents, resendAccount } from "../resend/connection.ts";
 import { saveOutcome } from "./outcome.ts";
 
 const KIND = "campaigns.outcomes";
@@ -21,7 +21,7 @@ const SLOW_POLL_MS = DAY_MS / 4;
 const BATCH_SIZE = 100;
 
 export function pollResendSoon(service: Service, tx: Tx): void {
-  const wait = isTold(service, resendAccount(tx)) ? SLOW_POLL_MS : MINUTE_MS;
+  const wait = receivesEvents(service, resendAccount(tx)) ? SLOW_POLL_MS : MINUTE_MS;
   // A job may already be planned, but for hours later, because an earlier campaign was older.
   const isPlanned = "SELECT 1 FROM jobs WHERE kind = ? AND due_at <= ?";
   if (tx.get(isPlanned, KIND, timeAfter(tx.now, wait))) return;
@@ -39,7 +39,7 @@ export const pollResendJob: JobHandler = {
     if (!sent?.first || !sent.last || !resendAccount(account)) return;
     const age = now - Date.parse(sent.last);
     const next = (tx: Tx) => {
-      const isWebhookSet = isTold(service, resendAccount(tx));
+      const isWebhookSet = receivesEvents(service, resendAccount(tx));
       const dueAt = isWebhookSet
         ? SLOW_POLL_MS
         : Math.min(Math.max(age / 5, MINUTE_MS), SLOW_POLL_MS);
@@ -49,7 +49,7 @@ export const pollResendJob: JobHandler = {
     const first = timeAfter(sent.first, -DAY_MS);
     try {
       // The service may have got a public address since, or another one.
-      if (publicAddress(service) && !isTold(service, resendAccount(account))) {
+      if (publicAddress(service) && !receivesEvents(service, resendAccount(account))) {
         await enableTracking(service, account);
       }
       await saveOutcomes(account, openResend(service, account).mailsSince(first));

@@ -6,13 +6,13 @@ import { patchThread } from "../../email/conversation.ts";
 import { listen } from "../../ground/jobs/events.ts";
 import type { Tx } from "../../ground/store/account.ts";
 import { timeAfter } from "../../ground/store/times.ts";
-import { isStopped } from "../../sending/unwanted.ts";
+import { isNumberOptedOut } from "../../sending/unwanted.ts";
 import { findCampaign } from "../campaigns.ts";
 import {
   logForContact,
+  markRecipientUnsubscribed,
   type Recipient,
   recipientById,
-  unsubscribed,
 } from "../sending/recipients.ts";
 import { resetTotals } from "../totals.ts";
 import { unsubscriberIn } from "../unsubscribing/links.ts";
@@ -53,8 +53,8 @@ export const onTextReceived = listen(
     const recipient = contact_id && findRecipient(tx, contact_id, tx.now, "m.channel = ?", "sms");
     if (!recipient) return;
     // If the text said STOP, the number is on the opt-out list by now.
-    if (!isStopped(tx, from_number)) return markReplied(tx, recipient, tx.now, "sms");
-    unsubscribed(tx, recipient);
+    if (!isNumberOptedOut(tx, from_number)) return markReplied(tx, recipient, tx.now, "sms");
+    markRecipientUnsubscribed(tx, recipient);
     logRecipientEvent(tx, recipient, "unsubscribed", "sms");
   },
   // Without any campaign there can be no reply to one.

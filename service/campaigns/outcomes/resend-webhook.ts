@@ -8,8 +8,8 @@ import { signedMailEvent } from "../../ground/providers/resend.ts";
 import { refuse } from "../../ground/refusal.ts";
 import type { Service } from "../../ground/service.ts";
 import type { Account } from "../../ground/store/account.ts";
-import { once } from "../../ground/store/once.ts";
-import { unlocked } from "../../ground/store/unlocked.ts";
+import { runOnce } from "../../ground/store/once.ts";
+import { waitUntilFree } from "../../ground/store/unlocked.ts";
 import { resendAccount } from "../resend/connection.ts";
 import { saveOutcome } from "./outcome.ts";
 
@@ -26,13 +26,13 @@ export function serveResendWebhook(app: Hono, service: Service): void {
       service.now().getTime(),
     );
     const { email_id, to, bounce, failed, suppressed } = event.data;
-    await unlocked(account);
+    await waitUntilFree(account);
     if (email_id && isBeingSent(account, email_id)) {
       throw refuse("CONFLICT", "This mail isn't noted yet. Tell it again later.");
     }
     // Resend sends an event again if the reply takes too long, so each is stored only once.
     account.write((tx) =>
-      once(tx, `resend ${header("id")}`, () => {
+      runOnce(tx, `resend ${header("id")}`, () => {
         if (email_id) {
           saveOutcome(tx, {
             mail: email_id,

@@ -8,8 +8,8 @@ import { nextTime } from "../../../domain/due-times.ts";
 import { dateKeyInZone, zonedTimeToInstant } from "../../../domain/zones.ts";
 import type { App } from "../../ground/area.ts";
 import { readBody, text } from "../../ground/http/read.ts";
-import { changing, keepOthersChanges } from "../../ground/records/changes.ts";
-import { readStored, store } from "../../ground/settings/stored.ts";
+import { assertNoConflict, changing } from "../../ground/records/changes.ts";
+import { readSetting, writeSetting } from "../../ground/settings/stored.ts";
 import { accountZone } from "../../ground/settings/zone.ts";
 import type { Db } from "../../ground/store/sqlite.ts";
 import { sendAllSoon } from "../sending/queue.ts";
@@ -23,7 +23,7 @@ const change = z.object({
 });
 const KEY = "campaign_caps";
 
-const capsOf = (db: Db) => readStored(db, KEY, stored) ?? { all: null, domains: {} };
+const capsOf = (db: Db) => readSetting(db, KEY, stored) ?? { all: null, domains: {} };
 
 export function capRoutes(app: App): void {
   app.get("/sending-settings", (c) => c.json(settingsOf(c.var.account, c.var.account.now())));
@@ -35,10 +35,10 @@ export function capRoutes(app: App): void {
     account.write((tx) => {
       const { all, domains } = capsOf(tx);
       const present = { daily_email_send_cap: domain ? (domains[domain] ?? null) : all };
-      keepOthersChanges(present, wanted, before);
+      assertNoConflict(present, wanted, before);
       const others = Object.entries(domains).filter(([name]) => name !== domain);
       const ownDomain = domain && limit !== null ? [[domain, limit] as const] : [];
-      store(tx, KEY, {
+      writeSetting(tx, KEY, {
         all: domain ? all : limit,
         domains: Object.fromEntries([...others, ...ownDomain]),
       });

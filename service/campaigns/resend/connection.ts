@@ -1,7 +1,7 @@
 /** The connection to the account's own Resend account. The API key is stored encrypted, and never shown again. */
 import { z } from "zod";
 import type { SendingDomain } from "../../../domain/api/campaigns/sending.ts";
-import type { Leave } from "../../ground/area.ts";
+import type { AccountCleanup } from "../../ground/area.ts";
 import { privateToken } from "../../ground/guests/private-links.ts";
 import { publicAddress } from "../../ground/http/public-address.ts";
 import { type Resend, type ResendDomain, resendOf } from "../../ground/providers/resend.ts";
@@ -9,7 +9,7 @@ import { Refusal, refuse } from "../../ground/refusal.ts";
 import type { Service } from "../../ground/service.ts";
 import { type Account, insert, type Tx, update } from "../../ground/store/account.ts";
 import type { Db } from "../../ground/store/sqlite.ts";
-import { writeUnlocked } from "../../ground/store/unlocked.ts";
+import { writeWhenFree } from "../../ground/store/unlocked.ts";
 
 export interface ResendAccount {
   id: string;
@@ -74,7 +74,7 @@ export async function connect(
 ): Promise<ResendDomain[]> {
   const domains = await resendOf(service, key).domains();
   await removeWebhook(service, account);
-  await writeUnlocked(account, (tx) => {
+  await writeWhenFree(account, (tx) => {
     tx.run("DELETE FROM resend_accounts");
     insert(tx, "resend_accounts", {
       ...sender,
@@ -89,10 +89,10 @@ export async function connect(
 
 export async function disconnect(service: Service, account: Account): Promise<void> {
   await removeWebhook(service, account);
-  await writeUnlocked(account, (tx) => tx.run("DELETE FROM resend_accounts"));
+  await writeWhenFree(account, (tx) => tx.run("DELETE FROM resend_accounts"));
 }
 
-export const resendCleanup: Leave = {
+export const resendCleanup: AccountCleanup = {
   async run(service, account) {
     const webhook = resendAccount(account)?.webhook;
     if (!webhook) return null;
@@ -109,7 +109,7 @@ export const resendCleanup: Leave = {
 };
 
 /** After the service has moved, Resend still uses the former address. */
-export const isTold = (service: Service, connection: ResendAccount | undefined): boolean =>
+export const receivesEvents = (service: Service, connection: ResendAccount | undefined): boolean =>
   Boolean(connection?.webhook) && connection?.webhook_base === publicAddress(service);
 
 async function removeWebhook(service: Service, account: Account): Promise<void> {
@@ -144,12 +144,12 @@ export async function enableTracking(service: Service, account: Account): Promis
   const resend = openResend(service, account);
   const connection = connectedResend(account);
   const base = publicAddress(service);
-  if (base && !isTold(service, connection)) {
+  if (base && !receivesEvents(service, connection)) {
     await removeWebhook(service, account);
     const token = privateToken(service, "mail events", account.id, account.id);
     const { id, secret } = await resend.listenAt(`${base}/resend/events/${token}`);
     const webhook_secret = service.secrets.seal(secret, account.id);
-    await writeUnlocked(account, (tx) =>
+    await writeWhenFree(account, (tx) =>
       updateResendAccount(tx, { webhook: id, webhook_secret, webhook_base: base }),
     );
   }

@@ -11,7 +11,7 @@ import { escapeHtml } from "../../../domain/email-text.ts";
 import type { App } from "../../ground/area.ts";
 import { publicAddress } from "../../ground/http/public-address.ts";
 import { emailAddress, line, readBody, text } from "../../ground/http/read.ts";
-import { changing, withOthersChanges } from "../../ground/records/changes.ts";
+import { changing, mergeWithStored } from "../../ground/records/changes.ts";
 import { refuse } from "../../ground/refusal.ts";
 import type { Service } from "../../ground/service.ts";
 import {
@@ -22,8 +22,8 @@ import {
   domainOf,
   enableTracking,
   findDomain,
-  isTold,
   openResend,
+  receivesEvents,
   resendAccount,
   updateResendAccount,
 } from "./connection.ts";
@@ -45,7 +45,8 @@ export function resendRoutes(app: App, service: Service): void {
     const connection = resendAccount(c.var.account);
     const domain = connection && findDomain(connection.domains, connection.from_email);
     // Without a public address, the service asks Resend for the events.
-    const hasEvents = connection && (isTold(service, connection) || !publicAddress(service));
+    const hasEvents =
+      connection && (receivesEvents(service, connection) || !publicAddress(service));
     return c.json({
       connected: connection !== undefined,
       tracking_enabled: domain && domain.open_tracking === true && hasEvents,
@@ -86,7 +87,7 @@ export function resendRoutes(app: App, service: Service): void {
     const { before, from_name = null, ...rest } = await readBody(c, changing(sender));
     const { account } = c.var;
     const { from_email } = account.write((tx) => {
-      const next = withOthersChanges(connectedResend(tx), { ...rest, from_name, before });
+      const next = mergeWithStored(connectedResend(tx), { ...rest, from_name, before });
       updateResendAccount(tx, next);
       return next;
     });

@@ -6,7 +6,7 @@
  *     tx.run(`UPDATE … WHERE ${IN_CHUNK} AND status = 'queued'`, id, rowIds));
  */
 import type { Account, Tx } from "../../ground/store/account.ts";
-import { inParts } from "../../ground/store/parts.ts";
+import { writeInChunks } from "../../ground/store/parts.ts";
 
 /**
  * SQL for the recipients with the row ids `?2`. It also checks the campaign `?1`, because SQLite may have given the row
@@ -25,5 +25,5 @@ export function forAllRecipients<Reply>(
     campaign,
   );
   const allRowIds = rows.map(({ place }) => place);
-  return inParts(account, allRowIds, (tx, rowIds) => body(tx, JSON.stringify(rowIds)));
+  return writeInChunks(account, allRowIds, (tx, rowIds) => body(tx, JSON.stringify(rowIds)));
 }

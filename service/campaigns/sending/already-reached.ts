@@ -7,7 +7,7 @@ import { fillTemplateVariables } from "../../../domain/placeholders.ts";
 import type { Service } from "../../ground/service.ts";
 import { type Account, insert, type Tx } from "../../ground/store/account.ts";
 import { asOf } from "../../ground/store/acting.ts";
-import { once, replyTo } from "../../ground/store/once.ts";
+import { replyTo, runOnce } from "../../ground/store/once.ts";
 import { restoredAt } from "../../ground/store/restored.ts";
 import type { Db } from "../../ground/store/sqlite.ts";
 import { twilioFor } from "../../phone/connection.ts";
@@ -17,7 +17,7 @@ import type { SentCampaign } from "../campaigns.ts";
 import { domainOf, openResend, resendAccount } from "../resend/connection.ts";
 import { markCampaignStarted } from "./batches.ts";
 import { contactToFill, senderValues } from "./build-email.ts";
-import { dueRecipients, recipientById, went } from "./recipients.ts";
+import { dueRecipients, markRecipientSent, recipientById } from "./recipients.ts";
 import { everyMessage, nextStep, type Step, stepsOf } from "./steps.ts";
 
 interface SentMessage {
@@ -50,7 +50,7 @@ export async function markAlreadyReached(
     .filter(({ at }) => at.slice(0, 19) >= since.slice(0, 19) && at < restored)
     .sort((message, other) => message.at.localeCompare(other.at));
   account.write((tx) =>
-    once(tx, key, () => {
+    runOnce(tx, key, () => {
       const waiting = waitingByAddress(tx, campaign.id);
       const noted = missing.filter((message) =>
         saveIfNextMessage(tx, campaign, waiting.get(message.to), message),
@@ -161,6 +161,6 @@ function saveIfNextMessage(
     outside_id,
     sent_at: at,
   });
-  went(asOf(tx, at), campaign, recipient, step, subject);
+  markRecipientSent(asOf(tx, at), campaign, recipient, step, subject);
   return true;
 }

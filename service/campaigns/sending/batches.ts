@@ -10,10 +10,10 @@ import type { Resend, ResendMail } from "../../ground/providers/resend.ts";
 import { Refusal } from "../../ground/refusal.ts";
 import type { Service } from "../../ground/service.ts";
 import { type Account, insert, type Tx } from "../../ground/store/account.ts";
-import { change } from "../../ground/store/change.ts";
+import { recordChange } from "../../ground/store/change.ts";
 import type { Db } from "../../ground/store/sqlite.ts";
 import { timeAfter } from "../../ground/store/times.ts";
-import { writeUnlocked } from "../../ground/store/unlocked.ts";
+import { writeWhenFree } from "../../ground/store/unlocked.ts";
 import { isSuppressed } from "../../sending/unwanted.ts";
 import { findCampaign, type SentCampaign } from "../campaigns.ts";
 import { pollResendSoon } from "../outcomes/poll-resend.ts";
@@ -21,7 +21,13 @@ import { findDomain, openResend, resendAccount } from "../resend/connection.ts";
 import { totalsOf } from "../totals.ts";
 import type { CampaignEmail } from "./build-email.ts";
 import { hasReacted } from "./has-reacted.ts";
-import { cancelWaiting, failed, pauseWithProblem, recipientById, went } from "./recipients.ts";
+import {
+  cancelWaiting,
+  markRecipientFailed,
+  markRecipientSent,
+  pauseWithProblem,
+  recipientById,
+} from "./recipients.ts";
 import { stepsOf } from "./steps.ts";
 
 export interface BatchEmail {
@@ -88,7 +94,7 @@ export async function sendBatches(service: Service, account: Account, id: string
         batch.emails.map(({ mail }) => mail),
       );
       const ids = await resend.send(mails, batch.id);
-      await writeUnlocked(account, (tx) => saveSent(service, tx, id, batch, ids));
+      await writeWhenFree(account, (tx) => saveSent(service, tx, id, batch, ids));
     } catch (error) {
       if (!(error instanceof Refusal) || error.code !== "RESEND_REFUSED") throw error;
       account.write((tx) => handleRefusal(tx, id, batch, error));
@@ -141,7 +147,7 @@ async function isAtResend(resend: Resend, { created_at, emails }: Batch): Promis
 function markMaybeSent(tx: Tx, batch: Batch): void {
   for (const { recipient, step } of batch.emails) {
     const recipientRow = recipientById(tx, recipient);
-    if (recipientRow) failed(tx, recipientRow, step, MAYBE_DELIVERED, "MAYBE_SENT");
+    if (recipientRow) markRecipientFailed(tx, recipientRow, step, MAYBE_DELIVERED, "MAYBE_SENT");
   }
   deleteBatch(tx, batch);
 }
@@ -186,7 +192,7 @@ function saveSent(service: Service, tx: Tx, id: string, batch: Batch, ids: strin
       sent_at: tx.now,
     });
     const sent = steps?.find((email) => email.id === step);
-    if (campaign && sent) went(tx, campaign, recipientRow, sent, mail.subject);
+    if (campaign && sent) markRecipientSent(tx, campaign, recipientRow, sent, mail.subject);
   }
   if (campaign) markCampaignStarted(tx, campaign);
   pollResendSoon(service, tx);
@@ -212,7 +218,7 @@ export function markCampaignStarted(
   if (send_started_at) return;
   const { recipients } = totalsOf(tx, id);
   const metadata = { campaign_name: name, newsletter: content.kind === "newsletter", recipients };
-  change(tx, { entity: "campaign", id, action: "campaign_started", metadata });
+  recordChange(tx, { entity: "campaign", id, action: "campaign_started", metadata });
 }
 
 /** Names of Resend's errors about something that all emails of a campaign have in common. */
@@ -234,7 +240,7 @@ function handleRefusal(tx: Tx, id: string, batch: Batch, { message, details }: R
   }
   deleteBatch(tx, batch);
   if (others.length > 0) for (const candidate of batch.emails) storeBatch(tx, id, [candidate]);
-  else if (recipient) failed(tx, recipient, only.step, message);
+  else if (recipient) markRecipientFailed(tx, recipient, only.step, message);
 }
 
 function requeue(tx: Tx, batch: Batch): void {

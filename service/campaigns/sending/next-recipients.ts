@@ -11,7 +11,12 @@ import type { SentCampaign } from "../campaigns.ts";
 import { storeBatch } from "./batches.ts";
 import { hasReacted } from "./has-reacted.ts";
 import { queueEmail, queueText, type SendRound, skipRecipient } from "./queue-message.ts";
-import { cancelled, dueRecipients, nextTextRecipient, type Recipient } from "./recipients.ts";
+import {
+  dueRecipients,
+  markRecipientCancelled,
+  nextTextRecipient,
+  type Recipient,
+} from "./recipients.ts";
 import { nextStep, type Step, stepsOf } from "./steps.ts";
 
 /** For one run of the job, which takes about a second. Few, so that a pause stops most of a campaign. */
@@ -80,8 +85,8 @@ function queueNextText(round: SendRound, emailsWaitUntil: string): string | unde
 function queueNextStep(round: SendRound, recipient: Recipient, step: Step | undefined) {
   const { tx } = round;
   const contact = presentContact(tx, recipient);
-  if (!contact) return cancelled(tx, recipient, "The contact was deleted.");
-  if (!step) return cancelled(tx, recipient, "There is nothing more to send.");
+  if (!contact) return markRecipientCancelled(tx, recipient, "The contact was deleted.");
+  if (!step) return markRecipientCancelled(tx, recipient, "There is nothing more to send.");
   if (hasReacted(tx, recipient, step))
     return skipRecipient(round, recipient, step, "They have answered.");
   const queueMessage = step.channel === "email" ? queueEmail : queueText;

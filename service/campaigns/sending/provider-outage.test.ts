@@ -3,7 +3,7 @@ import { CAMPAIGN_STOOD } from "../../../domain/api/campaigns/campaigns.ts";
 import { HOUR_MS } from "../../../domain/durations.ts";
 import { schedule } from "../../ground/jobs/jobs.ts";
 import { insert } from "../../ground/store/account.ts";
-import { noteAsked } from "../../sending/heard.ts";
+import { noteFetch } from "../../sending/heard.ts";
 import { campaignAccount, email } from "../testing.ts";
 
 const HOURS = { days: [1, 2, 3, 4, 5], start_hour: 9, end_hour: 17 };
@@ -20,7 +20,7 @@ async function shopWithMailbox() {
     insert(tx, "email_accounts", { email_address: "ada@shop.example" });
     schedule(tx, { ...mailbox, dueAt: "2027-05-01" });
   });
-  return { ...shop, asked: (isReached: boolean) => noteAsked(shop.account, mailbox, isReached) };
+  return { ...shop, asked: (isReached: boolean) => noteFetch(shop.account, mailbox, isReached) };
 }
 
 test.each([

@@ -11,10 +11,10 @@ import { openDaytimeFor } from "../../../domain/quiet-hours.ts";
 import { Refusal, refuse } from "../../ground/refusal.ts";
 import { accountZone } from "../../ground/settings/zone.ts";
 import type { Account, Tx } from "../../ground/store/account.ts";
-import type { About, Again } from "../../ground/store/messages.ts";
+import type { About, Recheck } from "../../ground/store/messages.ts";
 import type { Db } from "../../ground/store/sqlite.ts";
 import { mainAccount } from "../../phone/connection.ts";
-import { hasHeard, type Source } from "../../sending/heard.ts";
+import { assertRepliesFetched, type Source } from "../../sending/heard.ts";
 import { isTooLate } from "../../sending/late.ts";
 import { findCampaign, type SentCampaign } from "../campaigns.ts";
 import { sendSoon } from "./queue.ts";
@@ -87,7 +87,7 @@ export async function whyRepliesUnknown(
   from: Source[],
 ): Promise<Refusal | undefined> {
   try {
-    await hasHeard(account, is_confirmed ? "half an hour" : "a day", from);
+    await assertRepliesFetched(account, is_confirmed ? "half an hour" : "a day", from);
     return undefined;
   } catch (error) {
     if (!(error instanceof Refusal)) throw error;
@@ -100,7 +100,7 @@ export async function whyRepliesUnknown(
  * Call this right before a text is sent. If the campaign was paused or it is night, the recipient waits with the
  * others.
  */
-export function recheckText(tx: Tx, { id }: About, to: string): Again {
+export function recheckText(tx: Tx, { id }: About, to: string): Recheck {
   const campaign = findCampaign(tx, recipientById(tx, id)?.campaign_id ?? "");
   if (campaign?.status !== "sending" || hasWaitedTooLong(tx, new Date(tx.now), campaign)) {
     return { leftOut: "Left out: its campaign was paused or stopped." };

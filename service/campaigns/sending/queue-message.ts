@@ -13,7 +13,7 @@ import { insert, type Tx } from "../../ground/store/account.ts";
 import { actingAs } from "../../ground/store/acting.ts";
 import { ENOUGH_FOR_STRANGERS, mayWriteToStranger } from "../../sending/gate.ts";
 import { isStranger } from "../../sending/strangers.ts";
-import { isStopped, isSuppressed, wantsNoTexts } from "../../sending/unwanted.ts";
+import { hasOptedOutOfTexts, isNumberOptedOut, isSuppressed } from "../../sending/unwanted.ts";
 import { writeText } from "../../texts/composing.ts";
 import { hasDuplicateGotStep } from "../audience/duplicates.ts";
 import type { SentCampaign } from "../campaigns.ts";
@@ -22,7 +22,12 @@ import { unsubscribeLink } from "../unsubscribing/links.ts";
 import type { BatchEmail } from "./batches.ts";
 import { buildEmail, contactToFill, prepareTemplate, senderValues } from "./build-email.ts";
 import { assertCanText } from "./ready.ts";
-import { cancelled, failed, type Recipient, skipStep } from "./recipients.ts";
+import {
+  markRecipientCancelled,
+  markRecipientFailed,
+  type Recipient,
+  skipStep,
+} from "./recipients.ts";
 import { contentFor, nextStep, type Step, stepsOf } from "./steps.ts";
 
 export interface SendRound {
@@ -43,9 +48,9 @@ export interface SendRound {
 /** Skips a message. In a series the next steps still follow, because somebody who wants no texts may want emails. */
 export function skipRecipient(round: SendRound, recipient: Recipient, step: Step, why: string) {
   const { tx, campaign } = round;
-  if (recipient.failed_step === step.id) failed(tx, recipient, step.id, why);
+  if (recipient.failed_step === step.id) markRecipientFailed(tx, recipient, step.id, why);
   else if (staysInSeries(round, recipient, step)) skipStep(tx, campaign, recipient, step);
-  else cancelled(tx, recipient, why);
+  else markRecipientCancelled(tx, recipient, why);
 }
 
 /**
@@ -70,7 +75,7 @@ const SAME_PERSON = "Another contact with the same address got it.";
 function markUnreachable(round: SendRound, recipient: Recipient, step: Step, why: string) {
   const { tx, campaign } = round;
   if (staysInSeries(round, recipient, step)) skipStep(tx, campaign, recipient, step);
-  else failed(tx, recipient, step.id, why);
+  else markRecipientFailed(tx, recipient, step.id, why);
 }
 
 /**
@@ -144,7 +149,7 @@ export function queueText(
   const to = typedPhone(tx, smsPhoneOf(contact) ?? "");
   if (!to)
     return markUnreachable(round, recipient, step, "The contact has no phone number for texts.");
-  if (isStopped(tx, to) || wantsNoTexts(tx, contact.id)) {
+  if (isNumberOptedOut(tx, to) || hasOptedOutOfTexts(tx, contact.id)) {
     return skipRecipient(round, recipient, step, UNWANTED);
   }
   if (hasDuplicateGotStep(tx, recipient, step.id, "sms", to)) {

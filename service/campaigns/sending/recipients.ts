@@ -1,7 +1,7 @@
 /** Updates a recipient after a message was sent, was skipped, or won't be sent. */
 import type { CampaignRecipient } from "../../../domain/api/campaigns/recipients.ts";
 import { type Tx, update } from "../../ground/store/account.ts";
-import { change } from "../../ground/store/change.ts";
+import { recordChange } from "../../ground/store/change.ts";
 import type { Db } from "../../ground/store/sqlite.ts";
 import { timeAfter } from "../../ground/store/times.ts";
 import { findCampaign, type SentCampaign } from "../campaigns.ts";
@@ -84,7 +84,7 @@ function nextDue(steps: Step[], done: string[], from: string): string | null {
  * Call this when the provider has accepted the message. The contact's history shows texts anyway, and emails by this
  * entry with their subject.
  */
-export function went(
+export function markRecipientSent(
   tx: Tx,
   campaign: SentCampaign,
   recipient: Recipient,
@@ -113,7 +113,7 @@ export const skipStep = (tx: Tx, campaign: SentCampaign, recipient: Recipient, s
   finishStep(tx, campaign, recipient, step.id);
 
 /** Marks a message as failed. The user can send it again, and the next steps still follow. */
-export function failed(
+export function markRecipientFailed(
   tx: Tx,
   recipient: Recipient,
   step: string,
@@ -150,10 +150,14 @@ function finishStep(
   });
 }
 
-export const cancelled = (tx: Tx, recipient: Recipient, failure_reason: string): void =>
+export const markRecipientCancelled = (
+  tx: Tx,
+  recipient: Recipient,
+  failure_reason: string,
+): void =>
   endRecipient(tx, recipient, recipient.sent_at ? {} : { status: "cancelled", failure_reason });
 
-export const unsubscribed = (tx: Tx, recipient: Recipient): void =>
+export const markRecipientUnsubscribed = (tx: Tx, recipient: Recipient): void =>
   endRecipient(tx, recipient, { status: "unsubscribed", unsubscribed_at: tx.now });
 
 function endRecipient(
@@ -208,5 +212,5 @@ export function logForContact(
   if (!contact_id) return;
   const newsletter = content.kind === "newsletter";
   const metadata = { contact_id, campaign_id: id, campaign_name: name, newsletter, ...more };
-  change(tx, { entity: "contact", id: contact_id, action: `campaign_${what}`, metadata });
+  recordChange(tx, { entity: "contact", id: contact_id, action: `campaign_${what}`, metadata });
 }

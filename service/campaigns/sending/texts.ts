@@ -7,7 +7,12 @@ import type { Db } from "../../ground/store/sqlite.ts";
 import { findCampaign, type SentCampaign } from "../campaigns.ts";
 import { resetTotals } from "../totals.ts";
 import { markCampaignStarted } from "./batches.ts";
-import { cancelled, failed, recipientById, went } from "./recipients.ts";
+import {
+  markRecipientCancelled,
+  markRecipientFailed,
+  markRecipientSent,
+  recipientById,
+} from "./recipients.ts";
 import { stepsOf } from "./steps.ts";
 
 interface OpenText {
@@ -60,7 +65,8 @@ function updateFromText(tx: Tx, text: OpenText): boolean {
   if (status === "canceled" && text.deleted_at === null) {
     // Put the recipient back in the queue. The next run checks again who has opted out.
     tx.run("DELETE FROM campaign_messages WHERE id = ?", id);
-    if (campaign.status === "sent") cancelled(tx, recipient, "The campaign was stopped.");
+    if (campaign.status === "sent")
+      markRecipientCancelled(tx, recipient, "The campaign was stopped.");
     else if (!recipient.ended_at)
       update(tx, "campaign_recipients", recipient_id, { due_at: tx.now });
     return true;
@@ -70,14 +76,14 @@ function updateFromText(tx: Tx, text: OpenText): boolean {
   if (isGone || ["failed", "undelivered", "local"].includes(status)) {
     tx.run("DELETE FROM campaign_messages WHERE id = ?", id);
     const reason = text.error_message ?? "This text was not delivered.";
-    failed(tx, recipient, step_id, reason, text.problem_code);
+    markRecipientFailed(tx, recipient, step_id, reason, text.problem_code);
     return true;
   }
   if (!twilio_sid) return false;
   if (!text.sent_at) {
     const step = stepsOf(campaign).find((candidate) => candidate.id === step_id);
     update(tx, "campaign_messages", id, { sent_at: tx.now, outside_id: twilio_sid });
-    if (step) went(tx, campaign, recipient, step);
+    if (step) markRecipientSent(tx, campaign, recipient, step);
     markCampaignStarted(tx, campaign);
   }
   if (status === "delivered") {

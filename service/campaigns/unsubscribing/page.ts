@@ -8,7 +8,7 @@ import { shopOf } from "../../billing/shop.ts";
 import { message, showGuestPage } from "../../ground/guests/frame.ts";
 import type { Shop } from "../../ground/guests/shop.ts";
 import type { Service } from "../../ground/service.ts";
-import { writeUnlocked } from "../../ground/store/unlocked.ts";
+import { writeWhenFree } from "../../ground/store/unlocked.ts";
 import { isSuppressed } from "../../sending/unwanted.ts";
 import { readUnsubscribeLink } from "./links.ts";
 import { unsubscribeAddress } from "./unsubscribe.ts";
@@ -40,7 +40,7 @@ export function serveUnsubscribing(app: Hono, service: Service): void {
     const { account, unsubscriber } = found;
     const shop = shopOf(service, account);
     if (!unsubscriber) return unmatched(shop);
-    await writeUnlocked(account, (tx) => unsubscribeAddress(tx, unsubscriber));
+    await writeWhenFree(account, (tx) => unsubscribeAddress(tx, unsubscriber));
     return showGuestPage({
       title: "Unsubscribed",
       shop,

@@ -4,7 +4,7 @@ import type { Tx } from "../../ground/store/account.ts";
 import type { Db } from "../../ground/store/sqlite.ts";
 import { isSuppressed, unsubscribe } from "../../sending/unwanted.ts";
 import { findCampaign } from "../campaigns.ts";
-import { logForContact, recipientById, unsubscribed } from "../sending/recipients.ts";
+import { logForContact, markRecipientUnsubscribed, recipientById } from "../sending/recipients.ts";
 
 /** The recipient may have been deleted since. Then the address is enough. */
 export interface Unsubscriber {
@@ -24,7 +24,7 @@ export function unsubscribeAddress(
   if (!recipient || (recipient.unsubscribed_at && !isNews)) return;
   const { contact_id, campaign_id } = recipient;
   if (contact_id) unsubscribe(tx, contact_id, "email");
-  unsubscribed(tx, recipient);
+  markRecipientUnsubscribed(tx, recipient);
   const campaign = findCampaign(tx, campaign_id);
   if (campaign) logForContact(tx, campaign, contact_id, "unsubscribed", { reason });
 }

@@ -2,10 +2,10 @@
 import { z } from "zod";
 import { check } from "../../ground/http/read.ts";
 import { refuse } from "../../ground/refusal.ts";
-import { doneOnce } from "../../ground/store/done-once.ts";
-import { unlocked } from "../../ground/store/unlocked.ts";
+import { runOnceAsync } from "../../ground/store/done-once.ts";
+import { waitUntilFree } from "../../ground/store/unlocked.ts";
 import { type Assistant, assertInUse } from "./keys.ts";
-import type { Work } from "./tool.ts";
+import type { ToolContext } from "./tool.ts";
 import { TOOLS } from "./tools.ts";
 
 const request_id = z
@@ -19,7 +19,7 @@ const request_id = z
 const called = z.looseObject({ request_id: request_id.optional() });
 
 export async function callTool(
-  work: Work & Assistant,
+  work: ToolContext & Assistant,
   name: string,
   fields: unknown,
 ): Promise<object> {
@@ -34,11 +34,11 @@ export async function callTool(
     throw refuse("INVALID_BODY", "request_id is missing: make up a new one for each thing you do.");
   }
   const read = check(tool.takes, given, "INVALID_BODY");
-  await unlocked(work.account);
+  await waitUntilFree(work.account);
   const run = async (account = work.account) =>
     (await tool.run({ ...work, account }, tool.isChecked ? given : read)) as object;
   if (!request_id) return run();
-  return doneOnce(work.account, `assistant ${name} ${request_id}`, { fields: read, run });
+  return runOnceAsync(work.account, `assistant ${name} ${request_id}`, { fields: read, run });
 }
 
 export interface ToolDescription {

@@ -19,7 +19,7 @@ import { opened } from "../../ground/store/opened.ts";
 import { hashToken } from "../../ground/store/secrets.ts";
 import type { Db } from "../../ground/store/sqlite.ts";
 import { secondsOf } from "../../ground/store/times.ts";
-import { writeUnlocked } from "../../ground/store/unlocked.ts";
+import { writeWhenFree } from "../../ground/store/unlocked.ts";
 import { endGrant, endGrants, grantOfToken } from "./oauth/records.ts";
 
 const TOKEN_START = "hvk_";
@@ -94,7 +94,7 @@ export async function revokeKeys(service: Service, account: Account): Promise<vo
   await opened(account, service.updates);
   // No assistant can work in a damaged account, and its user has to be able to sign in to learn why.
   if (!account.isOpen || account.damage) return;
-  await writeUnlocked(account, (tx) =>
+  await writeWhenFree(account, (tx) =>
     tx.run("UPDATE assistant_keys SET revoked_at = ? WHERE revoked_at IS NULL", tx.now),
   );
 }
@@ -144,5 +144,5 @@ function ownerOfGrant(service: Service, token: string): KeyOwner | undefined {
 async function storeUse(account: Account, { id, last_used_at }: Key): Promise<void> {
   const unused = account.now().getTime() - Date.parse(last_used_at ?? "1970-01-01");
   if (unused < USE_INTERVAL_MS) return;
-  await writeUnlocked(account, (tx) => update(tx, "assistant_keys", id, { last_used_at: tx.now }));
+  await writeWhenFree(account, (tx) => update(tx, "assistant_keys", id, { last_used_at: tx.now }));
 }

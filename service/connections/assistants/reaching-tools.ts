@@ -10,7 +10,7 @@ import { requestBody, sendForSigning } from "../../documents/sending.ts";
 import { listTemplates } from "../../documents/templates.ts";
 import { dropByCall, leaveDrop } from "../../phone/drops/leave-drop.ts";
 import { storedDrops } from "../../phone/drops/sounds.ts";
-import { readingTool, sendingTool, type Tool, tool, type Work } from "./tool.ts";
+import { readingTool, sendingTool, type Tool, type ToolContext, tool } from "./tool.ts";
 
 const id = z.string().max(100);
 
@@ -127,7 +127,7 @@ export const REACHING_TOOLS: Record<string, Tool> = {
 };
 
 /** Leaves out the links, because an assistant could sign with them. */
-function signingOf({ service, account }: Work, { id }: { id: string }) {
+function signingOf({ service, account }: ToolContext, { id }: { id: string }) {
   const { signers, ...about } = requestDetails(service, account, id);
   return { ...about, signers: signers.map(({ sign_url: _, ...signer }) => signer) };
 }

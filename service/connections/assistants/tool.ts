@@ -3,7 +3,7 @@ import type { z } from "zod";
 import type { Service } from "../../ground/service.ts";
 import type { Account } from "../../ground/store/account.ts";
 
-export interface Work {
+export interface ToolContext {
   service: Service;
   /** Everything written through this account counts as done by the assistant, in the log and for the limits. */
   account: Account;
@@ -21,13 +21,13 @@ export interface Tool {
   sends?: true;
   /** The action behind the tool checks the fields itself, so it gets them as they came. */
   isChecked?: true;
-  run(work: Work, fields: object): unknown;
+  run(work: ToolContext, fields: object): unknown;
 }
 
 export function tool<S extends z.ZodObject>(
   what: string,
   takes: S,
-  run: (work: Work, fields: z.output<S>) => unknown,
+  run: (work: ToolContext, fields: z.output<S>) => unknown,
 ): Tool {
   // `callTool` has checked the fields.
   return { what, takes: takes.strict(), run: (work, fields) => run(work, fields as z.output<S>) };
@@ -42,5 +42,5 @@ export const readingTool = <S extends z.ZodObject>(
 export const sendingTool = <S extends z.ZodObject>(
   what: string,
   takes: S,
-  run: (work: Work, fields: z.output<S>) => unknown,
+  run: (work: ToolContext, fields: z.output<S>) => unknown,
 ): Tool => ({ ...tool(what, takes, run), sends: true });

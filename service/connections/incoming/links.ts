@@ -7,7 +7,7 @@ import { INBOUND_WEBHOOK_ACTIONS } from "../../../domain/events.ts";
 import { EMPTY_MAPPING } from "../../../domain/workflows/mapping.ts";
 import { newKey, privateToken } from "../../ground/guests/private-links.ts";
 import { line, name, text } from "../../ground/http/read.ts";
-import { keepOthersChanges } from "../../ground/records/changes.ts";
+import { assertNoConflict } from "../../ground/records/changes.ts";
 import { refuse } from "../../ground/refusal.ts";
 import type { Service } from "../../ground/service.ts";
 import { insert, type Tx, update } from "../../ground/store/account.ts";
@@ -145,7 +145,7 @@ export function updateLink(
   const { mapping_json, ...stored } = toInboundWebhook(before);
   // The editor begins with these values.
   const shown = { ...stored, mapping: mapping_json ?? EMPTY_MAPPING };
-  keepOthersChanges(shown, changes, startValues);
+  assertNoConflict(shown, changes, startValues);
   const { mapping, allowed_ips, is_active, ...words } = changes;
   assertHasMapping(words.mapping_mode ?? before.mapping_mode, mapping ?? mappingOf(before));
   update(tx, "inbound_webhooks", id, {

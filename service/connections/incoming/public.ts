@@ -11,7 +11,7 @@ import { causesIn, signatureOf } from "../../ground/providers/webhooks.ts";
 import { refuse } from "../../ground/refusal.ts";
 import type { Service } from "../../ground/service.ts";
 import type { Account } from "../../ground/store/account.ts";
-import { unlocked } from "../../ground/store/unlocked.ts";
+import { waitUntilFree } from "../../ground/store/unlocked.ts";
 import { parsePosted, readPosted } from "./body.ts";
 import { findLink, type Link } from "./links.ts";
 import { noteFailure, receive } from "./receive.ts";
@@ -41,7 +41,7 @@ export function serveLinks(app: Hono, service: Service): void {
       return c.json({ message: "This webhook is paused." }, 503);
     }
     const bytes = await readPosted(c);
-    await unlocked(first.account);
+    await waitUntilFree(first.account);
     // The link may have been renewed or deleted while the post came in.
     const { account, link } = linkWith(service, c);
     const full = service.sizes.whyFull(account);

@@ -4,7 +4,7 @@ import { html } from "hono/html";
 import { DAY_MS } from "../../../domain/durations.ts";
 import { shopOf } from "../../billing/shop.ts";
 import { canWriteToCustomers } from "../../email/customers.ts";
-import { ask } from "../../ground/guests/ask.ts";
+import { contactLine } from "../../ground/guests/ask.ts";
 import { message, showGuestPage } from "../../ground/guests/frame.ts";
 import type { Shop } from "../../ground/guests/shop.ts";
 import { publicAddress } from "../../ground/http/public-address.ts";
@@ -37,14 +37,14 @@ function pageText(
   path: string,
 ): [title: string, text: unknown, more?: unknown] {
   const { account, request, signer } = opened;
-  const question = ask(shop, "if you have a question");
+  const question = contactLine(shop, "if you have a question");
   const isMailed = signer.email !== "" && canWriteToCustomers(service, account);
   const hasPublicAddress = publicAddress(service) !== null;
   const copyByHand = `${shop.name} gives you the signed copy`;
   if (signer.status === "pending" && isTooLate(request, account.now().toISOString())) {
     return [
       "Too late to sign",
-      html`The time to sign this ran out on ${lastDay(account, request)}. ${ask(shop, "for a new link")}`,
+      html`The time to sign this ran out on ${lastDay(account, request)}. ${contactLine(shop, "for a new link")}`,
     ];
   }
   if (request.status === "voided") {

@@ -7,7 +7,7 @@ import type { SigningField } from "../../../domain/api/documents.ts";
 import { fileName } from "../../../domain/file-name.ts";
 import { SIGNER_COLORS } from "../../../domain/signing.ts";
 import { shopOf } from "../../billing/shop.ts";
-import { askFreely } from "../../ground/guests/ask.ts";
+import { contactLineIfAny } from "../../ground/guests/ask.ts";
 import { notHere, pageFile } from "../../ground/guests/frame.ts";
 import { showPaperPage } from "../../ground/guests/paper-page.ts";
 import { inGuestsTurn } from "../../ground/guests/turns.ts";
@@ -19,7 +19,7 @@ import { refuse } from "../../ground/refusal.ts";
 import type { Service } from "../../ground/service.ts";
 import { accountDay } from "../../ground/settings/zone.ts";
 import type { Tx } from "../../ground/store/account.ts";
-import { unlocked } from "../../ground/store/unlocked.ts";
+import { waitUntilFree } from "../../ground/store/unlocked.ts";
 import { answerList } from "../answers.ts";
 import { countFilledIn, marksSoFar } from "../filled-in.ts";
 import { lastDay } from "../last-day.ts";
@@ -126,7 +126,7 @@ export function serveSigningPages(app: Hono, service: Service): void {
       const openedBefore = openLinkOrFail(service, c);
       countTry(service, `press:${callerOf(c)}`, MAX_REQUESTS);
       const body = await readBody(c, schema, ANSWERS_BODY);
-      await unlocked(openedBefore.account);
+      await waitUntilFree(openedBefore.account);
       // The link may have been replaced while a slow request came in.
       const { account, signer } = openLinkOrFail(service, c);
       account.write((tx) => run(tx, signer, body, networkOf(c)));
@@ -215,7 +215,7 @@ function showDocument(
           <label>What speaks against it? <textarea name="reason" maxlength="1000" placeholder="You can leave this empty"></textarea></label>
           <button class="plain">Decline to sign</button>
         </form>
-        <p>${askFreely(shop, "first, if something is unclear")}</p>
+        <p>${contactLineIfAny(shop, "first, if something is unclear")}</p>
       </details>`,
   });
 }

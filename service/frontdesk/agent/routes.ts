@@ -3,7 +3,7 @@ import { z } from "zod";
 import type { AgentAccount, FrontdeskBriefReply } from "../../../domain/api/frontdesk.ts";
 import type { App } from "../../ground/area.ts";
 import { readBody, text } from "../../ground/http/read.ts";
-import { changing, withOthersChanges } from "../../ground/records/changes.ts";
+import { changing, mergeWithStored } from "../../ground/records/changes.ts";
 import type { Service } from "../../ground/service.ts";
 import type { Db } from "../../ground/store/sqlite.ts";
 import { updateAnsweringSoon } from "../../phone/answering/scheduling.ts";
@@ -46,7 +46,7 @@ export function agentRoutes(app: App, service: Service): void {
     const { account } = c.var;
     account.write((tx) => {
       const stored = savedBrief(tx) ?? briefTemplate(tx).brief;
-      saveBrief(tx, withOthersChanges({ brief: stored }, body).brief);
+      saveBrief(tx, mergeWithStored({ brief: stored }, body).brief);
       // Saving the brief switches the agent on.
       const config = savedConfig(tx);
       if (config && !config.enabled) saveConfig(tx, { ...config, enabled: true });

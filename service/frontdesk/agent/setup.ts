@@ -1,7 +1,7 @@
 /** Creates, updates and deletes the agent at ElevenLabs. */
 import { createHash } from "node:crypto";
 import { businessOf } from "../../billing/settings.ts";
-import type { Leave } from "../../ground/area.ts";
+import type { AccountCleanup } from "../../ground/area.ts";
 import { elevenLabsOf, isGone } from "../../ground/providers/elevenlabs.ts";
 import { type AgentSetup, agentsOf } from "../../ground/providers/elevenlabs-agents.ts";
 import { Refusal, refuse } from "../../ground/refusal.ts";
@@ -9,7 +9,7 @@ import type { Service } from "../../ground/service.ts";
 import { accountZone } from "../../ground/settings/zone.ts";
 import { type Account, insert, update } from "../../ground/store/account.ts";
 import type { Db } from "../../ground/store/sqlite.ts";
-import { writeUnlocked } from "../../ground/store/unlocked.ts";
+import { writeWhenFree } from "../../ground/store/unlocked.ts";
 import { updateAnsweringSoon } from "../../phone/answering/scheduling.ts";
 import { numbersOf } from "../../phone/numbers.ts";
 import { savedBrief } from "../brief/brief.ts";
@@ -77,7 +77,7 @@ export async function connectAgent(service: Service, account: Account, key: stri
   const setup = setupOf(service, account);
   const agent_id = await findOrAdd(agents, account, setup);
   if (storedAgent(account)?.agent_id !== agent_id) await removeAgent(service, account);
-  await writeUnlocked(account, (tx) => {
+  await writeWhenFree(account, (tx) => {
     tx.run("DELETE FROM agent_accounts");
     const api_key = service.secrets.seal(key, tx.userId);
     insert(tx, "agent_accounts", { api_key, agent_id, told: hashOf(setup) });
@@ -87,10 +87,10 @@ export async function connectAgent(service: Service, account: Account, key: stri
 
 export async function removeAgent(service: Service, account: Account): Promise<void> {
   await deleteAgent(service, account);
-  await writeUnlocked(account, (tx) => tx.run("DELETE FROM agent_accounts"));
+  await writeWhenFree(account, (tx) => tx.run("DELETE FROM agent_accounts"));
 }
 
-export const elevenLabsCleanup: Leave = {
+export const elevenLabsCleanup: AccountCleanup = {
   async run(service, account) {
     await removeAgent(service, account);
     return null;
@@ -106,7 +106,7 @@ export const elevenLabsCleanup: Leave = {
 export async function replaceAgent(service: Service, account: Account): Promise<boolean> {
   if (storedAgent(account) && !connectedElevenLabs(service, account)) return false;
   await deleteAgent(service, account);
-  await writeUnlocked(account, (tx) => {
+  await writeWhenFree(account, (tx) => {
     tx.run("UPDATE agent_accounts SET told = NULL");
     updateAgentSoon(tx);
   });
@@ -150,7 +150,7 @@ async function recreateAgent(service: Service, account: Account): Promise<void> 
   await tryFetchConversations(service, account);
   const setup = setupOf(service, account);
   const agent_id = await findOrAdd(agentsOf(elevenLabsFor(service, account)), account, setup);
-  await writeUnlocked(account, (tx) => {
+  await writeWhenFree(account, (tx) => {
     tx.run("UPDATE agent_accounts SET agent_id = ?, told = ?", agent_id, hashOf(setup));
     updateAnsweringSoon(tx);
   });

@@ -4,7 +4,7 @@ import type { FrontdeskBrief } from "../../../domain/api/frontdesk.ts";
 import { businessOf } from "../../billing/settings.ts";
 import { text } from "../../ground/http/read.ts";
 import { typedPhone } from "../../ground/settings/country.ts";
-import { readStored, store } from "../../ground/settings/stored.ts";
+import { readSetting, writeSetting } from "../../ground/settings/stored.ts";
 import type { Tx } from "../../ground/store/account.ts";
 import type { Db } from "../../ground/store/sqlite.ts";
 import { numbersOf } from "../../phone/numbers.ts";
@@ -40,9 +40,9 @@ export const briefSchema = z.object({
 
 const KEY = "frontdesk_brief";
 
-export const savedBrief = (db: Db): FrontdeskBrief | null => readStored(db, KEY, briefSchema);
+export const savedBrief = (db: Db): FrontdeskBrief | null => readSetting(db, KEY, briefSchema);
 
-export const saveBrief = (tx: Tx, brief: FrontdeskBrief): void => store(tx, KEY, brief);
+export const saveBrief = (tx: Tx, brief: FrontdeskBrief): void => writeSetting(tx, KEY, brief);
 
 export const spokenName = (db: Db): string =>
   savedBrief(db)?.business_name || businessOf(db).name || "our office";

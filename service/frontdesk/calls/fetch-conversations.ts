@@ -9,7 +9,7 @@ import { agentsOf, type Conversation } from "../../ground/providers/elevenlabs-a
 import { Refusal } from "../../ground/refusal.ts";
 import type { Service } from "../../ground/service.ts";
 import { type Account, insert, type Tx, update } from "../../ground/store/account.ts";
-import { tellingOf } from "../../ground/store/restored.ts";
+import { quietIfOld } from "../../ground/store/restored.ts";
 import type { Db } from "../../ground/store/sqlite.ts";
 import { askedSince, timeAfter } from "../../ground/store/times.ts";
 import { contactsByPhone } from "../../texts/texts.ts";
@@ -110,7 +110,7 @@ const wasDeleted = (db: Db, callSid: string): boolean =>
 const isOver = ({ status }: Conversation) => status !== "in-progress";
 
 function storeConversation(given: Tx, conversation: Conversation): void {
-  const tx = tellingOf(given, conversation.startedAt);
+  const tx = quietIfOld(given, conversation.startedAt);
   const { call, startedAt, seconds, status, findings } = conversation;
   const known = call && callBySid(tx, call.call_sid);
   if (!call || known?.settled_at) return;

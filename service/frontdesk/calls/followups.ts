@@ -7,7 +7,7 @@ import { formatPhone } from "../../../domain/phone.ts";
 import { act } from "../../actions.ts";
 import type { App } from "../../ground/area.ts";
 import { readBody, readQuery, text } from "../../ground/http/read.ts";
-import { changing, withOthersChanges } from "../../ground/records/changes.ts";
+import { changing, mergeWithStored } from "../../ground/records/changes.ts";
 import { insert, type Tx } from "../../ground/store/account.ts";
 import { actingAs } from "../../ground/store/acting.ts";
 import type { Db } from "../../ground/store/sqlite.ts";
@@ -32,7 +32,7 @@ export function followupRoutes(app: App): void {
     const [stored] = c.var.account.write((tx) => {
       const { outcome, playbook_key } = body;
       const [known] = rulesWhere(tx, "outcome = ? AND playbook_key IS ?", outcome, playbook_key);
-      const fields = known ? withOthersChanges(known, { ...body, before }) : body;
+      const fields = known ? mergeWithStored(known, { ...body, before }) : body;
       removeRule(tx, outcome, playbook_key);
       const id = insert(tx, "followup_rules", { ...fields, enabled: Number(fields.enabled) });
       return rulesWhere(tx, "id = ?", id);

@@ -14,7 +14,7 @@ import type { Service } from "../../ground/service.ts";
 import { type Account, insert, update } from "../../ground/store/account.ts";
 import type { Db } from "../../ground/store/sqlite.ts";
 import { timeAfter } from "../../ground/store/times.ts";
-import { writeUnlocked } from "../../ground/store/unlocked.ts";
+import { writeWhenFree } from "../../ground/store/unlocked.ts";
 import { isMachine } from "../../phone/answering/function.ts";
 import { addressOf, type Hosted, hostedFor } from "../../phone/answering/hosted.ts";
 import { updateAnswering } from "../../phone/answering/hosting.ts";
@@ -96,7 +96,7 @@ export async function callContact(
   });
   const address = addressOf(twilio, hosted, `/calls?${about}`);
   const { sid: call_sid } = await callsOf(twilio).placeThrough(from, to, address);
-  await writeUnlocked(account, (tx) => {
+  await writeWhenFree(account, (tx) => {
     insert(tx, "ai_calls", {
       call_sid,
       direction: "outbound",

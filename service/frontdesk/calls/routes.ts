@@ -20,7 +20,7 @@ import { accountZone } from "../../ground/settings/zone.ts";
 import { type Account, update } from "../../ground/store/account.ts";
 import type { Db } from "../../ground/store/sqlite.ts";
 import { timeAfter } from "../../ground/store/times.ts";
-import { writeUnlocked } from "../../ground/store/unlocked.ts";
+import { writeWhenFree } from "../../ground/store/unlocked.ts";
 import { twilioFor } from "../../phone/connection.ts";
 import { soundReply } from "../../phone/sounds/files.ts";
 import { connectedElevenLabs } from "../agent/account.ts";
@@ -91,7 +91,7 @@ export function aiCallRoutes(app: App, service: Service): void {
     const { id, call_sid, ended_at } = ownCall(account, c.req.param("sid"));
     if (ended_at) throw refuse("CONFLICT", "This call is over already.");
     await callsOf(twilioFor(service, account)).end(call_sid);
-    await writeUnlocked(account, (tx) =>
+    await writeWhenFree(account, (tx) =>
       update(tx, "ai_calls", id, { status: "ended_by_user", ended_at: tx.now }),
     );
     return c.json({ ok: true, call_sid });

@@ -4,7 +4,7 @@ import type { FrontdeskSpending, SpendingCaps } from "../../../domain/api/frontd
 import { dateKeyInZone, zonedTimeToInstant } from "../../../domain/zones.ts";
 import type { App } from "../../ground/area.ts";
 import { readBody } from "../../ground/http/read.ts";
-import { changing, withOthersChanges } from "../../ground/records/changes.ts";
+import { changing, mergeWithStored } from "../../ground/records/changes.ts";
 import { accountZone } from "../../ground/settings/zone.ts";
 import type { Db } from "../../ground/store/sqlite.ts";
 import { timeAfter } from "../../ground/store/times.ts";
@@ -22,7 +22,7 @@ export function spendingRoutes(app: App): void {
     const { account } = c.var;
     account.write((tx) => {
       const config = savedConfig(tx) ?? { ...configSchema.parse({}), enabled: true };
-      saveConfig(tx, { ...config, ...withOthersChanges(capsOf(tx), wanted) });
+      saveConfig(tx, { ...config, ...mergeWithStored(capsOf(tx), wanted) });
       updateAnsweringSoon(tx);
     });
     return c.json(spendingOf(account, account.now()));

@@ -8,7 +8,7 @@ import { refuse } from "../../ground/refusal.ts";
 import type { Service } from "../../ground/service.ts";
 import { insert, update } from "../../ground/store/account.ts";
 import type { Db } from "../../ground/store/sqlite.ts";
-import { writeUnlocked } from "../../ground/store/unlocked.ts";
+import { writeWhenFree } from "../../ground/store/unlocked.ts";
 import { configOf, playbookBody, savePlaybook } from "./routes.ts";
 import { scriptSchema } from "./stored.ts";
 
@@ -64,7 +64,7 @@ export function draftRoutes(app: App, { env }: Service): void {
       messages: JSON.stringify([...messages, { role: "agent", text: reply }]),
       playbook: JSON.stringify(playbook),
     };
-    const id = await writeUnlocked(account, (tx) => {
+    const id = await writeWhenFree(account, (tx) => {
       if (draft) update(tx, "playbook_drafts", draft.id, fields);
       return draft?.id ?? insert(tx, "playbook_drafts", fields);
     });

@@ -3,7 +3,7 @@ import type { z } from "zod";
 import type { IlvyConfig, IlvyPlaybook } from "../../../domain/api/frontdesk.ts";
 import type { App } from "../../ground/area.ts";
 import { readBody, text, unused } from "../../ground/http/read.ts";
-import { changing, withOthersChanges } from "../../ground/records/changes.ts";
+import { changing, mergeWithStored } from "../../ground/records/changes.ts";
 import { refuse } from "../../ground/refusal.ts";
 import { insert, softDelete, type Tx, update } from "../../ground/store/account.ts";
 import type { Db } from "../../ground/store/sqlite.ts";
@@ -87,7 +87,7 @@ export function savePlaybook(
   { key, before, ...rest }: z.output<typeof playbookBody> & { before?: object },
 ): IlvyPlaybook {
   const known = playbooksOf(tx).find((playbook) => playbook.key === key);
-  const next = known ? withOthersChanges(known.content, { ...rest, before }) : rest;
+  const next = known ? mergeWithStored(known.content, { ...rest, before }) : rest;
   const content = JSON.stringify(next);
   if (known) update(tx, "playbooks", known.id, { content });
   else insert(tx, "playbooks", { key, content });

@@ -2,7 +2,7 @@
 import { z } from "zod";
 import type { AgentScript } from "../../../domain/api/frontdesk.ts";
 import { text } from "../../ground/http/read.ts";
-import { readStored, store } from "../../ground/settings/stored.ts";
+import { readSetting, writeSetting } from "../../ground/settings/stored.ts";
 import type { Tx } from "../../ground/store/account.ts";
 import type { Db } from "../../ground/store/sqlite.ts";
 
@@ -40,10 +40,10 @@ const KEY = "agent_config";
 
 /** Returns null until somebody saves settings. The default caps apply from the first call (`calls/spending.ts`). */
 export const savedConfig = (db: Db): z.output<typeof configSchema> | null =>
-  readStored(db, KEY, configSchema);
+  readSetting(db, KEY, configSchema);
 
 export const saveConfig = (tx: Tx, config: z.output<typeof configSchema>): void =>
-  store(tx, KEY, config);
+  writeSetting(tx, KEY, config);
 
 const flag = (defaultValue: boolean) => z.boolean().default(defaultValue);
 

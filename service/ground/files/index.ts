@@ -1,10 +1,10 @@
 /** The files of records. Other areas keep theirs with `storeFile` (`store.ts`). */
 import type { Area } from "../area.ts";
 import { recordFileRoutes } from "./record-files.ts";
-import { fileSteps, fileTables } from "./schema.ts";
+import { fileMigrations, fileTables } from "./schema.ts";
 
 export const files: Area = {
-  steps: fileSteps,
+  migrations: fileMigrations,
   tables: fileTables,
   routes: recordFileRoutes,
 };

@@ -9,7 +9,7 @@ import {
 } from "../../../domain/api/files.ts";
 import type { App } from "../area.ts";
 import { name, readBody, readQuery, text } from "../http/read.ts";
-import { changing, withOthersChanges } from "../records/changes.ts";
+import { changing, mergeWithStored } from "../records/changes.ts";
 import { faulty, refuse } from "../refusal.ts";
 import { type Account, insert, update } from "../store/account.ts";
 import type { Db } from "../store/sqlite.ts";
@@ -92,7 +92,7 @@ export function recordFileRoutes(app: App): void {
     const { account } = c.var;
     const id = c.req.param("id");
     account.write((tx) => {
-      update(tx, "record_files", id, withOthersChanges(fileById(tx, id), fields));
+      update(tx, "record_files", id, mergeWithStored(fileById(tx, id), fields));
     });
     return c.json({ file: shown(fileById(account, id)) } satisfies RecordFileReply);
   });

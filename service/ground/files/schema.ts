@@ -1,10 +1,10 @@
-import { recordTable, type Step } from "../store/steps.ts";
+import { type Migration, recordTable } from "../store/steps.ts";
 import { goesWith, type Tables } from "../store/tables.ts";
 
-export const fileSteps: Step[] = [
+export const fileMigrations: Migration[] = [
   {
     name: "files:1",
-    landed: "2026-12-31T12:20",
+    writtenAt: "2026-12-31T12:20",
     run: `
       ${recordTable(
         "record_files",

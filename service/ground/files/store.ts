@@ -18,7 +18,7 @@ import { copiesOf } from "../store/copies.ts";
 import { noteFile } from "../store/sizes.ts";
 import { type Db, readerOf } from "../store/sqlite.ts";
 import type { Tables } from "../store/tables.ts";
-import { writeUnlocked } from "../store/unlocked.ts";
+import { writeWhenFree } from "../store/unlocked.ts";
 import { streamOf } from "../stream.ts";
 
 /** What the name of the folder ends in, behind that of the account's database. */
@@ -35,7 +35,7 @@ export async function storeFile<T>(
 ): Promise<T> {
   const file = await saveFile(account, content);
   try {
-    return await writeUnlocked(account, (tx) => store(tx, file));
+    return await writeWhenFree(account, (tx) => store(tx, file));
   } catch (error) {
     dropFiles(account, [file]);
     throw error;

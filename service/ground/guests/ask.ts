@@ -5,9 +5,9 @@
 import { html } from "hono/html";
 import type { Shop } from "./shop.ts";
 
-export type Asked = Pick<Shop, "name" | "phone" | "email">;
+export type ShopContact = Pick<Shop, "name" | "phone" | "email">;
 
-export function ask({ name, phone, email }: Asked, what: string) {
+export function contactLine({ name, phone, email }: ShopContact, what: string) {
   const ways = [
     phone && html`<a href="tel:${phone.replace(/[^\d+]/g, "")}">${phone}</a>`,
     email && html`<a href="mailto:${email}">${email}</a>`,
@@ -16,11 +16,11 @@ export function ask({ name, phone, email }: Asked, what: string) {
 }
 
 /** Where there is nothing else to say than how. */
-export const askFreely = (shop: Asked, what: string) =>
-  (shop.phone || shop.email) && ask(shop, what);
+export const contactLineIfAny = (shop: ShopContact, what: string) =>
+  (shop.phone || shop.email) && contactLine(shop, what);
 
 /** For scripts. */
-export function askInWords({ name, phone, email }: Asked, what: string): string {
+export function contactLineText({ name, phone, email }: ShopContact, what: string): string {
   const ways = [phone, email].filter(Boolean).join(" · ");
   return `Ask ${name} ${what}${ways ? `: ${ways}` : "."}`;
 }

@@ -7,15 +7,15 @@ import { refuse } from "../refusal.ts";
 import type { Service } from "../service.ts";
 import type { Account } from "../store/account.ts";
 import { count, countOf } from "../store/counts.ts";
-import { type Asked, askInWords } from "./ask.ts";
+import { contactLineText, type ShopContact } from "./ask.ts";
 
-export function assertNotFull(service: Service, account: Account, shop: Asked): void {
+export function assertNotFull(service: Service, account: Account, shop: ShopContact): void {
   const full = service.sizes.whyFull(account);
   if (!full) return;
   tellOwner(account, full.message);
   throw refuse(
     full.code,
-    `This can't be taken here at the moment. ${askInWords(shop, "directly")}`,
+    `This can't be taken here at the moment. ${contactLineText(shop, "directly")}`,
   );
 }
 

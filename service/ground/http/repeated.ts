@@ -7,7 +7,7 @@ import { REQUEST_ID_HEADER } from "../../../domain/repeated.ts";
 import type { App } from "../area.ts";
 import type { Service } from "../service.ts";
 import type { Account } from "../store/account.ts";
-import { doneOnce } from "../store/done-once.ts";
+import { runOnceAsync } from "../store/done-once.ts";
 
 const CREATED = 201;
 
@@ -26,28 +26,32 @@ export function answerRepeated(app: App, { secrets }: Service): void {
     if (!id || c.req.method !== "POST") return next();
     const { account } = c.var;
     let isFirst = false;
-    const { status, text } = await doneOnce<Answer>(account, `${c.req.path} ${id.slice(0, 100)}`, {
-      async run(noting) {
-        isFirst = true;
-        c.set("account", noting);
-        await next();
-        // It has been made a reply already.
-        if (c.error) throw c.error;
-        const { status } = c.res;
-        const text = await c.res.clone().text();
-        return { status, text: status === CREATED || text.length < LONG ? text : null };
+    const { status, text } = await runOnceAsync<Answer>(
+      account,
+      `${c.req.path} ${id.slice(0, 100)}`,
+      {
+        async run(noting) {
+          isFirst = true;
+          c.set("account", noting);
+          await next();
+          // It has been made a reply already.
+          if (c.error) throw c.error;
+          const { status } = c.res;
+          const text = await c.res.clone().text();
+          return { status, text: status === CREATED || text.length < LONG ? text : null };
+        },
+        // Some answers hold a secret that is shown only once.
+        toStored: ({ status, text }) =>
+          text !== null && status === CREATED
+            ? { sealed: Buffer.from(secrets.seal(text, account.id)).toString("base64") }
+            : null,
+        fromStored(stored) {
+          const { sealed } = stored as { sealed: string };
+          const text = secrets.open(Buffer.from(sealed, "base64"), account.id);
+          return isDeleted(account, text) ? null : { status: CREATED, text };
+        },
       },
-      // Some answers hold a secret that is shown only once.
-      toStored: ({ status, text }) =>
-        text !== null && status === CREATED
-          ? { sealed: Buffer.from(secrets.seal(text, account.id)).toString("base64") }
-          : null,
-      fromStored(stored) {
-        const { sealed } = stored as { sealed: string };
-        const text = secrets.open(Buffer.from(sealed, "base64"), account.id);
-        return isDeleted(account, text) ? null : { status: CREATED, text };
-      },
-    });
+    );
     if (isFirst) return undefined;
     if (text === null) return next();
     return new Response(text, { status, headers: { "content-type": "application/json" } });

@@ -1,7 +1,7 @@
 /** The reads of the desktop: SQL against the signed-in account's own file, within what its areas have opened. */
 import { setImmediate } from "node:timers/promises";
 import type { Area } from "../area.ts";
-import { unlocked } from "../store/unlocked.ts";
+import { waitUntilFree } from "../store/unlocked.ts";
 import { readJson } from "./read.ts";
 import { answerSql, LONGEST_SQL_REQUEST } from "./sql-request.ts";
 
@@ -15,7 +15,7 @@ export const sqlProxy: Pick<Area, "routes"> = {
     app.post(SQL_PATH, async (c) => {
       const body = await readJson(c, LONGEST_SQL_REQUEST);
       const { account } = c.var;
-      if (!READS.test(body.toString("latin1", 0, BEGINNING))) await unlocked(account);
+      if (!READS.test(body.toString("latin1", 0, BEGINNING))) await waitUntilFree(account);
       const reply = sqlWorkers
         ? await sqlWorkers.run(account, body, c.req.raw.signal)
         : streamed(answerSql(account.proxy, body));

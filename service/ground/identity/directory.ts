@@ -1,7 +1,7 @@
 /** The one file that knows who may sign in, and where each is signed in. No client's SQL ever reaches it. */
 import { type Connection, openSqlite } from "../store/sqlite.ts";
-import { runSteps } from "../store/steps.ts";
-import { directorySteps } from "./schema.ts";
+import { runMigrations } from "../store/steps.ts";
+import { directoryMigrations } from "./schema.ts";
 
 export interface Identity {
   id: string;
@@ -32,7 +32,7 @@ export interface Directory extends Connection {
 
 export function openDirectory(path: string, tokenKey: Uint8Array): Directory {
   const connection = openSqlite(path);
-  runSteps(connection, directorySteps);
+  runMigrations(connection, directoryMigrations);
   leaveNoTraces(connection);
   return { ...connection, tokenKey };
 }

@@ -1,10 +1,10 @@
 /** The tables of the directory. */
-import type { Step } from "../store/steps.ts";
+import type { Migration } from "../store/steps.ts";
 
-export const directorySteps: Step[] = [
+export const directoryMigrations: Migration[] = [
   {
     name: "directory:1",
-    landed: "2026-12-31",
+    writtenAt: "2026-12-31",
     run: `
       CREATE TABLE identities (
         id TEXT PRIMARY KEY,
@@ -50,7 +50,7 @@ export const directorySteps: Step[] = [
   },
   {
     name: "directory:2",
-    landed: "2026-12-31T12:45",
+    writtenAt: "2026-12-31T12:45",
     run: `
       -- What is sent to a phone number can reach only one account.
       CREATE TABLE phone_numbers (
@@ -65,14 +65,14 @@ export const directorySteps: Step[] = [
   },
   {
     name: "directory:3",
-    landed: "2026-12-31T23:06",
+    writtenAt: "2026-12-31T23:06",
     run: `CREATE TABLE due_times (
       id TEXT PRIMARY KEY, due_at TEXT NOT NULL, state TEXT NOT NULL, noted_at TEXT NOT NULL
     )`,
   },
   {
     name: "directory:4",
-    landed: "2026-12-31T23:53",
+    writtenAt: "2026-12-31T23:53",
     run: `
       -- Assistants that have introduced themselves, and what they were given as their users signed in.
       CREATE TABLE sign_in_records (
@@ -93,7 +93,7 @@ export const directorySteps: Step[] = [
   },
   {
     name: "directory:5",
-    landed: "2026-12-31T23:56",
+    writtenAt: "2026-12-31T23:56",
     run: `
       -- What those who run the service see of all accounts. It is noted as it happens: thousands of files can't be read
       -- for a page.
@@ -142,23 +142,23 @@ export const directorySteps: Step[] = [
   },
   {
     name: "directory:6",
-    landed: "2027-01-01T09:53",
+    writtenAt: "2027-01-01T09:53",
     run: "ALTER TABLE identities ADD COLUMN signed_up_from TEXT",
   },
   {
     name: "directory:7",
-    landed: "2027-01-01T09:59",
+    writtenAt: "2027-01-01T09:59",
     // Closed accounts of which something is left at others.
     run: "CREATE TABLE leaving_accounts (id TEXT PRIMARY KEY, since TEXT NOT NULL, kept BLOB NOT NULL)",
   },
   {
     name: "directory:8",
-    landed: "2027-01-01T10:20",
+    writtenAt: "2027-01-01T10:20",
     run: "CREATE INDEX identities_from ON identities (signed_up_from) WHERE signed_up_from IS NOT NULL",
   },
   {
     name: "directory:former-slugs",
-    landed: "2027-01-01T10:07",
+    writtenAt: "2027-01-01T10:07",
     run: `CREATE TABLE former_slugs (
       slug TEXT PRIMARY KEY, user_id TEXT NOT NULL REFERENCES identities ON DELETE CASCADE, left_at TEXT NOT NULL
     )`,

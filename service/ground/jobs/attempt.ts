@@ -4,8 +4,8 @@ import { Refusal } from "../refusal.ts";
 import type { Service } from "../service.ts";
 import type { Account, Tx } from "../store/account.ts";
 import { timeAfter } from "../store/times.ts";
-import { unlocked, writeUnlocked } from "../store/unlocked.ts";
-import type { Job, JobHandler, JobHandlers, Work } from "./jobs.ts";
+import { waitUntilFree, writeWhenFree } from "../store/unlocked.ts";
+import type { Job, JobContext, JobHandler, JobHandlers } from "./jobs.ts";
 
 const ASKED_EVERY = 3 * MINUTE_MS;
 const GIVEN_UP = 7 * DAY_MS;
@@ -23,14 +23,14 @@ export async function attempt(
     const handOver = handingOver(account, handler, job);
     const finish = await handler.run({ service, account, payload, job, handOver });
     // What was taken must not seem uncertain because an import is under way.
-    await writeUnlocked(account, (tx) => {
+    await writeWhenFree(account, (tx) => {
       // One that was scheduled anew while it ran is waiting again, and stays.
       tx.run("DELETE FROM jobs WHERE id = ? AND state <> 'waiting'", job.id);
       release(tx, job.party);
       finish?.(tx);
     });
   } catch (error) {
-    await unlocked(account);
+    await waitUntilFree(account);
     settle(account, handlers, job, error);
   }
 }
@@ -124,7 +124,7 @@ function putOff(tx: Tx, job: Job, reason: unknown): void {
   );
 }
 
-function handingOver(account: Account, handler: JobHandler, { id }: Job): Work["handOver"] {
+function handingOver(account: Account, handler: JobHandler, { id }: Job): JobContext["handOver"] {
   const turn = (from: Job["state"], to: Job["state"]) =>
     account.write((tx) =>
       tx.run("UPDATE jobs SET state = ? WHERE id = ? AND state = ?", to, id, from),
@@ -137,7 +137,7 @@ function handingOver(account: Account, handler: JobHandler, { id }: Job): Work["
     try {
       return await send();
     } catch (error) {
-      await unlocked(account);
+      await waitUntilFree(account);
       if (isSurelyNotSent(error)) turn("sending", "running");
       throw error;
     }

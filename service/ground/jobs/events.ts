@@ -21,7 +21,13 @@ import type { EventPayloads, RecordEvent } from "../../../domain/events.ts";
 import { type Account, HEARD_BEFORE, type Tx } from "../store/account.ts";
 import { causedBy } from "../store/acting.ts";
 import type { Db } from "../store/sqlite.ts";
-import { type Finish, type JobHandler, type JobHandlers, schedule, type Work } from "./jobs.ts";
+import {
+  type FinalWrite,
+  type JobContext,
+  type JobHandler,
+  type JobHandlers,
+  schedule,
+} from "./jobs.ts";
 
 /** For several names, telling them apart by `name` tells the payload too. */
 export type EventOf<Name extends RecordEvent> = {
@@ -38,7 +44,7 @@ export type EventOf<Name extends RecordEvent> = {
   };
 }[Name];
 
-type Told = Omit<Work, "payload">;
+type Told = Omit<JobContext, "payload">;
 
 interface Ways<Name extends RecordEvent> {
   /** Whether it has anything to do, as far as a quick look tells. */
@@ -56,7 +62,7 @@ interface Ways<Name extends RecordEvent> {
 
 export interface Listener extends Ways<RecordEvent> {
   events: readonly RecordEvent[];
-  hear(event: EventOf<RecordEvent>, work: Told): Promise<Finish>;
+  hear(event: EventOf<RecordEvent>, work: Told): Promise<FinalWrite>;
 }
 
 /** For listeners that only write. They do it in the transaction that ends their job. */
@@ -69,7 +75,7 @@ export const listen = <Name extends RecordEvent>(
 /** For listeners that first ask somebody outside, or work for long. They return what is to be written in the end, if anything. */
 export function listenAsync<Name extends RecordEvent>(
   events: readonly Name[],
-  hear: (event: EventOf<Name>, work: Told) => Promise<Finish>,
+  hear: (event: EventOf<Name>, work: Told) => Promise<FinalWrite>,
   ways: Ways<Name> = {},
 ): Listener {
   // It is called with these events only.

@@ -5,7 +5,7 @@ import { expect, test, vi } from "vitest";
 import { MINUTE_MS } from "../../../domain/durations.ts";
 import { lockBeside, testService } from "../../testing.ts";
 import { refuse } from "../refusal.ts";
-import { change } from "../store/change.ts";
+import { recordChange } from "../store/change.ts";
 import { type JobHandlers, type JobToDo, nextDue, schedule, unschedule } from "./jobs.ts";
 import { openRoom } from "./room.ts";
 import { jobRunner } from "./runner.ts";
@@ -293,7 +293,13 @@ test("thousands of events in one account hold up no job of another", async () =>
   busy.write((tx) => {
     for (let n = 0; n < 5_000; n++) {
       const payload = { name: "Roof" };
-      change(tx, { entity: "deal", id: `${n}`, action: "deleted", event: "deal.deleted", payload });
+      recordChange(tx, {
+        entity: "deal",
+        id: `${n}`,
+        action: "deleted",
+        event: "deal.deleted",
+        payload,
+      });
     }
   });
   account.write((tx) => schedule(tx, { kind: "unknown", key: "", dueAt: tx.now }));

@@ -51,7 +51,7 @@ export interface Job {
 
 export interface JobHandler<Payload = unknown> {
   /** What it answers is written in the transaction that ends the job: both happen, or neither. */
-  run(work: Work<Payload>): Finish | Promise<Finish>;
+  run(work: JobContext<Payload>): FinalWrite | Promise<FinalWrite>;
   /** Says that nobody knows whether it arrived. Who hands over needs it. */
   uncertain?(tx: Tx, payload: Payload): void;
   /**
@@ -67,7 +67,7 @@ export interface JobHandler<Payload = unknown> {
   perMinute?: number;
 }
 
-export interface Work<Payload = unknown> {
+export interface JobContext<Payload = unknown> {
   service: Service;
   account: Account;
   payload: Payload;
@@ -80,7 +80,7 @@ export interface Work<Payload = unknown> {
 }
 
 // biome-ignore lint/suspicious/noConfusingVoidType: most jobs answer nothing
-export type Finish = void | undefined | ((tx: Tx) => unknown);
+export type FinalWrite = void | undefined | ((tx: Tx) => unknown);
 
 export type JobHandlers = Record<string, JobHandler>;
 

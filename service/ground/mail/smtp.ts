@@ -2,7 +2,7 @@
 import { Readable } from "node:stream";
 import type { SendMailOptions } from "nodemailer";
 import type { smtpOptions } from "../../../domain/mail-servers.ts";
-import type { Work } from "../jobs/jobs.ts";
+import type { JobContext } from "../jobs/jobs.ts";
 import { whyNotConnected } from "../providers/mail-servers.ts";
 import { refuse } from "../refusal.ts";
 
@@ -57,7 +57,7 @@ export async function sendBySmtp(
   server: MailServer | ReturnType<typeof smtpOptions>,
   message: SendMailOptions,
   describe = (_reason: string) => "The mail could not be sent. Try again in a few minutes.",
-  handOver: Work["handOver"] = (send) => send(),
+  handOver: JobContext["handOver"] = (send) => send(),
 ): Promise<Refused[]> {
   const { createTransport } = await loadMailer();
   const transport = createTransport({ ...PATIENCE, ...server });

@@ -8,7 +8,7 @@ import { refuse } from "../refusal.ts";
 import { accountCountry } from "../settings/country.ts";
 import { insert, softDelete, type Tx, update } from "../store/account.ts";
 import type { Db } from "../store/sqlite.ts";
-import { changesOf, changing, keepOthersChanges } from "./changes.ts";
+import { assertNoConflict, changesOf, changing } from "./changes.ts";
 
 export interface AddressOwner {
   /** The table of its records, which is also the path of their endpoints. */
@@ -114,7 +114,7 @@ function updateAddress(
   const addresses = addressesOf(tx, owner, recordId);
   const before = addresses.find((address) => address.id === id);
   if (!before) throw refuse("NOT_FOUND", "This address is no longer there.");
-  keepOthersChanges(before, patch, began);
+  assertNoConflict(before, patch, began);
   if (patch.label === null) patch.label = "Other";
   const changes = changesOf(before, patch);
   if (!changes && !(is_primary && !before.is_primary)) return addresses;

@@ -11,14 +11,14 @@
  */
 import { deletionStamp, type Tx } from "../store/account.ts";
 import type { Db } from "../store/sqlite.ts";
-import type { Step } from "../store/steps.ts";
-import { type LinkFrom, linksTo, outlives, partsOf, type Tables } from "../store/tables.ts";
+import type { Migration } from "../store/steps.ts";
+import { cascadingLinks, type LinkFrom, linksTo, outlives, type Tables } from "../store/tables.ts";
 import { isMentioned } from "./naming.ts";
 
-export const batchSteps: Step[] = [
+export const batchMigrations: Migration[] = [
   {
     name: "batches:1",
-    landed: "2027-01-01T10:04",
+    writtenAt: "2027-01-01T10:04",
     run: `
       -- "Deleted" from the beginning: after 30 days it is gone, and can't be taken back any more.
       CREATE TABLE batches (
@@ -37,19 +37,19 @@ export const batchSteps: Step[] = [
   },
   {
     name: "batches:2",
-    landed: "2027-01-01T13:18",
+    writtenAt: "2027-01-01T13:18",
     run: `CREATE INDEX batch_changes_contact ON batch_changes (row_id)
       WHERE of = 'contacts' AND was IS NULL`,
   },
   {
     name: "batches:3",
-    landed: "2027-01-01T13:33",
+    writtenAt: "2027-01-01T13:33",
     run: `CREATE INDEX batch_changes_records ON batch_changes (batch_id, number)
       WHERE was IS NULL AND of IN ('contacts', 'deals')`,
   },
   {
     name: "batches:4",
-    landed: "2027-01-01T14:06",
+    writtenAt: "2027-01-01T14:06",
     run: `
       CREATE INDEX batch_changes_changed ON batch_changes (batch_id, number) WHERE was IS NOT NULL;
       CREATE INDEX batch_changes_companies ON batch_changes (batch_id, number) WHERE of = 'companies';
@@ -57,7 +57,7 @@ export const batchSteps: Step[] = [
   },
   {
     name: "batches:5",
-    landed: "2027-01-01T18:40",
+    writtenAt: "2027-01-01T18:40",
     run: `
       -- Each batch asks what later ones have noted about the same rows.
       DROP INDEX batch_changes_contact;
@@ -100,7 +100,7 @@ interface Batch {
   name: string;
 }
 
-export function recorded<T>(tx: Tx, { id, name }: Batch, run: (tx: Tx) => T): T {
+export function withUndo<T>(tx: Tx, { id, name }: Batch, run: (tx: Tx) => T): T {
   if (!/^[\w-]{1,100}$/.test(id)) throw new Error(`"${id}" can't name a batch.`);
   tx.run("INSERT OR IGNORE INTO batches VALUES (?, ?, ?, ?)", id, name, tx.now, deletionStamp(tx));
   const triggers = RECORDED.flatMap((table) => triggersFor(tx, table, id));
@@ -289,7 +289,7 @@ function leaveFound(tx: Tx, id: string, rows: Noted[]): TakenBack["kept"] | unde
     const ids = JSON.stringify(some.map(({ row_id }) => row_id));
     const hand = "UPDATE batch_changes SET batch_id = ?1 WHERE +batch_id = ?2 AND row_id IN";
     tx.run(`${hand} (SELECT value FROM json_each(?3))`, next, id, ids);
-    for (const { table, column } of partsOf(tx.tables, of)) {
+    for (const { table, column } of cascadingLinks(tx.tables, of)) {
       if (!RECORDED.includes(table)) continue;
       const parts = `SELECT id FROM ${table} WHERE ${column} IN (SELECT value FROM json_each(?3))`;
       tx.run(`${hand} (${parts})`, next, id, ids);

@@ -1,6 +1,6 @@
 /** What an update really changes, and whether it may. */
 import { z } from "zod";
-import { isSame, joined } from "../../../domain/changes.ts";
+import { isSame, mergeChanges } from "../../../domain/changes.ts";
 import { refuse } from "../refusal.ts";
 
 /**
@@ -24,7 +24,7 @@ type Fields = object & { custom_fields?: Record<string, string | null> };
  * what the user began from, as far as it was changed. What is stored already counts as changed by this very request,
  * which may come a second time.
  */
-export function keepOthersChanges(
+export function assertNoConflict(
   record: object & { custom_field_values?: string },
   { custom_fields = {}, ...patch }: Fields,
   { custom_fields: valuesBefore = {}, ...before }: Fields = {},
@@ -42,14 +42,14 @@ export function keepOthersChanges(
  * The same where a field has parts that count by themselves, as lists and tables have: what is to be stored, with what
  * others have changed in other parts since `before`.
  */
-export function withOthersChanges<Fields extends object>(
+export function mergeWithStored<Fields extends object>(
   stored: object,
   { before = {}, ...fields }: Fields & { before?: object },
 ): Omit<Fields, "before"> {
   const [present, next, began] = [stored, fields, before] as [Values, Values, Values];
   const names = Object.keys(began).filter((name) => next[name] !== undefined);
   const changed = names.map(
-    (name) => [name, joined(present[name], next[name], began[name])] as const,
+    (name) => [name, mergeChanges(present[name], next[name], began[name])] as const,
   );
   const clashes = changed.filter(([, { clashes }]) => clashes);
   if (clashes.length > 0) {

@@ -10,11 +10,11 @@ import type { Area } from "../area.ts";
 import { idList, readBody, text } from "../http/read.ts";
 import { refuse } from "../refusal.ts";
 import { type Account, restamp, type Tx, update } from "../store/account.ts";
-import { inParts, lookThrough } from "../store/parts.ts";
+import { mapWithPauses, writeInChunks } from "../store/parts.ts";
 import type { Db } from "../store/sqlite.ts";
-import { partsOf } from "../store/tables.ts";
+import { cascadingLinks } from "../store/tables.ts";
 import type { TablesOf } from "./mentions.ts";
-import { findThing, toldOfLoss } from "./naming.ts";
+import { resumeUses, usesThatStop } from "./naming.ts";
 import { dropTwins } from "./twins.ts";
 import { bringToMany } from "./widespread.ts";
 
@@ -41,7 +41,7 @@ export const deletions: Area = {
       // Of several at once, such as tasks, none has much.
       const [id = "", ...others] = ids;
       if (others.length === 0 && goneIn(account, kind, id)) await bringToMany(account, kind, id);
-      await inParts(account, ids, (tx, some) => {
+      await writeInChunks(account, ids, (tx, some) => {
         for (const one of some) undoDeletion(tx, kind, one);
       });
       return c.json({ ok: true });
@@ -57,11 +57,11 @@ async function consequencesOf(
 ): Promise<string[]> {
   const deleted = { table: kind, ids: JSON.stringify(ids), now: account.now().toISOString() };
   const told = Object.values(account.tables).flatMap(
-    (choice) => choice.told?.(account, deleted) ?? [],
+    (choice) => choice.deletionWarning?.(account, deleted) ?? [],
   );
   // Nothing asks for people, companies or deals by name.
   const asking = kind in DELETED_KINDS ? [] : ids;
-  const lost = await lookThrough(asking, (id) => toldOfLoss(account, kind, id, next));
+  const lost = await mapWithPauses(asking, (id) => usesThatStop(account, kind, id, next));
   const all = [...told, ...lost.flat()];
   const more = all.length - MOST_TOLD;
   return more > 1 ? [...all.slice(0, MOST_TOLD), `So it is with ${more} others.`] : all;
@@ -71,7 +71,7 @@ async function consequencesOf(
 function undoDeletion(tx: Tx, table: string, id: string): void {
   const from = goneIn(tx, table, id);
   if (!from) return;
-  const parts = partsOf(tx.tables, table).map(({ table: part, column }) => {
+  const parts = cascadingLinks(tx.tables, table).map(({ table: part, column }) => {
     const gone = `SELECT id FROM ${part} WHERE ${column} = ? AND +deleted_at = ?`;
     return { part, column, ids: tx.all<{ id: string }>(gone, id, from).map((row) => row.id) };
   });
@@ -79,7 +79,7 @@ function undoDeletion(tx: Tx, table: string, id: string): void {
   for (const { part, column, ids } of parts) dropTwins(tx, part, ids, column);
   // From now on another one of its name stays away.
   update(tx, table, id, {});
-  findThing(tx, table, id);
+  resumeUses(tx, table, id);
   tx.tables[table]?.undone?.(tx, id);
 }
 

@@ -3,7 +3,7 @@
  * deal. What has to name it goes as well.
  */
 import type { Account, Tx } from "../store/account.ts";
-import { inParts } from "../store/parts.ts";
+import { writeInChunks } from "../store/parts.ts";
 import type { Db } from "../store/sqlite.ts";
 import { entityOf, linksTo } from "../store/tables.ts";
 import { isRequired } from "./links.ts";
@@ -74,7 +74,7 @@ export async function letGoOfMany(
         JSON.stringify(gone(account)),
       );
     for (let rows = next(); rows.length === MANY; rows = next()) {
-      await inParts(account, rows, (tx, some) => {
+      await writeInChunks(account, rows, (tx, some) => {
         const these = JSON.stringify(gone(tx));
         // The place of a row that has gone since may be another one's by now.
         const places = JSON.stringify(some.map(({ place }) => place));

@@ -6,7 +6,7 @@ import { DAY_MS } from "../../../domain/durations.ts";
 import { contactKind, createContact } from "../../contacts/contacts.ts";
 import { type Client, testService } from "../../testing.ts";
 import { deletionStamp, insert } from "../store/account.ts";
-import { partsOf, type Tables } from "../store/tables.ts";
+import { cascadingLinks, type Tables } from "../store/tables.ts";
 import { deletedAt, deleteMany, deleteRecords, restoreRecords } from "./lifecycle.ts";
 import { purge } from "./purge.ts";
 
@@ -14,7 +14,8 @@ import { purge } from "./purge.ts";
 function allPartsOf(tables: Tables, owner: string): Set<string> {
   const found = new Set([owner]);
   // Those that are added on the way get their turn, too.
-  for (const table of found) for (const part of partsOf(tables, table)) found.add(part.table);
+  for (const table of found)
+    for (const part of cascadingLinks(tables, table)) found.add(part.table);
   found.delete(owner);
   return found;
 }

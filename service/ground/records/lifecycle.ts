@@ -5,8 +5,8 @@
 import type { DeletionReply } from "../../../domain/api/records.ts";
 import type { EventPayloads, Gone } from "../../../domain/events.ts";
 import { type Account, deletionStamp, restamp, type Tx } from "../store/account.ts";
-import { change } from "../store/change.ts";
-import { inParts } from "../store/parts.ts";
+import { recordChange } from "../store/change.ts";
+import { writeInChunks } from "../store/parts.ts";
 import type { Db } from "../store/sqlite.ts";
 
 export interface RecordKind {
@@ -49,7 +49,7 @@ export async function deleteMany(
   );
   if (living.length === 0) return lastDeletion(account, kind, ids, first);
   let deleted_at = first;
-  const parts = await inParts(account, inOrder(ids, living), (tx, some) => {
+  const parts = await writeInChunks(account, inOrder(ids, living), (tx, some) => {
     leave?.(tx, some);
     // Somebody else may have deleted these meanwhile.
     const deletion = deleteLiving(tx, kind, some, deleted_at);
@@ -87,7 +87,7 @@ export function deleteLiving(
   const gone = inOrder(ids, living as { id: string }[]);
   restamp(tx, kind.table, "id", gone, { from: null, to: stamp });
   for (const row of living) {
-    change(tx, {
+    recordChange(tx, {
       entity: kind.entity,
       id: row.id as string,
       action: "deleted",
@@ -143,7 +143,7 @@ export function restoreRecords(tx: Tx, kind: RecordKind, ids: string[]): string[
   }
   for (const row of gone) {
     const metadata = kind.describe({ ...row });
-    change(tx, { entity: kind.entity, id: row.id, action: "restored", metadata });
+    recordChange(tx, { entity: kind.entity, id: row.id, action: "restored", metadata });
   }
   return gone.map((row) => row.id);
 }
@@ -153,7 +153,14 @@ export function tellRestored(tx: Tx, { entity, restored }: RecordKind, ids: stri
   if (!restored) return;
   const { event, read } = restored;
   for (const id of ids) {
-    change(tx, { entity, id, action: "restored", logged: false, event, payload: read(tx, id) });
+    recordChange(tx, {
+      entity,
+      id,
+      action: "restored",
+      logged: false,
+      event,
+      payload: read(tx, id),
+    });
   }
 }
 

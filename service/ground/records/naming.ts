@@ -21,7 +21,7 @@ import { mentionsOf, type Next, type TablesOf, type Thing } from "./mentions.ts"
 export type { Mention, Names, Thing } from "./mentions.ts";
 
 /** Before it has its new name. */
-export function carryName(tx: Tx, table: string, id: string, name: string): void {
+export function renameUses(tx: Tx, table: string, id: string, name: string): void {
   const thing = thingOf(tx, table, id);
   if (thing && thing.name !== name) rewrite(tx, thing, { asked: { ...thing, name } });
 }
@@ -39,13 +39,13 @@ export function carryChoice(
 }
 
 /** It is one with another now, which goes by its id. */
-export function carryOver(tx: Tx, table: string, id: string, into: string): void {
+export function replaceUses(tx: Tx, table: string, id: string, into: string): void {
   const [thing, next] = [thingOf(tx, table, id), thingOf(tx, table, into)];
   if (thing && next) rewrite(tx, thing, { asked: next });
 }
 
 /** Before it is deleted. Steps go on with what takes its place; what asks for it stops, and says why. */
-export function loseThing(tx: Tx, table: string, id: string, next?: string | null): void {
+export function stopUses(tx: Tx, table: string, id: string, next?: string | null): void {
   const thing = thingOf(tx, table, id);
   if (!thing) return;
   const lost = asMissing(thing);
@@ -61,7 +61,7 @@ export function loseThing(tx: Tx, table: string, id: string, next?: string | nul
 }
 
 /** After it was restored. What also asks for something else that was deleted stays stopped until that is back, too. */
-export function findThing(tx: Tx, table: string, id: string): void {
+export function resumeUses(tx: Tx, table: string, id: string): void {
   const thing = thingOf(tx, table, id);
   if (!thing) return;
   const found = asMissing(thing);
@@ -88,7 +88,12 @@ export function isMentioned(db: Db & TablesOf, table: string, id: string): boole
 }
 
 /** What will stop, in sentences. */
-export function toldOfLoss(tx: Db & TablesOf, table: string, id: string, next?: string): string[] {
+export function usesThatStop(
+  tx: Db & TablesOf,
+  table: string,
+  id: string,
+  next?: string,
+): string[] {
   const thing = thingOf(tx, table, id);
   if (!thing) return [];
   return stoppingWithout(tx, thing, next).flatMap(({ row, without }) => without.told(row) ?? []);

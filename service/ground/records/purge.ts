@@ -11,7 +11,7 @@ import { sweepFiles } from "../files/store.ts";
 import { type CountedDay, countedBefore, passedSince, withToday } from "../jobs/counted-days.ts";
 import { type JobHandler, schedule } from "../jobs/jobs.ts";
 import type { Account, Tx } from "../store/account.ts";
-import { inParts } from "../store/parts.ts";
+import { writeInChunks } from "../store/parts.ts";
 import type { Db } from "../store/sqlite.ts";
 import { linksTo, tablesWhere } from "../store/tables.ts";
 import { letGo, letGoOfMany, waysToLetGo } from "./letting-go.ts";
@@ -47,18 +47,18 @@ interface Seen extends CountedDay {
 }
 
 export const purging: Area = {
-  steps: [
+  migrations: [
     {
       name: "purge:1",
-      landed: "2026-12-31",
+      writtenAt: "2026-12-31",
       // From then on it schedules itself.
       run: `INSERT INTO jobs (id, kind, key, due_at, payload, created_at)
             VALUES ('purge', 'purge', '', '', '{}', '')`,
     },
-    { name: "purge:found", landed: "2027-01-01T11:15", run: FOUND },
+    { name: "purge:found", writtenAt: "2027-01-01T11:15", run: FOUND },
     {
       name: "purge:events",
-      landed: "2027-01-01T12:15",
+      writtenAt: "2027-01-01T12:15",
       // Thousands may wait to be heard when somebody is merged or goes for good.
       run: "CREATE INDEX events_about ON events (entity_id)",
     },
@@ -138,7 +138,7 @@ async function forget(
         JSON.stringify(gone),
       );
     };
-    await inParts(account, some, goForGood, ways.length > 0 ? RECORDS_AT_ONCE : undefined);
+    await writeInChunks(account, some, goForGood, ways.length > 0 ? RECORDS_AT_ONCE : undefined);
     await setImmediate();
   }
 }

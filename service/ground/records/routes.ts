@@ -8,7 +8,7 @@ import type {
 import type { App } from "../area.ts";
 import { count, idList, readBody, readQuery, text } from "../http/read.ts";
 import type { Tx } from "../store/account.ts";
-import { inParts } from "../store/parts.ts";
+import { writeInChunks } from "../store/parts.ts";
 import {
   deletedAt,
   deleteMany,
@@ -66,7 +66,7 @@ export function recycleRoutes(app: App, kind: RecordKind, shown: Shown): void {
     );
     const { account } = c.var;
     const ids = "ids" in what ? what.ids : deletedAt(account, kind, what.deleted_at);
-    const parts = await inParts(account, ids, (tx, some) => {
+    const parts = await writeInChunks(account, ids, (tx, some) => {
       const back = restoreRecords(tx, kind, some);
       shown.restored?.(tx, back);
       tellRestored(tx, kind, back);

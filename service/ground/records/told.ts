@@ -1,7 +1,7 @@
 /**
  * What else goes or stays with deleted records, for the question that comes before (`told` in `store/tables.ts`):
  *
- *   told: tellCount(["contacts"], (ofThese) => `SELECT count(*) AS n FROM visits WHERE ${ofThese}`, [
+ *   deletionWarning: countWarning(["contacts"], (ofThese) => `SELECT count(*) AS n FROM visits WHERE ${ofThese}`, [
  *     "1 visit stays.",
  *     "# visits stay.",
  *   ]),
@@ -11,7 +11,7 @@ import type { Deleted } from "../store/tables.ts";
 
 type Words = [one: string, several: string];
 
-export const tellCount =
+export const countWarning =
   (tables: string[], sql: (ofThese: string, now: string) => string, [one, several]: Words) =>
   (db: Db, { table, ids, now }: Deleted): string | undefined => {
     if (!tables.includes(table)) return undefined;

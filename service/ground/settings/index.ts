@@ -7,8 +7,8 @@ import { readBody, text } from "../http/read.ts";
 import { changing } from "../records/changes.ts";
 import type { Db } from "../store/sqlite.ts";
 import { createProfile, profilePatch, updateUser, userOf } from "./profile.ts";
-import { settingSteps, settingTables } from "./schema.ts";
-import { forget, readStored, store } from "./stored.ts";
+import { settingMigrations, settingTables } from "./schema.ts";
+import { forget, readSetting, writeSetting } from "./stored.ts";
 
 const key = text(100);
 const cells = z.number().int().min(0).max(1_000);
@@ -20,7 +20,7 @@ const appearance = z.object({ theme: key.optional(), accent: key.optional() });
 const kinds = z.array(key).max(100);
 
 export const settings: Area = {
-  steps: settingSteps,
+  migrations: settingMigrations,
   tables: settingTables,
   seed: (account) => account.write(createProfile),
   routes(app, service) {
@@ -36,35 +36,37 @@ export const settings: Area = {
     app.get("/appearance", (c) => c.json({ appearance: appearanceOf(c.var.account) }));
     app.put("/appearance", async (c) => {
       const changes = await readBody(c, appearance);
-      c.var.account.write((tx) => store(tx, "appearance", { ...appearanceOf(tx), ...changes }));
+      c.var.account.write((tx) =>
+        writeSetting(tx, "appearance", { ...appearanceOf(tx), ...changes }),
+      );
       return c.json({ appearance: appearanceOf(c.var.account) });
     });
 
     app.get("/push-devices/prefs", (c) => {
-      const off = readStored(c.var.account, "notifications_off", kinds) ?? [];
+      const off = readSetting(c.var.account, "notifications_off", kinds) ?? [];
       return c.json({ off } satisfies NotificationPrefs);
     });
     app.put("/push-devices/prefs", async (c) => {
       const { off } = await readBody(c, z.object({ off: kinds }));
-      c.var.account.write((tx) => store(tx, "notifications_off", off));
+      c.var.account.write((tx) => writeSetting(tx, "notifications_off", off));
       return c.json({ off } satisfies NotificationPrefs);
     });
   },
 };
 
 function appearanceOf(db: Db): Appearance {
-  return { theme: "", accent: "", ...readStored(db, "appearance", appearance) };
+  return { theme: "", accent: "", ...readSetting(db, "appearance", appearance) };
 }
 
 /** A layout that can be read, replaced, and reset to the default. */
 function serveLayout(app: App, path: string, name: string, schema: z.ZodType<object>): void {
   app.get(path, (c) => {
-    const layout = readStored(c.var.account, name, schema);
+    const layout = readSetting(c.var.account, name, schema);
     return c.json({ layout } satisfies LayoutReply<object>);
   });
   app.put(path, async (c) => {
     const { layout } = await readBody(c, z.object({ layout: schema }));
-    c.var.account.write((tx) => store(tx, name, layout));
+    c.var.account.write((tx) => writeSetting(tx, name, layout));
     return c.json({ layout } satisfies LayoutReply<object>);
   });
   app.delete(path, (c) => {

@@ -5,7 +5,7 @@ import { type CountryCode, countryAt, isCountry } from "../../../domain/countrie
 import { isZone } from "../../../domain/zones.ts";
 import { text } from "../http/read.ts";
 import { identityById } from "../identity/directory.ts";
-import { withOthersChanges } from "../records/changes.ts";
+import { mergeWithStored } from "../records/changes.ts";
 import type { Service } from "../service.ts";
 import { insert, type Tx, update } from "../store/account.ts";
 import { accountCountry, knownCountry } from "./country.ts";
@@ -72,7 +72,7 @@ export function updateUser(
   const { email } = identityById(service.directory, id);
   service.account(id).write((tx) => {
     const before = tx.get<Where>("SELECT * FROM users WHERE id = ?", id);
-    const profile = withOthersChanges({ ...before, country: accountCountry(tx) }, patch);
+    const profile = mergeWithStored({ ...before, country: accountCountry(tx) }, patch);
     const country = countryAfter(before, profile);
     update(tx, "users", id, { ...(country && { country }), ...profile });
     if (profile.display_name === null || profile.display_name === "") nameAnew(tx, email);

@@ -1,11 +1,11 @@
 import { countryAt } from "../../../domain/countries.ts";
-import { recordTable, type Step } from "../store/steps.ts";
+import { type Migration, recordTable } from "../store/steps.ts";
 import type { Tables } from "../store/tables.ts";
 
-export const settingSteps: Step[] = [
+export const settingMigrations: Migration[] = [
   {
     name: "settings:1",
-    landed: "2026-12-31",
+    writtenAt: "2026-12-31",
     run: `
       ${recordTable(
         "users",
@@ -34,7 +34,7 @@ export const settingSteps: Step[] = [
   },
   {
     name: "settings:2",
-    landed: "2027-01-01T09:52",
+    writtenAt: "2027-01-01T09:52",
     run(db) {
       db.raw.exec("ALTER TABLE users ADD COLUMN country TEXT");
       for (const { id, timezone } of db.all<{ id: string; timezone: string | null }>(

@@ -6,7 +6,7 @@ import type { z } from "zod";
 import { insert, type Tx } from "../store/account.ts";
 import type { Db } from "../store/sqlite.ts";
 
-export function readStored<S extends z.ZodType>(
+export function readSetting<S extends z.ZodType>(
   db: Db,
   key: string,
   schema: S,
@@ -23,7 +23,7 @@ export function readStored<S extends z.ZodType>(
   }
 }
 
-export function store(tx: Tx, key: string, value: object): void {
+export function writeSetting(tx: Tx, key: string, value: object): void {
   forget(tx, key);
   insert(tx, "settings", { key, value: JSON.stringify(value) });
 }

@@ -10,7 +10,7 @@
 import { randomUUIDv7 } from "node:crypto";
 import { guardSql, type SqlProxy } from "./guard.ts";
 import type { Connection, Db, Value } from "./sqlite.ts";
-import { clientAccess, joinedBy, partsOf, type Tables } from "./tables.ts";
+import { cascadingLinks, clientAccess, joinedBy, type Tables } from "./tables.ts";
 
 export type Clock = () => Date;
 
@@ -237,7 +237,7 @@ export function restamp(
   );
   if (rows.length === 0) return false;
   const ids = rows.map((row) => row.id);
-  for (const part of partsOf(tx.tables, table)) {
+  for (const part of cascadingLinks(tx.tables, table)) {
     restamp(tx, part.table, part.column, ids, stamp, part.spared?.("?1"));
   }
   return true;

@@ -32,7 +32,7 @@ interface Told<Event extends keyof EventPayloads> {
   payload: EventPayloads[Event];
 }
 
-export function change<Event extends RecordEvent>(
+export function recordChange<Event extends RecordEvent>(
   tx: Tx,
   {
     logged = true,

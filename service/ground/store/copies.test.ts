@@ -5,7 +5,7 @@ import { expect, onTestFinished, test, vi } from "vitest";
 import { accountWithRecords, backupOf, names, password, restore } from "../../data/testing.ts";
 import { copyDatabase, dropDrafts, makeRoomForCopy } from "./copies.ts";
 import { openSqlite } from "./sqlite.ts";
-import { runSteps } from "./steps.ts";
+import { runMigrations } from "./steps.ts";
 
 const MEGABYTE = 1024 * 1024;
 const disk = vi.hoisted(() => ({ megabytes: 10_000 }));
@@ -49,10 +49,10 @@ test("without room for a copy an update goes on, and the log says so", () => {
   rmSync(path);
   const db = openSqlite(path);
   onTestFinished(() => db.close());
-  const first = { name: "a:1", landed: "2027-01-01", run: "CREATE TABLE a (name TEXT)" };
-  const second = { name: "a:2", landed: "2027-01-02", run: "INSERT INTO a VALUES ('new')" };
-  runSteps(db, [first]);
-  runSteps(db, [first, second]);
+  const first = { name: "a:1", writtenAt: "2027-01-01", run: "CREATE TABLE a (name TEXT)" };
+  const second = { name: "a:2", writtenAt: "2027-01-02", run: "INSERT INTO a VALUES ('new')" };
+  runMigrations(db, [first]);
+  runMigrations(db, [first, second]);
   expect(db.all("SELECT name FROM a")).toEqual([{ name: "new" }]);
   expect(existsSync(`${path}-before-update`)).toBe(false);
   expect(log.mock.calls).toEqual([[expect.stringContaining("The disk lacks 51 MB")]]);

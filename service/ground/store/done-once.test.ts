@@ -3,13 +3,13 @@ import { HOUR_MS } from "../../../domain/durations.ts";
 import { testService, writeBeside } from "../../testing.ts";
 import { refuse } from "../refusal.ts";
 import type { Account } from "./account.ts";
-import { doneOnce } from "./done-once.ts";
+import { runOnceAsync } from "./done-once.ts";
 
 test("what was done while an import is under way is answered, and not done again", async () => {
   const { account } = await testService().signUp();
   let times = 0;
   const send = () =>
-    doneOnce(account, "a text", {
+    runOnceAsync(account, "a text", {
       async run() {
         writeBeside(account);
         return { sent: ++times };
@@ -21,14 +21,14 @@ test("what was done while an import is under way is answered, and not done again
 
 test("what was refused while an import is under way can be asked for again", async () => {
   const { account } = await testService().signUp();
-  const refused = doneOnce(account, "a text", {
+  const refused = runOnceAsync(account, "a text", {
     async run() {
       writeBeside(account);
       throw refuse("NO_PHONE_NUMBER", "Get a number first.");
     },
   });
   await expect(refused).rejects.toThrow("Get a number first.");
-  expect(await doneOnce(account, "a text", { run: async () => ({ sent: 1 }) })).toEqual({
+  expect(await runOnceAsync(account, "a text", { run: async () => ({ sent: 1 }) })).toEqual({
     sent: 1,
   });
 });
@@ -43,9 +43,9 @@ test("what was done is answered also where the disk is full by then", async () =
     });
     return { sent: 1 };
   };
-  expect(await doneOnce(account, "a text", { run })).toEqual({ sent: 1 });
+  expect(await runOnceAsync(account, "a text", { run })).toEqual({ sent: 1 });
   expect(log).toHaveBeenCalled();
-  await expect(doneOnce(account, "a text", { run })).rejects.toThrow("nobody knows");
+  await expect(runOnceAsync(account, "a text", { run })).rejects.toThrow("nobody knows");
   log.mockRestore();
 });
 
@@ -53,7 +53,7 @@ test("an id that is used again after a day asks for something new", async () => 
   const tests = testService();
   const { account } = await tests.signUp();
   let times = 0;
-  const send = () => doneOnce(account, "a text", { run: async () => ({ sent: ++times }) });
+  const send = () => runOnceAsync(account, "a text", { run: async () => ({ sent: ++times }) });
   await send();
   tests.setTime(23 * HOUR_MS);
   expect(await send()).toEqual({ sent: 1 });
@@ -68,7 +68,10 @@ test("what only asks writes nothing, and can be asked for anew after seconds", a
   onTestFinished(() => void vi.useRealTimers());
   let times = 0;
   const ask = () =>
-    doneOnce(account, "a list", { run: async () => ({ asked: ++times }), toStored: () => null });
+    runOnceAsync(account, "a list", {
+      run: async () => ({ asked: ++times }),
+      toStored: () => null,
+    });
   const { writes } = account;
   expect(await ask()).toEqual({ asked: 1 });
   expect(await ask()).toEqual({ asked: 1 });

@@ -1,12 +1,12 @@
 /**
- * `once` for what asks others, and so takes more than a transaction. Repeated, as when its reply was lost, it is answered as
+ * `runOnce` for what asks others, and so takes more than a transaction. Repeated, as when its reply was lost, it is answered as
  * the first time; where the service ended in between, nobody knows whether it was done, and it isn't done again.
  */
 import { Refusal, refuse } from "../refusal.ts";
 import { type Account, type Tx, withWrite } from "./account.ts";
-import { once, replyTo } from "./once.ts";
+import { replyTo, runOnce } from "./once.ts";
 import { hashToken } from "./secrets.ts";
-import { unlocked } from "./unlocked.ts";
+import { waitUntilFree } from "./unlocked.ts";
 
 interface Work<Reply> {
   /** What is asked for: the same id can't ask for anything else. */
@@ -22,7 +22,7 @@ interface Work<Reply> {
 const underWay = new Map<string, Promise<object>>();
 const SECONDS = 10_000;
 
-export async function doneOnce<Reply extends object>(
+export async function runOnceAsync<Reply extends object>(
   account: Account,
   id: string,
   work: Work<Reply>,
@@ -36,20 +36,20 @@ export async function doneOnce<Reply extends object>(
   const waiting = underWay.get(key);
   if (waiting) return waiting as Promise<Reply>;
   const done = replyTo(account, `${id} done`);
-  if (done) return fromStored(JSON.parse(done)) ?? doneOnce(account, `${id} anew`, work);
+  if (done) return fromStored(JSON.parse(done)) ?? runOnceAsync(account, `${id} anew`, work);
   if (first) throw refuse("CONFLICT", UNKNOWN);
 
   let hasWritten = false;
   const noting = withWrite(account, (body) => {
     const result = account.write((tx) => {
-      if (!hasWritten) once(tx, id, () => begun);
+      if (!hasWritten) runOnce(tx, id, () => begun);
       return body(tx);
     });
     hasWritten = true;
     return result;
   });
   const note = async (body: (tx: Tx) => unknown) => {
-    await unlocked(account);
+    await waitUntilFree(account);
     // To wait for the disk once more would take each save twice as long.
     return account.connection.unhurried(() => account.write(body));
   };
@@ -59,7 +59,7 @@ export async function doneOnce<Reply extends object>(
   };
   const end = () => underWay.delete(key);
 
-  async function runOnce(): Promise<Reply> {
+  async function runAndStore(): Promise<Reply> {
     let reply: Reply;
     try {
       reply = await run(noting);
@@ -71,7 +71,7 @@ export async function doneOnce<Reply extends object>(
     }
     const stored = toStored(reply);
     try {
-      if (stored) await note((tx) => once(tx, `${id} done`, () => stored));
+      if (stored) await note((tx) => runOnce(tx, `${id} done`, () => stored));
       else await forget();
     } catch (error) {
       // It was done, though a full disk keeps it from being noted.
@@ -81,7 +81,7 @@ export async function doneOnce<Reply extends object>(
     else setTimeout(end, SECONDS).unref();
     return reply;
   }
-  const running = runOnce();
+  const running = runAndStore();
   underWay.set(key, running);
   return running;
 }

@@ -12,7 +12,7 @@ export interface About {
   as?: string;
 }
 
-export interface Again {
+export interface Recheck {
   /** Why it doesn't go out any more, in a sentence. */
   leftOut?: string;
   /** Where it goes by now, in place of the first address. */
@@ -20,7 +20,7 @@ export interface Again {
 }
 
 export interface Messages {
-  again(tx: Tx, about: About, to: string): Again;
+  recheck(tx: Tx, about: About, to: string): Recheck;
   /** True while nothing about the record may go, as while its workflow is paused. Messages wait, until `about.until` at most. */
   isHeld?(tx: Tx, id: string): boolean;
   /** Lets the record say so, too. The message itself does in any case. */

@@ -9,7 +9,7 @@ import { timeAfter } from "./times.ts";
 /** Nobody waits longer for an answer. Whoever uses the same id after that means something new. */
 const REMEMBERED = DAY_MS;
 
-export function once<Reply extends object>(
+export function runOnce<Reply extends object>(
   tx: Tx,
   id: string | undefined,
   run: () => Reply,

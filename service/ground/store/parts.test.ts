@@ -1,13 +1,13 @@
 import { expect, test } from "vitest";
 import { testService } from "../../testing.ts";
 import { insert } from "./account.ts";
-import { inParts } from "./parts.ts";
+import { writeInChunks } from "./parts.ts";
 
 test("others come in between, and what was done before a failure stays", async () => {
   const { account, call } = await testService().signUp();
   const names = Array.from({ length: 40 }, (_, n) => `Tag ${n}`);
   const sizes: number[] = [];
-  const work = inParts(account, names, (tx, some) => {
+  const work = writeInChunks(account, names, (tx, some) => {
     sizes.push(some.length);
     for (const name of some) {
       if (name === "Tag 39") throw new Error("The last one fails.");

@@ -1,7 +1,7 @@
 /**
  * Work on many records in parts, each a transaction of its own, so that others are served in between:
  *
- *   const replies = await inParts(account, ids, (tx, some) => archive(tx, some));
+ *   const replies = await writeInChunks(account, ids, (tx, some) => archive(tx, some));
  *
  * When one fails, or the service ends, what those before it have done stays: each leaves what a user could have made. And
  * each asks again whether what it was given still holds: others change, merge, delete and restore the same records meanwhile,
@@ -10,7 +10,7 @@
 import { setImmediate } from "node:timers/promises";
 import type { Account, Tx } from "./account.ts";
 import { shortened } from "./journal.ts";
-import { unlocked } from "./unlocked.ts";
+import { waitUntilFree } from "./unlocked.ts";
 
 /** Milliseconds. */
 const LONGEST = 15;
@@ -18,7 +18,7 @@ const FIRST = 10;
 /** What is quickly done with most may take long with some. */
 const MOST = 1_000;
 
-export async function inParts<Id, Reply>(
+export async function writeInChunks<Id, Reply>(
   account: Account,
   ids: Id[],
   body: (tx: Tx, some: Id[]) => Reply,
@@ -28,7 +28,7 @@ export async function inParts<Id, Reply>(
   let size = Math.min(FIRST, Math.ceil(most / 4));
   for (let at = 0; at < ids.length; ) {
     if (at > 0) await shortened(account.path);
-    await unlocked(account);
+    await waitUntilFree(account);
     const some = ids.slice(at, at + size);
     const start = performance.now();
     replies.push(account.write((tx) => body(tx, some)));
@@ -42,7 +42,7 @@ export async function inParts<Id, Reply>(
 }
 
 /** For what only looks, such as at whom a message reaches: at one after the other, and others are served in between. */
-export async function lookThrough<One, Seen>(
+export async function mapWithPauses<One, Seen>(
   all: Iterable<One>,
   look: (one: One) => Seen,
 ): Promise<Seen[]> {

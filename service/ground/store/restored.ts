@@ -23,7 +23,7 @@ export const noteRestored = (tx: Tx): void => write(tx, RESTORED);
 export const restoredAt = (db: Db): string | undefined => read(db, RESTORED);
 
 /** To tell of what came in at that time. */
-export function tellingOf(tx: Tx, time: string): Tx {
+export function quietIfOld(tx: Tx, time: string): Tx {
   const restored = restoredAt(tx);
   return restored && time < restored ? { ...tx, quiet: HEARD_BEFORE } : tx;
 }

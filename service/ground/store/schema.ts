@@ -3,14 +3,14 @@
 import { z } from "zod";
 import { DELETED_KINDS } from "../../../domain/api/records.ts";
 import { foldAnew } from "./folded.ts";
-import { recordTable, type Step } from "./steps.ts";
+import { type Migration, recordTable } from "./steps.ts";
 import { outlives, type Tables } from "./tables.ts";
 import { jsonOf } from "./values.ts";
 
-export const storeSteps: Step[] = [
+export const storeMigrations: Migration[] = [
   {
     name: "store:1",
-    landed: "2026-12-31",
+    writtenAt: "2026-12-31",
     run: `
       CREATE TABLE meta (key TEXT PRIMARY KEY, value TEXT NOT NULL);
 
@@ -55,7 +55,7 @@ export const storeSteps: Step[] = [
   },
   {
     name: "store:2",
-    landed: "2026-12-31T12:19",
+    writtenAt: "2026-12-31T12:19",
     run: `
       ALTER TABLE jobs ADD COLUMN lane TEXT;
       -- Milliseconds from when it was scheduled, for a job that is due after a while rather than at a time.
@@ -72,16 +72,16 @@ export const storeSteps: Step[] = [
   },
   {
     name: "store:3",
-    landed: "2026-12-31T22:52",
+    writtenAt: "2026-12-31T22:52",
     // How much assistants and workflows send (`sending/gate.ts`): in an hour, or on a day.
     run: `CREATE TABLE sending_counts (
       what TEXT NOT NULL, period TEXT NOT NULL, count INTEGER NOT NULL, PRIMARY KEY (what, period)
     )`,
   },
-  { name: "store:folded-letters", landed: "2027-01-01T02:20", run: foldAnew },
+  { name: "store:folded-letters", writtenAt: "2027-01-01T02:20", run: foldAnew },
   {
     name: "store:unreached",
-    landed: "2027-01-01T10:00",
+    writtenAt: "2027-01-01T10:00",
     run: `
       -- By the clock of then, which may have been wrong.
       ALTER TABLE jobs ADD COLUMN scheduled_at TEXT;
@@ -93,7 +93,7 @@ export const storeSteps: Step[] = [
   },
   {
     name: "store:parties",
-    landed: "2027-01-01T18:35",
+    writtenAt: "2027-01-01T18:35",
     // Thousands of jobs may wait for one party.
     run: "CREATE INDEX jobs_party ON jobs (party) WHERE party IS NOT NULL",
   },

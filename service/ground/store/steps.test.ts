@@ -7,7 +7,7 @@ import { createContact } from "../../contacts/contacts.ts";
 import { testService } from "../../testing.ts";
 import { UPDATE_COPIES } from "./copies.ts";
 import { openSqlite } from "./sqlite.ts";
-import { runSteps, type Step } from "./steps.ts";
+import { type Migration, runMigrations } from "./steps.ts";
 
 test("an account that the first version made still opens with its records", () => {
   const { service } = testService();
@@ -34,13 +34,21 @@ test("an account that the first version made still opens with its records", () =
   account.write((tx) => createContact(tx, { first_name: "Liam" }));
 });
 
-const names: Step = { name: "a:1", landed: "2027-01-01", run: "CREATE TABLE a (name TEXT)" };
-const loans: Step = {
+const names: Migration = {
+  name: "a:1",
+  writtenAt: "2027-01-01",
+  run: "CREATE TABLE a (name TEXT)",
+};
+const loans: Migration = {
   name: "b:1",
-  landed: "2027-01-02",
+  writtenAt: "2027-01-02",
   run: "CREATE TABLE b (size INTEGER); INSERT INTO b SELECT count(*) FROM a",
 };
-const more: Step = { name: "a:2", landed: "2027-01-03", run: "ALTER TABLE b ADD COLUMN more TEXT" };
+const more: Migration = {
+  name: "a:2",
+  writtenAt: "2027-01-03",
+  run: "ALTER TABLE b ADD COLUMN more TEXT",
+};
 
 function database() {
   const folder = mkdtempSync(join(tmpdir(), "halvery-steps-"));
@@ -54,7 +62,7 @@ function database() {
 
 test("steps run in the order in which they landed, whichever area they belong to", () => {
   const { db } = database();
-  runSteps(db, [names, more, loans]);
+  runMigrations(db, [names, more, loans]);
   expect(db.all("SELECT name FROM schema_steps ORDER BY rowid")).toEqual([
     { name: "a:1" },
     { name: "b:1" },
@@ -64,20 +72,22 @@ test("steps run in the order in which they landed, whichever area they belong to
 
 test("an account is copied before it changes, and a step that fails leaves it as it was", () => {
   const { db, folder } = database();
-  runSteps(db, [names]);
+  runMigrations(db, [names]);
   db.run("INSERT INTO a VALUES ('Ana')");
   const copies = () =>
     readdirSync(folder).flatMap((file) => (file.includes("update") ? [file.slice(6)] : []));
   expect(copies()).toEqual([]);
 
   const broken = { ...more, run: "DELETE FROM a; SELECT nonsense" };
-  expect(() => runSteps(db, [names, loans, broken])).toThrow(/step a:2 failed.*nonsense.*one\.db/);
+  expect(() => runMigrations(db, [names, loans, broken])).toThrow(
+    /step a:2 failed.*nonsense.*one\.db/,
+  );
   expect(db.all("SELECT * FROM a")).toEqual([{ name: "Ana" }]);
   expect(db.all("SELECT name FROM sqlite_schema WHERE name = 'b'")).toEqual([]);
   expect(copies()).toEqual([]);
 
-  const third = { name: "a:3", landed: "2027-01-04", run: "DELETE FROM a" };
-  for (const steps of [[loans], [loans, more], [loans, more, third]]) runSteps(db, steps);
+  const third = { name: "a:3", writtenAt: "2027-01-04", run: "DELETE FROM a" };
+  for (const steps of [[loans], [loans, more], [loans, more, third]]) runMigrations(db, steps);
   expect(copies().sort()).toEqual(UPDATE_COPIES);
   const copy = openSqlite(join(folder, "one.db-before-update"));
   expect(copy.all("SELECT * FROM a")).toEqual([{ name: "Ana" }]);

@@ -2,20 +2,20 @@
  * How a database gets its tables: named steps, each run once, never changed after it has landed. An area adds one to its
  * `schema.ts`, and says there what becomes of each new table (`tables.ts`):
  *
- *   { name: "visits:2", landed: "2027-03-01T09:30", run: "ALTER TABLE visits ADD COLUMN place TEXT" }
+ *   { name: "visits:2", writtenAt: "2027-03-01T09:30", run: "ALTER TABLE visits ADD COLUMN place TEXT" }
  */
 import { closeSync, openSync, readSync } from "node:fs";
 import { copyBeforeUpdate } from "./copies.ts";
 import type { Connection } from "./sqlite.ts";
 
-export interface Step {
+export interface Migration {
   /** Unique for ever, such as "contacts:1". */
   name: string;
   /**
    * When it was written, to the minute and in UTC. Steps run in this order, whichever area they belong to: a new
    * account goes the same way as one that was there all along.
    */
-  landed: string;
+  writtenAt: string;
   run: string | ((db: Connection) => void);
 }
 
@@ -24,7 +24,7 @@ const LONGEST_UPDATE = 10 * 60_000;
 /** Where SQLite keeps `user_version` in a file. */
 const VERSION_AT = 60;
 
-export function runSteps(db: Connection, steps: Step[]): void {
+export function runMigrations(db: Connection, steps: Migration[]): void {
   db.raw.exec(
     "CREATE TABLE IF NOT EXISTS schema_steps (name TEXT PRIMARY KEY, applied_at TEXT NOT NULL)",
   );
@@ -47,7 +47,7 @@ export function runSteps(db: Connection, steps: Step[]): void {
 }
 
 /** Told without opening the database, which takes longer. Those of older versions may say no though they are. */
-export function isUpToDate(path: string, steps: Step[]): boolean {
+export function isUpToDate(path: string, steps: Migration[]): boolean {
   const version = Buffer.alloc(4);
   const file = openSync(path, "r");
   try {
@@ -59,7 +59,7 @@ export function isUpToDate(path: string, steps: Step[]): boolean {
 }
 
 /** Whether a newer version of the program has been at work in it, which may keep things there that this one doesn't know. */
-export function isNewer(db: Connection, steps: Step[]): boolean {
+export function isNewer(db: Connection, steps: Migration[]): boolean {
   const known = new Set(steps.map(({ name }) => name));
   return stepsIn(db).some((name) => !known.has(name));
 }
@@ -67,16 +67,16 @@ export function isNewer(db: Connection, steps: Step[]): boolean {
 const stepsIn = (db: Connection): string[] =>
   db.all<{ name: string }>("SELECT name FROM schema_steps").map(({ name }) => name);
 
-function missing(db: Connection, steps: Step[]): Step[] {
+function missing(db: Connection, steps: Migration[]): Migration[] {
   const applied = new Set(stepsIn(db));
   return steps.filter((step) => !applied.has(step.name)).sort(byLanding);
 }
 
-function byLanding(one: Step, other: Step): number {
-  return one.landed < other.landed ? -1 : Number(one.landed > other.landed);
+function byLanding(one: Migration, other: Migration): number {
+  return one.writtenAt < other.writtenAt ? -1 : Number(one.writtenAt > other.writtenAt);
 }
 
-function runStep(db: Connection, { name, run }: Step): void {
+function runStep(db: Connection, { name, run }: Migration): void {
   try {
     if (typeof run === "string") db.raw.exec(run);
     else run(db);

@@ -51,7 +51,7 @@ export interface TableChoice {
    * What people should know before records are deleted that its rows belong to, beyond what the question says already:
    * "2 invoices stay unpaid, and no reminders go out for them any more."
    */
-  told?: (db: Db, deleted: Deleted) => string | undefined;
+  deletionWarning?: (db: Db, deleted: Deleted) => string | undefined;
   /** Whether a message about one of the rows still goes out when its time has come (`sending/again.ts`). */
   messages?: Messages;
   /** What else is to be done once a press has brought back a row that was just deleted (`records/deletions.ts`). */
@@ -119,7 +119,7 @@ export function linksTo(tables: Tables, target: string): LinkFrom[] {
 }
 
 /** What goes with the rows of a table. It may have parts of its own. */
-export function partsOf(tables: Tables, table: string): LinkFrom[] {
+export function cascadingLinks(tables: Tables, table: string): LinkFrom[] {
   return linksTo(tables, table).filter((link) => link.deleted === "goes");
 }
 

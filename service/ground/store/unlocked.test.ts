@@ -4,16 +4,16 @@ import { expect, test, vi } from "vitest";
 import { HOUR_MS } from "../../../domain/durations.ts";
 import { slowRequest, testService, writeBeside } from "../../testing.ts";
 import { insert } from "./account.ts";
-import { unlocked, whileAtWork } from "./unlocked.ts";
+import { waitUntilFree, whileAtWork } from "./unlocked.ts";
 
 test("a helper of the service is waited for to its end, and nobody else for good", async () => {
   const { account } = await testService().signUp();
   let hours = 0;
   vi.spyOn(performance, "now").mockImplementation(() => ++hours * HOUR_MS);
   writeBeside(account);
-  await unlocked(account);
+  await waitUntilFree(account);
   expect(account.connection.isLocked()).toBe(true);
-  await whileAtWork(account.id, unlocked(account));
+  await whileAtWork(account.id, waitUntilFree(account));
   expect(account.connection.isLocked()).toBe(false);
   vi.restoreAllMocks();
 });
@@ -22,13 +22,13 @@ test("nobody else begins to write between the wait and the save", async () => {
   const { account } = await testService().signUp();
   const other = new DatabaseSync(account.path);
   const begin = () => other.exec("BEGIN IMMEDIATE");
-  await unlocked(account);
+  await waitUntilFree(account);
   expect(begin).toThrow("locked");
   account.write((tx) => insert(tx, "notes", { body: "Saved" }));
   begin();
   other.exec("COMMIT");
   // Whoever saves nothing after the wait keeps others waiting for a moment only.
-  await unlocked(account);
+  await waitUntilFree(account);
   await setImmediate();
   begin();
   other.close();

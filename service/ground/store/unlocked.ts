@@ -6,7 +6,7 @@
  *   account.write((tx) => …);
  *
  * What is written right after the wait is saved, because nobody else can begin in between (`isLocked` in `sqlite.ts`). After
- * another `await`, such as for a provider or a file, others may have begun: then use `writeUnlocked`.
+ * another `await`, such as for a provider or a file, others may have begun: then use `writeWhenFree`.
  */
 import { setTimeout as pause } from "node:timers/promises";
 import type { Account, Tx } from "./account.ts";
@@ -18,7 +18,7 @@ const LONGEST_WAIT = 60_000;
 /** The accounts in which other processes of this service are at work, each as often as there are such works. */
 const atWork: string[] = [];
 
-export async function unlocked(account: Account): Promise<void> {
+export async function waitUntilFree(account: Account): Promise<void> {
   let giveUpAt = 0;
   // Its file may be closed meanwhile.
   while (account.connection.isLocked()) {
@@ -30,8 +30,8 @@ export async function unlocked(account: Account): Promise<void> {
   }
 }
 
-export async function writeUnlocked<T>(account: Account, body: (tx: Tx) => T): Promise<T> {
-  await unlocked(account);
+export async function writeWhenFree<T>(account: Account, body: (tx: Tx) => T): Promise<T> {
+  await waitUntilFree(account);
   return account.write(body);
 }
 

@@ -7,7 +7,7 @@ import { callsOf } from "../../ground/providers/twilio-calls.ts";
 import { inTurn } from "../../ground/providers/twilio-hosting.ts";
 import type { Service } from "../../ground/service.ts";
 import type { Account } from "../../ground/store/account.ts";
-import { writeUnlocked } from "../../ground/store/unlocked.ts";
+import { writeWhenFree } from "../../ground/store/unlocked.ts";
 import { isGone } from "../connection.ts";
 import { addressOf, type Hosted, hostedFor } from "./hosted.ts";
 
@@ -21,12 +21,12 @@ export async function addLogin(
   // Stores each at once. Otherwise every failed try would leave another one at Twilio.
   if (!hosted.application_sid) {
     const { sid } = await calls.addApplication(addressOf(twilio, hosted, "/calls"));
-    await writeUnlocked(account, (tx) =>
+    await writeWhenFree(account, (tx) =>
       tx.run("UPDATE twilio_functions SET application_sid = ?, home = NULL", sid),
     );
   }
   const { sid, secret } = await calls.addKey();
-  await writeUnlocked(account, (tx) =>
+  await writeWhenFree(account, (tx) =>
     tx.run(
       "UPDATE twilio_functions SET key_sid = ?, key_secret = ?",
       sid,

@@ -6,8 +6,8 @@ import { noteContacted, partnerDetails } from "../../contacts/contacts.ts";
 import { refuse } from "../../ground/refusal.ts";
 import type { Service } from "../../ground/service.ts";
 import { insert, type Tx, update } from "../../ground/store/account.ts";
-import { change } from "../../ground/store/change.ts";
-import { tellingOf } from "../../ground/store/restored.ts";
+import { recordChange } from "../../ground/store/change.ts";
+import { quietIfOld } from "../../ground/store/restored.ts";
 import type { Db } from "../../ground/store/sqlite.ts";
 import { contactByPhone } from "../../texts/texts.ts";
 import { soundAddress, tomorrow } from "../sounds/links.ts";
@@ -77,7 +77,7 @@ export function storeCall(service: Service, tx: Tx, ended: EndedCall): string | 
   const id = insert(tx, "calls", { ...ended, contact_id, phone_key: phoneKey(partner) });
   const wasTaken = ended.status === "completed";
   if (contact_id && wasTaken) noteContacted(tx, contact_id, ended.started_at);
-  change(tellingOf(tx, ended.started_at), {
+  recordChange(quietIfOld(tx, ended.started_at), {
     entity: "call",
     id,
     action: isInbound ? (wasTaken ? "received" : "missed") : "placed",
@@ -108,7 +108,7 @@ export function storeRecording(service: Service, tx: Tx, id: string, sound: Reco
   if (!isThere) throw refuse("NOT_FOUND", "This call is no longer there.");
   const call = callById(service, tx, id);
   if (call.status !== "voicemail") return;
-  change(tellingOf(tx, call.started_at), {
+  recordChange(quietIfOld(tx, call.started_at), {
     entity: "call",
     id,
     action: "voicemail",

@@ -9,16 +9,16 @@ import { businessOf } from "../../billing/settings.ts";
 import type { App } from "../../ground/area.ts";
 import { readBody, text } from "../../ground/http/read.ts";
 import { listenAsync } from "../../ground/jobs/events.ts";
-import { changing, withOthersChanges } from "../../ground/records/changes.ts";
+import { changing, mergeWithStored } from "../../ground/records/changes.ts";
 import { Refusal } from "../../ground/refusal.ts";
-import { readStored, store } from "../../ground/settings/stored.ts";
+import { readSetting, writeSetting } from "../../ground/settings/stored.ts";
 import { insert, type Tx } from "../../ground/store/account.ts";
 import { actingAs } from "../../ground/store/acting.ts";
 import type { Db } from "../../ground/store/sqlite.ts";
 import { timeAfter } from "../../ground/store/times.ts";
 import { forStranger, isStranger } from "../../sending/strangers.ts";
 import { isSuspended } from "../../sending/suspended.ts";
-import { isStopped } from "../../sending/unwanted.ts";
+import { isNumberOptedOut } from "../../sending/unwanted.ts";
 import { writeText } from "../../texts/composing.ts";
 import { sendNow } from "../../texts/sending.ts";
 import { contactByPhone } from "../../texts/texts.ts";
@@ -48,8 +48,8 @@ export function missedTextRoutes(app: App): void {
     const { account } = c.var;
     account.write((tx) => {
       const before = settingsOf(tx);
-      const { enabled, message } = withOthersChanges(before, body);
-      store(tx, KEY, {
+      const { enabled, message } = mergeWithStored(before, body);
+      writeSetting(tx, KEY, {
         enabled: enabled ?? before.enabled,
         message: message === undefined ? before.message : message,
       });
@@ -58,7 +58,7 @@ export function missedTextRoutes(app: App): void {
   });
 }
 
-const settingsOf = (db: Db) => readStored(db, KEY, settings) ?? { enabled: false, message: null };
+const settingsOf = (db: Db) => readSetting(db, KEY, settings) ?? { enabled: false, message: null };
 const toMissedCallText = (db: Db): MissedCallText => ({
   ...settingsOf(db),
   default_message: DEFAULT_MESSAGE,
@@ -99,7 +99,7 @@ function writeOnce(tx: Tx, to: string, called: string | null): string | undefine
     since,
   );
   const isOwn = numbersOf(tx).some(({ phone_number }) => phone_number === to);
-  if (wasTexted || isOwn || isStopped(tx, to) || isSuspended(tx, "text")) {
+  if (wasTexted || isOwn || isNumberOptedOut(tx, to) || isSuspended(tx, "text")) {
     return undefined;
   }
   tx.run("DELETE FROM missed_call_texts WHERE created_at <= ?", since);

@@ -3,7 +3,7 @@ import { z } from "zod";
 import type { CallSettings } from "../../../domain/api/phone/calls.ts";
 import type { App } from "../../ground/area.ts";
 import { readBody, text } from "../../ground/http/read.ts";
-import { changing, keepOthersChanges } from "../../ground/records/changes.ts";
+import { assertNoConflict, changing } from "../../ground/records/changes.ts";
 import { faulty, refuse } from "../../ground/refusal.ts";
 import { typedPhone } from "../../ground/settings/country.ts";
 import { update } from "../../ground/store/account.ts";
@@ -39,7 +39,7 @@ export function callSettingsRoutes(app: App): void {
     account.write((tx) => {
       const forwarded = { mobile_fallback_number: mobile || null };
       const fields = typed === undefined ? patch : { ...patch, ...forwarded };
-      keepOthersChanges(callSettings(tx), fields, before);
+      assertNoConflict(callSettings(tx), fields, before);
       update(tx, "users", tx.userId, { ...fields });
       updateAnsweringSoon(tx);
     });

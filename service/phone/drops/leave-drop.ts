@@ -6,7 +6,7 @@ import { callsOf } from "../../ground/providers/twilio-calls.ts";
 import { refuse } from "../../ground/refusal.ts";
 import type { Service } from "../../ground/service.ts";
 import type { Account } from "../../ground/store/account.ts";
-import { writeUnlocked } from "../../ground/store/unlocked.ts";
+import { writeWhenFree } from "../../ground/store/unlocked.ts";
 import { addressOf, hostedFor } from "../answering/hosted.ts";
 import { soundPath } from "../answering/rules.ts";
 import { followCall } from "../calls/follow-call.ts";
@@ -26,7 +26,7 @@ export function leaveDropRoutes(app: App, service: Service): void {
     const { account } = c.var;
     const instructions = playInstructions(service, account, drop_id);
     const { twilio, party } = await otherParty(service, account, parent_call_sid);
-    await writeUnlocked(account, (tx) => deleteHeld(tx, party.sid));
+    await writeWhenFree(account, (tx) => deleteHeld(tx, party.sid));
     await callsOf(twilio).redirect(party.sid, instructions);
     return c.json({ child_sid: party.sid, drop_id }, 201);
   });
@@ -49,7 +49,7 @@ export async function leaveDrop(
   }));
   const calls = callsOf(twilioFor(service, account));
   const { sid: call_sid } = await calls.placeAfterBeep(from, to, instructions);
-  await writeUnlocked(account, (tx) => followCall(tx, { call_sid }));
+  await writeWhenFree(account, (tx) => followCall(tx, { call_sid }));
   return { call_sid, to, from, drop_id };
 }
 

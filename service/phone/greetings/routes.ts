@@ -9,7 +9,7 @@ import type { App } from "../../ground/area.ts";
 import { bodyLimit } from "../../ground/files/content.ts";
 import { dropFiles } from "../../ground/files/store.ts";
 import { line, prose, readBody, text, unused } from "../../ground/http/read.ts";
-import { changing, withOthersChanges } from "../../ground/records/changes.ts";
+import { changing, mergeWithStored } from "../../ground/records/changes.ts";
 import { refuse } from "../../ground/refusal.ts";
 import type { Service } from "../../ground/service.ts";
 import { update } from "../../ground/store/account.ts";
@@ -35,7 +35,7 @@ export function greetingRoutes(app: App, service: Service): void {
     const body = await readBody(c, changing(changes));
     const id = c.req.param("id");
     const number = c.var.account.write((tx) => {
-      const patch = withOthersChanges(numberById(tx, id), body);
+      const patch = mergeWithStored(numberById(tx, id), body);
       if (patch.ilvy_answers_inbound) assertReady(tx);
       update(tx, "twilio_numbers", id, patch);
       updateAnsweringSoon(tx);

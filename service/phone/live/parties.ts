@@ -8,7 +8,7 @@ import { callsOf, type Leg } from "../../ground/providers/twilio-calls.ts";
 import { Refusal, refuse } from "../../ground/refusal.ts";
 import type { Service } from "../../ground/service.ts";
 import type { Account } from "../../ground/store/account.ts";
-import { writeUnlocked } from "../../ground/store/unlocked.ts";
+import { writeWhenFree } from "../../ground/store/unlocked.ts";
 import { MAX_HOLD_SECONDS } from "../answering/function.ts";
 import { addressOf, type Hosted, hostedFor } from "../answering/hosted.ts";
 import { clientName } from "../answering/rules.ts";
@@ -25,7 +25,7 @@ export function partyRoutes(app: App, service: Service): void {
     const { call_sid } = await readBody(c, z.object({ call_sid: callSid }));
     const { account } = c.var;
     const { twilio, party, own, address } = await otherParty(service, account, call_sid);
-    await writeUnlocked(account, (tx) =>
+    await writeWhenFree(account, (tx) =>
       storeHeld(tx, party.sid, party.from === own ? party.to : party.from),
     );
     const [waitUrl, action] = ["waiting", "waited"].map((step) => address(`/calls?step=${step}`));
@@ -59,7 +59,7 @@ export function partyRoutes(app: App, service: Service): void {
     const { twilio, party, own, address } = await otherParty(service, account, wanted.call_sid);
     if (isOn(party, to)) throw refuse("CONFLICT", "This is the number that you are talking with.");
     const action = address("/calls?step=transferred");
-    await writeUnlocked(account, (tx) => deleteHeld(tx, party.sid));
+    await writeWhenFree(account, (tx) => deleteHeld(tx, party.sid));
     await callsOf(twilio).redirect(
       party.sid,
       `<Response><Dial callerId="${own}" action="${action}"><Number>${to}</Number></Dial></Response>`,

@@ -5,7 +5,7 @@ import { faulty } from "../../ground/refusal.ts";
 import type { Service } from "../../ground/service.ts";
 import { typedPhone } from "../../ground/settings/country.ts";
 import type { Account } from "../../ground/store/account.ts";
-import { writeUnlocked } from "../../ground/store/unlocked.ts";
+import { writeWhenFree } from "../../ground/store/unlocked.ts";
 import { admit } from "../../sending/gate.ts";
 import { twilioFor, twilioIfAny } from "../connection.ts";
 import { storeDropSound } from "../drops/sounds.ts";
@@ -49,7 +49,7 @@ export async function callToRecord(
       <Record maxLength="60" finishOnKey="#" playBeep="true"/>
     </Response>`,
   );
-  await writeUnlocked(account, (tx) =>
+  await writeWhenFree(account, (tx) =>
     checkLater(tx, { ...wanted, call_sid, account_sid, looks: 0 }),
   );
   return call_sid;

@@ -1,7 +1,7 @@
 /** Steps that need another server. The run waits for the reply. Once a request may have arrived, it isn't repeated. */
 import { callContact, contactFor } from "../../frontdesk/calls/outgoing.ts";
 import { SPENT, spentUntil } from "../../frontdesk/calls/spending.ts";
-import type { Work } from "../../ground/jobs/jobs.ts";
+import type { JobContext } from "../../ground/jobs/jobs.ts";
 import { chatBody, type Post, plainAt, post } from "../../ground/providers/webhooks.ts";
 import { faulty, Refusal } from "../../ground/refusal.ts";
 import type { Actor, Tx } from "../../ground/store/account.ts";
@@ -25,7 +25,7 @@ import {
 import { outcomeOf, postLater, retryDelay } from "./webhook-retries.ts";
 
 type OutsideContext = Omit<StepContext, "tx"> &
-  Pick<Work, "service" | "account" | "handOver" | "job"> & {
+  Pick<JobContext, "service" | "account" | "handOver" | "job"> & {
     by: Actor;
     tries: number;
   };

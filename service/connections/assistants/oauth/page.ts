@@ -12,7 +12,7 @@ import { emailAddress, identityOf } from "../../../ground/identity/sign-in.ts";
 import { Refusal, refuse } from "../../../ground/refusal.ts";
 import type { Service } from "../../../ground/service.ts";
 import { opened } from "../../../ground/store/opened.ts";
-import { writeUnlocked } from "../../../ground/store/unlocked.ts";
+import { writeWhenFree } from "../../../ground/store/unlocked.ts";
 import { addGrantedKey } from "../keys.ts";
 import { asNode } from "./as-node.ts";
 import { endpointOf, isOnThisComputer, SCOPE, SIGN_IN, signInProvider } from "./provider.ts";
@@ -103,7 +103,7 @@ async function createGrant(
   keepClient(service, clientId);
   const account = service.account(accountId);
   await opened(account, service.updates);
-  await writeUnlocked(account, (tx) => {
+  await writeWhenFree(account, (tx) => {
     assertPasswordUnchanged(service, identity);
     addGrantedKey(tx, { name, client_id: clientId, grant_id });
   });

@@ -5,7 +5,7 @@
 import type { Adapter, AdapterPayload } from "oidc-provider";
 import type { Service } from "../../../ground/service.ts";
 import { hashToken } from "../../../ground/store/secrets.ts";
-import { writeUnlocked } from "../../../ground/store/unlocked.ts";
+import { writeWhenFree } from "../../../ground/store/unlocked.ts";
 
 interface Row {
   id_hash: string;
@@ -98,7 +98,7 @@ export async function endGrant(service: Service, id: string): Promise<void> {
   const userId = ended.find(({ user_id }) => user_id)?.user_id;
   if (!userId) return;
   const account = service.account(userId);
-  await writeUnlocked(account, (tx) =>
+  await writeWhenFree(account, (tx) =>
     tx.run(
       "UPDATE assistant_keys SET revoked_at = ? WHERE grant_id = ? AND revoked_at IS NULL",
       tx.now,
