@@ -135,7 +135,7 @@ export async function enterApp(
   void loadHomeCurrency();
   // Formatting the first amount is slow, so do it now, while the page waits for its data.
   formatCents(0);
-  // The service fetches mail when a session starts.
+  // The service fetches new emails when a session starts, so update the counts again a little later.
   for (const delay of [2500, 8000]) setTimeout(() => current() && refreshBadges(), delay);
   location.hash = `#${start}`;
   useRootStore.setState({ onboardingUser: null, mode: "app" });

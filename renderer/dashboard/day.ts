@@ -42,14 +42,14 @@ export function dayOf(tasks: readonly ShownTask[], now: Date): Day {
 
 /** Returns "2 appointments, 1 task due, 3 overdue", for example. */
 export function daySummary({ appointments, dueTasks, overdue }: Day, incomplete: boolean): string {
-  const words = [];
-  if (appointments.length > 0) words.push(countOf(appointments.length, "appointment"));
-  if (dueTasks.length > 0) words.push(tasksDueText(dueTasks.length));
-  if (words.length === 0) {
-    words.push(incomplete ? "today's list may be incomplete" : "nothing booked or due today");
+  const parts = [];
+  if (appointments.length > 0) parts.push(countOf(appointments.length, "appointment"));
+  if (dueTasks.length > 0) parts.push(tasksDueText(dueTasks.length));
+  if (parts.length === 0) {
+    parts.push(incomplete ? "today's list may be incomplete" : "nothing booked or due today");
   }
-  if (overdue.length > 0) words.push(overdueCount(overdue.length));
-  return words.join(", ");
+  if (overdue.length > 0) parts.push(overdueCount(overdue.length));
+  return parts.join(", ");
 }
 
 export const overdueCount = (count: number): string => `${count.toLocaleString()} overdue`;

@@ -15,7 +15,7 @@ const maya = {
 
 const { figures: NO_FIGURES, unpaid: NO_INVOICES } = NO_DATA;
 
-/** An account without any records, unless the test says otherwise. */
+/** Opens the home screen of an account without records. The test can replace single calls. */
 function open(
   dashboard: StubApi,
   { tasks, invoices }: { tasks?: StubApi; invoices?: StubApi } = {},
@@ -31,10 +31,11 @@ function open(
   return openPage("", { api });
 }
 
-const arrange = (page: Page, name: string) =>
+/** Returns the button that covers a card in edit mode. */
+const cardButton = (page: Page, name: string) =>
   page.getByRole("button", { name: `Arrange ${name}`, exact: true });
 
-test("cards are moved and resized by mouse and by keys, added and removed, and kept only by Done", async () => {
+test('the user can move, resize, add and remove cards by mouse and keyboard, and only "Done" saves them', async () => {
   const saved: (DashboardLayoutItem[] | "default")[] = [];
   const layout = ["stat_won", "glance_pipeline", "stat_open_deals"].map((key, i) => ({
     key,
@@ -51,7 +52,7 @@ test("cards are moved and resized by mouse and by keys, added and removed, and k
   const customize = page.getByRole("button", { name: "Customize" });
 
   await customize.click();
-  await arrange(page, "Won").press("ArrowRight");
+  await cardButton(page, "Won").press("ArrowRight");
   await page.getByRole("button", { name: "Cancel" }).click();
   await customize.click();
 
@@ -68,16 +69,16 @@ test("cards are moved and resized by mouse and by keys, added and removed, and k
         y = 0,
         width = 0,
         height = 0,
-      } = (await arrange(page, name).boundingBox()) ?? {};
+      } = (await cardButton(page, name).boundingBox()) ?? {};
       return { x, y, right: x + width, bottom: y + height };
     }),
   );
   if (!won || !last) throw new Error("The cards are not there.");
   await drag([won.x + 20, won.y + 20], [last.x + 20, last.y + 30]);
   await drag([last.right - 6, last.bottom - 6], [last.right - 6, last.bottom + 50]);
-  await arrange(page, "Open deals").press("Shift+ArrowDown");
+  await cardButton(page, "Open deals").press("Shift+ArrowDown");
   await page.getByRole("button", { name: "Remove In the pipeline" }).press("Enter");
-  // So low that the new card at the foot can only be seen by scrolling.
+  // In a low window, the new card at the bottom is out of view.
   await page.setViewportSize({ width: 1440, height: 480 });
   await page.getByRole("button", { name: "Add a card" }).press("Enter");
   await page.getByRole("menuitem", { name: /^Pipeline/ }).press("Enter");
@@ -107,7 +108,7 @@ test("cards are moved and resized by mouse and by keys, added and removed, and k
   expect(saved[1]).toBe("default");
 });
 
-test("a card dragged onto a wider neighbour leaves no hole", async () => {
+test("dragging a card onto a wider neighbour leaves no gap", async () => {
   let saved: DashboardLayoutItem[] = [];
   const layout = [
     { key: "today", x: 0, y: 0, w: 7, h: 8 },
@@ -120,7 +121,7 @@ test("a card dragged onto a wider neighbour leaves no hole", async () => {
     },
   });
   await page.getByRole("button", { name: "Customize" }).click();
-  const card = await arrange(page, "Pipeline").boundingBox();
+  const card = await cardButton(page, "Pipeline").boundingBox();
   if (!card) throw new Error("The card is not there.");
   await page.mouse.move(card.x + 200, card.y + 50);
   await page.mouse.down();
@@ -134,28 +135,28 @@ test("a card dragged onto a wider neighbour leaves no hole", async () => {
   ]);
 });
 
-test("an arrangement that could not be read is read again before anyone changes it", async () => {
-  const own = [{ key: "pipeline", x: 0, y: 0, w: 12, h: 7 }];
+test("if the layout couldn't be loaded, it is loaded again before the user can change it", async () => {
+  const layout = [{ key: "pipeline", x: 0, y: 0, w: 12, h: 7 }];
   const unreadable = { layout: null, unreadable: true };
-  const replies = [unreadable, unreadable, { layout: own }];
+  const replies = [unreadable, unreadable, { layout }];
   const page = await open({ layoutGet: () => replies.shift() });
   const customize = page.getByRole("button", { name: "Customize" });
   await customize.click();
   await page.getByText("Could not load your dashboard").waitFor();
   await customize.click();
-  await arrange(page, "Pipeline").waitFor();
+  await cardButton(page, "Pipeline").waitFor();
   expect(await page.getByRole("button", { name: /^Arrange/ }).count()).toBe(1);
 });
 
-test("what fails is named, claims nothing, and can be tried again", async () => {
-  let down = true;
-  const answer = (reply: unknown) => () => {
-    if (down) throw new Error("The account service can't be reached.");
+test("a notice names the parts that failed, no card claims to be empty, and the user can try again", async () => {
+  let isDown = true;
+  const returns = (reply: unknown) => () => {
+    if (isDown) throw new Error("The account service can't be reached.");
     return reply;
   };
   const page = await open(
-    { figures: answer(NO_FIGURES) },
-    { tasks: { list: answer([]) }, invoices: { list: answer(NO_INVOICES) } },
+    { figures: returns(NO_FIGURES) },
+    { tasks: { list: returns([]) }, invoices: { list: returns(NO_INVOICES) } },
   );
   const main = page.getByRole("main");
   await main
@@ -163,18 +164,18 @@ test("what fails is named, claims nothing, and can be tried again", async () => 
       "Couldn't load the contact count, tasks, deals, unpaid invoices, texts and emails. What's shown may be incomplete.",
     )
     .waitFor();
-  const words = await main.innerText();
-  expect(words).toContain("today's list may be incomplete");
-  expect(words).not.toMatch(
+  const text = await main.innerText();
+  expect(text).toContain("today's list may be incomplete");
+  expect(text).not.toMatch(
     /A clear day|No open deals|Nothing open|Nothing waiting|is paid|\$0|0 closed/,
   );
-  down = false;
+  isDown = false;
   await main.getByRole("alert").getByRole("button", { name: "Try again" }).click();
   await main.getByText("A clear day.").waitFor();
   expect(await main.getByRole("alert").count()).toBe(0);
 });
 
-test("who waits for a reply is told in words, and leads to the conversation", async () => {
+test('the card "Needs a reply" lists the messages, and links to the conversations', async () => {
   const text = { kind: "sms", thread: "c:1", who: "Ada", what: "y".repeat(111), at: "2026-05-01" };
   const email = { ...text, kind: "email", thread: "t&1", who: null, what: null, at: "2026-04-01" };
   const figures = { ...NO_FIGURES, replies: [text, email] };
@@ -187,7 +188,7 @@ test("who waits for a reply is told in words, and leads to the conversation", as
   await page.waitForURL(/#\/inbox\?thread=t%261$/);
 });
 
-test("while texts don't come in, Home says so and doesn't call every one answered", async () => {
+test("if texts can't be received, Home says so, and doesn't claim that every text is answered", async () => {
   const why = "Twilio doesn't accept this Account SID and Auth Token.";
   const stopped = [
     { what: "Texts and calls don't come in", why, section: "twilio", isMessages: true },
@@ -200,7 +201,7 @@ test("while texts don't come in, Home says so and doesn't call every one answere
   await page.getByRole("heading", { name: "Phone numbers" }).first().waitFor();
 });
 
-test("a date of a series is stored when it is ticked off, and stays in sight to be taken back", async () => {
+test("completing one date of a repeating task stores it, and the user can undo it", async () => {
   const toggled: string[] = [];
   const date = {
     title: "Water the plants",
@@ -234,11 +235,11 @@ test("a date of a series is stored when it is ticked off, and stays in sight to 
   expect(await done.isChecked()).toBe(true);
 });
 
-test("a window left open goes on to the next day, and shows who has written since", async () => {
+test("a window that stays open shows the new day and new messages", async () => {
   let figures = NO_FIGURES;
-  const asked: string[] = [];
+  const loads: string[] = [];
   const list = ({ openDueBefore }: { openDueBefore: string }) => {
-    asked.push(openDueBefore);
+    loads.push(openDueBefore);
     return [];
   };
   const page = await open({ figures: () => figures }, { tasks: { list } });
@@ -248,18 +249,18 @@ test("a window left open goes on to the next day, and shows who has written sinc
   await page.clock.fastForward("09:02:00");
   await page.getByText("Friday, May 15 · nothing").waitFor();
   await page.getByText("Good morning, Maya").waitFor();
-  expect(asked.at(-1)).toBe(new Date(2026, 4, 16).toISOString());
+  expect(loads.at(-1)).toBe(new Date(2026, 4, 16).toISOString());
 
   const text = { kind: "sms", thread: "c:1", who: "Ada", what: "Open today?", at: "2026-05-15" };
   figures = { ...NO_FIGURES, replies: [text] } as DashboardFigures;
   await page.clock.fastForward("01:01");
   await page.getByText("Ada texted “Open today?”").waitFor();
 
-  // A return to the window is noticed in two ways, and asks once.
+  // Returning to the window triggers both `useReturn` and `usePoll`, but loads the data only once.
   await page.clock.fastForward("00:31");
-  const before = asked.length;
+  const loadsBefore = loads.length;
   figures = NO_FIGURES;
   await page.evaluate(() => window.dispatchEvent(new Event("focus")));
   await page.getByText("Ada texted “Open today?”").waitFor({ state: "detached" });
-  expect(asked.length - before).toBe(1);
+  expect(loads.length - loadsBefore).toBe(1);
 });

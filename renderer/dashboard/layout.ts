@@ -19,8 +19,8 @@ export const DEFAULT_DASHBOARD_LAYOUT: DashboardLayout = [
 
 /** Removes cards that this version doesn't know. Returns the default layout if no card is left. */
 export function normalizeDashboardLayout(layout: unknown): DashboardLayout {
-  const known = Array.isArray(layout) ? layout.filter((item) => isWidgetKey(item?.key)) : [];
-  return known.length > 0 ? known : DEFAULT_DASHBOARD_LAYOUT;
+  const knownCards = Array.isArray(layout) ? layout.filter((item) => isWidgetKey(item?.key)) : [];
+  return knownCards.length > 0 ? knownCards : DEFAULT_DASHBOARD_LAYOUT;
 }
 
 export const inReadingOrder = (layout: DashboardLayout): DashboardLayout =>

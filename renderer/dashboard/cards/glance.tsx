@@ -30,8 +30,8 @@ function nextAppointmentText({
   hasFailed,
 }: Home): string {
   if (next) {
-    const words = [timeText(next), appointmentTitle(next), next.contact_name];
-    return `Next: ${words.filter(Boolean).join(" · ")}`;
+    const parts = [timeText(next), appointmentTitle(next), next.contact_name];
+    return `Next: ${parts.filter(Boolean).join(" · ")}`;
   }
   if (hasFailed("tasks")) return SEE_NOTICE;
   if (dueTasks.length > 0) return tasksDueText(dueTasks.length);

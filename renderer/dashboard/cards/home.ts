@@ -4,7 +4,7 @@ import type { DashboardData, DashboardPart } from "../data.ts";
 import type { Day } from "../day.ts";
 
 export interface Home {
-  /** Counts how often the user has reloaded the page. Cards that load their own data load again when it changes. */
+  /** Increases when the user presses "Try again". Cards that load their own data then load it again. */
   reloadCount: number;
   loading: boolean;
   data: DashboardData;

@@ -1,4 +1,4 @@
-/** Sends a bug report, an idea or a question to the support address of this copy of Halvery. */
+/** Sends a bug report, an idea or a question to the support of this copy of Halvery. */
 import { type ClipboardEvent, type FormEvent, useEffect, useState } from "react";
 import { useLocation } from "react-router";
 import { toast } from "sonner";
@@ -25,7 +25,7 @@ interface FeedbackFormProps {
 export function FeedbackForm(props: FeedbackFormProps) {
   const contact = useLoad(() => apiClient.bug.contact(), []);
   if (contact.state === "loading") return null;
-  // Without a support address, don't let the user write a text that can't be sent.
+  // If reports can't be sent, don't let the user write one.
   return contact.state === "loaded" && contact.value.takesReports ? (
     <ReportForm {...props} contact={contact.value} />
   ) : (
