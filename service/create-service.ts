@@ -26,7 +26,7 @@ import { dropDrafts } from "./ground/store/copies.ts";
 import { opened } from "./ground/store/opened.ts";
 import { openSecrets } from "./ground/store/secrets.ts";
 import { accountSizes, NO_LIMITS, type Use } from "./ground/store/sizes.ts";
-import { waitUntilFree } from "./ground/store/unlocked.ts";
+import { waitUntilFree } from "./ground/store/wait-until-free.ts";
 import { startUpdates } from "./ground/updates.ts";
 import { startWorkshop } from "./ground/workshop/workshop.ts";
 import type { works } from "./works.ts";

@@ -35,7 +35,7 @@ import { AS_HELPER, OWN_COMPUTER } from "./ground/http/helpers.ts";
 import { oneByOne, turns } from "./ground/http/turns.ts";
 import { changeStaff, dropTwoFactor } from "./ground/identity/commands.ts";
 import { isOurToken } from "./ground/identity/sessions.ts";
-import { watchClock } from "./ground/jobs/steady.ts";
+import { watchClock } from "./ground/jobs/clock-check.ts";
 import { listen } from "./ground/listen.ts";
 import { lockFolder } from "./ground/lock.ts";
 import { startHelper } from "./helper.ts";

@@ -6,7 +6,7 @@ import { PAYMENT_METHODS } from "../../domain/invoices.ts";
 import { moneyValue } from "../../domain/money.ts";
 import { priced } from "../../domain/papers.ts";
 import { type line, text } from "../ground/http/read.ts";
-import { schemasOf } from "../ground/records/bodies.ts";
+import { schemasOf } from "../ground/records/request-schemas.ts";
 import { faulty, refuse } from "../ground/refusal.ts";
 import type { Service } from "../ground/service.ts";
 import type { Account } from "../ground/store/account.ts";

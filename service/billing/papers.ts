@@ -9,7 +9,7 @@ import type { Service } from "../ground/service.ts";
 import { accountZone } from "../ground/settings/zone.ts";
 import type { Account } from "../ground/store/account.ts";
 import type { Db } from "../ground/store/sqlite.ts";
-import { canNote } from "../ground/store/unlocked.ts";
+import { canNote } from "../ground/store/wait-until-free.ts";
 import { creditNoteById, type StoredCreditNote } from "./credit-notes.ts";
 import { customerOf } from "./customers.ts";
 import { invoiceById, toInvoice } from "./invoices.ts";

@@ -2,8 +2,8 @@
 
 import { z } from "zod";
 import { PICTURES } from "../ground/files/content.ts";
-import { countWarning } from "../ground/records/told.ts";
-import { type Migration, recordTable } from "../ground/store/steps.ts";
+import { countWarning } from "../ground/records/deletion-warnings.ts";
+import { type Migration, recordTable } from "../ground/store/migrations.ts";
 import { goesWith, outlives, type Tables } from "../ground/store/tables.ts";
 import { day, jsonOf, oneOf } from "../ground/store/values.ts";
 import { IS_OWED, invoiceMessages, paymentMessages } from "./daily/owed.ts";

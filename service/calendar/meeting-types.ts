@@ -4,7 +4,7 @@ import { makesOwnLink } from "../../domain/meetings.ts";
 import { columnList, columnsOf } from "../../domain/rows/sql.ts";
 import { mergeWithStored } from "../ground/records/changes.ts";
 import { checkLinks } from "../ground/records/links.ts";
-import { renameUses } from "../ground/records/naming.ts";
+import { renameUses } from "../ground/records/uses.ts";
 import { refuse } from "../ground/refusal.ts";
 import { insert, softDelete, type Tx, update } from "../ground/store/account.ts";
 import type { Db, Value } from "../ground/store/sqlite.ts";

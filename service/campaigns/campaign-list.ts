@@ -8,7 +8,7 @@ import type {
   CampaignTotals,
 } from "../../domain/api/campaigns/campaigns.ts";
 import { foldText } from "../../domain/text.ts";
-import { problemOf } from "../ground/records/naming.ts";
+import { problemOf } from "../ground/records/uses.ts";
 import type { Db } from "../ground/store/sqlite.ts";
 import { ENROLMENT_MODE } from "./campaigns.ts";
 import { totalsOf } from "./totals.ts";

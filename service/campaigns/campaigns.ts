@@ -9,7 +9,7 @@ import type {
 import { EDITABLE_STATUSES } from "../../domain/api/campaigns/campaigns.ts";
 import type { ProblemCode } from "../../domain/problems.ts";
 import { assertNoConflict } from "../ground/records/changes.ts";
-import { problemOf, renameUses, stopUses } from "../ground/records/naming.ts";
+import { problemOf, renameUses, stopUses } from "../ground/records/uses.ts";
 import { refuse } from "../ground/refusal.ts";
 import { insert, softDelete, type Tx, update } from "../ground/store/account.ts";
 import type { Db } from "../ground/store/sqlite.ts";

@@ -3,7 +3,7 @@ import { z } from "zod";
 import type { CampaignBody, MessageContent } from "../../domain/api/campaigns/campaigns.ts";
 import { BLOCK_TYPES } from "../../domain/letter/letter.ts";
 import { idList, name, text } from "../ground/http/read.ts";
-import { sendWindow } from "../sending/placing.ts";
+import { sendWindow } from "../sending/workflow-times.ts";
 
 const MAX_DEPTH = 12;
 const MAX_BLOCKS = 1_000;

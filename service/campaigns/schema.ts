@@ -1,8 +1,8 @@
 /** The tables of campaigns and of the Resend account. `forms/schema.ts` has those of forms. */
 import { z } from "zod";
-import { listOfMissing } from "../ground/records/naming.ts";
-import { countWarning } from "../ground/records/told.ts";
-import { type Migration, recordTable } from "../ground/store/steps.ts";
+import { countWarning } from "../ground/records/deletion-warnings.ts";
+import { listOfMissing } from "../ground/records/uses.ts";
+import { type Migration, recordTable } from "../ground/store/migrations.ts";
 import { goesWith, outlives, type Tables } from "../ground/store/tables.ts";
 import { jsonOf, oneOf } from "../ground/store/values.ts";
 import { audienceNames } from "./audience/names.ts";
@@ -196,7 +196,7 @@ export const campaignMigrations: Migration[] = [
     name: "campaigns:problem-codes",
     writtenAt: "2027-01-01T19:30",
     run: `
-      -- The deleted tags and so on that its audience uses, as JSON (records/naming.ts).
+      -- The deleted tags and so on that its audience uses, as JSON (records/uses.ts).
       ALTER TABLE campaigns ADD COLUMN missing TEXT;
       ALTER TABLE campaigns ADD COLUMN problem_code TEXT;
       ALTER TABLE campaign_recipients ADD COLUMN problem_code TEXT;

@@ -2,7 +2,7 @@
 import type { CampaignTotals } from "../../domain/api/campaigns/campaigns.ts";
 import type { CampaignAnalytics, CampaignCounts } from "../../domain/api/campaigns/recipients.ts";
 import type { Account, Tx } from "../ground/store/account.ts";
-import { writeInChunks } from "../ground/store/parts.ts";
+import { writeInChunks } from "../ground/store/chunks.ts";
 import type { Db } from "../ground/store/sqlite.ts";
 
 interface Counted extends CampaignCounts {

@@ -1,4 +1,4 @@
-import { addressTable, type Migration, recordTable } from "../ground/store/steps.ts";
+import { addressTable, type Migration, recordTable } from "../ground/store/migrations.ts";
 import { goesWith, type Tables } from "../ground/store/tables.ts";
 
 export const companyMigrations: Migration[] = [

@@ -1,5 +1,5 @@
 /** The tables of webhooks and of the keys of assistants. */
-import { type Migration, recordTable } from "../ground/store/steps.ts";
+import { type Migration, recordTable } from "../ground/store/migrations.ts";
 import { goesWith, type Tables } from "../ground/store/tables.ts";
 import { mappingNames } from "./incoming/names.ts";
 import { sendWaiting } from "./outgoing/deliveries.ts";

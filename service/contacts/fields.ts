@@ -3,7 +3,7 @@ import { z } from "zod";
 import { BULK_FIELDS, CONSENT_CHANNELS } from "../../domain/api/contacts.ts";
 import { CONTACT_FIELDS } from "../../domain/fields/contacts.ts";
 import { idList, line, text } from "../ground/http/read.ts";
-import { bodiesOf } from "../ground/records/bodies.ts";
+import { bodiesOf } from "../ground/records/request-schemas.ts";
 
 const id = text(100);
 

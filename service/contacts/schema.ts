@@ -1,8 +1,8 @@
 import { CONSENT_CHANNELS } from "../../domain/api/contacts.ts";
 import { CONTACT_FIELDS } from "../../domain/fields/contacts.ts";
 import { foldText } from "../../domain/text.ts";
-import { columnValues } from "../ground/records/bodies.ts";
-import { addressTable, type Migration, recordTable } from "../ground/store/steps.ts";
+import { columnValues } from "../ground/records/request-schemas.ts";
+import { addressTable, type Migration, recordTable } from "../ground/store/migrations.ts";
 import { goesWith, outlives, type Tables } from "../ground/store/tables.ts";
 import { oneOf } from "../ground/store/values.ts";
 import { dropDoubledCodes, noteExtensions, readNumbers } from "./numbers.ts";

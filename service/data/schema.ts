@@ -1,4 +1,4 @@
-import type { Migration } from "../ground/store/steps.ts";
+import type { Migration } from "../ground/store/migrations.ts";
 import { replaceFormerSentences } from "./former-sentences.ts";
 
 export const dataMigrations: Migration[] = [

@@ -16,7 +16,7 @@ import { refuse } from "../ground/refusal.ts";
 import type { Account, Tx } from "../ground/store/account.ts";
 import { copyDatabase, copyWithin, makeRoomForCopy, SNAPSHOT_END } from "../ground/store/copies.ts";
 import { inMegabytes } from "../ground/store/disk.ts";
-import { writeWhenFree } from "../ground/store/unlocked.ts";
+import { writeWhenFree } from "../ground/store/wait-until-free.ts";
 
 const DELETE_SNAPSHOT = "data.forget-snapshot";
 const DAYS_KEPT = 30;

@@ -1,6 +1,6 @@
 import { DEAL_FIELDS } from "../../domain/fields/deals.ts";
-import { columnValues } from "../ground/records/bodies.ts";
-import { type Migration, recordTable } from "../ground/store/steps.ts";
+import { columnValues } from "../ground/records/request-schemas.ts";
+import { type Migration, recordTable } from "../ground/store/migrations.ts";
 import { goesWith, outlives, type Tables } from "../ground/store/tables.ts";
 import { instant } from "../ground/store/values.ts";
 

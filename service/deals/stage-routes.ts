@@ -5,9 +5,9 @@ import { tradeOf } from "../../domain/trades.ts";
 import type { App } from "../ground/area.ts";
 import { color, idList, name, readBody, text } from "../ground/http/read.ts";
 import { changing, mergeWithStored } from "../ground/records/changes.ts";
-import { renameUses } from "../ground/records/naming.ts";
+import { renameUses } from "../ground/records/uses.ts";
 import { update } from "../ground/store/account.ts";
-import { writeInChunks } from "../ground/store/parts.ts";
+import { writeInChunks } from "../ground/store/chunks.ts";
 import { dealsIn, moveDeals, moveToStage } from "./deals.ts";
 import {
   createPipeline,

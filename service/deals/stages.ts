@@ -2,7 +2,7 @@
 import type { DealStageRecord, PipelineRecord } from "../../domain/api/deals.ts";
 import { planStages, type StagePlan, stageKind, TRADES, tradeOf } from "../../domain/trades.ts";
 import { mergeWithStored } from "../ground/records/changes.ts";
-import { renameUses, stopUses } from "../ground/records/naming.ts";
+import { renameUses, stopUses } from "../ground/records/uses.ts";
 import { refuse } from "../ground/refusal.ts";
 import { insert, softDelete, type Tx, update } from "../ground/store/account.ts";
 import type { Db } from "../ground/store/sqlite.ts";

@@ -1,5 +1,5 @@
 import { z } from "zod";
-import { type Migration, recordTable } from "../ground/store/steps.ts";
+import { type Migration, recordTable } from "../ground/store/migrations.ts";
 import { goesWith, outlives, type Tables } from "../ground/store/tables.ts";
 import { instant, jsonOf, oneOf } from "../ground/store/values.ts";
 import { fieldShape, roleShape, sizeShape } from "./fields.ts";

@@ -19,7 +19,7 @@ import { accountDay, accountZone } from "../ground/settings/zone.ts";
 import { type Account, insert } from "../ground/store/account.ts";
 import { replyTo, runOnce } from "../ground/store/once.ts";
 import type { Db } from "../ground/store/sqlite.ts";
-import { writeWhenFree } from "../ground/store/unlocked.ts";
+import { writeWhenFree } from "../ground/store/wait-until-free.ts";
 import { type Answers, answerList, marksOf, readAnswers } from "./answers.ts";
 import { planNextDay } from "./daily-job.ts";
 import { waitForEmail } from "./email-outcomes.ts";

@@ -16,7 +16,7 @@ import type { Service } from "../ground/service.ts";
 import { insert, softDelete, type Tx, update } from "../ground/store/account.ts";
 import { runOnce } from "../ground/store/once.ts";
 import type { Db } from "../ground/store/sqlite.ts";
-import { writeWhenFree } from "../ground/store/unlocked.ts";
+import { writeWhenFree } from "../ground/store/wait-until-free.ts";
 import { checkForm, fieldList, roleList } from "./fields.ts";
 import { PDF_BODY, readUploadedPdf, uploadedPdf } from "./pdfs.ts";
 

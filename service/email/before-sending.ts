@@ -2,9 +2,9 @@
 import type { EmailAddress } from "../../domain/api/email.ts";
 import type { Job } from "../ground/jobs/jobs.ts";
 import { type Account, type Tx, update } from "../ground/store/account.ts";
-import { recheckMessage } from "../sending/again.ts";
-import { isTooLate } from "../sending/late.ts";
-import { nextHours } from "../sending/placing.ts";
+import { isTooLate } from "../sending/missed-times.ts";
+import { recheckMessage } from "../sending/recheck.ts";
+import { nextHours } from "../sending/workflow-times.ts";
 import { mailboxes } from "./mailboxes.ts";
 import { isFromMailbox, type OutgoingEmail, outgoingById } from "./outgoing.ts";
 import { ownAddressIn, presentAddress, sameAddress } from "./partner.ts";

@@ -26,7 +26,7 @@ export interface NewEmail {
   track_opens?: boolean;
   scheduled_send_at?: string | null;
   bulk_id?: string | null;
-  /** The record that an automatic email is about (`sending/again.ts`). */
+  /** The record that an automatic email is about (`sending/recheck.ts`). */
   about?: About;
 }
 

@@ -2,7 +2,7 @@
 import type { MailboxObject, StatusObject } from "imapflow";
 import { HOUR_MS } from "../../domain/durations.ts";
 import { type Account, insert, type Tx, update } from "../ground/store/account.ts";
-import { writeInChunks } from "../ground/store/parts.ts";
+import { writeInChunks } from "../ground/store/chunks.ts";
 import type { Db } from "../ground/store/sqlite.ts";
 import type { ServerMessage } from "./store-message.ts";
 

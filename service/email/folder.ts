@@ -3,7 +3,7 @@
 import { setImmediate } from "node:timers/promises";
 import type { ImapFlow } from "../ground/providers/mail-servers.ts";
 import { type Account, update } from "../ground/store/account.ts";
-import { writeInChunks } from "../ground/store/parts.ts";
+import { writeInChunks } from "../ground/store/chunks.ts";
 import { type FetchedMail, fetchMails, type MailReader } from "./fetch.ts";
 import {
   type Folder,

@@ -7,7 +7,7 @@ import { refuse } from "../ground/refusal.ts";
 import type { Service } from "../ground/service.ts";
 import type { Account } from "../ground/store/account.ts";
 import { replyTo, runOnce } from "../ground/store/once.ts";
-import { writeWhenFree } from "../ground/store/unlocked.ts";
+import { writeWhenFree } from "../ground/store/wait-until-free.ts";
 import { admitEmail } from "../sending/gate.ts";
 import { sendBulk } from "./bulk.ts";
 import {

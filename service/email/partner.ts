@@ -4,7 +4,7 @@ import type { EmailAddress } from "../../domain/api/email.ts";
 import { partnerDetails } from "../contacts/contacts.ts";
 import { listen, listenAsync } from "../ground/jobs/events.ts";
 import type { Account, Tx } from "../ground/store/account.ts";
-import { mapWithPauses, writeInChunks } from "../ground/store/parts.ts";
+import { mapWithPauses, writeInChunks } from "../ground/store/chunks.ts";
 import type { Db } from "../ground/store/sqlite.ts";
 import { logOnContact } from "./contact-log.ts";
 import type { ReceivedMail } from "./read-mail.ts";

@@ -8,7 +8,7 @@ export interface QueuedEmail {
   id: string;
   /** The user is waiting for it, so a failure is reported instead of trying again. */
   isAwaited?: boolean;
-  /** The user has chosen its time (`sending/late.ts`). */
+  /** The user has chosen its time (`sending/missed-times.ts`). */
   isPlanned?: boolean;
   /** It is subject to the hours and limits of workflows. */
   isByWorkflow?: boolean;

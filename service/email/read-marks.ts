@@ -1,7 +1,7 @@
 /** Keeps the read marks here and on the server the same. */
 import type { ImapFlow } from "../ground/providers/mail-servers.ts";
 import type { Account } from "../ground/store/account.ts";
-import { writeInChunks } from "../ground/store/parts.ts";
+import { writeInChunks } from "../ground/store/chunks.ts";
 import { type FolderNumbering, hasSameNumbering, takeReadMark } from "./positions.ts";
 
 interface Mark extends FolderNumbering {

@@ -16,7 +16,7 @@ import { Refusal, refuse } from "../ground/refusal.ts";
 import type { Service } from "../ground/service.ts";
 import { type Account, insert, type Tx, update } from "../ground/store/account.ts";
 import { timeAfter } from "../ground/store/times.ts";
-import { waitUntilFree } from "../ground/store/unlocked.ts";
+import { waitUntilFree } from "../ground/store/wait-until-free.ts";
 import { assertFewHostedToday, countHosted } from "../sending/gate.ts";
 import { heldBack } from "../sending/suspended.ts";
 import {

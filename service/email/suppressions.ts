@@ -10,11 +10,11 @@ import { isEmailAddress } from "../../domain/email-text.ts";
 import { contactName } from "../../domain/rows/sql.ts";
 import type { App } from "../ground/area.ts";
 import { readBody, text } from "../ground/http/read.ts";
-import { reliable } from "../ground/records/batches.ts";
+import { reliable } from "../ground/records/undo.ts";
 import { insert, type Tx } from "../ground/store/account.ts";
-import { mapWithPauses, writeInChunks } from "../ground/store/parts.ts";
+import { mapWithPauses, writeInChunks } from "../ground/store/chunks.ts";
 import type { Db } from "../ground/store/sqlite.ts";
-import { isSuppressed, LISTED } from "../sending/unwanted.ts";
+import { isSuppressed, LISTED } from "../sending/do-not-contact.ts";
 
 type Source = "manual" | "imported" | "unsubscribed" | "bounced";
 

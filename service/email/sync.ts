@@ -10,7 +10,7 @@ import { Refusal } from "../ground/refusal.ts";
 import type { Service } from "../ground/service.ts";
 import { type Account, type Tx, update } from "../ground/store/account.ts";
 import { timeAfter } from "../ground/store/times.ts";
-import { noteFetch } from "../sending/heard.ts";
+import { noteFetch } from "../sending/replies-fetched.ts";
 import { mailReader } from "./fetch.ts";
 import {
   BATCH_SIZE,

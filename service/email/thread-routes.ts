@@ -5,7 +5,7 @@ import type { App } from "../ground/area.ts";
 import { count, idList, readBody, readQuery, text } from "../ground/http/read.ts";
 import type { Service } from "../ground/service.ts";
 import type { Tx } from "../ground/store/account.ts";
-import { canNote } from "../ground/store/unlocked.ts";
+import { canNote } from "../ground/store/wait-until-free.ts";
 import { attachmentContent, bodyOf } from "./content.ts";
 import { deleteThread, messagesOf, patchThread, snippetsOf } from "./conversation.ts";
 import { syncSoon } from "./sync.ts";

@@ -8,7 +8,7 @@ import { accountNamed } from "../ground/guests/private-links.ts";
 import { publicAddress } from "../ground/http/public-address.ts";
 import type { Service } from "../ground/service.ts";
 import type { Account } from "../ground/store/account.ts";
-import { waitUntilFree } from "../ground/store/unlocked.ts";
+import { waitUntilFree } from "../ground/store/wait-until-free.ts";
 import { isSuspended } from "../sending/suspended.ts";
 
 const PIXEL = Buffer.from("R0lGODlhAQABAIAAAAAAAP///yH5BAEAAAAALAAAAAABAAEAAAIBRAA7", "base64");

@@ -9,8 +9,8 @@ import { isAway } from "./data-folder.ts";
 import { FILES_END } from "./files/store.ts";
 import { type Refusal, refuse } from "./refusal.ts";
 import { copiesOf, forgetOldUpdates } from "./store/copies.ts";
+import { type Migration, runMigrations } from "./store/migrations.ts";
 import { type Connecting, type Connection, openSqlite } from "./store/sqlite.ts";
-import { type Migration, runMigrations } from "./store/steps.ts";
 
 export interface AccountFiles {
   pathOf(id: string): string;

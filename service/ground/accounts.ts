@@ -7,20 +7,26 @@ import { isDamaged } from "../../domain/storage-faults.ts";
 import { accountFiles, makeTables, mostOpenFiles, openUpToDate } from "./account-files.ts";
 import type { Area } from "./area.ts";
 import { settleBroughtBack } from "./jobs/brought-back.ts";
+import {
+  afterTrouble,
+  jobRounds,
+  type Rounds,
+  type Watch,
+  type Working,
+} from "./jobs/due-accounts.ts";
 import { openDueTimes } from "./jobs/due-times.ts";
 import { type Listeners, listenerJobs } from "./jobs/events.ts";
+import { openRoom } from "./jobs/job-slots.ts";
 import { type JobHandlers, nextDue } from "./jobs/jobs.ts";
 import { hasLastMessages } from "./jobs/last-messages.ts";
-import { openRoom } from "./jobs/room.ts";
-import { afterTrouble, jobRounds, type Rounds, type Watch, type Working } from "./jobs/rounds.ts";
 import { jobRunner } from "./jobs/runner.ts";
 import type { Refusal } from "./refusal.ts";
 import type { Service } from "./service.ts";
 import { type Account, type Clock, openAccount } from "./store/account.ts";
 import { startInspector } from "./store/health.ts";
+import { isNewer, type Migration } from "./store/migrations.ts";
 import { NO_LIMITS, type Sizes, type Use } from "./store/sizes.ts";
 import type { Connection } from "./store/sqlite.ts";
-import { isNewer, type Migration } from "./store/steps.ts";
 import type { Tables } from "./store/tables.ts";
 
 export interface Accounts {

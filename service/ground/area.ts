@@ -5,7 +5,7 @@ import type { Listeners } from "./jobs/events.ts";
 import type { JobHandlers } from "./jobs/jobs.ts";
 import type { Service } from "./service.ts";
 import type { Account } from "./store/account.ts";
-import type { Migration } from "./store/steps.ts";
+import type { Migration } from "./store/migrations.ts";
 import type { Tables } from "./store/tables.ts";
 
 /** Routes of signed-in requests find the account and the session in `c.var`. */

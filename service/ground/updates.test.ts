@@ -7,8 +7,8 @@ import { areas } from "../areas.ts";
 import { type Client, testService } from "../testing.ts";
 import { schedule } from "./jobs/jobs.ts";
 import type { Account } from "./store/account.ts";
+import { isUpToDate } from "./store/migrations.ts";
 import { openSqlite } from "./store/sqlite.ts";
-import { isUpToDate } from "./store/steps.ts";
 import type { Updates } from "./updates.ts";
 
 const steps = areas.flatMap((area) => area.migrations ?? []);

@@ -10,7 +10,7 @@ import { setTimeout as pause, setImmediate } from "node:timers/promises";
 import { DAY_MS } from "../../domain/durations.ts";
 import { refuse } from "./refusal.ts";
 import type { Account } from "./store/account.ts";
-import { isUpToDate, type Migration } from "./store/steps.ts";
+import { isUpToDate, type Migration } from "./store/migrations.ts";
 import { startCrew, type Worker } from "./workshop/crew.ts";
 
 type Updated = Pick<Account, "id" | "path" | "isOpen">;

@@ -8,7 +8,7 @@ import {
   type Values,
 } from "../../domain/fields/table.ts";
 import { dayFirstKeys, readAs } from "../../domain/typed.ts";
-import { columnValues } from "../ground/records/bodies.ts";
+import { columnValues } from "../ground/records/request-schemas.ts";
 import type { Db } from "../ground/store/sqlite.ts";
 import { customFields, fieldValue } from "../tags/custom-fields.ts";
 import { leftOutWarning } from "./shared.ts";

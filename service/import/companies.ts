@@ -10,7 +10,7 @@ import {
   updateCompany,
 } from "../companies/companies.ts";
 import { addressesOf } from "../ground/records/addresses.ts";
-import { noteFound } from "../ground/records/batches.ts";
+import { noteFound } from "../ground/records/undo.ts";
 import type { Tx } from "../ground/store/account.ts";
 import { withoutEvents } from "../ground/store/acting.ts";
 import { cellReader, customFieldReader, dayFirstColumns } from "./cells.ts";

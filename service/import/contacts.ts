@@ -22,11 +22,11 @@ import {
   createContact,
 } from "../contacts/contacts.ts";
 import { suppress } from "../email/suppressions.ts";
-import { noteFound } from "../ground/records/batches.ts";
+import { noteFound } from "../ground/records/undo.ts";
 import { accountCountry, typedPhone } from "../ground/settings/country.ts";
 import type { Tx } from "../ground/store/account.ts";
 import { withoutEvents } from "../ground/store/acting.ts";
-import { unsubscribe } from "../sending/unwanted.ts";
+import { unsubscribe } from "../sending/do-not-contact.ts";
 import { optOut } from "../texts/opt-outs.ts";
 import { cellReader, customFieldReader, dayFirstColumns } from "./cells.ts";
 import { isPlaceholderName, mergeRow } from "./merging.ts";

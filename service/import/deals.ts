@@ -11,7 +11,7 @@ import { isPointed, readAmount } from "../../domain/typed.ts";
 import { ownCurrency } from "../billing/settings.ts";
 import { createDeal } from "../deals/deals.ts";
 import { firstOpenStage, pipelines, stagesOf } from "../deals/stages.ts";
-import { noteFound } from "../ground/records/batches.ts";
+import { noteFound } from "../ground/records/undo.ts";
 import type { Tx } from "../ground/store/account.ts";
 import { withoutEvents } from "../ground/store/acting.ts";
 import type { Db } from "../ground/store/sqlite.ts";

@@ -11,7 +11,7 @@ import type {
 import { keepSnapshot } from "../data/snapshot.ts";
 import type { App, Area } from "../ground/area.ts";
 import { readBody } from "../ground/http/read.ts";
-import { batches, batchMigrations, batchTables, withUndo } from "../ground/records/batches.ts";
+import { batches, batchMigrations, batchTables, withUndo } from "../ground/records/undo.ts";
 import { replyTo, runOnce } from "../ground/store/once.ts";
 import { importCompanies } from "./companies.ts";
 import { importContacts } from "./contacts.ts";

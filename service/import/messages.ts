@@ -2,7 +2,7 @@
 import type { ContactRecord } from "../../domain/api/contacts.ts";
 import { findContact } from "../contacts/contacts.ts";
 import { contactWith, unlinkEmails } from "../email/partner.ts";
-import type { TakenBack } from "../ground/records/batches.ts";
+import type { TakenBack } from "../ground/records/undo.ts";
 import type { Tx } from "../ground/store/account.ts";
 import { unlinkCalls } from "../phone/calls/link-contacts.ts";
 import { contactsByPhone, unlinkTexts } from "../texts/texts.ts";

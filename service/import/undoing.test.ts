@@ -6,7 +6,7 @@ import type { OptOutsReply } from "../../domain/api/texts.ts";
 import { createContact } from "../contacts/contacts.ts";
 import { suppress } from "../email/suppressions.ts";
 import { insert } from "../ground/store/account.ts";
-import { unsubscribe } from "../sending/unwanted.ts";
+import { unsubscribe } from "../sending/do-not-contact.ts";
 import { testService } from "../testing.ts";
 import { applyKeyword } from "../texts/opt-outs.ts";
 

@@ -22,7 +22,7 @@ import {
 import { Refusal } from "../ground/refusal.ts";
 import type { Service } from "../ground/service.ts";
 import type { Account } from "../ground/store/account.ts";
-import { writeWhenFree } from "../ground/store/unlocked.ts";
+import { writeWhenFree } from "../ground/store/wait-until-free.ts";
 import { connectedTwilio, mainAccount, storeConnection } from "./connection.ts";
 import { cleanUpTwilio, disconnect } from "./disconnect.ts";
 import { connectNumber, disconnectNumbers, numbersOf, otherOwner, syncSoon } from "./numbers.ts";

@@ -18,7 +18,7 @@ import type { OwnedNumber } from "../ground/providers/twilio.ts";
 import { Refusal, refuse } from "../ground/refusal.ts";
 import type { Service } from "../ground/service.ts";
 import { type Account, update } from "../ground/store/account.ts";
-import { writeWhenFree } from "../ground/store/unlocked.ts";
+import { writeWhenFree } from "../ground/store/wait-until-free.ts";
 import { updateAnsweringSoon } from "./answering/scheduling.ts";
 import { twilioFor } from "./connection.ts";
 import { findOwned } from "./lines.ts";

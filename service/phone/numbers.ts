@@ -7,7 +7,7 @@ import { refuse } from "../ground/refusal.ts";
 import type { Service } from "../ground/service.ts";
 import { type Account, deletionStamp, insert, type Tx, update } from "../ground/store/account.ts";
 import type { Db } from "../ground/store/sqlite.ts";
-import { writeWhenFree } from "../ground/store/unlocked.ts";
+import { writeWhenFree } from "../ground/store/wait-until-free.ts";
 import { updateAnsweringSoon } from "./answering/scheduling.ts";
 import { connectedTwilio } from "./connection.ts";
 import { restoreDisconnected, routeTextsHere, storeLine } from "./lines.ts";

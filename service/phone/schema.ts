@@ -1,4 +1,4 @@
-import { type Migration, recordTable } from "../ground/store/steps.ts";
+import { type Migration, recordTable } from "../ground/store/migrations.ts";
 import { outlives, type Tables } from "../ground/store/tables.ts";
 import { updateAnsweringSoon } from "./answering/scheduling.ts";
 

@@ -6,7 +6,7 @@ import { readForm } from "../ground/http/read.ts";
 import { isSignedByTwilio } from "../ground/providers/twilio.ts";
 import { refuse } from "../ground/refusal.ts";
 import type { Service } from "../ground/service.ts";
-import { waitUntilFree } from "../ground/store/unlocked.ts";
+import { waitUntilFree } from "../ground/store/wait-until-free.ts";
 import { signingToken } from "./connection.ts";
 
 const fields = z.record(z.string(), z.string());

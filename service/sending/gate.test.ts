@@ -6,8 +6,8 @@ import { actingAs } from "../ground/store/acting.ts";
 import { testService } from "../testing.ts";
 import { optOut } from "../texts/opt-outs.ts";
 import { admit } from "./gate.ts";
-import { WORKFLOW_CAPS, WORKFLOW_WINDOW } from "./placing.ts";
 import { suspend } from "./suspended.ts";
+import { WORKFLOW_CAPS, WORKFLOW_WINDOW } from "./workflow-times.ts";
 
 const workflow: Actor = { kind: "workflow", id: "w", name: "Welcome" };
 const assistant: Actor = { kind: "assistant", id: "k", name: "Claude" };

@@ -6,7 +6,7 @@
  *
  * People send at their own pace. Assistants have a limit for each hour, and workflows share their hours and a number for
  * each day: what is over waits. Workflows write to nobody who wants no mail. What has waited, or goes out by itself, is
- * asked about again right before it leaves (`again.ts`).
+ * asked about again right before it leaves (`recheck.ts`).
  */
 import type { EmailAddress } from "../../domain/api/email.ts";
 import { isOfNoCountry } from "../../domain/phone.ts";
@@ -15,9 +15,9 @@ import { refuse } from "../ground/refusal.ts";
 import type { Account, Tx } from "../ground/store/account.ts";
 import { count, countOf } from "../ground/store/counts.ts";
 import type { About } from "../ground/store/messages.ts";
-import { whyUnwanted } from "./again.ts";
-import { reserveTime, timeToCall } from "./placing.ts";
+import { whyUnwanted } from "./recheck.ts";
 import { assertNotSuspended, type Channel } from "./suspended.ts";
+import { reserveTime, timeToCall } from "./workflow-times.ts";
 
 export interface Departure {
   channel: Channel;

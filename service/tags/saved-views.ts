@@ -12,7 +12,7 @@ import { FIRST_VIEWS } from "../../domain/first-records.ts";
 import type { App } from "../ground/area.ts";
 import { color, name, readBody, readQuery, text } from "../ground/http/read.ts";
 import { changing, mergeWithStored } from "../ground/records/changes.ts";
-import { type Mention, type Names, problemOf, type Stopped } from "../ground/records/naming.ts";
+import { type Mention, type Names, problemOf, type Stopped } from "../ground/records/uses.ts";
 import { refuse } from "../ground/refusal.ts";
 import { insert, softDelete, type Tx, update } from "../ground/store/account.ts";
 import type { Db } from "../ground/store/sqlite.ts";

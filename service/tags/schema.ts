@@ -1,6 +1,6 @@
 import { FIELD_ENTITIES, FIELD_TYPES, VIEW_ENTITIES } from "../../domain/api/tags.ts";
-import { listOfMissing } from "../ground/records/naming.ts";
-import { type Migration, recordTable } from "../ground/store/steps.ts";
+import { listOfMissing } from "../ground/records/uses.ts";
+import { type Migration, recordTable } from "../ground/store/migrations.ts";
 import { goesWith, type Tables } from "../ground/store/tables.ts";
 import { listOfTexts, oneOf } from "../ground/store/values.ts";
 import { viewNames } from "./saved-views.ts";
@@ -55,7 +55,7 @@ export const tagMigrations: Migration[] = [
   {
     name: "tags:missing",
     writtenAt: "2027-01-01T19:30",
-    // The same as JSON (records/naming.ts).
+    // The same as JSON (records/uses.ts).
     run: "ALTER TABLE saved_views ADD COLUMN missing TEXT",
   },
 ];

@@ -6,15 +6,15 @@ import { TAG_COLORS } from "../../domain/tag-colors.ts";
 import { normalized } from "../../domain/text.ts";
 import type { App } from "../ground/area.ts";
 import { color, idList, name, readBody } from "../ground/http/read.ts";
-import { withUndo } from "../ground/records/batches.ts";
 import { changing, mergeWithStored } from "../ground/records/changes.ts";
-import { renameUses } from "../ground/records/naming.ts";
+import { withUndo } from "../ground/records/undo.ts";
+import { renameUses } from "../ground/records/uses.ts";
 import { deleteWidespread } from "../ground/records/widespread.ts";
 import { refuse } from "../ground/refusal.ts";
 import { deletionStamp, insert, type Tx, update } from "../ground/store/account.ts";
 import { withoutEvents } from "../ground/store/acting.ts";
 import { recordChange } from "../ground/store/change.ts";
-import { writeInChunks } from "../ground/store/parts.ts";
+import { writeInChunks } from "../ground/store/chunks.ts";
 import type { Db } from "../ground/store/sqlite.ts";
 
 interface Owner {

@@ -4,8 +4,8 @@ import type { TaskBefore, TaskFields } from "../../domain/api/tasks.ts";
 import { TASK_FIELDS } from "../../domain/fields/tasks.ts";
 import { isZone } from "../../domain/zones.ts";
 import { prose, text } from "../ground/http/read.ts";
-import { schemasOf } from "../ground/records/bodies.ts";
 import { beganFrom } from "../ground/records/changes.ts";
+import { schemasOf } from "../ground/records/request-schemas.ts";
 
 const flag = z.union([z.boolean(), z.number()]).nullish();
 

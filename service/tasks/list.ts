@@ -7,7 +7,7 @@ import { TASK_ORDER } from "../../domain/rows/tasks.ts";
 import { foldText } from "../../domain/text.ts";
 import { dateKeyInZone, zonedTimeToInstant } from "../../domain/zones.ts";
 import { count, text } from "../ground/http/read.ts";
-import { time } from "../ground/records/bodies.ts";
+import { time } from "../ground/records/request-schemas.ts";
 import { faulty } from "../ground/refusal.ts";
 import { accountZone } from "../ground/settings/zone.ts";
 import type { Account } from "../ground/store/account.ts";

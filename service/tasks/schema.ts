@@ -1,5 +1,5 @@
-import { countWarning } from "../ground/records/told.ts";
-import { type Migration, recordTable } from "../ground/store/steps.ts";
+import { countWarning } from "../ground/records/deletion-warnings.ts";
+import { type Migration, recordTable } from "../ground/store/migrations.ts";
 import { goesWith, type Link, outlives, type Tables } from "../ground/store/tables.ts";
 import { onZoneChange } from "./days.ts";
 import { endAfterLastDays } from "./last-days.ts";

@@ -74,9 +74,9 @@ interface OutgoingText {
   contact_id?: string | null;
   from_number_id?: string | null;
   media?: ReturnType<typeof uploadedPictures>;
-  /** A person chose the time (`sending/late.ts`). */
+  /** A person chose the time (`sending/missed-times.ts`). */
   isPlanned?: boolean;
-  /** The record that an automatic text is about (`sending/again.ts`). */
+  /** The record that an automatic text is about (`sending/recheck.ts`). */
   about?: About;
 }
 

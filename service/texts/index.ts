@@ -4,7 +4,7 @@ import type { CancelledTexts, PollReply, TextsReply } from "../../domain/api/tex
 import type { App, Area } from "../ground/area.ts";
 import { count, readBody, readQuery, text } from "../ground/http/read.ts";
 import type { Service } from "../ground/service.ts";
-import { canNote } from "../ground/store/unlocked.ts";
+import { canNote } from "../ground/store/wait-until-free.ts";
 import { bulkRoutes } from "./bulk.ts";
 import { composingRoutes } from "./composing.ts";
 import { optOutRoutes } from "./opt-outs.ts";

@@ -9,13 +9,13 @@ import { phoneEnd } from "../../domain/rows/sql.ts";
 import { foldText } from "../../domain/text.ts";
 import type { App } from "../ground/area.ts";
 import { readBody, text } from "../ground/http/read.ts";
-import { reliable } from "../ground/records/batches.ts";
+import { reliable } from "../ground/records/undo.ts";
 import { typedPhone } from "../ground/settings/country.ts";
 import { insert, type Tx, update } from "../ground/store/account.ts";
 import { recordChange } from "../ground/store/change.ts";
-import { mapWithPauses, writeInChunks } from "../ground/store/parts.ts";
+import { mapWithPauses, writeInChunks } from "../ground/store/chunks.ts";
 import type { Db } from "../ground/store/sqlite.ts";
-import { STOPPED, UNSUBSCRIBED } from "../sending/unwanted.ts";
+import { STOPPED, UNSUBSCRIBED } from "../sending/do-not-contact.ts";
 import { contactByPhone, WAITING } from "./texts.ts";
 
 /**

@@ -21,7 +21,7 @@ import { connectedTwilio, isLoginRefused, storeLoginProblem } from "../phone/con
 import { incomingPath, type Line, lineOf } from "../phone/lines.ts";
 import { numbersOf } from "../phone/numbers.ts";
 import { emptyResponse, readTwilioRequest } from "../phone/twilio-requests.ts";
-import { noteFetch } from "../sending/heard.ts";
+import { noteFetch } from "../sending/replies-fetched.ts";
 import { applyKeyword } from "./opt-outs.ts";
 import { TEMPORARY_ERRORS, updateStatus } from "./outcome.ts";
 import { expectMedia } from "./pictures.ts";

@@ -1,7 +1,7 @@
 import { z } from "zod";
 import { TEMPLATE_TYPES } from "../../domain/api/texts.ts";
-import { countWarning } from "../ground/records/told.ts";
-import { type Migration, recordTable } from "../ground/store/steps.ts";
+import { countWarning } from "../ground/records/deletion-warnings.ts";
+import { type Migration, recordTable } from "../ground/store/migrations.ts";
 import { goesWith, outlives, type Tables } from "../ground/store/tables.ts";
 import { jsonOf, oneOf } from "../ground/store/values.ts";
 

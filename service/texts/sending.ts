@@ -12,16 +12,16 @@ import { typedPhone } from "../ground/settings/country.ts";
 import { accountZone } from "../ground/settings/zone.ts";
 import { type Account, type Tx, update } from "../ground/store/account.ts";
 import type { Db } from "../ground/store/sqlite.ts";
-import { writeWhenFree } from "../ground/store/unlocked.ts";
+import { writeWhenFree } from "../ground/store/wait-until-free.ts";
 import { awaitLogin, isLoginRefused, twilioFor } from "../phone/connection.ts";
 import { lineOf } from "../phone/lines.ts";
 import { NO_NUMBER, numbersOf, senderFor } from "../phone/numbers.ts";
-import { recheckMessage } from "../sending/again.ts";
-import { assertRepliesFetched } from "../sending/heard.ts";
-import { isTooLate } from "../sending/late.ts";
-import { nextHours } from "../sending/placing.ts";
+import { hasOptedOutOfTexts, isNumberOptedOut, STOPPED } from "../sending/do-not-contact.ts";
+import { isTooLate } from "../sending/missed-times.ts";
+import { recheckMessage } from "../sending/recheck.ts";
+import { assertRepliesFetched } from "../sending/replies-fetched.ts";
 import { heldBack } from "../sending/suspended.ts";
-import { hasOptedOutOfTexts, isNumberOptedOut, STOPPED } from "../sending/unwanted.ts";
+import { nextHours } from "../sending/workflow-times.ts";
 import { optOut } from "./opt-outs.ts";
 import {
   MAX_TRIES,

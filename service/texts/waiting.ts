@@ -7,7 +7,7 @@ import { findText, WAITING } from "./texts.ts";
 /** The payload of jobs that send texts. */
 export interface SendPayload {
   id: string;
-  /** A person chose its time (`sending/late.ts`). */
+  /** A person chose its time (`sending/missed-times.ts`). */
   isPlanned?: boolean;
   /** The text waits for the hours and limits of workflows. */
   isByWorkflow?: boolean;

@@ -11,8 +11,8 @@ import type {
 } from "../../domain/api/time.ts";
 import type { Area } from "../ground/area.ts";
 import { count, line, readBody, readQuery, text } from "../ground/http/read.ts";
-import { time } from "../ground/records/bodies.ts";
 import { assertNoConflict, changing } from "../ground/records/changes.ts";
+import { time } from "../ground/records/request-schemas.ts";
 import { changeEntry, deleteEntry, logTime } from "./entries.ts";
 import { loadTimeEntries, loadTimeEntry } from "./list.ts";
 import { timeMigrations, timeTables } from "./schema.ts";

@@ -1,6 +1,6 @@
 import { z } from "zod";
 import { MAX_RATE } from "../billing/setup/choices.ts";
-import { type Migration, recordTable } from "../ground/store/steps.ts";
+import { type Migration, recordTable } from "../ground/store/migrations.ts";
 import { outlives, type Tables } from "../ground/store/tables.ts";
 import { instant } from "../ground/store/values.ts";
 import { addToHistory } from "./entries.ts";

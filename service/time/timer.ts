@@ -7,7 +7,7 @@ import type { TimeEntryFields } from "../../domain/api/time.ts";
 import { HOUR_MS } from "../../domain/durations.ts";
 import { type Account, insert, type Tx, update } from "../ground/store/account.ts";
 import type { Db } from "../ground/store/sqlite.ts";
-import { canNote } from "../ground/store/unlocked.ts";
+import { canNote } from "../ground/store/wait-until-free.ts";
 import { addEntry, addToHistory, type EntryRow, secondsBetween } from "./entries.ts";
 
 /** A longer absence ends the entry at the time when it began. */

@@ -1,4 +1,4 @@
-/** The hours and daily limits for the messages of all workflows. `sending/placing.ts` applies them. */
+/** The hours and daily limits for the messages of all workflows. `sending/workflow-times.ts` applies them. */
 import { z } from "zod";
 import type { SendCaps } from "../../domain/api/workflows.ts";
 import type { App } from "../ground/area.ts";
@@ -13,7 +13,7 @@ import {
   sentByWorkflows,
   WORKFLOW_CAPS,
   WORKFLOW_WINDOW,
-} from "../sending/placing.ts";
+} from "../sending/workflow-times.ts";
 import { continueHeldRuns } from "./runs.ts";
 
 const NO_CAPS = { email: null, sms: null };

@@ -7,7 +7,7 @@ export interface Workflow
   extends Omit<WorkflowDefinition, "trigger_config">,
     Pick<WorkflowSummary, "id" | "trigger_config" | "consecutive_failures" | "last_status"> {
   problem: string | null;
-  /** The deleted things that it uses, as JSON (`records/naming.ts`). */
+  /** The deleted things that it uses, as JSON (`records/uses.ts`). */
   missing: string | null;
   last_run_at: string | null;
   last_fired_at: string | null;

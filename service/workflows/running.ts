@@ -11,8 +11,8 @@ import type { Account, Actor, Tx } from "../ground/store/account.ts";
 import { actingAs, causedBy } from "../ground/store/acting.ts";
 import { MAY_BE_DONE } from "../ground/store/restored.ts";
 import type { Db } from "../ground/store/sqlite.ts";
-import { waitUntilFree } from "../ground/store/unlocked.ts";
-import { assertRepliesFetched } from "../sending/heard.ts";
+import { waitUntilFree } from "../ground/store/wait-until-free.ts";
+import { assertRepliesFetched } from "../sending/replies-fetched.ts";
 import { intoArm, nextStep } from "./next-step.ts";
 import { findWorkflow, type Workflow } from "./rows.ts";
 import {

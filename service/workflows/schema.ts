@@ -1,7 +1,7 @@
 /** The tables of workflows and their runs. */
 import { z } from "zod";
-import { listOfMissing } from "../ground/records/naming.ts";
-import { type Migration, recordTable } from "../ground/store/steps.ts";
+import { listOfMissing } from "../ground/records/uses.ts";
+import { type Migration, recordTable } from "../ground/store/migrations.ts";
 import { goesWith, outlives, type Tables } from "../ground/store/tables.ts";
 import { jsonOf, oneOf } from "../ground/store/values.ts";
 import { workflowNames } from "./names.ts";

@@ -1,5 +1,5 @@
 /**
- * Checks messages again right before they are sent (`sending/again.ts`), because they may have waited for open hours
+ * Checks messages again right before they are sent (`sending/recheck.ts`), because they may have waited for open hours
  * and free limits. The run shows what happened to them.
  */
 import type { StepConfig, StepResult } from "../../domain/api/workflows.ts";

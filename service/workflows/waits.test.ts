@@ -6,7 +6,7 @@ import { DAY_MS, HOUR_MS } from "../../domain/durations.ts";
 import { shop as bookedShop } from "../calendar/testing.ts";
 import { schedule } from "../ground/jobs/jobs.ts";
 import { ADA, callShop } from "../phone/testing.ts";
-import { noteFetch } from "../sending/heard.ts";
+import { noteFetch } from "../sending/replies-fetched.ts";
 import { testService } from "../testing.ts";
 import { receiver, step, workflowsOf } from "./testing.ts";
 

@@ -10,7 +10,7 @@ import { Refusal, refuse } from "../ground/refusal.ts";
 import { accountZone } from "../ground/settings/zone.ts";
 import { type Tx, update } from "../ground/store/account.ts";
 import { timeAfter } from "../ground/store/times.ts";
-import { openFrom, timeToCall } from "../sending/placing.ts";
+import { openFrom, timeToCall } from "../sending/workflow-times.ts";
 import { MAX_DELAY_MS, runDeadline } from "./deadlines.ts";
 import { intoArm, nextStep } from "./next-step.ts";
 import type { Workflow } from "./rows.ts";

@@ -1,7 +1,7 @@
 /** Creates, changes and deletes workflows. */
 import type { WorkflowSummary } from "../../domain/api/workflows.ts";
 import { assertNoConflict } from "../ground/records/changes.ts";
-import { problemOf } from "../ground/records/naming.ts";
+import { problemOf } from "../ground/records/uses.ts";
 import { refuse } from "../ground/refusal.ts";
 import { insert, softDelete, type Tx, update } from "../ground/store/account.ts";
 import type { Db } from "../ground/store/sqlite.ts";

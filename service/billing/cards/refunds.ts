@@ -11,7 +11,7 @@ import type { Service } from "../../ground/service.ts";
 import { type Account, insert, type Tx, update } from "../../ground/store/account.ts";
 import { runOnce } from "../../ground/store/once.ts";
 import type { Db } from "../../ground/store/sqlite.ts";
-import { writeWhenFree } from "../../ground/store/unlocked.ts";
+import { writeWhenFree } from "../../ground/store/wait-until-free.ts";
 import { minorOf } from "../documents.ts";
 import { invoiceById } from "../invoices.ts";
 import { type PaymentRow, paymentById, refundable } from "../payments.ts";

@@ -1,5 +1,5 @@
 /** The tables of card payments. No backup holds them, because they contain secrets, or are of use only here. */
-import { type Migration, recordTable } from "../../ground/store/steps.ts";
+import { type Migration, recordTable } from "../../ground/store/migrations.ts";
 import { outlives, type Tables } from "../../ground/store/tables.ts";
 
 export const cardMigrations: Migration[] = [

@@ -9,7 +9,7 @@ import { accountDay, accountZone } from "../../ground/settings/zone.ts";
 import { type Account, insert, timeIn } from "../../ground/store/account.ts";
 import { actingAs } from "../../ground/store/acting.ts";
 import { recordChange } from "../../ground/store/change.ts";
-import { mapWithPauses } from "../../ground/store/parts.ts";
+import { mapWithPauses } from "../../ground/store/chunks.ts";
 import { timeAfter } from "../../ground/store/times.ts";
 import { cancelReminders } from "../emails/outcomes.ts";
 import { prepareEmail } from "../emails/send.ts";

@@ -14,7 +14,7 @@ import type { Service } from "../../ground/service.ts";
 import type { Account, Tx } from "../../ground/store/account.ts";
 import type { About } from "../../ground/store/messages.ts";
 import { runOnce } from "../../ground/store/once.ts";
-import { writeWhenFree } from "../../ground/store/unlocked.ts";
+import { writeWhenFree } from "../../ground/store/wait-until-free.ts";
 import { customerOf } from "../customers.ts";
 import { linkForEmail } from "../links.ts";
 import { billedDocument, type DocumentKind, documentPdf, paperOf } from "../papers.ts";

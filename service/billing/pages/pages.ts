@@ -14,7 +14,7 @@ import { Refusal } from "../../ground/refusal.ts";
 import type { Service } from "../../ground/service.ts";
 import type { Account, Tx } from "../../ground/store/account.ts";
 import { actingAs } from "../../ground/store/acting.ts";
-import { waitUntilFree } from "../../ground/store/unlocked.ts";
+import { waitUntilFree } from "../../ground/store/wait-until-free.ts";
 import { endPages, isBeingChecked, notePaidReturn, openPaymentPage } from "../cards/checkouts.ts";
 import { checkReturn } from "../cards/events.ts";
 import type { PaidDocument } from "../cards/payable.ts";

@@ -5,7 +5,7 @@ import { type OutsideEvent, tokenIn } from "../../ground/providers/calendars.ts"
 import { accountZone } from "../../ground/settings/zone.ts";
 import { type Account, insert, type Tx, update } from "../../ground/store/account.ts";
 import { withoutEvents } from "../../ground/store/acting.ts";
-import { writeInChunks } from "../../ground/store/parts.ts";
+import { writeInChunks } from "../../ground/store/chunks.ts";
 import type { Db } from "../../ground/store/sqlite.ts";
 import { deleteTask } from "../../tasks/deletion.ts";
 import { taskById } from "../../tasks/rows.ts";

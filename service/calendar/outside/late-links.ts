@@ -9,7 +9,7 @@ import { Refusal, refuse } from "../../ground/refusal.ts";
 import type { Service } from "../../ground/service.ts";
 import type { Account } from "../../ground/store/account.ts";
 import type { Db } from "../../ground/store/sqlite.ts";
-import { writeWhenFree } from "../../ground/store/unlocked.ts";
+import { writeWhenFree } from "../../ground/store/wait-until-free.ts";
 import { updateTask } from "../../tasks/tasks.ts";
 import { addNote } from "../bookings.ts";
 import { type LinkKind, sendLinkNote } from "../places.ts";

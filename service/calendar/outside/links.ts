@@ -6,7 +6,7 @@ import { refuse } from "../../ground/refusal.ts";
 import type { Service } from "../../ground/service.ts";
 import { type Account, insert, update } from "../../ground/store/account.ts";
 import type { Db } from "../../ground/store/sqlite.ts";
-import { writeWhenFree } from "../../ground/store/unlocked.ts";
+import { writeWhenFree } from "../../ground/store/wait-until-free.ts";
 import { taskById } from "../../tasks/rows.ts";
 import { type LinkKind as Kind, linkKindOf, setLink } from "../places.ts";
 import type { Booking } from "../rows.ts";

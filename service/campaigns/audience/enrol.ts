@@ -3,7 +3,7 @@ import { randomUUIDv7 } from "node:crypto";
 import { setImmediate } from "node:timers/promises";
 import type { AudienceFilter } from "../../../domain/api/campaigns/audience.ts";
 import { type Account, type Tx, update } from "../../ground/store/account.ts";
-import { writeInChunks } from "../../ground/store/parts.ts";
+import { writeInChunks } from "../../ground/store/chunks.ts";
 import type { Db } from "../../ground/store/sqlite.ts";
 import { findCampaign, type SentCampaign } from "../campaigns.ts";
 import { firstChannel, variantsOf } from "../sending/steps.ts";

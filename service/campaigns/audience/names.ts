@@ -1,6 +1,6 @@
 /** Finds what audiences use, for when it is renamed or deleted. Tags are stored by name, the others by id. */
 import type { AudienceFilter, AudienceRule } from "../../../domain/api/campaigns/audience.ts";
-import type { Mention, Names } from "../../ground/records/naming.ts";
+import type { Mention, Names } from "../../ground/records/uses.ts";
 import { refuse } from "../../ground/refusal.ts";
 import { update } from "../../ground/store/account.ts";
 import type { Db } from "../../ground/store/sqlite.ts";

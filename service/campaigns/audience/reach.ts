@@ -13,7 +13,7 @@ import type { CampaignChannel } from "../../../domain/api/campaigns/campaigns.ts
 import { optedOut } from "../../../domain/rows/sql.ts";
 import type { Db, Value } from "../../ground/store/sqlite.ts";
 import { examplePeople } from "../../onboarding/example-people.ts";
-import { stoppedNumbers, suppressedAddresses } from "../../sending/unwanted.ts";
+import { stoppedNumbers, suppressedAddresses } from "../../sending/do-not-contact.ts";
 
 interface Condition {
   sql: string;

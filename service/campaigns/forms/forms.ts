@@ -12,7 +12,7 @@ import { idIn, privateToken } from "../../ground/guests/private-links.ts";
 import { siteAddress } from "../../ground/guests/shop.ts";
 import { reachOf } from "../../ground/http/public-address.ts";
 import { mergeWithStored } from "../../ground/records/changes.ts";
-import { renameUses } from "../../ground/records/naming.ts";
+import { renameUses } from "../../ground/records/uses.ts";
 import { refuse } from "../../ground/refusal.ts";
 import type { Service } from "../../ground/service.ts";
 import { insert, softDelete, type Tx, update } from "../../ground/store/account.ts";

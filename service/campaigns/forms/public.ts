@@ -13,7 +13,7 @@ import { Refusal, refuse } from "../../ground/refusal.ts";
 import type { Service } from "../../ground/service.ts";
 import type { Account } from "../../ground/store/account.ts";
 import { runOnce } from "../../ground/store/once.ts";
-import { waitUntilFree } from "../../ground/store/unlocked.ts";
+import { waitUntilFree } from "../../ground/store/wait-until-free.ts";
 import { recipientById } from "../sending/recipients.ts";
 import { type Answers, faultsIn, readAnswers } from "./answers.ts";
 import { findForm, type StoredForm } from "./forms.ts";

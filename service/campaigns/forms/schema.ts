@@ -1,6 +1,6 @@
 /** The tables of lead forms and their submissions. */
 import { z } from "zod";
-import { type Migration, recordTable } from "../../ground/store/steps.ts";
+import { type Migration, recordTable } from "../../ground/store/migrations.ts";
 import { goesWith, outlives, type Tables } from "../../ground/store/tables.ts";
 import { jsonOf, listOfTexts } from "../../ground/store/values.ts";
 

@@ -6,7 +6,7 @@ import { patchThread } from "../../email/conversation.ts";
 import { listen } from "../../ground/jobs/events.ts";
 import type { Tx } from "../../ground/store/account.ts";
 import { timeAfter } from "../../ground/store/times.ts";
-import { isNumberOptedOut } from "../../sending/unwanted.ts";
+import { isNumberOptedOut } from "../../sending/do-not-contact.ts";
 import { findCampaign } from "../campaigns.ts";
 import {
   logForContact,

@@ -9,7 +9,7 @@ import { refuse } from "../../ground/refusal.ts";
 import type { Service } from "../../ground/service.ts";
 import type { Account } from "../../ground/store/account.ts";
 import { runOnce } from "../../ground/store/once.ts";
-import { waitUntilFree } from "../../ground/store/unlocked.ts";
+import { waitUntilFree } from "../../ground/store/wait-until-free.ts";
 import { resendAccount } from "../resend/connection.ts";
 import { saveOutcome } from "./outcome.ts";
 

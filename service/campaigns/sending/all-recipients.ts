@@ -1,12 +1,12 @@
 /**
  * Runs a function for all recipients of a campaign. There may be 50,000, so others are served in between
- * (`store/parts.ts`).
+ * (`store/chunks.ts`).
  *
  *   await forAllRecipients(account, id, (tx, rowIds) =>
  *     tx.run(`UPDATE … WHERE ${IN_CHUNK} AND status = 'queued'`, id, rowIds));
  */
 import type { Account, Tx } from "../../ground/store/account.ts";
-import { writeInChunks } from "../../ground/store/parts.ts";
+import { writeInChunks } from "../../ground/store/chunks.ts";
 
 /**
  * SQL for the recipients with the row ids `?2`. It also checks the campaign `?1`, because SQLite may have given the row

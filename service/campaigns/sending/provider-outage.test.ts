@@ -3,7 +3,7 @@ import { CAMPAIGN_STOOD } from "../../../domain/api/campaigns/campaigns.ts";
 import { HOUR_MS } from "../../../domain/durations.ts";
 import { schedule } from "../../ground/jobs/jobs.ts";
 import { insert } from "../../ground/store/account.ts";
-import { noteFetch } from "../../sending/heard.ts";
+import { noteFetch } from "../../sending/replies-fetched.ts";
 import { campaignAccount, email } from "../testing.ts";
 
 const HOURS = { days: [1, 2, 3, 4, 5], start_hour: 9, end_hour: 17 };

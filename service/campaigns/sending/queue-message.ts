@@ -11,9 +11,13 @@ import { typedPhone } from "../../ground/settings/country.ts";
 import { accountZone } from "../../ground/settings/zone.ts";
 import { insert, type Tx } from "../../ground/store/account.ts";
 import { actingAs } from "../../ground/store/acting.ts";
+import {
+  hasOptedOutOfTexts,
+  isNumberOptedOut,
+  isSuppressed,
+} from "../../sending/do-not-contact.ts";
 import { ENOUGH_FOR_STRANGERS, mayWriteToStranger } from "../../sending/gate.ts";
 import { isStranger } from "../../sending/strangers.ts";
-import { hasOptedOutOfTexts, isNumberOptedOut, isSuppressed } from "../../sending/unwanted.ts";
 import { writeText } from "../../texts/composing.ts";
 import { hasDuplicateGotStep } from "../audience/duplicates.ts";
 import type { SentCampaign } from "../campaigns.ts";

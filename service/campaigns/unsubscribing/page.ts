@@ -8,8 +8,8 @@ import { shopOf } from "../../billing/shop.ts";
 import { message, showGuestPage } from "../../ground/guests/frame.ts";
 import type { Shop } from "../../ground/guests/shop.ts";
 import type { Service } from "../../ground/service.ts";
-import { writeWhenFree } from "../../ground/store/unlocked.ts";
-import { isSuppressed } from "../../sending/unwanted.ts";
+import { writeWhenFree } from "../../ground/store/wait-until-free.ts";
+import { isSuppressed } from "../../sending/do-not-contact.ts";
 import { readUnsubscribeLink } from "./links.ts";
 import { unsubscribeAddress } from "./unsubscribe.ts";
 

@@ -2,7 +2,7 @@
 import { suppress } from "../../email/suppressions.ts";
 import type { Tx } from "../../ground/store/account.ts";
 import type { Db } from "../../ground/store/sqlite.ts";
-import { isSuppressed, unsubscribe } from "../../sending/unwanted.ts";
+import { isSuppressed, unsubscribe } from "../../sending/do-not-contact.ts";
 import { findCampaign } from "../campaigns.ts";
 import { logForContact, markRecipientUnsubscribed, recipientById } from "../sending/recipients.ts";
 

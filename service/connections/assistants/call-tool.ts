@@ -3,7 +3,7 @@ import { z } from "zod";
 import { check } from "../../ground/http/read.ts";
 import { refuse } from "../../ground/refusal.ts";
 import { runOnceAsync } from "../../ground/store/done-once.ts";
-import { waitUntilFree } from "../../ground/store/unlocked.ts";
+import { waitUntilFree } from "../../ground/store/wait-until-free.ts";
 import { type Assistant, assertInUse } from "./keys.ts";
 import type { ToolContext } from "./tool.ts";
 import { TOOLS } from "./tools.ts";

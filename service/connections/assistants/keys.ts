@@ -19,7 +19,7 @@ import { opened } from "../../ground/store/opened.ts";
 import { hashToken } from "../../ground/store/secrets.ts";
 import type { Db } from "../../ground/store/sqlite.ts";
 import { secondsOf } from "../../ground/store/times.ts";
-import { writeWhenFree } from "../../ground/store/unlocked.ts";
+import { writeWhenFree } from "../../ground/store/wait-until-free.ts";
 import { endGrant, endGrants, grantOfToken } from "./oauth/records.ts";
 
 const TOKEN_START = "hvk_";

@@ -11,7 +11,7 @@ import { causesIn, signatureOf } from "../../ground/providers/webhooks.ts";
 import { refuse } from "../../ground/refusal.ts";
 import type { Service } from "../../ground/service.ts";
 import type { Account } from "../../ground/store/account.ts";
-import { waitUntilFree } from "../../ground/store/unlocked.ts";
+import { waitUntilFree } from "../../ground/store/wait-until-free.ts";
 import { parsePosted, readPosted } from "./body.ts";
 import { findLink, type Link } from "./links.ts";
 import { noteFailure, receive } from "./receive.ts";

@@ -19,7 +19,7 @@ import { refuse } from "../../ground/refusal.ts";
 import type { Service } from "../../ground/service.ts";
 import { accountDay } from "../../ground/settings/zone.ts";
 import type { Tx } from "../../ground/store/account.ts";
-import { waitUntilFree } from "../../ground/store/unlocked.ts";
+import { waitUntilFree } from "../../ground/store/wait-until-free.ts";
 import { answerList } from "../answers.ts";
 import { countFilledIn, marksSoFar } from "../filled-in.ts";
 import { lastDay } from "../last-day.ts";

@@ -9,7 +9,7 @@ import type { Service } from "../../ground/service.ts";
 import { accountZone } from "../../ground/settings/zone.ts";
 import { type Account, insert, update } from "../../ground/store/account.ts";
 import type { Db } from "../../ground/store/sqlite.ts";
-import { writeWhenFree } from "../../ground/store/unlocked.ts";
+import { writeWhenFree } from "../../ground/store/wait-until-free.ts";
 import { updateAnsweringSoon } from "../../phone/answering/scheduling.ts";
 import { numbersOf } from "../../phone/numbers.ts";
 import { savedBrief } from "../brief/brief.ts";

@@ -14,7 +14,7 @@ import type { Service } from "../../ground/service.ts";
 import { type Account, insert, update } from "../../ground/store/account.ts";
 import type { Db } from "../../ground/store/sqlite.ts";
 import { timeAfter } from "../../ground/store/times.ts";
-import { writeWhenFree } from "../../ground/store/unlocked.ts";
+import { writeWhenFree } from "../../ground/store/wait-until-free.ts";
 import { isMachine } from "../../phone/answering/function.ts";
 import { addressOf, type Hosted, hostedFor } from "../../phone/answering/hosted.ts";
 import { updateAnswering } from "../../phone/answering/hosting.ts";

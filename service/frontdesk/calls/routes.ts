@@ -20,7 +20,7 @@ import { accountZone } from "../../ground/settings/zone.ts";
 import { type Account, update } from "../../ground/store/account.ts";
 import type { Db } from "../../ground/store/sqlite.ts";
 import { timeAfter } from "../../ground/store/times.ts";
-import { writeWhenFree } from "../../ground/store/unlocked.ts";
+import { writeWhenFree } from "../../ground/store/wait-until-free.ts";
 import { twilioFor } from "../../phone/connection.ts";
 import { soundReply } from "../../phone/sounds/files.ts";
 import { connectedElevenLabs } from "../agent/account.ts";

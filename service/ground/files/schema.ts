@@ -1,4 +1,4 @@
-import { type Migration, recordTable } from "../store/steps.ts";
+import { type Migration, recordTable } from "../store/migrations.ts";
 import { goesWith, type Tables } from "../store/tables.ts";
 
 export const fileMigrations: Migration[] = [

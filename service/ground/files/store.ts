@@ -18,7 +18,7 @@ import { copiesOf } from "../store/copies.ts";
 import { noteFile } from "../store/sizes.ts";
 import { type Db, readerOf } from "../store/sqlite.ts";
 import type { Tables } from "../store/tables.ts";
-import { writeWhenFree } from "../store/unlocked.ts";
+import { writeWhenFree } from "../store/wait-until-free.ts";
 import { streamOf } from "../stream.ts";
 
 /** What the name of the folder ends in, behind that of the account's database. */

@@ -13,7 +13,7 @@ import { pipeline } from "node:stream/promises";
 import { refuse } from "../refusal.ts";
 import type { Service } from "../service.ts";
 import type { Account, Clock } from "../store/account.ts";
-import { whileAtWork } from "../store/unlocked.ts";
+import { whileAtWork } from "../store/wait-until-free.ts";
 import { atMost } from "../workshop/at-most.ts";
 import { startCrew, type Worker } from "../workshop/crew.ts";
 import { begun, received } from "./received.ts";

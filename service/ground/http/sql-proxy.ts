@@ -1,7 +1,7 @@
 /** The reads of the desktop: SQL against the signed-in account's own file, within what its areas have opened. */
 import { setImmediate } from "node:timers/promises";
 import type { Area } from "../area.ts";
-import { waitUntilFree } from "../store/unlocked.ts";
+import { waitUntilFree } from "../store/wait-until-free.ts";
 import { readJson } from "./read.ts";
 import { answerSql, LONGEST_SQL_REQUEST } from "./sql-request.ts";
 

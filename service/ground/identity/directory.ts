@@ -1,6 +1,7 @@
 /** The one file that knows who may sign in, and where each is signed in. No client's SQL ever reaches it. */
+
+import { runMigrations } from "../store/migrations.ts";
 import { type Connection, openSqlite } from "../store/sqlite.ts";
-import { runMigrations } from "../store/steps.ts";
 import { directoryMigrations } from "./schema.ts";
 
 export interface Identity {

@@ -1,5 +1,5 @@
 /** The tables of the directory. */
-import type { Migration } from "../store/steps.ts";
+import type { Migration } from "../store/migrations.ts";
 
 export const directoryMigrations: Migration[] = [
   {

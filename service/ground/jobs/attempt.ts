@@ -4,7 +4,7 @@ import { Refusal } from "../refusal.ts";
 import type { Service } from "../service.ts";
 import type { Account, Tx } from "../store/account.ts";
 import { timeAfter } from "../store/times.ts";
-import { waitUntilFree, writeWhenFree } from "../store/unlocked.ts";
+import { waitUntilFree, writeWhenFree } from "../store/wait-until-free.ts";
 import type { Job, JobContext, JobHandler, JobHandlers } from "./jobs.ts";
 
 const ASKED_EVERY = 3 * MINUTE_MS;

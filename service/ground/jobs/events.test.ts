@@ -8,7 +8,7 @@ import { openAccounts } from "../accounts.ts";
 import type { Tx } from "../store/account.ts";
 import { withoutEvents } from "../store/acting.ts";
 import { type Listeners, listen, listenAsync, listenerJobs, passOnEvents } from "./events.ts";
-import { openRoom } from "./room.ts";
+import { openRoom } from "./job-slots.ts";
 import { jobRunner } from "./runner.ts";
 
 async function listening(listeners: Listeners) {

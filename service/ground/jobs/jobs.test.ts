@@ -6,8 +6,8 @@ import { MINUTE_MS } from "../../../domain/durations.ts";
 import { lockBeside, testService } from "../../testing.ts";
 import { refuse } from "../refusal.ts";
 import { recordChange } from "../store/change.ts";
+import { openRoom } from "./job-slots.ts";
 import { type JobHandlers, type JobToDo, nextDue, schedule, unschedule } from "./jobs.ts";
-import { openRoom } from "./room.ts";
 import { jobRunner } from "./runner.ts";
 
 const SECOND_MS = 1_000;

@@ -6,8 +6,8 @@ import type { Service } from "../service.ts";
 import type { Account } from "../store/account.ts";
 import { timeAfter } from "../store/times.ts";
 import { attempt, settle } from "./attempt.ts";
+import type { InLine, Room } from "./job-slots.ts";
 import type { Job, JobHandlers } from "./jobs.ts";
-import type { InLine, Room } from "./room.ts";
 
 export interface JobRunner {
   /** Starts what is due, as far as there is room. */

@@ -10,12 +10,12 @@ import type { Area } from "../area.ts";
 import { idList, readBody, text } from "../http/read.ts";
 import { refuse } from "../refusal.ts";
 import { type Account, restamp, type Tx, update } from "../store/account.ts";
-import { mapWithPauses, writeInChunks } from "../store/parts.ts";
+import { mapWithPauses, writeInChunks } from "../store/chunks.ts";
 import type { Db } from "../store/sqlite.ts";
 import { cascadingLinks } from "../store/tables.ts";
 import type { TablesOf } from "./mentions.ts";
-import { resumeUses, usesThatStop } from "./naming.ts";
 import { dropTwins } from "./twins.ts";
+import { resumeUses, usesThatStop } from "./uses.ts";
 import { bringToMany } from "./widespread.ts";
 
 const asked = z.object({

@@ -6,7 +6,7 @@ import type { DeletionReply } from "../../../domain/api/records.ts";
 import type { EventPayloads, Gone } from "../../../domain/events.ts";
 import { type Account, deletionStamp, restamp, type Tx } from "../store/account.ts";
 import { recordChange } from "../store/change.ts";
-import { writeInChunks } from "../store/parts.ts";
+import { writeInChunks } from "../store/chunks.ts";
 import type { Db } from "../store/sqlite.ts";
 
 export interface RecordKind {

@@ -1,4 +1,4 @@
-/** Finds what a column's text calls by its name or id, and what it says once that is called otherwise (`naming.ts`). */
+/** Finds what a column's text calls by its name or id, and what it says once that is called otherwise (`uses.ts`). */
 import type { Tx } from "../store/account.ts";
 import type { Db } from "../store/sqlite.ts";
 import type { Tables } from "../store/tables.ts";

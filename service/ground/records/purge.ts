@@ -11,11 +11,11 @@ import { sweepFiles } from "../files/store.ts";
 import { type CountedDay, countedBefore, passedSince, withToday } from "../jobs/counted-days.ts";
 import { type JobHandler, schedule } from "../jobs/jobs.ts";
 import type { Account, Tx } from "../store/account.ts";
-import { writeInChunks } from "../store/parts.ts";
+import { writeInChunks } from "../store/chunks.ts";
 import type { Db } from "../store/sqlite.ts";
 import { linksTo, tablesWhere } from "../store/tables.ts";
-import { letGo, letGoOfMany, waysToLetGo } from "./letting-go.ts";
 import { goingForGood } from "./lifecycle.ts";
+import { letGo, letGoOfMany, waysToLetGo } from "./unlink-deleted.ts";
 
 const DAYS_KEPT = 30;
 /** One contact may have thousands of lines in the log. */

@@ -8,7 +8,7 @@ import type {
 import type { App } from "../area.ts";
 import { count, idList, readBody, readQuery, text } from "../http/read.ts";
 import type { Tx } from "../store/account.ts";
-import { writeInChunks } from "../store/parts.ts";
+import { writeInChunks } from "../store/chunks.ts";
 import {
   deletedAt,
   deleteMany,

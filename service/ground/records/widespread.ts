@@ -3,10 +3,10 @@
  * coming back, it is the last. So nobody sees half of it, and others are served in between.
  */
 import { type Account, deletionStamp, restamp } from "../store/account.ts";
-import { writeInChunks } from "../store/parts.ts";
+import { writeInChunks } from "../store/chunks.ts";
 import { cascadingLinks } from "../store/tables.ts";
-import { stopUses } from "./naming.ts";
 import { dropTwins } from "./twins.ts";
+import { stopUses } from "./uses.ts";
 
 /** Asked again, as when it broke off halfway, it goes on. */
 export async function deleteWidespread(account: Account, table: string, id: string): Promise<void> {

@@ -1,5 +1,5 @@
 import { countryAt } from "../../../domain/countries.ts";
-import { type Migration, recordTable } from "../store/steps.ts";
+import { type Migration, recordTable } from "../store/migrations.ts";
 import type { Tables } from "../store/tables.ts";
 
 export const settingMigrations: Migration[] = [

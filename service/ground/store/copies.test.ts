@@ -4,8 +4,8 @@ import { join } from "node:path";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { accountWithRecords, backupOf, names, password, restore } from "../../data/testing.ts";
 import { copyDatabase, dropDrafts, makeRoomForCopy } from "./copies.ts";
+import { runMigrations } from "./migrations.ts";
 import { openSqlite } from "./sqlite.ts";
-import { runMigrations } from "./steps.ts";
 
 const MEGABYTE = 1024 * 1024;
 const disk = vi.hoisted(() => ({ megabytes: 10_000 }));

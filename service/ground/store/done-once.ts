@@ -6,7 +6,7 @@ import { Refusal, refuse } from "../refusal.ts";
 import { type Account, type Tx, withWrite } from "./account.ts";
 import { replyTo, runOnce } from "./once.ts";
 import { hashToken } from "./secrets.ts";
-import { waitUntilFree } from "./unlocked.ts";
+import { waitUntilFree } from "./wait-until-free.ts";
 
 interface Work<Reply> {
   /** What is asked for: the same id can't ask for anything else. */

@@ -1,4 +1,4 @@
-/** What messages that wait say about themselves, and what the area of their record answers (`sending/again.ts`). */
+/** What messages that wait say about themselves, and what the area of their record answers (`sending/recheck.ts`). */
 import type { Tx } from "./account.ts";
 
 export interface About {

@@ -3,7 +3,7 @@
 import { z } from "zod";
 import { DELETED_KINDS } from "../../../domain/api/records.ts";
 import { foldAnew } from "./folded.ts";
-import { type Migration, recordTable } from "./steps.ts";
+import { type Migration, recordTable } from "./migrations.ts";
 import { outlives, type Tables } from "./tables.ts";
 import { jsonOf } from "./values.ts";
 

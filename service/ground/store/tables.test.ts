@@ -3,7 +3,7 @@ import { join } from "node:path";
 import { expect, test } from "vitest";
 import { testService } from "../../testing.ts";
 import { fileTables } from "../files/schema.ts";
-import { batchTables } from "../records/batches.ts";
+import { batchTables } from "../records/undo.ts";
 import { settingTables } from "../settings/schema.ts";
 import { storeTables } from "./schema.ts";
 import { entityOf, isCounted, linksTo, tablesWhere } from "./tables.ts";

@@ -19,7 +19,7 @@
  */
 import type { ZodType } from "zod";
 import type { CountryCode } from "../../../domain/countries.ts";
-import type { Names } from "../records/naming.ts";
+import type { Names } from "../records/uses.ts";
 import type { Tx } from "./account.ts";
 import type { TableAccess, TableRights } from "./guard.ts";
 import type { Messages } from "./messages.ts";
@@ -45,14 +45,14 @@ export interface TableChoice {
    * what is "counted", the row's `size_bytes` takes from the room that an account has; what comes with messages is free.
    */
   files?: Record<string, "counted" | "free">;
-  /** How texts within its rows call things of other tables, and what the row does without them (`records/naming.ts`). */
+  /** How texts within its rows call things of other tables, and what the row does without them (`records/uses.ts`). */
   names?: Names;
   /**
    * What people should know before records are deleted that its rows belong to, beyond what the question says already:
    * "2 invoices stay unpaid, and no reminders go out for them any more."
    */
   deletionWarning?: (db: Db, deleted: Deleted) => string | undefined;
-  /** Whether a message about one of the rows still goes out when its time has come (`sending/again.ts`). */
+  /** Whether a message about one of the rows still goes out when its time has come (`sending/recheck.ts`). */
   messages?: Messages;
   /** What else is to be done once a press has brought back a row that was just deleted (`records/deletions.ts`). */
   undone?: (tx: Tx, id: string) => void;

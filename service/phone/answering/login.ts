@@ -7,7 +7,7 @@ import { callsOf } from "../../ground/providers/twilio-calls.ts";
 import { inTurn } from "../../ground/providers/twilio-hosting.ts";
 import type { Service } from "../../ground/service.ts";
 import type { Account } from "../../ground/store/account.ts";
-import { writeWhenFree } from "../../ground/store/unlocked.ts";
+import { writeWhenFree } from "../../ground/store/wait-until-free.ts";
 import { isGone } from "../connection.ts";
 import { addressOf, type Hosted, hostedFor } from "./hosted.ts";
 

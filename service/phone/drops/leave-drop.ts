@@ -6,7 +6,7 @@ import { callsOf } from "../../ground/providers/twilio-calls.ts";
 import { refuse } from "../../ground/refusal.ts";
 import type { Service } from "../../ground/service.ts";
 import type { Account } from "../../ground/store/account.ts";
-import { writeWhenFree } from "../../ground/store/unlocked.ts";
+import { writeWhenFree } from "../../ground/store/wait-until-free.ts";
 import { addressOf, hostedFor } from "../answering/hosted.ts";
 import { soundPath } from "../answering/rules.ts";
 import { followCall } from "../calls/follow-call.ts";

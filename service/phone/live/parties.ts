@@ -8,7 +8,7 @@ import { callsOf, type Leg } from "../../ground/providers/twilio-calls.ts";
 import { Refusal, refuse } from "../../ground/refusal.ts";
 import type { Service } from "../../ground/service.ts";
 import type { Account } from "../../ground/store/account.ts";
-import { writeWhenFree } from "../../ground/store/unlocked.ts";
+import { writeWhenFree } from "../../ground/store/wait-until-free.ts";
 import { MAX_HOLD_SECONDS } from "../answering/function.ts";
 import { addressOf, type Hosted, hostedFor } from "../answering/hosted.ts";
 import { clientName } from "../answering/rules.ts";

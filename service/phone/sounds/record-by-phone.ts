@@ -5,7 +5,7 @@ import { faulty } from "../../ground/refusal.ts";
 import type { Service } from "../../ground/service.ts";
 import { typedPhone } from "../../ground/settings/country.ts";
 import type { Account } from "../../ground/store/account.ts";
-import { writeWhenFree } from "../../ground/store/unlocked.ts";
+import { writeWhenFree } from "../../ground/store/wait-until-free.ts";
 import { admit } from "../../sending/gate.ts";
 import { twilioFor, twilioIfAny } from "../connection.ts";
 import { storeDropSound } from "../drops/sounds.ts";

@@ -12,7 +12,7 @@ import { emailAddress, identityOf } from "../../../ground/identity/sign-in.ts";
 import { Refusal, refuse } from "../../../ground/refusal.ts";
 import type { Service } from "../../../ground/service.ts";
 import { opened } from "../../../ground/store/opened.ts";
-import { writeWhenFree } from "../../../ground/store/unlocked.ts";
+import { writeWhenFree } from "../../../ground/store/wait-until-free.ts";
 import { addGrantedKey } from "../keys.ts";
 import { asNode } from "./as-node.ts";
 import { endpointOf, isOnThisComputer, SCOPE, SIGN_IN, signInProvider } from "./provider.ts";

@@ -5,7 +5,7 @@
 import type { Adapter, AdapterPayload } from "oidc-provider";
 import type { Service } from "../../../ground/service.ts";
 import { hashToken } from "../../../ground/store/secrets.ts";
-import { writeWhenFree } from "../../../ground/store/unlocked.ts";
+import { writeWhenFree } from "../../../ground/store/wait-until-free.ts";
 
 interface Row {
   id_hash: string;

@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import { DAY_MS } from "../../../domain/durations.ts";
-import { watchClock } from "./steady.ts";
+import { watchClock } from "./clock-check.ts";
 
 const SECOND_MS = 1_000;
 

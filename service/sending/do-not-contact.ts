@@ -1,7 +1,7 @@
 /** Who wants no messages. The lists that people see and change are those of mail and texts. */
 import { phoneKey } from "../../domain/phone.ts";
 import { optedOut } from "../../domain/rows/sql.ts";
-import { reliable } from "../ground/records/batches.ts";
+import { reliable } from "../ground/records/undo.ts";
 import { insert, type Tx } from "../ground/store/account.ts";
 import type { Db } from "../ground/store/sqlite.ts";
 

@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import { testService } from "../../testing.ts";
 import { insert } from "./account.ts";
-import { writeInChunks } from "./parts.ts";
+import { writeInChunks } from "./chunks.ts";
 
 test("others come in between, and what was done before a failure stays", async () => {
   const { account, call } = await testService().signUp();

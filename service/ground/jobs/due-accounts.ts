@@ -12,8 +12,8 @@ import type { Account, Clock } from "../store/account.ts";
 import { timeAfter } from "../store/times.ts";
 import type { DueTimes } from "./due-times.ts";
 import { type Listeners, passOnEvents } from "./events.ts";
+import type { Room } from "./job-slots.ts";
 import { nextDue } from "./jobs.ts";
-import type { Room } from "./room.ts";
 import type { JobRunner } from "./runner.ts";
 
 export interface Working {

@@ -3,7 +3,7 @@
  * deal. What has to name it goes as well.
  */
 import type { Account, Tx } from "../store/account.ts";
-import { writeInChunks } from "../store/parts.ts";
+import { writeInChunks } from "../store/chunks.ts";
 import type { Db } from "../store/sqlite.ts";
 import { entityOf, linksTo } from "../store/tables.ts";
 import { isRequired } from "./links.ts";

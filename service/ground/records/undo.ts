@@ -10,10 +10,10 @@
  * all is as before once both are taken back.
  */
 import { deletionStamp, type Tx } from "../store/account.ts";
+import type { Migration } from "../store/migrations.ts";
 import type { Db } from "../store/sqlite.ts";
-import type { Migration } from "../store/steps.ts";
 import { cascadingLinks, type LinkFrom, linksTo, outlives, type Tables } from "../store/tables.ts";
-import { isMentioned } from "./naming.ts";
+import { isMentioned } from "./uses.ts";
 
 export const batchMigrations: Migration[] = [
   {

@@ -6,8 +6,8 @@ import { expect, onTestFinished, test } from "vitest";
 import { createContact } from "../../contacts/contacts.ts";
 import { testService } from "../../testing.ts";
 import { UPDATE_COPIES } from "./copies.ts";
+import { type Migration, runMigrations } from "./migrations.ts";
 import { openSqlite } from "./sqlite.ts";
-import { type Migration, runMigrations } from "./steps.ts";
 
 test("an account that the first version made still opens with its records", () => {
   const { service } = testService();

@@ -4,7 +4,7 @@ import { expect, test, vi } from "vitest";
 import { HOUR_MS } from "../../../domain/durations.ts";
 import { slowRequest, testService, writeBeside } from "../../testing.ts";
 import { insert } from "./account.ts";
-import { waitUntilFree, whileAtWork } from "./unlocked.ts";
+import { waitUntilFree, whileAtWork } from "./wait-until-free.ts";
 
 test("a helper of the service is waited for to its end, and nobody else for good", async () => {
   const { account } = await testService().signUp();

@@ -16,8 +16,8 @@
 import { type Refusal, refuse } from "../ground/refusal.ts";
 import type { Tx } from "../ground/store/account.ts";
 import type { About, Recheck } from "../ground/store/messages.ts";
+import { isNumberOptedOut, isSuppressed, STOPPED } from "./do-not-contact.ts";
 import type { Channel } from "./suspended.ts";
-import { isNumberOptedOut, isSuppressed, STOPPED } from "./unwanted.ts";
 
 interface Leaving {
   channel: Channel;

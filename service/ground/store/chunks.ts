@@ -10,7 +10,7 @@
 import { setImmediate } from "node:timers/promises";
 import type { Account, Tx } from "./account.ts";
 import { shortened } from "./journal.ts";
-import { waitUntilFree } from "./unlocked.ts";
+import { waitUntilFree } from "./wait-until-free.ts";
 
 /** Milliseconds. */
 const LONGEST = 15;
