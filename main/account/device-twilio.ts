@@ -161,13 +161,13 @@ async function countryOf({ accountSid, authToken, fromNumber }: Login): Promise<
   if (!fromNumber) return "";
   const path = `/v2/PhoneNumbers/${encodeURIComponent(fromNumber)}`;
   try {
-    const found = await requestTwilio<{ country_code?: string }>(
+    const number = await requestTwilio<{ country_code?: string }>(
       "lookups",
       path,
       accountSid,
       authToken,
     );
-    return found.country_code ?? "";
+    return number.country_code ?? "";
   } catch (error) {
     console.warn("[twilio] number country lookup failed:", (error as Error).message);
     return "";

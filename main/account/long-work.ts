@@ -38,9 +38,9 @@ export const runningWork = (): string[] =>
 
 /** Waits for the work of one session, or of all. */
 export async function waitForWork(token?: string): Promise<void> {
-  const own = [...running.values()].filter((work) => !token || work.token === token);
-  if (own.length === 0) return;
-  await Promise.all(own.map(({ end }) => end));
+  const unfinished = [...running.values()].filter((work) => !token || work.token === token);
+  if (unfinished.length === 0) return;
+  await Promise.all(unfinished.map(({ end }) => end));
   // Finished work may start more work at once, such as the import of the next file.
   await waitForWork(token);
 }

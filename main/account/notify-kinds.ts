@@ -28,10 +28,10 @@ export async function refreshNotifyPrefs(): Promise<void> {
     cache = undefined;
     return;
   }
-  const own = cache?.token === token ? cache : undefined;
-  if (own && Date.now() - own.at < NOTIFY_PREFS_TTL_MS) return;
+  const ownCache = cache?.token === token ? cache : undefined;
+  if (ownCache && Date.now() - ownCache.at < NOTIFY_PREFS_TTL_MS) return;
   await fetchNotifyKinds().catch(() => {
-    if (own) own.at = Date.now();
+    if (ownCache) ownCache.at = Date.now();
   });
 }
 

@@ -13,8 +13,8 @@ interface Request extends Omit<RequestInit, "body"> {
   body?: string | AsyncIterable<Uint8Array>;
   headers?: Record<string, string>;
   /**
-   * The time until the reply has to begin. A GET has a default. Don't set it for writes, because the service may still
-   * be working on them: they wait as long as the service answers other requests.
+   * The time until the reply has to begin. A GET has a default. Writes have none, because the service may still be
+   * working on them: they wait as long as the service answers other requests.
    */
   timeoutMs?: number;
   /**

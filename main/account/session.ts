@@ -50,8 +50,8 @@ function isSecureStoreAvailable(): boolean {
 
 export function saveSessionToken(token: string): void {
   cachedToken = token;
-  const own = sessionAtStart.getStore();
-  if (own) own.token = token;
+  const current = sessionAtStart.getStore();
+  if (current) current.token = token;
   if (!sessionFolder || !isSecureStoreAvailable()) {
     console.warn("[auth] secure credential store unavailable — session kept in memory only");
     return;
@@ -75,8 +75,8 @@ function writeEncrypted({ folder, credentials }: SessionFolder, name: string, te
 }
 
 export function loadSessionToken(): string | null {
-  const own = sessionAtStart.getStore();
-  return own ? own.token : storedToken();
+  const current = sessionAtStart.getStore();
+  return current ? current.token : storedToken();
 }
 
 function storedToken(): string | null {
@@ -110,8 +110,8 @@ export function endSession(token: string): void {
 
 export function clearSessionToken(): void {
   cachedToken = null;
-  const own = sessionAtStart.getStore();
-  if (own) own.token = null;
+  const current = sessionAtStart.getStore();
+  if (current) current.token = null;
   remove(SESSION_TOKEN_FILE);
   remove(SESSION_TOKEN_ENC_FILE);
 }

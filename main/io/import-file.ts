@@ -21,7 +21,7 @@ import { dayFirstKeys } from "../../domain/typed.ts";
 import { type FileSource, openTableFile, type TableFile } from "./table-file.ts";
 
 const SAMPLE_ROWS = 5;
-/** The page can't show more. */
+/** The preview can't show more columns. */
 const MAX_COLUMNS = 500;
 const MAX_CELL_LENGTH = 1_000;
 /** The maximum of characters in one request. */
@@ -111,12 +111,12 @@ export async function contactBatches(
 ): Promise<ContactBatches> {
   const { contacts, skipped } = await readContacts(source, sheet, mapping);
   const people = groupByPerson(contacts, country);
-  const knownCompanies = new Set<string>();
+  const earlierCompanies = new Set<string>();
   const groups = groupByAddress(people).map((group) => group.flat());
   const batches = splitIntoBatches(groups, batchSize).map((rows) => {
     const companies = new Set(rows.map(({ company }) => foldText(company)).filter(Boolean));
-    const seenCompanies = [...companies.intersection(knownCompanies)];
-    for (const company of companies) knownCompanies.add(company);
+    const seenCompanies = [...companies.intersection(earlierCompanies)];
+    for (const company of companies) earlierCompanies.add(company);
     return {
       size: rows.length,
       rows: new TextEncoder().encode(JSON.stringify(rows)),

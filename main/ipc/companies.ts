@@ -51,8 +51,8 @@ function listCompanies(condition = "1", args: SqlValue[] = [], limit = -1) {
 async function searchCompanies(text: string): Promise<Company[] | JsonText<Company[]>> {
   const phrase = foldText(text.trim());
   if (!phrase) return [];
-  const found = "(instr(o.searchable_text, ?) > 0 OR instr(o.searchable_details, ?) > 0)";
-  return listCompanies(found, [phrase, phrase], 25);
+  const condition = "(instr(o.searchable_text, ?) > 0 OR instr(o.searchable_details, ?) > 0)";
+  return listCompanies(condition, [phrase, phrase], 25);
 }
 
 export function registerCompaniesHandlers(endpoint: Endpoint): void {

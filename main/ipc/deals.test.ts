@@ -12,15 +12,17 @@ test("a deal has its linked records, tags and fields, in the list, by itself and
     last_name: "Ruiz",
   });
   const contact_id = body.contact.id;
-  const made = await api.deals.create({ title: 'A "roof"', value_cents: 1050, contact_id });
+  const created = await api.deals.create({ title: 'A "roof"', value_cents: 1050, contact_id });
   const tag = await api.tags.create({ name: "Roof", color: "Blue" });
   expect(await api.tags.create({ name: " roof ", color: "" })).toMatchObject({
     id: tag.id,
     created: false,
   });
-  await api.tags.addToDeal(made.id, tag.id);
+  await api.tags.addToDeal(created.id, tag.id);
   await api.customFields.create({ entity: "deal", field_type: "number", label: "Area" });
-  expect(await api.customFields.setValues("deal", made.id, { area: 0 }, {})).toEqual({ area: "0" });
+  expect(await api.customFields.setValues("deal", created.id, { area: 0 }, {})).toEqual({
+    area: "0",
+  });
 
   const [listed] = await api.deals.list({ contactId: contact_id });
   expect(listed).toMatchObject({
@@ -40,18 +42,24 @@ test("a deal has its linked records, tags and fields, in the list, by itself and
   expect(await api.deals.list({ title: "%" })).toEqual([]);
 
   const won = (await api.deals.stages.list()).find((stage) => stage.is_won === 1);
-  const moved = await api.deals.moveToStage(made.id, won?.id ?? "", 0);
+  const moved = await api.deals.moveToStage(created.id, won?.id ?? "", 0);
   expect(moved?.won_at).toBe(client.account.now().toISOString());
-  expect((await api.deals.get(made.id))?.custom_field_values).toBe('{"area":"0"}');
+  expect((await api.deals.get(created.id))?.custom_field_values).toBe('{"area":"0"}');
 
   // Another window still shows the deal in its former stage.
   const [, other] = await api.deals.stages.list();
-  const refused = api.deals.moveToStage(made.id, other?.id ?? "", 0, undefined, made.stage_id);
+  const refused = api.deals.moveToStage(
+    created.id,
+    other?.id ?? "",
+    0,
+    undefined,
+    created.stage_id,
+  );
   await expect(refused).rejects.toMatchObject({ code: "CHANGED", present: { stage_id: won?.id } });
 
   const entries = await api.activity.listForContact(contact_id);
   expect(entries.map((entry) => entry.action)).toContain("won");
-  const [latest] = await api.activity.list({ deal_id: made.id, limit: 1 });
+  const [latest] = await api.activity.list({ deal_id: created.id, limit: 1 });
   expect(JSON.parse(latest?.metadata ?? "")).toMatchObject({ contact_name: "Ana Ruiz" });
 });
 

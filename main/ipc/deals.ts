@@ -83,7 +83,7 @@ export function registerDealsHandlers(endpoint: Endpoint): void {
         ...(from && { before: { stage_id: from } }),
       }),
     async reorderInStage(stageId, ids) {
-      // The plus signs prevent that SQLite reads the whole stage for each deal.
+      // The plus signs prevent SQLite from reading the whole stage for each deal.
       await cloudDb.raw(
         `UPDATE deals SET position = place.key, updated_at = ? FROM json_each(?) AS place
          WHERE deals.id = place.value AND +user_id = ? AND +stage_id = ?

@@ -22,19 +22,19 @@ export function diagnoseContactPhones(db: DatabaseSync): void {
       )
       .all();
     for (const { id, phone, phone_normalized: digits } of sample) {
-      const shown = digits === null ? "(NULL)" : digits === "" ? "''" : `"${digits}"`;
-      console.debug(`  id=${id} phone="${phone}" phone_normalized=${shown}`);
+      const digitsText = digits === null ? "(NULL)" : digits === "" ? "''" : `"${digits}"`;
+      console.debug(`  id=${id} phone="${phone}" phone_normalized=${digitsText}`);
     }
     if (sample.length === 0) console.debug("[diag] no contacts with a phone found");
 
     const digits = process.env.HALVERY_DIAG_PHONE?.replace(/\D/g, "") || "5550100199";
-    const found = db
+    const contacts = db
       .prepare(
         `SELECT id, first_name, last_name, phone, phone_normalized FROM contacts
          WHERE instr(phone_normalized, ?) OR instr(phone, ?)`,
       )
       .all(digits, digits.slice(-7));
-    console.debug(`[diag] phone probe ("${digits}"): ${found.length} row(s)`, found);
+    console.debug(`[diag] phone probe ("${digits}"): ${contacts.length} row(s)`, contacts);
 
     const hits = db
       .prepare(
@@ -67,9 +67,9 @@ export function auditRecentOutboundSms(db: DatabaseSync): void {
     for (const text of texts) {
       const name = text.known === null ? "no contact" : text.name || "no name";
       const body = String(text.body).replace(/\s+/g, " ");
-      const shown = body.length > 80 ? `${body.slice(0, 80)}…` : body;
+      const preview = body.length > 80 ? `${body.slice(0, 80)}…` : body;
       console.debug(
-        `  ${text.sent_at} to=${text.to_number} contact_id=${text.contact_id} (${name}) ${shown}`,
+        `  ${text.sent_at} to=${text.to_number} contact_id=${text.contact_id} (${name}) ${preview}`,
       );
     }
   } catch (error) {

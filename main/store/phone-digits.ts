@@ -68,12 +68,12 @@ function fillMissingDigits(db: DatabaseSync): void {
     console.debug(`${LOG} no contacts with a phone in this DB — nothing to backfill`);
   }
 
-  const left = countContacts(db, WITHOUT_DIGITS);
-  console.debug(`${LOG} post-state — ${left} row(s) still unpopulated after backfill`);
-  if (left === 0) setFlag(db, FLAG);
+  const remaining = countContacts(db, WITHOUT_DIGITS);
+  console.debug(`${LOG} post-state — ${remaining} row(s) still unpopulated after backfill`);
+  if (remaining === 0) setFlag(db, FLAG);
   else {
     console.warn(
-      `${LOG} NOT setting flag — ${left} row(s) remain unpopulated; will retry on next launch`,
+      `${LOG} NOT setting flag — ${remaining} row(s) remain unpopulated; will retry on next launch`,
     );
   }
 }

@@ -46,17 +46,17 @@ test("a contact has its linked records, tags and fields, in the list, by itself 
     registerTagsHandlers,
   );
   const company = await api.companies.create({ name: "Óptica" });
-  const made = await api.contacts.create({
+  const created = await api.contacts.create({
     first_name: 'Ana "A"',
     phone: "(416) 555-0123",
     company_id: company.id,
   });
   const tag = await api.tags.create({ name: "VIP", color: "#16A34A" });
-  await api.tags.addToContact(made.id, tag.id);
+  await api.tags.addToContact(created.id, tag.id);
   await api.customFields.create({ entity: "contact", field_type: "text", label: "Size" });
-  await api.customFields.setValues("contact", made.id, { size: "L" }, {});
-  await api.contactAddresses.create(made.id, { city: "Porto", country: "" });
-  await client.call("POST", "/deals", { title: "Roof", value_cents: 500, contact_id: made.id });
+  await api.customFields.setValues("contact", created.id, { size: "L" }, {});
+  await api.contactAddresses.create(created.id, { city: "Porto", country: "" });
+  await client.call("POST", "/deals", { title: "Roof", value_cents: 500, contact_id: created.id });
   client.account.write((tx) =>
     tx.run(
       `INSERT INTO comm_optout_contacts (id, user_id, phone_number, created_at, updated_at)
@@ -79,8 +79,8 @@ test("a contact has its linked records, tags and fields, in the list, by itself 
   expect(JSON.parse(listed?.addresses_json ?? "")).toMatchObject([
     { city: "Porto", country: null, is_primary: 1, label: "Other" },
   ]);
-  expect(await api.contacts.get(made.id)).toEqual(listed);
-  expect(await api.contacts.update(made.id, { status_id: null }, {})).toEqual({
+  expect(await api.contacts.get(created.id)).toEqual(listed);
+  expect(await api.contacts.update(created.id, { status_id: null }, {})).toEqual({
     ...listed,
     status: null,
     status_id: null,
@@ -92,7 +92,7 @@ test("a contact has its linked records, tags and fields, in the list, by itself 
   expect([await people("lunettes"), await people("optica")]).toEqual([1, 0]);
 
   await api.companies.delete(company.id);
-  expect(await api.contacts.get(made.id)).toMatchObject({ company_name: null });
+  expect(await api.contacts.get(created.id)).toMatchObject({ company_name: null });
   expect(await api.contacts.get("unknown")).toBeNull();
 });
 

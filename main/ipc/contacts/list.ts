@@ -69,12 +69,12 @@ async function contactRows<Row>(
   orderBy: string,
   { limit = MAX_LISTED, offset = 0, index = "" } = {},
 ): Promise<JsonText<Row[]>> {
-  const found = conditions.map(({ sql }) => ` AND (${sql})`).join("");
+  const filter = conditions.map(({ sql }) => ` AND (${sql})`).join("");
   return readList(
     { ...CONTACT_ROWS, fields },
     {
       sql: `SELECT c.rowid AS place FROM contacts c ${index && `INDEXED BY ${index}`} ${COMPANY_JOIN}
-        WHERE c.user_id = ? AND c.deleted_at IS NULL${found} ORDER BY ${orderBy}`,
+        WHERE c.user_id = ? AND c.deleted_at IS NULL${filter} ORDER BY ${orderBy}`,
       args: [await cloudDb.getUserId(), ...conditions.flatMap(({ args }) => args)],
       limit,
       offset,

@@ -114,7 +114,7 @@ async function replyTo(): Promise<string | undefined> {
 async function findContactByEmail(to: string): Promise<string | undefined> {
   const address = firstRecipientAddress(to);
   if (!address) return undefined;
-  const found = await cloudDb
+  const contacts = await cloudDb
     .select<{ id: string }>("contacts", {
       columns: "id",
       whereRaw: { sql: "lower(email) = lower(?)", args: [address] },
@@ -122,7 +122,7 @@ async function findContactByEmail(to: string): Promise<string | undefined> {
       limit: 1,
     })
     .catch(() => []);
-  return found[0]?.id;
+  return contacts[0]?.id;
 }
 
 export async function sendBulk(message: BulkEmailBody): Promise<BulkEmailResult> {

@@ -33,12 +33,12 @@ export async function bestMatches<Row>(
   const { table, as } = rows;
   const words = searchWords(text).slice(0, MAX_WORDS).map(word);
   const phrase = foldText(text.trim());
-  const found = words.map(({ sql }) => `AND (${sql})`).join(" ");
+  const conditions = words.map(({ sql }) => `AND (${sql})`).join(" ");
   // Check conditions on other columns, such as the user, only after the search, because the index doesn't contain them.
   const sql = phrase
     ? `SELECT found.place FROM (
          SELECT ${as}.rowid AS place FROM ${table} ${as} ${index ? `INDEXED BY ${index}` : ""}
-         WHERE ${as}.deleted_at IS NULL ${found}
+         WHERE ${as}.deleted_at IS NULL ${conditions}
          ORDER BY CASE instr(' ' || ${as}.searchable_text, ' ' || ?) WHEN 1 THEN 0 WHEN 0 THEN 2 ELSE 1 END,
            ${as}.searchable_text LIMIT -1) found
        CROSS JOIN ${table} ${as} ON ${as}.rowid = found.place WHERE ${as}.user_id = ? AND ${only}`

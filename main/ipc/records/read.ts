@@ -20,8 +20,8 @@ type Source = Pick<Rows<unknown>, "table" | "as" | "joins"> & {
 };
 
 /**
- * A list on its way to the page. The records come in the order in which they are stored, each with its place in the
- * list: jumping about in a large file takes twice as long.
+ * Returns a list for the page. The rows come in the order in which they are stored, each with its index in the list,
+ * because reading a large file in another order takes twice as long.
  */
 export async function readList<Row>(
   { fields, table, as, joins = "" }: Source,
@@ -51,8 +51,8 @@ export async function listRows<Row>(
   const { table, as, user } = rows;
   const sql = `SELECT ${as}.rowid AS place FROM ${table} ${as}
     WHERE ${user} = ? AND ${as}.deleted_at IS NULL AND ${condition}`;
-  const found = { ...page, sql, args: [await cloudDb.getUserId(), ...args] };
-  return readList(rows, found);
+  const query = { ...page, sql, args: [await cloudDb.getUserId(), ...args] };
+  return readList(rows, query);
 }
 
 export async function readRow<Row>(rows: Rows<Row>, id: string): Promise<Row | null> {

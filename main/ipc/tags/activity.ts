@@ -19,10 +19,10 @@ import { type Endpoint, serve } from "../endpoint.ts";
 const limitOf = (limit = 50) => Math.max(0, Math.min(limit, 200));
 
 async function listFor(kind: Logged, id: string, limit?: number): Promise<ActivityEntry[]> {
-  const found = latestAbout(kind, id, ANY_ENTRY, limitOf(limit));
+  const query = latestAbout(kind, id, ANY_ENTRY, limitOf(limit));
   return cloudDb.raw(
-    `SELECT * FROM activity WHERE rowid IN (${found.sql}) ORDER BY ${NEWEST_FIRST}`,
-    found.args,
+    `SELECT * FROM activity WHERE rowid IN (${query.sql}) ORDER BY ${NEWEST_FIRST}`,
+    query.args,
   );
 }
 
@@ -31,16 +31,16 @@ const ANY_ENTRY: LogCondition = { sql: "TRUE", args: [] };
 const NEWEST_FIRST = "occurred_at DESC, rowid DESC";
 
 async function list(filter: ActivityFilter = {}): Promise<ActivityEntry[]> {
-  const found = await findEntries(filter);
+  const query = await findEntries(filter);
   // Select the rows of the page first, so that SQLite reads only their contacts.
   const rows = await cloudDb.raw<ActivityEntry & { contact_name: string | null }>(
     `SELECT a.id, a.entity_type, a.entity_id, a.action, a.metadata, a.occurred_at, a.created_at, a.user_id,
        trim(c.first_name || ' ' || coalesce(c.last_name, '')) AS contact_name
-     FROM (SELECT *, rowid AS place FROM activity WHERE rowid IN (${found.sql})) a
+     FROM (SELECT *, rowid AS place FROM activity WHERE rowid IN (${query.sql})) a
      LEFT JOIN contacts c ON c.deleted_at IS NULL AND c.id =
        CASE WHEN a.entity_type = 'contact' THEN a.entity_id ELSE json_extract(a.metadata, '$.contact_id') END
      ORDER BY a.occurred_at DESC, a.place DESC`,
-    found.args,
+    query.args,
   );
   return rows.map(({ contact_name, ...entry }) =>
     contact_name
