@@ -29,7 +29,7 @@ import { ProblemNotices } from "./problem-notices.tsx";
 import { SetupChecklistButton } from "./setup/checklist-button.tsx";
 
 // Loaded only for editing, because the grid library is large.
-const ArrangingGrid = onDemand(async () => (await import("./edit-grid.tsx")).EditGrid, CardGrid);
+const EditGrid = onDemand(async () => (await import("./edit-grid.tsx")).EditGrid, CardGrid);
 
 const lastData = lastOfSession<DashboardData>();
 
@@ -130,7 +130,7 @@ export function HomeDashboard() {
       />
       <div className={classes("mt-5", editor.loading && "animate-late")}>
         {editor.editing ? (
-          <ArrangingGrid
+          <EditGrid
             {...cards}
             onChange={editor.change}
             onRemove={(key) => editor.change(editor.layout.filter((item) => item.key !== key))}

@@ -35,7 +35,7 @@ export function PlanChecklist({ steps, busy, onOpen }: PlanChecklistProps) {
     <Step
       key={item.key}
       item={item}
-      mark={bullet}
+      bullet={bullet}
       open={item.key === open}
       busy={busy}
       onToggle={() => setOpened(item.key === open ? null : item.key)}
@@ -57,14 +57,14 @@ export function PlanChecklist({ steps, busy, onOpen }: PlanChecklistProps) {
 
 interface StepProps {
   item: SetupChecklistItem;
-  mark: string;
+  bullet: string;
   open: boolean;
   busy: boolean;
   onToggle: () => void;
   onStart: () => void;
 }
 
-function Step({ item, mark: bullet, open, busy, onToggle, onStart }: StepProps) {
+function Step({ item, bullet, open, busy, onToggle, onStart }: StepProps) {
   const settled = isCompleted(item);
   return (
     <div>

@@ -11,7 +11,7 @@ import { WizardButton, WizardPage, type WizardState } from "./wizard-page.tsx";
 const FORM = "profile";
 
 export function ProfileStep(wizard: WizardState) {
-  const { user, runUnlessCompleted: begin, next, busy } = wizard;
+  const { user, runUnlessCompleted, next, busy } = wizard;
   const [firstName, setFirstName] = useState(user.first_name ?? firstWord(user.display_name));
   const [lastName, setLastName] = useState(user.last_name ?? otherWords(user.display_name));
   const [company, setCompany] = useState(user.company_name ?? "");
@@ -20,7 +20,7 @@ export function ProfileStep(wizard: WizardState) {
   function submit(event: FormEvent) {
     event.preventDefault();
     const [first, last, industry] = [firstName.trim(), lastName.trim(), trade.trim()];
-    void begin(async () => {
+    void runUnlessCompleted(async () => {
       const profile = {
         first_name: first || null,
         last_name: last || null,

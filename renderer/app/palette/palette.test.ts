@@ -56,7 +56,7 @@ test("if companies can't be searched, the other records are shown, and the resul
   expect((await searchRecords("units")).incomplete).toBe(false);
   api.companies.search.mockRejectedValue(new Error("No connection."));
   const { records, incomplete } = await searchRecords("units");
-  expect([records.map(({ hit: found }) => found.id), incomplete]).toEqual([["d"], true]);
+  expect([records.map(({ hit }) => hit.id), incomplete]).toEqual([["d"], true]);
 });
 
 test("if contacts or deals can't be searched, the whole search fails", async () => {

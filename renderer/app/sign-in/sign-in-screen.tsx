@@ -82,7 +82,7 @@ export function SignInScreen(props: SignInScreenProps) {
     if (UNCONFIRMED_CODES.includes(refusal.code))
       return <ResendLink email={email} refusal={refusal} />;
     const hasTyped = password !== "" || !["", lastEmail].includes(email);
-    return refusal === waiting && <TryAgain onTry={onTryAgain} byItself={!hasTyped} />;
+    return refusal === waiting && <TryAgain onTry={onTryAgain} isAutomatic={!hasTyped} />;
   }
 
   if (view === "forgot") return <ResetPassword email={email} onBack={() => setView("signin")} />;
@@ -145,20 +145,14 @@ export function SignInScreen(props: SignInScreenProps) {
 }
 
 /** If Halvery starts with the computer, the network may be ready a little later, so this also tries by itself. */
-function TryAgain({
-  onTry,
-  byItself: automatic,
-}: {
-  onTry: () => Promise<void>;
-  byItself: boolean;
-}) {
+function TryAgain({ onTry, isAutomatic }: { onTry: () => Promise<void>; isAutomatic: boolean }) {
   const [trying, setTrying] = useState(false);
   const tryAgain = async () => {
     setTrying(true);
     await onTry();
     setTrying(false);
   };
-  usePoll(() => automatic && !trying && tryAgain(), RETRY_MS);
+  usePoll(() => isAutomatic && !trying && tryAgain(), RETRY_MS);
   return (
     <TextLink onClick={tryAgain} disabled={trying}>
       {trying ? "Trying…" : "Try again"}

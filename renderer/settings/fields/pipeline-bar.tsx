@@ -19,7 +19,7 @@ interface PipelineBarProps<Setup> {
 }
 
 export function PipelineBar<Setup>(props: PipelineBarProps<Setup>) {
-  const { pipelines, pipeline, onChoose, onDeleted: onForget, change } = props;
+  const { pipelines, pipeline, onChoose, onDeleted, change } = props;
   const [dialog, setDialog] = useState<"new" | "rename" | null>(null);
 
   async function remove() {
@@ -35,7 +35,7 @@ export function PipelineBar<Setup>(props: PipelineBarProps<Setup>) {
       done: `Deleted "${name}".`,
       failed: "Delete failed.",
     });
-    if (deleted) onForget();
+    if (deleted) onDeleted();
   }
 
   async function create(fields: NewPipeline) {

@@ -39,7 +39,7 @@ const REMINDERS = [
 const THIS_COMPUTER_LABEL = "Notifications on this computer";
 
 export function NotificationKindsSection({ draft, set }: PreferencesInput) {
-  const { off, loading, error, flip: setEnabled, retry } = useDisabledKinds();
+  const { off, loading, error, setEnabled, retry } = useDisabledKinds();
   const isOn = draft.notifications_enabled !== "0";
 
   const control = (id: string, label: string): ReactNode => {
@@ -102,7 +102,7 @@ function useDisabledKinds() {
   const [enqueue] = useState(createQueue);
   const [isUnsaved, setUnsaved] = useState(false);
 
-  async function flip(kind: string, on: boolean) {
+  async function setEnabled(kind: string, on: boolean) {
     const change = (disabled: string[]) =>
       on ? disabled.filter((other) => other !== kind) : [...new Set([...disabled, kind])];
     const { notifyKindsGet, notifyKindsSet } = apiClient.settings;
@@ -122,7 +122,7 @@ function useDisabledKinds() {
     error: isUnsaved
       ? "That change wasn't saved. Try again."
       : load.state === "failed" && "Couldn't load which notifications are on.",
-    flip,
+    setEnabled,
     retry: load.reload,
   };
 }
