@@ -5,19 +5,19 @@
  * because a large campaign would hide everything else. The history of each contact shows these entries. An index
  * repeats this text (`service/campaigns/schema.ts`), so both must stay the same.
  */
-export const TOLD =
+export const IN_ACCOUNT_LOG =
   "action NOT IN ('campaign_sent', 'campaign_opened', 'campaign_clicked', 'campaign_bounced', 'campaign_unsubscribed')";
 
 /** The kinds of record that have a log of their own. */
-export const LOGGED = ["contact", "company", "deal"] as const;
-export type Logged = (typeof LOGGED)[number];
+export const LOGGED_KINDS = ["contact", "company", "deal"] as const;
+export type LoggedKind = (typeof LOGGED_KINDS)[number];
 
 /**
  * Finds the entries about a record, and those that name it in their details. The SQL takes the record's id twice. It is
  * two lookups, each with its own index, because one condition with OR would read the whole log. A condition on
  * `user_id` beside it needs a plus before the column; otherwise SQLite reads the log by time.
  */
-export function concerns(kind: Logged): string {
+export function aboutRecord(kind: LoggedKind): string {
   return `id IN (
     SELECT id FROM activity WHERE entity_type = '${kind}' AND entity_id = ?
     UNION SELECT id FROM activity WHERE json_extract(metadata, '$.${kind}_id') = ?)`;
@@ -34,8 +34,8 @@ export interface LogCondition {
  * long history costs no more than others. Columns in `condition` need a plus before them; otherwise SQLite takes
  * another index.
  */
-export function latestAbout(
-  kind: Logged,
+export function newestAboutRecord(
+  kind: LoggedKind,
   id: string,
   condition: LogCondition,
   limit: number,

@@ -14,7 +14,7 @@ export type Audience =
   | { kind: "manual"; contactIds: readonly string[] };
 
 /** How many people a preset or tag reaches, by its id. */
-export type Reach = Record<string, number>;
+export type AudienceCounts = Record<string, number>;
 
 interface Preset {
   /** The exact name of a tag. */

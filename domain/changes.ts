@@ -7,7 +7,7 @@
 export type Change<Fields extends object> = Fields & { before: Partial<Fields> };
 
 /** Picks the stored values of the fields that are changed. */
-export function formerly<Fields extends object>(
+export function storedValuesOf<Fields extends object>(
   stored: { [Name in keyof Fields]?: unknown },
   fields: Fields,
 ): Partial<Fields> {
@@ -19,23 +19,23 @@ export function formerly<Fields extends object>(
 export const changeFrom = <Fields extends object>(
   stored: { [Name in keyof Fields]?: unknown },
   fields: Fields,
-): Change<Fields> => ({ ...fields, before: formerly(stored, fields) });
+): Change<Fields> => ({ ...fields, before: storedValuesOf(stored, fields) });
 
 /** Leaves out fields that stay the same. */
 export function onlyChanges<Fields extends object>({
   before,
   ...fields
 }: Change<Fields>): Change<Partial<Fields>> {
-  const former = before as Parted;
+  const former = before as PlainObject;
   const names = Object.keys(fields).filter(
-    (name) => !isSame((fields as Parted)[name], former[name]),
+    (name) => !isSame((fields as PlainObject)[name], former[name]),
   );
   const changed = (from: object) =>
-    Object.fromEntries(names.map((name) => [name, (from as Parted)[name]])) as Partial<Fields>;
+    Object.fromEntries(names.map((name) => [name, (from as PlainObject)[name]])) as Partial<Fields>;
   return { ...changed(fields), before: changed(before) };
 }
 
-export interface Joined<Value> {
+export interface Merged<Value> {
   /** If both have changed the same part, it is the value from `next`. */
   value: Value;
   clashes: boolean;
@@ -45,13 +45,14 @@ export interface Joined<Value> {
  * Applies the changes between `before` and `next` to the stored value `now`. Each part of an object is merged by
  * itself, and so is each entry of a list: if two people each add an entry, both are kept.
  */
-export function mergeChanges<Value>(now: Value, next: Value, before: Value): Joined<Value> {
+export function mergeChanges<Value>(now: Value, next: Value, before: Value): Merged<Value> {
   if (isSame(next, before)) return { value: now, clashes: false };
   if (isSame(now, before) || isSame(now, next)) return { value: next, clashes: false };
   if (Array.isArray(now) && Array.isArray(next) && Array.isArray(before)) {
-    return joinedLists(now, next, before) as Joined<never>;
+    return mergeLists(now, next, before) as Merged<never>;
   }
-  if (!isParted(now) || !isParted(next) || !isParted(before)) return { value: next, clashes: true };
+  if (!isPlainObject(now) || !isPlainObject(next) || !isPlainObject(before))
+    return { value: next, clashes: true };
   const names = new Set([...Object.keys(now), ...Object.keys(next)]);
   const parts = [...names].map(
     (name) => [name, mergeChanges(now[name], next[name], before[name])] as const,
@@ -64,18 +65,18 @@ export function mergeChanges<Value>(now: Value, next: Value, before: Value): Joi
   };
 }
 
-type Parted = Record<string, unknown>;
+type PlainObject = Record<string, unknown>;
 
-const isParted = (value: unknown): value is Parted =>
+const isPlainObject = (value: unknown): value is PlainObject =>
   typeof value === "object" && value !== null && !Array.isArray(value);
 
 /** Treats an empty text like null. */
 export const isSame = (a: unknown, b: unknown): boolean => textOf(a) === textOf(b);
 const textOf = (value: unknown) => JSON.stringify(value === "" ? null : (value ?? null));
 
-function joinedLists(now: unknown[], next: unknown[], before: unknown[]): Joined<unknown[]> {
+function mergeLists(now: unknown[], next: unknown[], before: unknown[]): Merged<unknown[]> {
   const [theirs, ours, former] = [entriesOf(now), entriesOf(next), entriesOf(before)];
-  const order = joinedOrder([...theirs.keys()], [...ours.keys()], [...former.keys()]);
+  const order = mergeOrder([...theirs.keys()], [...ours.keys()], [...former.keys()]);
   let clashes = false;
   const value = order.flatMap((name) => {
     const entry = mergeChanges(theirs.get(name), ours.get(name), former.get(name));
@@ -89,7 +90,7 @@ function joinedLists(now: unknown[], next: unknown[], before: unknown[]): Joined
  * Keeps our order if we have moved an entry, otherwise theirs. Entries that only the other list has go behind the same
  * neighbour as there.
  */
-function joinedOrder(theirs: string[], ours: string[], former: string[]): string[] {
+function mergeOrder(theirs: string[], ours: string[], former: string[]): string[] {
   const common = new Set(former).intersection(new Set(theirs)).intersection(new Set(ours));
   const orderIn = (names: string[]) => names.filter((name) => common.has(name)).join("\n");
   const isMoved = orderIn(ours) !== orderIn(former);
@@ -117,7 +118,7 @@ function entriesOf(list: unknown[]): Map<string, unknown> {
 const NAMES = ["id", "currency", "key", "date", "topic", "label", "name"];
 
 function nameOf(entry: unknown): string {
-  if (!isParted(entry)) return JSON.stringify(entry);
+  if (!isPlainObject(entry)) return JSON.stringify(entry);
   const name = NAMES.find((name) => typeof entry[name] === "string" && entry[name] !== "");
   return name ? `${entry[name]}` : JSON.stringify(entry);
 }

@@ -7,14 +7,14 @@ export type { CountryCode };
 let zones: Map<string, CountryCode> | undefined;
 
 /** Returns undefined for zones without a country, such as UTC. */
-export function countryAt(zone: string): CountryCode | undefined {
+export function countryOfZone(zone: string): CountryCode | undefined {
   // Building the map takes about 60 ms, once.
   zones ??= new Map(getCountries().flatMap((code) => zonesOf(code).map((one) => [one, code])));
-  return zones.get(ownName(zone));
+  return zones.get(canonicalZone(zone));
 }
 
 /** Some zones have several names, for example because they were renamed. The lists contain only one of them. */
-const ownName = (zone: string): string =>
+const canonicalZone = (zone: string): string =>
   new Intl.DateTimeFormat("en", { timeZone: zone }).resolvedOptions().timeZone;
 
 const zonesOf = (code: CountryCode): string[] =>
@@ -50,7 +50,7 @@ const OTHER_NAMES: [string, CountryCode][] = [
 
 let countries: Map<string, CountryCode> | undefined;
 
-export function countryNamed(text: string | null): CountryCode | undefined {
+export function countryByName(text: string | null): CountryCode | undefined {
   if (!text) return undefined;
   countries ??= new Map([
     ...LANGUAGES.flatMap((language) => {
@@ -74,7 +74,7 @@ export function cityLine(
   { city, province, postal_code }: Record<"city" | "province" | "postal_code", string | null>,
   country: string | null,
 ): string {
-  const place = CODE_FIRST.has(countryNamed(country))
+  const place = CODE_FIRST.has(countryByName(country))
     ? [postal_code, city, province]
     : [city, province, postal_code];
   return place.filter(Boolean).join(" ");

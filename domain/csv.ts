@@ -14,7 +14,7 @@ export function csvCell(value: CsvValue): string {
   // Spreadsheets ignore null characters, so a formula could hide behind one.
   const text = String(value ?? "").replaceAll("\0", "");
   const isFormula = FORMULA.test(text) && !NEGATIVE_NUMBER.test(text);
-  const inside = atFormulasWithin(text, (quotes) => `'${quotes}`);
+  const inside = replaceInnerFormulas(text, (quotes) => `'${quotes}`);
   const guarded = isFormula ? `'${inside}` : inside;
   return /[",\r\n]/.test(guarded) ? `"${guarded.replaceAll('"', '""')}"` : guarded;
 }
@@ -22,23 +22,23 @@ export function csvCell(value: CsvValue): string {
 /** Removes the quote that `csvCell` has added to texts that look like formulas, such as phone numbers. */
 export function unguardCell(text: string): string {
   const plain = text.startsWith("'") && FORMULA.test(text.slice(1)) ? text.slice(1) : text;
-  return atFormulasWithin(plain, (quotes) => quotes.replace(/^'/, ""));
+  return replaceInnerFormulas(plain, (quotes) => quotes.replace(/^'/, ""));
 }
 
-const WITHIN = /([;\t\r\n])('*"*)([=+\-@])(?= *[\p{L}\p{N}"'([{$.\\#_=+\-@])/gu;
+const INNER_FORMULA = /([;\t\r\n])('*"*)([=+\-@])(?= *[\p{L}\p{N}"'([{$.\\#_=+\-@])/gu;
 
 /**
  * Spreadsheets in much of Europe split cells at semicolons, and every line of a text. So a formula can also begin in
  * the middle of a text. Smileys and lists such as "- oak" are no formulas.
  */
-function atFormulasWithin(text: string, change: (quotes: string) => string): string {
-  return text.replace(WITHIN, (found, mark, quotes, sign, at) => {
+function replaceInnerFormulas(text: string, change: (quotes: string) => string): string {
+  return text.replace(INNER_FORMULA, (found, mark, quotes, sign, at) => {
     const isListed = /[\r\n]/.test(mark) && sign !== "=";
-    return isListed && !callsInLine(text, at + 1) ? found : mark + change(quotes) + sign;
+    return isListed && !hasCallInLine(text, at + 1) ? found : mark + change(quotes) + sign;
   });
 }
 
-function callsInLine(text: string, at: number): boolean {
+function hasCallInLine(text: string, at: number): boolean {
   const call = /[^\r\n(|!]*[(|!]/y;
   call.lastIndex = at;
   return call.test(text);

@@ -1,7 +1,7 @@
 /** Guesses the currency of a country. */
 import type { CountryCode } from "./countries.ts";
 
-const COUNTRIES: Record<string, string> = {
+const COUNTRIES_BY_CURRENCY: Record<string, string> = {
   AED: "AE",
   AMD: "AM",
   ARS: "AR",
@@ -99,12 +99,12 @@ const COUNTRIES: Record<string, string> = {
   ZMW: "ZM",
 };
 
-const BY_COUNTRY = new Map(
-  Object.entries(COUNTRIES).flatMap(([currency, countries]) =>
+const CURRENCIES_BY_COUNTRY = new Map(
+  Object.entries(COUNTRIES_BY_CURRENCY).flatMap(([currency, countries]) =>
     countries.split(" ").map((country) => [country as CountryCode, currency] as const),
   ),
 );
 
 /** Returns "USD" for an unknown country. */
 export const currencyOf = (country: CountryCode | null): string =>
-  (country && BY_COUNTRY.get(country)) ?? "USD";
+  (country && CURRENCIES_BY_COUNTRY.get(country)) ?? "USD";

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { nextTime, openTime, timesAfter } from "./due-times.ts";
+import { nextOpenTime, nextTime, timesAfter } from "./due-times.ts";
 
 const zone = "America/Toronto";
 const at = (time: string) =>
@@ -29,12 +29,12 @@ test.each([
   ["over a weekend with another clock", "2027-03-12T18:00", "2027-03-15T09:00:00-04"],
 ])("messages wait for their hours: %s", (_, from, expected) => {
   const window = { days: [1, 2, 3, 4, 5], start_hour: 9, end_hour: 17 };
-  expect(told(openTime(window, at(from), zone))).toBe(expected);
+  expect(told(nextOpenTime(window, at(from), zone))).toBe(expected);
 });
 
 test("a window can last until midnight, and one that never opens delays nothing", () => {
   const late = { days: [1], start_hour: 20, end_hour: 24 };
-  expect(told(openTime(late, at("2027-03-08T23:59"), zone))).toBe("2027-03-08T23:59:00-05");
+  expect(told(nextOpenTime(late, at("2027-03-08T23:59"), zone))).toBe("2027-03-08T23:59:00-05");
   const never = { days: [1], start_hour: 9, end_hour: 9 };
-  expect(openTime(never, 5, zone)).toBe(5);
+  expect(nextOpenTime(never, 5, zone)).toBe(5);
 });

@@ -10,7 +10,7 @@
 import { datesOf } from "./recurrence.ts";
 import { dateKeyInZone, zonedTimeToInstant } from "./zones.ts";
 
-export interface Rhythm {
+export interface RepeatedTime {
   zone: string;
   /**
    * "09:00". If the clocks skip this time in spring, it comes an hour later. If they repeat it in autumn, it comes
@@ -24,12 +24,12 @@ export interface Rhythm {
 }
 
 /** Returns the first time after `after` in epoch milliseconds, or undefined if the rule has ended. */
-export function nextTime(rhythm: Rhythm, after: number): number | undefined {
+export function nextTime(rhythm: RepeatedTime, after: number): number | undefined {
   return timesAfter(rhythm, after).next().value;
 }
 
 export function* timesAfter(
-  { zone, time, rule = "FREQ=DAILY", start }: Rhythm,
+  { zone, time, rule = "FREQ=DAILY", start }: RepeatedTime,
   after: number,
 ): Generator<number, undefined> {
   const today = Temporal.PlainDate.from(dateKeyInZone(after, zone));
@@ -49,12 +49,12 @@ export interface SendWindow {
   end_hour: number;
 }
 
-export const opensAtAll = ({ days, start_hour, end_hour }: SendWindow): boolean =>
+export const hasOpenHours = ({ days, start_hour, end_hour }: SendWindow): boolean =>
   days.length > 0 && end_hour > start_hour;
 
 /** Returns the first time from `from` on at which the window is open. */
-export function openTime(window: SendWindow | null, from: number, zone: string): number {
-  if (!window || !opensAtAll(window)) return from;
+export function nextOpenTime(window: SendWindow | null, from: number, zone: string): number {
+  if (!window || !hasOpenHours(window)) return from;
   const today = Temporal.PlainDate.from(dateKeyInZone(from, zone));
   for (let ahead = 0; ; ahead++) {
     const date = today.add({ days: ahead });

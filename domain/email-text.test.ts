@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import { isEmailAddress, WEB_ADDRESS } from "./email-text.ts";
-import { workFor } from "./testing.ts";
+import { cpuTimeOf } from "./testing.ts";
 
 test.each([
   ["ada@far.test", true],
@@ -21,7 +21,7 @@ test.each([
 
 test("a text of a million dots is checked fast", async () => {
   const look = () => isEmailAddress(`a@${".".repeat(1_000_000)} `);
-  expect(await workFor(look)).toBeLessThan(500);
+  expect(await cpuTimeOf(look)).toBeLessThan(500);
 });
 
 test.each([

@@ -1,4 +1,4 @@
-const HTML_SIGNS: Record<string, string> = {
+const HTML_ENTITIES: Record<string, string> = {
   "&": "&amp;",
   "<": "&lt;",
   ">": "&gt;",
@@ -8,14 +8,14 @@ const HTML_SIGNS: Record<string, string> = {
 /** Returns HTML that looks like the plain text. */
 export function plainTextToHtml(text: string): string {
   const content = text
-    .replace(/[&<>]/g, (sign) => HTML_SIGNS[sign] as string)
+    .replace(/[&<>]/g, (sign) => HTML_ENTITIES[sign] as string)
     .replace(/\r?\n/g, "<br>");
   return `<div style="white-space:pre-wrap;font-family:inherit">${content}</div>`;
 }
 
 /** Escapes text for HTML, also within attributes. */
 export function escapeHtml(text: string): string {
-  return text.replace(/[&<>"]/g, (sign) => HTML_SIGNS[sign] as string);
+  return text.replace(/[&<>"]/g, (sign) => HTML_ENTITIES[sign] as string);
 }
 
 /**
@@ -44,11 +44,12 @@ export const addressesIn = (list: string): string[] =>
   (list.match(/[^\s,;<>"()]+@[^\s,;<>"()]+/g) ?? []).map((address) => address.toLowerCase());
 
 /** Removes characters that change the reading direction, because "fdp.exe" could look like "exe.pdf". */
-export const unturned = (text: string): string => text.replace(/[\u202a-\u202e\u2066-\u2069]/g, "");
+export const withoutDirectionMarks = (text: string): string =>
+  text.replace(/[\u202a-\u202e\u2066-\u2069]/g, "");
 
 /** Puts a stranger's text on one line. Long runs of spaces could push the rest out of sight. */
-export const lineOf = (text: string): string =>
-  unturned(text)
+export const toOneLine = (text: string): string =>
+  withoutDirectionMarks(text)
     .replace(/[\s\u115f\u1160\u180e\u2800\u3164\uffa0]+/g, " ")
     .trim();
 

@@ -2,7 +2,7 @@
 import type { Invoice } from "./api/billing/invoices.ts";
 import type { InvoicePayment } from "./api/billing/payments.ts";
 import type { Quote } from "./api/billing/quotes.ts";
-import type { FormTold } from "./api/campaigns/forms.ts";
+import type { SubmissionEvent } from "./api/campaigns/forms.ts";
 import type { CompanyRecord } from "./api/companies.ts";
 import type { ContactRecord } from "./api/contacts.ts";
 import type { DealRecord } from "./api/deals.ts";
@@ -16,24 +16,24 @@ import type { MoneyValue } from "./money.ts";
 export interface EventPayloads {
   "contact.created": ContactRecord;
   "contact.updated": ContactRecord;
-  "contact.deleted": Gone & { merged_into?: string };
+  "contact.deleted": DeletionEvent & { merged_into?: string };
   "contact.status_changed": ContactRecord & {
     from_status_id: string | null;
     to_status_id: string | null;
   };
   "company.created": CompanyRecord;
   "company.updated": CompanyRecord;
-  "company.deleted": Gone;
+  "company.deleted": DeletionEvent;
   "deal.created": DealRecord;
   "deal.updated": DealRecord;
-  "deal.deleted": Gone;
+  "deal.deleted": DeletionEvent;
   "deal.stage_changed": DealRecord & StageMove;
   "deal.won": DealRecord;
   "deal.lost": DealRecord & { reason: string | null };
   "task.created": Task;
   "task.updated": Task;
   "task.completed": Task;
-  "task.deleted": Gone;
+  "task.deleted": DeletionEvent;
   /** Webhooks send these as updates. Workflows ignore them, so that undoing a large deletion starts none. */
   "contact.restored": ContactRecord;
   /** Workflows and webhooks ignore contacts that come from a file. */
@@ -42,42 +42,42 @@ export interface EventPayloads {
   "deal.restored": DealRecord;
   "note.created": Note;
   /** The provider has accepted the text. */
-  "sms.sent": TextTold;
-  "sms.received": TextTold;
-  "sms.delivered": TextTold;
-  "sms.failed": TextTold;
+  "sms.sent": TextEvent;
+  "sms.received": TextEvent;
+  "sms.delivered": TextEvent;
+  "sms.failed": TextEvent;
   "email.sent": EmailEvent;
   "email.received": EmailEvent;
   /** The call has ended, whether or not somebody answered. */
   "call.completed": CallRecord;
   /** The recording is ready. The transcription may follow later. */
   "voicemail.received": CallRecord;
-  "tag.applied": TagLink;
-  "tag.removed": TagLink;
-  "meeting.booked": MeetingTold;
-  "meeting.rescheduled": MeetingTold;
-  "meeting.cancelled": MeetingTold;
+  "tag.applied": TagEvent;
+  "tag.removed": TagEvent;
+  "meeting.booked": MeetingEvent;
+  "meeting.rescheduled": MeetingEvent;
+  "meeting.cancelled": MeetingEvent;
   "invoice.issued": Invoice;
   /** The whole balance is paid. */
   "invoice.paid": Invoice;
   "invoice.voided": Invoice;
-  "payment.recorded": PaymentTold;
+  "payment.recorded": PaymentEvent;
   "quote.issued": Quote;
   "quote.accepted": Quote;
   "quote.declined": Quote;
-  "form.submitted": FormTold;
-  "document.sent": DocumentTold;
+  "form.submitted": SubmissionEvent;
+  "document.sent": DocumentEvent;
   /** A signer has opened the document for the first time. */
-  "document.viewed": DocumentTold & SignerTold;
-  "document.signed": DocumentTold & SignerTold;
+  "document.viewed": DocumentEvent & SignerEvent;
+  "document.signed": DocumentEvent & SignerEvent;
   /** Everybody has signed, and the signed copy exists. */
-  "document.completed": DocumentTold;
-  "document.declined": DocumentTold & SignerTold;
-  "document.voided": DocumentTold;
+  "document.completed": DocumentEvent;
+  "document.declined": DocumentEvent & SignerEvent;
+  "document.voided": DocumentEvent;
 }
 
 /** The data of a deleted record. */
-export interface Gone extends RecordLinks {
+export interface DeletionEvent extends RecordLinks {
   name: string;
 }
 
@@ -111,12 +111,12 @@ export interface StageMove {
   is_lost: boolean;
 }
 
-interface TextTold extends SmsMessage {
+interface TextEvent extends SmsMessage {
   contact_name: string | null;
 }
 
 /** A booked meeting, as it is after the event. */
-interface MeetingTold extends Task {
+interface MeetingEvent extends Task {
   booking_id: string;
   meeting_type_id: string | null;
   meeting_type_name: string;
@@ -125,7 +125,7 @@ interface MeetingTold extends Task {
 }
 
 /** A payment that was received, but no refund or credit note. */
-interface PaymentTold extends InvoicePayment {
+interface PaymentEvent extends InvoicePayment {
   invoice_id: string;
   invoice_number: string | null;
   customer_name: string;
@@ -134,17 +134,17 @@ interface PaymentTold extends InvoicePayment {
   balance: MoneyValue;
 }
 
-export interface DocumentTold extends SigningRequest {
+export interface DocumentEvent extends SigningRequest {
   template_id: string | null;
   /** The first signer who is a contact. In events about one signer, that signer. */
   contact_id: string | null;
 }
 
-interface SignerTold {
+interface SignerEvent {
   signer: Pick<RequestSigner, "id" | "name" | "email" | "role_label" | "decline_reason">;
 }
 
-interface TagLink extends RecordLinks {
+interface TagEvent extends RecordLinks {
   tag_id: string;
   tag_name: string;
   /** What has applied the tag, if no user did. */
@@ -153,10 +153,10 @@ interface TagLink extends RecordLinks {
 
 export type RecordEvent = keyof EventPayloads;
 
-type Concern = "record" | "text" | "email" | "call" | "tag" | "business" | "own";
+type Topic = "record" | "text" | "email" | "call" | "tag" | "business" | "own";
 
 /** The topic of each event. The menus list the events in this order. */
-const CONCERNS: Record<RecordEvent, Concern> = {
+const TOPICS: Record<RecordEvent, Topic> = {
   "contact.created": "record",
   "contact.updated": "record",
   "contact.deleted": "record",
@@ -208,9 +208,9 @@ const CONCERNS: Record<RecordEvent, Concern> = {
   "document.voided": "business",
 };
 
-const eventsAbout = (...concerns: Concern[]): RecordEvent[] =>
+const eventsAbout = (...concerns: Topic[]): RecordEvent[] =>
   concerns.flatMap((concern) =>
-    (Object.keys(CONCERNS) as RecordEvent[]).filter((name) => CONCERNS[name] === concern),
+    (Object.keys(TOPICS) as RecordEvent[]).filter((name) => TOPICS[name] === concern),
   );
 
 /** In the order of the menu for a workflow's trigger. */

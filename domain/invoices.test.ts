@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import {
   addDays,
-  datesToday,
+  datesForIssue,
   daysLate,
   invoiceStatusLabel,
   lineTaxLabel,
@@ -62,7 +62,7 @@ test.each([
   ["2027-04-01", "2027-04-15", "2027-04-02", null],
   ["2027-05-01", "2027-05-15", "2027-04-02", null],
 ])("a draft of %s, due %s, is issued on %s as of %j", (issue_date, due_date, day, dates) => {
-  expect(datesToday({ issue_date, due_date }, day)).toEqual(dates);
+  expect(datesForIssue({ issue_date, due_date }, day)).toEqual(dates);
 });
 
 test("a line names its taxes", () => {

@@ -25,7 +25,7 @@ export function today(at = new Date()): string {
  * Returns new dates for a draft that is issued after its own dates, otherwise null. The old dates would put its tax
  * into a month that may have been reported, or make it overdue at once.
  */
-export function datesToday(
+export function datesForIssue(
   { issue_date, due_date }: { issue_date: string; due_date: string },
   day = today(),
 ): { issue_date: string; due_date: string } | null {
@@ -51,7 +51,11 @@ const STEPS = {
  * Returns the date on which an invoice repeats next. Counts from the first date: a series that began on the 31st uses
  * the last day of shorter months, and the 31st again after them.
  */
-export function dateAfter(first: string, frequency: keyof typeof STEPS, after: string): string {
+export function nextRepeatDate(
+  first: string,
+  frequency: keyof typeof STEPS,
+  after: string,
+): string {
   const [[unit, step]] = Object.entries(STEPS[frequency]) as [[string, number]];
   for (let times = 1; ; times++) {
     const date = Temporal.PlainDate.from(first)
@@ -61,7 +65,7 @@ export function dateAfter(first: string, frequency: keyof typeof STEPS, after: s
   }
 }
 
-const SETTLED = ["paid", "void", "draft"];
+const NEVER_LATE = ["paid", "void", "draft"];
 
 /** Returns whole days since the due date, or null if the invoice isn't late. */
 export function daysLate(
@@ -69,7 +73,7 @@ export function daysLate(
   status: string,
   now = new Date(),
 ): number | null {
-  const due = SETTLED.includes(status) ? null : readDate(dueDate?.slice(0, 10) ?? "");
+  const due = NEVER_LATE.includes(status) ? null : readDate(dueDate?.slice(0, 10) ?? "");
   const days = due?.until(today(now)).days ?? 0;
   return days > 0 ? days : null;
 }

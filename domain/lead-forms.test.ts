@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import type { LeadFormField } from "./api/campaigns/forms.ts";
-import { formFieldKey, formLook, lightText, withKeys } from "./lead-forms.ts";
+import { formFieldKey, formLook, parseFormText, withKeys } from "./lead-forms.ts";
 
 test("each field gets a unique key, and keeps the one it has", () => {
   const field = (label: string, key = "", type: LeadFormField["type"] = "text") => ({
@@ -30,7 +30,7 @@ test("each field gets a unique key, and keeps the one it has", () => {
 });
 
 test("plain text can contain bold words, bullets and links", () => {
-  expect(lightText("We **really** care.\n- See https://shop.example/a.")).toEqual([
+  expect(parseFormText("We **really** care.\n- See https://shop.example/a.")).toEqual([
     {
       isBullet: false,
       parts: [{ text: "We " }, { text: "really", isBold: true }, { text: " care." }],

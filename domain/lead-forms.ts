@@ -79,20 +79,20 @@ export function formLook(style: LeadFormStyle): FormLook {
   };
 }
 
-interface LightPart {
+interface FormTextPart {
   text: string;
   isBold?: boolean;
   /** The text is a web address. */
   isLink?: boolean;
 }
 
-export interface LightLine {
+export interface FormTextLine {
   isBullet: boolean;
-  parts: LightPart[];
+  parts: FormTextPart[];
 }
 
 /** Parses text with `**bold**` words, lines that begin with "- ", and web addresses. */
-export const lightText = (text: string): LightLine[] =>
+export const parseFormText = (text: string): FormTextLine[] =>
   text.split(/\r?\n/).map((line) => {
     const isBullet = line.startsWith("- ");
     const parts = (isBullet ? line.slice(2) : line)

@@ -7,14 +7,14 @@ import type { MailServers } from "./api/email.ts";
 /** `accessToken` replaces the password if the user signed in with the provider. */
 export type MailLogin = { user: string; pass: string } | { user: string; accessToken: string };
 
-const PATIENCE = { connectionTimeout: 15_000, greetingTimeout: 15_000 };
+const CONNECTION_TIMEOUTS = { connectionTimeout: 15_000, greetingTimeout: 15_000 };
 
 /** `isOwn` is false on a shared service, because its own computer doesn't belong to the user. */
 export function imapOptions(servers: MailServers, auth: MailLogin, isOwn: boolean) {
   const { imap_host: host, imap_port: port, imap_secure: secure } = servers;
   const isHere = isOwn && isThisComputer(host);
   return {
-    ...PATIENCE,
+    ...CONNECTION_TIMEOUTS,
     socketTimeout: 60_000,
     host,
     port,
@@ -31,7 +31,7 @@ export function smtpOptions(servers: MailServers, login: MailLogin, isOwn: boole
   const isHere = isOwn && isThisComputer(host);
   const auth = "accessToken" in login ? { type: "OAuth2" as const, ...login } : login;
   return {
-    ...PATIENCE,
+    ...CONNECTION_TIMEOUTS,
     socketTimeout: 60_000,
     host,
     port,

@@ -23,9 +23,9 @@ export const MEETING_REMINDERS: readonly { hours: number[]; label: string }[] = 
   { hours: [48, 24, 1], label: "2 days + 24h + 1h" },
 ];
 
-export const MOST_EXTRA_HOURS = 4;
-export const MOST_OVERRIDES = 200;
-export const MOST_QUESTIONS = 10;
+export const MAX_EXTRA_HOURS = 4;
+export const MAX_OVERRIDES = 200;
+export const MAX_QUESTIONS = 10;
 
 /** The three functions return a message about the first invalid entry, or undefined. */
 export function validateExtraHours(blocks: readonly Hours[]): string | undefined {

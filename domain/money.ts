@@ -4,7 +4,7 @@
  */
 
 /** The largest amount that can be entered: ten billion. The sum of thousands of them is still exact. */
-export const MOST_CENTS = 1_000_000_000_000;
+export const MAX_CENTS = 1_000_000_000_000;
 
 const EXPONENT_EXCEPTIONS: Readonly<Record<string, number | undefined>> = Object.fromEntries(
   [
@@ -45,7 +45,7 @@ export function divideRounded(dividend: bigint, divisor: bigint): bigint {
 }
 
 /** Converts a decimal to a whole number with `places` decimals: 1.5 with 2 places is 150. */
-export function toParts({ digits, scale }: Decimal, places: number): bigint {
+export function toScale({ digits, scale }: Decimal, places: number): bigint {
   const shift = places - scale;
   return shift >= 0 ? digits * 10n ** BigInt(shift) : divideRounded(digits, 10n ** BigInt(-shift));
 }
@@ -54,7 +54,7 @@ export function toParts({ digits, scale }: Decimal, places: number): bigint {
 export function toMinor(text: string, currency: string | null | undefined): bigint | null {
   if (text.trim() === "") return 0n;
   const decimal = parseDecimal(text);
-  return decimal && toParts(decimal, currencyDigits(currency));
+  return decimal && toScale(decimal, currencyDigits(currency));
 }
 
 export function percentOf(minor: bigint, percent: string): bigint | null {
@@ -84,7 +84,7 @@ export function fromMinorPreview(minor: number, currency: string | null | undefi
 
 /** Converts the value of a deal to minor units. It is stored in hundredths, whatever the currency. */
 export const minorOfValue = (hundredths: number, currency: string): number =>
-  Number(toParts({ digits: BigInt(Math.trunc(hundredths)), scale: 2 }, currencyDigits(currency)));
+  Number(toScale({ digits: BigInt(Math.trunc(hundredths)), scale: 2 }, currencyDigits(currency)));
 
 export interface MoneyValue {
   minor: number;

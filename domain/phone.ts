@@ -102,7 +102,7 @@ export function smsPhoneOf(contact: PhoneOwner): string | null {
  * Chooses the number from which calls are made by default. Prefers one that also receives calls, so that people can
  * call back.
  */
-export const usualCaller = <
+export const defaultCallerNumber = <
   Own extends { voice_default: number; voice_enabled: number; is_default: number },
 >(
   numbers: readonly Own[],
@@ -115,11 +115,11 @@ export const usualCaller = <
 /**
  * Twilio sends these numbers for hidden callers. Typed on a phone's keys, they spell ANONYMOUS, RESTRICTED and so on.
  */
-const UNTOLD = ["+266696687", "+7378742833", "+2562533", "+8656696", "+86282452253"];
+const HIDDEN_NUMBERS = ["+266696687", "+7378742833", "+2562533", "+8656696", "+86282452253"];
 
 /** Whether the caller hides the number. */
 export const isHiddenCaller = (from: string): boolean =>
-  !/^\+[1-9]\d{6,14}$/.test(from) || UNTOLD.includes(from);
+  !/^\+[1-9]\d{6,14}$/.test(from) || HIDDEN_NUMBERS.includes(from);
 
 /** False for toll-free numbers, because they belong to no place. */
 export const isUsLocalNumber = (stored: string): boolean =>
@@ -127,5 +127,5 @@ export const isUsLocalNumber = (stored: string): boolean =>
   !/^\+18(00|88|77|66|55|44|33)/.test(stored);
 
 /** True for satellite phones and the like, whose calls cost several dollars a minute. */
-export const isOfNoCountry = (stored: string): boolean =>
+export const isSatelliteNumber = (stored: string): boolean =>
   parsePhoneNumberFromString(stored)?.isNonGeographic() ?? false;

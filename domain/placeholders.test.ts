@@ -2,9 +2,9 @@ import { expect, test } from "vitest";
 import {
   fillAhead,
   fillTemplateVariables,
-  holdBraces,
   parseFieldValues,
-  releaseBraces,
+  protectBraces,
+  unprotectBraces,
 } from "./placeholders.ts";
 
 const maya = {
@@ -53,8 +53,8 @@ test("unreadable field values are left out", () => {
 test.each(["{{cf.loan_amount}}", "{{{first_name}}}", "{{{{city|x}}}}", "{{ first_name }} {{x"])(
   "a stranger's %s is never filled in, and arrives unchanged",
   (words) => {
-    const held = holdBraces(words);
+    const held = protectBraces(words);
     expect(fillTemplateVariables(held, maya)).toBe(held);
-    expect(releaseBraces(held)).toBe(words);
+    expect(unprotectBraces(held)).toBe(words);
   },
 );

@@ -27,7 +27,7 @@ export interface TemplateOptions {
   /** Encodes each value for the surrounding text, such as HTML. */
   encode?: (value: string) => string;
   /** Is shared by all texts of one message. */
-  room?: ReturnType<typeof roomToFill>;
+  room?: ReturnType<typeof newFillLimit>;
   /** Replaces the contact's fields, and reads any path. Workflows use it, because they can also read their trigger. */
   read?: (path: string) => string;
 }
@@ -84,15 +84,15 @@ const NAMED: Record<string, (contact: TemplateContact, options: TemplateOptions)
 };
 
 /** Includes a full stop after the placeholder, so that "Oak Ltd." gets no second one. */
-const withStop = ({ source }: RegExp) => new RegExp(`${source}(\\.(?![\\w.]))?`, "g");
-const FILLED = withStop(PLACEHOLDER);
-const FILLED_PATH = withStop(PATH_PLACEHOLDER);
+const withFullStop = ({ source }: RegExp) => new RegExp(`${source}(\\.(?![\\w.]))?`, "g");
+const FILLED = withFullStop(PLACEHOLDER);
+const FILLED_PATH = withFullStop(PATH_PLACEHOLDER);
 
 /**
  * Limits the length of all values, in characters. A text could name a long value thousands of times and use up the
  * memory of a shared service.
  */
-export const roomToFill = () => ({ left: 2_000_000 });
+export const newFillLimit = () => ({ left: 2_000_000 });
 
 /** Replaces all placeholders. Other text stays unchanged. */
 export function fillTemplateVariables(
@@ -100,7 +100,7 @@ export function fillTemplateVariables(
   contact: TemplateContact,
   options: TemplateOptions = {},
 ): string {
-  const { encode = (value) => value, read, room = roomToFill() } = options;
+  const { encode = (value) => value, read, room = newFillLimit() } = options;
   return text.replace(
     read ? FILLED_PATH : FILLED,
     (_, name: string, fallback?: string, stop = "") => {
@@ -117,11 +117,11 @@ export function fillTemplateVariables(
 const JOINER = "\u2060";
 
 /** Protects a stranger's words within a template, so that they can't read the contact's fields. */
-export const holdBraces = (text: string): string =>
+export const protectBraces = (text: string): string =>
   text.replace(PLACEHOLDER, (found) => `{${JOINER}${found.slice(1)}`);
 
-/** Removes the protection of `holdBraces`. */
-export const releaseBraces = (text: string): string => text.replaceAll(`{${JOINER}{`, "{{");
+/** Removes the protection of `protectBraces`. */
+export const unprotectBraces = (text: string): string => text.replaceAll(`{${JOINER}{`, "{{");
 
 /**
  * Fills in a text that will be filled in again when it is sent. Returns it unchanged if a value contains a placeholder,
@@ -192,24 +192,25 @@ export function parseFieldValues(json: string | null | undefined): Record<string
 /** Campaigns write "contact.first_name" for "first_name". */
 function fieldOf(given: string, contact: TemplateContact, options: TemplateOptions): string {
   const name = given.replace(/^contact\./i, "");
-  if (name.startsWith("cf.")) return textOf(own(contact.custom_fields ?? {}, name.slice(3)));
-  const more = own(options.more ?? {}, name.toLowerCase());
-  return textOf(more ?? own(NAMED, name.toLowerCase())?.(contact, options));
+  if (name.startsWith("cf."))
+    return textOf(ownProperty(contact.custom_fields ?? {}, name.slice(3)));
+  const more = ownProperty(options.more ?? {}, name.toLowerCase());
+  return textOf(more ?? ownProperty(NAMED, name.toLowerCase())?.(contact, options));
 }
 
 /** Finds misspelt placeholders, which would stay empty for everybody. */
-export function blankPlaceholders(text: string): string[] {
+export function unknownPlaceholders(text: string): string[] {
   const names = [...text.matchAll(PLACEHOLDER)].flatMap(([, name = "", fallback]) =>
     fallback === undefined ? [name] : [],
   );
   return [...new Set(names)].filter((given) => {
     const name = given.replace(/^contact\./i, "");
-    return !name.startsWith("cf.") && !own(NAMED, name.toLowerCase());
+    return !name.startsWith("cf.") && !ownProperty(NAMED, name.toLowerCase());
   });
 }
 
 /** Reads only the object's own properties, because users and strangers could type "constructor". */
-const own = <Value>(values: Record<string, Value>, name: string): Value | undefined =>
+const ownProperty = <Value>(values: Record<string, Value>, name: string): Value | undefined =>
   Object.hasOwn(values, name) ? values[name] : undefined;
 
 const textOf = (value: unknown) => String(value ?? "");

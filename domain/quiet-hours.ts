@@ -4,7 +4,7 @@
  */
 
 import { parsePhoneNumberFromString } from "libphonenumber-js/min";
-import { openTime, type SendWindow } from "./due-times.ts";
+import { nextOpenTime, type SendWindow } from "./due-times.ts";
 import { DAY_MS } from "./durations.ts";
 
 const MORNING = 8;
@@ -83,17 +83,17 @@ export function openDaytimeFor(
 ): string {
   const [there = ownZone] = zonesOfPhone(phone, ownZone);
   return (
-    meeting(phone, from, ownZone, hours, ownZone) ??
-    meeting(phone, from, ownZone, hours, there) ??
-    meeting(phone, from, ownZone, hours && { ...hours, start_hour: 0, end_hour: 24 }, there) ??
+    commonTime(phone, from, ownZone, hours, ownZone) ??
+    commonTime(phone, from, ownZone, hours, there) ??
+    commonTime(phone, from, ownZone, hours && { ...hours, start_hour: 0, end_hour: 24 }, there) ??
     daytimeFor(phone, from, ownZone)
   );
 }
 
 /** A longer search finds nothing new, because each week is like the last one. */
-const LONGEST = 8 * DAY_MS;
+const MAX_SEARCH_MS = 8 * DAY_MS;
 
-function meeting(
+function commonTime(
   phone: string,
   from: string,
   ownZone: string,
@@ -101,8 +101,8 @@ function meeting(
   hoursZone: string,
 ): string | undefined {
   let time = from;
-  while (Date.parse(time) - Date.parse(from) < LONGEST) {
-    const opens = openTime(hours, Date.parse(time), hoursZone);
+  while (Date.parse(time) - Date.parse(from) < MAX_SEARCH_MS) {
+    const opens = nextOpenTime(hours, Date.parse(time), hoursZone);
     const open = opens === Date.parse(time) ? time : new Date(opens).toISOString();
     const day = daytimeFor(phone, open, ownZone);
     if (day === time) return time;

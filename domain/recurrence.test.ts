@@ -1,6 +1,6 @@
 import { describe, expect, test } from "vitest";
 import { datesOf, isCustomRule, presetRule, type RepeatPreset } from "./recurrence.ts";
-import { workFor } from "./testing.ts";
+import { cpuTimeOf } from "./testing.ts";
 
 const day = (date: string) => Temporal.PlainDate.from(date);
 const take = (count: number, rule: string, start: string, from = start) =>
@@ -58,6 +58,6 @@ describe("a period long after the start", () => {
 
   test("is calculated just as fast for a series of centuries", async () => {
     const takeAll = () => rules.map((rule) => take(1, rule, "1600-03-01", "2026-01-01"));
-    expect(await workFor(takeAll)).toBeLessThan(50);
+    expect(await cpuTimeOf(takeAll)).toBeLessThan(50);
   });
 });

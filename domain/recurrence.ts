@@ -28,7 +28,7 @@ export function zoneOfSeries(
 const DAY_CODES = ["MO", "TU", "WE", "TH", "FR", "SA", "SU"];
 const WORKING_DAYS = "MO,TU,WE,TH,FR";
 /** A rule such as "30 February" has no dates, so the search has to end. */
-const MOST_EMPTY_PERIODS = 1_000;
+const MAX_EMPTY_PERIODS = 1_000;
 
 /**
  * Builds the rule of a preset. Some months have no 29th, 30th or 31st, so such series use the last day of these months.
@@ -42,16 +42,16 @@ export function presetRule(preset: RepeatPreset, start: Temporal.PlainDate): str
     case "weekly":
       return "FREQ=WEEKLY";
     case "monthly":
-      return start.day <= 28 ? "FREQ=MONTHLY" : `FREQ=MONTHLY;${lastOf(start.day)}`;
+      return start.day <= 28 ? "FREQ=MONTHLY" : `FREQ=MONTHLY;${dayOrLastDay(start.day)}`;
     case "yearly":
       return start.month === 2 && start.day === 29
-        ? `FREQ=YEARLY;BYMONTH=2;${lastOf(29)}`
+        ? `FREQ=YEARLY;BYMONTH=2;${dayOrLastDay(29)}`
         : "FREQ=YEARLY";
   }
 }
 
 /** Builds the part of a rule that means this day, or the last day of a shorter month. */
-function lastOf(day: number): string {
+function dayOrLastDay(day: number): string {
   const days = Array.from({ length: day - 27 }, (_, i) => 28 + i);
   return `BYMONTHDAY=${days.join(",")};BYSETPOS=-1`;
 }
@@ -117,7 +117,7 @@ export function* datesOf(
   if (!rule) return;
   const first = Temporal.PlainDate.compare(from, start) > 0 ? from : start;
   let empty = 0;
-  for (let period = periodOf(rule, start, first); empty < MOST_EMPTY_PERIODS; period++) {
+  for (let period = periodOf(rule, start, first); empty < MAX_EMPTY_PERIODS; period++) {
     const days = daysOfPeriod(rule, start, period);
     for (const day of days) if (Temporal.PlainDate.compare(day, first) >= 0) yield day;
     empty = days.length === 0 ? empty + 1 : 0;
@@ -164,7 +164,7 @@ function weekOf(rule: Rule, date: Temporal.PlainDate): Temporal.PlainDate {
 
 function daysOfPeriod(rule: Rule, start: Temporal.PlainDate, period: number): Temporal.PlainDate[] {
   const step = period * rule.interval;
-  const days = candidates(rule, start, step).filter((day) => isWanted(rule, day));
+  const days = candidates(rule, start, step).filter((day) => matchesRule(rule, day));
   if (rule.positions.length === 0) return days;
   const places = rule.positions.map((at) => (at < 0 ? days.length + at : at - 1));
   return days.filter((_, i) => places.includes(i));
@@ -203,7 +203,7 @@ function daysOfMonth(
   return Array.from({ length: first.daysInMonth }, (_, days) => first.add({ days }));
 }
 
-function isWanted(rule: Rule, date: Temporal.PlainDate): boolean {
+function matchesRule(rule: Rule, date: Temporal.PlainDate): boolean {
   const { weekdays, monthDays, months } = rule;
   const fromEnd = date.day - date.daysInMonth - 1;
   return (

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { foldText, respelledWords } from "./text.ts";
+import { foldText, wordsWithSpecialLetters } from "./text.ts";
 
 test.each([
   ["Łódź", "lodz"],
@@ -13,7 +13,7 @@ test.each([
 
 test("all special words of a long text are indexed", () => {
   const text = Array.from({ length: 200_000 }, (_, at) => `ł${at}`).join(" ");
-  expect(respelledWords(text)).toHaveLength(text.length);
+  expect(wordsWithSpecialLetters(text)).toHaveLength(text.length);
 });
 
 test("half a million marks on one letter take no longer than any other text", () => {

@@ -4,7 +4,7 @@
  * Special letters and what people type instead. Unicode doesn't treat them as letters with an accent. Apostrophes have
  * several forms and are removed.
  */
-const LETTERS: Record<string, string> = {
+const SPECIAL_LETTERS: Record<string, string> = {
   ł: "l",
   ø: "o",
   đ: "d",
@@ -16,19 +16,19 @@ const LETTERS: Record<string, string> = {
   ı: "i",
 };
 const PLAIN = /^[ -&(-~]*$/;
-const SPELLED = Object.keys(LETTERS).join("");
-const OTHERS = new RegExp(`[${SPELLED}'’‘ʼ]`, "g");
+const SPECIAL_CHARACTERS = Object.keys(SPECIAL_LETTERS).join("");
+const SPECIAL_OR_APOSTROPHE = new RegExp(`[${SPECIAL_CHARACTERS}'’‘ʼ]`, "g");
 
 const MARK = "[\\p{M}\uFF9E\uFF9F]";
 const TOO_MANY_MARKS = new RegExp(`(${MARK}{30})${MARK}+`, "gu");
-const LONG = 1_000;
+const SAFE_LENGTH = 1_000;
 
 /**
  * Like `text.normalize(form)`, but safe for text from strangers: half a million accents on one letter would take a
  * minute. No language needs thirty of them, so the others are removed.
  */
-export const normalized = (text: string, form: "NFC" | "NFKC" | "NFKD"): string =>
-  (text.length < LONG ? text : text.replace(TOO_MANY_MARKS, "$1")).normalize(form);
+export const safeNormalize = (text: string, form: "NFC" | "NFKC" | "NFKD"): string =>
+  (text.length < SAFE_LENGTH ? text : text.replace(TOO_MANY_MARKS, "$1")).normalize(form);
 
 /**
  * Returns lower case text without accents, for comparing. The values are joined with spaces, and empty ones left out.
@@ -39,10 +39,10 @@ export function foldText(...values: (string | null | undefined)[]): string {
   const text = values.filter(Boolean).join(" ");
   // Most texts are plain, and long lists are searched at every key press, so this has to be fast.
   if (PLAIN.test(text)) return text.toLowerCase();
-  return normalized(text, "NFKD")
+  return safeNormalize(text, "NFKD")
     .replace(/[\u0300-\u036F]/g, "")
     .toLowerCase()
-    .replace(OTHERS, (letter) => LETTERS[letter] ?? "");
+    .replace(SPECIAL_OR_APOSTROPHE, (letter) => SPECIAL_LETTERS[letter] ?? "");
 }
 
 /** As many characters as a whole name has. */
@@ -53,7 +53,7 @@ const UNSPACED =
  * Splits a search into words. Chinese, Japanese and Korean names have no spaces, and may be stored with the last name
  * first, so each character counts as a word.
  */
-export const wordsOf = (query: string): string[] =>
+export const splitWords = (query: string): string[] =>
   query
     .split(/\s+/)
     .filter(Boolean)
@@ -63,18 +63,18 @@ export const wordsOf = (query: string): string[] =>
  * Returns only the words with special letters such as "ł", as people type them without these. The index itself ignores
  * normal accents.
  */
-export function respelledWords(text: string | null): string | null {
-  if (!text || !RESPELLED.test(text)) return null;
+export function wordsWithSpecialLetters(text: string | null): string | null {
+  if (!text || !HAS_SPECIAL_LETTER.test(text)) return null;
   const words = new Set(text.match(/[\p{L}\p{M}\p{N}]+/gu));
-  return foldText([...words].filter((word) => RESPELLED.test(word)).join(" "));
+  return foldText([...words].filter((word) => HAS_SPECIAL_LETTER.test(word)).join(" "));
 }
 
-const RESPELLED = new RegExp(`[${SPELLED}]`, "iu");
+const HAS_SPECIAL_LETTER = new RegExp(`[${SPECIAL_CHARACTERS}]`, "iu");
 
 /** Adds a full stop unless the text ends with one, as "Oak Ltd." does. */
 export const asSentence = (text: string): string => (text.endsWith(".") ? text : `${text}.`);
 
-const LONGEST_NAME = 100;
+const MAX_NAME_LENGTH = 100;
 
 /**
  * Cleans a name that a stranger may have typed. The shop's emails begin with it, so it must contain neither a link nor
@@ -82,7 +82,7 @@ const LONGEST_NAME = 100;
  */
 export const plainName = (typed: string): string =>
   typed
-    .slice(0, LONGEST_NAME)
+    .slice(0, MAX_NAME_LENGTH)
     .replace(/\b(https?:\/*|www\.)/gi, "")
     .replace(/\.(?=\p{L}{2})/gu, ". ")
     .replace(/\s+/g, " ")

@@ -6,7 +6,7 @@ import {
   percentOfMinor,
   toMinor,
   toMinorPreview,
-  toParts,
+  toScale,
 } from "./money.ts";
 
 type Text = string | null | undefined;
@@ -105,7 +105,7 @@ export function quoteDeposit(
 function lineAmount({ quantity, unit_price }: TotalledLine, currency: string): bigint {
   const price = toMinor(unit_price, currency) ?? 0n;
   const decimal = parseDecimal(quantity.trim() || "1");
-  return decimal ? divideRounded(toParts(decimal, MILLIONTHS) * price, 1_000_000n) : 0n;
+  return decimal ? divideRounded(toScale(decimal, MILLIONTHS) * price, 1_000_000n) : 0n;
 }
 
 /**

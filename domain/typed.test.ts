@@ -1,6 +1,6 @@
 import { getCountries } from "libphonenumber-js/min";
 import { expect, test } from "vitest";
-import { workFor } from "./testing.ts";
+import { cpuTimeOf } from "./testing.ts";
 import { readAmount, readDay, writesCommaFractions, writesDayFirst } from "./typed.ts";
 
 test.each([
@@ -67,7 +67,7 @@ test.each([
 
 test("a long text is no amount, and is checked fast", async () => {
   const read = () => expect(readAmount("A".repeat(100_000))).toBeNull();
-  expect(await workFor(read)).toBeLessThan(500);
+  expect(await cpuTimeOf(read)).toBeLessThan(500);
 });
 
 test.each([

@@ -6,7 +6,7 @@
  * for the same reason. Invoice prices are plain decimals: `toMinor` (`money.ts`) reads them.
  */
 import { currencyDigits } from "./money.ts";
-import { foldText, normalized } from "./text.ts";
+import { foldText, safeNormalize } from "./text.ts";
 import { zonedTimeToInstant } from "./zones.ts";
 
 export interface Reading {
@@ -27,7 +27,7 @@ export function readTypedNumber(
   text: string,
   { currency, isPointThousands = true }: Reading = {},
 ): number | null {
-  const isGrouped = isPointThousands && isPointed(text, currency);
+  const isGrouped = isPointThousands && hasAmbiguousPoint(text, currency);
   return readNumber(isGrouped ? text.replace(".", "") : text);
 }
 
@@ -35,14 +35,14 @@ export function readTypedNumber(
  * Whether the only point could separate thousands or a fraction. Amounts have no thousandths, except in currencies with
  * three decimals.
  */
-export const isPointed = (text: string, currency?: string): boolean =>
+export const hasAmbiguousPoint = (text: string, currency?: string): boolean =>
   currencyDigits(currency) < 3 && /^\D*[1-9]\d{0,2}\.\d{3}\D*$/.test(text);
 
 /**
  * Writes a program's number so that `readAmount` can't take its point for a thousands separator: "12.1250" for 12.125.
  */
-export const unmistakable = (number: number | string): string =>
-  isPointed(String(number)) ? `${number}0` : String(number);
+export const toUnambiguousText = (number: number | string): string =>
+  hasAmbiguousPoint(String(number)) ? `${number}0` : String(number);
 
 /** Whether people write 1.5 as "1,5" in a country. Without a country, checks the language of this computer. */
 export const writesCommaFractions = (country?: string): boolean =>
@@ -58,7 +58,7 @@ function localeIn(country: string): string {
   return locales.find(hasFormat) ?? "en";
 }
 
-const LONGEST_NUMBER = 100;
+const MAX_NUMBER_LENGTH = 100;
 /** Matches "1,234.50", "1.234,50" and "1234,5". A single point with three digits after it is a decimal point. */
 const GROUPED = /^\d{1,3}(?:([.,])\d{3})(?:\1\d{3})*(?:(?!\1)[.,]\d+)?$/;
 /** Matches the Indian format: "12,50,000.00". */
@@ -71,7 +71,7 @@ const CURRENCY =
 
 export function readNumber(text: string): number | null {
   // The search for a currency takes very long in a long text.
-  if (text.length > LONGEST_NUMBER) return null;
+  if (text.length > MAX_NUMBER_LENGTH) return null;
   const plain = plainDigits(text)
     .replace(/[\s'’]|\p{Sc}/gu, "")
     .replace(CURRENCY, "")
@@ -90,7 +90,7 @@ export function readNumber(text: string): number | null {
 const plainDigits = (text: string): string =>
   /^[ -~]*$/.test(text)
     ? text
-    : normalized(text, "NFKC")
+    : safeNormalize(text, "NFKC")
         .replace(/[٠-٩۰-۹]/g, (digit) => String(digit.charCodeAt(0) & 0xf))
         .replaceAll("٫", ".")
         .replaceAll("٬", ",");
@@ -100,7 +100,7 @@ const LANGUAGES = ["en", "de", "fr", "es", "it", "pt", "nl", "sv", "da", "nb", "
 let months: [name: string, month: number][] | undefined;
 
 /** Returns 1 to 12, or 0 if no month begins with the text. */
-function monthNamed(text: string): number {
+function monthByName(text: string): number {
   months ??= LANGUAGES.flatMap((language) => [
     ...monthsIn(language, "long"),
     ...monthsIn(language, "short"),
@@ -120,7 +120,7 @@ function monthsIn(language: string, month: "long" | "short"): [string, number][]
   });
 }
 
-const numbered = (text: string) =>
+const matchNumericDate = (text: string) =>
   /^(\d{1,2})([-/.])(\d{1,2})\2(\d{4}|\d{2})(?: \d.*)?$/.exec(plainDigits(text).trim());
 
 /**
@@ -152,7 +152,7 @@ export function dayFirstKeys(rows: Iterable<object>, usual: boolean): Set<string
   const found = new Map<string, boolean | null>();
   for (const row of rows) {
     for (const [key, text] of Object.entries(row)) {
-      const [, first, , second] = (typeof text === "string" && numbered(text)) || [];
+      const [, first, , second] = (typeof text === "string" && matchNumericDate(text)) || [];
       if (!first || found.get(key)) continue;
       const isShown = Number(first) > 12 || Number(second) > 12;
       if (isShown || !found.has(key)) found.set(key, isShown ? Number(first) > 12 : null);
@@ -166,7 +166,7 @@ export function readDay(text: string, isDayFirst = false): string | null {
   const word = foldText(plainDigits(text).trim());
   const iso = /^(\d{4})[-/.](\d{1,2})[-/.](\d{1,2})(?:[t ]\d.*)?$/.exec(word);
   if (iso) return day(iso[1], iso[2], iso[3]);
-  const numbers = numbered(word);
+  const numbers = matchNumericDate(word);
   if (numbers) {
     const [, first, mark, second, year] = numbers;
     const [monthFirst, dayFirst] = [day(year, first, second), day(year, second, first)];
@@ -181,7 +181,7 @@ export function readDay(text: string, isDayFirst = false): string | null {
   if (!named) return null;
   const [, a = "", b = "", year] = named;
   const [month, date] = /^\d/.test(a) ? [b, a] : [a, b];
-  return day(year, String(monthNamed(month)), date);
+  return day(year, String(monthByName(month)), date);
 }
 
 /**

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { putOff, timesIn } from "./whole-days.ts";
+import { convertWholeDays, putOff } from "./whole-days.ts";
 
 const TORONTO = "America/Toronto";
 const TOKYO = "Asia/Tokyo";
@@ -11,8 +11,8 @@ test.each([
   ["11 AM, when Tokyo's next day begins", "2027-07-08T15:00:00.000Z", "2027-07-08T15:00:00.001Z"],
   ["1 PM in Tokyo, Toronto's midnight", "2027-07-08T04:00:00.001Z", "2027-07-08T04:00:00.000Z"],
 ])("%s is converted to the other zone and back", (_, toronto, tokyo) => {
-  expect(timesIn({ due_at: toronto }, TORONTO, TOKYO).due_at).toBe(tokyo);
-  expect(timesIn({ due_at: tokyo }, TOKYO, TORONTO).due_at).toBe(toronto);
+  expect(convertWholeDays({ due_at: toronto }, TORONTO, TOKYO).due_at).toBe(tokyo);
+  expect(convertWholeDays({ due_at: tokyo }, TOKYO, TORONTO).due_at).toBe(toronto);
 });
 
 test.each([

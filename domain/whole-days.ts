@@ -34,7 +34,7 @@ export function wholeDaysOf({ due_at, end_at }: Times, zone: string): Days | nul
 }
 
 /** Converts whole days from the midnights of one zone to those of another. Times of day stay the same. */
-export function timesIn(times: Times, from: string, to: string) {
+export function convertWholeDays(times: Times, from: string, to: string) {
   const { due_at = null, end_at = null } = times;
   if (!due_at) return { due_at, end_at };
   const days = wholeDaysOf(times, from);

@@ -6,7 +6,7 @@ import { join } from "node:path";
 import { DatabaseSync } from "node:sqlite";
 import { setImmediate } from "node:timers/promises";
 import { expect, onTestFinished } from "vitest";
-import type { Arrival, ArrivalsReply } from "../domain/api/identity.ts";
+import type { ArrivalsReply, PendingConnection } from "../domain/api/identity.ts";
 import { DAY_MS } from "../domain/durations.ts";
 import { createService, type ServiceOptions } from "./create-service.ts";
 import type { Service } from "./ground/service.ts";
@@ -75,7 +75,7 @@ export function slowRequest(url: string, type: string, body: string) {
 /** Says yes in the window to what was connected in the browser. */
 export async function acceptArrival(
   { call }: Pick<Client, "call">,
-  about: Partial<Arrival>,
+  about: Partial<PendingConnection>,
 ): Promise<void> {
   const { arrivals } = (await call<ArrivalsReply>("GET", "/arrivals")).body;
   const [arrival] = arrivals;

@@ -1,10 +1,10 @@
 /** Invoices, quotes, payments and the billing settings. */
 import type {
+  DraftVersion,
   EmailDefaults,
   PublicLink,
   SendBody,
   SendReply,
-  ShownDraft,
 } from "../../domain/api/billing/documents.ts";
 import type {
   Invoice,
@@ -119,7 +119,7 @@ export const quotes = group("quotes", {
     "PATCH /quotes/:id",
     "quote",
   ),
-  issue: forward<(id: string, shown: ShownDraft) => Quote>("POST /quotes/:id/issue", "quote"),
+  issue: forward<(id: string, shown: DraftVersion) => Quote>("POST /quotes/:id/issue", "quote"),
   send: forward<(id: string, options?: SendBody) => SendReply>("POST /quotes/:id/send"),
   emailDefaults: forward<(id: string) => EmailDefaults>("GET /quotes/:id/email-defaults"),
   accept: forward<(id: string, name?: string) => Quote>(

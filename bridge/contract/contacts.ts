@@ -10,7 +10,7 @@ import type {
   DuplicateGroup,
   MergeReply,
 } from "../../domain/api/contacts.ts";
-import type { Audience, Channel, Reach } from "../../domain/audience.ts";
+import type { Audience, AudienceCounts, Channel } from "../../domain/audience.ts";
 import type { BulkDeleteResult } from "../bulk-delete.ts";
 import { forward, group, request } from "../operation.ts";
 import { addressGroup } from "./records.ts";
@@ -97,8 +97,8 @@ export const contacts = group("contacts", {
   /** Returns the ids of the audience, in the order of the list, without contacts whom the channel can't reach. */
   audience: request<(channel: Channel, audience: Audience) => string[]>(),
   /** Counts whom each preset reaches. */
-  audienceReach: request<(channel: Channel) => Reach>(),
-  tagReach: request<(channel: Channel) => Reach>(),
+  audienceReach: request<(channel: Channel) => AudienceCounts>(),
+  tagReach: request<(channel: Channel) => AudienceCounts>(),
   count: request<() => number>(),
   /** Returns at most 25 contacts with this email address or phone number. */
   findDuplicates: request<(probe: DuplicateProbe) => Contact[]>(),

@@ -11,7 +11,7 @@ import type {
   SecondFactor,
   ServiceUser,
   SignedInSession,
-  WaysIn,
+  SignInOptions,
 } from "../../domain/api/identity.ts";
 import { forward, group, request } from "../operation.ts";
 import type { IpcFailure, IpcResult } from "../result.ts";
@@ -41,7 +41,7 @@ export type GoogleSignInResult =
   { ok: true; user: AuthUser; created: boolean } | (IpcFailure & { email?: string | null });
 
 export const auth = group("auth", {
-  waysIn: request<() => WaysIn>(),
+  waysIn: request<() => SignInOptions>(),
   /** `ownComputer` is true if the account is stored on this computer. */
   getActiveSession: request<() => { user: AuthUser; ownComputer?: boolean } | null>(),
   signUp: request<(email: string, password: string, displayName?: string) => SignUpResult>(),

@@ -4,9 +4,9 @@ import type {
   AddressFields,
   DeletedKind,
   DeletedRecordsReply,
-  Deleting,
+  PlannedDeletion,
   RestoreReply,
-  Undoable,
+  UndoableTable,
 } from "../../domain/api/records.ts";
 import type { Change } from "../../domain/changes.ts";
 import { forward, group, request } from "../operation.ts";
@@ -45,9 +45,12 @@ export const recentlyDeleted = group("recentlyDeleted", {
   >(),
   restore: request<(kind: DeletedKind, ids: string[]) => RestoreReply>(),
   /** Returns sentences that say what else deleting changes, for the question before it. */
-  consequences: forward<(deleting: Deleting) => string[]>("POST /consequences", "consequences"),
+  consequences: forward<(deleting: PlannedDeletion) => string[]>(
+    "POST /consequences",
+    "consequences",
+  ),
   /** Restores deleted things that `list` doesn't contain, such as tags. */
-  undo: forward<(kind: Undoable, ids: string[]) => void>("POST /undo {kind, ids}"),
+  undo: forward<(kind: UndoableTable, ids: string[]) => void>("POST /undo {kind, ids}"),
   /** Restores all records of one deletion. `deletedAt` is their common `deleted_at`. */
   restoreDelete: request<(kind: DeletedKind, deletedAt: string) => RestoreReply>(),
 });

@@ -39,10 +39,10 @@ export interface WaitingReply {
 /**
  * The longest text that a card shows. The service sends one character more, so that the card knows whether to add "…".
  */
-export const LONGEST_TEXT_SHOWN = 110;
+export const MAX_PREVIEW_LENGTH = 110;
 
 /** A connection that no longer works until the user fixes it. */
-export interface Stopped {
+export interface StoppedConnection {
   what: string;
   why: string;
   /** The section of the settings where the user can fix it. */
@@ -52,7 +52,7 @@ export interface Stopped {
 }
 
 export interface DashboardFigures {
-  stopped: Stopped[];
+  stopped: StoppedConnection[];
   contact_count: number;
   /** The stages of deals that are neither won nor lost, in their order. */
   open_stages: StageFigures[];

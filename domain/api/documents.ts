@@ -132,7 +132,7 @@ export interface SigningRequestsReply {
 }
 
 /** A value that a signer entered into the document, besides the signature. */
-export interface FilledIn {
+export interface FilledInField {
   label: string;
   answer: string;
 }
@@ -156,7 +156,7 @@ export interface RequestSigner {
   declined_at: string | null;
   decline_reason: string | null;
   /** Older services leave it out. */
-  filled_in?: FilledIn[];
+  filled_in?: FilledInField[];
   /**
    * The link, when the document can be signed on this computer. The user gets it at their turn. While links open only
    * on this computer, everybody whose turn it is gets it.

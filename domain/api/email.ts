@@ -164,7 +164,7 @@ export interface MessageRecord {
 }
 
 /** A conversation shows its newest emails, up to this number. */
-export const MOST_MESSAGES = 500;
+export const MAX_MESSAGES = 500;
 
 export interface MessagesReply {
   messages: MessageRecord[];

@@ -101,7 +101,7 @@ export interface SignInReply extends UserReply {
 export const PROGRAM_KEY_HEADER = "x-halvery-program";
 
 /** What the screens before the sign-in can offer. */
-export interface WaysIn {
+export interface SignInOptions {
   google: boolean;
   /**
    * The address that was used last. It shows the user if they mistyped it at sign-up. Only services on the user's own
@@ -157,7 +157,7 @@ export interface AccountDeletedReply {
 }
 
 /** A connection that was made in the browser and that the user hasn't confirmed in the window. */
-export interface Arrival {
+export interface PendingConnection {
   id: string;
   /** Such as "Connect this calendar". */
   what: string;
@@ -165,7 +165,7 @@ export interface Arrival {
 }
 
 export interface ArrivalsReply {
-  arrivals: Arrival[];
+  arrivals: PendingConnection[];
 }
 
 export interface MfaSetupReply {

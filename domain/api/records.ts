@@ -43,7 +43,7 @@ export interface RestoreReply {
 }
 
 /** Tables whose records other things may depend on, so that deleting them needs a warning. */
-export const CONSEQUENTIAL = [
+export const TABLES_WITH_WARNING = [
   "contacts",
   "companies",
   "deals",
@@ -56,7 +56,7 @@ export const CONSEQUENTIAL = [
 ] as const;
 
 /** Tables whose rows the user can restore with one click right after deleting them. */
-export const UNDOABLE = [
+export const UNDOABLE_TABLES = [
   "tags",
   "deal_stages",
   "custom_fields",
@@ -70,10 +70,10 @@ export const UNDOABLE = [
   "webhooks",
   "inbound_webhooks",
 ] as const;
-export type Undoable = (typeof UNDOABLE)[number];
+export type UndoableTable = (typeof UNDOABLE_TABLES)[number];
 
-export interface Deleting {
-  kind: (typeof CONSEQUENTIAL)[number];
+export interface PlannedDeletion {
+  kind: (typeof TABLES_WITH_WARNING)[number];
   ids: string[];
   /** What replaces the deleted thing, such as the stage to which the deals move. */
   next?: string;

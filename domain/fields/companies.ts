@@ -27,7 +27,7 @@ export const COMPANY_FIELDS = {
   notes: {
     title: "Notes",
     type: "text",
-    longest: 200_000,
+    maxLength: 200_000,
     headers: "note, notes, comment, comments, remark, remarks",
     printed: false,
   },

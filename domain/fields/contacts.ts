@@ -27,7 +27,7 @@ export const CONTACT_FIELDS = {
   email: {
     title: "Email",
     type: "line",
-    longest: 320,
+    maxLength: 320,
     headers:
       "email, email address, e mail, e mail address, primary email, email 1, e mail 1, e mail 1 value",
     printed: true,
@@ -36,7 +36,7 @@ export const CONTACT_FIELDS = {
   phone: {
     title: "Phone",
     type: "phone",
-    longest: 100,
+    maxLength: 100,
     headers:
       "phone, phone number, telephone, telephone number, tel, mobile, mobile phone, mobile number, cell, cell phone, primary phone, phone 1, phone 1 value",
     printed: true,
@@ -45,7 +45,7 @@ export const CONTACT_FIELDS = {
   phone_secondary: {
     title: "Phone 2",
     type: "phone",
-    longest: 100,
+    maxLength: 100,
     headers:
       "phone 2, phone2, phone secondary, secondary phone, work phone, business phone, home phone, other phone, landline, office phone, office, phone 2 value, phone 3, phone3, phone 3 value, phone 4, phone4, phone 4 value, phone 5, phone 5 value",
     printed: false,
@@ -90,7 +90,7 @@ export const CONTACT_FIELDS = {
   notes: {
     title: "Notes",
     type: "text",
-    longest: 200_000,
+    maxLength: 200_000,
     // A second address has no field of its own.
     headers:
       "notes, note, memo, comment, comments, remark, remarks, description, email 2, secondary email, e mail 2 value, e mail 2 address, address 2 formatted, address 3 formatted, other street, other city, other state, other postal code",
@@ -100,7 +100,7 @@ export const CONTACT_FIELDS = {
   avatar_color: {
     title: "Colour",
     type: "line",
-    longest: 20,
+    maxLength: 20,
     headers: null,
     printed: false,
     merge: "fills",

@@ -24,14 +24,14 @@ export const DEAL_FIELDS = {
   notes: {
     title: "Notes",
     type: "text",
-    longest: 200_000,
+    maxLength: 200_000,
     headers: "note, notes, comment, comments, remark, remarks",
     printed: false,
   },
   lost_reason: {
     title: "Lost reason",
     type: "text",
-    longest: 2_000,
+    maxLength: 2_000,
     headers: null,
     printed: false,
   },

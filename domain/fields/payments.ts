@@ -8,7 +8,7 @@ export const PAYMENT_FIELDS = {
   method: { title: "Method", type: "name" },
   received_at: { title: "Received", type: "day" },
   /** The number of a credit note, or the checkout session of a card payment, which begins with "cs_". */
-  reference: { title: "Reference", type: "line", longest: 200 },
+  reference: { title: "Reference", type: "line", maxLength: 200 },
 } as const satisfies Record<string, Field & { title: string }>;
 
 export type PaymentKey = keyof typeof PAYMENT_FIELDS;

@@ -7,7 +7,7 @@
 export interface Field {
   type: FieldType;
   /** In characters. The default depends on the type. */
-  longest?: number;
+  maxLength?: number;
 }
 
 /** A field that also appears in files and on paper. */
@@ -63,7 +63,7 @@ export type FileKey<T extends FileTable> = {
  * Gives each of these fields a value, such as a column of a list, and may have more entries between them. It doesn't
  * compile if a new field is missing. Null leaves a field out.
  */
-export type Placed<T extends FileTable, Place> = Record<FileKey<T>, Place | null> &
+export type ForEachField<T extends FileTable, Place> = Record<FileKey<T>, Place | null> &
   Record<string, Place | null>;
 
 export function keysOf<T extends FieldTable>(table: T): (keyof T & string)[] {
@@ -75,7 +75,7 @@ export function fileKeys<T extends FileTable>(table: T): (FileKey<T> & string)[]
 }
 
 /** Builds an object with a value for each field that has a column in files. */
-export function eachOf<T extends FileTable, Found>(
+export function mapFields<T extends FileTable, Found>(
   table: T,
   of: (key: FileKey<T> & string) => Found,
 ): Record<FileKey<T>, Found> {
@@ -83,13 +83,13 @@ export function eachOf<T extends FileTable, Found>(
   return Object.fromEntries(entries) as Record<FileKey<T>, Found>;
 }
 
-const NOTHING: Record<string, string | number> = { name: "", count: 0, money: 0 };
+const BLANK_VALUES: Record<string, string | number> = { name: "", count: 0, money: 0 };
 
 /** Returns a record with empty fields. */
-export function blank<T extends FieldTable>(table: T): Values<T> {
+export function blankRecord<T extends FieldTable>(table: T): Values<T> {
   const entries = Object.entries(table).map(([key, { type }]) => [
     key,
-    NOTHING[String(type)] ?? null,
+    BLANK_VALUES[String(type)] ?? null,
   ]);
   return Object.fromEntries(entries);
 }

@@ -19,8 +19,8 @@ interface TaskField extends Field {
 const COLORS: readonly string[] = Array.from({ length: 11 }, (_, i) => String(i + 1));
 
 export const TASK_FIELDS = {
-  title: { type: "name", longest: 1_000, of: "series" },
-  notes: { type: "text", longest: 200_000, column: "description", of: "series" },
+  title: { type: "name", maxLength: 1_000, of: "series" },
+  notes: { type: "text", maxLength: 200_000, column: "description", of: "series" },
   /** When a task is due or an event starts. Midnight means the whole day (`whole-days.ts`). */
   due_at: { type: "time", of: "date" },
   end_at: { type: "time", of: "date" },
@@ -35,7 +35,7 @@ export const TASK_FIELDS = {
   recurrence_root: { type: "link", of: "repeat" },
   recurrence_end_date: { type: "day", of: "repeat" },
   /** JSON list of the dates that were removed. Only the first task of a series has it. */
-  recurrence_exceptions: { type: "text", longest: 1_000_000, of: "repeat" },
+  recurrence_exceptions: { type: "text", maxLength: 1_000_000, of: "repeat" },
   notified_at: { type: "time", of: "date" },
 } as const satisfies Record<string, TaskField>;
 

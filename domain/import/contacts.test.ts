@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { workFor } from "../testing.ts";
+import { cpuTimeOf } from "../testing.ts";
 import { mapImportRow, normalizeImportEmail, prepareImportRow } from "./contacts.ts";
 import { guessImportTarget, resolveColumnMap } from "./targets.ts";
 
@@ -153,5 +153,5 @@ test.each([
 
 test("a number with thousands of spaces doesn't slow down the import", async () => {
   const prepare = () => prepareImportRow(new Map([["phone", `1${"\t".repeat(60_000)}2`]]));
-  expect(await workFor(prepare)).toBeLessThan(1_000);
+  expect(await cpuTimeOf(prepare)).toBeLessThan(1_000);
 });

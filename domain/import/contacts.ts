@@ -1,17 +1,17 @@
 /** Turns the cells of a contact file into the rows that the account service accepts. */
 
-import { type CountryCode, countryNamed } from "../countries.ts";
+import { type CountryCode, countryByName } from "../countries.ts";
 import { CONTACT_FIELDS } from "../fields/contacts.ts";
-import { eachOf, type Field, type FileKey } from "../fields/table.ts";
+import { type Field, type FileKey, mapFields } from "../fields/table.ts";
 import { normalizeNameCase, splitFullName, splitLastNameFirst } from "../names.ts";
 import { phoneKey, readPhone } from "../phone.ts";
 import { LAST_NAME_FIRST } from "./foreign-headers.ts";
-import { OPTED_OUT, optedOutOf } from "./opted-out.ts";
+import { OPTED_OUT, optedOutChannels } from "./opted-out.ts";
 import { MORE_PHONES } from "./targets.ts";
 
 export const IMPORT_MAX_ROWS = 50_000;
 /** How many tags a user can give to everybody in a file, besides the tag that names the import. */
-export const MOST_EXTRA_TAGS = 10;
+export const MAX_EXTRA_TAGS = 10;
 export const IMPORT_NAME_MAX_LENGTH = 50;
 
 /** The contact's fields as the file has them, and what else the file says about the contact. */
@@ -38,7 +38,7 @@ interface ImportAddress {
 /** Trimmed texts by field key. The key of a custom field begins with `cf:`. */
 export type ImportRecord = Map<string, string | null>;
 
-const CUSTOM = "cf:";
+const CUSTOM_PREFIX = "cf:";
 
 const OTHER_PHONE = new Map([
   ["phone", "phone_secondary"],
@@ -46,7 +46,7 @@ const OTHER_PHONE = new Map([
 ]);
 
 /** Fields that can hold the texts of several columns, with the separator. */
-const JOINED = new Map([
+const SEPARATORS = new Map([
   ["notes", "\n"],
   ["tag", ";"],
   // In some countries people have two last names. In others, "van der" has a column of its own.
@@ -72,14 +72,14 @@ export function mapImportRow(cells: string[], columns: (string | null)[]): Impor
       for (const [part, found] of Object.entries(split(text))) record.set(part, found);
     } else if (key.startsWith(OPTED_OUT)) {
       // Several columns can each name a channel. None of them cancels what another one says.
-      const ways = [record.get(OPTED_OUT), ...optedOutOf(text, key)].filter(Boolean);
+      const ways = [record.get(OPTED_OUT), ...optedOutChannels(text, key)].filter(Boolean);
       record.set(OPTED_OUT, ways.join("; ") || null);
     } else if (key === MORE_PHONES) {
       addLine(key, text);
     } else {
       const [former, other] = [record.get(key), OTHER_PHONE.get(key)];
       // A column for the last name replaces the one from the full name.
-      const joint = joinable.has(key) && JOINED.get(key);
+      const joint = joinable.has(key) && SEPARATORS.get(key);
       joinable.add(key);
       if (former && other) addLine(record.has(other) ? MORE_PHONES : other, former);
       // Some files have the same text in two columns.
@@ -147,7 +147,7 @@ export function prepareImportRow(record: ImportRecord): ImportContactRow | null 
   };
   const [written = null, ...others] = emailsIn(field("email"));
   const email = normalizeImportEmail(written);
-  const { noted, ...phones } = phonesOf(record, countryNamed(address.country));
+  const { noted, ...phones } = phonesOf(record, countryByName(address.country));
   others.push(...noted);
   const lastName = field("last_name");
   const standIn = lastName ? "" : email?.slice(0, email.indexOf("@"));
@@ -155,7 +155,7 @@ export function prepareImportRow(record: ImportRecord): ImportContactRow | null 
   const isNobody = !firstName && !lastName && !phones.phone && !phones.phone_secondary;
   if (isNobody) return null;
   return {
-    ...eachOf(CONTACT_FIELDS, field),
+    ...mapFields(CONTACT_FIELDS, field),
     ...phones,
     email: written,
     notes: [field("notes"), ...others].filter(Boolean).join("\n") || null,
@@ -164,7 +164,7 @@ export function prepareImportRow(record: ImportRecord): ImportContactRow | null 
     tags: splitTagCell(field("tag") ?? ""),
     custom_fields: Object.fromEntries(
       [...record].flatMap(([key, text]) =>
-        key.startsWith(CUSTOM) && text ? [[key.slice(CUSTOM.length), text]] : [],
+        key.startsWith(CUSTOM_PREFIX) && text ? [[key.slice(CUSTOM_PREFIX.length), text]] : [],
       ),
     ),
     address:
@@ -187,7 +187,7 @@ function phonesOf(record: ImportRecord, country: CountryCode | undefined) {
   const noted: string[] = [];
   const known = new Set<string>();
   const read = (written: string): string[] => {
-    const text = unrounded(written);
+    const text = restoreDigits(written);
     // The remaining digits would be the same for many people.
     if (!text) noted.push(written);
     const number = (text && country && readPhone(text, country)) || text;
@@ -211,32 +211,32 @@ function phonesOf(record: ImportRecord, country: CountryCode | undefined) {
  * Repairs long numbers that a spreadsheet has written as "4.165550123E+9". Returns null for "4.17E+09" from a narrow
  * column, because its digits are lost.
  */
-function unrounded(number: string): string | null {
+function restoreDigits(number: string): string | null {
   const [, whole, fraction = "", power] = /^(\d)(?:[.,](\d{1,20}))?E\+(\d\d?)$/i.exec(number) ?? [];
   if (!whole) return number;
   return fraction.length === Number(power) ? whole + fraction : null;
 }
 
-const LONGEST_NUMBERS = 200;
+const MAX_NUMBERS_LENGTH = 200;
 
 /**
  * Splits a cell with several numbers. Keeps "020 7946 0123/4" and "0171/123 4567" whole, because their parts are too
  * short to be numbers.
  */
 function numbersIn(cell: string): string[] {
-  if (cell.length > LONGEST_NUMBERS) return [cell];
+  if (cell.length > MAX_NUMBERS_LENGTH) return [cell];
   const parts = cell.split(/\s*(?:[/;,|\n]|:::|\bor\b)\s*/i).filter(Boolean);
   return parts.every((part) => part.replace(/\D/g, "").length >= 7) ? parts : [cell];
 }
 
 const BLANKS = /[\p{Cc}\s\u00a0\u200b\ufeff]+/gu;
-const NAME_OF_ADDRESS = `[^\\s@<>(),;:"]+`;
-const EMAIL = new RegExp(`^${NAME_OF_ADDRESS}@${NAME_OF_ADDRESS}\\.\\p{L}{2,}$`, "u");
+const ADDRESS_PART = `[^\\s@<>(),;:"]+`;
+const EMAIL = new RegExp(`^${ADDRESS_PART}@${ADDRESS_PART}\\.\\p{L}{2,}$`, "u");
 
 /** Returns the address in the form by which contacts are compared, or null if it isn't valid. */
 export function normalizeImportEmail(text: string | null): string | null {
   if (!text) return null;
-  const plain = unescaped(text)
+  const plain = decodePercents(text)
     .replace(BLANKS, " ")
     .trim()
     .replace(/^<(.*)>$/, "$1")
@@ -246,7 +246,7 @@ export function normalizeImportEmail(text: string | null): string | null {
   return plain.length <= 254 && EMAIL.test(plain) ? plain : null;
 }
 
-function unescaped(text: string): string {
+function decodePercents(text: string): string {
   if (!/%[0-9a-f]{2}/i.test(text)) return text;
   try {
     return decodeURIComponent(text);
@@ -270,10 +270,10 @@ export function splitTagCell(cell: string): string[] {
   return [...tags.values()];
 }
 
-const LONGEST_FIELD = 2_000;
-const LONGEST_FIELDS = new Map([
+const DEFAULT_MAX_LENGTH = 2_000;
+const MAX_LENGTHS = new Map([
   // A text that is no address is counted and left out, whatever its length.
-  ["email", LONGEST_FIELD],
+  ["email", DEFAULT_MAX_LENGTH],
   // The city is also part of the address, which allows 200 characters.
   ["city", 200],
   ["addr_street", 500],
@@ -283,8 +283,8 @@ const LONGEST_FIELDS = new Map([
 ]);
 
 /** Returns how many characters a field can hold. */
-export function longestImportField(key: string): number {
+export function maxImportLength(key: string): number {
   const own = new Map<string, Field>(Object.entries(CONTACT_FIELDS)).get(key);
-  const longest = LONGEST_FIELDS.get(key) ?? own?.longest;
-  return longest ?? (key.startsWith(CUSTOM) ? 20_000 : LONGEST_FIELD);
+  const longest = MAX_LENGTHS.get(key) ?? own?.maxLength;
+  return longest ?? (key.startsWith(CUSTOM_PREFIX) ? 20_000 : DEFAULT_MAX_LENGTH);
 }

@@ -62,15 +62,18 @@ const FIRST_NAME = "prenoms?|nombres?|nome|vorname|voornaam|fornamn|first name|g
 export const LAST_NAME_FIRST = "name:last name first";
 
 /** True for "Nom et prénom". Such a column contains "Duval Marta". */
-export const isLastNameFirst = (header: string): boolean => LAST_FIRST.test(header);
-const LAST_FIRST = new RegExp(
+export const isLastNameFirst = (header: string): boolean => LAST_NAME_FIRST_HEADER.test(header);
+const LAST_NAME_FIRST_HEADER = new RegExp(
   `^(?:${LAST_NAME})[ ,/&+]+(?:(?:et|y|e|und|en|och|and) )?(?:${FIRST_NAME})$`,
 );
 
-const FIRST = "home|work|business|office|mailing|billing|default address|primary";
-const LAST =
+const HOME_OR_WORK_PREFIXES = "home|work|business|office|mailing|billing|default address|primary";
+const HOME_OR_WORK_SUFFIXES =
   "geschaftlich|dienstlich|privat|bureau|domicile|professionnel|personnel|(?:del? )?trabajo|particular|uff\\.|ab\\.|op werk|thuis";
-const PLACE = new RegExp(`^(?:${FIRST}) | \\(?(?:${LAST})\\)?$`, "g");
+const HOME_OR_WORK = new RegExp(
+  `^(?:${HOME_OR_WORK_PREFIXES}) | \\(?(?:${HOME_OR_WORK_SUFFIXES})\\)?$`,
+  "g",
+);
 
 /** Removes words for home and work from a header. */
-export const withoutPlace = (header: string): string => header.replace(PLACE, "");
+export const withoutHomeOrWork = (header: string): string => header.replace(HOME_OR_WORK, "");

@@ -1,21 +1,21 @@
 export const OPTED_OUT = "opted_out";
 
-type Way = "sms" | "email";
+type Channel = "sms" | "email";
 
 /**
  * Returns the channels on which a person wants no messages. If the cell doesn't name a channel but says yes in some
  * way, the column's header decides, or it is both.
  */
-export function optedOutOf(cell: string, header = ""): Way[] {
+export function optedOutChannels(cell: string, header = ""): Channel[] {
   const word = cell.trim().toLowerCase();
-  const named = waysIn(word);
+  const named = channelsIn(word);
   if (named.length > 0) return named;
   if (NO.test(word)) return [];
-  const meant = waysIn(header.toLowerCase());
+  const meant = channelsIn(header.toLowerCase());
   return meant.length > 0 ? meant : ["sms", "email"];
 }
 
-const waysIn = (text: string): Way[] => [
+const channelsIn = (text: string): Channel[] => [
   ...(/sms|text|call/.test(text) ? (["sms"] as const) : []),
   ...(/e-?mail/.test(text) ? (["email"] as const) : []),
 ];

@@ -3,7 +3,7 @@
  * and phone number, or the one of these that is there. Rows with the same address but different names are different
  * people, because families share addresses, and some lists use none@none.com for everybody without one.
  */
-import { type CountryCode, countryNamed } from "../countries.ts";
+import { type CountryCode, countryByName } from "../countries.ts";
 import { nationalForm, numberOfExtension, phoneKey, readPhone } from "../phone.ts";
 import { foldText } from "../text.ts";
 import { type ImportContactRow, normalizeImportEmail } from "./contacts.ts";
@@ -12,7 +12,7 @@ export interface Person {
   email: string | null;
   /** As `foldText` returns it. Empty for a person who is known only by a phone number. */
   name: string;
-  called: Called;
+  nameParts: NameParts;
   /** The last ten digits of each number, also in its national form. */
   phones: string[];
   isNameless: boolean;
@@ -21,7 +21,7 @@ export interface Person {
 /**
  * Names in lower case and without accents. `first` may have several words. Both are empty if the person has no name.
  */
-interface Called {
+interface NameParts {
   first: string;
   last: string;
 }
@@ -30,20 +30,20 @@ export interface PersonRow {
   row: ImportContactRow;
   person: Person;
   /** The position in the file. */
-  place: number;
+  position: number;
 }
 
 /**
  * If more people than this have the same address, it is a placeholder. Then only rows with exactly the same name are
  * one person.
  */
-export const LARGEST_FAMILY = 50;
+export const MAX_FAMILY_SIZE = 50;
 
 interface Group {
   email: string | null;
   rows: PersonRow[];
   /** The group into which this one was merged. */
-  joined?: Group;
+  mergedInto?: Group;
 }
 
 /**
@@ -51,30 +51,30 @@ interface Group {
  * have to be stored together, because a later row can change the phone number by which the earlier ones are found.
  */
 export function groupByPerson(rows: ImportContactRow[], country: CountryCode): PersonRow[][] {
-  const said = rows.flatMap((given, place): PersonRow[] => {
-    const row = withoutExtensions(given, countryNamed(given.address?.country ?? null) ?? country);
+  const said = rows.flatMap((given, position): PersonRow[] => {
+    const row = withoutExtensions(given, countryByName(given.address?.country ?? null) ?? country);
     const person = personOf(row, country);
-    return person ? [{ row, person, place }] : [];
+    return person ? [{ row, person, position }] : [];
   });
   const groups: Group[] = [];
   const known = new Map<string, Group>();
-  const families = new Map<string, Called[]>();
+  const families = new Map<string, NameParts[]>();
   /** Returns the same key for all rows of a person. */
-  function keyAt(email: string, called: Called): string {
+  function keyAt(email: string, nameParts: NameParts): string {
     const members = families.get(email) ?? [];
     families.set(email, members);
-    const member = members.find((other) => mayBeSame(called, other)) ?? called;
-    if (member === called && members.length < LARGEST_FAMILY) members.push(called);
+    const member = members.find((other) => canBeSamePerson(nameParts, other)) ?? nameParts;
+    if (member === nameParts && members.length < MAX_FAMILY_SIZE) members.push(nameParts);
     return `${email} ${member.first} ${member.last}`;
   }
   // Rows with the longest names come first, so that "J. Smith" can join "Jane Smith" further down.
   for (const one of said.toSorted((a, b) => byVagueness(a.person, b.person))) {
-    const { email, name, called, phones } = one.person;
+    const { email, name, nameParts, phones } = one.person;
     const named = phones.map((phone) => `${name} ${phone}`);
     const numbers = name ? named : phones;
-    const keys = email ? [keyAt(email, called)] : numbers.length > 0 ? numbers : [name];
+    const keys = email ? [keyAt(email, nameParts)] : numbers.length > 0 ? numbers : [name];
 
-    const found = keys.flatMap((key) => latest(known.get(key)) ?? []);
+    const found = keys.flatMap((key) => finalGroup(known.get(key)) ?? []);
     const group = found.find((other) => other.email) ?? found[0] ?? { email, rows: [] };
     if (found.length === 0) groups.push(group);
     group.rows.push(one);
@@ -82,16 +82,16 @@ export function groupByPerson(rows: ImportContactRow[], country: CountryCode): P
     for (const other of name ? new Set(found) : []) {
       if (other === group || other.email) continue;
       group.rows.push(...other.rows.splice(0));
-      other.joined = group;
+      other.mergedInto = group;
     }
     for (const key of [...keys, ...phones, ...named]) {
       if (!known.has(key)) known.set(key, group);
     }
   }
   return groups
-    .filter((group) => !group.joined)
-    .map((group) => group.rows.sort(byPlace))
-    .sort(([a], [b]) => (a && b ? byPlace(a, b) : 0));
+    .filter((group) => !group.mergedInto)
+    .map((group) => group.rows.sort(byPosition))
+    .sort(([a], [b]) => (a && b ? byPosition(a, b) : 0));
 }
 
 /** Puts people with the same email address next to each other, at the position of the first. */
@@ -100,26 +100,26 @@ export function groupByAddress(people: PersonRow[][]): PersonRow[][][] {
   return [...Map.groupBy(people, (said) => addressOf(said) ?? said).values()];
 }
 
-function latest(group: Group | undefined): Group | undefined {
-  return group?.joined ? latest(group.joined) : group;
+function finalGroup(group: Group | undefined): Group | undefined {
+  return group?.mergedInto ? finalGroup(group.mergedInto) : group;
 }
 
-const byPlace = (a: PersonRow, b: PersonRow) => a.place - b.place;
+const byPosition = (a: PersonRow, b: PersonRow) => a.position - b.position;
 /**
  * Sorts "Jane S." before "J. Smith", because the first name says more. "J." at the address of Jane and John is one of
  * the two, so it has to come after both.
  */
-const vagueness = ({ email, called, isNameless }: Person) =>
-  email ? 1 / (1 + 100 * called.first.length + called.last.length) : isNameless ? 3 : 2;
+const vagueness = ({ email, nameParts, isNameless }: Person) =>
+  email ? 1 / (1 + 100 * nameParts.first.length + nameParts.last.length) : isNameless ? 3 : 2;
 /** Puts the longest names first. */
 export const byVagueness = (a: Person, b: Person) => vagueness(a) - vagueness(b);
 
 /** "Chris" can be Christopher, "J." can be Jane, and a person without a last name can have any. */
-export const mayBeSame = (one: Called, other: Called): boolean =>
-  isShortFor(one.first, other.first) && eitherBegins(one.last, other.last);
+export const canBeSamePerson = (one: NameParts, other: NameParts): boolean =>
+  canBeShortFor(one.first, other.first) && eitherBegins(one.last, other.last);
 
 /** One or two more letters make another name: Eva isn't Evan, and Paul isn't Paula. */
-function isShortFor(one: string, other: string): boolean {
+function canBeShortFor(one: string, other: string): boolean {
   const [short, long] = one.length < other.length ? [one, other] : [other, one];
   const isWhole = short.length > 1 && long.startsWith(short);
   if (isWhole && /^\p{L}{1,2}(?!\p{L})/u.test(long.slice(short.length))) return false;
@@ -141,10 +141,10 @@ const wordsIn = (text: string | null) =>
 const eitherBegins = (one: string, other: string) => one.startsWith(other) || other.startsWith(one);
 
 /** A first name that only repeats the start of the email address counts as none. */
-export function calledAt(
+export function namePartsOf(
   email: string | null,
   { first_name, last_name }: Pick<ImportContactRow, "first_name" | "last_name">,
-): Called {
+): NameParts {
   const last = lettersIn(last_name);
   const isStandIn = !last && lettersIn(email?.replace(/@.*/, "")) === lettersIn(first_name);
   return { first: isStandIn ? "" : wordsIn(first_name), last };
@@ -152,7 +152,7 @@ export function calledAt(
 
 const MAY_HAVE_EXTENSION = /[\p{L}#;~,]/u;
 
-interface Noted {
+interface PersonFields {
   phone?: string | null;
   phone_secondary?: string | null;
   notes?: string | null;
@@ -162,7 +162,7 @@ interface Noted {
  * Moves phone numbers with an extension to the notes, because they can't be stored as a number, and keeps the number
  * without the extension. If the person has no `notes`, they are added to `former`.
  */
-export function withoutExtensions<Person extends Noted>(
+export function withoutExtensions<Person extends PersonFields>(
   person: Person,
   country: CountryCode,
   former?: string | null,
@@ -182,17 +182,20 @@ export function withoutExtensions<Person extends Noted>(
   return { ...person, phone, phone_secondary, notes: [notes, ...added].filter(Boolean).join("\n") };
 }
 
-type Told = "first_name" | "last_name" | "email" | "phone" | "phone_secondary";
+type IdentifyingField = "first_name" | "last_name" | "email" | "phone" | "phone_secondary";
 
 /** Returns null if the row identifies nobody. */
-export function personOf(row: Pick<ImportContactRow, Told>, country: CountryCode): Person | null {
+export function personOf(
+  row: Pick<ImportContactRow, IdentifyingField>,
+  country: CountryCode,
+): Person | null {
   const email = normalizeImportEmail(row.email);
   const phones = [row.phone, row.phone_secondary].flatMap((phone) =>
     lastDigits(phone ?? "", country),
   );
   const name = foldText(row.first_name, row.last_name);
   if (!name && !email && phones.length === 0) return null;
-  return { email, name, called: calledAt(email, row), phones, isNameless: !email && !name };
+  return { email, name, nameParts: namePartsOf(email, row), phones, isNameless: !email && !name };
 }
 
 function lastDigits(phone: string, country: CountryCode): string[] {

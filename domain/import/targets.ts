@@ -3,7 +3,12 @@
 import { CONTACT_FIELDS } from "../fields/contacts.ts";
 import { fileKeys } from "../fields/table.ts";
 import { foldText } from "../text.ts";
-import { foreignKeyOf, isLastNameFirst, LAST_NAME_FIRST, withoutPlace } from "./foreign-headers.ts";
+import {
+  foreignKeyOf,
+  isLastNameFirst,
+  LAST_NAME_FIRST,
+  withoutHomeOrWork,
+} from "./foreign-headers.ts";
 import { OPTED_OUT } from "./opted-out.ts";
 
 export const SKIP_COLUMN = "Skip column";
@@ -121,7 +126,7 @@ export function guessImportTarget(header: string, custom: CustomImportTarget[] =
     // Files that this program has exported use the key as the header.
     custom.find(({ value }) => value === header.trim()) ??
     custom.find(({ value, name }) => [value, name].some((known) => foldText(known) === plain));
-  return own?.value ?? knownTarget(plain) ?? placedTarget(plain) ?? SKIP_COLUMN;
+  return own?.value ?? knownTarget(plain) ?? homeOrWorkTarget(plain) ?? SKIP_COLUMN;
 }
 
 function knownTarget(plain: string): string | undefined {
@@ -131,12 +136,12 @@ function knownTarget(plain: string): string | undefined {
 }
 
 /** Guesses headers such as "Ort privat" or "Mailing City", which name home or work too. */
-function placedTarget(plain: string): string | undefined {
-  const target = knownTarget(withoutPlace(plain));
-  return target && PLACED.has(target) ? target : undefined;
+function homeOrWorkTarget(plain: string): string | undefined {
+  const target = knownTarget(withoutHomeOrWork(plain));
+  return target && HOME_OR_WORK_TARGETS.has(target) ? target : undefined;
 }
 
-const PLACED = new Set([
+const HOME_OR_WORK_TARGETS = new Set([
   "Phone",
   "Phone 2",
   "Address",
@@ -161,7 +166,7 @@ export function plainHeader(header: string): string {
 export const MORE_PHONES = "more_phones";
 
 /** True for "Phone 3" and "Other Phone", so that they don't replace "Phone 2" or "Business Phone". */
-const isFurther = (header: string): boolean => /\b([3-9]|other)\b/i.test(header);
+const isFurtherPhone = (header: string): boolean => /\b([3-9]|other)\b/i.test(header);
 
 /**
  * Returns the field key of each column, or null if the column isn't imported. The opt-out column keeps its header,
@@ -174,7 +179,7 @@ export function resolveColumnMap(headers: string[], mapping: ImportMapping): (st
     if (!target) return null;
     const key = IMPORT_FIELD_KEYS.get(target) ?? target;
     if (key === OPTED_OUT) return `${key}:${header}`;
-    if (key === "phone_secondary" && isFurther(header)) return MORE_PHONES;
+    if (key === "phone_secondary" && isFurtherPhone(header)) return MORE_PHONES;
     if (key === "name" && isLastNameFirst(foldText(plainHeader(header)))) return LAST_NAME_FIRST;
     return key === "skip" ? null : key;
   });

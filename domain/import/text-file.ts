@@ -37,24 +37,24 @@ const CODE_PAGES: [page: string, languages: string][] = [
   ["gbk", "zh"],
   ["euc-kr", "ko"],
 ];
-const ENOUGH = 200_000;
+const SAMPLE_BYTES = 200_000;
 
 /**
  * Matches characters that appear when text is decoded with the wrong code page: symbols within words, letters of two
  * scripts, or several accents in a row.
  */
-const ODD =
+const ODD_CHARACTERS =
   /\ufffd|(?<![\p{L}\p{M}])\p{M}|[ｦ-ﾟ](?=\p{Script=Han})|(?<=\p{Script=Han})[ｦ-ﾟ]|(?<=\p{L})(?![’‘“”–—…])[^\p{L}\p{M}\s -~]|(?![’‘“”–—…€£©®°§«»„‚])[^\p{L}\p{M}\s -~](?=\p{L})|(?<=[A-Za-zÀ-ÿ])(?!\p{Script=Latin})\p{L}|(?!\p{Script=Latin})\p{L}(?=[A-Za-zÀ-ÿ])|[À-ÿ]{3}|(?<=\p{Ll})\p{Lu}/gu;
 
 /**
  * Chooses the code page with the fewest odd characters. If several are equal, the one of the computer's language wins.
  */
 function codePageOf(bytes: Uint8Array, language: string): string {
-  const beginning = bytes.subarray(0, ENOUGH);
+  const beginning = bytes.subarray(0, SAMPLE_BYTES);
   const isLocal = (languages: string) => languages.split(" ").includes(language.slice(0, 2));
   const pages = CODE_PAGES.toSorted(([, a], [, b]) => Number(isLocal(b)) - Number(isLocal(a)));
   const oddities = pages.map(
-    ([page]) => new TextDecoder(page).decode(beginning).match(ODD)?.length ?? 0,
+    ([page]) => new TextDecoder(page).decode(beginning).match(ODD_CHARACTERS)?.length ?? 0,
   );
   return pages[oddities.indexOf(Math.min(...oddities))]?.[0] ?? "windows-1252";
 }

@@ -1,6 +1,6 @@
 import { doIUseEmail } from "@jsx-email/doiuse-email";
 import { expect, test } from "vitest";
-import { workFor } from "../testing.ts";
+import { cpuTimeOf } from "../testing.ts";
 import { ADDRESS_TO_COME, newBlock } from "./defaults.ts";
 import { blockHtml, isBlankLetter, letterHtml } from "./html/page.ts";
 import { tidyHtml } from "./html/tidy.ts";
@@ -164,7 +164,7 @@ test.each<[name: string, run: () => unknown]>([
   ["ends of what was never open", () => tidyHtml("<b>".repeat(60_000) + "</i>".repeat(60_000))],
   ["braces in an address", () => fillLetter(` href="${"{{".repeat(100_000)}`, {})],
 ])("a letter of nothing but %s keeps nobody waiting", async (_, run) => {
-  expect(await workFor(run)).toBeLessThan(1_000);
+  expect(await cpuTimeOf(run)).toBeLessThan(1_000);
 });
 
 test.each([

@@ -5,7 +5,7 @@
 import { escapeHtml } from "../email-text.ts";
 import {
   fillTemplateVariables,
-  roomToFill,
+  newFillLimit,
   type TemplateContact,
   type TemplateOptions,
 } from "../placeholders.ts";
@@ -18,7 +18,7 @@ export function fillLetter(
   contact: TemplateContact,
   given: TemplateOptions = {},
 ): string {
-  const options = { ...given, room: roomToFill() };
+  const options = { ...given, room: newFillLimit() };
   const addresses: string[] = [];
   const held = html
     .replaceAll(HELD, "")

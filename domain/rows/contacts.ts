@@ -4,8 +4,8 @@ import { keysOf } from "../fields/table.ts";
 import {
   addressesText,
   columnsOf,
-  companyNamed,
   fieldValuesText,
+  joinCompanyName,
   optedOut,
   type Rows,
   tagsJson,
@@ -15,14 +15,14 @@ import {
  * Finds contacts by name or email address. The index holds all that the search needs; without the hint, SQLite would
  * use another one and read every contact.
  */
-export const CONTACTS_NAMED = `SELECT id FROM contacts INDEXED BY contacts_listed
+export const CONTACTS_WITH_TEXT = `SELECT id FROM contacts INDEXED BY contacts_listed
   WHERE deleted_at IS NULL AND instr(searchable_text, ?)`;
 
 export const CONTACT_ROWS: Rows<Contact> = {
   table: "contacts",
   as: "c",
   user: "c.user_id",
-  joins: `${companyNamed("c.company_id")}
+  joins: `${joinCompanyName("c.company_id")}
     LEFT JOIN contact_statuses s ON s.id = c.status_id AND s.deleted_at IS NULL`,
   fields: {
     ...columnsOf("c", [

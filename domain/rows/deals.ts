@@ -3,9 +3,9 @@ import { DEAL_FIELDS } from "../fields/deals.ts";
 import { keysOf } from "../fields/table.ts";
 import {
   columnsOf,
-  companyNamed,
-  contactNamed,
   fieldValuesText,
+  joinCompanyName,
+  joinContactName,
   type Rows,
   tagsJson,
 } from "./sql.ts";
@@ -18,7 +18,7 @@ export const DEAL_ROWS: Rows<Required<Deal>> = {
   as: "d",
   user: "+d.user_id",
   joins: `LEFT JOIN deal_stages s ON s.id = d.stage_id AND s.deleted_at IS NULL
-    ${contactNamed("d.contact_id")} ${companyNamed("d.company_id")}`,
+    ${joinContactName("d.contact_id")} ${joinCompanyName("d.company_id")}`,
   fields: {
     ...columnsOf("d", ["id", ...keysOf(DEAL_FIELDS), "created_at", "updated_at"]),
     stage_name: "s.name",

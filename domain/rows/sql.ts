@@ -28,9 +28,9 @@ export function selectJson<Row>({ table, as, joins = "", fields }: Rows<Row>): s
  * Joins for the names of contacts `c` and companies `o`. They read only an index, because the records themselves are
  * long and spread over the whole file.
  */
-export const contactNamed = (id: string) =>
+export const joinContactName = (id: string) =>
   `LEFT JOIN contacts c INDEXED BY contacts_named ON c.id = ${id} AND c.deleted_at IS NULL`;
-export const companyNamed = (id: string) =>
+export const joinCompanyName = (id: string) =>
   `LEFT JOIN companies o INDEXED BY companies_named ON o.id = ${id} AND o.deleted_at IS NULL`;
 
 /** Empty if the contact has no name. */
@@ -51,7 +51,7 @@ export function columnList<Row>(fields: { [Name in keyof Row]: string }): string
   return columns.join(", ");
 }
 
-export function only<Row extends object, Name extends keyof Row>(
+export function pickFields<Row extends object, Name extends keyof Row>(
   fields: Row,
   names: readonly Name[],
 ): Pick<Row, Name> {
@@ -94,7 +94,7 @@ export function addressesText(owner: "contact" | "company", id: string): string 
  * The last ten digits, by which numbers are compared. An index of the opt-out list repeats this expression, so both
  * must stay the same.
  */
-export const phoneEnd = (number: string): string =>
+export const lastTenDigits = (number: string): string =>
   `substr(replace(replace(replace(replace(${number}, ' ', ''), '-', ''), '(', ''), ')', ''), -10)`;
 
 /**
@@ -108,7 +108,7 @@ export function optedOut(contact: string, channel: "sms" | "email"): string {
   // Numbers with fewer than ten digits never match.
   const stopped = (digits: string) =>
     `(length(${contact}.${digits}) >= 10 AND substr(${contact}.${digits}, -10) IN (
-      SELECT ${phoneEnd("n.phone_number")} FROM comm_optout_contacts n WHERE n.deleted_at IS NULL))`;
+      SELECT ${lastTenDigits("n.phone_number")} FROM comm_optout_contacts n WHERE n.deleted_at IS NULL))`;
   return `(${unsubscribed} OR ${stopped("phone_digits")} OR ${stopped("phone_secondary_digits")})`;
 }
 

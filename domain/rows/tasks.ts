@@ -1,7 +1,7 @@
 /** Reads tasks, and turns the fields of requests into columns. */
 import type { Task, TaskFields } from "../api/tasks.ts";
 import { type TASK_FIELDS, type TaskColumnsOf, taskColumns } from "../fields/tasks.ts";
-import { contactName, contactNamed } from "./sql.ts";
+import { contactName, joinContactName } from "./sql.ts";
 
 export type TaskColumns = Partial<
   TaskColumnsOf<"series" | "date" | "repeat"> & { kind: string; priority: number }
@@ -49,7 +49,7 @@ export const TASK_JSON = `CASE t.kind
   WHEN 'meeting' THEN json_object(${FIELDS}, 'rsvp_status', t.rsvp_status, 'rsvp_at', t.rsvp_at)
   ELSE json_object(${FIELDS}) END`;
 
-export const TASK_JOINS = `${contactNamed("t.contact_id")}
+export const TASK_JOINS = `${joinContactName("t.contact_id")}
   LEFT JOIN deals d ON d.id = t.deal_id AND d.deleted_at IS NULL`;
 
 /** Open tasks first, then by due date. Tasks without a date come last. */

@@ -207,15 +207,15 @@ export const ACTION_TYPES = Object.keys(actionTypeCatalog) as ActionType[];
 export const actionOf = (type: ActionType): Action => actionTypeCatalog[type];
 
 /** Names the first setting that is missing. The text can end a sentence. */
-export function missingIn({ type, config }: WorkflowStep): string | undefined {
-  if (type === "delay" && config.until_date != null) return faultOfDate(config.until_date.trim());
+export function missingSetting({ type, config }: WorkflowStep): string | undefined {
+  if (type === "delay" && config.until_date != null) return dateProblem(config.until_date.trim());
   const given: StepConfig = { ...config, body_html: htmlIn(config) };
   const needs = Object.entries(actionOf(type).needs ?? {}) as [keyof StepConfig, string][];
   const missing = needs.find(([key]) => !String(given[key] ?? "").trim());
   return missing && `${missing[1]} is missing`;
 }
 
-function faultOfDate(date: string): string | undefined {
+function dateProblem(date: string): string | undefined {
   if (!date) return "the date isn't picked yet";
   const isRead = date.includes("{{") || /^\d{4}-\d\d-\d\d(T|$)/.test(date);
   return isRead ? undefined : `"${date.slice(0, 80)}" is not a date such as 2027-03-08`;

@@ -52,7 +52,7 @@ function segmentsOf(path: string, filters: boolean): string[] {
 }
 
 /** More than the answers of any form. */
-const MOST_SEARCHED = 1_000;
+const MAX_SEARCHED_ITEMS = 1_000;
 
 function walk(payload: unknown, segments: string[], filters: boolean): unknown {
   let current = payload;
@@ -66,7 +66,7 @@ function walk(payload: unknown, segments: string[], filters: boolean): unknown {
     if (!Array.isArray(list)) return undefined;
     const within = segmentsOf(key, false);
     current = list
-      .slice(0, MOST_SEARCHED)
+      .slice(0, MAX_SEARCHED_ITEMS)
       .find((item) => textOf(walk(item, within, false)) === wanted);
   }
   return current;
@@ -101,15 +101,15 @@ export function evaluateMapping(
   return Object.fromEntries(data);
 }
 
-const MOST_PATHS = 200;
+const MAX_PATHS = 200;
 /** The first items of a list show what the others look like. */
-const MOST_ITEMS = 3;
+const MAX_ITEMS = 3;
 
 /** Returns the paths to all values of an example, sorted. */
 export function listPayloadPaths(sample: unknown): string[] {
   const paths: string[] = [];
   const visit = (value: unknown, path: string) => {
-    if (paths.length >= MOST_PATHS) return;
+    if (paths.length >= MAX_PATHS) return;
     const members = membersOf(value, path);
     for (const [place, member] of members) visit(member, place);
     if (members.length === 0 && path) paths.push(path);
@@ -121,7 +121,7 @@ export function listPayloadPaths(sample: unknown): string[] {
 function membersOf(value: unknown, path: string): [path: string, member: unknown][] {
   if (typeof value !== "object" || value === null) return [];
   if (Array.isArray(value)) {
-    return value.slice(0, MOST_ITEMS).map((item, i) => [`${path}[${i}]`, item]);
+    return value.slice(0, MAX_ITEMS).map((item, i) => [`${path}[${i}]`, item]);
   }
   return Object.entries(value).map(([key, member]) => [path ? `${path}.${key}` : key, member]);
 }

@@ -79,6 +79,6 @@ export function valueAt(values: RunValues, path: string): unknown {
 }
 
 /** Options for `fillTemplateVariables` and `fillLetter`. */
-export const readingFrom = (values: RunValues): TemplateOptions => ({
+export const templateOptionsOf = (values: RunValues): TemplateOptions => ({
   read: (path) => textOf(valueAt(values, path)),
 });

@@ -9,7 +9,7 @@ export const CLEAR_WAIT_UNTIL = {
  * In seconds. A run doesn't stop for a wait of up to this length, even within a branch, and doesn't check the contact
  * again.
  */
-export const LONGEST_INLINE_WAIT = 60;
+export const MAX_INLINE_WAIT_SECONDS = 60;
 
 const UNITS = { days: 86_400, hours: 3_600, minutes: 60, seconds: 1 } as const;
 export type WaitUnit = keyof typeof UNITS;

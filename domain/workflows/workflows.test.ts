@@ -6,7 +6,7 @@ import { conditionHolds } from "./conditions.ts";
 import { evaluateMapping, listPayloadPaths, readPayloadPath } from "./mapping.ts";
 import { nextFire, validateScheduleConfig } from "./schedule.ts";
 import { formatEventName } from "./triggers.ts";
-import { type RunValues, readingFrom } from "./variables.ts";
+import { type RunValues, templateOptionsOf } from "./variables.ts";
 import { formatDelaySeconds, splitDelaySeconds } from "./waits.ts";
 
 const NOW = Date.parse("2026-06-15T12:00:00Z");
@@ -85,10 +85,10 @@ test("an empty condition is always true, and both lists must match", () => {
 test("texts are filled in from the record, its contact and the trigger, and are escaped in an email", () => {
   const text =
     "{{first_name}} {{entity.tags}} {{contact.cf.due}} {{nothing.at.all}}{{x|-}} {{trigger.your-name}}";
-  expect(fillTemplateVariables(text, {}, readingFrom(values))).toBe(
+  expect(fillTemplateVariables(text, {}, templateOptionsOf(values))).toBe(
     "Ada VIP, Lead 2026-07-01 - <b>Jo</b>",
   );
-  expect(fillLetter("<p>{{trigger.payload.your-name}}</p>", {}, readingFrom(values))).toBe(
+  expect(fillLetter("<p>{{trigger.payload.your-name}}</p>", {}, templateOptionsOf(values))).toBe(
     "<p>&lt;b&gt;Jo&lt;/b&gt;</p>",
   );
 });

@@ -10,11 +10,11 @@ import type {
   SecondFactor,
   ServiceUser,
   SignInBody,
+  SignInOptions,
   SignInReply,
   SignUpBody,
   SignUpReply,
   UserReply,
-  WaysIn,
 } from "../../domain/api/identity.ts";
 import { waitForWork } from "./long-work.ts";
 import { jsonOf, READ_TIMEOUT_MS, requestService } from "./request.ts";
@@ -43,7 +43,7 @@ export class AuthException extends Error {
   }
 }
 
-export const waysIn = () => callAuthService<WaysIn>("/ways-in", { method: "GET" });
+export const waysIn = () => callAuthService<SignInOptions>("/ways-in", { method: "GET" });
 
 export async function signUp(email: string, password: string, displayName?: string) {
   const address = email.trim().toLowerCase();

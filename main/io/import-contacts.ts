@@ -10,7 +10,7 @@ import type {
   PreviewContactsReply,
   Renamed,
 } from "../../domain/api/import.ts";
-import { IMPORT_NAME_MAX_LENGTH, MOST_EXTRA_TAGS } from "../../domain/import/contacts.ts";
+import { IMPORT_NAME_MAX_LENGTH, MAX_EXTRA_TAGS } from "../../domain/import/contacts.ts";
 import type { ImportMapping } from "../../domain/import/targets.ts";
 import { writesDayFirst } from "../../domain/typed.ts";
 import { longWork } from "../account/long-work.ts";
@@ -107,7 +107,7 @@ async function storeContacts(
   const choiceFields = {
     batch_id: batchId,
     custom_name: choices.label?.trim().slice(0, IMPORT_NAME_MAX_LENGTH) || localMinute(new Date()),
-    extra_tags: choices.extraTags.slice(0, MOST_EXTRA_TAGS),
+    extra_tags: choices.extraTags.slice(0, MAX_EXTRA_TAGS),
     day_first: dayFirst,
     ...(choices.status ? { status: choices.status } : {}),
   };

@@ -4,11 +4,11 @@ import type { CountryCode } from "../../domain/countries.ts";
 import {
   IMPORT_MAX_ROWS,
   type ImportContactRow,
-  longestImportField,
   mapImportRow,
+  maxImportLength,
   prepareImportRow,
 } from "../../domain/import/contacts.ts";
-import { headerAt, MOST_TITLES } from "../../domain/import/header-row.ts";
+import { findHeaderRow, MAX_ROWS_ABOVE } from "../../domain/import/header-row.ts";
 import { groupByAddress, groupByPerson, type PersonRow } from "../../domain/import/people.ts";
 import {
   guessImportTarget,
@@ -52,12 +52,12 @@ async function openWithoutTitles(source: FileSource, sheet: number): Promise<Tab
         const rows = firstRows ?? [];
         firstRows = null;
         const cells = rows.map(([found]) => found);
-        for (const row of rows.slice(headerAt(cells, isKnownHeader))) onRow(...row);
+        for (const row of rows.slice(findHeaderRow(cells, isKnownHeader))) onRow(...row);
       };
       file.forEachRow((cells, number) => {
         if (!firstRows) return onRow(cells, number);
         firstRows.push([cells, number]);
-        if (firstRows.length === MOST_TITLES) skipTitles();
+        if (firstRows.length === MAX_ROWS_ABOVE) skipTitles();
       });
       if (firstRows) skipTitles();
     },
@@ -188,7 +188,7 @@ function assertFits(
   positionOf: (column: number) => string,
 ): void {
   columns.forEach((key, i) => {
-    const maxLength = key ? longestImportField(key) : Infinity;
+    const maxLength = key ? maxImportLength(key) : Infinity;
     if ((cells[i]?.length ?? 0) <= maxLength) return;
     throw new Error(
       `${positionOf(i)}: the text is longer than ${maxLength.toLocaleString("en")} characters. Shorten it, or skip that column.`,

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { workFor } from "../../domain/testing.ts";
+import { cpuTimeOf } from "../../domain/testing.ts";
 import { isVcardText, readVcardRows, VCARD_CSV_HEADER } from "./vcard.ts";
 
 function read(...lines: string[]): Record<string, string>[] {
@@ -105,5 +105,5 @@ test("a card with very large photos is read quickly", async () => {
   const photo = `PHOTO;ENCODING=b:\r\n${folded}PHOTO:${"A".repeat(10_000_000)}`;
   const read = () =>
     expect(card("FN:Ada", photo, "TEL:1")).toEqual({ "First name": "Ada", Phone: "1" });
-  expect(await workFor(read)).toBeLessThan(3_000);
+  expect(await cpuTimeOf(read)).toBeLessThan(3_000);
 });

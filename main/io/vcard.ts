@@ -3,11 +3,14 @@
  */
 import { isUtf8 } from "node:buffer";
 import type { CONTACT_FIELDS } from "../../domain/fields/contacts.ts";
-import type { Placed } from "../../domain/fields/table.ts";
+import type { ForEachField } from "../../domain/fields/table.ts";
 import { phoneKey } from "../../domain/phone.ts";
 
 /** The columns, each with a function that returns its value for a card. */
-const COLUMNS: Placed<typeof CONTACT_FIELDS, [header: string, getValue: (card: Card) => string]> = {
+const COLUMNS: ForEachField<
+  typeof CONTACT_FIELDS,
+  [header: string, getValue: (card: Card) => string]
+> = {
   first_name: ["First name", ({ names }) => names[0]],
   last_name: ["Last name", ({ names }) => names[1]],
   email: ["Email", ({ email }) => email],

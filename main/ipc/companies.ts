@@ -9,7 +9,7 @@ import type { JsonText } from "../../bridge/json-text.ts";
 import type { CompanyReply } from "../../domain/api/companies.ts";
 import type { DeletionReply } from "../../domain/api/records.ts";
 import { COMPANY_ROWS } from "../../domain/rows/companies.ts";
-import { columnsOf, jsonRow, only, type Rows } from "../../domain/rows/sql.ts";
+import { columnsOf, jsonRow, pickFields, type Rows } from "../../domain/rows/sql.ts";
 import { foldText } from "../../domain/text.ts";
 import { cloudDb } from "../account/cloud-db.ts";
 import type { SqlValue } from "../account/cloud-query.ts";
@@ -41,7 +41,7 @@ const DETAIL: Rows<CompanyDetail> = {
 
 const OFFERED: Rows<OfferedCompany> = {
   ...COMPANY_ROWS,
-  fields: only(COMPANY_ROWS.fields, ["id", "name", "city"]),
+  fields: pickFields(COMPANY_ROWS.fields, ["id", "name", "city"]),
 };
 
 function listCompanies(condition = "1", args: SqlValue[] = [], limit = -1) {

@@ -1,6 +1,6 @@
 /** Lists and restores deleted records. */
 import type { BulkDeleteResult } from "../../bridge/bulk-delete.ts";
-import type { DeletedKind, Deleting, Undoable } from "../../domain/api/records.ts";
+import type { DeletedKind, PlannedDeletion, UndoableTable } from "../../domain/api/records.ts";
 import { bridge } from "./forward.ts";
 import { refreshListsAfter } from "./records.ts";
 import { wrapApiTree } from "./watch.ts";
@@ -10,8 +10,8 @@ export const recentlyDeleted = wrapApiTree({
     bridge.recentlyDeleted.list(kind, options),
   restore: (kind: DeletedKind, ids: string[]) =>
     refreshListsAfter(kind, bridge.recentlyDeleted.restore)(kind, ids),
-  consequences: (deleting: Deleting) => bridge.recentlyDeleted.consequences(deleting),
-  undo: refreshListsAfter("tasks", (kind: Undoable, ids: string[]) =>
+  consequences: (deleting: PlannedDeletion) => bridge.recentlyDeleted.consequences(deleting),
+  undo: refreshListsAfter("tasks", (kind: UndoableTable, ids: string[]) =>
     bridge.recentlyDeleted.undo(kind, ids),
   ),
   /** Restores everything that was deleted together. */

@@ -10,7 +10,7 @@ import { changeFrom } from "../../domain/changes.ts";
 import type { CountryCode } from "../../domain/countries.ts";
 import { MINUTE_MS } from "../../domain/durations.ts";
 import { zoneOfSeries } from "../../domain/recurrence.ts";
-import { endAfterMove, putOff, timesIn } from "../../domain/whole-days.ts";
+import { convertWholeDays, endAfterMove, putOff } from "../../domain/whole-days.ts";
 import { hoursDiffer, isZone } from "../../domain/zones.ts";
 import { setHomeCountry } from "../ui/country.ts";
 import { listCache } from "./list-cache.ts";
@@ -94,7 +94,7 @@ export function eventsWithWholeDays(events: Events): Events {
     return {
       events: found.map((event) => {
         const times = { due_at: event.start, end_at: event.end };
-        const { due_at: start, end_at: end } = timesIn(times, zones.account, zones.here);
+        const { due_at: start, end_at: end } = convertWholeDays(times, zones.account, zones.here);
         return { ...event, start, end };
       }),
     };
@@ -105,7 +105,10 @@ export function eventsWithWholeDays(events: Events): Events {
 const MAX_ZONE_GAP_MS = 27 * 60 * MINUTE_MS;
 
 function convertedTasks(tasks: Tasks, { account, here }: Zones): Tasks {
-  const toShown = <T extends Task>(task: T): T => ({ ...task, ...timesIn(task, account, here) });
+  const toShown = <T extends Task>(task: T): T => ({
+    ...task,
+    ...convertWholeDays(task, account, here),
+  });
 
   async function get(id: string) {
     const task = await tasks.get(id);
@@ -158,7 +161,7 @@ function convertedTasks(tasks: Tasks, { account, here }: Zones): Tasks {
     const hasEnd = end_at && kind && kind !== "task";
     const isMoved = before && !("end_at" in fields);
     const end = isMoved ? endAfterMove(before, due_at, here) : end_at;
-    const times = timesIn({ due_at, end_at: hasEnd ? end : null }, here, account);
+    const times = convertWholeDays({ due_at, end_at: hasEnd ? end : null }, here, account);
     const timezone = fields.recurrence ? zoneOfSeries(times, account, here) : account;
     return {
       ...fields,
@@ -237,7 +240,7 @@ function convertedTasks(tasks: Tasks, { account, here }: Zones): Tasks {
 
 /** Converts only the given times, because a start alone says nothing about the end. */
 function withTimesIn(fields: TaskBefore, from: string, to: string): TaskBefore {
-  const { due_at, end_at } = timesIn(fields, from, to);
+  const { due_at, end_at } = convertWholeDays(fields, from, to);
   return {
     ...fields,
     ...("due_at" in fields && { due_at }),

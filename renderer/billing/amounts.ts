@@ -5,7 +5,7 @@
 import {
   currencyDigits,
   fromMinorPreview,
-  MOST_CENTS,
+  MAX_CENTS,
   parseDecimal,
   toMinor,
 } from "../../domain/money.ts";
@@ -27,7 +27,7 @@ export function amountFault(text: string, currency: string): string | null {
   const example = currencyDigits(currency) === 0 ? "1234" : undefined;
   const fault = numberFault(text, example) ?? pointFault(text, currency);
   const minor = fault ? 0n : (toMinor(text, currency) ?? 0n);
-  return fault ?? (minor > MOST_CENTS || minor < -MOST_CENTS ? "Too much" : null);
+  return fault ?? (minor > MAX_CENTS || minor < -MAX_CENTS ? "Too much" : null);
 }
 
 /** Also refuses 0 and negative amounts. */

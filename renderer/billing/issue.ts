@@ -2,7 +2,7 @@
 import type { BilledDocument } from "../../domain/api/billing/documents.ts";
 import type { Invoice } from "../../domain/api/billing/invoices.ts";
 import type { Quote } from "../../domain/api/billing/quotes.ts";
-import { datesToday } from "../../domain/invoices.ts";
+import { datesForIssue } from "../../domain/invoices.ts";
 import { apiClient } from "../api/client.ts";
 import { confirmWithChoice } from "../ui/confirm.ts";
 import { formatDateText } from "../ui/dates.ts";
@@ -10,7 +10,7 @@ import { formatDateText } from "../ui/dates.ts";
 /** Returns null if the user cancels. */
 export async function issueDraft(draft: Invoice | Quote): Promise<Invoice | Quote | null> {
   if (!("due_date" in draft)) return apiClient.quotes.issue(draft.id, shownDraft(draft));
-  const today = datesToday(draft);
+  const today = datesForIssue(draft);
   if (!today) return apiClient.invoices.issue(draft.id, shownDraft(draft));
   const { ok, checked } = await askDate(draft, today);
   const issue_date = checked ? undefined : today.issue_date;

@@ -1,10 +1,10 @@
 /** Shows problems that only the user can fix, such as a refused login, at the top of the home screen. */
 import { TriangleAlert } from "lucide-react";
 import { Link } from "react-router";
-import type { Stopped } from "../../domain/api/dashboard.ts";
+import type { StoppedConnection } from "../../domain/api/dashboard.ts";
 import { Callout } from "../ui/page.tsx";
 
-export const ProblemNotices = ({ stopped }: { stopped: readonly Stopped[] }) => (
+export const ProblemNotices = ({ stopped }: { stopped: readonly StoppedConnection[] }) => (
   <ul aria-label="What has stopped" className="mt-5 flex flex-col gap-2 empty:hidden">
     {stopped.map(({ what, why, section }) => (
       <li key={what}>

@@ -1,6 +1,6 @@
 /** Asks before something is deleted, or offers "Undo" afterwards to users who turned these questions off. */
 import { toast } from "sonner";
-import type { Deleting, Undoable } from "../../domain/api/records.ts";
+import type { PlannedDeletion, UndoableTable } from "../../domain/api/records.ts";
 import { recentlyDeleted } from "../api/recently-deleted.ts";
 import { useAppStore } from "../stores/app.ts";
 import { confirm } from "../ui/confirm.ts";
@@ -14,7 +14,7 @@ export interface DeleteQuestion {
   /** Asks even if the user turned these questions off. For what can't be undone. */
   force?: boolean;
   /** The records to delete. The question lists the effects, such as workflows that will stop. */
-  deleting?: Deleting;
+  deleting?: PlannedDeletion;
   /** Asks only if there are such effects. */
   onlyWithConsequences?: boolean;
 }
@@ -38,11 +38,11 @@ export async function confirmDelete(question: DeleteQuestion): Promise<boolean> 
 }
 
 /** Without an answer from the service, the question is asked without its effects. */
-export const consequencesOf = (deleting: Deleting): Promise<string[]> =>
+export const consequencesOf = (deleting: PlannedDeletion): Promise<string[]> =>
   recentlyDeleted.consequences(deleting).catch(() => []);
 
 export interface Deleted {
-  kind: Undoable;
+  kind: UndoableTable;
   id: string | string[];
   /** No question was asked, whatever the user's setting. */
   isUnasked?: boolean;

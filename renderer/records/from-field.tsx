@@ -6,7 +6,7 @@
  */
 import { useState } from "react";
 import { Link } from "react-router";
-import { MOST_HOSTED, type SendBody } from "../../domain/api/billing/documents.ts";
+import { MAX_HOSTED_PER_DAY, type SendBody } from "../../domain/api/billing/documents.ts";
 import { apiClient } from "../api/client.ts";
 import { FailureLine } from "../ui/failure-line.tsx";
 import { FormField, FormNotice } from "../ui/form.tsx";
@@ -24,9 +24,12 @@ interface Sender {
 export type SenderChoice = ReturnType<typeof useSender>;
 
 /** `ownSender` is the service's address, null if it has none, and undefined while it loads. */
-export function useSender(ownSender: string | null | undefined, purpose: keyof typeof MOST_HOSTED) {
+export function useSender(
+  ownSender: string | null | undefined,
+  purpose: keyof typeof MAX_HOSTED_PER_DAY,
+) {
   const own = ownSender ?? null;
-  const load = useLoad(() => loadSenders(own, MOST_HOSTED[purpose]), [own], { keep: true });
+  const load = useLoad(() => loadSenders(own, MAX_HOSTED_PER_DAY[purpose]), [own], { keep: true });
   const [chosen, setChosen] = useState<string | null>(null);
   const { options, isPartial } =
     load.state === "loaded" ? load.value : { options: [], isPartial: false };

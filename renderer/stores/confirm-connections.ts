@@ -4,7 +4,7 @@
  */
 import { useEffect, useRef } from "react";
 import { toast } from "sonner";
-import type { Arrival } from "../../domain/api/identity.ts";
+import type { PendingConnection } from "../../domain/api/identity.ts";
 import { bridge } from "../api/forward.ts";
 import { confirm } from "../ui/confirm.ts";
 import { cleanErrorMessage } from "../ui/error-text.ts";
@@ -43,7 +43,7 @@ async function confirmAll(): Promise<boolean> {
   return isAny;
 }
 
-async function confirmConnection({ id, what, whose }: Arrival): Promise<boolean> {
+async function confirmConnection({ id, what, whose }: PendingConnection): Promise<boolean> {
   const isOwn = await confirm({
     title: `${what}?`,
     body: `It belongs to ${whose}. Say yes only if that is you: somebody else at this computer could have signed in instead.`,

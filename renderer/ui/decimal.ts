@@ -1,6 +1,11 @@
 /** Number fields (`inputMode="decimal"`) for users whose language writes fractions with a comma. */
 import { type ComponentProps, useState } from "react";
-import { isPointed, type Reading, unmistakable, writesCommaFractions } from "../../domain/typed.ts";
+import {
+  hasAmbiguousPoint,
+  type Reading,
+  toUnambiguousText,
+  writesCommaFractions,
+} from "../../domain/typed.ts";
 
 /**
  * The page gets "120.50" for a typed "120,50", as the service expects it. The field shows the typed text until the user
@@ -38,7 +43,7 @@ const NUMBER = /^(-?\d{0,3}(?:[.\s]?\d{3})*)(?:,(\d*))?(\s*%?)$/;
 
 /** Writes one and a half as "1.5000", because with decimal commas "1.500" would be read as 1500. */
 export const withClearPoint = (number: string): string =>
-  writesCommaFractions() ? unmistakable(number) : number;
+  writesCommaFractions() ? toUnambiguousText(number) : number;
 
 /** Makes `readAmount` and `readTypedNumber` read "1.500" as the user's language does. */
 export const asUserWrites = (currency?: string): Reading => ({
@@ -48,7 +53,7 @@ export const asUserWrites = (currency?: string): Reading => ({
 
 /** With decimal commas, "1.500" could be either number: asks the user which one they mean. */
 export function pointFault(text: string, currency?: string): string | null {
-  if (!isPointed(text, currency) || !writesCommaFractions()) return null;
+  if (!hasAmbiguousPoint(text, currency) || !writesCommaFractions()) return null;
   const [whole, fraction] = ["", ","].map((mark) => text.trim().replace(".", mark));
   return `Write ${whole}, or ${fraction} for a fraction`;
 }

@@ -1,5 +1,5 @@
 /** The comparison of every search field: ignores case and accents, and each typed word must occur. */
-import { foldText, wordsOf } from "../../domain/text.ts";
+import { foldText, splitWords } from "../../domain/text.ts";
 
 type Values = readonly (string | null | undefined)[];
 
@@ -7,7 +7,7 @@ export const matchesSearch = (values: Values, query: string): boolean => searchF
 
 /** For long lists: parses the query once. */
 export function searchFor(query: string): (values: Values) => boolean {
-  const words = wordsOf(query).map((word) => foldText(word));
+  const words = splitWords(query).map((word) => foldText(word));
   return (values) => {
     const text = foldText(...values);
     return words.every((word) => text.includes(word));

@@ -2,8 +2,8 @@
  * Code that invoices and quotes share. A draft shows the present details of customer and business. Issuing stores these
  * in the document, which never changes again.
  */
-import type { BilledDocument, ShownDraft } from "../../domain/api/billing/documents.ts";
-import { MOST_CENTS, moneyValue, toMinor } from "../../domain/money.ts";
+import type { BilledDocument, DraftVersion } from "../../domain/api/billing/documents.ts";
+import { MAX_CENTS, moneyValue, toMinor } from "../../domain/money.ts";
 import { foldText } from "../../domain/text.ts";
 import { changesOf } from "../ground/records/changes.ts";
 import { faulty, refuse } from "../ground/refusal.ts";
@@ -73,7 +73,7 @@ export function issuedFields(
   tx: Tx,
   series: Series,
   draft: DocumentFields,
-  seen: Partial<ShownDraft> = {},
+  seen: Partial<DraftVersion> = {},
 ) {
   const present = customerOf(tx, draft);
   const customer = present ? printedCustomer(present) : draft.customer;
@@ -151,6 +151,6 @@ export function toBilledDocument(db: Db, row: DocumentFields): BilledDocument {
 export function minorOf(typed: string, currency: string, field: string): number {
   const minor = toMinor(typed, currency);
   if (minor === null) throw faulty(field, "is not an amount such as 1,234.50");
-  if (minor > MOST_CENTS || minor < -MOST_CENTS) throw faulty(field, "is too much");
+  if (minor > MAX_CENTS || minor < -MAX_CENTS) throw faulty(field, "is too much");
   return Number(minor);
 }

@@ -1,7 +1,7 @@
 /** Lists invoices with their sums and counts. Has to be fast for 20,000 invoices, too. */
 import type { DocumentFilter } from "../../domain/api/billing/documents.ts";
 import type { InvoiceFilter, InvoicesReply } from "../../domain/api/billing/invoices.ts";
-import { CONTACTS_NAMED } from "../../domain/rows/contacts.ts";
+import { CONTACTS_WITH_TEXT } from "../../domain/rows/contacts.ts";
 import { foldText } from "../../domain/text.ts";
 import { accountDay } from "../ground/settings/zone.ts";
 import type { Account } from "../ground/store/account.ts";
@@ -83,7 +83,7 @@ export function textConditions(typed: string | undefined): Condition[] {
 }
 
 const MATCHES_TEXT = `(instr(i.searchable_text, ?)
-  OR i.contact_id IN (${CONTACTS_NAMED})
+  OR i.contact_id IN (${CONTACTS_WITH_TEXT})
   OR i.company_id IN (SELECT id FROM companies WHERE deleted_at IS NULL AND instr(searchable_text, ?)))`;
 
 export function customerCondition({ contact_id, company_id }: DocumentFilter): Condition {

@@ -1,5 +1,5 @@
 /** Calculates the totals of a document, by the same rules as the editor's preview (`domain/totals.ts`). */
-import { fromMinorPreview, MOST_CENTS } from "../../domain/money.ts";
+import { fromMinorPreview, MAX_CENTS } from "../../domain/money.ts";
 import { previewTotals } from "../../domain/totals.ts";
 import { refuse } from "../ground/refusal.ts";
 import type { DocumentContent, Line, Tax, TaxedAmount, Totals } from "./rows.ts";
@@ -29,7 +29,7 @@ export function calculateTotals(content: DocumentContent, isExempt: boolean): To
   );
   const totals = previewTotals(lines, chargeParts, currency);
   const sizes = [totals.subtotalMinor, totals.totalMinor, ...nets];
-  if (sizes.some((size) => Math.abs(size) > MOST_CENTS)) {
+  if (sizes.some((size) => Math.abs(size) > MAX_CENTS)) {
     throw refuse("INVALID_BODY", "This comes to more than can be billed at once.");
   }
 

@@ -2,10 +2,10 @@
 import { z } from "zod";
 import { ANSWER_TYPES, type Hours, type MeetingTypeFields } from "../../domain/api/calendar.ts";
 import {
+  MAX_EXTRA_HOURS,
+  MAX_OVERRIDES,
+  MAX_QUESTIONS,
   MEETING_LOCATIONS,
-  MOST_EXTRA_HOURS,
-  MOST_OVERRIDES,
-  MOST_QUESTIONS,
   validateDateOverrides,
   validateExtraHours,
   validateIntakeQuestions,
@@ -30,11 +30,11 @@ const week = z.object({
   start: clock.pipe(z.string().min(1, "is missing")),
   end: clock.pipe(z.string().min(1, "is missing")),
   timezone: text(100).trim().refine(isZone, "is not a time zone such as America/Toronto"),
-  extra_windows: checked(z.array(hours).max(MOST_EXTRA_HOURS), validateExtraHours).default([]),
+  extra_windows: checked(z.array(hours).max(MAX_EXTRA_HOURS), validateExtraHours).default([]),
   overrides: checked(
     z
       .array(z.object({ date: z.iso.date("is not a date"), start: clock, end: clock }))
-      .max(MOST_OVERRIDES, `holds more than ${MOST_OVERRIDES} dates`),
+      .max(MAX_OVERRIDES, `holds more than ${MAX_OVERRIDES} dates`),
     validateDateOverrides,
   ).default([]),
 });
@@ -49,7 +49,7 @@ export const questions = checked(
     .array(
       z.looseObject({ label: text(200).trim(), type: z.enum(ANSWER_TYPES), required: z.boolean() }),
     )
-    .max(MOST_QUESTIONS, `holds more than ${MOST_QUESTIONS} questions`),
+    .max(MAX_QUESTIONS, `holds more than ${MAX_QUESTIONS} questions`),
   validateIntakeQuestions,
 );
 

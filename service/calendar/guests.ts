@@ -40,7 +40,7 @@ export function contactOfGuest(
     accountCountry(tx),
   );
   // Last names change with marriages, so only first names are compared.
-  if (person) person.called.last = "";
+  if (person) person.nameParts.last = "";
   const isWhole = person?.name && person.phones.length > 0;
   // First the person of that name at the address, which a family may share. Then anybody with the address, then the
   // same name and number.

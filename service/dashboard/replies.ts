@@ -1,5 +1,5 @@
 /** Finds the texts and emails that wait for a reply. */
-import { LONGEST_TEXT_SHOWN, type WaitingReply } from "../../domain/api/dashboard.ts";
+import { MAX_PREVIEW_LENGTH, type WaitingReply } from "../../domain/api/dashboard.ts";
 import { formatPhone } from "../../domain/phone.ts";
 import { contactName } from "../../domain/rows/sql.ts";
 import type { Db } from "../ground/store/sqlite.ts";
@@ -27,7 +27,7 @@ interface TextRow extends Omit<WaitingReply, "kind" | "who"> {
 function waitingTexts(db: Db): WaitingReply[] {
   const rows = db.all<TextRow>(
     `SELECT m.thread_key AS thread, ${contactName("c")} AS name, m.from_number,
-       substr(m.body, 1, ${LONGEST_TEXT_SHOWN + 1}) AS what, m.sent_at AS at
+       substr(m.body, 1, ${MAX_PREVIEW_LENGTH + 1}) AS what, m.sent_at AS at
      FROM (SELECT DISTINCT thread_key FROM sms_messages WHERE ${UNREAD}) t
      JOIN sms_messages m ON m.rowid = (
        SELECT rowid FROM sms_messages WHERE thread_key = t.thread_key AND deleted_at IS NULL

@@ -1,6 +1,6 @@
 /** Finds what doesn't work until the user fixes it, such as a mailbox whose password is refused. */
 
-import type { Stopped } from "../../domain/api/dashboard.ts";
+import type { StoppedConnection } from "../../domain/api/dashboard.ts";
 import { HOUR_MS } from "../../domain/durations.ts";
 import { formatPhone } from "../../domain/phone.ts";
 import { stripeOf } from "../billing/cards/connection.ts";
@@ -15,7 +15,7 @@ import { timeAfter } from "../ground/store/times.ts";
 import { mainAccount } from "../phone/connection.ts";
 import { numbersOf } from "../phone/numbers.ts";
 
-export function findStopped(account: Account): Stopped[] {
+export function findStopped(account: Account): StoppedConnection[] {
   const now = account.now();
   return [
     ...phone(account),
@@ -28,7 +28,7 @@ export function findStopped(account: Account): Stopped[] {
   ];
 }
 
-function receptionist(db: Db, now: Date): Stopped[] {
+function receptionist(db: Db, now: Date): StoppedConnection[] {
   const section = "frontdesk";
   const off = whyOff(db, now);
   if (off) return [{ what: "Ilvy takes no calls", why: off, section }];
@@ -37,7 +37,7 @@ function receptionist(db: Db, now: Date): Stopped[] {
   return problem ? [{ what: "Ilvy can't call anybody", why: problem, section }] : [];
 }
 
-function phone(db: Db): Stopped[] {
+function phone(db: Db): StoppedConnection[] {
   const section = "twilio";
   const numbers = numbersOf(db);
   const main = mainAccount(db);
@@ -50,12 +50,12 @@ function phone(db: Db): Stopped[] {
   );
 }
 
-function cards(db: Db): Stopped[] {
+function cards(db: Db): StoppedConnection[] {
   const why = stripeOf(db)?.problem;
   return why ? [{ what: "Customers can't pay by card", why, section: "invoicing" }] : [];
 }
 
-function invoiceNumbers(account: Account): Stopped[] {
+function invoiceNumbers(account: Account): StoppedConnection[] {
   const isAsked = numbering(account, "invoice").is_unsure && account.get("SELECT 1 FROM invoices");
   if (!isAsked) return [];
   const count = countWaitingForNumber(account);
@@ -78,7 +78,7 @@ const WITHOUT_PASSWORD =
   "Connect it again. If these records come from another computer, quit Halvery there: customers would get reminders from both.";
 
 /** Reports a failing mailbox after an hour, because a server may be away for a moment. Backups hold no passwords. */
-function mailboxes(db: Db, since: string): Stopped[] {
+function mailboxes(db: Db, since: string): StoppedConnection[] {
   const failing = db.all<{ address: string; why: string }>(
     `SELECT email_address AS address, iif(is_sealed, last_sync_error, ?) AS why
      FROM (SELECT *, id IN (SELECT account_id FROM email_secrets) AS is_sealed FROM email_accounts)
@@ -97,7 +97,7 @@ function mailboxes(db: Db, since: string): Stopped[] {
 
 const PROVIDER_NAMES: Record<string, string> = { google: "Google", microsoft: "Microsoft" };
 
-function calendars(db: Db): Stopped[] {
+function calendars(db: Db): StoppedConnection[] {
   const disconnected = db.all<{ provider: string }>(
     `SELECT provider FROM outside_calendars
      WHERE needs_reconnect = 1 AND refresh_token IS NOT NULL AND deleted_at IS NULL`,

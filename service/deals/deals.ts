@@ -1,6 +1,6 @@
 /** Creates, changes and moves deals, for routes, imports and other areas. */
 import type { Deal, DealFields, DealRecord, DealStageRecord } from "../../domain/api/deals.ts";
-import type { EventPayloads, Gone, StageMove } from "../../domain/events.ts";
+import type { DeletionEvent, EventPayloads, StageMove } from "../../domain/events.ts";
 import { DEAL_ROWS } from "../../domain/rows/deals.ts";
 import { stageKind } from "../../domain/trades.ts";
 import { zonedTimeToInstant } from "../../domain/zones.ts";
@@ -207,7 +207,7 @@ function closedOn(tx: Tx, day: string | null | undefined): string {
   return new Date(Math.min(noon, Date.parse(tx.now))).toISOString();
 }
 
-function aboutDeal(deal: DealRecord): Gone {
+function aboutDeal(deal: DealRecord): DeletionEvent {
   return {
     name: deal.title,
     deal_id: deal.id,

@@ -2,7 +2,7 @@
  * Emails to signers: the invitation, reminders, and the signed copy. The text is built first, because that takes time.
  * `write` then queues the email within a transaction.
  */
-import { MOST_HOSTED } from "../../domain/api/billing/documents.ts";
+import { MAX_HOSTED_PER_DAY } from "../../domain/api/billing/documents.ts";
 import { shopOf } from "../billing/shop.ts";
 import { assertFewHosted, presentSender, writeToCustomer } from "../email/customers.ts";
 import type { KeptFile } from "../email/kept-files.ts";
@@ -44,7 +44,10 @@ export async function prepareEmail(
     try {
       if (!to.email) throw refuse("CONFLICT", `${to.name} has no email address.`);
       const from = presentSender(service, tx, request);
-      assertFewHosted(service, tx, from, { table: "signing_mails", most: MOST_HOSTED.signing });
+      assertFewHosted(service, tx, from, {
+        table: "signing_mails",
+        most: MAX_HOSTED_PER_DAY.signing,
+      });
       const message_id = writeToCustomer(service, tx, {
         to: [{ email: to.email, name: to.name }],
         subject: subject.replace(/\s+/g, " ").trim(),

@@ -1,6 +1,6 @@
 /** Publishes what happens to a document, in the activity log and as an event. */
 import type { SigningRequest } from "../../domain/api/documents.ts";
-import type { DocumentTold } from "../../domain/events.ts";
+import type { DocumentEvent } from "../../domain/events.ts";
 import type { Tx } from "../ground/store/account.ts";
 import { actingAs } from "../ground/store/acting.ts";
 import { recordChange } from "../ground/store/change.ts";
@@ -58,7 +58,7 @@ export function recordSignerEvent(
   recordChange(actingAs(tx, by), activity);
 }
 
-export function documentPayload(db: Db, id: string): DocumentTold {
+export function documentPayload(db: Db, id: string): DocumentEvent {
   const request = requestById(db, id);
   const signers = signersOf(db, id);
   const contact_id = signers.find((signer) => signer.contact_id)?.contact_id ?? null;

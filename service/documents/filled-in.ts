@@ -1,5 +1,5 @@
 /** The answers that signers have given so far. Later signers agree to these, too, so they see them before signing. */
-import type { FilledIn } from "../../domain/api/documents.ts";
+import type { FilledInField } from "../../domain/api/documents.ts";
 import { SIGNING_FIELDS } from "../../domain/signing.ts";
 import { type Answers, marksOf } from "./answers.ts";
 import { isSignature } from "./fields.ts";
@@ -10,7 +10,7 @@ export const marksSoFar = (request: RequestRow, signers: SignerRow[]): Mark[] =>
   signers.flatMap((signer) => marksOf(fieldsOf(request, signer), answersOf(signer)));
 
 /** Returns the answers in words. Leaves out signatures, dates of signing, and the signer's own name. */
-export const filledInBy = (request: RequestRow, signer: SignerRow): FilledIn[] =>
+export const filledInBy = (request: RequestRow, signer: SignerRow): FilledInField[] =>
   fieldsOf(request, signer).flatMap((field) => {
     const answer = answersOf(signer)[field.id];
     const isUsual = isSignature(field) || field.type === "date" || answer === signer.name;

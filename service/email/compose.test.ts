@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { workFor } from "../../domain/testing.ts";
+import { cpuTimeOf } from "../../domain/testing.ts";
 import { readRecipients } from "./compose.ts";
 
 test.each([
@@ -16,5 +16,5 @@ test.each([
 
 test("a very long list of addresses is read quickly", async () => {
   const read = () => readRecipients("to", `a@${"'".repeat(99_000)}`).catch(() => {});
-  expect(await workFor(read)).toBeLessThan(1_000);
+  expect(await cpuTimeOf(read)).toBeLessThan(1_000);
 });

@@ -1,7 +1,7 @@
 /** Reads the messages of a conversation, and marks, archives and deletes them. */
 import {
+  MAX_MESSAGES,
   type MessageRecord,
-  MOST_MESSAGES,
   type SnippetsReply,
   type ThreadPatch,
 } from "../../domain/api/email.ts";
@@ -25,7 +25,7 @@ export function messagesOf(db: Db, threadId: string): MessageRecord[] {
   return db
     .all<MessageRow>(
       `SELECT ${MESSAGE} FROM email_messages WHERE thread_id = ? AND deleted_at IS NULL
-       ORDER BY received_at DESC, id DESC LIMIT ${MOST_MESSAGES}`,
+       ORDER BY received_at DESC, id DESC LIMIT ${MAX_MESSAGES}`,
       threadId,
     )
     .reverse()

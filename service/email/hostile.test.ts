@@ -1,5 +1,5 @@
 import { expect, test, vi } from "vitest";
-import { workFor } from "../../domain/testing.ts";
+import { cpuTimeOf } from "../../domain/testing.ts";
 import { refuse } from "../ground/refusal.ts";
 import { htmlToText } from "./html.ts";
 import { withTexts } from "./message-parts.ts";
@@ -15,12 +15,12 @@ test.each([
   ["nothing but blanks", " \n".repeat(ENDLESS)],
   ["blanks in disguise", `a${"&#9;".repeat(ENDLESS)}a`],
 ])("reading %s takes no longer than other text", async (_, html) => {
-  expect(await workFor(() => htmlToText(html))).toBeLessThan(2_000);
+  expect(await cpuTimeOf(() => htmlToText(html))).toBeLessThan(2_000);
 });
 
 test("carriage returns without line feeds don't slow down reading headers", async () => {
   const headers = Buffer.from("MIME-\r".repeat(ENDLESS / 6));
-  expect(await workFor(() => withTexts(headers, undefined, [], undefined))).toBeLessThan(1_000);
+  expect(await cpuTimeOf(() => withTexts(headers, undefined, [], undefined))).toBeLessThan(1_000);
 });
 
 test.each([

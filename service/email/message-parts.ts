@@ -4,7 +4,7 @@
 import { isAscii, isUtf8 } from "node:buffer";
 import { randomBytes } from "node:crypto";
 import type { FetchMessageObject, MessageStructureObject } from "imapflow";
-import { lineOf } from "../../domain/email-text.ts";
+import { toOneLine } from "../../domain/email-text.ts";
 import type { ReceivedAttachment } from "./read-mail.ts";
 
 export type Node = MessageStructureObject;
@@ -82,7 +82,7 @@ function attachmentOf(node: Node): ReceivedAttachment {
   const unnamed = DEFAULT_NAMES[type.toLowerCase()] ?? "attachment";
   const name = nameOf(node) ?? (envelope ? `${envelope.subject || "message"}.eml` : unnamed);
   return {
-    filename: lineOf(name).slice(0, 500) || "attachment",
+    filename: toOneLine(name).slice(0, 500) || "attachment",
     contentType: type.toLowerCase(),
     // Base64 has four characters for three bytes.
     size: encoding?.toLowerCase() === "base64" ? Math.floor((size * 3) / 4) : size,

@@ -2,7 +2,7 @@
 import { createHash } from "node:crypto";
 import type { Address, Email } from "postal-mime";
 import type { EmailAddress } from "../../domain/api/email.ts";
-import { lineOf } from "../../domain/email-text.ts";
+import { toOneLine } from "../../domain/email-text.ts";
 import { htmlToText } from "./html.ts";
 
 export interface ReceivedMail {
@@ -97,7 +97,7 @@ function addresses(list: Address[] = []): EmailAddress[] {
 }
 
 function line(text = ""): string {
-  return lineOf(text).slice(0, MAX_LINE_LENGTH);
+  return toOneLine(text).slice(0, MAX_LINE_LENGTH);
 }
 
 /** Returns the first id and the latest ones, because replies in long conversations name hundreds. */

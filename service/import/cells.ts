@@ -1,10 +1,10 @@
 /** Turns the cells of a file into values of their fields' types. Unreadable ones are left out and reported. */
 import type { FieldEntity } from "../../domain/api/tags.ts";
 import {
-  eachOf,
   type FileField,
   type FileKey,
   type FileTable,
+  mapFields,
   type Values,
 } from "../../domain/fields/table.ts";
 import { dayFirstKeys, readAs } from "../../domain/typed.ts";
@@ -36,7 +36,7 @@ export function cellReader<T extends FileTable>(table: T, dayFirst: Set<string>)
         unreadable.difference(new Set([except])),
       ),
     valuesOf(row: Cells<T>): Pick<Values<T>, FileKey<T>> {
-      const values = eachOf(table, (key) => {
+      const values = mapFields(table, (key) => {
         const { type, title } = table[key] as FileField;
         const [text, check] = [row[key], checks[key]];
         if (!text || !check) return text;

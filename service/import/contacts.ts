@@ -6,7 +6,7 @@ import type { ContactFields } from "../../domain/api/contacts.ts";
 import type { Renamed } from "../../domain/api/import.ts";
 import { CONTACT_FIELDS } from "../../domain/fields/contacts.ts";
 import type { ImportContactRow } from "../../domain/import/contacts.ts";
-import { optedOutOf } from "../../domain/import/opted-out.ts";
+import { optedOutChannels } from "../../domain/import/opted-out.ts";
 import {
   groupByAddress,
   groupByPerson,
@@ -124,7 +124,7 @@ export function importContacts(
       importedIds.add(id);
       tagWrites.add(id, [...row.tags, ...tags]);
       if (row.address) addresses.add(id, row.address);
-      for (const channel of optedOutOf(row.opted_out ?? "")) optedOut[channel].add(id);
+      for (const channel of optedOutChannels(row.opted_out ?? "")) optedOut[channel].add(id);
     }
   }
   for (const family of groupByAddress(people)) {

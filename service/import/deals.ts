@@ -5,9 +5,9 @@
 
 import { DEAL_FIELDS } from "../../domain/fields/deals.ts";
 import { emailsIn } from "../../domain/import/contacts.ts";
-import { MOST_CENTS } from "../../domain/money.ts";
+import { MAX_CENTS } from "../../domain/money.ts";
 import { foldText } from "../../domain/text.ts";
-import { isPointed, readAmount } from "../../domain/typed.ts";
+import { hasAmbiguousPoint, readAmount } from "../../domain/typed.ts";
 import { ownCurrency } from "../billing/settings.ts";
 import { createDeal } from "../deals/deals.ts";
 import { firstOpenStage, pipelines, stagesOf } from "../deals/stages.ts";
@@ -95,7 +95,7 @@ export function importDeals(txWithEvents: Tx, { rows, is_day_first }: DealsImpor
   tagWrites.apply(createdIds);
   for (const [table, ids] of Object.entries(found)) noteFound(tx, table, ids);
   const unknownFields = leftOutWarning("These custom fields no longer exist", fields.unknownKeys);
-  const ambiguous = rows.find(({ value }) => value && isPointed(value, currency))?.value;
+  const ambiguous = rows.find(({ value }) => value && hasAmbiguousPoint(value, currency))?.value;
   return {
     ...counts,
     created: createdIds.size,
@@ -114,7 +114,7 @@ export function importDeals(txWithEvents: Tx, { rows, is_day_first }: DealsImpor
 /** Returns 0 for an empty cell, and null if the value can't be read. */
 function centsOf({ value, value_cents }: DealRow, currency: string): number | null {
   const cents = value_cents ? Number(value_cents) : value ? readAmount(value, { currency }) : 0;
-  return cents !== null && Number.isInteger(cents) && cents >= 0 && cents <= MOST_CENTS
+  return cents !== null && Number.isInteger(cents) && cents >= 0 && cents <= MAX_CENTS
     ? cents
     : null;
 }

@@ -4,12 +4,8 @@ import { unguardCell } from "../../domain/csv.ts";
 import { COMPANY_FIELDS } from "../../domain/fields/companies.ts";
 import { CONTACT_FIELDS } from "../../domain/fields/contacts.ts";
 import { DEAL_FIELDS } from "../../domain/fields/deals.ts";
-import { eachOf, type FileTable } from "../../domain/fields/table.ts";
-import {
-  IMPORT_MAX_ROWS,
-  longestImportField,
-  MOST_EXTRA_TAGS,
-} from "../../domain/import/contacts.ts";
+import { type FileTable, mapFields } from "../../domain/fields/table.ts";
+import { IMPORT_MAX_ROWS, MAX_EXTRA_TAGS, maxImportLength } from "../../domain/import/contacts.ts";
 import { text, unused } from "../ground/http/read.ts";
 
 /** A trimmed cell of the file, or null if it is empty. */
@@ -17,12 +13,12 @@ const cell = (longest: number) =>
   text(longest)
     .nullish()
     .transform((typed) => unguardCell(typed?.trim() ?? "") || null);
-const contactCell = (key: string) => cell(longestImportField(key));
+const contactCell = (key: string) => cell(maxImportLength(key));
 const customFields = z.record(z.string().max(200), text().transform(unguardCell)).default({});
 const tags = z.array(text(2_000).transform(unguardCell)).max(1_000).default([]);
 
 const contactRow = z.object({
-  ...eachOf(CONTACT_FIELDS, contactCell),
+  ...mapFields(CONTACT_FIELDS, contactCell),
   first_name: contactCell("first_name").transform((name) => name ?? ""),
   company: contactCell("company"),
   status: contactCell("status"),
@@ -42,7 +38,7 @@ const contactRow = z.object({
 });
 
 const ownCells = <T extends FileTable>(table: T) =>
-  eachOf(table, (key) => cell(table[key]?.longest ?? 2_000));
+  mapFields(table, (key) => cell(table[key]?.maxLength ?? 2_000));
 
 const companyRow = z.object({
   ...ownCells(COMPANY_FIELDS),
@@ -84,7 +80,7 @@ export const contactsPreview = z.object({
 export const contactsImport = z.object({
   rows: rowsOf(contactRow),
   custom_name: text(200).trim().min(1, "is missing"),
-  extra_tags: z.array(text(200)).max(MOST_EXTRA_TAGS).default([]),
+  extra_tags: z.array(text(200)).max(MAX_EXTRA_TAGS).default([]),
   status: text(200).optional(),
   day_first: z.array(text(200)).max(1_000).optional(),
   is_first: z.boolean().optional(),

@@ -1,9 +1,9 @@
 /** Finds the contact that a person in an imported file is. */
 import {
   byVagueness,
-  calledAt,
-  LARGEST_FAMILY,
-  mayBeSame,
+  canBeSamePerson,
+  MAX_FAMILY_SIZE,
+  namePartsOf,
   type Person,
 } from "../../domain/import/people.ts";
 import { splitFullName } from "../../domain/names.ts";
@@ -24,8 +24,8 @@ export function findPerson(db: Db, persons: Person[], isFamily = false): string 
   const candidates = named.length > 0 ? named : latest;
   if (email) {
     const family = contactsWithEmail(db, email);
-    const isMember = ({ called }: Person) =>
-      family.find((contact) => mayBeSame(called, calledAt(email, contact)))?.id;
+    const isMember = ({ nameParts }: Person) =>
+      family.find((contact) => canBeSamePerson(nameParts, namePartsOf(email, contact)))?.id;
     return (
       firstMatch(latest, ({ name }) => name && findByName(db, name, "lower(+email) = ?", email)) ??
       // Only the clearest name is compared: "J." might match John, where the file means Jane.
@@ -49,7 +49,8 @@ export function findPerson(db: Db, persons: Person[], isFamily = false): string 
 }
 
 /** False for a name that was made from the email address. */
-export const hasName = ({ called }: Person): boolean => Boolean(called.first || called.last);
+export const hasName = ({ nameParts }: Person): boolean =>
+  Boolean(nameParts.first || nameParts.last);
 
 /** Whether several contacts have this address. */
 export const isEmailShared = (db: Db, email: string | null): boolean =>
@@ -86,10 +87,10 @@ export function findCustomer(
   }
   const family = contactsWithEmail(db, email);
   if (!name || family.length < 2) return family[0]?.id;
-  const called = calledAt(email, { first_name: first_name ?? "", last_name });
+  const nameParts = namePartsOf(email, { first_name: first_name ?? "", last_name });
   return (
     findByName(db, name, "lower(+email) = ?", email.toLowerCase()) ??
-    family.find((contact) => mayBeSame(called, calledAt(email, contact)))?.id
+    family.find((contact) => canBeSamePerson(nameParts, namePartsOf(email, contact)))?.id
   );
 }
 
@@ -101,7 +102,7 @@ interface ContactName {
 const contactsWithEmail = (db: Db, email: string) =>
   db.all<ContactName & { id: string }>(
     `SELECT id, first_name, last_name FROM contacts WHERE lower(email) = ? AND deleted_at IS NULL
-     ORDER BY created_at, id LIMIT ${LARGEST_FAMILY}`,
+     ORDER BY created_at, id LIMIT ${MAX_FAMILY_SIZE}`,
     email.toLowerCase(),
   );
 

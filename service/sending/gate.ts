@@ -9,7 +9,7 @@
  * asked about again right before it leaves (`recheck.ts`).
  */
 import type { EmailAddress } from "../../domain/api/email.ts";
-import { isOfNoCountry } from "../../domain/phone.ts";
+import { isSatelliteNumber } from "../../domain/phone.ts";
 import { writeToOwner } from "../ground/mail/owner-mail.ts";
 import { refuse } from "../ground/refusal.ts";
 import type { Account, Tx } from "../ground/store/account.ts";
@@ -134,7 +134,7 @@ export function mayWriteToStranger(tx: Tx, channel: ToStranger): boolean {
 }
 
 function assertAffordable(tx: Tx, { channel, to }: Departure): void {
-  if (channel !== "email" && isOfNoCountry(to)) {
+  if (channel !== "email" && isSatelliteNumber(to)) {
     throw refuse(
       "RATE_LIMITED",
       "Left out: calls and texts to such a number cost many times more.",

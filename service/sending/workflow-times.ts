@@ -1,7 +1,7 @@
 /** When workflows may write and call, and how much on a day: what is over waits. */
 
 import { z } from "zod";
-import { nextTime, opensAtAll, openTime, type SendWindow } from "../../domain/due-times.ts";
+import { hasOpenHours, nextOpenTime, nextTime, type SendWindow } from "../../domain/due-times.ts";
 import { DAY_MS } from "../../domain/durations.ts";
 import { openDaytimeFor } from "../../domain/quiet-hours.ts";
 import { dateKeyInZone } from "../../domain/zones.ts";
@@ -22,7 +22,7 @@ export const sendWindow = z
     start_hour: z.number().int().min(0).max(23),
     end_hour: z.number().int().min(1).max(24),
   })
-  .refine(opensAtAll, "never opens: its end has to be after its start");
+  .refine(hasOpenHours, "never opens: its end has to be after its start");
 
 const cap = z.number().int().min(0).nullable();
 const caps = z.object({ email: cap, sms: cap });
@@ -64,7 +64,7 @@ export function reserveTime(
     time =
       channel === "text"
         ? Date.parse(openDaytimeFor(to, new Date(midnight).toISOString(), zone, hours))
-        : openTime(hours, midnight, zone);
+        : nextOpenTime(hours, midnight, zone);
   }
   return new Date(time).toISOString();
 }
@@ -84,8 +84,8 @@ export function openFrom(
   const hours = windowOf(tx);
   const zone = accountZone(tx);
   const time = Date.parse(from);
-  if (!isForDay || !until) return openTime(hours, time, zone);
-  const open = openTime(hours && { ...hours, days: EVERY_DAY }, time, zone);
+  if (!isForDay || !until) return nextOpenTime(hours, time, zone);
+  const open = nextOpenTime(hours && { ...hours, days: EVERY_DAY }, time, zone);
   return open < Date.parse(until) ? open : time;
 }
 
@@ -195,5 +195,5 @@ export function timeToCall(tx: Tx, { to, isAwaited }: Pick<Departure, "to" | "is
   const zone = accountZone(tx);
   const hours = windowOf(tx);
   if (!isAwaited) return openDaytimeFor(to, tx.now, zone, hours);
-  return new Date(openTime(hours, Date.parse(tx.now), zone)).toISOString();
+  return new Date(nextOpenTime(hours, Date.parse(tx.now), zone)).toISOString();
 }

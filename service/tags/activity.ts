@@ -1,6 +1,6 @@
 /** The activity log of the account or of one record, newest first. */
 import { z } from "zod";
-import { concerns, LOGGED, TOLD } from "../../domain/activity.ts";
+import { aboutRecord, IN_ACCOUNT_LOG, LOGGED_KINDS } from "../../domain/activity.ts";
 import type { ActivityEntry, ActivityReply } from "../../domain/api/tags.ts";
 import type { App } from "../ground/area.ts";
 import { count, readQuery, text } from "../ground/http/read.ts";
@@ -16,11 +16,11 @@ const activityQuery = z.object({
 export function activityRoutes(app: App): void {
   app.get("/activity", (c) => {
     const query = readQuery(c, activityQuery);
-    const kinds = LOGGED.filter((kind) => query[`${kind}_id`]);
+    const kinds = LOGGED_KINDS.filter((kind) => query[`${kind}_id`]);
     const [conditions, ids] =
       kinds.length > 0
-        ? [kinds.map(concerns), kinds.flatMap((kind) => Array(2).fill(query[`${kind}_id`]))]
-        : [["user_id = ?", TOLD], [c.var.account.id]];
+        ? [kinds.map(aboutRecord), kinds.flatMap((kind) => Array(2).fill(query[`${kind}_id`]))]
+        : [["user_id = ?", IN_ACCOUNT_LOG], [c.var.account.id]];
     const activity = c.var.account.all<ActivityEntry>(
       `SELECT * FROM activity WHERE ${["deleted_at IS NULL", ...conditions].join(" AND ")}
        ORDER BY occurred_at DESC, rowid DESC LIMIT ?`,

@@ -3,7 +3,7 @@ import { randomUUID } from "node:crypto";
 import { z } from "zod";
 import type { TagLinkBody, TagRecord, TagReply } from "../../domain/api/tags.ts";
 import { TAG_COLORS } from "../../domain/tag-colors.ts";
-import { normalized } from "../../domain/text.ts";
+import { safeNormalize } from "../../domain/text.ts";
 import type { App } from "../ground/area.ts";
 import { color, idList, name, readBody } from "../ground/http/read.ts";
 import { changing, mergeWithStored } from "../ground/records/changes.ts";
@@ -109,7 +109,7 @@ function tagById(db: Db, id: string): TagRecord {
 }
 
 /** SQLite ignores the case of ASCII letters only, so names are compared here. "é" may be one character or two. */
-const foldName = (name: string) => normalized(name.trim(), "NFC").toLowerCase();
+const foldName = (name: string) => safeNormalize(name.trim(), "NFC").toLowerCase();
 
 export function tagNamed(db: Db, name: string): TagRecord | undefined {
   const wanted = foldName(name);

@@ -1,5 +1,5 @@
 /** Days without a time are stored as midnights of the account's time zone. Keeps them on their days in another zone. */
-import { timesIn } from "../../domain/whole-days.ts";
+import { convertWholeDays } from "../../domain/whole-days.ts";
 import { accountZone } from "../ground/settings/zone.ts";
 import type { Tx } from "../ground/store/account.ts";
 import type { Value } from "../ground/store/sqlite.ts";
@@ -16,7 +16,7 @@ export function onZoneChange(tx: Tx, from: string, to: string): void {
     "SELECT id, due_at, end_at FROM tasks WHERE due_at IS NOT NULL",
   );
   for (const task of tasks) {
-    const { due_at, end_at } = timesIn(task, from, to);
+    const { due_at, end_at } = convertWholeDays(task, from, to);
     if (due_at === task.due_at && end_at === task.end_at) continue;
     tx.run("UPDATE tasks SET due_at = ?, end_at = ? WHERE id = ?", due_at, end_at, task.id);
   }
@@ -44,7 +44,8 @@ export function backupTranslator(tx: Tx, zone: string | undefined) {
         return row.zone === zone ? { ...row, zone: accountTimeZone } : row;
       }
       if (table !== "tasks") return row;
-      if (zone) return { ...row, ...timesIn(row as unknown as Times, zone, accountTimeZone) };
+      if (zone)
+        return { ...row, ...convertWholeDays(row as unknown as Times, zone, accountTimeZone) };
       withoutZone.push(row.id as string);
       return row;
     },

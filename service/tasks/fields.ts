@@ -11,7 +11,7 @@ const flag = z.union([z.boolean(), z.number()]).nullish();
 
 const fields = z.object({
   ...schemasOf(TASK_FIELDS),
-  description: prose(TASK_FIELDS.notes.longest),
+  description: prose(TASK_FIELDS.notes.maxLength),
   kind: z.enum(["task", "event", "meeting"]).nullish(),
   is_done: flag,
   is_priority: flag,

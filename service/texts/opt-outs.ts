@@ -5,7 +5,7 @@
 import { z } from "zod";
 import type { OptOutsAddedReply, OptOutsReply, SmsOptOut } from "../../domain/api/texts.ts";
 import { phoneKey } from "../../domain/phone.ts";
-import { phoneEnd } from "../../domain/rows/sql.ts";
+import { lastTenDigits } from "../../domain/rows/sql.ts";
 import { foldText } from "../../domain/text.ts";
 import type { App } from "../ground/area.ts";
 import { readBody, text } from "../ground/http/read.ts";
@@ -159,7 +159,7 @@ function logForContact(tx: Tx, phone: string, action: string, source: string): v
 }
 
 function entriesOf(db: Db, phones: readonly string[]) {
-  const end = phoneEnd("phone_number");
+  const end = lastTenDigits("phone_number");
   return db.all<{ id: string; source: string; key: string }>(
     `SELECT id, source, ${end} AS key FROM comm_optout_contacts
      WHERE deleted_at IS NULL AND ${end} IN (SELECT value FROM json_each(?))`,

@@ -2,7 +2,7 @@
 import type { SmsMessage, TextMedium } from "../../domain/api/texts.ts";
 import type { EventPayloads } from "../../domain/events.ts";
 import { phoneKey } from "../../domain/phone.ts";
-import { columnList, columnsOf, contactName, phoneEnd } from "../../domain/rows/sql.ts";
+import { columnList, columnsOf, contactName, lastTenDigits } from "../../domain/rows/sql.ts";
 import { countSmsSegments } from "../../domain/segments.ts";
 import { findContact, partnerDetails } from "../contacts/contacts.ts";
 import { listen } from "../ground/jobs/events.ts";
@@ -151,7 +151,7 @@ const PARTNER_NUMBER = "iif(direction = 'inbound', from_number, to_number)";
  */
 export function unlinkTexts(tx: Tx, contactIds: string[], phone?: string): void {
   const theirs = `contact_id IN (SELECT value FROM json_each(?1)) AND deleted_at IS NULL
-    AND (${WAITING}) IS NOT TRUE AND ${phoneEnd(PARTNER_NUMBER)} IS coalesce(?2, ${phoneEnd(PARTNER_NUMBER)})`;
+    AND (${WAITING}) IS NOT TRUE AND ${lastTenDigits(PARTNER_NUMBER)} IS coalesce(?2, ${lastTenDigits(PARTNER_NUMBER)})`;
   const whose = [JSON.stringify(contactIds), phone && phoneKey(phone)];
   tx.run(
     `UPDATE activity SET metadata = json_patch(metadata, ?3)

@@ -2,7 +2,7 @@
 import type { InvoiceStatus } from "../../domain/api/billing/invoices.ts";
 import type { TimeEntry } from "../../domain/api/time.ts";
 import { fromMinorPreview } from "../../domain/money.ts";
-import { companyNamed, contactName, contactNamed } from "../../domain/rows/sql.ts";
+import { contactName, joinCompanyName, joinContactName } from "../../domain/rows/sql.ts";
 import type { Account } from "../ground/store/account.ts";
 import { type EntryRow, entryGone, secondsBetween } from "./entries.ts";
 
@@ -15,7 +15,7 @@ export const AMOUNT = `(e.rate_minor * (${HOURS} / 1000000)
 /** Joins the deal `d`, contact `c` and company `o` of an entry `e`, but no deleted ones. */
 export const CUSTOMERS = `
   LEFT JOIN deals d ON d.id = e.deal_id AND d.deleted_at IS NULL
-  ${contactNamed("e.contact_id")} ${companyNamed("e.company_id")}`;
+  ${joinContactName("e.contact_id")} ${joinCompanyName("e.company_id")}`;
 
 export const CONTACT_NAME = `nullif(${contactName("c")}, '')`;
 

@@ -8,11 +8,11 @@ import type {
   WorkflowStep,
 } from "../../domain/api/workflows.ts";
 import { WORKFLOW_TRIGGER_EVENTS } from "../../domain/events.ts";
-import { ACTION_TYPES, actionOf, missingIn } from "../../domain/workflows/actions.ts";
+import { ACTION_TYPES, actionOf, missingSetting } from "../../domain/workflows/actions.ts";
 import { COMPARISONS } from "../../domain/workflows/conditions.ts";
 import { validateScheduleConfig } from "../../domain/workflows/schedule.ts";
 import { stepNumberLabel } from "../../domain/workflows/variables.ts";
-import { LONGEST_INLINE_WAIT } from "../../domain/workflows/waits.ts";
+import { MAX_INLINE_WAIT_SECONDS } from "../../domain/workflows/waits.ts";
 import { isZone } from "../../domain/zones.ts";
 import { check, line, name, text } from "../ground/http/read.ts";
 import { faulty, refuse } from "../ground/refusal.ts";
@@ -155,7 +155,7 @@ function readSteps(steps: unknown[], context: StepsContext): WorkflowStep[] {
       throw refuse("INVALID_BODY", `A workflow can have ${MAX_STEPS} steps at most.`);
     }
     const fault =
-      (context.is_active && missingIn(read)) || (context.depth > 0 && longWaitFault(read));
+      (context.is_active && missingSetting(read)) || (context.depth > 0 && longWaitFault(read));
     if (fault) {
       const { label } = actionOf(read.type);
       throw refuse("INVALID_BODY", `Step ${number + 1}, ${label}: ${fault}.`);
@@ -176,6 +176,7 @@ function freeId(taken: Set<string>, wanted: string): string {
 
 function longWaitFault({ type, config }: WorkflowStep): string | undefined {
   const { delay_seconds: seconds, until_date: date, until_time: time } = config;
-  if (type !== "delay" || !((seconds ?? 0) > LONGEST_INLINE_WAIT || date != null || time)) return;
+  if (type !== "delay" || !((seconds ?? 0) > MAX_INLINE_WAIT_SECONDS || date != null || time))
+    return;
   return "within a branch a wait takes 60 seconds at most. Put longer ones at the top level";
 }

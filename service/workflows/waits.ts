@@ -4,7 +4,7 @@ import type { StepConfig, WorkflowStep } from "../../domain/api/workflows.ts";
 import { nextTime } from "../../domain/due-times.ts";
 import { DAY_MS } from "../../domain/durations.ts";
 import { smsPhoneOf } from "../../domain/phone.ts";
-import { LONGEST_INLINE_WAIT } from "../../domain/workflows/waits.ts";
+import { MAX_INLINE_WAIT_SECONDS } from "../../domain/workflows/waits.ts";
 import { dateKeyInZone, zonedTimeToInstant } from "../../domain/zones.ts";
 import { Refusal, refuse } from "../ground/refusal.ts";
 import { accountZone } from "../ground/settings/zone.ts";
@@ -41,7 +41,7 @@ export function waitLength(tx: Tx, run: Run, config: StepConfig): WaitLength | u
   if (end === undefined) return undefined;
   const delay_seconds = Math.max(0, Math.ceil((end - Date.parse(tx.now)) / 1_000));
   const isUntil = config.until_date != null || Boolean(config.until_time);
-  const isShort = !isUntil && delay_seconds <= LONGEST_INLINE_WAIT;
+  const isShort = !isUntil && delay_seconds <= MAX_INLINE_WAIT_SECONDS;
   const output = { delay_seconds, resumed_from: isShort ? "inline" : "cron" };
   return { until: new Date(end).toISOString(), isShort, output };
 }

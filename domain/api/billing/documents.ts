@@ -76,7 +76,7 @@ export interface BilledDocument {
 }
 
 /** The version of the draft that the user sees. The service refuses to issue the draft if it has changed since. */
-export interface ShownDraft {
+export interface DraftVersion {
   updated_at: string;
   total_minor: number;
 }
@@ -150,7 +150,7 @@ export interface SendReply {
 /**
  * How many documents a day an account may send from the service's own address, when the service has several accounts.
  */
-export const MOST_HOSTED = { billing: 20, signing: 60 };
+export const MAX_HOSTED_PER_DAY = { billing: 20, signing: 60 };
 
 /** The usual subject and message, with the values of the document filled in. */
 export interface EmailDefaults {

@@ -5,9 +5,9 @@ import type {
   ByCurrency,
   DocumentFilter,
   DocumentPayload,
+  DraftVersion,
   LinePayload,
   SendBody,
-  ShownDraft,
 } from "./documents.ts";
 
 export type InvoiceStatus = "draft" | "issued" | "partially_paid" | "paid" | "void";
@@ -45,7 +45,7 @@ export interface InvoiceFilter extends DocumentFilter {
 }
 
 /** `issue_date` replaces the date of the draft. The number of days to pay stays the same. */
-export interface InvoiceIssueBody extends ShownDraft {
+export interface InvoiceIssueBody extends DraftVersion {
   issue_date?: string;
 }
 

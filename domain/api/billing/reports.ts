@@ -10,18 +10,18 @@ interface Sums<Name extends string> {
 }
 
 /** Amounts by the key of a bucket, or "total". */
-type Aged = Sums<string>;
+type AgingSums = Sums<string>;
 
 /** How many customers and invoices a report shows at most. The spreadsheet has all of them. */
-export const MOST_IN_REPORT = 200;
+export const MAX_REPORT_ROWS = 200;
 
 /** What is owed today, grouped by how late it is. */
 export interface AgingReport {
   kind: "aging";
   buckets: { key: string; label: string }[];
-  totals: Aged[];
+  totals: AgingSums[];
   /** The customers who owe most, for each currency. */
-  customers: (Aged & {
+  customers: (AgingSums & {
     customer: string;
     contact_id: string | null;
     company_id: string | null;
@@ -40,14 +40,14 @@ export interface AgingReport {
   }[];
 }
 
-type Received = Sums<"received" | "refunded" | "net">;
+type RevenueSums = Sums<"received" | "refunded" | "net">;
 
 /** Doesn't count credit notes, because they are no money. */
 export interface RevenueReport {
   kind: "revenue";
   /** One row for each month, such as "2026-05", and currency. */
-  months: (Received & { month: string; payments: number })[];
-  totals: Received[];
+  months: (RevenueSums & { month: string; payments: number })[];
+  totals: RevenueSums[];
 }
 
 /** Doesn't count drafts and void invoices. */

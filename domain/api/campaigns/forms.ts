@@ -109,7 +109,7 @@ export interface FormTemplatesReply {
 }
 
 /** A form shows its newest submissions, up to this number. */
-export const MOST_SUBMISSIONS = 500;
+export const MAX_SUBMISSIONS = 500;
 
 export interface SubmissionsReply {
   form: LeadForm;
@@ -128,7 +128,7 @@ export interface FormPreview {
 }
 
 /** The event data that workflows and webhooks get about a submission. */
-export interface FormTold extends FormSubmission {
+export interface SubmissionEvent extends FormSubmission {
   form_id: string;
   form_name: string;
   email: string | null;

@@ -8,7 +8,7 @@ import type { SmsMessage } from "../../../domain/api/texts.ts";
 import { COMPANY_FIELDS } from "../../../domain/fields/companies.ts";
 import { CONTACT_FIELDS } from "../../../domain/fields/contacts.ts";
 import { DEAL_FIELDS } from "../../../domain/fields/deals.ts";
-import { timesIn } from "../../../domain/whole-days.ts";
+import { convertWholeDays } from "../../../domain/whole-days.ts";
 import { cloudDb } from "../../account/cloud-db.ts";
 import { workerApi } from "../../account/worker-api.ts";
 import { printedFields } from "./fields.ts";
@@ -204,7 +204,7 @@ function byDue(a: Task, b: Task): number {
 }
 
 function taskLine({ title, is_done, is_priority, ...times }: Task, zone: string): Html {
-  const { due_at } = timesIn(times, zone, Temporal.Now.timeZoneId());
+  const { due_at } = convertWholeDays(times, zone, Temporal.Now.timeZoneId());
   return html`<div class="task ${is_done ? "done" : ""}">${is_done ? "☒" : "☐"}
     <span>${title}</span>
     ${Boolean(is_priority) && html`<span class="chip priority">priority</span>`}

@@ -5,8 +5,8 @@
 import {
   AUDIENCE_PRESETS,
   type Audience,
+  type AudienceCounts,
   type Channel,
-  type Reach,
 } from "../../../domain/audience.ts";
 import { DAY_MS } from "../../../domain/durations.ts";
 import { cloudDb } from "../../account/cloud-db.ts";
@@ -26,7 +26,7 @@ export async function audienceIds(channel: Channel, audience: Audience): Promise
   return JSON.parse(rows[0]?.ids ?? "[]");
 }
 
-export async function audienceReach(channel: Channel): Promise<Reach> {
+export async function audienceReach(channel: Channel): Promise<AudienceCounts> {
   const counted = Object.keys(AUDIENCE_PRESETS).map(async (id) => {
     const members = memberCondition({ kind: "preset", id });
     const sql = `SELECT count(*) AS n ${fromReachable(channel, members)}`;
@@ -35,7 +35,7 @@ export async function audienceReach(channel: Channel): Promise<Reach> {
   return Object.fromEntries(await Promise.all(counted));
 }
 
-export async function tagReach(channel: Channel): Promise<Reach> {
+export async function tagReach(channel: Channel): Promise<AudienceCounts> {
   // Most contacts can be reached, so excluding the others is faster than checking each one.
   const tags = await cloudDb.raw<{ id: string; n: number }>(
     `SELECT l.tag_id AS id, count(*) AS n FROM contact_tags l WHERE l.deleted_at IS NULL

@@ -13,7 +13,7 @@ import { CONTACT_FIELDS } from "../../../domain/fields/contacts.ts";
 import { fileKeys } from "../../../domain/fields/table.ts";
 import { dialledAtHome, searchedDigits } from "../../../domain/phone.ts";
 import { CONTACT_ROWS } from "../../../domain/rows/contacts.ts";
-import { only, type Rows } from "../../../domain/rows/sql.ts";
+import { pickFields, type Rows } from "../../../domain/rows/sql.ts";
 import { foldText } from "../../../domain/text.ts";
 import { cloudDb } from "../../account/cloud-db.ts";
 import type { SqlValue } from "../../account/cloud-query.ts";
@@ -39,7 +39,7 @@ const { fields: CONTACT_COLUMNS } = CONTACT_ROWS;
 /** SQLite skips this join if the order doesn't need it. */
 const COMPANY_JOIN = "LEFT JOIN companies o ON o.id = c.company_id AND o.deleted_at IS NULL";
 
-const PICKED: Record<keyof PickedContact, string> = only(CONTACT_COLUMNS, [
+const PICKED: Record<keyof PickedContact, string> = pickFields(CONTACT_COLUMNS, [
   "id",
   "first_name",
   "last_name",
@@ -111,7 +111,7 @@ export function pickerList(): Promise<JsonText<PickedContact[]>> {
   return contactRows(PICKED, [], byName(""));
 }
 
-const FOUND: Record<keyof FoundContact, string> = only(CONTACT_COLUMNS, [
+const FOUND: Record<keyof FoundContact, string> = pickFields(CONTACT_COLUMNS, [
   "id",
   "first_name",
   "last_name",

@@ -4,7 +4,7 @@ import { readFile, writeFile } from "node:fs/promises";
 import { basename, extname, join, resolve } from "node:path";
 import { pathToFileURL } from "node:url";
 import type { EmailAttachment } from "../../../bridge/contract/email.ts";
-import { lineOf } from "../../../domain/email-text.ts";
+import { toOneLine } from "../../../domain/email-text.ts";
 import { columnList, columnsOf } from "../../../domain/rows/sql.ts";
 import type { Shell } from "../../../shell/shell.ts";
 import { cloudDb } from "../../account/cloud-db.ts";
@@ -44,7 +44,7 @@ export async function listAttachments(messageId: string): Promise<EmailAttachmen
     whereRaw: { sql: "disposition IS NOT 'inline'" },
     orderBy: IN_ORDER,
   });
-  return files.map((file) => ({ ...file, filename: lineOf(file.filename) }));
+  return files.map((file) => ({ ...file, filename: toOneLine(file.filename) }));
 }
 
 export async function ensureAttachmentDownloaded(id: string): Promise<DownloadedAttachment> {

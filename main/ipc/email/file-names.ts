@@ -1,7 +1,7 @@
 /** Makes the names of attachments safe, because senders choose them: they must not lead to another folder. */
 import { join, resolve, sep } from "node:path";
-import { unturned } from "../../../domain/email-text.ts";
-import { normalized } from "../../../domain/text.ts";
+import { withoutDirectionMarks } from "../../../domain/email-text.ts";
+import { safeNormalize } from "../../../domain/text.ts";
 
 const MAX_LENGTH = 200;
 const MAX_EXTENSION_LENGTH = 20;
@@ -17,14 +17,14 @@ const RISKY_ATTACHMENT_EXTENSIONS = (
 ).split(" ");
 
 export function isRiskyFile(name: string): boolean {
-  const plain = unturned(name)
+  const plain = withoutDirectionMarks(name)
     .replace(/[. ]+$/, "")
     .toLowerCase();
   return RISKY_ATTACHMENT_EXTENSIONS.some((extension) => plain.endsWith(extension));
 }
 
 export function sanitizeAttachmentFilename(name: unknown): string {
-  const text = typeof name === "string" ? unturned(normalized(name, "NFC")) : "";
+  const text = typeof name === "string" ? withoutDirectionMarks(safeNormalize(name, "NFC")) : "";
   const last = (text.split(/[/\\]/).at(-1) ?? "").replace(/^[a-z]:/i, "");
   const clean = trimDots(
     last

@@ -1,7 +1,7 @@
 /** Finds the best matches for a picker while the user types. */
 import type { JsonText } from "../../../bridge/json-text.ts";
 import type { Rows } from "../../../domain/rows/sql.ts";
-import { foldText, wordsOf } from "../../../domain/text.ts";
+import { foldText, splitWords } from "../../../domain/text.ts";
 import { cloudDb } from "../../account/cloud-db.ts";
 import type { SqlValue } from "../../account/cloud-query.ts";
 import { readList } from "./read.ts";
@@ -21,7 +21,7 @@ interface Search {
 
 /** Splits the text into words. A phone number with spaces counts as one word. */
 export const searchWords = (text: string): string[] =>
-  /^[\d\s()+./-]+$/.test(text) ? [text.trim()].filter(Boolean) : wordsOf(text);
+  /^[\d\s()+./-]+$/.test(text) ? [text.trim()].filter(Boolean) : splitWords(text);
 
 /**
  * Returns records that contain all words. Names that begin with the text come first, then those with a word that does.

@@ -5,12 +5,12 @@ import {
   activity,
 } from "../../../bridge/contract/tags.ts";
 import {
-  concerns,
-  LOGGED,
+  aboutRecord,
+  IN_ACCOUNT_LOG,
+  LOGGED_KINDS,
   type LogCondition,
-  type Logged,
-  latestAbout,
-  TOLD,
+  type LoggedKind,
+  newestAboutRecord,
 } from "../../../domain/activity.ts";
 import { cloudDb } from "../../account/cloud-db.ts";
 import type { SqlValue } from "../../account/cloud-query.ts";
@@ -18,8 +18,8 @@ import { type Endpoint, serve } from "../endpoint.ts";
 
 const limitOf = (limit = 50) => Math.max(0, Math.min(limit, 200));
 
-async function listFor(kind: Logged, id: string, limit?: number): Promise<ActivityEntry[]> {
-  const query = latestAbout(kind, id, ANY_ENTRY, limitOf(limit));
+async function listFor(kind: LoggedKind, id: string, limit?: number): Promise<ActivityEntry[]> {
+  const query = newestAboutRecord(kind, id, ANY_ENTRY, limitOf(limit));
   return cloudDb.raw(
     `SELECT * FROM activity WHERE rowid IN (${query.sql}) ORDER BY ${NEWEST_FIRST}`,
     query.args,
@@ -52,7 +52,7 @@ async function list(filter: ActivityFilter = {}): Promise<ActivityEntry[]> {
 /** Returns SQL that selects the row ids of the matching entries. */
 async function findEntries({ offset = 0, ...filter }: ActivityFilter) {
   const limit = limitOf(filter.limit);
-  const records = LOGGED.flatMap((kind) => {
+  const records = LOGGED_KINDS.flatMap((kind) => {
     const id = filter[`${kind}_id`];
     return id === undefined ? [] : [{ kind, id }];
   });
@@ -65,14 +65,15 @@ async function findEntries({ offset = 0, ...filter }: ActivityFilter) {
     const condition = {
       sql: [
         "TRUE",
-        ...others.map(({ kind }) => concerns(kind)),
+        ...others.map(({ kind }) => aboutRecord(kind)),
         ...columns.map(({ column }) => `+${column} = ?`),
       ].join(" AND "),
       args: [...others.flatMap(({ id }) => [id, id]), ...columns.map(({ value }) => value)],
     };
-    return latestAbout(record.kind, record.id, condition, limit, offset);
+    return newestAboutRecord(record.kind, record.id, condition, limit, offset);
   }
-  const conditions = columns.length > 0 ? columns.map(({ column }) => `${column} = ?`) : [TOLD];
+  const conditions =
+    columns.length > 0 ? columns.map(({ column }) => `${column} = ?`) : [IN_ACCOUNT_LOG];
   const args: SqlValue[] = [await cloudDb.getUserId(), ...columns.map(({ value }) => value)];
   return {
     sql: `SELECT rowid FROM activity WHERE ${["user_id = ?", "deleted_at IS NULL", ...conditions].join(" AND ")}

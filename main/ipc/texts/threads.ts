@@ -1,7 +1,7 @@
 /** Lists the conversations by text. */
 import type { SmsThread } from "../../../bridge/contract/texts.ts";
 import { JsonText } from "../../../bridge/json-text.ts";
-import { phoneEnd } from "../../../domain/rows/sql.ts";
+import { lastTenDigits } from "../../../domain/rows/sql.ts";
 import { readList } from "../records/read.ts";
 
 /** Selects the last text of each conversation. SQLite only needs an index for it. */
@@ -33,7 +33,7 @@ const THREAD: { [Name in keyof SmsThread]: string } = {
   last_name: "c.last_name",
   avatar_color: "c.avatar_color",
   // Contacts may have two numbers. Show the one of the conversation if it belongs to the contact.
-  phone: `CASE WHEN ${phoneEnd(OTHER_NUMBER)} IN (${CONTACT_NUMBERS}) THEN ${OTHER_NUMBER} ELSE coalesce(
+  phone: `CASE WHEN ${lastTenDigits(OTHER_NUMBER)} IN (${CONTACT_NUMBERS}) THEN ${OTHER_NUMBER} ELSE coalesce(
     iif(c.primary_phone = 'phone_secondary', nullif(c.phone_secondary, ''), NULL),
     nullif(c.phone, ''), nullif(c.phone_secondary, ''), ${OTHER_NUMBER}) END`,
   last_body: "m.body",

@@ -1,5 +1,5 @@
 /** Searches all kinds of records for the command palette. */
-import { foldText, wordsOf } from "../../../domain/text.ts";
+import { foldText, splitWords } from "../../../domain/text.ts";
 import { RECORD_KINDS, type RecordKind, type SearchHit } from "../record-kinds.ts";
 
 export interface SearchResult {
@@ -37,5 +37,5 @@ export function matchesQuery(
     const digits = /[a-z]/.test(word) ? "" : word.replace(/\D|^0+/g, "");
     return text.includes(word) || (digits !== "" && text.includes(digits));
   };
-  return !matchesAllWords || wordsOf(query).every((word) => hasWord(foldText(word)));
+  return !matchesAllWords || splitWords(query).every((word) => hasWord(foldText(word)));
 }

@@ -6,7 +6,7 @@ import type {
   ZoomStatus,
 } from "../../../domain/api/calendar.ts";
 import type { ProjectedOccurrence, Task } from "../../../domain/api/tasks.ts";
-import { blank } from "../../../domain/fields/table.ts";
+import { blankRecord } from "../../../domain/fields/table.ts";
 import { TASK_FIELDS } from "../../../domain/fields/tasks.ts";
 import { fromNow } from "./records.ts";
 
@@ -69,7 +69,7 @@ const ENTRIES: Entry[] = [
 ];
 
 export const tasks: Task[] = ENTRIES.map(([day, title, hour, end, more], n) => ({
-  ...blank(TASK_FIELDS),
+  ...blankRecord(TASK_FIELDS),
   id: `tk${n}`,
   kind: "task",
   title,
@@ -111,7 +111,7 @@ export function projectOccurrences({ from, to }: { from: string; to: string }) {
     .filter((due) => due >= from && due <= to)
     .map(
       (due_at): ProjectedOccurrence => ({
-        ...blank(TASK_FIELDS),
+        ...blankRecord(TASK_FIELDS),
         id: `kiln_${due_at}`,
         kind: "task",
         title: "Check the drying kiln",

@@ -13,7 +13,7 @@ import { DAY_MS, HOUR_MS } from "../../../domain/durations.ts";
 import { COMPANY_FIELDS } from "../../../domain/fields/companies.ts";
 import { CONTACT_FIELDS } from "../../../domain/fields/contacts.ts";
 import { DEAL_FIELDS } from "../../../domain/fields/deals.ts";
-import { blank } from "../../../domain/fields/table.ts";
+import { blankRecord } from "../../../domain/fields/table.ts";
 import { avatarColorFor } from "../../ui/names.ts";
 
 const now = Date.now();
@@ -79,7 +79,7 @@ export const contacts: Contact[] = createMany(64, (n) => {
   const firstWord = company.toLowerCase().split(/[^a-z]/)[0];
   return {
     ...stored,
-    ...blank(CONTACT_FIELDS),
+    ...blankRecord(CONTACT_FIELDS),
     id: `c${n}`,
     first_name: firstName,
     last_name: round > 0 ? `${lastName} ${round + 1}` : lastName,
@@ -111,7 +111,7 @@ export const companies: Company[] = createMany(8, (i) => {
   const { company, city } = sample(i);
   return {
     ...stored,
-    ...blank(COMPANY_FIELDS),
+    ...blankRecord(COMPANY_FIELDS),
     id: `co${i}`,
     name: company,
     industry: itemAt(["Construction", "Retail", "Hospitality", "Services"], i),
@@ -155,7 +155,7 @@ export const deals: Deal[] = createMany(14, (n) => {
   const { firstName, lastName, company } = sample(n);
   const stage = stages[n % 5] as DealStageRecord;
   return {
-    ...blank(DEAL_FIELDS),
+    ...blankRecord(DEAL_FIELDS),
     id: `d${n}`,
     title: `${itemAt(JOBS, n)} — ${firstName}`,
     value_cents: (n + 2) * 340_000,

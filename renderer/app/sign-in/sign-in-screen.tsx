@@ -1,7 +1,7 @@
 /** Signs in with a password and, if the account has one, a second factor. Or with Google. */
 import { type FormEvent, useEffect, useState } from "react";
 import type { AuthUser } from "../../../bridge/contract/identity.ts";
-import type { WaysIn } from "../../../domain/api/identity.ts";
+import type { SignInOptions } from "../../../domain/api/identity.ts";
 import { bridge } from "../../api/forward.ts";
 import { SESSION_WAITS, type SignInPrefill } from "../../stores/window.ts";
 import { PrimaryButton } from "../../ui/button.tsx";
@@ -44,7 +44,7 @@ export function SignInScreen(props: SignInScreenProps) {
 
   // Fill in the last address. A user who mistyped it at sign-up could never guess it.
   useEffect(() => {
-    const fill = ({ email: last }: WaysIn) => {
+    const fill = ({ email: last }: SignInOptions) => {
       if (!last) return;
       const field = document.activeElement;
       const isEmpty = field instanceof HTMLInputElement && field.value === "";

@@ -5,7 +5,7 @@ import {
   type InvoiceScheduleBody,
   RECURRENCE_FREQUENCIES,
 } from "../../../domain/api/billing/invoices.ts";
-import { dateAfter, today } from "../../../domain/invoices.ts";
+import { nextRepeatDate, today } from "../../../domain/invoices.ts";
 import { apiClient } from "../../api/client.ts";
 import { TheirChanges } from "../../records/form/their-changes.tsx";
 import { useSharedForm } from "../../records/form/use-shared-form.ts";
@@ -32,7 +32,7 @@ const valuesOf = (
   schedule: InvoiceSchedule | null,
 ): InvoiceScheduleBody => ({
   frequency: schedule?.frequency ?? "monthly",
-  next_run_date: schedule?.next_run_date ?? dateAfter(issue_date, "monthly", today()),
+  next_run_date: schedule?.next_run_date ?? nextRepeatDate(issue_date, "monthly", today()),
   end_date: schedule?.end_date ?? null,
   auto_send: schedule?.auto_send ?? false,
 });
@@ -76,7 +76,7 @@ export function ScheduleForm({ invoice, schedule, actions, onClose }: ScheduleFo
   }
   /** The next date follows the frequency, unless the user has chosen it. */
   function choose(next: InvoiceSchedule["frequency"]) {
-    const proposed = (option: typeof next) => dateAfter(invoice.issue_date, option, today());
+    const proposed = (option: typeof next) => nextRepeatDate(invoice.issue_date, option, today());
     const isProposed = !schedule && next_run_date === proposed(frequency);
     set({ frequency: next, ...(isProposed && { next_run_date: proposed(next) }) });
   }

@@ -1,6 +1,6 @@
 import type { ReactNode } from "react";
 import { Link } from "react-router";
-import { type AgingReport, MOST_IN_REPORT } from "../../../domain/api/billing/reports.ts";
+import { type AgingReport, MAX_REPORT_ROWS } from "../../../domain/api/billing/reports.ts";
 import { EmptyCell } from "../../records/list/cells.tsx";
 import { classes } from "../../ui/classes.ts";
 import { pageOf } from "../panels/customer.ts";
@@ -22,7 +22,7 @@ export function AgingTables({ report }: { report: AgingReport }) {
       <h2 className="mb-2 text-lead">Invoices</h2>
       <ReportTable
         label="Invoices"
-        maxRows={MOST_IN_REPORT}
+        maxRows={MAX_REPORT_ROWS}
         columns={[
           { label: "Invoice", width: 156 },
           { label: "Customer" },
@@ -69,7 +69,7 @@ function ByCustomer({ report, currency }: { report: AgingReport; currency: strin
   return (
     <ReportTable
       label={`Owed in ${currency}`}
-      maxRows={MOST_IN_REPORT}
+      maxRows={MAX_REPORT_ROWS}
       columns={[
         { label: "Customer" },
         ...buckets.map(({ label }) => ({ label, isFigure: true })),

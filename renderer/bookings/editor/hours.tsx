@@ -1,7 +1,7 @@
 /** The days and hours at which a meeting type can be booked, and dates with different hours. */
 import { Plus, X } from "lucide-react";
 import type { DateOverride, Hours } from "../../../domain/api/calendar.ts";
-import { MOST_EXTRA_HOURS, MOST_OVERRIDES } from "../../../domain/meetings.ts";
+import { MAX_EXTRA_HOURS, MAX_OVERRIDES } from "../../../domain/meetings.ts";
 import { Button, IconButton } from "../../ui/button.tsx";
 import { classes } from "../../ui/classes.ts";
 import { DateField } from "../../ui/date-time-field.tsx";
@@ -98,7 +98,7 @@ function ExtraHoursEditor({ blocks, onChange }: ExtraHoursEditorProps) {
           <IconButton icon={X} size={28} label="Remove these hours" onClick={remove} />
         </div>
       ))}
-      {blocks.length < MOST_EXTRA_HOURS && (
+      {blocks.length < MAX_EXTRA_HOURS && (
         <AddButton onClick={() => onChange([...blocks, { start: "19:00", end: "21:00" }])}>
           Add more hours
         </AddButton>
@@ -161,7 +161,7 @@ function DateOverridesEditor(props: DateOverridesEditorProps) {
           </div>
         );
       })}
-      {overrides.length < MOST_OVERRIDES && (
+      {overrides.length < MAX_OVERRIDES && (
         <AddButton onClick={() => onChange([...overrides, nextOverride(overrides, today)])}>
           Add a date
         </AddButton>

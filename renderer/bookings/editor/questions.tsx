@@ -1,7 +1,7 @@
 /** The questions that guests answer besides name, email and phone. */
 import { ArrowUp, X } from "lucide-react";
 import { ANSWER_TYPES, type IntakeQuestion } from "../../../domain/api/calendar.ts";
-import { MOST_QUESTIONS } from "../../../domain/meetings.ts";
+import { MAX_QUESTIONS } from "../../../domain/meetings.ts";
 import { IconButton } from "../../ui/button.tsx";
 import { Checkbox } from "../../ui/choice.tsx";
 import { SelectInput, TextInput } from "../../ui/input.tsx";
@@ -76,7 +76,7 @@ export function IntakeQuestionsEditor({ questions, onChange }: IntakeQuestionsEd
           </span>
         </div>
       ))}
-      {questions.length < MOST_QUESTIONS && (
+      {questions.length < MAX_QUESTIONS && (
         <AddButton
           onClick={() => onChange([...questions, { label: "", type: "text", required: false }])}
         >

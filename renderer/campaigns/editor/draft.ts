@@ -8,7 +8,7 @@ import type {
   Variant,
 } from "../../../domain/api/campaigns/campaigns.ts";
 import type { Change } from "../../../domain/changes.ts";
-import { opensAtAll } from "../../../domain/due-times.ts";
+import { hasOpenHours } from "../../../domain/due-times.ts";
 
 export interface DraftVariant extends Omit<Variant, "content_json"> {
   /** Without a message, the variant has the one that is tested. */
@@ -62,7 +62,7 @@ export function bodyOf({ test, sending_window, ...draft }: CampaignDraft): Campa
   }));
   return {
     ...draft,
-    ...((!sending_window || opensAtAll(sending_window)) && { sending_window }),
+    ...((!sending_window || hasOpenHours(sending_window)) && { sending_window }),
     ab_test_config: test.enabled ? ({ ...test, variants } satisfies AbTestConfig) : null,
   };
 }

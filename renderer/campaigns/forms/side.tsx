@@ -7,7 +7,7 @@ import {
   type LeadForm,
   type LeadFormField,
   type LeadFormFields,
-  MOST_SUBMISSIONS,
+  MAX_SUBMISSIONS,
 } from "../../../domain/api/campaigns/forms.ts";
 import { IconButton } from "../../ui/button.tsx";
 import { SegmentedControl } from "../../ui/choice.tsx";
@@ -127,9 +127,9 @@ function Submissions({ fields, submissions }: Pick<FormSideProps, "fields" | "su
         </li>
       ))}
       {end && <li>{end}</li>}
-      {!end && submissions.length === MOST_SUBMISSIONS && (
+      {!end && submissions.length === MAX_SUBMISSIONS && (
         <li className="px-5 py-3 text-muted text-small">
-          Only the latest {MOST_SUBMISSIONS} show here.
+          Only the latest {MAX_SUBMISSIONS} show here.
         </li>
       )}
     </ul>

@@ -3,7 +3,7 @@ import { useState } from "react";
 import { toast } from "sonner";
 import type { CompanyDetail } from "../../../bridge/contract/companies.ts";
 import type { CompanyFields } from "../../../domain/api/companies.ts";
-import { formerly } from "../../../domain/changes.ts";
+import { storedValuesOf } from "../../../domain/changes.ts";
 import { apiClient } from "../../api/client.ts";
 import { confirmDelete } from "../../records/confirm-delete.ts";
 import { changedMeanwhile } from "../../records/form/changed-meanwhile.ts";
@@ -73,7 +73,7 @@ export function useCompanyForm({ company, onSaved, onClose }: CompanyFormOptions
         return (await apiClient.companies.create({ ...fields, name: values.name.trim() })).id;
       }
       if (Object.keys(fields).length > 0) {
-        await apiClient.companies.update(origin.id, fields, formerly(origin, fields));
+        await apiClient.companies.update(origin.id, fields, storedValuesOf(origin, fields));
       }
       return origin.id;
     } catch (failure) {

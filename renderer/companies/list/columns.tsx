@@ -2,7 +2,7 @@ import { Link } from "react-router";
 import type { CustomField } from "../../../bridge/contract/tags.ts";
 import type { Company } from "../../../domain/api/companies.ts";
 import type { COMPANY_FIELDS } from "../../../domain/fields/companies.ts";
-import type { Placed } from "../../../domain/fields/table.ts";
+import type { ForEachField } from "../../../domain/fields/table.ts";
 import { CompanyAvatar } from "../../records/company-avatar.tsx";
 import { TextCell } from "../../records/list/cells.tsx";
 import { customFieldColumn } from "../../records/list/custom-column.tsx";
@@ -15,7 +15,7 @@ export const NAME_WIDTH = 268;
 
 const count = (value: number) => <TextCell>{value > 0 && value.toLocaleString()}</TextCell>;
 
-const COMPANY_TABLE_COLUMNS: Placed<typeof COMPANY_FIELDS, ColumnOf<Company>> = {
+const COMPANY_TABLE_COLUMNS: ForEachField<typeof COMPANY_FIELDS, ColumnOf<Company>> = {
   name: null,
   industry: {
     label: "Industry",

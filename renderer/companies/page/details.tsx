@@ -2,7 +2,7 @@ import { Pencil } from "lucide-react";
 import type { ReactNode } from "react";
 import type { CompanyDetail } from "../../../bridge/contract/companies.ts";
 import type { COMPANY_FIELDS } from "../../../domain/fields/companies.ts";
-import type { Placed } from "../../../domain/fields/table.ts";
+import type { ForEachField } from "../../../domain/fields/table.ts";
 import { apiClient } from "../../api/client.ts";
 import { withCustomFieldValues } from "../../records/custom-field-values.ts";
 import { AddressList } from "../../records/details/addresses.tsx";
@@ -21,7 +21,7 @@ interface CompanyDetailsProps {
 
 type Row = (company: CompanyDetail) => ReactNode;
 
-const ROWS: Placed<typeof COMPANY_FIELDS, Row> = {
+const ROWS: ForEachField<typeof COMPANY_FIELDS, Row> = {
   name: null,
   industry: ({ industry }) => <FieldRow label="Industry">{industry}</FieldRow>,
   website: ({ website }) => (

@@ -3,7 +3,7 @@ import { Link } from "react-router";
 import type { Contact } from "../../../bridge/contract/contacts.ts";
 import type { CustomField } from "../../../bridge/contract/tags.ts";
 import type { CONTACT_FIELDS } from "../../../domain/fields/contacts.ts";
-import type { Placed } from "../../../domain/fields/table.ts";
+import type { ForEachField } from "../../../domain/fields/table.ts";
 import { contactFullName } from "../../records/contact-name.ts";
 import { ContactStatusBadge, EmptyCell, TextCell } from "../../records/list/cells.tsx";
 import { customFieldColumn } from "../../records/list/custom-column.tsx";
@@ -17,7 +17,7 @@ import { TagChips } from "../../ui/tag-chip.tsx";
 
 export const NAME_WIDTH = 230;
 
-const CONTACT_TABLE_COLUMNS: Placed<typeof CONTACT_FIELDS, ColumnOf<Contact>> = {
+const CONTACT_TABLE_COLUMNS: ForEachField<typeof CONTACT_FIELDS, ColumnOf<Contact>> = {
   first_name: null,
   last_name: null,
   status: {

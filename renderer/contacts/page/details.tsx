@@ -4,7 +4,7 @@ import type { ReactNode } from "react";
 import { Link } from "react-router";
 import type { Contact } from "../../../domain/api/contacts.ts";
 import type { CONTACT_FIELDS } from "../../../domain/fields/contacts.ts";
-import type { Placed } from "../../../domain/fields/table.ts";
+import type { ForEachField } from "../../../domain/fields/table.ts";
 import { apiClient } from "../../api/client.ts";
 import { withCustomFieldValues } from "../../records/custom-field-values.ts";
 import { AddressList } from "../../records/details/addresses.tsx";
@@ -25,7 +25,7 @@ interface ContactDetailsProps {
   change: (change: (contact: Contact) => Contact) => void;
 }
 
-const ROWS: Placed<typeof CONTACT_FIELDS, (contact: Contact) => ReactNode> = {
+const ROWS: ForEachField<typeof CONTACT_FIELDS, (contact: Contact) => ReactNode> = {
   first_name: null,
   last_name: null,
   email: ({ email }) => (

@@ -1,7 +1,7 @@
 /** Shows the conversations that wait for a reply, as a figure in a tile and as a list in a card. */
 import { Mail, MessageCircle } from "lucide-react";
 import { Link } from "react-router";
-import { LONGEST_TEXT_SHOWN, type WaitingReply } from "../../../domain/api/dashboard.ts";
+import { MAX_PREVIEW_LENGTH, type WaitingReply } from "../../../domain/api/dashboard.ts";
 import { Avatar, NumberAvatar } from "../../ui/avatar.tsx";
 import { countOf } from "../../ui/counts.ts";
 import { formatRelativeTime, relativeTimeText } from "../../ui/dates.ts";
@@ -116,7 +116,7 @@ function Reply({ reply }: { reply: WaitingReply }) {
 
   function quoteText({ kind }: WaitingReply): string {
     if (!what) return kind === "sms" ? "a picture" : "“(no subject)”";
-    const isLong = kind === "sms" && what.length > LONGEST_TEXT_SHOWN;
-    return `“${isLong ? `${what.slice(0, LONGEST_TEXT_SHOWN - 1)}…` : what}”`;
+    const isLong = kind === "sms" && what.length > MAX_PREVIEW_LENGTH;
+    return `“${isLong ? `${what.slice(0, MAX_PREVIEW_LENGTH - 1)}…` : what}”`;
   }
 }

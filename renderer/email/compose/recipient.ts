@@ -2,7 +2,7 @@
 import type { Contact } from "../../../domain/api/contacts.ts";
 import { firstRecipientAddress } from "../../../domain/email-text.ts";
 import {
-  holdBraces,
+  protectBraces,
   renderMessageTemplate,
   templateContactOf,
 } from "../../../domain/placeholders.ts";
@@ -32,7 +32,7 @@ export async function findRecipient(
       renderMessageTemplate(text, values, {
         my_name,
         currency: homeCurrencyCode(),
-        encode: holdBraces,
+        encode: protectBraces,
       }),
   };
 }

@@ -3,7 +3,7 @@ import { toast } from "sonner";
 import type { OfferedContact } from "../../../bridge/contract/contacts.ts";
 import type { DraftTexts } from "../../../domain/api/email.ts";
 import { addressesIn } from "../../../domain/email-text.ts";
-import { holdBraces, releaseBraces } from "../../../domain/placeholders.ts";
+import { protectBraces, unprotectBraces } from "../../../domain/placeholders.ts";
 import { apiClient } from "../../api/client.ts";
 import { changedMeanwhile } from "../../records/form/changed-meanwhile.ts";
 import { cleanErrorMessage } from "../../ui/error-text.ts";
@@ -68,7 +68,7 @@ export function useCompose(props: ComposeEmailDialogProps) {
     const recipient = await findRecipient(contact, email.to);
     const texts = template.refilled(recipient);
     const filled = recipient.fill({ subject: texts.subject.trim(), body: texts.body });
-    const subject = releaseBraces(filled.subject);
+    const subject = unprotectBraces(filled.subject);
     const files = attachments.items.map(({ filename, size }) => [filename, size]);
     const request_id = idOf({ ...email, sendAt, files }, unsent.keptRequestId());
     unsent.keepRequestId(request_id);
@@ -80,7 +80,7 @@ export function useCompose(props: ComposeEmailDialogProps) {
         cc: splitAddresses(email.cc),
         bcc: splitAddresses(email.bcc),
         subject,
-        body: releaseBraces(filled.body),
+        body: unprotectBraces(filled.body),
         contact_id: recipient.id,
         in_reply_to: inReplyTo ?? undefined,
         from_email: sender?.fromEmail || undefined,
@@ -195,8 +195,8 @@ function startOf(props: ComposeEmailDialogProps): UnsentEmail {
     to: props.initialTo ?? "",
     cc: props.initialCc ?? "",
     bcc: props.initialBcc ?? "",
-    subject: draftId ? initialSubject : holdBraces(initialSubject),
-    body: draftId ? initialBody : holdBraces(initialBody),
+    subject: draftId ? initialSubject : protectBraces(initialSubject),
+    body: draftId ? initialBody : protectBraces(initialBody),
   };
 }
 

@@ -1,5 +1,5 @@
 import { type FocusEvent, type KeyboardEvent, useRef, useState } from "react";
-import { MOST_EXTRA_TAGS } from "../../../domain/import/contacts.ts";
+import { MAX_EXTRA_TAGS } from "../../../domain/import/contacts.ts";
 import { classes } from "../../ui/classes.ts";
 import { FIELD_CLASS } from "../../ui/input.tsx";
 import { MENU_ROW_CLASS, Suggestions } from "../../ui/menu.tsx";
@@ -28,7 +28,7 @@ export function ExtraTagsInput({ id, tags, onChange, tagNames, disabled }: Extra
   const suggestions = tagNames
     .filter((name) => !chosen.has(name.toLowerCase()) && matchesSearch([name], text))
     .slice(0, MAX_SUGGESTIONS);
-  const isFull = tags.length >= MOST_EXTRA_TAGS;
+  const isFull = tags.length >= MAX_EXTRA_TAGS;
 
   function add(typedText: string) {
     const next = withTypedTags(tags, typedText);

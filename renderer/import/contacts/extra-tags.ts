@@ -1,4 +1,4 @@
-import { MOST_EXTRA_TAGS } from "../../../domain/import/contacts.ts";
+import { MAX_EXTRA_TAGS } from "../../../domain/import/contacts.ts";
 
 const MAX_TAG_LENGTH = 50;
 
@@ -13,5 +13,5 @@ export function withTypedTags(tags: readonly string[], typed: string): string[] 
   for (const tag of pieces) {
     if (!known.has(tag.toLowerCase())) known.set(tag.toLowerCase(), tag);
   }
-  return [...known.values()].slice(0, MOST_EXTRA_TAGS);
+  return [...known.values()].slice(0, MAX_EXTRA_TAGS);
 }

@@ -1,7 +1,7 @@
 import { useEffect, useRef, useState } from "react";
 import { toast } from "sonner";
 import { eachCsvRow } from "../../../domain/import/csv-rows.ts";
-import { headerAt, MOST_TITLES } from "../../../domain/import/header-row.ts";
+import { findHeaderRow, MAX_ROWS_ABOVE } from "../../../domain/import/header-row.ts";
 import { decodeTextFile } from "../../../domain/import/text-file.ts";
 import { trackImportFailed, trackImportFinished } from "../../analytics/imports.ts";
 import { apiClient } from "../../api/client.ts";
@@ -105,9 +105,9 @@ function* readEntityCsv(entity: Entity, name: string, bytes: Uint8Array): Work<E
     if (row.some((cell) => cell.trim())) rows.push(row);
     yield;
   }
-  const first = rows.slice(0, MOST_TITLES);
+  const first = rows.slice(0, MAX_ROWS_ABOVE);
   const isKnown = (header: string) => guessEntityColumns(entity, [header])[0] !== "";
-  const [headers] = rows.splice(0, headerAt(first, isKnown) + 1).slice(-1);
+  const [headers] = rows.splice(0, findHeaderRow(first, isKnown) + 1).slice(-1);
   if (!headers || rows.length === 0) {
     throw new Error("The file needs a header row and at least one row.");
   }

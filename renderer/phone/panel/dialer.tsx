@@ -3,7 +3,7 @@ import { Dialog } from "radix-ui";
 import { type KeyboardEvent, useEffect, useRef, useState } from "react";
 import { Link } from "react-router";
 import { toast } from "sonner";
-import { usualCaller } from "../../../domain/phone.ts";
+import { defaultCallerNumber } from "../../../domain/phone.ts";
 import { apiClient } from "../../api/client.ts";
 import { type DialerPrefill, type PhoneStatus, usePhoneStore } from "../../stores/phone.ts";
 import { IconButton, PrimaryButton } from "../../ui/button.tsx";
@@ -98,7 +98,9 @@ function DialPad() {
   const numbers = useLoad(() => apiClient.twilio.numbers.list(), []);
   const ownNumbers = numbers.state === "loaded" ? numbers.value : [];
   const [chosen, setChosen] = useState<string | null>(null);
-  const from = chosen ? ownNumbers.find(({ id }) => id === chosen) : usualCaller(ownNumbers);
+  const from = chosen
+    ? ownNumbers.find(({ id }) => id === chosen)
+    : defaultCallerNumber(ownNumbers);
   useEffect(clearPrefill, []);
   const entry = useRef<HTMLInputElement>(null);
 

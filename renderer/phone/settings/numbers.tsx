@@ -2,7 +2,7 @@ import { Pencil, Star, Trash2 } from "lucide-react";
 import { useState } from "react";
 import { Link } from "react-router";
 import type { TwilioNumber } from "../../../domain/api/phone.ts";
-import { usualCaller } from "../../../domain/phone.ts";
+import { defaultCallerNumber } from "../../../domain/phone.ts";
 import { apiClient } from "../../api/client.ts";
 import { confirmDelete } from "../../records/confirm-delete.ts";
 import { type SaveFields, useFields } from "../../records/form/use-fields.ts";
@@ -117,7 +117,7 @@ export function NumbersList({ numbers, change }: NumbersListProps) {
             )}
             <VoiceOptions
               number={number}
-              isCaller={number.id === usualCaller(numbers)?.id}
+              isCaller={number.id === defaultCallerNumber(numbers)?.id}
               change={change}
             />
           </div>

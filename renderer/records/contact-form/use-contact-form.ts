@@ -2,7 +2,7 @@
 import { useState } from "react";
 import { toast } from "sonner";
 import type { Contact, ContactFields } from "../../../domain/api/contacts.ts";
-import { formerly } from "../../../domain/changes.ts";
+import { storedValuesOf } from "../../../domain/changes.ts";
 import { apiClient } from "../../api/client.ts";
 import { cleanErrorMessage } from "../../ui/error-text.ts";
 import { formatPhone } from "../../ui/phone.ts";
@@ -97,7 +97,7 @@ export function useContactForm(options: ContactFormOptions) {
   async function update(before: Contact, values: ContactValues) {
     const fields = contactFields(values, changed);
     if (Object.keys(fields).length > 0) {
-      await apiClient.contacts.update(before.id, fields, formerly(before, fields));
+      await apiClient.contacts.update(before.id, fields, storedValuesOf(before, fields));
     }
     await apiClient.contacts.changeTags(before.id, before.tags, await tagsOf(values));
     toast("Contact updated.");

@@ -4,7 +4,7 @@ import { useState } from "react";
 import { flushSync } from "react-dom";
 import { toast } from "sonner";
 import type { Deal, DealStageRecord, PipelineRecord } from "../../../domain/api/deals.ts";
-import { formerly } from "../../../domain/changes.ts";
+import { storedValuesOf } from "../../../domain/changes.ts";
 import { apiClient } from "../../api/client.ts";
 import { PrimaryButton, SecondaryButton } from "../../ui/button.tsx";
 import { cleanErrorMessage } from "../../ui/error-text.ts";
@@ -176,7 +176,7 @@ function OpenDialog(props: OpenDialogProps) {
 
   function update(before: Deal, linked: DealValues): Promise<Deal | null> {
     const fields = dealFields(linked, changed);
-    return apiClient.deals.update(before.id, fields, formerly(before, fields));
+    return apiClient.deals.update(before.id, fields, storedValuesOf(before, fields));
   }
 
   return (

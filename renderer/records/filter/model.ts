@@ -6,7 +6,7 @@ import type { CustomField } from "../../../bridge/contract/tags.ts";
 import type { COMPANY_FIELDS } from "../../../domain/fields/companies.ts";
 import type { CONTACT_FIELDS } from "../../../domain/fields/contacts.ts";
 import type { DEAL_FIELDS } from "../../../domain/fields/deals.ts";
-import type { FileField, FileTable, Placed } from "../../../domain/fields/table.ts";
+import type { FileField, FileTable, ForEachField } from "../../../domain/fields/table.ts";
 
 /** All conditions must match. Without any, `conditions` is undefined, never an empty list. */
 export interface RecordFilter {
@@ -195,7 +195,7 @@ const FIELDS: Record<FilterEntity, FilterField[]> = {
 
 /** Keeps the order, which is that of the menu. */
 function toFilterFields<T extends FileTable = Record<never, FileField>>(
-  entries: Placed<T, Entry>,
+  entries: ForEachField<T, Entry>,
 ): FilterField[] {
   return Object.entries<Entry | null>(entries).flatMap(([key, entry]) => {
     if (!entry) return [];

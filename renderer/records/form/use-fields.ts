@@ -8,7 +8,7 @@
  * `use-change.ts`. Text that is typed during a save stays.
  */
 import { useState } from "react";
-import { formerly, isSame } from "../../../domain/changes.ts";
+import { isSame, storedValuesOf } from "../../../domain/changes.ts";
 import { type Save, useChange } from "./use-change.ts";
 
 export type SaveFields<Fields extends object> = Save<Partial<Fields>>;
@@ -29,7 +29,7 @@ export function useFields<Fields extends object>(stored: Fields): FieldsForm<Fie
     set: (fields) =>
       setEdited(({ typed, began }) => ({
         typed: { ...typed, ...fields },
-        began: { ...formerly(stored, fields), ...began },
+        began: { ...storedValuesOf(stored, fields), ...began },
       })),
     reset: () => setEdited(UNTOUCHED),
     async save(send) {
@@ -40,7 +40,7 @@ export function useFields<Fields extends object>(stored: Fields): FieldsForm<Fie
         const remaining = Object.fromEntries(typedSince) as Partial<Fields>;
         return {
           typed: remaining,
-          began: formerly<Partial<Fields>>({ ...now.began, ...typed }, remaining),
+          began: storedValuesOf<Partial<Fields>>({ ...now.began, ...typed }, remaining),
         };
       });
       return reply;

@@ -1,6 +1,6 @@
 /** Edits the days and hours in which automated messages may be sent. */
 import type { SendWindow } from "../../../domain/due-times.ts";
-import { opensAtAll } from "../../../domain/due-times.ts";
+import { hasOpenHours } from "../../../domain/due-times.ts";
 import { Checkbox } from "../../ui/choice.tsx";
 import { SelectInput } from "../../ui/input.tsx";
 import { ChoiceTray } from "../../ui/tray.tsx";
@@ -62,7 +62,7 @@ export function QuietHoursEditor({ value, onChange }: QuietHoursEditorProps) {
             />
             your local time
           </span>
-          {!opensAtAll(value) && (
+          {!hasOpenHours(value) && (
             <p role="alert" className="w-full text-danger text-small">
               The end hour has to be after the start hour.
             </p>

@@ -2,7 +2,7 @@
 import { FileText } from "lucide-react";
 import { useRef } from "react";
 import { toast } from "sonner";
-import { blankPlaceholders, templateVariables } from "../../../domain/placeholders.ts";
+import { templateVariables, unknownPlaceholders } from "../../../domain/placeholders.ts";
 import { TheirChanges } from "../../records/form/their-changes.tsx";
 import { useSharedForm } from "../../records/form/use-shared-form.ts";
 import { MergeFieldPicker } from "../../records/messages/merge-field-picker.tsx";
@@ -43,7 +43,7 @@ export function TemplateEditor(props: TemplateEditorProps) {
     (!isEmail || values.subject.trim() !== "");
   const unknown = isEmail
     ? unknownVariables(`${values.subject} ${values.body}`)
-    : blankPlaceholders(values.body);
+    : unknownPlaceholders(values.body);
 
   async function save() {
     try {

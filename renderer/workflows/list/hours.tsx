@@ -1,6 +1,6 @@
 import { useRef, useState } from "react";
 import { toast } from "sonner";
-import { opensAtAll, type SendWindow } from "../../../domain/due-times.ts";
+import { hasOpenHours, type SendWindow } from "../../../domain/due-times.ts";
 import { apiClient } from "../../api/client.ts";
 import { changedMeanwhile } from "../../records/form/changed-meanwhile.ts";
 import { QuietHoursEditor } from "../../records/messages/quiet-hours.tsx";
@@ -33,7 +33,7 @@ function Hours({ stored }: { stored: SendWindow | null }) {
           value={shown}
           onChange={(window) => {
             show(window);
-            if (!window || opensAtAll(window)) save(window);
+            if (!window || hasOpenHours(window)) save(window);
           }}
         />
         <p className="mt-2 ml-6 text-second text-small">

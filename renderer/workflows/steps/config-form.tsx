@@ -1,5 +1,5 @@
 import type { StepConfig } from "../../../domain/api/workflows.ts";
-import { htmlIn, missingIn } from "../../../domain/workflows/actions.ts";
+import { htmlIn, missingSetting } from "../../../domain/workflows/actions.ts";
 import { useEditorContext } from "../editor/editor-context.ts";
 import { VariableTextInput } from "../editor/variable-input.tsx";
 import { BranchEditor } from "./branch.tsx";
@@ -42,7 +42,7 @@ const textIn = (config: StepConfig, key: keyof StepConfig): string =>
 
 function MissingNote({ step }: StepFormProps) {
   const { showsMissing } = useEditorContext();
-  const missing = showsMissing && missingIn(step);
+  const missing = showsMissing && missingSetting(step);
   if (!missing) return null;
   return (
     <p role="alert" className="col-span-full text-danger text-small">

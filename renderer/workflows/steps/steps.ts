@@ -1,5 +1,5 @@
 import type { ActionType, StepConfig, WorkflowStep } from "../../../domain/api/workflows.ts";
-import { missingIn } from "../../../domain/workflows/actions.ts";
+import { missingSetting } from "../../../domain/workflows/actions.ts";
 import { stepNumberLabel } from "../../../domain/workflows/variables.ts";
 import { stepKind } from "./kinds.tsx";
 
@@ -19,7 +19,7 @@ export const newStep = (type: ActionType, isNested = false): WorkflowStep => ({
 export function missingWithin(step: WorkflowStep): string | undefined {
   const { then = [], else: otherwise = [] } = step.config;
   const within = step.type === "branch" ? [...then, ...otherwise] : [];
-  return missingIn(step) ?? within.map(missingWithin).find(Boolean);
+  return missingSetting(step) ?? within.map(missingWithin).find(Boolean);
 }
 
 export type EditSteps = (

@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import type { InvoiceScheduleReply } from "../../../domain/api/billing/invoices.ts";
 import type { DashboardFigures } from "../../../domain/api/dashboard.ts";
-import { dateAfter } from "../../../domain/invoices.ts";
+import { nextRepeatDate } from "../../../domain/invoices.ts";
 import { backupOf, password, restore } from "../../data/testing.ts";
 import { mailSink } from "../../ground/mail/testing.ts";
 import { noteNumbersSetBack } from "../../ground/store/restored.ts";
@@ -25,7 +25,7 @@ test.each([
   ["weekly", "2027-12-27", ["2028-01-03", "2028-01-10", "2028-01-17"]],
 ] as const)("%s from %s on", (frequency, first, dates) => {
   let date: string = first;
-  expect(dates.map(() => (date = dateAfter(first, frequency, date)))).toEqual(dates);
+  expect(dates.map(() => (date = nextRepeatDate(first, frequency, date)))).toEqual(dates);
 });
 
 test("an invoice repeats once for each date, even if the computer was off on some", async () => {

@@ -1,7 +1,7 @@
 /** Repeats invoices: on each date of a schedule, makes a copy of its first invoice. */
 import { setImmediate } from "node:timers/promises";
 import type { InvoiceSchedule, InvoiceScheduleBody } from "../../../domain/api/billing/invoices.ts";
-import { addDays, dateAfter, daysToPay } from "../../../domain/invoices.ts";
+import { addDays, daysToPay, nextRepeatDate } from "../../../domain/invoices.ts";
 import type { ProblemCode } from "../../../domain/problems.ts";
 import { type JobHandler, schedule } from "../../ground/jobs/jobs.ts";
 import { Refusal, refuse } from "../../ground/refusal.ts";
@@ -70,9 +70,9 @@ export function setSchedule(
   const dayBefore = addDays(body.next_run_date, -1);
   const first_date =
     [before?.first_date, issue_date].find(
-      (first) => first && dateAfter(first, frequency, dayBefore) === body.next_run_date,
+      (first) => first && nextRepeatDate(first, frequency, dayBefore) === body.next_run_date,
     ) ?? body.next_run_date;
-  const next_run_date = isDone ? dateAfter(first_date, frequency, today) : body.next_run_date;
+  const next_run_date = isDone ? nextRepeatDate(first_date, frequency, today) : body.next_run_date;
   if (end_date && next_run_date > end_date) {
     stopSchedule(tx, invoiceId);
     return;
@@ -123,7 +123,11 @@ export function countWaitingForNumber(account: Account): number {
   return due.reduce((count, { first_date, frequency, next_run_date, end_date }) => {
     const last = end_date && end_date < today ? end_date : today;
     let dates = 0;
-    for (let date = next_run_date; date <= last; date = dateAfter(first_date, frequency, date)) {
+    for (
+      let date = next_run_date;
+      date <= last;
+      date = nextRepeatDate(first_date, frequency, date)
+    ) {
       if (!mayHaveGoneOut(account, date)) dates++;
     }
     return count + dates;
@@ -168,7 +172,7 @@ function runSchedule(tx: Tx, id: string, waitedForNumber: boolean): boolean {
     issueInvoice(actingAs(tx, by), copyId);
     scheduleSending(tx, copyId, by);
   }
-  const next_run_date = dateAfter(row.first_date, row.frequency, row.next_run_date);
+  const next_run_date = nextRepeatDate(row.first_date, row.frequency, row.next_run_date);
   const last_error = (row.is_sent && whyNotSent) || null;
   update(tx, "invoice_schedules", id, {
     last_invoice_id: copyId,

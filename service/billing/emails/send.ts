@@ -1,6 +1,6 @@
 /** Emails a document to its customer, with its PDF and, if customers can reach the service, its public link. */
 import { z } from "zod";
-import { MOST_HOSTED, type SendReply } from "../../../domain/api/billing/documents.ts";
+import { MAX_HOSTED_PER_DAY, type SendReply } from "../../../domain/api/billing/documents.ts";
 import type { EmailAddress } from "../../../domain/api/email.ts";
 import { isEmailAddress } from "../../../domain/email-text.ts";
 import type { Paper } from "../../../domain/paper.ts";
@@ -129,7 +129,7 @@ export async function prepareEmail(
       const email = { to: recipients, subject, body, files, from, contact_id, about };
       assertFewHosted(service, tx, from ?? {}, {
         table: "document_mails",
-        most: MOST_HOSTED.billing,
+        most: MAX_HOSTED_PER_DAY.billing,
       });
       const messageId = writeToCustomer(service, tx, email);
       linkEmail(tx, messageId, brought);

@@ -1,5 +1,5 @@
 /** Creates, changes, issues and voids quotes, and stores the customer's answer. */
-import type { ShownDraft } from "../../../domain/api/billing/documents.ts";
+import type { DraftVersion } from "../../../domain/api/billing/documents.ts";
 import type { Quote, QuoteStatus } from "../../../domain/api/billing/quotes.ts";
 import { moneyValue } from "../../../domain/money.ts";
 import { quoteDeposit } from "../../../domain/totals.ts";
@@ -96,7 +96,7 @@ export function issueQuote(
   tx: Tx,
   id: string,
   cardProblem: (db: Db, minor: number, currency: string) => string | null,
-  seen?: Partial<ShownDraft>,
+  seen?: Partial<DraftVersion>,
 ): void {
   const draft = quoteById(tx, id);
   if (draft.status !== "draft") return;

@@ -2,7 +2,7 @@ import {
   type AgingReport,
   type BillingReport,
   type BillingReportKind,
-  MOST_IN_REPORT,
+  MAX_REPORT_ROWS,
   type RevenueReport,
   type TaxReport,
 } from "../../../domain/api/billing/reports.ts";
@@ -105,14 +105,14 @@ function agingReport(account: Account): AgingReport {
       display: formatAmounts(minor, currency),
     })),
     customers: sums.flatMap(({ currency }) =>
-      owedByCustomer(account, currency, MOST_IN_REPORT).map(
+      owedByCustomer(account, currency, MAX_REPORT_ROWS).map(
         ({ customer, contact_id, company_id, ...minor }) => {
           const display = formatAmounts<Age | "total">(minor, currency);
           return { customer, contact_id, company_id, currency, minor, display };
         },
       ),
     ),
-    invoices: owedInvoices(account, MOST_IN_REPORT).map(({ owed, ...invoice }) => ({
+    invoices: owedInvoices(account, MAX_REPORT_ROWS).map(({ owed, ...invoice }) => ({
       ...invoice,
       owed_display: moneyValue(owed, invoice.currency).display,
     })),

@@ -144,7 +144,7 @@ function importEvent(
       kind: "event",
       title: event.title,
       location: event.place,
-      notes: event.notes?.slice(0, TASK_FIELDS.notes.longest),
+      notes: event.notes?.slice(0, TASK_FIELDS.notes.maxLength),
       ...toTaskTimes(event, zone),
     },
     false,

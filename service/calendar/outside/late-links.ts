@@ -2,7 +2,7 @@
  * Links that couldn't be made before the guest was told. Halvery goes on trying, and asks the owner to send one. Once
  * there is a link, the guest is told of it as of any new location.
  */
-import type { Stopped } from "../../../domain/api/dashboard.ts";
+import type { StoppedConnection } from "../../../domain/api/dashboard.ts";
 import { MEETING_LOCATIONS } from "../../../domain/meetings.ts";
 import { type JobHandler, schedule } from "../../ground/jobs/jobs.ts";
 import { Refusal, refuse } from "../../ground/refusal.ts";
@@ -76,7 +76,7 @@ const isAhead = (account: Account, booking: Booking): boolean =>
   nextDate(account, booking, account.now().toISOString()) !== undefined;
 
 /** Lists guests who wait for a link, for the home screen. */
-export function findMissingLinks(account: Account): Stopped[] {
+export function findMissingLinks(account: Account): StoppedConnection[] {
   const waiting = account
     .all<{ key: string }>("SELECT key FROM jobs WHERE kind = ?", LINK_JOB)
     .flatMap(({ key }) => bookingById(account, key) ?? [])

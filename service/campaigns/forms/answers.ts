@@ -59,7 +59,7 @@ function faultOf(field: LeadFormField, answer: string): string | undefined {
 }
 
 const isLikePhone = (answer: string) =>
-  /\d/.test(answer) && answer.length <= CONTACT_FIELDS.phone.longest;
+  /\d/.test(answer) && answer.length <= CONTACT_FIELDS.phone.maxLength;
 
 export function personIn(fields: LeadFormField[], answers: Answers): NewGuest {
   const of = (type: LeadFormField["type"]) =>

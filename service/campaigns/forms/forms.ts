@@ -4,7 +4,7 @@ import {
   type LeadForm,
   type LeadFormFields,
   type LeadFormRow,
-  MOST_SUBMISSIONS,
+  MAX_SUBMISSIONS,
 } from "../../../domain/api/campaigns/forms.ts";
 import { withKeys } from "../../../domain/lead-forms.ts";
 import { contactName } from "../../../domain/rows/sql.ts";
@@ -119,7 +119,7 @@ export function submissionsOf(db: Db, formId: string): FormSubmission[] {
          coalesce(nullif(${contactName("c")}, ''), s.contact_name) AS contact_name
        FROM form_submissions s LEFT JOIN contacts c ON c.id = s.contact_id AND c.deleted_at IS NULL
        LEFT JOIN campaigns m ON m.id = s.campaign_id
-       WHERE s.form_id = ? AND s.deleted_at IS NULL ORDER BY s.created_at DESC, s.id DESC LIMIT ${MOST_SUBMISSIONS}`,
+       WHERE s.form_id = ? AND s.deleted_at IS NULL ORDER BY s.created_at DESC, s.id DESC LIMIT ${MAX_SUBMISSIONS}`,
       formId,
     )
     .map((row) => ({ ...row, data: JSON.parse(row.data) }));

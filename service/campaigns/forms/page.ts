@@ -1,7 +1,7 @@
 /** Renders a form, on its own page or within another site. */
 import { html } from "hono/html";
 import type { LeadFormField } from "../../../domain/api/campaigns/forms.ts";
-import { formLook, type LightLine, lightText } from "../../../domain/lead-forms.ts";
+import { type FormTextLine, formLook, parseFormText } from "../../../domain/lead-forms.ts";
 import { inOnePiece, pageFile, showGuestPage } from "../../ground/guests/frame.ts";
 import type { Shop } from "../../ground/guests/shop.ts";
 import { type Answers, choicesOf, MAX_ANSWER_LENGTH } from "./answers.ts";
@@ -180,8 +180,8 @@ const INPUTS: Partial<Record<LeadFormField["type"], [type: string, autocomplete:
 
 /** Puts bullet lines that follow each other into one list. */
 function formatted(text: string) {
-  const groups: LightLine[][] = [];
-  for (const line of text.trim() ? lightText(text.trim()) : []) {
+  const groups: FormTextLine[][] = [];
+  for (const line of text.trim() ? parseFormText(text.trim()) : []) {
     const last = groups.at(-1);
     if (line.isBullet && last?.[0]?.isBullet) last.push(line);
     else groups.push([line]);
@@ -193,7 +193,7 @@ function formatted(text: string) {
   );
 }
 
-const inline = ({ parts }: LightLine) =>
+const inline = ({ parts }: FormTextLine) =>
   parts.map(({ text, isBold, isLink }) => {
     const shown = isLink
       ? html`<a href="${text}" target="_blank" rel="noopener noreferrer">${text}</a>`

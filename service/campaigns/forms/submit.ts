@@ -1,7 +1,7 @@
 /** Turns a submitted form into a contact with tags, a note, a task and consents. */
 
 import { randomUUIDv7 } from "node:crypto";
-import type { FormTold, LeadFormField } from "../../../domain/api/campaigns/forms.ts";
+import type { LeadFormField, SubmissionEvent } from "../../../domain/api/campaigns/forms.ts";
 import { HOUR_MS } from "../../../domain/durations.ts";
 import { foldText } from "../../../domain/text.ts";
 import { contactOfGuest, existingStatus } from "../../calendar/guests.ts";
@@ -64,7 +64,7 @@ export function submit(
     campaign_id: campaign?.id,
     data: JSON.stringify(answers),
   });
-  const payload: FormTold = {
+  const payload: SubmissionEvent = {
     id,
     form_id: form.id,
     form_name: form.name,

@@ -1,6 +1,6 @@
 /** Queues messages for the next recipients, as many as the campaign's hours and the daily limits allow. */
 import type { ContactRecord } from "../../../domain/api/contacts.ts";
-import { openTime } from "../../../domain/due-times.ts";
+import { nextOpenTime } from "../../../domain/due-times.ts";
 import { findContact } from "../../contacts/contacts.ts";
 import type { Refusal } from "../../ground/refusal.ts";
 import type { Service } from "../../ground/service.ts";
@@ -34,7 +34,7 @@ export function queueNextMessages(
   repliesUnknown?: Refusal,
 ): string | undefined {
   return account.write((tx) => {
-    const opensAt = openTime(campaign.sending_window, Date.parse(tx.now), accountZone(tx));
+    const opensAt = nextOpenTime(campaign.sending_window, Date.parse(tx.now), accountZone(tx));
     const round: SendRound = {
       tx,
       service,

@@ -5,7 +5,7 @@
  */
 
 import { CAMPAIGN_STOOD } from "../../../domain/api/campaigns/campaigns.ts";
-import { openTime } from "../../../domain/due-times.ts";
+import { nextOpenTime } from "../../../domain/due-times.ts";
 import { HOUR_MS } from "../../../domain/durations.ts";
 import { openDaytimeFor } from "../../../domain/quiet-hours.ts";
 import { Refusal, refuse } from "../../ground/refusal.ts";
@@ -62,7 +62,7 @@ export function hasWaitedTooLong(db: Db, now: Date, campaign: SentCampaign): boo
   const zone = accountZone(db);
   for (let ago = 0; ago <= MAX_OUTAGE_MS; ago += HOUR_MS) {
     const time = now.getTime() - ago;
-    if (openTime(sending_window, time, zone) > time) return false;
+    if (nextOpenTime(sending_window, time, zone) > time) return false;
   }
   return true;
 }

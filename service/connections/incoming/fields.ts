@@ -1,5 +1,5 @@
 /** Reads the fields that a post gives to an action. Each sender writes them in its own way. */
-import { readTime, unmistakable, writesDayFirst } from "../../../domain/typed.ts";
+import { readTime, toUnambiguousText, writesDayFirst } from "../../../domain/typed.ts";
 import { textOf as wordsOf } from "../../../domain/workflows/mapping.ts";
 import { accountCountry, typedDay } from "../../ground/settings/country.ts";
 import { accountZone } from "../../ground/settings/zone.ts";
@@ -18,7 +18,7 @@ export function fieldsOf(data: object, erases: boolean): Fields {
     }
     // In a text, "12.125" may mean thousands. A number never does.
     const isAmount = key === "value" && typeof value === "number";
-    const text = isAmount ? unmistakable(value) : String(value).trim();
+    const text = isAmount ? toUnambiguousText(value) : String(value).trim();
     return text ? [[key, text]] : [];
   });
   return Object.fromEntries(entries);

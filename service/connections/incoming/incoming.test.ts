@@ -7,7 +7,7 @@ import type {
   NewInboundWebhook,
 } from "../../../domain/api/connections.ts";
 import { HOUR_MS } from "../../../domain/durations.ts";
-import { workFor } from "../../../domain/testing.ts";
+import { cpuTimeOf } from "../../../domain/testing.ts";
 import { backupOf, password, restore } from "../../data/testing.ts";
 import { listen } from "../../ground/listen.ts";
 import { signatureOf } from "../../ground/providers/webhooks.ts";
@@ -478,14 +478,14 @@ test("a mapping with hundreds of fields doesn't block other requests", async () 
   const tooMany = { name: "Leads", ...mapped(action(101)) };
   expect((await call("POST", "/inbound-webhooks", tooMany)).status).toBe(400);
   const { url } = await link(mapped(...Array(20).fill(action(100))));
-  expect(await workFor(() => post(url, { a: Array(32_000).fill(0) }))).toBeLessThan(400);
+  expect(await cpuTimeOf(() => post(url, { a: Array(32_000).fill(0) }))).toBeLessThan(400);
 });
 
 test("a form with thousands of fields of one name doesn't block other requests", async () => {
   const { link, post } = await shop();
   const { url } = await link();
   const body = new URLSearchParams("a=1&".repeat(16_000));
-  expect(await workFor(() => post(url, body))).toBeLessThan(500);
+  expect(await cpuTimeOf(() => post(url, body))).toBeLessThan(500);
 });
 
 test.each(["__proto__.x", "a[0].__proto__", "a[__proto__=x].b"])(

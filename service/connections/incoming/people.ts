@@ -1,6 +1,6 @@
 /** Finds the contact that a post is about, and reads the person's name. */
 import { emailsIn } from "../../../domain/import/contacts.ts";
-import { calledAt, mayBeSame, withoutExtensions } from "../../../domain/import/people.ts";
+import { canBeSamePerson, namePartsOf, withoutExtensions } from "../../../domain/import/people.ts";
 import { foldText, plainName } from "../../../domain/text.ts";
 import { contactWith } from "../../email/partner.ts";
 import { accountCountry } from "../../ground/settings/country.ts";
@@ -41,13 +41,13 @@ function findByPhone(
   const { first_name = "", last_name } = nameIn(fields);
   // Without a name, nobody knows to whom a new address belongs.
   if (!first_name && !last_name) return address && people.length > 1 ? undefined : people[0]?.id;
-  const called = calledAt(null, { first_name, last_name: last_name ?? null });
+  const called = namePartsOf(null, { first_name, last_name: last_name ?? null });
   const same = people.find(({ id }) => {
     const stored = db.get<StoredName>(
       "SELECT first_name, last_name FROM contacts WHERE id = ?",
       id,
     );
-    return stored && mayBeSame(called, calledAt(null, stored));
+    return stored && canBeSamePerson(called, namePartsOf(null, stored));
   });
   return (same ?? (address ? undefined : people[0]))?.id;
 }

@@ -1,7 +1,7 @@
 /** The way in and out: sign-up, sign-in, and the two mails that somebody without a session may ask for. */
 import type { Context, Hono } from "hono";
 import { z } from "zod";
-import type { SignInReply, SignUpReply, WaysIn } from "../../../domain/api/identity.ts";
+import type { SignInOptions, SignInReply, SignUpReply } from "../../../domain/api/identity.ts";
 import { callerOf } from "../http/caller.ts";
 import { readBody, SHORT, text } from "../http/read.ts";
 import { mailReply, senderAddress, withoutMailServer } from "../mail/mail.ts";
@@ -52,7 +52,7 @@ export function serveSignIn(app: Hono, service: Service): void {
       google: googleSignIn(service.env) !== null,
       email: isProgram(service, c) ? lastEmail(service) : undefined,
       isNew: service.ownComputer && !service.directory.get("SELECT 1 FROM identities LIMIT 1"),
-    } satisfies WaysIn),
+    } satisfies SignInOptions),
   );
 
   app.post("/signup", async (c) => {

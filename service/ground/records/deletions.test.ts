@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import type { Undoable } from "../../../domain/api/records.ts";
+import type { UndoableTable } from "../../../domain/api/records.ts";
 import type { TagReply } from "../../../domain/api/tags.ts";
 import { testService } from "../../testing.ts";
 import { insert } from "../store/account.ts";
@@ -7,7 +7,7 @@ import { insert } from "../store/account.ts";
 const webhook = { name: "Books", url: "https://books.example/in", events: ["*"] };
 const script = { key: "recall", name: "Recall", call_goal: "Ask for a date" };
 
-test.each<[kind: Undoable, path: string, body: object, deletedBy?: string]>([
+test.each<[kind: UndoableTable, path: string, body: object, deletedBy?: string]>([
   ["tasks", "/tasks", { title: "Order paint", due_at: "2027-03-02T10:00:00Z" }],
   ["time_entries", "/time-entries", { duration: "1h", description: "Painting" }],
   ["webhooks", "/webhooks", webhook],
@@ -64,7 +64,7 @@ test("a tag that thousands had comes back to them, and to nobody who had lost it
 test("a new one of its name keeps a deleted one away, one that was there all along doesn't", async () => {
   const service = testService();
   const { call } = await service.signUp();
-  const undone = async (kind: Undoable, path: string, wasThere: boolean) => {
+  const undone = async (kind: UndoableTable, path: string, wasThere: boolean) => {
     const make = () => call<Record<string, { id: string }>>("POST", path, { name: "Visit" });
     if (wasThere) await make();
     const [made] = Object.values((await make()).body);

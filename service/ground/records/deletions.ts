@@ -1,10 +1,10 @@
 /** What the page asks before it deletes something, and how a slip is taken back right after it. */
 import { z } from "zod";
 import {
-  CONSEQUENTIAL,
   type ConsequencesReply,
   DELETED_KINDS,
-  UNDOABLE,
+  TABLES_WITH_WARNING,
+  UNDOABLE_TABLES,
 } from "../../../domain/api/records.ts";
 import type { Area } from "../area.ts";
 import { idList, readBody, text } from "../http/read.ts";
@@ -19,13 +19,13 @@ import { resumeUses, usesThatStop } from "./uses.ts";
 import { bringToMany } from "./widespread.ts";
 
 const asked = z.object({
-  kind: z.enum(CONSEQUENTIAL),
+  kind: z.enum(TABLES_WITH_WARNING),
   ids: idList,
   /** What takes its place. */
   next: text(100).optional(),
 });
 
-const undone = z.object({ kind: z.enum(UNDOABLE), ids: idList });
+const undone = z.object({ kind: z.enum(UNDOABLE_TABLES), ids: idList });
 
 export const deletions: Area = {
   routes(app) {

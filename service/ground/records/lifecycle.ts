@@ -3,7 +3,7 @@
  * to all that goes with them; restoring brings back exactly what carries that stamp.
  */
 import type { DeletionReply } from "../../../domain/api/records.ts";
-import type { EventPayloads, Gone } from "../../../domain/events.ts";
+import type { DeletionEvent, EventPayloads } from "../../../domain/events.ts";
 import { type Account, deletionStamp, restamp, type Tx } from "../store/account.ts";
 import { recordChange } from "../store/change.ts";
 import { writeInChunks } from "../store/chunks.ts";
@@ -14,7 +14,7 @@ export interface RecordKind {
   entity: string;
   table: string;
   /** What the log and the events tell of a record. */
-  describe(row: object): Gone;
+  describe(row: object): DeletionEvent;
   deletedEvent: Extract<keyof EventPayloads, `${string}.deleted`>;
   /** Of those that can be restored by themselves. */
   restored?: { event: RestoredEvent; read(db: Db, id: string): EventPayloads[RestoredEvent] };

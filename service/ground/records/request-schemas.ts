@@ -1,7 +1,7 @@
 /** What requests may write to a record, by the table of its fields. */
 import { z } from "zod";
 import type { Field, FieldTable, Values } from "../../../domain/fields/table.ts";
-import { MOST_CENTS } from "../../../domain/money.ts";
+import { MAX_CENTS } from "../../../domain/money.ts";
 import { line, name, prose, text } from "../http/read.ts";
 
 /** What a request gives a record's custom fields, by field key. */
@@ -46,9 +46,9 @@ export function columnValues(table: FieldTable): Record<string, z.ZodType> {
 
 const CHECKED = ["count", "money", "day", "day or time"];
 
-function schemaOf({ type, longest }: Field): z.ZodType {
+function schemaOf({ type, maxLength }: Field): z.ZodType {
   if (typeof type !== "string") return z.enum(type, `is none of ${type.join(", ")}`).nullish();
-  return SCHEMAS[type](longest);
+  return SCHEMAS[type](maxLength);
 }
 
 const SCHEMAS: Record<Extract<Field["type"], string>, (longest?: number) => z.ZodType> = {
@@ -76,7 +76,7 @@ export const time = text(60).transform((value, context) => {
 });
 
 function whole(): z.ZodType {
-  return z.number().int().min(0, "is below 0").max(MOST_CENTS, "is too much").optional();
+  return z.number().int().min(0, "is below 0").max(MAX_CENTS, "is too much").optional();
 }
 
 function beginsWithDay(value: string | null | undefined): boolean {

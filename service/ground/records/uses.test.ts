@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import type { UndoneReply } from "../../../domain/api/import.ts";
-import type { ConsequencesReply, Deleting } from "../../../domain/api/records.ts";
+import type { ConsequencesReply, PlannedDeletion } from "../../../domain/api/records.ts";
 import type { SavedViewsReply } from "../../../domain/api/tags.ts";
 import type { WorkflowDefinition } from "../../../domain/api/workflows.ts";
 import { campaignAccount } from "../../campaigns/testing.ts";
@@ -21,7 +21,7 @@ async function shop() {
     ...on,
     make,
     workflows: workflowsOf(on, on.on),
-    asks: async (deleting: Deleting) =>
+    asks: async (deleting: PlannedDeletion) =>
       (await call<ConsequencesReply>("POST", "/consequences", deleting)).body.consequences,
     remove: (tag: string) => call("DELETE", `/tags/${tag}`),
     undo: (tag: string) => call("POST", "/undo", { kind: "tags", ids: [tag] }),

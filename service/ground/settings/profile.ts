@@ -1,7 +1,7 @@
 /** The user's own record: the login from the directory, everything else from the account. */
 import { z } from "zod";
 import type { ProfilePatch, ServiceUser } from "../../../domain/api/identity.ts";
-import { type CountryCode, countryAt, isCountry } from "../../../domain/countries.ts";
+import { type CountryCode, countryOfZone, isCountry } from "../../../domain/countries.ts";
 import { isZone } from "../../../domain/zones.ts";
 import { text } from "../http/read.ts";
 import { identityById } from "../identity/directory.ts";
@@ -96,7 +96,7 @@ type Where = Pick<ServiceUser, "timezone" | "onboarding_completed_at"> & {
 /** The time zone tells it until the account is set up: a later journey changes the clock, not whose numbers these are. */
 function countryAfter(before: Where | undefined, { timezone }: ProfilePatch): string | undefined {
   const isSettled = before?.country && before.onboarding_completed_at;
-  return timezone && !isSettled ? countryAt(timezone) : undefined;
+  return timezone && !isSettled ? countryOfZone(timezone) : undefined;
 }
 
 /** Who takes the display name away goes by the full name: messages say it. */

@@ -1,4 +1,4 @@
-import { countryAt } from "../../../domain/countries.ts";
+import { countryOfZone } from "../../../domain/countries.ts";
 import { type Migration, recordTable } from "../store/migrations.ts";
 import type { Tables } from "../store/tables.ts";
 
@@ -41,7 +41,7 @@ export const settingMigrations: Migration[] = [
         "SELECT id, timezone FROM users",
       )) {
         if (timezone)
-          db.run("UPDATE users SET country = ? WHERE id = ?", countryAt(timezone) ?? null, id);
+          db.run("UPDATE users SET country = ? WHERE id = ?", countryOfZone(timezone) ?? null, id);
       }
     },
   },

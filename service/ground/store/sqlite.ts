@@ -2,7 +2,7 @@
 
 import { DatabaseSync, type SQLInputValue, type StatementSync } from "node:sqlite";
 import { isBusy, isDiskFull } from "../../../domain/storage-faults.ts";
-import { foldText, respelledWords } from "../../../domain/text.ts";
+import { foldText, wordsWithSpecialLetters } from "../../../domain/text.ts";
 import { openJournal } from "./journal.ts";
 
 export type Value = string | number | bigint | boolean | Uint8Array | null | undefined;
@@ -157,7 +157,7 @@ export function addFolding(raw: DatabaseSync): void {
   raw.function("folded", { deterministic: true }, (text) => foldText(text as string | null));
   // For the index of mails.
   raw.function("respelled", { deterministic: true }, (text) =>
-    respelledWords(text as string | null),
+    wordsWithSpecialLetters(text as string | null),
   );
 }
 

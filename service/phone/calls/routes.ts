@@ -2,7 +2,7 @@
 import { z } from "zod";
 import type { CallsPage } from "../../../domain/api/phone/calls.ts";
 import { dialledAtHome, searchedDigits } from "../../../domain/phone.ts";
-import { CONTACTS_NAMED } from "../../../domain/rows/contacts.ts";
+import { CONTACTS_WITH_TEXT } from "../../../domain/rows/contacts.ts";
 import { foldText } from "../../../domain/text.ts";
 import { deleteAgentCall } from "../../frontdesk/calls/settle.ts";
 import type { App } from "../../ground/area.ts";
@@ -125,7 +125,7 @@ function searchCondition(typed: string): [condition: string, ...args: string[]] 
 }
 
 const NAME_OR_TRANSCRIPT = `(
-  c.contact_id IN (${CONTACTS_NAMED})
+  c.contact_id IN (${CONTACTS_WITH_TEXT})
   OR c.transcription_text IS NOT NULL AND instr(folded(c.transcription_text), ?))`;
 
 interface Files {

@@ -4,7 +4,7 @@ import { SignJWT } from "jose";
 import { z } from "zod";
 import type { PreparedCall, VoiceToken } from "../../../domain/api/phone/calls.ts";
 import type { TwilioNumber } from "../../../domain/api/phone.ts";
-import { usualCaller } from "../../../domain/phone.ts";
+import { defaultCallerNumber } from "../../../domain/phone.ts";
 import type { App } from "../../ground/area.ts";
 import { readBody, text } from "../../ground/http/read.ts";
 import { refuse } from "../../ground/refusal.ts";
@@ -94,7 +94,7 @@ export function callerNumber(db: Db, wished?: string | null): TwilioNumber {
     (lineOf(db, phone_number)?.account_sid ?? main) === main;
   const found = wished
     ? numbers.find(({ phone_number }) => phone_number === typedPhone(db, wished))
-    : (usualCaller(numbers.filter(isOnMain)) ?? numbers[0]);
+    : (defaultCallerNumber(numbers.filter(isOnMain)) ?? numbers[0]);
   if (!found) {
     throw refuse("NO_PHONE_NUMBER", wished ? "This number isn't one of yours." : NO_NUMBER);
   }

@@ -2,7 +2,7 @@
 import type { StepConfig, WorkflowStep } from "../../../domain/api/workflows.ts";
 import { fillTemplateVariables, type TemplateOptions } from "../../../domain/placeholders.ts";
 import { wholeDaysOf } from "../../../domain/whole-days.ts";
-import { type RunValues, readingFrom } from "../../../domain/workflows/variables.ts";
+import { type RunValues, templateOptionsOf } from "../../../domain/workflows/variables.ts";
 import { dayInWords, timeInWords, timeWithZone } from "../../calendar/times.ts";
 import { refuse } from "../../ground/refusal.ts";
 import { accountZone } from "../../ground/settings/zone.ts";
@@ -42,7 +42,7 @@ const DATE_OR_TIME = /^\d{4}-\d\d-\d\d(T[\d:.]+Z)?$/;
 
 /** Shows "Monday, March 8, 2027 at 3:00 PM" instead of 2027-03-08T20:00:00.000Z, for guests in their own time zone. */
 export function inWords(db: Db, values: RunValues, guestZone?: string): TemplateOptions {
-  const { read = () => "" } = readingFrom(values);
+  const { read = () => "" } = templateOptionsOf(values);
   return {
     read(path) {
       const text = read(path);
@@ -61,7 +61,7 @@ export function fill(text: string, values: RunValues, options: TemplateOptions =
   if (PLACEHOLDER.test(text)) {
     throw refuse("INVALID_BODY", "Put your own address in the place of CHANGE-ME first.");
   }
-  return fillTemplateVariables(text, {}, { ...readingFrom(values), ...options }).trim();
+  return fillTemplateVariables(text, {}, { ...templateOptionsOf(values), ...options }).trim();
 }
 
 /** For the run history: "2027-03-08 15:00". */

@@ -1,5 +1,5 @@
 /** Steps that create and change deals, and the one that adds contacts to a campaign. */
-import { unmistakable } from "../../../domain/typed.ts";
+import { toUnambiguousText } from "../../../domain/typed.ts";
 import { textOf } from "../../../domain/workflows/mapping.ts";
 import { valueAt } from "../../../domain/workflows/variables.ts";
 import { act } from "../../actions.ts";
@@ -63,7 +63,7 @@ function centsIn({ tx, config, values }: StepContext): number | null {
   const typed = fill(String(config.value ?? ""), values, {
     read(path) {
       const value = valueAt(values, path);
-      return typeof value === "number" ? unmistakable(value) : textOf(value);
+      return typeof value === "number" ? toUnambiguousText(value) : textOf(value);
     },
   });
   return typed ? typedValue(tx, typed) : null;

@@ -1,7 +1,7 @@
 import { Reply } from "lucide-react";
 import { useCallback, useLayoutEffect, useRef, useState } from "react";
 import type { EmailMessage, EmailThread } from "../../../../bridge/contract/email.ts";
-import { MOST_MESSAGES } from "../../../../domain/api/email.ts";
+import { MAX_MESSAGES } from "../../../../domain/api/email.ts";
 import { classes } from "../../../ui/classes.ts";
 import { countOf } from "../../../ui/counts.ts";
 import { EmailMessageCard } from "../../message/card.tsx";
@@ -58,9 +58,9 @@ export function ConversationView(props: ConversationViewProps) {
         isArchived={folder === "archive"}
       />
       <ul className="min-h-0 flex-1 overflow-y-auto">
-        {messages.length === MOST_MESSAGES && (
+        {messages.length === MAX_MESSAGES && (
           <li className="py-3 text-center text-muted text-small">
-            Only the latest {MOST_MESSAGES} emails show here.
+            Only the latest {MAX_MESSAGES} emails show here.
           </li>
         )}
         {messages.map((message) => (
