@@ -1,4 +1,3 @@
-/** Shows the recent events of all accounts, such as sign-ups and failures. */
 import { useState } from "react";
 import type { ActivityKind, AdminActivityEvent } from "../../domain/api/admin.ts";
 import { Card, CardAction } from "../ui/card.tsx";

@@ -1,4 +1,3 @@
-/** Shows how the service is doing, in four figures. */
 import { Clock, Send, ServerCrash, UsersRound } from "lucide-react";
 import type { AdminOverview } from "../../domain/api/admin.ts";
 import { StatTile } from "../records/stat-tile.tsx";

@@ -1,4 +1,3 @@
-/** The admin console, for the people who run the service. Shows its users, and its problems. */
 import { RefreshCw } from "lucide-react";
 import { useLocation } from "react-router";
 import { apiClient } from "../api/client.ts";

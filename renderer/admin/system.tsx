@@ -1,4 +1,3 @@
-/** Shows the errors of the service, accounts with a failed migration, and how to add an admin. */
 import { CircleCheck, TriangleAlert } from "lucide-react";
 import type { ReactNode } from "react";
 import type { ErrorBucket, FleetStatus, TenantSchemaStatus } from "../../domain/api/admin.ts";

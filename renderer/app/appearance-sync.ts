@@ -1,4 +1,3 @@
-/** Syncs the theme and the accent colour between this computer and the account. */
 import type { Appearance } from "../../domain/api/settings.ts";
 import { bridge } from "../api/forward.ts";
 import { thisSession } from "../api/this-session.ts";

@@ -1,4 +1,3 @@
-/** Asks before the user leaves a page with unsaved changes. */
 import { useEffect } from "react";
 import { useBlocker, useNavigate } from "react-router";
 import { hasUnsavedChanges, mayLeave } from "../ui/unsaved.ts";

@@ -1,4 +1,3 @@
-/** Shows the dialog for a new record over the current page, when `createRecord` asks for it. */
 import type { ComponentType } from "react";
 import type { DataRouter } from "react-router";
 import { type CreateDialogProps, type CreateKind, useCreateStore } from "../stores/create.ts";

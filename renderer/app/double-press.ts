@@ -49,7 +49,7 @@ export function guardDoublePresses(): void {
     isBlocked = last !== undefined && isDoublePress(last, press) && !isSameTarget(last, press);
     remember(press, isBlocked);
   }
-  /** Enter on another element always counts, because fast users know the next question before it appears. */
+  /** Enter on another element always counts, because fast users know the next question already. */
   function checkEnter(event: KeyboardEvent): void {
     const press = enterToPress(event);
     const isAgain =

@@ -1,4 +1,3 @@
-/** The entry point of the window. */
 import "../../bridge/page.ts";
 import "../theme/theme.css";
 import { createRoot } from "react-dom/client";

@@ -23,14 +23,12 @@ import { formatCents } from "../ui/money.ts";
 export type RecordKind = Findable & (Creatable | HasPageForNew);
 
 interface Findable {
-  /** The heading above the records. */
   section: string;
   icon: IconType;
   /** The route of a record. `:id` is replaced by its id. */
   page: string;
   /** An empty query returns the records to show before the user types. */
   find: (query: string) => Promise<SearchHit[]>;
-  /** The maximum number of records in the list. */
   limit: number;
   /** Shows only records that contain every typed word, also while the next result is loading. */
   matchesAllWords?: boolean;
@@ -76,7 +74,7 @@ export const RECORD_KINDS: readonly RecordKind[] = [
       const found: (OfferedContact | Contact)[] = query
         ? await bridge.contacts.pick(query)
         : await bridge.contacts.list({ limit: 6 });
-      // Imported here, because the numbering plans of all countries are large, and would slow down opening the window.
+      // Imported here, because the numbering plans of all countries would slow down the start.
       const { formatPhone } = await import("../ui/phone.ts");
       return found.map((contact) => {
         const { id, company_name, email, phone, phone_secondary: second } = contact;
@@ -208,7 +206,6 @@ const toHits = (found: readonly BilledDocument[]): SearchHit[] =>
     note: `${customer_name} · ${total.display} ${currency}`,
   }));
 
-/** The dialogs that `createRecord` can open. */
 export const CREATE_DIALOGS = new Map<CreateKind, NewRecord["load"]>([
   ...RECORD_KINDS.flatMap(({ kind, create }): [CreateKind, NewRecord["load"]][] =>
     create ? [[kind, create.load]] : [],

@@ -1,4 +1,3 @@
-/** Shows the sign-in, the sign-up, the onboarding or the app. */
 import { useEffect, useState } from "react";
 import { createHashRouter } from "react-router";
 import { RouterProvider } from "react-router/dom";

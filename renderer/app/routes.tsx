@@ -1,4 +1,3 @@
-/** Shows the page of the current route. */
 import { matchRoutes, Navigate, type RouteObject, useRoutes } from "react-router";
 import type { Page } from "../stores/pages.ts";
 import { onDemand } from "../ui/on-demand.ts";

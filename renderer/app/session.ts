@@ -1,4 +1,3 @@
-/** Finds, starts and ends the session of the user in the window. */
 import { toast } from "sonner";
 import type { AuthUser } from "../../bridge/contract/identity.ts";
 import type { IpcResult } from "../../bridge/result.ts";
@@ -35,7 +34,7 @@ export async function findSession(): Promise<void> {
     const signInPrefill = await sessions.then(waitingMessage).catch(() => null);
     useRootStore.setState({ mode: (await isNew) ? "signup" : "signin", signInPrefill });
   } catch (failure) {
-    // Only an error in the program itself leads here. If the service can't be reached, the requests still return.
+    // An error in the program itself. If the service can't be reached, the requests still return.
     const signInPrefill = { code: "", email: null, message: cleanErrorMessage(failure) };
     useRootStore.setState({ mode: "signin", signInPrefill });
   }
@@ -61,7 +60,7 @@ async function waitingMessage(reply: IpcResult): Promise<SignInPrefill | null> {
   const waiting = reason
     ? `You are still signed in. ${reason}`
     : "You are still signed in, but Halvery can't reach your account.";
-  // If the service can be reached, ask it for the records. Its error says what is wrong, such as a missing file.
+  // If the service replies, loading records shows what is wrong, such as a missing file.
   const message = reply.ok
     ? await bridge.deals.pipelines.list().then(() => waiting, cleanErrorMessage)
     : waiting;

@@ -35,7 +35,6 @@ type Row = Omit<SettingsSection, "Section"> & { load: Load };
 const fieldsAndPipeline: Load = async () =>
   (await import("../settings/fields/page.tsx")).FieldsPipelineSettings;
 
-/** Returns the sections of a group in the list. */
 const group = (
   title: string,
   ...rows: [

@@ -1,5 +1,3 @@
-/** Finds the page that the app opens with, as chosen in the preferences. */
-
 import { whenSessionEnds } from "../api/this-session.ts";
 import { pageExists } from "../stores/pages.ts";
 

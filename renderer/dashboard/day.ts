@@ -1,4 +1,3 @@
-/** Sorts today's tasks and appointments, and builds the texts about them. */
 import { addDays, differenceInCalendarDays, format, startOfDay } from "date-fns";
 import type { ShownTask } from "../records/projected-task.ts";
 import { countOf } from "../ui/counts.ts";

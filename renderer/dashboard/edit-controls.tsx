@@ -1,4 +1,3 @@
-/** The buttons above the cards that start and end the edit mode. */
 import { LayoutGrid, Plus } from "lucide-react";
 import { DropdownMenu } from "radix-ui";
 import { useEffect, useRef } from "react";

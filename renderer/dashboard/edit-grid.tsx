@@ -1,4 +1,3 @@
-/** Shows the cards in edit mode: the user can move, resize and remove them by mouse or keyboard. */
 import { type RefObject, useLayoutEffect, useRef, useState } from "react";
 import ReactGridLayout from "react-grid-layout";
 import { CardGrid, type CardGridProps } from "./card-grid.tsx";

@@ -1,4 +1,3 @@
-/** The home screen: a greeting, a summary of the day, and the cards in the user's own layout. */
 import { format, startOfDay } from "date-fns";
 import { useEffect, useMemo, useReducer } from "react";
 import { toast } from "sonner";

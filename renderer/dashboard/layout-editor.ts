@@ -1,4 +1,3 @@
-/** Loads and saves the layout of the home screen, and holds the changes until the user saves them. */
 import { useState } from "react";
 import { toast } from "sonner";
 import type { StoredLayout } from "../../bridge/contract/settings.ts";

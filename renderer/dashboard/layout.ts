@@ -1,4 +1,3 @@
-/** The positions and sizes of the cards on the home screen. */
 import type { DashboardLayoutItem } from "../../domain/api/settings.ts";
 import { DASHBOARD_WIDGETS, isWidgetKey, type WidgetKey } from "../stores/dashboard-widgets.ts";
 

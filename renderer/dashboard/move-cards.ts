@@ -97,7 +97,6 @@ export function moveCard(
   return layout;
 }
 
-/** Changes the size of a card by whole columns and rows. */
 export function resizeCard(
   layout: DashboardLayout,
   key: string,

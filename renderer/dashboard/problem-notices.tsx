@@ -1,4 +1,4 @@
-/** Shows problems that only the user can fix, such as a refused login, at the top of the home screen. */
+/** Problems that only the user can fix, such as a refused login. */
 import { TriangleAlert } from "lucide-react";
 import { Link } from "react-router";
 import type { StoppedConnection } from "../../domain/api/dashboard.ts";

@@ -1,4 +1,3 @@
-/** The frame of the cards on the home screen, and the parts of their lists. */
 import type { ComponentProps, ReactNode } from "react";
 import { Link } from "react-router";
 import { EmptyState } from "../records/page-states.tsx";
@@ -8,7 +7,6 @@ import type { IconType } from "../ui/icon.tsx";
 import { Bone, CardLoading } from "../ui/loading.tsx";
 
 interface WidgetCardProps extends Omit<ComponentProps<typeof Card>, "className"> {
-  /** The page that shows the whole list. */
   seeAll?: { to: string; label: string };
   loading?: boolean;
 }
@@ -80,7 +78,6 @@ export function WidgetRow({ to, className, children }: WidgetRowProps) {
   );
 }
 
-/** The placeholder of a figure that is still loading. */
 export function FigureLoading() {
   return (
     <span role="status" aria-label="Loading…" className="block animate-late py-1.5">

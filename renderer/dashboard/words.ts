@@ -1,5 +1,3 @@
-/** Short texts that several cards use. */
-
 export const COULD_NOT_LOAD = "Couldn't load";
 /** The notice at the top of the page names what failed, and has a button to try again. */
 export const SEE_NOTICE = "See the notice above";

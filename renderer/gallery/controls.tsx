@@ -1,4 +1,3 @@
-/** Shows buttons, fields, ticks, switches, chips, tags and avatars. */
 import {
   Calendar,
   Columns3,

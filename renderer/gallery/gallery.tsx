@@ -1,4 +1,3 @@
-/** Shows all components of the UI kit. Links at the top change the theme, the corners and the accent colour. */
 import { ACCENTS, RADIUS_PRESETS, type Radius, type Theme } from "../theme/accents.ts";
 import { ConfirmDialogHost } from "../ui/confirm-dialog.tsx";
 import { ToastArea } from "../ui/toast.tsx";

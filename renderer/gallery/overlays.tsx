@@ -1,4 +1,3 @@
-/** Shows what opens over the page: menus, pickers, dialogs, questions and notices. */
 import {
   Columns3,
   Ellipsis,

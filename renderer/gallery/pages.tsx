@@ -1,4 +1,3 @@
-/** Shows the parts of pages: cards, figures, settings rows, and the empty, failed and loading states. */
 import { Calendar, CircleAlert, Handshake, MessageCircle, ReceiptText, Users } from "lucide-react";
 import { useState } from "react";
 import { apiClient } from "../api/client.ts";

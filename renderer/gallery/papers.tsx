@@ -1,4 +1,3 @@
-/** Shows the components that documents, campaigns and workflows share. */
 import { Plus } from "lucide-react";
 import { useState } from "react";
 import { SecondaryButton } from "../ui/button.tsx";

@@ -1,4 +1,3 @@
-/** Lays out the examples of the gallery. */
 import type { ReactNode } from "react";
 
 export function GallerySection({ title, children }: { title: string; children: ReactNode }) {

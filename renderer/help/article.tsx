@@ -1,4 +1,4 @@
-/** Draws an article from its Markdown. HTML in it is shown as text. */
+/** HTML in the Markdown is shown as text. */
 import { ArrowUpRight } from "lucide-react";
 import type { ReactNode } from "react";
 import Markdown, { type Components } from "react-markdown";
@@ -35,7 +35,6 @@ const ELEMENTS: Components = {
   ),
 };
 
-/** Links to another article, to a page of the program, or to a website. */
 function ArticleLink({ href = "", children }: { href?: string; children: ReactNode }) {
   if (!href.startsWith("/")) {
     return (

@@ -1,4 +1,3 @@
-/** Splits the help text into its articles, and adds the two legal texts. */
 import helpText from "./text/articles.md?raw";
 import privacy from "./text/privacy.md?raw";
 import terms from "./text/terms.md?raw";

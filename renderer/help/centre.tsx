@@ -1,4 +1,3 @@
-/** The help centre: a list of articles, and the article that the address names. */
 import { useEffect, useRef } from "react";
 import { Link, useNavigate, useSearchParams } from "react-router";
 import { classes } from "../ui/classes.ts";

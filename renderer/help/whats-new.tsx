@@ -1,4 +1,3 @@
-/** Links to the list of changes on the website. */
 import { ExternalLink as ExternalLinkIcon } from "lucide-react";
 import { apiClient } from "../api/client.ts";
 import { buttonClass } from "../ui/button.tsx";

@@ -1,4 +1,3 @@
-/** The list of the settings, with a search field and a button to sign out. */
 import { LogOut } from "lucide-react";
 import { useState } from "react";
 import { Link } from "react-router";

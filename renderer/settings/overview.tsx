@@ -1,4 +1,3 @@
-/** Shows a tile for each section of the settings, and which connections are missing. */
 import { ChevronRight, CircleAlert } from "lucide-react";
 import { Link, useNavigate } from "react-router";
 import type { SetupChecklist } from "../../domain/api/onboarding.ts";
@@ -91,7 +90,6 @@ const PROMPTS = [
   },
 ] as const;
 
-/** Asks the user to set up the first missing connection. */
 function ConnectPrompt({ capabilities }: { capabilities: Capabilities }) {
   const navigate = useNavigate();
   const prompt = PROMPTS.find(({ key }) => capabilities[key] === false);

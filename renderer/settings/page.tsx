@@ -1,4 +1,3 @@
-/** The settings page: the list of sections, and the section of the current route. */
 import { useLocation } from "react-router";
 import { useAppStore } from "../stores/app.ts";
 import { type SettingsSection, settingsSections } from "../stores/settings-sections.ts";

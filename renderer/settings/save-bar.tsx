@@ -1,4 +1,3 @@
-/** The bar with "Save changes" at the bottom of a form. It stays in view while the user scrolls. */
 import { Check } from "lucide-react";
 import { useEffect, useRef, useState } from "react";
 import { PrimaryButton, SecondaryButton } from "../ui/button.tsx";

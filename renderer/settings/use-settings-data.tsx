@@ -15,7 +15,7 @@ interface ChangeOptions<Data, Reply> {
   deletes?: Deleted | undefined;
   /** The title of the error message. */
   failed: string;
-  /** The name of a new item. The error message shows it, because the user may be typing the next one already. */
+  /** The error message names a new item, because the user may be typing the next one already. */
   itemName?: string;
   /** Shows the change at once. Such changes are sent one after the other, so that the last one wins. */
   applyNow?: (data: Data) => Data;

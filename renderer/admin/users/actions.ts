@@ -1,4 +1,3 @@
-/** The actions in the menu of a user. While one of them runs, the user's menu is disabled. */
 import { MailCheck, MessageCircle, Phone, Send, Trash2 } from "lucide-react";
 import { useState } from "react";
 import { toast } from "sonner";

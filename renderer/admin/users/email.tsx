@@ -1,4 +1,3 @@
-/** Sends a plain email to a user, in the name of the service. */
 import { Send } from "lucide-react";
 import { type FormEvent, useState } from "react";
 import { toast } from "sonner";

@@ -1,4 +1,3 @@
-/** Shows the health of an account: mailboxes, campaigns, sending, records and its database. */
 import { CircleCheck, TriangleAlert } from "lucide-react";
 import type { ReactNode } from "react";
 import type { AccountHealth, SendFigures } from "../../../domain/api/admin.ts";

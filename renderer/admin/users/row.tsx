@@ -1,4 +1,3 @@
-/** Shows an account in the list. "Health" opens its details below the row. */
 import { Ellipsis } from "lucide-react";
 import type { MouseEvent } from "react";
 import type { AdminUserRow } from "../../../domain/api/admin.ts";
@@ -13,7 +12,6 @@ import { AccountHealthPanel } from "./health.tsx";
 
 interface UserRowProps {
   user: AdminUserRow;
-  /** Shows the health of the account below the row. */
   isOpen: boolean;
   isBusy: boolean;
   onToggle: () => void;

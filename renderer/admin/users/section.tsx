@@ -1,4 +1,3 @@
-/** Lists the users of the service, each with a menu of actions. */
 import { useState } from "react";
 import type { AdminOverview, AdminUserRow } from "../../../domain/api/admin.ts";
 import { Card } from "../../ui/card.tsx";

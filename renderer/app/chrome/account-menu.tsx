@@ -1,4 +1,3 @@
-/** Shows who is signed in, with a menu to sign out. */
 import { LogOut, UserRound } from "lucide-react";
 import { useNavigate } from "react-router";
 import { SIGN_OUT_EVENT } from "../../api/watch.ts";

@@ -7,7 +7,6 @@ const LOOK_CLASSES = {
   danger: "items-start gap-3 border-line border-b bg-danger/8 py-2",
 };
 
-/** A message above every page. */
 export const Banner = ({
   look,
   children,

@@ -1,4 +1,4 @@
-/** Warns if the database of the account is damaged. The service finds this out some time after its start. */
+/** The service finds a damaged database only some time after its start. */
 import { TriangleAlert } from "lucide-react";
 import { useEffect, useState } from "react";
 import { bridge } from "../../api/forward.ts";

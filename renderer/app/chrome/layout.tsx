@@ -1,4 +1,3 @@
-/** The frame around every page: sidebar, top bar and banners. */
 import { type ReactNode, useEffect, useRef } from "react";
 import { useLocation } from "react-router";
 import { useAppStore } from "../../stores/app.ts";
@@ -18,7 +17,6 @@ import { TopBar } from "./top-bar.tsx";
 import { UpdateBanner } from "./update-banner.tsx";
 import { ZoneBanner } from "./zone-banner.tsx";
 
-/** Shows incoming calls and the dialer over every page. */
 const PhoneOverlay = onDemand(
   async () => (await import("../../phone/panel/overlay.tsx")).PhoneOverlay,
 );

@@ -1,4 +1,4 @@
-/** The links of the sidebar. A narrow window shows only their icons. */
+/** A narrow window shows only the icons of the links. */
 import type { ComponentProps, ReactNode } from "react";
 import { Link } from "react-router";
 import type { NavItem } from "../../stores/nav-items.ts";
@@ -9,7 +9,6 @@ export const NAV_ROW_CLASS =
   "relative flex min-h-9.5 w-full scroll-my-7 shrink-0 items-center gap-2.5 rounded-md px-2 text-left font-medium text-second transition-colors hover:bg-pressed/70 active:bg-pressed";
 
 interface NavLinkProps extends Pick<NavItem, "to" | "label" | "icon"> {
-  /** The colour behind the icon. */
   tile?: NavItem["tile"];
   active: boolean;
   /** A dot or a count, shown at the right. */

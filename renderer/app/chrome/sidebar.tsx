@@ -1,5 +1,3 @@
-/** The sidebar: search, links to the pages, help, settings and the account. */
-
 import { ChevronDown, ChevronRight, LifeBuoy, Search, Settings } from "lucide-react";
 import { type ReactNode, useEffect, useState } from "react";
 import { useLocation } from "react-router";
@@ -116,7 +114,7 @@ function PageLinks({ path }: { path: string }) {
   );
 }
 
-/** Returns the count or the dot beside each link, by the key of the link. */
+/** The count or the dot beside each link, by the key of the link. */
 function useBadges(): Partial<Record<string, ReactNode>> {
   const { emailUnreadCount, taskOverdue } = useAppStore();
   const phone = usePhoneStore((state) => state.status);

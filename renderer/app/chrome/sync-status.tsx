@@ -1,4 +1,4 @@
-/** Shows when the local copy of the data was synced. Shows nothing if there is no local copy. */
+/** Shows nothing if there is no local copy of the data. */
 import { useEffect, useState } from "react";
 import type { ReplicaSyncStatus } from "../../../bridge/contract/desktop.ts";
 import { apiClient } from "../../api/client.ts";

@@ -1,5 +1,3 @@
-/** The bar above the page: its title, the theme and the search. */
-
 import { Moon, Search, Sun } from "lucide-react";
 import { useLocation } from "react-router";
 import { useAppearanceStore } from "../../stores/appearance.ts";

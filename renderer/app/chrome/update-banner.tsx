@@ -1,5 +1,3 @@
-/** Announces a newer version until the user dismisses it. */
-
 import { ArrowUpCircle, X } from "lucide-react";
 import { useEffect, useState } from "react";
 import type { VersionCheckResult } from "../../../bridge/contract/desktop.ts";

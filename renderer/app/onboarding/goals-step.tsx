@@ -1,4 +1,4 @@
-/** Asks what the user wants to do. The setup list is sorted by the answer. */
+/** The setup list is sorted by these goals. */
 import { useState } from "react";
 import type { SetupKey } from "../../../domain/setup.ts";
 import { apiClient } from "../../api/client.ts";

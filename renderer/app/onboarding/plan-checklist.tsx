@@ -1,4 +1,3 @@
-/** Shows the setup list in the wizard. One step is open at a time. */
 import { Check, ChevronDown } from "lucide-react";
 import { useState } from "react";
 import type { SetupChecklistItem } from "../../../domain/api/onboarding.ts";

@@ -1,5 +1,3 @@
-/** The last step: shows the setup list, and opens the app. */
-
 import { Lightbulb } from "lucide-react";
 import { apiClient } from "../../api/client.ts";
 import { loadSetupSteps } from "../../dashboard/setup/steps.ts";

@@ -1,4 +1,3 @@
-/** The first step: asks for the name, the business and the trade. */
 import { type FormEvent, useState } from "react";
 import { changeFrom } from "../../../domain/changes.ts";
 import { apiClient } from "../../api/client.ts";

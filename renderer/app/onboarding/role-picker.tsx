@@ -1,4 +1,3 @@
-/** Asks for the user's trade, and previews the pipeline that it sets up. */
 import { useEffect, useState } from "react";
 import type { RoleTemplatePreview } from "../../../domain/api/onboarding.ts";
 import { apiClient } from "../../api/client.ts";

@@ -1,4 +1,4 @@
-/** The layout of the wizard's steps. Titles and buttons have the same position in each step. */
+/** Titles and buttons have the same position in each step. */
 import type { ComponentProps, ReactNode } from "react";
 import type { AuthUser } from "../../../bridge/contract/identity.ts";
 import { BrandMark } from "../../ui/brand-mark.tsx";
@@ -13,7 +13,6 @@ export interface WizardState {
   step: number;
   steps: number;
   busy: boolean;
-  /** The error of the last action, or an empty text. */
   failure: string;
   run: (work: () => Promise<void>) => Promise<void>;
   /** If a colleague has completed the wizard meanwhile, opens the app instead, so that their entries are kept. */
@@ -28,7 +27,6 @@ interface WizardPageProps extends WizardState {
   text?: ReactNode;
   /** One or two buttons, the main one first. */
   buttons: ReactNode;
-  /** Shown below the buttons. */
   note?: ReactNode;
   children?: ReactNode;
 }
@@ -90,7 +88,6 @@ function Progress({ step, steps }: { step: number; steps: number }) {
   );
 }
 
-/** The main button of a step. */
 export function WizardButton({ className, ...button }: ComponentProps<typeof PrimaryButton>) {
   return <PrimaryButton type="button" {...button} className={classes("h-10!", className)} />;
 }

@@ -1,4 +1,3 @@
-/** The onboarding after sign-up: profile, goals, import of contacts, and the setup list. */
 import { useState } from "react";
 import type { AuthUser } from "../../../bridge/contract/identity.ts";
 import { track } from "../../analytics/index.ts";
@@ -13,7 +12,6 @@ import type { WizardState } from "./wizard-page.tsx";
 
 interface OnboardingWizardProps {
   user: AuthUser;
-  /** Gets the updated user, and the route to open. */
   onComplete: (user: AuthUser, route: string) => Promise<void>;
 }
 

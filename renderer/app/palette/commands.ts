@@ -1,5 +1,3 @@
-/** The commands of the command palette: opening a page, creating a record, and others. */
-
 import { FileText, Receipt, Settings, SunMoon, Upload } from "lucide-react";
 import type { CreateKind } from "../../stores/create.ts";
 import type { IconType } from "../../ui/icon.tsx";

@@ -1,4 +1,3 @@
-/** Builds the list of the command palette: matching commands, records and settings. */
 import { foldText } from "../../../domain/text.ts";
 import { useAppStore } from "../../stores/app.ts";
 import { visibleSettingsGroups } from "../../stores/settings-sections.ts";

@@ -1,4 +1,3 @@
-/** Searches all kinds of records for the command palette. */
 import { foldText, splitWords } from "../../../domain/text.ts";
 import { RECORD_KINDS, type RecordKind, type SearchHit } from "../record-kinds.ts";
 

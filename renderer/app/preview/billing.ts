@@ -1,4 +1,3 @@
-/** The invoices, quotes, reports and billing settings of the example shop. */
 import type { Invoice, InvoicesReply } from "../../../domain/api/billing/invoices.ts";
 import type { Quote, QuotesReply } from "../../../domain/api/billing/quotes.ts";
 import type { BillingReport, BillingReportKind } from "../../../domain/api/billing/reports.ts";

@@ -1,5 +1,3 @@
-/** The user, files, activity, dashboard figures and setup steps of the example shop. */
-
 import type { AuthUser } from "../../../bridge/contract/identity.ts";
 import type { ActivityEntry } from "../../../bridge/contract/tags.ts";
 import type { BookingSite, MeetingType } from "../../../domain/api/calendar.ts";

@@ -1,4 +1,3 @@
-/** The tasks and appointments of the example shop in the days around today, and a repeating task. */
 import type { TaskListOptions } from "../../../bridge/contract/tasks.ts";
 import type {
   CalendarConnectionReply,

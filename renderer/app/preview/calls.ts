@@ -1,5 +1,3 @@
-/** The calls of the example shop, and those that the receptionist has answered. */
-
 import type {
   AiCall,
   AiCallStats,

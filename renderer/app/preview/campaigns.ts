@@ -1,4 +1,3 @@
-/** The campaigns, newsletters and lead forms of the example shop. */
 import type {
   Campaign,
   CampaignQuery,

@@ -1,4 +1,3 @@
-/** The documents that the example shop has sent for signing. */
 import type { SigningRequest, SigningTemplate } from "../../../domain/api/documents.ts";
 import { daysFromNow } from "./records.ts";
 

@@ -1,5 +1,3 @@
-/** The emails of the example shop: two mailboxes, with conversations in all folders. */
-
 import type {
   EmailAccount,
   EmailAttachment,

@@ -1,4 +1,3 @@
-/** Draws a simple picture for an example file. */
 export function drawPlaceholderImage(fileId: string, size: string): string {
   const upright = fileId === "f2";
   const hue = upright ? 28 : 205;

@@ -1,4 +1,3 @@
-/** The replies of the preview's bridge. */
 import type { Contact } from "../../../bridge/contract/contacts.ts";
 import type { Bridge } from "../../../bridge/contract/index.ts";
 import type { BilledDocument } from "../../../domain/api/billing/documents.ts";

@@ -1,5 +1,3 @@
-/** The text messages and phone numbers of the example shop. */
-
 import type {
   ScheduledSms,
   SmsOptOut,

@@ -1,4 +1,4 @@
-/** The tracked time of the example shop. The user can start and stop the timer. */
+/** The only examples that can change: the user can start and stop the timer. */
 
 import type {
   TimeEntry,

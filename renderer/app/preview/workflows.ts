@@ -1,4 +1,3 @@
-/** The workflows of the example shop. */
 import type { WorkflowRun, WorkflowSummary } from "../../../domain/api/workflows.ts";
 import { WORKFLOW_TEMPLATES } from "../../../domain/workflows/templates.ts";
 

@@ -1,4 +1,3 @@
-/** The card that the screens for sign-in and sign-up share. It looks like a sheet of paper on a shop counter. */
 import type { ComponentProps, ReactNode } from "react";
 import { BrandMark } from "../../ui/brand-mark.tsx";
 import { FormField, FormNotice } from "../../ui/form.tsx";
@@ -8,7 +7,6 @@ interface AuthCardProps {
   title: string;
   sub?: ReactNode;
   children: ReactNode;
-  /** Links, one below the other. */
   footer: ReactNode;
 }
 
@@ -46,7 +44,6 @@ const scrollToTop = () => scrollTo(0, 0);
 
 interface AuthFieldProps extends ComponentProps<"input"> {
   label: string;
-  /** Shown beside the label. */
   hint?: string;
   error?: string;
 }
@@ -66,7 +63,6 @@ export function AuthField({ label, hint, error, ...input }: AuthFieldProps) {
   );
 }
 
-/** Shows an error, and below it a way to solve it. */
 export function AuthErrorBox({ children, help }: { children: ReactNode; help?: ReactNode }) {
   return (
     <FormNotice tone="danger">
@@ -76,7 +72,6 @@ export function AuthErrorBox({ children, help }: { children: ReactNode; help?: R
   );
 }
 
-/** A button that looks like a link. */
 export function TextLink({ className = "", ...button }: ComponentProps<"button">) {
   return (
     <button

@@ -1,4 +1,4 @@
-/** Signs in with Google. The user does this in the browser, while this button waits and can cancel it. */
+/** The user signs in with Google in the browser, while this button waits. */
 import { useEffect, useRef, useState } from "react";
 import type { AuthUser } from "../../../bridge/contract/identity.ts";
 import { bridge } from "../../api/forward.ts";

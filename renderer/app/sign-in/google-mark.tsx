@@ -1,5 +1,3 @@
-/** Draws Google's "G": a ring in four colours, open at the upper right, and a bar. */
-
 /** The parts of the ring. `from` and `length` are degrees, clockwise from the right. */
 const PARTS = [
   { colour: "#4285F4", from: 0, length: 46 },

@@ -1,4 +1,4 @@
-/** Resets a forgotten password without an email. Works only if the account is stored on this computer. */
+/** Resets a password without an email. Only for accounts on this computer. */
 import { type FormEvent, useState } from "react";
 import { bridge } from "../../api/forward.ts";
 import { PrimaryButton } from "../../ui/button.tsx";

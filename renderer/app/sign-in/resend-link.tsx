@@ -1,4 +1,4 @@
-/** Sends the email to confirm the address again. Shown if sign-in fails because the address isn't confirmed. */
+/** Shown if sign-in fails because the address isn't confirmed. */
 import { useEffect, useState } from "react";
 import { requestMail } from "../../api/account-mail.ts";
 import { TextLink } from "./auth-card.tsx";

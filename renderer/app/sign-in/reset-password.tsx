@@ -1,4 +1,3 @@
-/** Requests the email with a link to reset a forgotten password. */
 import { type FormEvent, useState } from "react";
 import { requestMail } from "../../api/account-mail.ts";
 import { PrimaryButton } from "../../ui/button.tsx";
@@ -8,7 +7,6 @@ import { AuthCard, AuthField, TextLink } from "./auth-card.tsx";
 import { NewPassword } from "./new-password.tsx";
 
 interface ResetPasswordProps {
-  /** The address that the user has typed on the sign-in screen. */
   email: string;
   onBack: () => void;
 }

@@ -1,4 +1,3 @@
-/** Asks for the second factor: a code from the authenticator app, or a recovery code. */
 import type { SecondFactor } from "../../../domain/api/identity.ts";
 import { takeFocus } from "../../ui/focus.ts";
 import { AuthField, TextLink } from "./auth-card.tsx";

@@ -1,4 +1,3 @@
-/** Signs in with a password and, if the account has one, a second factor. Or with Google. */
 import { type FormEvent, useEffect, useState } from "react";
 import type { AuthUser } from "../../../bridge/contract/identity.ts";
 import type { SignInOptions } from "../../../domain/api/identity.ts";
@@ -16,9 +15,7 @@ import { factorOf, SecondFactorField, type SecondFactorKind } from "./second-fac
 
 interface SignInScreenProps {
   onSignedIn: (user: AuthUser) => Promise<void>;
-  /** Gets the address that the user has typed. */
   onSwitchToSignUp: (email: string) => void;
-  /** Tries again to restore the last session. */
   onTryAgain: () => Promise<void>;
   prefill?: SignInPrefill | null;
 }

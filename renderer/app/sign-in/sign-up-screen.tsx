@@ -1,4 +1,3 @@
-/** Creates an account. If the address has to be confirmed, it then asks the user to open the link in the email. */
 import { type FormEvent, useEffect, useRef, useState } from "react";
 import type { AuthUser } from "../../../bridge/contract/identity.ts";
 import { bridge } from "../../api/forward.ts";
@@ -13,9 +12,7 @@ import { GoogleSignInButton } from "./google-button.tsx";
 interface SignUpScreenProps {
   email?: string | null;
   onSignedIn: (user: AuthUser) => Promise<void>;
-  /** Gets the address that the user has typed. */
   onSwitchToSignIn: (email: string) => void;
-  /** Shows the refusal on the sign-in screen. */
   onGoogleRefused: (refusal: SignInPrefill) => void;
 }
 

@@ -1,4 +1,3 @@
-/** Shows the latest activity, newest first. */
 import { Activity } from "lucide-react";
 import { Link } from "react-router";
 import type { ActivityEntry } from "../../../bridge/contract/tags.ts";

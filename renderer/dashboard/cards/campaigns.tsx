@@ -1,4 +1,3 @@
-/** Shows the latest campaigns with their open rates. */
 import { Megaphone } from "lucide-react";
 import type { CampaignRow } from "../../../domain/api/campaigns/campaigns.ts";
 import { apiClient } from "../../api/client.ts";

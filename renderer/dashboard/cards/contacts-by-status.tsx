@@ -1,4 +1,3 @@
-/** Shows the number of contacts in each status. */
 import { UsersRound } from "lucide-react";
 import type { ContactStatusesReply } from "../../../domain/api/deals.ts";
 import { apiClient } from "../../api/client.ts";

@@ -1,4 +1,3 @@
-/** Tiles with one figure each, its change in the last week, and a line of the last 30 days. */
 import { Handshake, MessageCircle, Trophy, UsersRound } from "lucide-react";
 import type { ComponentProps } from "react";
 import type { DaySeries } from "../../../domain/api/dashboard.ts";

@@ -1,4 +1,3 @@
-/** The tiles "Today" and "In the pipeline". */
 import { Calendar, Handshake } from "lucide-react";
 import { appointmentTitle } from "../../records/projected-task.ts";
 import { countOf } from "../../ui/counts.ts";

@@ -1,4 +1,3 @@
-/** The data that every card of the home screen gets. */
 import type { ShownTask } from "../../records/projected-task.ts";
 import type { DashboardData, DashboardPart } from "../data.ts";
 import type { Day } from "../day.ts";
@@ -10,7 +9,6 @@ export interface Home {
   data: DashboardData;
   /** Includes the tasks that the user has completed since loading, so that they can be reopened. */
   day: Day;
-  /** Only open tasks. */
   remaining: Day;
   hasFailed: (part: DashboardPart) => boolean;
   toggleTaskDone: (task: ShownTask) => Promise<void>;

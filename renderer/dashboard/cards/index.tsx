@@ -1,4 +1,3 @@
-/** Lists the component of each card. */
 import type { ComponentType } from "react";
 import type { WidgetKey } from "../../stores/dashboard-widgets.ts";
 import { ActivityCard } from "./activity.tsx";

@@ -1,5 +1,3 @@
-/** Shows unpaid invoices, and invoices that were paid recently. */
-
 import { CircleCheck, Receipt } from "lucide-react";
 import type { ReactNode } from "react";
 import type { Invoice } from "../../../domain/api/billing/invoices.ts";

@@ -1,4 +1,3 @@
-/** Counts what the user may have forgotten: overdue tasks and invoices, quiet deals and unread texts. */
 import { CircleAlert, CircleCheck } from "lucide-react";
 import { STALE_DEAL_DAYS } from "../../../domain/api/dashboard.ts";
 import { formatMoneyMinor } from "../../../domain/money.ts";

@@ -1,4 +1,3 @@
-/** Shows the value of the open deals in each stage. */
 import { Handshake } from "lucide-react";
 import type { StageFigures } from "../../../domain/api/dashboard.ts";
 import { formatCents } from "../../ui/money.ts";

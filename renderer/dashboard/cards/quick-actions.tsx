@@ -1,4 +1,3 @@
-/** Buttons that create a record. */
 import { CircleCheck, Handshake, ReceiptText, UserPlus } from "lucide-react";
 import { useNavigate } from "react-router";
 import { useAppStore } from "../../stores/app.ts";

@@ -1,4 +1,3 @@
-/** Shows the conversations that wait for a reply, as a figure in a tile and as a list in a card. */
 import { Mail, MessageCircle } from "lucide-react";
 import { Link } from "react-router";
 import { MAX_PREVIEW_LENGTH, type WaitingReply } from "../../../domain/api/dashboard.ts";

@@ -1,5 +1,3 @@
-/** Draws counts as a thin line. */
-
 const WIDTH = 100;
 const BASELINE = 22;
 const MAX_HEIGHT = 20;

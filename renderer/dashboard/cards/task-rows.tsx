@@ -1,4 +1,3 @@
-/** Shows tasks and appointments as rows of a card. */
 import { useState } from "react";
 import { Link } from "react-router";
 import { appointmentTitle, type ShownTask, taskPage } from "../../records/projected-task.ts";

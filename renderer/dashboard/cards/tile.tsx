@@ -1,4 +1,3 @@
-/** A tile with one figure. Shows a placeholder while the data is loading. */
 import type { ComponentProps } from "react";
 import { StatTile } from "../../records/stat-tile.tsx";
 import { FigureLoading } from "../widget-card.tsx";

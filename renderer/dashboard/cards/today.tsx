@@ -1,4 +1,3 @@
-/** The cards "Today", with the appointments first, and "Today's tasks", with the overdue tasks first. */
 import { format } from "date-fns";
 import { Calendar, CircleCheck } from "lucide-react";
 import type { ReactNode } from "react";

@@ -1,4 +1,3 @@
-/** Shows the balance of the Twilio account, so that the user can top it up before texts fail. */
 import { Wallet } from "lucide-react";
 import { Link } from "react-router";
 import type { TwilioBalance } from "../../../domain/api/phone.ts";

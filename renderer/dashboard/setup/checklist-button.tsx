@@ -1,4 +1,3 @@
-/** The button "Set up" on the home screen. It shows the progress, and opens the list of steps. */
 import { Dialog } from "radix-ui";
 import { useEffect, useState } from "react";
 import { SecondaryButton } from "../../ui/button.tsx";

@@ -1,4 +1,3 @@
-/** Shows the steps to set up the account, each with instructions. */
 import { Fragment, useState } from "react";
 import { useNavigate } from "react-router";
 import type { SetupChecklistItem } from "../../../domain/api/onboarding.ts";

@@ -1,4 +1,4 @@
-/** Notices on pages whose feature isn't set up yet, with a link to its settings. */
+/** Shown on pages whose feature isn't set up yet. */
 import { ArrowRight, X } from "lucide-react";
 import { useState } from "react";
 import { Link } from "react-router";
@@ -15,7 +15,6 @@ interface NoticeCopy {
   title: string;
   body: string;
   href: string;
-  /** The text of the link. */
   cta: string;
 }
 
@@ -46,7 +45,7 @@ const SETUP_NOTICE_COPY: Record<SetupNeed, NoticeCopy> = {
   },
 };
 
-/** Returns null while loading. After an error, all features count as set up, so that no notice is shown by mistake. */
+/** Null while loading. After an error, all features count as set up, so that no notice is shown by mistake. */
 export function useSetupCapabilities(): SetupCapabilities | null {
   const checklist = useLoad(() => apiClient.dashboard.setupChecklist(), []);
   if (checklist.state === "failed") {

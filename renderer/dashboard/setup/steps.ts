@@ -1,4 +1,3 @@
-/** Loads the steps to set up the account, for the onboarding and the home screen. */
 import type { SetupChecklist, SetupChecklistItem } from "../../../domain/api/onboarding.ts";
 import { apiClient } from "../../api/client.ts";
 import { pageExists } from "../../stores/pages.ts";

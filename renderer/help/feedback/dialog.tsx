@@ -1,4 +1,3 @@
-/** The dialog "Help & feedback": a link to the article about the current page, and the feedback form. */
 import { BookOpen, LifeBuoy } from "lucide-react";
 import { useLocation } from "react-router";
 import { useFeedbackStore } from "../../stores/feedback.ts";

@@ -1,4 +1,3 @@
-/** Sends a bug report, an idea or a question to the support of this copy of Halvery. */
 import { type ClipboardEvent, type FormEvent, useEffect, useState } from "react";
 import { useLocation } from "react-router";
 import { toast } from "sonner";

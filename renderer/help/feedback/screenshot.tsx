@@ -1,4 +1,3 @@
-/** Lets the user add a screenshot to the report, by choosing, dropping or pasting a file. */
 import { X } from "lucide-react";
 import { toast } from "sonner";
 import { IconButton } from "../../ui/button.tsx";

@@ -1,4 +1,3 @@
-/** Shows the version of the program and of the system, and whether there is an update. */
 import { Check } from "lucide-react";
 import { apiClient } from "../../api/client.ts";
 import { BrandWordmark } from "../../ui/brand-mark.tsx";

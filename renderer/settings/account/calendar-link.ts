@@ -1,4 +1,4 @@
-/** Renews the private link of the calendar. Anybody who has the old link can read the calendar without signing in. */
+/** Anybody who has the private link can read the calendar without signing in, until the link is renewed. */
 import { useNavigate } from "react-router";
 import { toast } from "sonner";
 import { apiClient } from "../../api/client.ts";

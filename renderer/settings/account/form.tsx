@@ -1,4 +1,3 @@
-/** The parts of the forms on the account page. */
 import { ChevronRight } from "lucide-react";
 import { type ReactNode, useState } from "react";
 import { PrimaryButton, SecondaryButton } from "../../ui/button.tsx";
@@ -61,7 +60,6 @@ interface ExpandableFormProps {
   onOpen?: () => void;
   /** Shown below the button while the form is closed. */
   note?: ReactNode;
-  /** Returns the form. */
   children: (close: () => void) => ReactNode;
 }
 
@@ -99,7 +97,6 @@ interface CodeInputProps {
 
 const CODE_LENGTH = 6;
 
-/** A field for the code from an authenticator app. */
 export const CodeInput = ({ value, onChange, ...input }: CodeInputProps) => (
   <TextInput
     {...input}

@@ -1,4 +1,3 @@
-/** Changes the email address that the user signs in with. */
 import { useState } from "react";
 import type { EmailChangeReply } from "../../../domain/api/identity.ts";
 import { bridge } from "../../api/forward.ts";
@@ -11,7 +10,6 @@ const ADDRESS = /^[^\s@]+@[^\s@]+\.[^\s@]{2,}$/;
 
 interface LoginEmailChangeProps {
   email: string;
-  /** True if two-factor sign-in is on. */
   mfaOn: boolean;
   /** Called only if the address has changed at once, without a confirmation link. */
   onChanged: (email: string) => void;

@@ -1,4 +1,3 @@
-/** The account page: login email, password, two-factor sign-in and signed-in devices. */
 import { useState } from "react";
 import { toast } from "sonner";
 import type { AuthUser } from "../../../bridge/contract/identity.ts";

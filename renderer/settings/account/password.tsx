@@ -1,4 +1,3 @@
-/** Changes the password of the account. */
 import { useEffect, useState } from "react";
 import { bridge } from "../../api/forward.ts";
 import { Checkbox } from "../../ui/choice.tsx";

@@ -1,4 +1,3 @@
-/** Shows the new recovery codes. They can't be shown again later. */
 import { TriangleAlert } from "lucide-react";
 import { useEffect, useState } from "react";
 import { PrimaryButton, SecondaryButton } from "../../ui/button.tsx";

@@ -1,4 +1,3 @@
-/** Lists the browsers and apps that are signed in to the account, and signs them out. */
 import { useState } from "react";
 import type { IpcResult } from "../../../bridge/result.ts";
 import type { SignedInSession } from "../../../domain/api/identity.ts";

@@ -1,4 +1,3 @@
-/** Shows the secret for the authenticator app, as a QR code and as text, and asks for the first code. */
 import { useState } from "react";
 import type { IpcResult } from "../../../bridge/result.ts";
 import type { MfaSetupReply, RecoveryCodesReply } from "../../../domain/api/identity.ts";

@@ -1,4 +1,3 @@
-/** The forms that ask for the password or a code before two-factor sign-in is changed. */
 import { useState } from "react";
 import type { MfaSetupReply } from "../../../domain/api/identity.ts";
 import type { bridge } from "../../api/forward.ts";

@@ -1,4 +1,3 @@
-/** Turns two-factor sign-in on and off, and creates new recovery codes. */
 import { useState } from "react";
 import type { MfaSetupReply } from "../../../domain/api/identity.ts";
 import { bridge } from "../../api/forward.ts";

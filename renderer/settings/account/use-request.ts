@@ -1,4 +1,4 @@
-/** Sends requests about the account. These return their errors in the reply instead of throwing them. */
+/** Requests about the account return their errors in the reply instead of throwing them. */
 import { useState } from "react";
 import type { IpcResult } from "../../../bridge/result.ts";
 import { routeApiFailure } from "../../api/watch.ts";

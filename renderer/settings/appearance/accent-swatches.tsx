@@ -1,4 +1,3 @@
-/** Lets the user choose the accent colour. Shows the colours as they look in the current theme. */
 import { Check } from "lucide-react";
 import { useAppearanceStore } from "../../stores/appearance.ts";
 import { ACCENTS, ACCENTS_BY_ID } from "../../theme/accents.ts";

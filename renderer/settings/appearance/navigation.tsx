@@ -1,4 +1,3 @@
-/** Lets the user choose the order of the sidebar, and which pages are behind "More". */
 import { ArrowDown, ArrowUp, RotateCcw } from "lucide-react";
 import type { NavLayout } from "../../../domain/api/settings.ts";
 import { type NavItem, navItems } from "../../stores/nav-items.ts";

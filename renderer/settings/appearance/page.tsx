@@ -1,5 +1,3 @@
-/** The settings for theme, accent colour, corner radius and sidebar. Changes are saved at once. */
-
 import { Moon, Sun } from "lucide-react";
 import { useAppearanceStore } from "../../stores/appearance.ts";
 import type { Radius, Theme } from "../../theme/accents.ts";

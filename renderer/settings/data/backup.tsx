@@ -1,4 +1,3 @@
-/** The page for imports, exports and backups, and for deleting the records or the account. */
 import { useState } from "react";
 import { toast } from "sonner";
 import type { AccountFigures } from "../../../bridge/contract/data.ts";

@@ -1,4 +1,4 @@
-/** Asks before an action that can't be undone. The user has to type a word and the password. */
+/** For actions that can't be undone. The user has to type a word and the password. */
 import { TriangleAlert } from "lucide-react";
 import { type ReactNode, useId, useState } from "react";
 import type { PasswordConfirmation } from "../../../bridge/contract/data.ts";
@@ -27,7 +27,6 @@ interface DangerDialogProps<Reply extends object> {
   failed: string;
   onDone: (reply: Reply) => void;
   onClose: () => void;
-  /** Explains what will happen. */
   children: ReactNode;
 }
 

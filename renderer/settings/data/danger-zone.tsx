@@ -1,4 +1,3 @@
-/** Deletes all records, or the whole account. */
 import { Trash2 } from "lucide-react";
 import { useState } from "react";
 import { toast } from "sonner";

@@ -1,4 +1,3 @@
-/** Shows records that were deleted together. The user can restore one of them or all. */
 import type { DeletedRecord } from "../../../domain/api/records.ts";
 import { SecondaryButton } from "../../ui/button.tsx";
 import { Checkbox } from "../../ui/choice.tsx";

@@ -1,4 +1,3 @@
-/** Groups the deleted records, and calculates their pages. */
 import type { DeletedRecord, DeletedRecordsReply } from "../../../domain/api/records.ts";
 
 export const RECENTLY_DELETED_PAGE_SIZE = 100;

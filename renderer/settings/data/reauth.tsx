@@ -1,11 +1,9 @@
-/** The fields for the password and, with two-factor sign-in, a code. Asked before actions that can't be undone. */
 import { useEffect, useState } from "react";
 import { bridge } from "../../api/forward.ts";
 import { FormField } from "../../ui/form.tsx";
 import { TextInput } from "../../ui/input.tsx";
 
 interface ReauthFieldsProps {
-  /** Replaces the default label. */
   passwordLabel?: string;
   password: string;
   onPassword: (password: string) => void;

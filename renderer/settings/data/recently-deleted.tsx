@@ -1,4 +1,3 @@
-/** Lists the records that were deleted in the last 30 days, and restores them. */
 import { useState } from "react";
 import { toast } from "sonner";
 import { DELETED_KINDS, type DeletedKind, type RestoreReply } from "../../../domain/api/records.ts";

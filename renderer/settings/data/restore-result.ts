@@ -1,4 +1,3 @@
-/** Builds the message about a finished restore. */
 import type { RestoreReply } from "../../../domain/api/data.ts";
 
 interface RestoreMessage {

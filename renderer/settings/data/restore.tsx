@@ -1,4 +1,3 @@
-/** Restores a backup. "Merge" keeps the existing records, "Replace" deletes them first. */
 import { useState } from "react";
 import { toast } from "sonner";
 import type { RestoreReply } from "../../../domain/api/data.ts";

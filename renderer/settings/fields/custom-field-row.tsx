@@ -1,4 +1,3 @@
-/** Shows a custom field, or the form to edit its label and options. */
 import { Pencil, Trash2 } from "lucide-react";
 import { useState } from "react";
 import { toast } from "sonner";

@@ -1,4 +1,3 @@
-/** The settings for custom fields of contacts, companies and deals. */
 import { Building2, Handshake, UsersRound } from "lucide-react";
 import { useState } from "react";
 import type { CustomField } from "../../../bridge/contract/tags.ts";
@@ -53,7 +52,6 @@ interface CustomFieldGroupProps {
   name: string;
   icon: IconType;
   fields: readonly CustomField[];
-  /** The id of the field that is being edited. */
   editing: string | null;
   onEdit: (id: string | null) => void;
   change: Change<CustomField[]>;

@@ -1,4 +1,3 @@
-/** Lists the cards of the home screen. The user arranges them on the home screen itself. */
 import { ArrowRight, LayoutDashboard } from "lucide-react";
 import { useNavigate } from "react-router";
 import { DASHBOARD_WIDGET_KEYS, DASHBOARD_WIDGETS } from "../../stores/dashboard-widgets.ts";

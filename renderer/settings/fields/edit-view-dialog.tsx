@@ -1,4 +1,3 @@
-/** The dialog to change the name and the colour of a saved view. */
 import { Bookmark } from "lucide-react";
 import { type FormEvent, useState } from "react";
 import type { ListedView } from "../../../bridge/contract/tags.ts";

@@ -1,4 +1,3 @@
-/** Asks where to move the deals of a stage before the stage is deleted. */
 import { Trash2 } from "lucide-react";
 import { useId, useState } from "react";
 import { isOpen } from "../../records/pipelines.ts";

@@ -1,4 +1,3 @@
-/** The form to add a custom field to contacts, companies or deals. */
 import type { FormEvent } from "react";
 import { toast } from "sonner";
 import type { NewCustomField } from "../../../bridge/contract/tags.ts";
@@ -86,7 +85,6 @@ export function NewCustomFieldForm({ entity, onCreate }: NewCustomFieldFormProps
   );
 }
 
-/** Returns one option for each line. */
 export const parseOptions = (text: string): string[] =>
   text
     .split("\n")

@@ -1,4 +1,3 @@
-/** The form to add a stage at the end of a pipeline. */
 import type { FormEvent } from "react";
 import { toast } from "sonner";
 import { useAdding } from "../../records/form/use-adding.ts";
@@ -10,7 +9,6 @@ import { type CountedStage, StageColourPicker } from "./stage-row.tsx";
 const DEFAULT_COLOR = "#0EA5E9";
 
 interface NewStageFormProps {
-  /** The stages of this pipeline. */
   stages: readonly CountedStage[];
   onCreate: (fields: { name: string; color: string }) => Promise<boolean>;
 }

@@ -1,4 +1,3 @@
-/** The page for tags, statuses, stages, custom fields and saved views. Each tab has its own route. */
 import { useLocation } from "react-router";
 import { PageHeader } from "../../ui/page.tsx";
 import { LinkTabs } from "../../ui/tabs.tsx";

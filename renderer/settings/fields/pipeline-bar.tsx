@@ -1,4 +1,3 @@
-/** Lets the user choose, rename, delete and create pipelines. */
 import { Plus } from "lucide-react";
 import { useState } from "react";
 import type { PipelineRecord } from "../../../domain/api/deals.ts";

@@ -1,4 +1,3 @@
-/** The dialog to create or rename a pipeline. A new one starts with the stages of a template. */
 import { Handshake } from "lucide-react";
 import { type FormEvent, useState } from "react";
 import type { PipelineRecord } from "../../../domain/api/deals.ts";

@@ -1,4 +1,3 @@
-/** Handles renamed options of a custom field, while records still have the old value. */
 import type { CustomField } from "../../../bridge/contract/tags.ts";
 import type { RenamedChoice } from "../../../domain/choices.ts";
 import { apiClient } from "../../api/client.ts";

@@ -1,4 +1,3 @@
-/** The settings for the saved views of all lists. */
 import { Lightbulb, Pencil, Trash2 } from "lucide-react";
 import { useState } from "react";
 import type { ListedView } from "../../../bridge/contract/tags.ts";

@@ -1,4 +1,3 @@
-/** Shows a stage of a pipeline, or the form to edit it. */
 import { CircleCheck, CircleX, Pencil, Trash2 } from "lucide-react";
 import { useState } from "react";
 import type { DealStageRecord } from "../../../domain/api/deals.ts";

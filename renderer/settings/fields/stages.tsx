@@ -1,4 +1,3 @@
-/** The settings for pipelines and their stages. */
 import { useState } from "react";
 import type { DealStageRecord, PipelineRecord } from "../../../domain/api/deals.ts";
 import { apiClient } from "../../api/client.ts";

@@ -1,4 +1,3 @@
-/** Shows a contact status, the form to edit it, or the question before deleting it. */
 import { ChevronDown, ChevronUp, Pencil, Star, Trash2 } from "lucide-react";
 import { useState } from "react";
 import type { ContactStatusRecord } from "../../../domain/api/deals.ts";

@@ -1,4 +1,3 @@
-/** The settings for contact statuses. The user can also add the statuses that an industry usually has. */
 import { type FormEvent, useEffect, useState } from "react";
 import { toast } from "sonner";
 import type { AppliedTradeReply, ContactStatusRecord } from "../../../domain/api/deals.ts";
@@ -143,7 +142,6 @@ function NewStatusForm({ statuses, onCreate }: NewStatusFormProps) {
   );
 }
 
-/** Adds the statuses and pipelines of an industry to the existing ones. */
 function IndustrySet({ onAdd }: { onAdd: (id: string) => Promise<boolean> }) {
   const [industries, setIndustries] = useState<RoleSuggestion[]>([]);
   const [chosen, setChosen] = useState("");

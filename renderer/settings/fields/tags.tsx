@@ -1,4 +1,3 @@
-/** The settings for tags. Pinned tags are filters above the contacts list. */
 import { Pencil, Pin, Trash2 } from "lucide-react";
 import { type FormEvent, useState } from "react";
 import { toast } from "sonner";

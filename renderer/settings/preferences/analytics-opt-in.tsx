@@ -1,4 +1,3 @@
-/** The switch for usage reports from this computer. */
 import { useState } from "react";
 import { isOptedOut, optIn, optOut } from "../../analytics/index.ts";
 import { Switch } from "../../ui/choice.tsx";

@@ -1,4 +1,3 @@
-/** The settings for call forwarding, recording and transcription. Each switch is saved at once. */
 import { useEffect, useRef, useState } from "react";
 import { toast } from "sonner";
 import { apiClient } from "../../api/client.ts";

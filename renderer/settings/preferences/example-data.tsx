@@ -1,4 +1,3 @@
-/** Offers to delete the example data. Shows nothing if there is none. */
 import { useState } from "react";
 import { toast } from "sonner";
 import { apiClient } from "../../api/client.ts";

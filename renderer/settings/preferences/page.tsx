@@ -1,4 +1,3 @@
-/** The preferences page: profile, settings of this computer, notifications and calls. */
 import { type ReactNode, useState } from "react";
 import { countryChoices } from "../../../domain/countries.ts";
 import { Switch } from "../../ui/choice.tsx";

@@ -1,4 +1,3 @@
-/** Lets the user search and choose a time zone. */
 import { Check, ChevronDown } from "lucide-react";
 import { useState } from "react";
 import { classes } from "../../ui/classes.ts";

@@ -1,4 +1,3 @@
-/** Holds the changed preferences until they are saved. */
 import { useEffect, useState } from "react";
 import { toast } from "sonner";
 import { isEmailAddress } from "../../../domain/email-text.ts";

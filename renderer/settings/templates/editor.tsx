@@ -1,4 +1,3 @@
-/** The dialog to write a template for texts or emails. */
 import { FileText } from "lucide-react";
 import { useRef } from "react";
 import { toast } from "sonner";

@@ -1,4 +1,3 @@
-/** The differences between templates for texts and for emails. */
 import type { Change } from "../../../domain/changes.ts";
 import { apiClient } from "../../api/client.ts";
 

@@ -1,4 +1,3 @@
-/** Lists the templates for texts and emails. */
 import { FileText, Mail, MessageCircle, Pencil, Trash2 } from "lucide-react";
 import { useState } from "react";
 import { toast } from "sonner";
