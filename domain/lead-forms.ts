@@ -1,7 +1,7 @@
 /** Rules that the editor of a lead form and its public page share. */
 import type { FormFont, LeadFormField, LeadFormStyle } from "./api/campaigns/forms.ts";
+import { hexColor, textColorOn } from "./email-design/look.ts";
 import { WEB_ADDRESS } from "./email-text.ts";
-import { hexColor, readableOn } from "./letter/look.ts";
 
 /** Returns the key under which an answer is stored. Empty if the label has no letters to build one from. */
 export const formFieldKey = ({ key, label }: Pick<LeadFormField, "key" | "label">): string =>
@@ -70,10 +70,10 @@ export function formLook(style: LeadFormStyle): FormLook {
   const text = hexColor(style.text_color) ?? "#1C1917";
   return {
     button,
-    onButton: readableOn(button),
+    onButton: textColorOn(button),
     background,
     // Light text couldn't be read on a white page.
-    sheet: readableOn(text) === "#FFFFFF" ? "#FFFFFF" : background,
+    sheet: textColorOn(text) === "#FFFFFF" ? "#FFFFFF" : background,
     text,
     font: (FORM_FONTS.find(({ key }) => key === style.font) ?? FORM_FONTS[0])?.stack ?? "",
   };

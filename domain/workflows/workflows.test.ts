@@ -1,6 +1,6 @@
 import { describe, expect, test } from "vitest";
 import type { ComparisonOp, ScheduleConfig } from "../api/workflows.ts";
-import { fillLetter } from "../letter/merge.ts";
+import { fillEmailHtml } from "../email-design/merge.ts";
 import { fillTemplateVariables } from "../placeholders.ts";
 import { conditionHolds } from "./conditions.ts";
 import { evaluateMapping, listPayloadPaths, readPayloadPath } from "./mapping.ts";
@@ -88,7 +88,7 @@ test("texts are filled in from the record, its contact and the trigger, and are 
   expect(fillTemplateVariables(text, {}, templateOptionsOf(values))).toBe(
     "Ada VIP, Lead 2026-07-01 - <b>Jo</b>",
   );
-  expect(fillLetter("<p>{{trigger.payload.your-name}}</p>", {}, templateOptionsOf(values))).toBe(
+  expect(fillEmailHtml("<p>{{trigger.payload.your-name}}</p>", {}, templateOptionsOf(values))).toBe(
     "<p>&lt;b&gt;Jo&lt;/b&gt;</p>",
   );
 });

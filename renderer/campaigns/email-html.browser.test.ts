@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
-import { newBlock } from "../../domain/letter/defaults.ts";
-import { letterHtml } from "../../domain/letter/html/page.ts";
-import { BLOCK_TYPES, type StoredBlock } from "../../domain/letter/letter.ts";
+import { newBlock } from "../../domain/email-design/defaults.ts";
+import { BLOCK_TYPES, type StoredBlock } from "../../domain/email-design/design.ts";
+import { emailHtml } from "../../domain/email-design/html/email.ts";
 import { openPage } from "../testing/browser.ts";
 
 const PICTURE = "https://far.example/picture.jpg";
@@ -25,7 +25,7 @@ const blocks = BLOCK_TYPES.map(({ type, zones }): StoredBlock => {
 test("an email fits a narrow phone without its pictures, and sets a colour for each text", async () => {
   const page = await openPage("", { viewport: { width: 320, height: 640 } });
   await page.route("https://far.example/**", (route) => route.abort());
-  const email = letterHtml({ subject: "News", blocks }, { address: "1 Main St" });
+  const email = emailHtml({ subject: "News", blocks }, { address: "1 Main St" });
   // In dark mode, mail programs use light text wherever an email sets no colour.
   await page.setContent(email.replace("<html>", '<html style="color: rgb(250, 251, 252)">'));
   const found = await page.evaluate(() => {

@@ -2,8 +2,8 @@
  * Campaigns by email and text, the Resend account that sends their emails, and lead forms. The log of the account only
  * shows that a campaign was sent, the history of each contact shows the rest (`IN_ACCOUNT_LOG`, `domain/activity.ts`).
  *
- * The design of an email (`domain/letter/`) is a tree of blocks. The editor, the preview and the sent email use the
- * same code to draw it (`html/`), and `fillLetter` fills it in for one recipient.
+ * The design of an email (`domain/email-design/`) is a tree of blocks. The editor, the preview and the sent email use
+ * the same code to draw it (`html/`), and `fillEmailHtml` fills it in for one recipient.
  */
 import type { Area } from "../ground/area.ts";
 import { serveForms } from "./forms/public.ts";

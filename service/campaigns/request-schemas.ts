@@ -1,7 +1,7 @@
 /** Checks what clients send for a campaign. Unknown parts of an email's design are kept as they are. */
 import { z } from "zod";
 import type { CampaignBody, MessageContent } from "../../domain/api/campaigns/campaigns.ts";
-import { BLOCK_TYPES } from "../../domain/letter/letter.ts";
+import { BLOCK_TYPES } from "../../domain/email-design/design.ts";
 import { idList, name, text } from "../ground/http/read.ts";
 import { sendWindow } from "../sending/workflow-times.ts";
 

@@ -1,6 +1,6 @@
 /** Newsletters are campaigns too. */
 import type { SendWindow } from "../../due-times.ts";
-import type { EmailDesign } from "../../letter/letter.ts";
+import type { EmailDesign } from "../../email-design/design.ts";
 import type { AudienceFilter } from "./audience.ts";
 
 export type CampaignChannel = "email" | "sms";

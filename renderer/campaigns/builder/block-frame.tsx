@@ -1,8 +1,8 @@
 import { memo, useMemo } from "react";
-import { blockHtml, boxLook, zoneWidths } from "../../../domain/letter/html/page.ts";
-import type { Block } from "../../../domain/letter/letter.ts";
-import { zonesOf } from "../../../domain/letter/letter.ts";
-import { zoneTarget } from "../../../domain/letter/tree.ts";
+import type { Block } from "../../../domain/email-design/design.ts";
+import { zonesOf } from "../../../domain/email-design/design.ts";
+import { blockHtml, boxLook, zoneWidths } from "../../../domain/email-design/html/email.ts";
+import { zoneTarget } from "../../../domain/email-design/tree.ts";
 import { classes } from "../../ui/classes.ts";
 import { BlockTools } from "./block-tools.tsx";
 import { DropLine } from "./drop-line.tsx";
@@ -63,8 +63,11 @@ export const BlockFrame = memo(function BlockFrame({ block, width }: BlockFrameP
 });
 
 function useDrawing(block: Block, width: number): string {
-  const { drawing } = useBuilder();
-  return useMemo(() => blockHtml(block, { ...drawing, width }), [block, drawing, width]);
+  const { renderOptions } = useBuilder();
+  return useMemo(
+    () => blockHtml(block, { ...renderOptions, width }),
+    [block, renderOptions, width],
+  );
 }
 
 /** Lays out the zones as the sent email does. If there is too little room, they are shown below each other. */

@@ -1,8 +1,8 @@
 /** The drag handle also works by keyboard. */
 import { Copy, GripVertical, Trash2 } from "lucide-react";
 import type { KeyboardEvent } from "react";
-import type { Block } from "../../../domain/letter/letter.ts";
-import { duplicateBlock, removeBlock } from "../../../domain/letter/tree.ts";
+import type { Block } from "../../../domain/email-design/design.ts";
+import { duplicateBlock, removeBlock } from "../../../domain/email-design/tree.ts";
 import { IconButton } from "../../ui/button.tsx";
 import { showUndoToast } from "../../ui/toast.tsx";
 import { startDrag } from "./drag.ts";

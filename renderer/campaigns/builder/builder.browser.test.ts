@@ -1,7 +1,7 @@
 import type { Page } from "playwright-core";
 import { expect, test } from "vitest";
 import type { CampaignBody } from "../../../domain/api/campaigns/campaigns.ts";
-import type { EmailDesign, StoredBlock } from "../../../domain/letter/letter.ts";
+import type { EmailDesign, StoredBlock } from "../../../domain/email-design/design.ts";
 import { lift, openPage } from "../../testing/browser.ts";
 
 const user = { id: "maya", email: "maya@example.test", onboarding_completed_at: "2026-01-05" };

@@ -1,9 +1,13 @@
 import { type RefObject, useMemo, useRef, useState } from "react";
 import type { ResendStatus, SendingDomain } from "../../../domain/api/campaigns/sending.ts";
-import { type LetterBusiness, newBlock, oneLineAddress } from "../../../domain/letter/defaults.ts";
-import type { BlockType, EmailDesign } from "../../../domain/letter/letter.ts";
-import { lookOf } from "../../../domain/letter/look.ts";
-import { findBlock, insertBlock, ROOT } from "../../../domain/letter/tree.ts";
+import {
+  type FooterBusiness,
+  newBlock,
+  oneLineAddress,
+} from "../../../domain/email-design/defaults.ts";
+import type { BlockType, EmailDesign } from "../../../domain/email-design/design.ts";
+import { lookOf } from "../../../domain/email-design/look.ts";
+import { findBlock, insertBlock, ROOT } from "../../../domain/email-design/tree.ts";
 import { apiClient } from "../../api/client.ts";
 import { classes } from "../../ui/classes.ts";
 import { useLoad } from "../../ui/use-load.ts";
@@ -48,7 +52,7 @@ export function EmailBuilder({ design, onChange, editable, sender }: EmailBuilde
     () => ({
       ...actions,
       editable,
-      drawing: { look: lookOf(styles), address: business?.address, isDraft: editable },
+      renderOptions: { look: lookOf(styles), address: business?.address, isDraft: editable },
     }),
     [actions, editable, styles, business],
   );
@@ -104,7 +108,7 @@ function Workbench({ design, onChange }: Pick<EmailBuilderProps, "design" | "onC
 }
 
 interface Latest extends Pick<EmailBuilderProps, "design" | "onChange"> {
-  business?: LetterBusiness;
+  business?: FooterBusiness;
 }
 
 function createActions(latest: RefObject<Latest>) {
@@ -136,7 +140,7 @@ function createActions(latest: RefObject<Latest>) {
 }
 
 /** Loads the business for new footers, because the law requires its name and address there. */
-function useBusiness(): LetterBusiness | undefined {
+function useBusiness(): FooterBusiness | undefined {
   const load = useLoad(async () => {
     const { settings } = await apiClient.invoiceSettings.get();
     return {

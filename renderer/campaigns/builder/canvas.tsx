@@ -8,9 +8,9 @@ import {
   useRef,
   useState,
 } from "react";
-import { blockHtml } from "../../../domain/letter/html/page.ts";
-import type { Block } from "../../../domain/letter/letter.ts";
-import { everyBlock, ROOT } from "../../../domain/letter/tree.ts";
+import type { Block } from "../../../domain/email-design/design.ts";
+import { blockHtml } from "../../../domain/email-design/html/email.ts";
+import { everyBlock, ROOT } from "../../../domain/email-design/tree.ts";
 import { IconButton } from "../../ui/button.tsx";
 import { SegmentedControl } from "../../ui/choice.tsx";
 import { classes } from "../../ui/classes.ts";
@@ -38,8 +38,8 @@ interface CanvasProps {
 }
 
 export function Canvas({ blocks, onStyles }: CanvasProps) {
-  const { drawing, view } = useBuilder();
-  const { look } = drawing;
+  const { renderOptions, view } = useBuilder();
+  const { look } = renderOptions;
   const [mode, setMode] = useState<"desktop" | "mobile">(
     // On a phone, a wide email would be scaled down so far that nobody could read it.
     window.innerWidth < NARROW_WINDOW ? "mobile" : "desktop",
@@ -137,7 +137,7 @@ function Root({ isEmpty, children }: { isEmpty: boolean; children: ReactNode }) 
 
 /** Shows the footer that is added to emails without one, because every email needs a link to unsubscribe. */
 function AddedFooter({ blocks }: { blocks: readonly Block[] }) {
-  const { drawing } = useBuilder();
+  const { renderOptions: drawing } = useBuilder();
   const isNeeded = blocks.length > 0 && ![...everyBlock(blocks)].some(isFooter);
   if (!isNeeded) return null;
   const html = blockHtml({ type: "footer", props: {} }, { ...drawing, width: drawing.look.width });

@@ -1,6 +1,6 @@
 /** Shows the dragged block beside the pointer, and tells screen readers where it would be dropped. */
 import { createPortal } from "react-dom";
-import { findBlock, ROOT } from "../../../domain/letter/tree.ts";
+import { findBlock, ROOT } from "../../../domain/email-design/tree.ts";
 import { BLOCK_ICONS, labelOf } from "./kinds.ts";
 import { useBuilder, useView } from "./view.ts";
 

@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
-import type { Block } from "../../../domain/letter/letter.ts";
-import { ROOT, zoneTarget } from "../../../domain/letter/tree.ts";
+import type { Block } from "../../../domain/email-design/design.ts";
+import { ROOT, zoneTarget } from "../../../domain/email-design/tree.ts";
 import { targetOf, targetsFor, withBlockAt } from "./drop-targets.ts";
 
 const text = (id: string) => ({ id, type: "text", props: {} }) as Block;

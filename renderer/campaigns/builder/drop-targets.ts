@@ -1,6 +1,6 @@
 /** A block can be dropped before another block, or at the end of the email or of a zone. */
-import type { Block } from "../../../domain/letter/letter.ts";
-import { zonesOf } from "../../../domain/letter/letter.ts";
+import type { Block } from "../../../domain/email-design/design.ts";
+import { zonesOf } from "../../../domain/email-design/design.ts";
 import {
   type DropTarget,
   findBlock,
@@ -8,7 +8,7 @@ import {
   moveBlock,
   ROOT,
   zoneTarget,
-} from "../../../domain/letter/tree.ts";
+} from "../../../domain/email-design/tree.ts";
 import type { DraggedBlock } from "./view.ts";
 
 /** Returns all positions in reading order, for users without a pointer. */

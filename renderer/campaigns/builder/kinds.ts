@@ -21,7 +21,7 @@ import {
   TextAlignStart,
   Video,
 } from "lucide-react";
-import { BLOCK_TYPES, type BlockType } from "../../../domain/letter/letter.ts";
+import { BLOCK_TYPES, type BlockType } from "../../../domain/email-design/design.ts";
 import type { IconType } from "../../ui/icon.tsx";
 
 export const BLOCK_ICONS: Record<BlockType, IconType> = {

@@ -1,4 +1,4 @@
-import { BLOCK_TYPES, type BlockType } from "../../../domain/letter/letter.ts";
+import { BLOCK_TYPES, type BlockType } from "../../../domain/email-design/design.ts";
 import { classes } from "../../ui/classes.ts";
 import { startDrag } from "./drag.ts";
 import { focusFields, KEYBOARD_CLICK } from "./focus.ts";

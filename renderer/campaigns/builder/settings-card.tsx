@@ -1,7 +1,7 @@
 /** Edits what mail programs show before an email is opened: subject, preview text and sender. */
 import { ChevronDown, ChevronRight } from "lucide-react";
 import { useRef, useState } from "react";
-import type { EmailDesign } from "../../../domain/letter/letter.ts";
+import type { EmailDesign } from "../../../domain/email-design/design.ts";
 import { SenderAddressInput } from "../../records/messages/sender-address.tsx";
 import { FormField } from "../../ui/form.tsx";
 import { TextInput } from "../../ui/input.tsx";

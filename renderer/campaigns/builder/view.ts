@@ -4,9 +4,9 @@
  */
 import { createContext, useContext } from "react";
 import { createStore, type StoreApi, useStore } from "zustand";
-import type { Drawing } from "../../../domain/letter/html/page.ts";
-import type { Block, BlockType, StoredBlock } from "../../../domain/letter/letter.ts";
-import { type DropTarget, everyBlock, withIds } from "../../../domain/letter/tree.ts";
+import type { Block, BlockType, StoredBlock } from "../../../domain/email-design/design.ts";
+import type { RenderOptions } from "../../../domain/email-design/html/email.ts";
+import { type DropTarget, everyBlock, withIds } from "../../../domain/email-design/tree.ts";
 
 export interface DraggedBlock {
   type: BlockType;
@@ -36,7 +36,7 @@ export const newView = (): StoreApi<View> =>
 export interface Builder {
   view: StoreApi<View>;
   editable: boolean;
-  drawing: Omit<Drawing, "width">;
+  renderOptions: Omit<RenderOptions, "width">;
   /** Returns the blocks as they are now. */
   blocks: () => readonly Block[];
   /** Can be called at any time, even after the builder was closed. */

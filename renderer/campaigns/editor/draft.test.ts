@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import type { Campaign } from "../../../domain/api/campaigns/campaigns.ts";
-import { ADDRESS_TO_COME, newBlock } from "../../../domain/letter/defaults.ts";
-import type { StoredBlock } from "../../../domain/letter/letter.ts";
+import { MISSING_ADDRESS, newBlock } from "../../../domain/email-design/defaults.ts";
+import type { StoredBlock } from "../../../domain/email-design/design.ts";
 import {
   bodyOf,
   draftOf,
@@ -54,7 +54,7 @@ test("placeholders of a template are listed until the user replaces them", () =>
     type: "listing_card",
     props: { price: "[Price]", address: "4 Quay [east]" },
   } as const;
-  const footer = { type: "footer", props: { businessAddress: ADDRESS_TO_COME } } as const;
+  const footer = { type: "footer", props: { businessAddress: MISSING_ADDRESS } } as const;
   const draft = stored({ content: { subject: "[News] and [Price]", blocks: [card, footer] } });
   expect(partsToReplace(draft, "email")).toEqual(["[News]", "[Price]"]);
   expect(partsToReplace({ ...draft, send_mode: "drip" }, "email")).toEqual([]);

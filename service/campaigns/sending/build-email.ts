@@ -1,8 +1,8 @@
 /** Builds the email for one recipient, in the form that Resend expects. */
 import type { MessageContent } from "../../../domain/api/campaigns/campaigns.ts";
-import { oneLineAddress } from "../../../domain/letter/defaults.ts";
-import { letterHtml } from "../../../domain/letter/html/page.ts";
-import { fillAddress, fillLetter } from "../../../domain/letter/merge.ts";
+import { oneLineAddress } from "../../../domain/email-design/defaults.ts";
+import { emailHtml } from "../../../domain/email-design/html/email.ts";
+import { fillEmailHtml, fillLink } from "../../../domain/email-design/merge.ts";
 import {
   fillTemplateVariables,
   type TemplateContact,
@@ -50,7 +50,7 @@ export function prepareTemplate(service: Service, db: Db, letter: MessageContent
   const values = senderValues(db);
   const staysBlank = (text: string) =>
     SENDER_PLACEHOLDER.test(text) && fillTemplateVariables(text, {}, values) === "";
-  const linked = letterHtml(letter, { address, staysBlank }).replace(
+  const linked = emailHtml(letter, { address, staysBlank }).replace(
     FORM_LINK,
     (link, token, query) => {
       const form = presentAddress(service, db, token);
@@ -113,10 +113,10 @@ export function buildEmail(
     subject: fillTemplateVariables(letter.subject ?? "", contact, options)
       .replace(/\s+/g, " ")
       .trim(),
-    html: fillLetter(html, contact, options),
+    html: fillEmailHtml(html, contact, options),
     text: fillTemplateVariables(
       text.replace(MARKED_ADDRESSES, (_, address) => {
-        const filled = fillAddress(address, contact, options);
+        const filled = fillLink(address, contact, options);
         return filled && ` (${filled})`;
       }),
       contact,

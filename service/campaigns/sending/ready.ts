@@ -1,9 +1,9 @@
 /** Checks a campaign before it is sent. Each check throws an error that tells the user how to fix it. */
 import type { MessageContent } from "../../../domain/api/campaigns/campaigns.ts";
+import { MISSING_ADDRESS } from "../../../domain/email-design/defaults.ts";
+import { isBlankDesign } from "../../../domain/email-design/html/email.ts";
+import { everyBlock } from "../../../domain/email-design/tree.ts";
 import { isEmailAddress } from "../../../domain/email-text.ts";
-import { ADDRESS_TO_COME } from "../../../domain/letter/defaults.ts";
-import { isBlankLetter } from "../../../domain/letter/html/page.ts";
-import { everyBlock } from "../../../domain/letter/tree.ts";
 import { businessOf } from "../../billing/settings.ts";
 import { refuse } from "../../ground/refusal.ts";
 import type { Service } from "../../ground/service.ts";
@@ -62,7 +62,7 @@ function assertWritten(campaign: SentCampaign): void {
 
 function faultIn({ channel }: Step, content: MessageContent): string | undefined {
   if (channel === "sms") return content.body?.trim() ? undefined : "has no text yet.";
-  if (isBlankLetter(content)) return "is blank. Write its message first.";
+  if (isBlankDesign(content)) return "is blank. Write its message first.";
   return content.subject?.trim() ? undefined : "has no subject yet.";
 }
 
@@ -122,7 +122,7 @@ function hasOwnAddress(letter: MessageContent): boolean {
     footers.length > 0 &&
     footers.every(({ props }) => {
       const { businessAddress = "" } = props as { businessAddress?: string };
-      return businessAddress.trim() !== "" && businessAddress !== ADDRESS_TO_COME;
+      return businessAddress.trim() !== "" && businessAddress !== MISSING_ADDRESS;
     })
   );
 }

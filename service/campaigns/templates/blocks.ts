@@ -1,6 +1,6 @@
 /** Functions that build the blocks of the templates. */
 import type { CampaignTemplate, MessageContent } from "../../../domain/api/campaigns/campaigns.ts";
-import type { StoredBlock } from "../../../domain/letter/letter.ts";
+import type { StoredBlock } from "../../../domain/email-design/design.ts";
 
 export const paragraphs = (...paragraphs: string[]): StoredBlock => ({
   type: "text",

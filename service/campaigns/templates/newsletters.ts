@@ -1,6 +1,6 @@
 /** The templates of newsletters. The user replaces the texts in square brackets. */
 import type { MessageContent } from "../../../domain/api/campaigns/campaigns.ts";
-import type { StoredBlock } from "../../../domain/letter/letter.ts";
+import type { StoredBlock } from "../../../domain/email-design/design.ts";
 import { CARD, email, heading, paragraphs, section, template } from "./blocks.ts";
 
 const HI = "Hi {{contact.first_name|there}},";

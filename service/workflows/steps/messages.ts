@@ -1,7 +1,7 @@
 /** Steps that send texts and emails. These pass the same checks as all messages (`sending/gate.ts`). */
 import type { StepConfig } from "../../../domain/api/workflows.ts";
+import { fillEmailHtml } from "../../../domain/email-design/merge.ts";
 import { escapeHtml, firstRecipientAddress } from "../../../domain/email-text.ts";
-import { fillLetter } from "../../../domain/letter/merge.ts";
 import { formatPhone } from "../../../domain/phone.ts";
 import type { TemplateOptions } from "../../../domain/placeholders.ts";
 import { htmlIn } from "../../../domain/workflows/actions.ts";
@@ -129,7 +129,7 @@ export const sendEmail = messageStep("email", (context) => {
 function htmlOf({ config, reading }: MessageContext): string {
   const typed = htmlIn(config);
   const html = /<\w/.test(typed) ? typed : escapeHtml(typed).replace(/\r?\n/g, "<br>");
-  return fillLetter(html, {}, reading);
+  return fillEmailHtml(html, {}, reading);
 }
 
 function sendTimeNote(tx: Tx, dueAt: string | null | undefined, { until }: About): string {

@@ -1,6 +1,6 @@
 /** The fields that edit the properties of a block. */
 import { type ReactNode, useRef, useState } from "react";
-import { hexColor } from "../../../../domain/letter/look.ts";
+import { hexColor } from "../../../../domain/email-design/look.ts";
 import { SegmentedControl } from "../../../ui/choice.tsx";
 import { ColourSwatch } from "../../../ui/colour-swatch.tsx";
 import { FormField } from "../../../ui/form.tsx";

@@ -1,7 +1,7 @@
 /** The settings of each type of block. */
 import type { ComponentType } from "react";
-import type { BlockType } from "../../../../domain/letter/letter.ts";
-import { readableOn } from "../../../../domain/letter/look.ts";
+import type { BlockType } from "../../../../domain/email-design/design.ts";
+import { textColorOn } from "../../../../domain/email-design/look.ts";
 import { FormField } from "../../../ui/form.tsx";
 import { ContactCardFields, ListingFields, MarketFields } from "./card-fields.tsx";
 import {
@@ -100,7 +100,7 @@ function ButtonFields() {
       <ColourSetting
         label="Text color"
         name="textColor"
-        fallback={readableOn(props.bgColor ?? look.button)}
+        fallback={textColorOn(props.bgColor ?? look.button)}
       />
       <Alignment />
     </>

@@ -1,8 +1,8 @@
 /** Gives the fields of a block access to its properties. */
 import { createContext, useContext } from "react";
+import type { BlockProps } from "../../../../domain/email-design/design.ts";
+import type { Look } from "../../../../domain/email-design/look.ts";
 import { isEmailAddress } from "../../../../domain/email-text.ts";
-import type { BlockProps } from "../../../../domain/letter/letter.ts";
-import type { Look } from "../../../../domain/letter/look.ts";
 
 type AnyProps = { [Type in keyof BlockProps]: keyof BlockProps[Type] }[keyof BlockProps];
 export type PropName = Exclude<AnyProps, number | symbol>;

@@ -1,6 +1,6 @@
 import { X } from "lucide-react";
-import type { Block } from "../../../../domain/letter/letter.ts";
-import { updateBlock } from "../../../../domain/letter/tree.ts";
+import type { Block } from "../../../../domain/email-design/design.ts";
+import { updateBlock } from "../../../../domain/email-design/tree.ts";
 import { CardAction } from "../../../ui/card.tsx";
 import { focusBlock } from "../focus.ts";
 import { labelOf } from "../kinds.ts";
@@ -9,7 +9,7 @@ import { FIELDS } from "./fields.tsx";
 import { type BlockForm, BlockFormContext } from "./form.ts";
 
 export function BlockInspector({ block }: { block: Block }) {
-  const { view, editable, drawing, editBlocks } = useBuilder();
+  const { view, editable, renderOptions, editBlocks } = useBuilder();
   const { id, type, props } = block;
   const change = (edit: (props: BlockForm["props"]) => BlockForm["props"]) =>
     editBlocks((blocks) =>
@@ -17,7 +17,7 @@ export function BlockInspector({ block }: { block: Block }) {
     );
   const form: BlockForm = {
     props,
-    look: drawing.look,
+    look: renderOptions.look,
     editable,
     patch: (changes) => change((old) => ({ ...old, ...changes })),
     change,

@@ -1,7 +1,7 @@
 /** The settings of blocks that contain a list: logos, social links and market figures. */
 import { Plus, X } from "lucide-react";
 import type { ReactNode } from "react";
-import type { Logo, SocialLink, Stat } from "../../../../domain/letter/letter.ts";
+import type { Logo, SocialLink, Stat } from "../../../../domain/email-design/design.ts";
 import { IconButton } from "../../../ui/button.tsx";
 import { CardAction } from "../../../ui/card.tsx";
 import { SelectInput, TextInput } from "../../../ui/input.tsx";

@@ -1,6 +1,6 @@
-import type { DesignStyles, EmailDesign } from "../../../../domain/letter/letter.ts";
-import { FONTS, lookOf } from "../../../../domain/letter/look.ts";
-import { stripProps } from "../../../../domain/letter/tree.ts";
+import type { DesignStyles, EmailDesign } from "../../../../domain/email-design/design.ts";
+import { FONTS, lookOf } from "../../../../domain/email-design/look.ts";
+import { stripProps } from "../../../../domain/email-design/tree.ts";
 import { FormField } from "../../../ui/form.tsx";
 import { SelectInput } from "../../../ui/input.tsx";
 import { blocksOf, useBuilder } from "../view.ts";

@@ -6,9 +6,9 @@ import type {
   CampaignChannel,
   MessageContent,
 } from "../../../../domain/api/campaigns/campaigns.ts";
-import { ADDRESS_TO_COME } from "../../../../domain/letter/defaults.ts";
-import { safeLink, safePicture } from "../../../../domain/letter/look.ts";
-import { everyBlock } from "../../../../domain/letter/tree.ts";
+import { MISSING_ADDRESS } from "../../../../domain/email-design/defaults.ts";
+import { safeLink, safePictureUrl } from "../../../../domain/email-design/look.ts";
+import { everyBlock } from "../../../../domain/email-design/tree.ts";
 import type { CampaignDraft } from "../draft.ts";
 
 function messagesOf(draft: CampaignDraft, usual: CampaignChannel): MessageContent[] {
@@ -28,7 +28,7 @@ function messagesOf(draft: CampaignDraft, usual: CampaignChannel): MessageConten
 export function partsToReplace(draft: CampaignDraft, channel: CampaignChannel): string[] {
   const found = JSON.stringify(messagesOf(draft, channel)).match(/\[\p{Lu}[^[\]{}"]*\]/gu) ?? [];
   // The service replaces this one by the address of the business.
-  return [...new Set(found)].filter((part) => part !== ADDRESS_TO_COME);
+  return [...new Set(found)].filter((part) => part !== MISSING_ADDRESS);
 }
 
 /** Returns what the canvas shows, but the sent email leaves out. */
@@ -38,7 +38,7 @@ export function partsLeftOut(draft: CampaignDraft, channel: CampaignChannel): st
   ]);
   const found = blocks.flatMap(({ type, props }) => {
     if (type === "button" && !safeLink(props.url)) return `“${props.text || "Click me"}” (no link)`;
-    return type === "image" && !safePicture(props.src) ? "an image (no picture)" : [];
+    return type === "image" && !safePictureUrl(props.src) ? "an image (no picture)" : [];
   });
   return [...new Set(found)];
 }

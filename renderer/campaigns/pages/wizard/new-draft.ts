@@ -5,8 +5,8 @@ import type {
   CampaignTemplate,
   MessageContent,
 } from "../../../../domain/api/campaigns/campaigns.ts";
-import { ADDRESS_TO_COME } from "../../../../domain/letter/defaults.ts";
-import type { StoredBlock } from "../../../../domain/letter/letter.ts";
+import { MISSING_ADDRESS } from "../../../../domain/email-design/defaults.ts";
+import type { StoredBlock } from "../../../../domain/email-design/design.ts";
 
 export interface NewCampaign {
   name: string;
@@ -75,7 +75,7 @@ const blankNewsletter = (name: string): MessageContent => ({
       type: "footer",
       props: {
         businessName: "{{user.business_name}}",
-        businessAddress: ADDRESS_TO_COME,
+        businessAddress: MISSING_ADDRESS,
         tagline:
           "You're receiving this because we've worked together or you asked to stay in touch.",
         unsubText: "Unsubscribe",

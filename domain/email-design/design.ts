@@ -1,13 +1,13 @@
 /**
- * An e-mail as it is designed: a tree of blocks, with its sender and its look. Everything in it may be missing, and
- * whoever changes it keeps what they don't know.
+ * The design of an email: a tree of blocks, with its sender and its style. Any field may be missing. Code that changes
+ * a design must keep fields that it doesn't know.
  */
 
 export interface EmailDesign {
   subject?: string;
-  /** Shown after the subject in lists of mail. */
+  /** Email programs show it after the subject. */
   preheader?: string;
-  /** Missing: as the sending settings have it. */
+  /** Without a sender, the one of the settings is used. */
   from_name?: string;
   from_email?: string;
   reply_to?: string;
@@ -16,10 +16,10 @@ export interface EmailDesign {
   kind?: "newsletter";
 }
 
-/** Colours as they were typed. */
+/** The colours are stored as typed, and checked by `lookOf`. */
 export interface DesignStyles {
   brandColor?: string;
-  /** Around the letter. */
+  /** The colour around the email. */
   bgColor?: string;
   containerWidth?: number;
   textColor?: string;
@@ -46,7 +46,7 @@ export interface Stat {
   change: string;
 }
 
-/** What each kind of block says. */
+/** The content of each type of block. */
 export interface BlockProps {
   /** `html` without any "<" is plain text. */
   text: { html: string; align: Align; padding: string; color?: string };
@@ -105,15 +105,15 @@ interface StoredBlockOf<Type extends BlockType> extends BlockOf<Type> {
 
 interface IdentifiedBlockOf<Type extends BlockType> extends BlockOf<Type> {
   id: string;
-  /** By zone, of blocks that hold others. */
+  /** The blocks inside this one, by zone. */
   children?: { [zone: string]: Block[] };
 }
 
-/** Templates are written without ids. */
+/** Blocks of templates have no ids. */
 export type StoredBlock = { [Type in BlockType]: StoredBlockOf<Type> }[BlockType];
 export type Block = { [Type in BlockType]: IdentifiedBlockOf<Type> }[BlockType];
 
-/** In the order in which they are offered. */
+/** The editor offers them in this order. */
 export const BLOCK_TYPES: readonly { type: BlockType; label: string; zones: readonly string[] }[] =
   [
     { type: "text", label: "Text", zones: [] },

@@ -1,19 +1,19 @@
 import { doIUseEmail } from "@jsx-email/doiuse-email";
 import { expect, test } from "vitest";
 import { cpuTimeOf } from "../testing.ts";
-import { ADDRESS_TO_COME, newBlock } from "./defaults.ts";
-import { blockHtml, isBlankLetter, letterHtml } from "./html/page.ts";
-import { tidyHtml } from "./html/tidy.ts";
-import { BLOCK_TYPES, type EmailDesign, type StoredBlock } from "./letter.ts";
-import { lookOf, readableOn, safeLink } from "./look.ts";
-import { fillLetter } from "./merge.ts";
+import { MISSING_ADDRESS, newBlock } from "./defaults.ts";
+import { BLOCK_TYPES, type EmailDesign, type StoredBlock } from "./design.ts";
+import { blockHtml, emailHtml, isBlankDesign } from "./html/email.ts";
+import { sanitizeHtml } from "./html/sanitize.ts";
+import { lookOf, safeLink, textColorOn } from "./look.ts";
+import { fillEmailHtml } from "./merge.ts";
 
 const draw = (block: StoredBlock, isDraft = false) =>
   blockHtml(block, { look: lookOf(), width: 600, isDraft });
 
 const photo = "https://shop.example/a.jpg";
 const link = "https://shop.example";
-/** One of each kind, with all that it can show. */
+/** An email with one block of each type, and all that it can show. */
 const everything: EmailDesign = {
   subject: "News",
   preheader: "What is new",
@@ -36,7 +36,7 @@ const everything: EmailDesign = {
   }),
 };
 
-test("a letter uses nothing that the big mail programs drop", () => {
+test("an email uses only HTML that the big email programs support", () => {
   const emailClients = [
     "gmail.*",
     "outlook.ios",
@@ -45,28 +45,28 @@ test("a letter uses nothing that the big mail programs drop", () => {
     "apple-mail.*",
     "yahoo.*",
   ];
-  const result = doIUseEmail(letterHtml(everything), { emailClients: emailClients as never });
+  const result = doIUseEmail(emailHtml(everything), { emailClients: emailClients as never });
   const errors = "errors" in result ? result.errors : [];
-  // Some show a part of a page in place of the whole: the table within looks the same.
+  // Some programs replace the body element. The table inside looks the same there.
   expect(errors.filter((error) => !error.startsWith("`<body> element`"))).toEqual([]);
 });
 
 test.each<[about: string, html: string, filled: string]>([
   ["a name stays text", "<p>Hi {{first_name}}</p>", "<p>Hi &lt;b&gt; &quot;x&quot;</p>"],
   [
-    "a link of its own",
+    "a value that is a whole link",
     '<a href="{{cf.site}}">x</a>',
     '<a href="https://a.example/?a=1&amp;b=2">x</a>',
   ],
   ["no script", '<a href="{{cf.script}}">x</a>', "<a>x</a>"],
-  ["no script from parts", '<a href="{{cf.half}}script:alert(1)">x</a>', "<a>x</a>"],
+  ["no script put together from parts", '<a href="{{cf.half}}script:alert(1)">x</a>', "<a>x</a>"],
   [
     "a value within a link",
     '<a href="https://b.example/?n={{cf.site}}">x</a>',
     '<a href="https://b.example/?n=https%3A%2F%2Fa.example%2F%3Fa%3D1%26b%3D2">x</a>',
   ],
-  ["a number", '<a href="tel:{{cf.phone}}">x</a>', '<a href="tel:+1%20555">x</a>'],
-  ["what isn't there", '<img src="{{cf.none}}" alt="y">', '<img alt="y">'],
+  ["a phone number", '<a href="tel:{{cf.phone}}">x</a>', '<a href="tel:+1%20555">x</a>'],
+  ["a missing value", '<img src="{{cf.none}}" alt="y">', '<img alt="y">'],
   ["braces in a value", '<a href="{{cf.braces}}">{{cf.braces}}</a>', "<a>{{email}}</a>"],
 ])("filled in: %s", (_, html, filled) => {
   const custom_fields = {
@@ -76,7 +76,7 @@ test.each<[about: string, html: string, filled: string]>([
     phone: "+1 555",
     braces: "{{email}}",
   };
-  expect(fillLetter(html, { first_name: '<b> "x"', email: "a@b.example", custom_fields })).toBe(
+  expect(fillEmailHtml(html, { first_name: '<b> "x"', email: "a@b.example", custom_fields })).toBe(
     filled,
   );
 });
@@ -91,11 +91,11 @@ test.each([
   ["<img src=x onerror=alert(1)>", "<img>"],
   ["3 < 4 <!-- <p> -->", "3 < 4 "],
   ['<a href="javascript:x">a', "<a>a</a>"],
-])("%s stands in a letter as %s", (typed, tidy) => {
-  expect(tidyHtml(typed)).toBe(tidy);
+])("the HTML %s becomes %s", (typed, tidy) => {
+  expect(sanitizeHtml(typed)).toBe(tidy);
 });
 
-test("nothing that was typed leaves its place", () => {
+test("typed values can't break out of their attributes", () => {
   const evil = '"><script>alert(1)</script>';
   const blocks = BLOCK_TYPES.map(({ type }) => {
     const block = newBlock(type);
@@ -104,44 +104,44 @@ test("nothing that was typed leaves its place", () => {
     return { ...block, props } as StoredBlock;
   });
   const styles = { brandColor: evil, bgColor: evil, textColor: evil, font: evil };
-  const html = letterHtml({ subject: evil, preheader: evil, blocks, styles });
+  const html = emailHtml({ subject: evil, preheader: evil, blocks, styles });
   expect(html).not.toMatch(/<script|style="[^"]*script/);
 });
 
 test("colours and links follow their rules", () => {
   expect(lookOf({ brandColor: "#abc" })).toMatchObject({ brand: "#B91C1C", button: "#B91C1C" });
   expect(lookOf({ brandColor: "#0EA5E9", font: "comic" }).button).toBe("#0EA5E9");
-  expect(["#A9A9A9", "#AAAAAA", "red"].map(readableOn)).toEqual(["#FFFFFF", "#1C1917", "#FFFFFF"]);
+  expect(["#A9A9A9", "#AAAAAA", "red"].map(textColorOn)).toEqual(["#FFFFFF", "#1C1917", "#FFFFFF"]);
   const links = ["https://", " http:// ", "javascript:x", "/f/x", " TEL:5 ", "{{user.website}}"];
   expect(links.map(safeLink)).toEqual([null, null, null, null, "TEL:5", "{{user.website}}"]);
 });
 
-test("each letter says who sends it and how to leave, with the address of the business", () => {
-  const bare = letterHtml({ blocks: [] }, { address: "1 Main St" });
+test("each email has a footer with the address of the business and a link to unsubscribe", () => {
+  const bare = emailHtml({ blocks: [] }, { address: "1 Main St" });
   expect(bare).toContain('href="{{unsubscribe_url}}"');
   expect(bare).toContain("1 Main St");
-  const own = letterHtml({ blocks: [newBlock("footer", { name: "A", address: "2 Side St" })] });
+  const own = emailHtml({ blocks: [newBlock("footer", { name: "A", address: "2 Side St" })] });
   expect(own).toContain("2 Side St");
   expect(own.match(/unsubscribe_url/g)).toHaveLength(1);
-  expect(letterHtml({})).toContain(ADDRESS_TO_COME);
+  expect(emailHtml({})).toContain(MISSING_ADDRESS);
 });
 
-test("what its sender has nothing for leaves no links or dots behind", () => {
+test("empty details of the sender leave no links or dots behind", () => {
   const blocks = [newBlock("agent_card"), newBlock("footer")];
-  const html = letterHtml({ blocks }, { address: "1 Main St", staysBlank: () => true });
+  const html = emailHtml({ blocks }, { address: "1 Main St", staysBlank: () => true });
   expect(html).not.toMatch(/&middot;|tel:|mailto:/);
 });
 
-test("what shows nothing is blank, also with a footer", () => {
+test("an email without visible content is blank, even if it has a footer", () => {
   const text = (html: string): StoredBlock => ({ type: "text", props: { html } });
-  const isBlank = (...blocks: StoredBlock[]) => isBlankLetter({ subject: "Hi", blocks });
+  const isBlank = (...blocks: StoredBlock[]) => isBlankDesign({ subject: "Hi", blocks });
   expect(isBlank(text(""), newBlock("footer"), newBlock("spacer"), newBlock("image"))).toBe(true);
   expect(isBlank(text("<p> &nbsp;</p>"))).toBe(true);
   expect(isBlank({ type: "container", props: {}, children: { content: [text("a")] } })).toBe(false);
   expect(isBlank({ type: "image", props: { src: photo } })).toBe(false);
 });
 
-test("what is still to be chosen shows only to who designs it", () => {
+test("placeholders for missing content are only shown in the editor", () => {
   const image = newBlock("image");
   expect(draw(image)).toBe("");
   expect(draw(image, true)).toContain("Click to upload an image");
@@ -153,17 +153,20 @@ test.each([
   ["links", '<a href="https://shop.example/{{cf.long}}">x</a>'],
 ])("%s with one long value thousands of times stays within bounds", (_, html) => {
   const contact = { custom_fields: { long: "x".repeat(20_000) } };
-  expect(fillLetter(html.repeat(40_000), contact).length).toBeLessThan(5_000_000);
+  expect(fillEmailHtml(html.repeat(40_000), contact).length).toBeLessThan(5_000_000);
 });
 
 test.each<[name: string, run: () => unknown]>([
   [
     "comments",
-    () => letterHtml({ blocks: [{ type: "html", props: { html: "<!--".repeat(100_000) } }] }),
+    () => emailHtml({ blocks: [{ type: "html", props: { html: "<!--".repeat(100_000) } }] }),
   ],
-  ["ends of what was never open", () => tidyHtml("<b>".repeat(60_000) + "</i>".repeat(60_000))],
-  ["braces in an address", () => fillLetter(` href="${"{{".repeat(100_000)}`, {})],
-])("a letter of nothing but %s keeps nobody waiting", async (_, run) => {
+  [
+    "closing tags without an opening one",
+    () => sanitizeHtml("<b>".repeat(60_000) + "</i>".repeat(60_000)),
+  ],
+  ["braces in an address", () => fillEmailHtml(` href="${"{{".repeat(100_000)}`, {})],
+])("an email full of %s is processed in time", async (_, run) => {
   expect(await cpuTimeOf(run)).toBeLessThan(1_000);
 });
 
@@ -174,11 +177,11 @@ test.each([
     'align="right" dir="rtl"',
   ],
   ["English", "<p>Hi \u0645\u0631\u062d\u0628\u0627</p>", 'align="left" style'],
-])("a text in %s begins on its own side", (_, html, expected) => {
+])("a text in %s is aligned to the side on which it begins", (_, html, expected) => {
   expect(draw({ type: "text", props: { html, align: "left" } })).toContain(expected);
 });
 
-test("whoever designs a letter finds each block again, also one without entries", () => {
+test("the editor shows every block, even if it is empty", () => {
   const bare = { logos: [], links: [], stats: [], height: 0, html: "", src: "", url: "", text: "" };
   const leaves = BLOCK_TYPES.filter(({ zones }) => zones.length === 0);
   const unseen = leaves.filter(

@@ -1,25 +1,25 @@
-/** Changing the blocks of a letter. Nothing here changes what it is given: each answers a new list. */
+/** Changes the blocks of a design. Each function returns a new list and leaves the old one unchanged. */
 import {
   type Block,
   type BlockProps,
   type BlockType,
   type StoredBlock,
   zonesOf,
-} from "./letter.ts";
+} from "./design.ts";
 
-export interface BlockPlace {
-  /** The list that holds it. */
+export interface FoundBlock {
+  /** The list that contains the block. */
   list: readonly Block[];
   index: number;
   block: Block;
-  /** Of the block whose zone it stands in; null at the top. */
+  /** The block that contains this one. Null at the top level. */
   parentId: string | null;
   zone?: string;
 }
 
 /**
- * Where something is dropped: "canvas-root" is the end of the letter, "zone:<id>:<zone>" the end of that zone, and the id
- * of a block just before it.
+ * A position for a dropped block: "canvas-root" is the end of the email, "zone:<id>:<zone>" is the end of a zone, and
+ * the id of a block means just before this block.
  */
 export type DropTarget = string;
 
@@ -30,7 +30,6 @@ let count = 0;
 
 export const newBlockId = (): string => `b_${Date.now().toString(36)}_${(++count).toString(36)}`;
 
-/** Gives an id to each that has none. */
 export function withIds(blocks: readonly StoredBlock[]): Block[] {
   return blocks.map(
     (block) =>
@@ -42,7 +41,7 @@ export function withIds(blocks: readonly StoredBlock[]): Block[] {
   );
 }
 
-/** Each block in the order in which it is read. */
+/** Returns all blocks in reading order, including those inside other blocks. */
 export function* everyBlock<B extends StoredBlock>(blocks: readonly B[]): Generator<B> {
   for (const block of blocks) {
     yield block;
@@ -53,8 +52,8 @@ export function* everyBlock<B extends StoredBlock>(blocks: readonly B[]): Genera
 export function findBlock(
   list: readonly Block[],
   id: string,
-  parent: Pick<BlockPlace, "parentId" | "zone"> = { parentId: null },
-): BlockPlace | null {
+  parent: Pick<FoundBlock, "parentId" | "zone"> = { parentId: null },
+): FoundBlock | null {
   for (const [index, block] of list.entries()) {
     if (block.id === id) return { list, index, block, ...parent };
     for (const zone of zonesIn(block)) {
@@ -74,11 +73,11 @@ export function updateBlock(
   return replaceBlock(blocks, id, (block) => [change(block)]);
 }
 
-/** With all that stands in it. */
+/** Also removes the blocks inside. */
 export const removeBlock = (blocks: readonly Block[], id: string): Block[] =>
   replaceBlock(blocks, id, () => []);
 
-/** The copy stands right behind it. */
+/** Puts the copy right after the original. */
 export const duplicateBlock = (blocks: readonly Block[], id: string): Block[] =>
   replaceBlock(blocks, id, (block) => [block, copyBlock(block)]);
 
@@ -88,17 +87,17 @@ function copyBlock(block: Block): Block {
   return { ...block, id: newBlockId(), props, ...(children && { children }) } as Block;
 }
 
-/** Takes properties away from all blocks of a type, so that they follow the letter's look. */
+/** Removes properties from all blocks of a type, so that they use the style of the design again. */
 export function stripProps<Type extends BlockType>(
   blocks: readonly Block[],
   type: Type,
   keys: readonly (keyof BlockProps[Type])[],
 ): Block[] {
   return blocks.map((block) => {
-    const isMeant = block.type === type && keys.some((key) => key in block.props);
-    if (!isMeant && !block.children) return block;
+    const isAffected = block.type === type && keys.some((key) => key in block.props);
+    if (!isAffected && !block.children) return block;
     const kept = Object.entries(block.props).filter(
-      ([key]) => !isMeant || !keys.includes(key as keyof BlockProps[Type]),
+      ([key]) => !isAffected || !keys.includes(key as keyof BlockProps[Type]),
     );
     const children =
       block.children && mapZones(block.children, (list) => stripProps(list, type, keys));
@@ -106,7 +105,6 @@ export function stripProps<Type extends BlockType>(
   });
 }
 
-/** Places a block that wasn't in the letter. */
 export function insertBlock(blocks: readonly Block[], block: Block, target: DropTarget): Block[] {
   const [, parentId, zone] = /^zone:([^:]*):(.*)$/.exec(target) ?? [];
   if (parentId && zone && findBlock(blocks, parentId)) {
@@ -121,8 +119,8 @@ export function insertBlock(blocks: readonly Block[], block: Block, target: Drop
 }
 
 /**
- * At the top a block takes the place of the one that it is dropped on: coming from above, it stands behind it. Dropped
- * into itself, it stays where it was.
+ * At the top level, the moved block gets the index of the target. So a block that comes from above is put behind its
+ * target. A block that is dropped into itself doesn't move.
  */
 export function moveBlock(blocks: readonly Block[], id: string, target: DropTarget): Block[] {
   const moved = findBlock(blocks, id);
@@ -142,7 +140,7 @@ function replaceBlock(
   return blocks.flatMap((block) => {
     if (block.id === id) return replace(block);
     if (!block.children) return [block];
-    // What stays the same keeps its identity, so that only changed blocks are drawn anew.
+    // Keep the same object for unchanged blocks, so that only changed blocks are rendered again.
     const children = mapZones(block.children, (list) => replaceBlock(list, id, replace));
     const isSame = Object.entries(children).every(([zone, list]) =>
       isSameList(list, block.children?.[zone]),
@@ -151,8 +149,8 @@ function replaceBlock(
   });
 }
 
-const isSameList = (one: readonly Block[], other: readonly Block[] = []) =>
-  one.length === other.length && one.every((block, index) => block === other[index]);
+const isSameList = (a: readonly Block[], b: readonly Block[] = []) =>
+  a.length === b.length && a.every((block, index) => block === b[index]);
 
 const mapZones = <From, To>(
   zones: { [zone: string]: From[] },
@@ -160,7 +158,7 @@ const mapZones = <From, To>(
 ): { [zone: string]: To[] } =>
   Object.fromEntries(Object.entries(zones).map(([zone, list]) => [zone, change(list)]));
 
-/** In their order, with any that its type doesn't have behind them. */
+/** Returns the zones in their order, followed by stored zones that the type doesn't have. */
 const zonesIn = ({ type, children = {} }: StoredBlock): readonly string[] => [
   ...new Set([...zonesOf(type), ...Object.keys(children)]),
 ];

@@ -1,25 +1,25 @@
-/** What a new block says. */
-import type { Block, BlockProps, BlockType } from "./letter.ts";
-import { zonesOf } from "./letter.ts";
+/** The default content of new blocks. */
+import type { Block, BlockProps, BlockType } from "./design.ts";
+import { zonesOf } from "./design.ts";
 import { newBlockId } from "./tree.ts";
 
-/** Whose letter it is, as new footers name it. */
-export interface LetterBusiness {
+/** The business that sends the email, for new footers. */
+export interface FooterBusiness {
   name: string | null;
-  /** In one line. */
+  /** The address in one line. */
   address: string | null;
 }
 
-/** Stands in a footer until the business has an address. Nothing is sent with it. */
-export const ADDRESS_TO_COME = "[Your mailing address — required by law]";
+/** Shown in a footer until the business has an address. Emails with this text are not sent. */
+export const MISSING_ADDRESS = "[Your mailing address — required by law]";
 
-/** An address of several lines, as a footer shows it. */
+/** Joins the lines of an address for the footer. */
 export function oneLineAddress(address: string | null | undefined): string | null {
   const lines = (address ?? "").split(/\r?\n/).map((line) => line.trim());
   return lines.filter(Boolean).join(", ") || null;
 }
 
-export const newBlock = (type: BlockType, business?: LetterBusiness): Block =>
+export const newBlock = (type: BlockType, business?: FooterBusiness): Block =>
   ({
     id: newBlockId(),
     type,
@@ -29,7 +29,7 @@ export const newBlock = (type: BlockType, business?: LetterBusiness): Block =>
     }),
   }) as Block;
 
-const defaultsOf = (business?: LetterBusiness): BlockProps => ({
+const defaultsOf = (business?: FooterBusiness): BlockProps => ({
   text: { html: "", align: "left", padding: "16px 24px" },
   header: { html: "Your headline here", level: 2 },
   section_header: {
@@ -99,7 +99,7 @@ const defaultsOf = (business?: LetterBusiness): BlockProps => ({
   spacer: { height: 24 },
   footer: {
     businessName: business?.name || "{{user.business_name}}",
-    businessAddress: business?.address || ADDRESS_TO_COME,
+    businessAddress: business?.address || MISSING_ADDRESS,
     tagline: "You're receiving this because you signed up for updates.",
     unsubText: "Unsubscribe",
   },

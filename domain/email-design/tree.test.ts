@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import type { Block, StoredBlock } from "./letter.ts";
+import type { Block, StoredBlock } from "./design.ts";
 import {
   duplicateBlock,
   everyBlock,
@@ -13,8 +13,8 @@ import {
   zoneTarget,
 } from "./tree.ts";
 
-/** "a b[c d] e" is a letter with a box that holds c and d. */
-function letter(shape: string): Block[] {
+/** "a b[c d] e" means three blocks, and b is a box that holds c and d. */
+function blocksFrom(shape: string): Block[] {
   const lists: Block[][] = [[]];
   for (const [sign] of shape.matchAll(/\S/g)) {
     const list = lists.at(-1) as Block[];
@@ -42,20 +42,20 @@ test.each([
   ["a z[b]", "a", zoneTarget("z", "content"), "z[b a]"],
   ["a z[b]", "b", "a", "b a z[]"],
   ["a z[b]", "b", ROOT, "a z[] b"],
-  // Into itself, or into what it holds.
+  // Dropped on itself, or on a block inside.
   ["a z[b y[c]]", "z", zoneTarget("y", "content"), "a z[b y[c]]"],
   ["a z[b]", "z", "b", "a z[b]"],
   ["a z[b]", "z", zoneTarget("z", "content"), "a z[b]"],
   ["a b", "gone", "a", "a b"],
 ])("in %s, %s dropped on %s gives %s", (from, id, target, to) => {
-  const before = letter(from);
+  const before = blocksFrom(from);
   expect(shapeOf(moveBlock(before, id, target))).toBe(to);
   expect(shapeOf(before)).toBe(from);
 });
 
-test("new blocks stand before what they are dropped on, and else at the end", () => {
-  const [added] = letter("n") as [Block];
-  const at = (target: string) => shapeOf(insertBlock(letter("a z[b]"), added, target));
+test("a new block is put before the block on which it is dropped, otherwise at the end", () => {
+  const [added] = blocksFrom("n") as [Block];
+  const at = (target: string) => shapeOf(insertBlock(blocksFrom("a z[b]"), added, target));
   expect(["b", "z", zoneTarget("z", "content"), ROOT, "gone"].map(at)).toEqual([
     "a z[n b]",
     "a n z[b]",
@@ -65,15 +65,15 @@ test("new blocks stand before what they are dropped on, and else at the end", ()
   ]);
 });
 
-test("a copy has ids of its own at every depth", () => {
-  const copied = duplicateBlock(letter("a z[b y[c]]"), "z");
+test("a copied block and all blocks inside get new ids", () => {
+  const copied = duplicateBlock(blocksFrom("a z[b y[c]]"), "z");
   const ids = [...everyBlock(copied)].map(({ id }) => id);
   expect(new Set(ids).size).toBe(9);
   expect(copied[2]?.children?.content?.[0]?.props).toEqual(findBlock(copied, "b")?.block.props);
   expect(shapeOf(removeBlock(copied, copied[2]?.id ?? ""))).toBe("a z[b y[c]]");
 });
 
-test("templates get ids, and keep those that they have", () => {
+test("blocks without an id get one, and others keep theirs", () => {
   const stored: StoredBlock[] = [
     { type: "container", props: {}, children: { content: [{ type: "text", props: {} }] } },
     { id: "mine", type: "text", props: {} },
@@ -83,8 +83,8 @@ test("templates get ids, and keep those that they have", () => {
   expect(ids.at(-1)).toBe("mine");
 });
 
-test("colours of their own go from buttons in boxes too", () => {
-  const plain = stripProps(letter("a z[b]"), "button", ["bgColor", "textColor"]);
+test("the colours of buttons are also removed inside boxes", () => {
+  const plain = stripProps(blocksFrom("a z[b]"), "button", ["bgColor", "textColor"]);
   const buttons = [...everyBlock(plain)].filter(({ type }) => type === "button");
   expect(buttons.map(({ props }) => props)).toEqual([{ text: "a" }, { text: "b" }]);
 });
