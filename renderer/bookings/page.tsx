@@ -29,7 +29,7 @@ type OpenDialog =
 
 export function BookingsPage() {
   const load = useLoad(() => replyOrThrow(apiClient.meetingTypes.list()), []);
-  // Loaded here because the user gets a slug as soon as the first meeting type is active.
+  // Reloaded after each change, because the user gets a slug with the first active meeting type.
   const session = useLoad(() => bridge.auth.getActiveSession(), []);
   const slug = (session.state === "loaded" && session.value?.user.slug) || "";
   const [dialog, setDialog] = useState<OpenDialog>();

@@ -11,7 +11,7 @@ import { SetupRow } from "./setup-row.tsx";
 
 interface BookingSenderProps {
   site: BookingSite;
-  /** Reloads the site, because the sender can decide whether emails are sent at all. */
+  /** The page reloads the site then, because the sender can decide whether emails are sent at all. */
   onChanged: () => void;
 }
 

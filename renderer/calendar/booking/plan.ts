@@ -1,4 +1,4 @@
-/** What the user has chosen so far for the meeting to book. */
+/** The user's choices so far for the meeting to book. */
 import type { BookingFields, MeetingLocation, MeetingType } from "../../../domain/api/calendar.ts";
 import { makesOwnLink } from "../../../domain/meetings.ts";
 import { dateKeyInZone, zonedTimeToInstant } from "../../../domain/zones.ts";

@@ -30,10 +30,10 @@ export function ContactMultiPicker({ value, onChange, companyId, id }: ContactMu
   /** Whether somebody was chosen by the typed text. The text stays, in case the next person has the same name. */
   const [isTextUsed, setTextUsed] = useState(false);
   const { input, isHeld } = useHeldForm(isTextUsed ? "" : text.trim(), () => setOpen(true));
-  const isChosen = (person: PickedContact) => value.some((one) => one.id === person.id);
+  const isChosen = (person: PickedContact) => value.some(({ id }) => id === person.id);
   function toggle(person: PickedContact) {
     setTextUsed(true);
-    onChange(isChosen(person) ? value.filter((one) => one.id !== person.id) : [...value, person]);
+    onChange(isChosen(person) ? value.filter(({ id }) => id !== person.id) : [...value, person]);
   }
   const latest = useRef(toggle);
   latest.current = toggle;

@@ -18,7 +18,6 @@ export const companyFilter = {
   textOf: ({ query, conditions = [] }: CompanyFilter) => JSON.stringify({ query, conditions }),
 };
 
-/** The search ignores accents. */
 export function companyMatcher(query: string, chosenIndustry: string | null) {
   const matchesText = searchFor(query);
   return ({ name, industry, city, address_search }: Company) =>

@@ -1,6 +1,4 @@
-/** Turns the typed website of a company into a link. */
-
-/** Only allows http and https, so that the link can't run a script or open a file. */
+/** Always returns an http or https address, so that the link can't run a script or open a file. */
 export const websiteLink = (website: string | null): string | null => {
   if (!website) return null;
   return /^https?:\/\//i.test(website) ? website : `https://${website}`;

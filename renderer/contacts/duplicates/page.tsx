@@ -8,7 +8,7 @@ import { useLoad } from "../../ui/use-load.ts";
 import { DuplicateGroupCard } from "./group-card.tsx";
 import { dropMergedContacts } from "./groups.ts";
 
-/** How many cards are rendered at first. A file that was imported twice makes a thousand groups. */
+/** The number of cards that are rendered at a time. A file that was imported twice makes a thousand groups. */
 const BATCH_SIZE = 20;
 
 const DUPLICATES_INTRO =

@@ -8,7 +8,7 @@ import { formatRelativeTime } from "../../ui/dates.ts";
 import { useLoad } from "../../ui/use-load.ts";
 
 const FIRST_ENTRIES = 20;
-/** The service returns at most 200 entries, and one of them only tells whether there are more. */
+/** `activity.list` returns at most 200 entries, and one of them only tells whether there are more. */
 const MAX_ENTRIES = 199;
 
 interface DealActivityProps {
