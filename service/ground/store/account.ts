@@ -3,7 +3,7 @@
  *
  *   account.write((tx) => {
  *     const id = insert(tx, "tags", { name, color });
- *     change(tx, { entity: "tag", id, action: "created" });
+ *     recordChange(tx, { entity: "tag", id, action: "created" });
  *     return id;
  *   });
  */
@@ -18,59 +18,58 @@ export interface Account extends Db {
   /** The account's id, which is its user's id and the `user_id` of every row. */
   readonly id: string;
   readonly now: Clock;
-  /** Refuses where nothing more goes into it (`sizes.ts`). Call it before a file of so many bytes is put beside it. */
+  /** Refuses if the account is full (`sizes.ts`). Call it before a file of that size is stored beside the database. */
   assertRoom(bytes?: number): void;
-  /** How many pages its file may have after the next write, for another process that writes in it. */
+  /** How many pages the database may have after the next write. Another process that writes to it needs this limit. */
   readonly mostPages: number;
-  /** One transaction; the function must not await. What it wrote is on disk when this returns. */
+  /** Runs one transaction; the function must not await. Its changes are on disk when this returns. */
   write<T>(body: (tx: Tx) => T): T;
-  /** Runs a statement that a client sent, as far as the areas have opened their tables to it. */
+  /** Runs statements that a client sent, within the rights that the areas declare for their tables. */
   readonly proxy: SqlProxy;
-  /** What becomes of each of its tables. */
   readonly tables: Tables;
   readonly connection: Connection;
-  /** Of its file. What else belongs to the account stands beside it, under names that begin with this one. */
+  /** The path of the database. Other files of the account are beside it, and their names begin with this one. */
   readonly path: string;
-  /** What was found wrong with the file, and what can be done. From then on nothing is saved in it. */
+  /** Says how the file is damaged, and what can be done. Nothing is saved in a damaged file. */
   readonly damage: Error | undefined;
-  /** A newer version of the program has been at work in it. */
+  /** True if a newer version of the program has changed the database. */
   readonly isNewer: boolean;
   readonly isOpen: boolean;
   readonly isWriting: boolean;
-  /** How often it was written to, here. */
+  /** Counts the transactions of this process. */
   readonly writes: number;
-  /** Until it is needed again. */
+  /** Closes the file. The next use opens it again. */
   close(): void;
 }
 
-/** Who acts, where that isn't the account's user at a screen. */
+/** Somebody, or something, other than the user at a screen that changes the account. */
 export interface Actor {
   kind: "assistant" | "workflow" | "campaign" | "webhook" | "guest" | "schedule";
-  /** Of the key, the workflow, the campaign… */
+  /** The id of the key, the workflow, the campaign… */
   id: string;
   name: string;
-  /** A webhook's post bore the signature of somebody whom the shop has given its secret. */
+  /** The request to the webhook was signed with the secret that the shop gave to the sender. */
   isSigned?: true;
-  /** It gives a known contact another number or mail address, which may be anybody's. */
+  /** The change gives a known contact another phone number or email address, which may belong to anybody. */
   isReaddressing?: true;
 }
 
-/** Also among the causes of an event: only listeners that say `hearsAgain` are told of it (`restored.ts`). */
+/** Marks an event among its causes: only listeners with `hearsAgain` receive the event (`restored.ts`). */
 export const HEARD_BEFORE = "heard before";
 
 export interface Tx extends Db {
   readonly userId: string;
-  /** The time of this transaction, the same for all that it writes. */
+  /** The time of this transaction, the same for all rows. */
   readonly now: string;
   readonly tables: Tables;
   // Settings. The functions in `acting.ts` set and explain them.
   readonly by?: Actor;
   readonly quiet?: boolean | typeof HEARD_BEFORE;
   readonly unlogged?: boolean;
-  /** Ids of events, the first cause first. */
+  /** Ids of the events that led to this transaction, the earliest first. */
   readonly causes?: readonly string[];
   readonly isForStranger?: boolean;
-  /** The id of a batch that can be taken back. */
+  /** The id of a batch that the user can undo (`records/undo.ts`). */
   readonly batch?: string;
 }
 
@@ -85,17 +84,17 @@ export interface AccountOptions {
   path: string;
   tables: Tables;
   now: Clock;
-  /** Opens the file, or throws what stands in the way. */
+  /** Opens the file, or throws the reason why it can't be opened. */
   connect(): Connection;
   isNewer?(connection: Connection): boolean;
   damage?(): Error | undefined;
-  /** Answers what to throw in place of a failure of the file. */
+  /** Returns the error to throw in place of a failure of the file. */
   explain?(failure: unknown): unknown;
 }
 
 /**
- * The file is opened when it is first needed, and again after `close`. Nothing that uses it awaits in between, so it can
- * be closed at any time without anyone noticing.
+ * Opens the file when it is first needed, and again after `close`. No function awaits while it uses the file, so the file can
+ * be closed at any time.
  */
 export function openAccount(options: AccountOptions): Account {
   const { id, path, tables, now, connect, damage = () => undefined } = options;
@@ -176,16 +175,16 @@ export function openAccount(options: AccountOptions): Account {
   };
 }
 
-/** Returns the same account, but what is written with it goes through `write`, also in functions that it is given to. */
+/** Returns the same account with another `write`, which then also applies in functions that the account is passed to. */
 export const withWrite = (account: Account, write: Account["write"]): Account =>
   Object.create(account, { write: { value: write } });
 
 type Fields = Record<string, Value>;
 
-/** Adds a record with the fields that all records have. Answers its id. */
+/** Adds a record, fills in the fields that all records have, and returns its id. */
 export function insert(tx: Tx, table: string, fields: Fields): string {
   const row: Fields = {
-    // In the order of time, so that new records stand together in the file: bulk work is twice as fast.
+    // These ids grow with time, so new records are next to each other in the file. That makes bulk work twice as fast.
     id: randomUUIDv7(),
     user_id: tx.userId,
     created_at: tx.now,
@@ -200,7 +199,7 @@ export function insert(tx: Tx, table: string, fields: Fields): string {
   return row.id as string;
 }
 
-/** Changes the fields given of a living record. Answers whether there was one. */
+/** Changes the given fields of a record. Returns false if there is no such record, or it is deleted. */
 export function update(tx: Tx, table: string, id: string, fields: Fields): boolean {
   const row: Fields = { ...fields, updated_at: tx.now };
   const changes = Object.keys(row).map((name) => `${name} = ?`);
@@ -213,12 +212,18 @@ export function update(tx: Tx, table: string, id: string, fields: Fields): boole
   );
 }
 
-/** Takes a record out of sight with all that goes with it, or all records that hold the value in another column. */
+/**
+ * Marks a record as deleted, and with it the rows that belong to it. With `column`, does the same for all records that have the
+ * value in that column.
+ */
 export function softDelete(tx: Tx, table: string, value: string, column = "id"): boolean {
   return restamp(tx, table, column, [value], { from: null, to: deletionStamp(tx) });
 }
 
-/** Gives another `deleted_at` to rows and to what goes with them, at any depth, where it is the same. */
+/**
+ * Changes `deleted_at` from one value to another, in the rows found and in all rows that belong to them, at any depth. `spared` is
+ * a condition in SQL for rows that are left out.
+ */
 export function restamp(
   tx: Tx,
   table: string,
@@ -227,7 +232,7 @@ export function restamp(
   stamp: { from: string | null; to: string | null },
   spared = "0",
 ): boolean {
-  // By what they belong to: an index may hold the living only, and thousands may have the same stamp.
+  // The "+" keeps SQLite from using an index on `deleted_at`, because thousands of rows may have the same stamp.
   const rows = tx.all<{ id: string }>(
     `UPDATE ${table} SET deleted_at = ${stamp.to ? "?1" : deletedWithOther(tx.tables, table)} WHERE ${column} IN (SELECT value FROM json_each(?2))
        AND ${stamp.from ? "+deleted_at = ?3" : "deleted_at IS NULL"} ${stamp.to ? `AND NOT (${spared})` : ""} RETURNING id`,
@@ -256,8 +261,8 @@ function deletedWithOther(tables: Tables, table: string): string {
 }
 
 /**
- * The `deleted_at` of one delete operation. No two operations ever get the same, so that restoring one brings back
- * exactly what it took.
+ * Returns the `deleted_at` of one delete operation. No two operations ever get the same one, so that restoring brings back
+ * exactly the rows of one operation.
  */
 export function deletionStamp(tx: Tx): string {
   const last = tx.get<{ value: string }>("SELECT value FROM meta WHERE key = 'deletion_stamp'");

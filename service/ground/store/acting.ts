@@ -4,7 +4,7 @@
  *
  *   createDeal(actingAs(tx, { kind: "workflow", id, name }), fields);
  *
- * Two more are `forStranger` (`sending/strangers.ts`) and `recorded` (`records/undo.ts`).
+ * Two more are `forStranger` (`sending/strangers.ts`) and `withUndo` (`records/undo.ts`).
  */
 import type { Actor, Tx } from "./account.ts";
 

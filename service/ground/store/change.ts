@@ -1,12 +1,12 @@
 /**
- * The one way in which a change becomes known: its line in the activity log and its event, in the transaction that
- * makes it. Webhooks, workflows and notices start from the stored events, after the commit.
+ * Records a change in the transaction that makes it: adds a line to the activity log, and an event. After the commit, the stored
+ * events start webhooks, workflows and notices.
  */
 import { randomUUIDv7 } from "node:crypto";
 import type { EventPayloads, RecordEvent } from "../../../domain/events.ts";
 import { insert, type Tx } from "./account.ts";
 
-/** Among the causes of what comes in by a door that is open to everybody: a guest's page, or an unsigned post. */
+/** Causes of an event that came from a public page, or from an unsigned request to a webhook. Anybody can use these. */
 export const GUEST = "guest";
 export const ANYBODY = "anybody";
 
@@ -19,11 +19,11 @@ interface Entry {
   /** "contact", "deal", … */
   entity: string;
   id: string;
-  /** "created", "stage_moved", …; the activity log shows a sentence for it. */
+  /** "created", "stage_moved", …; the activity log shows a sentence for each. */
   action: string;
-  /** What the sentence and the timelines need: names, `contact_id`, `company_id`, `deal_id`. */
+  /** The data that the sentence and the timelines need: names, `contact_id`, `company_id`, `deal_id`. */
   metadata?: object;
-  /** False for changes that the log doesn't tell. */
+  /** False for changes that the activity log doesn't show. */
   logged?: boolean;
 }
 

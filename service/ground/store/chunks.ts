@@ -1,58 +1,58 @@
 /**
- * Work on many records in parts, each a transaction of its own, so that others are served in between:
+ * Splits work on many records into chunks, each in its own transaction, so that other requests are served in between:
  *
- *   const replies = await writeInChunks(account, ids, (tx, some) => archive(tx, some));
+ *   const replies = await writeInChunks(account, ids, (tx, chunk) => archive(tx, chunk));
  *
- * When one fails, or the service ends, what those before it have done stays: each leaves what a user could have made. And
- * each asks again whether what it was given still holds: others change, merge, delete and restore the same records meanwhile,
- * and a backup gives the place of a row to another one.
+ * If a chunk fails, or the service ends, the changes of earlier chunks stay, so each chunk must leave the records in a state that a
+ * user could have made. Each chunk must also check again whether its records still exist and are as expected, because others
+ * change, merge, delete and restore them in between. Don't pass on a `rowid`: after a restore it may belong to another row.
+
  */
 import { setImmediate } from "node:timers/promises";
 import type { Account, Tx } from "./account.ts";
 import { shortened } from "./journal.ts";
 import { waitUntilFree } from "./wait-until-free.ts";
 
-/** Milliseconds. */
-const LONGEST = 15;
-const FIRST = 10;
-/** What is quickly done with most may take long with some. */
-const MOST = 1_000;
+const CHUNK_MS = 15;
+const FIRST_SIZE = 10;
+/** Limits fast work too, because a few of its records may take much longer than the others. */
+const MAX_SIZE = 1_000;
 
 export async function writeInChunks<Id, Reply>(
   account: Account,
   ids: Id[],
-  body: (tx: Tx, some: Id[]) => Reply,
-  most = MOST,
+  body: (tx: Tx, chunk: Id[]) => Reply,
+  maxSize = MAX_SIZE,
 ): Promise<Reply[]> {
   const replies: Reply[] = [];
-  let size = Math.min(FIRST, Math.ceil(most / 4));
+  let size = Math.min(FIRST_SIZE, Math.ceil(maxSize / 4));
   for (let at = 0; at < ids.length; ) {
     if (at > 0) await shortened(account.path);
     await waitUntilFree(account);
-    const some = ids.slice(at, at + size);
+    const chunk = ids.slice(at, at + size);
     const start = performance.now();
-    replies.push(account.write((tx) => body(tx, some)));
-    at += some.length;
-    const fitting = (some.length * LONGEST) / (performance.now() - start);
-    size = Math.max(1, Math.floor(Math.min(fitting, 2 * size, most)));
-    // Also after the last, since something else may follow.
-    if (some.length < ids.length) await setImmediate();
+    replies.push(account.write((tx) => body(tx, chunk)));
+    at += chunk.length;
+    const fitting = (chunk.length * CHUNK_MS) / (performance.now() - start);
+    size = Math.max(1, Math.floor(Math.min(fitting, 2 * size, maxSize)));
+    // Pauses after the last chunk too, because the caller may go on with other work.
+    if (chunk.length < ids.length) await setImmediate();
   }
   return replies;
 }
 
-/** For what only looks, such as at whom a message reaches: at one after the other, and others are served in between. */
-export async function mapWithPauses<One, Seen>(
-  all: Iterable<One>,
-  look: (one: One) => Seen,
-): Promise<Seen[]> {
-  const seen: Seen[] = [];
+/** Like `map`, for long work that only reads. Makes pauses in which other requests are served. */
+export async function mapWithPauses<Item, Result>(
+  items: Iterable<Item>,
+  read: (item: Item) => Result,
+): Promise<Result[]> {
+  const results: Result[] = [];
   let start = performance.now();
-  for (const one of all) {
-    seen.push(look(one));
-    if (performance.now() - start < LONGEST) continue;
+  for (const item of items) {
+    results.push(read(item));
+    if (performance.now() - start < CHUNK_MS) continue;
     await setImmediate();
     start = performance.now();
   }
-  return seen;
+  return results;
 }

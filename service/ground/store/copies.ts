@@ -1,7 +1,7 @@
 /**
- * Copies of an account's file that are kept for a while beside it. To go back to one, stop the service and put it in the
- * place of the file, without that file's "-wal" and "-shm". Each gets its name once it is whole, and leaves room for
- * saving on the disk.
+ * Makes copies of an account's file, and keeps them beside it for a while. To go back to a copy, stop the service, delete the
+ * file's "-wal" and "-shm", and replace the file by the copy. A copy gets its final name when it is complete. No copy is made that
+ * would fill the disk, because people have to go on saving.
  */
 
 import {
@@ -23,20 +23,20 @@ import { isRunning } from "../lock.ts";
 import { freeBytes, inMegabytes, KEPT_FREE } from "./disk.ts";
 import { markAsCopy } from "./restored.ts";
 
-/** From before something that changed much at once: an import, a restore. */
+/** The copy from before the last import or restore. */
 export const SNAPSHOT_END = "-snapshot";
-/** From before the last two updates, the newest first. */
+/** The copies from before the last two updates of the program, the newest first. */
 export const UPDATE_COPIES = ["-before-update", "-before-update-2"];
-/** Until it is whole. */
+/** The end of the name while the copy isn't complete. */
 const DRAFT_END = ".new";
 
-/** A whole copy of a database as it is at this moment, whoever writes in it meanwhile. */
+/** Copies a database as it is at this moment, even if others write to it meanwhile. */
 export async function copyDatabase(path: string, copy: string): Promise<void> {
   await dropAbandoned(copy);
-  // Another process may be making one, too.
+  // The process id keeps two processes from writing to the same draft.
   const draft = `${copy}-${process.pid}${DRAFT_END}`;
   rmSync(draft, { force: true });
-  // A connection of its own, which stays at that state.
+  // A separate connection with an open transaction keeps seeing the state of this moment.
   const reader = new DatabaseSync(path, { readOnly: true });
   try {
     reader.exec("BEGIN; SELECT 1 FROM sqlite_schema");
@@ -51,7 +51,7 @@ export async function copyDatabase(path: string, copy: string): Promise<void> {
   }
 }
 
-/** Of a helper that was ended in the middle. */
+/** Deletes the drafts of processes that ended before their copy was complete. */
 async function dropAbandoned(copy: string): Promise<void> {
   const start = `${basename(copy)}-`;
   for (const name of await readdir(dirname(copy))) {
@@ -60,7 +60,10 @@ async function dropAbandoned(copy: string): Promise<void> {
   }
 }
 
-/** The same in the middle of a transaction, as it was before: nothing can come in between the copy and what follows it. */
+/**
+ * Copies a database from within a transaction on it. The copy holds the state before the transaction, and no other process can
+ * write between the copy and the changes of the transaction.
+ */
 export function copyWithin(path: string, copy: string): void {
   const draft = copy + DRAFT_END;
   rmSync(draft, { force: true });
@@ -74,8 +77,8 @@ export function copyWithin(path: string, copy: string): void {
 }
 
 /**
- * Made in the middle of an update's transaction, which another connection doesn't see. People have to get at their records,
- * so the update goes on without a copy where the disk has no room, or a part of the file can't be read.
+ * Copies a database from within the transaction that updates its tables. The copy holds the state before the update. If the disk
+ * is full or the file is damaged, returns undefined, so that the update goes on and people can use their records.
  */
 export function copyBeforeUpdate(path: string): { keep(): void; discard(): void } | undefined {
   const [newest, older] = UPDATE_COPIES.map((end) => path + end) as [string, string];
@@ -121,8 +124,8 @@ function vacuumInto(path: string, draft: string): void {
 }
 
 /**
- * Older copies make way for a new one; the newest stays until that is there. Answers how many bytes are missing all the
- * same, and then they all stay.
+ * Deletes older copies until there is room for a new one, but never the newest. If that can't free enough, deletes none and
+ * returns how many bytes are missing.
  */
 export function makeRoomForCopy(path: string): number {
   const older = copiesOf(path).slice(1).reverse();
@@ -139,7 +142,7 @@ export function makeRoomForCopy(path: string): number {
 
 const sizeOf = (path: string): number => statSync(path, { throwIfNoEntry: false })?.size ?? 0;
 
-/** What a service that died had not finished. To be called before anybody is at work in the folder. */
+/** Deletes the unfinished copies of a service that crashed. Call it before anybody uses the folder. */
 export function dropDrafts(folder: string): void {
   const names = readdirSync(folder).filter((name) => /\.new(-wal|-shm|-journal)?$/.test(name));
   for (const name of names) rmSync(join(folder, name));
@@ -147,7 +150,7 @@ export function dropDrafts(folder: string): void {
 
 const MONTH = 30 * DAY_MS;
 
-/** The newest first. */
+/** Returns the paths of the existing copies, the newest first. */
 export function copiesOf(path: string): string[] {
   return [SNAPSHOT_END, ...UPDATE_COPIES]
     .map((end) => path + end)
@@ -155,7 +158,7 @@ export function copiesOf(path: string): string[] {
     .sort((a, b) => statSync(b).mtimeMs - statSync(a).mtimeMs);
 }
 
-/** They hold what was deleted since, so none outlives the time for which that can be restored. */
+/** Deletes copies after 30 days. They contain records that were deleted since, and these must be gone for good by then. */
 export function forgetOldUpdates(path: string): void {
   for (const end of UPDATE_COPIES) {
     const { mtimeMs = Number.POSITIVE_INFINITY } =

@@ -1,11 +1,11 @@
-/** How much was sent in an hour, or on a day, by whatever has a limit. */
+/** Counts the messages of an hour or a day, for everything that has a limit. */
 import { DAY_MS } from "../../../domain/durations.ts";
 import type { Tx } from "./account.ts";
 import type { Db } from "./sqlite.ts";
 import { timeAfter } from "./times.ts";
 
-/** Of days to come there may be some, too. */
-const KEPT = 2 * DAY_MS;
+/** Counts of future days exist too, because messages are planned ahead. */
+const KEEP_MS = 2 * DAY_MS;
 
 export const countOf = (db: Db, what: string, period: string): number =>
   db.get<{ count: number }>(
@@ -15,7 +15,7 @@ export const countOf = (db: Db, what: string, period: string): number =>
   )?.count ?? 0;
 
 export function count(tx: Tx, what: string, period: string): number {
-  const past = timeAfter(tx.now, -KEPT);
+  const past = timeAfter(tx.now, -KEEP_MS);
   tx.run("DELETE FROM sending_counts WHERE period < ?", past.slice(0, 10));
   tx.run(
     `INSERT INTO sending_counts (what, period, count) VALUES (?, ?, 1)

@@ -1,15 +1,14 @@
-/** How much room there is where the accounts lie. */
+/** Measures the free space on the disk that holds the accounts. */
 import { statfsSync } from "node:fs";
 import { dirname } from "node:path";
 
 const MEGABYTE = 1024 * 1024;
 
-/** Whatever can be done without leaves this much for saving. */
+/** Bytes. Optional files such as copies leave this much free for saving. */
 export const KEPT_FREE = 200 * MEGABYTE;
-/** What the service itself needs to go on. */
+/** Bytes that the service itself needs to go on. */
 export const FLOOR = 100 * MEGABYTE;
 
-/** On the disk that holds the file. */
 export function freeBytes(path: string): number {
   const { bavail, bsize } = statfsSync(dirname(path));
   return bavail * bsize;

@@ -1,6 +1,6 @@
 /**
- * `runOnce` for what asks others, and so takes more than a transaction. Repeated, as when its reply was lost, it is answered as
- * the first time; where the service ended in between, nobody knows whether it was done, and it isn't done again.
+ * Like `runOnce`, for work that waits for a provider and so takes more than one transaction. A repeated request gets the reply of
+ * the first one. If the service ended in between, nobody knows whether the work was done, so the repeated request is refused.
  */
 import { Refusal, refuse } from "../refusal.ts";
 import { type Account, type Tx, withWrite } from "./account.ts";
@@ -9,18 +9,18 @@ import { hashToken } from "./secrets.ts";
 import { waitUntilFree } from "./wait-until-free.ts";
 
 interface Work<Reply> {
-  /** What is asked for: the same id can't ask for anything else. */
+  /** The content of the request. Another request with the same id but other content is refused. */
   fields?: object;
-  /** The first thing that it writes in the account given here stands there together with the id. */
+  /** Does the work. The request's id is stored together with the first change that this makes through the given account. */
   run(account: Account): Promise<Reply>;
-  /** Returns the reply as it is stored for a day, or null if the request may be done anew after some seconds. */
+  /** Returns the reply to store for a day, or null if a request after some seconds may do the work again. */
   toStored?(reply: Reply): object | null;
-  /** Returns the stored reply, or null if the request has to be done anew. */
+  /** Turns the stored reply back, or returns null if the work has to be done again. */
   fromStored?(stored: object): Reply | null;
 }
 
-const underWay = new Map<string, Promise<object>>();
-const SECONDS = 10_000;
+const running = new Map<string, Promise<object>>();
+const KEEP_UNSTORED_MS = 10_000;
 
 export async function runOnceAsync<Reply extends object>(
   account: Account,
@@ -29,61 +29,61 @@ export async function runOnceAsync<Reply extends object>(
 ): Promise<Reply> {
   const { fields = {}, run, toStored = (reply) => reply } = work;
   const { fromStored = (stored) => stored as Reply } = work;
-  const begun = { call: hashToken(JSON.stringify(fields)) };
+  const started = { call: hashToken(JSON.stringify(fields)) };
   const first = replyTo(account, id);
-  if (first && JSON.parse(first).call !== begun.call) throw refuse("CONFLICT", OTHER);
+  if (first && JSON.parse(first).call !== started.call) throw refuse("CONFLICT", OTHER);
   const key = `${account.id} ${id}`;
-  const waiting = underWay.get(key);
-  if (waiting) return waiting as Promise<Reply>;
+  const sameRequest = running.get(key);
+  if (sameRequest) return sameRequest as Promise<Reply>;
   const done = replyTo(account, `${id} done`);
   if (done) return fromStored(JSON.parse(done)) ?? runOnceAsync(account, `${id} anew`, work);
   if (first) throw refuse("CONFLICT", UNKNOWN);
 
   let hasWritten = false;
-  const noting = withWrite(account, (body) => {
+  const accountWithId = withWrite(account, (body) => {
     const result = account.write((tx) => {
-      if (!hasWritten) runOnce(tx, id, () => begun);
+      if (!hasWritten) runOnce(tx, id, () => started);
       return body(tx);
     });
     hasWritten = true;
     return result;
   });
-  const note = async (body: (tx: Tx) => unknown) => {
+  const writeResult = async (body: (tx: Tx) => unknown) => {
     await waitUntilFree(account);
-    // To wait for the disk once more would take each save twice as long.
+    // Doesn't wait for the disk, because each save would take twice as long.
     return account.connection.unhurried(() => account.write(body));
   };
-  // Whoever only asks leaves no trace.
+  /** Deletes the request's id, if work that changed something has stored one. */
   const forget = async () => {
-    if (hasWritten) await note((tx) => tx.run("DELETE FROM done_requests WHERE id = ?", id));
+    if (hasWritten) await writeResult((tx) => tx.run("DELETE FROM done_requests WHERE id = ?", id));
   };
-  const end = () => underWay.delete(key);
+  const end = () => running.delete(key);
 
   async function runAndStore(): Promise<Reply> {
     let reply: Reply;
     try {
-      reply = await run(noting);
+      reply = await run(accountWithId);
     } catch (error) {
-      // A refusal says that nothing was done, so it can be asked for again once what was wrong is put right.
+      // A refusal means that nothing was done, so the user can fix the reason and send the same request again.
       if (error instanceof Refusal && error.code !== "MAYBE_SENT") await forget();
       end();
       throw error;
     }
     const stored = toStored(reply);
     try {
-      if (stored) await note((tx) => runOnce(tx, `${id} done`, () => stored));
+      if (stored) await writeResult((tx) => runOnce(tx, `${id} done`, () => stored));
       else await forget();
     } catch (error) {
-      // It was done, though a full disk keeps it from being noted.
+      // The work is done, so return the reply even if a full disk keeps it from being stored.
       console.error("[service]", error);
     }
     if (stored) end();
-    else setTimeout(end, SECONDS).unref();
+    else setTimeout(end, KEEP_UNSTORED_MS).unref();
     return reply;
   }
-  const running = runAndStore();
-  underWay.set(key, running);
-  return running;
+  const promise = runAndStore();
+  running.set(key, promise);
+  return promise;
 }
 
 const OTHER =

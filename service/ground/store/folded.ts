@@ -1,8 +1,8 @@
-/** Texts that were folded for searches by an earlier version of the program. */
+/** Updates the texts for searches (without accents and capitals) that an earlier version of the program stored. */
 import { foldText } from "../../../domain/text.ts";
 import type { Db } from "./sqlite.ts";
 
-/** Brings them to the present form, in whatever table they stand. A landed step stands on this. */
+/** Folds these texts again, in all tables. A released migration uses this, so never change it. */
 export function foldAnew(db: Db): void {
   const columns = db.all<{ table: string; column: string }>(
     `SELECT t.name AS "table", c.name AS "column" FROM sqlite_master t JOIN pragma_table_info(t.name) c

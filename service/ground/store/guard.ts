@@ -1,6 +1,6 @@
 /**
- * Runs the SQL that a signed-in client sends. What it may touch is decided by SQLite itself while it prepares the
- * statement, never by reading the text: tables that an area has opened, and of those the columns it lets be written.
+ * Runs the SQL that a signed-in client sends. SQLite itself decides what the statement may do while it prepares it, so no text is
+ * parsed here: clients reach only tables that an area has opened to them, and change only the columns that it names.
  */
 import { constants, DatabaseSync, type StatementSync } from "node:sqlite";
 import { type Refusal, refuse } from "../refusal.ts";
@@ -15,7 +15,7 @@ export interface TableRights {
   delete?: boolean;
 }
 
-/** The tables that clients may read, with what else they may do there. */
+/** The tables that clients may read, and what else they may do there. */
 export type TableAccess = Record<string, TableRights>;
 
 interface Statement {
@@ -30,40 +30,40 @@ interface Result {
 
 export interface SqlProxy {
   run(statement: Statement): Result;
-  /** All or none. */
+  /** Runs all statements in one transaction. */
   runBatch(statements: Statement[]): Result[];
   /**
-   * The JSON list of a statement whose single column holds JSON, unparsed and piece by piece. It shows the account as
-   * it was at the first piece, whatever is written until the last.
+   * Returns the rows of a statement whose single column holds JSON, as a JSON list in pieces. All pieces show the account as it
+   * was at the first one, even if others write meanwhile.
    */
   runJson(statement: Statement): Generator<Uint8Array, void>;
   close(): void;
 }
 
 const MEGABYTE = 1024 * 1024;
-/** Values that a client's statement reads, computes or writes. */
+/** Bytes of one value that a client's statement reads, computes or writes. */
 const LONGEST_VALUE = 16 * MEGABYTE;
-/** Rows that are collected before they go out. */
+/** Bytes. All rows of such a result are in memory at once. */
 const LONGEST_RESULT = 64 * MEGABYTE;
-/** Goes out in pieces: what half a million contacts take. */
+/** Bytes of a list that is sent in pieces. Half a million contacts fit. */
 const LONGEST_LIST = 256 * MEGABYTE;
 /** Seconds. While a client writes, nobody else can save in the account. */
 const LONGEST_READING = 20;
 const LONGEST_WRITING = 5;
-/** Milliseconds that a statement waits for another process. */
-const PATIENCE = 5_000;
-/** Kilobytes. Whom the rows of a list name stand all over the file. */
-const CACHE = 16 * 1024;
-/** Bytes of a long list that go out at once. */
+/** How long a statement waits for another process. */
+const WAIT_MS = 5_000;
+/** Large, because the contacts that the rows of a list refer to are all over the file. */
+const CACHE_KILOBYTES = 16 * 1024;
+/** Bytes of a long list that are sent at once. */
 const PIECE = 256 * 1024;
 const USUAL_ROW = 16 * 1024;
 /** Functions that could use up memory or reach outside the file. */
 const REFUSED_FUNCTIONS = new Set(["load_extension", "zeroblob", "randomblob", "fts3_tokenizer"]);
 
-/** VACUUM asks no authorizer. */
+/** Other statements are refused here, because SQLite runs VACUUM without asking the authorizer. */
 const KNOWN_STATEMENTS = /^\s*(SELECT|WITH|INSERT|UPDATE|DELETE)\b/i;
-/** Errors of the statement rather than of the disk: error, too big, constraint, mismatch, too many arguments. */
-const FAULTS_OF_THE_SENDER = new Set([1, 18, 19, 20, 25]);
+/** SQLite's codes for errors of the statement, not of the disk: error, too big, constraint, mismatch, too many arguments. */
+const STATEMENT_ERRORS = new Set([1, 18, 19, 20, 25]);
 
 export function guardSql(path: string, connection: Connection, access: TableAccess): SqlProxy {
   const { raw } = connection;
@@ -71,15 +71,15 @@ export function guardSql(path: string, connection: Connection, access: TableAcce
   const readers = keepSpare(() => {
     const raw = new DatabaseSync(path, { readOnly: true, timeout: 5_000 });
     raw.limits.length = LONGEST_VALUE;
-    raw.exec(`PRAGMA cache_size = ${-CACHE}`);
+    raw.exec(`PRAGMA cache_size = ${-CACHE_KILOBYTES}`);
     addFolding(raw);
     return { prepare: guarded(raw, readOnly(access)), close: () => raw.close() };
   });
 
-  /** Also for a single statement that writes, because the journal is shortened after a transaction. */
-  const inTransaction = (run: () => void) => connection.transaction(run, PATIENCE);
+  /** A single statement needs this too, because the journal is shortened only after a transaction. */
+  const inTransaction = (run: () => void) => connection.transaction(run, WAIT_MS);
 
-  /** `write` runs what changes rows. */
+  /** `write` runs the statement if it changes rows. */
   function execute(request: Statement, write: (run: () => void) => void): Result {
     const { statement, writes } = prepare(request.sql);
     const columns = statement.columns().map((column) => column.name);
@@ -95,7 +95,7 @@ export function guardSql(path: string, connection: Connection, access: TableAcce
           rows.push(row);
         }
       } finally {
-        // One that another process's lock has stopped would keep the connection at the state of that moment.
+        // Without this, a statement that failed on another process's lock would keep the connection at an old state.
         found.return?.();
       }
     };
@@ -103,7 +103,7 @@ export function guardSql(path: string, connection: Connection, access: TableAcce
     return { columns, rows };
   }
 
-  /** The service's own statements on the same connection are bound by nothing. */
+  /** Limits the length of values while a client's statement runs. The service uses the same connection without a limit. */
   function bounded<T>(run: () => T): T {
     const usual = raw.limits.length;
     raw.limits.length = LONGEST_VALUE;
@@ -119,7 +119,9 @@ export function guardSql(path: string, connection: Connection, access: TableAcce
     runBatch: (statements) =>
       bounded(() =>
         answered(`${path}: a batch`, LONGEST_WRITING, () =>
-          connection.transaction(() => statements.map((one) => execute(one, (run) => run()))),
+          connection.transaction(() =>
+            statements.map((statement) => execute(statement, (run) => run())),
+          ),
         ),
       ),
     *runJson(request) {
@@ -131,7 +133,7 @@ export function guardSql(path: string, connection: Connection, access: TableAcce
         yield* jsonPieces(`${path}: ${request.sql}`, () => iterate(statement, request));
         isDone = true;
       } finally {
-        // A list that was given up would keep the connection at the state of its beginning.
+        // A list that wasn't read to its end would keep the connection at an old state, so close that one.
         if (isDone) readers.giveBack(reader);
         else reader.close();
       }
@@ -149,14 +151,14 @@ function* jsonPieces(what: string, begin: () => Iterator<unknown[]>): Generator<
     let length = piece.write(opening);
     while (!next.done && length < PIECE) {
       const row = String(next.value[0]);
-      // No letter takes more than three bytes, and an end follows.
+      // A character takes at most three bytes. Two more are for the end of the row.
       const needed = length + 3 * row.length + 2;
       if (needed > piece.length) piece = Buffer.concat([piece.subarray(0, length)], needed);
       length += piece.write(row, length);
       next = rows.next();
       if (!next.done) length += piece.write(",", length);
     }
-    // Nothing else in the text begins a line, so the page can read all up to here.
+    // JSON has no line breaks within its texts, so the window can parse all rows up to this one.
     length += piece.write(next.done ? "]" : "\n", length);
     return piece.subarray(0, length);
   };
@@ -191,15 +193,15 @@ function tooLong(most: number): Refusal {
   return refused(`The reply would be longer than ${most / MEGABYTE} MB.`);
 }
 
-/** Errors of the sender are told apart from those of the disk. */
+/** Turns errors of the statement into refusals. Errors of the disk stay as they are. */
 function answered<T>(what: string, seconds: number, run: () => T): T {
   try {
     return watched(what, seconds, run);
   } catch (error) {
     const { errcode = 0, code, message } = error as Error & { errcode?: number; code?: string };
-    // A whole number that JSON can't hold exactly.
+    // A whole number that JavaScript can't hold exactly.
     const isTooLarge = code === "ERR_OUT_OF_RANGE";
-    if (isTooLarge || FAULTS_OF_THE_SENDER.has(errcode & 0xff)) throw refused(message);
+    if (isTooLarge || STATEMENT_ERRORS.has(errcode & 0xff)) throw refused(message);
     throw error;
   }
 }
@@ -215,7 +217,7 @@ interface Guarded {
 
 /** Prepares a statement that a client sent, or refuses it. */
 function guarded(raw: DatabaseSync, access: TableAccess): (sql: string) => Guarded {
-  // SQLite sets the virtual table behind json_each up on first use, which a guarded statement may not.
+  // SQLite creates the virtual table behind json_each on first use, and a guarded statement may not do that.
   raw.prepare("SELECT 1 FROM json_each('[]'), json_tree('[]')").all();
 
   let isGuarding = false;
@@ -238,7 +240,7 @@ function guarded(raw: DatabaseSync, access: TableAccess): (sql: string) => Guard
     } finally {
       isGuarding = false;
     }
-    // A second statement is dropped silently, so the text must be used up.
+    // SQLite silently ignores a second statement, so refuse the request if any text is left.
     if (statement.sourceSQL.trim().replace(/;$/, "") !== sql.trim().replace(/;\s*$/, "")) {
       throw refused("One statement at a time.");
     }

@@ -1,3 +1,4 @@
+/** Checks one database for damage, and reports the first fault (`health.ts`). */
 import { DatabaseSync } from "node:sqlite";
 import { parentPort, workerData } from "node:worker_threads";
 import { isDamaged } from "../../../domain/storage-faults.ts";

@@ -1,6 +1,6 @@
 /**
- * Looks for damage in the files of accounts: a flipped bit can hide records without any failure. It takes a second or
- * more, so each file is read in a thread of its own, one after another, and some time after it was opened.
+ * Checks the databases of accounts for damage, because a flipped bit can hide records without any error. A check takes a second or
+ * more, so it runs in a thread, for one file after another, and some time after the file was opened.
  */
 import { Worker } from "node:worker_threads";
 
@@ -10,10 +10,10 @@ export interface Inspector {
   stop(): void;
 }
 
-/** A start has better things to do. */
-const WAIT = 15_000;
+/** The check waits, so that it doesn't slow the start of the program down. */
+const WAIT_MS = 15_000;
 
-export function startInspector(wait = WAIT): Inspector {
+export function startInspector(wait = WAIT_MS): Inspector {
   let last = Promise.resolve();
   let isStopped = false;
   const waiting = new Set<NodeJS.Timeout>();
@@ -36,7 +36,7 @@ export function startInspector(wait = WAIT): Inspector {
   };
 }
 
-/** Answers nothing for a file that is sound, or can't be looked at now. */
+/** Returns undefined if the file is sound, or can't be checked now. */
 function faultIn(path: string): Promise<string | undefined> {
   return new Promise((resolve) => {
     const thread = new Worker(new URL("./health-thread.ts", import.meta.url), { workerData: path });

@@ -1,7 +1,10 @@
-/** Many rows come several times as fast into a table whose indexes are made once they are there. */
+/** Speeds up adding many rows: without indexes it is several times as fast, and one pass creates them again afterwards. */
 import type { Db } from "./sqlite.ts";
 
-/** Answers what makes them again, in the same transaction. Those that refuse a second row stay. */
+/**
+ * Returns a function that creates the indexes again; call it in the same transaction. Unique indexes stay, because they
+ * refuse duplicates.
+ */
 export function dropIndexes(db: Db, table: string): () => void {
   const indexes = db.all<{ name: string; sql: string }>(
     `SELECT name, sql FROM sqlite_schema

@@ -1,7 +1,8 @@
+/** Moves written pages from the journal to the database, beside the main thread (`journal.ts`). */
 import { DatabaseSync } from "node:sqlite";
 import { pathToFileURL } from "node:url";
 import { parentPort } from "node:worker_threads";
-import { Stage, type Task, TOO_LONG } from "./journal.ts";
+import { Stage, type Task, TOO_LONG_PAGES } from "./journal.ts";
 
 parentPort?.on("message", ({ path, state }: Task) => {
   if (Atomics.compareExchange(state, 0, Stage.waiting, Stage.begun) === Stage.waiting) {
@@ -18,13 +19,13 @@ parentPort?.on("message", ({ path, state }: Task) => {
 
 function shorten(path: string): void {
   const url = pathToFileURL(path);
-  // An account that was deleted meanwhile isn't made anew.
+  // "rw" doesn't create the file again if the account was deleted meanwhile.
   url.searchParams.set("mode", "rw");
   const db = new DatabaseSync(url);
   try {
     const { log } = db.prepare("PRAGMA wal_checkpoint(PASSIVE)").get() as { log: number };
-    // Whoever writes next would make it shorter, but that may take long, and others need the room.
-    if (log > TOO_LONG) db.exec("PRAGMA wal_checkpoint(TRUNCATE)");
+    // The next write would shorten the journal too, but may come late, and others need the disk space now.
+    if (log > TOO_LONG_PAGES) db.exec("PRAGMA wal_checkpoint(TRUNCATE)");
   } finally {
     db.close();
   }

@@ -1,39 +1,45 @@
 /**
- * What is written stands in a journal first, and goes from there to its place in the file. SQLite does that within the write
- * that makes the journal long, and waits for the disk many times. Here a thread does it, while others are served.
+ * SQLite first writes changes to a journal, and later moves them to the database file. By itself it does so within the write that
+ * makes the journal too long, which then waits for the disk many times. Here a thread does it, so that nobody has to wait.
  */
 import { statSync } from "node:fs";
 import type { DatabaseSync, StatementSync } from "node:sqlite";
 import { Worker } from "node:worker_threads";
 import { FLOOR, freeBytes } from "./disk.ts";
 
-/** Pages of 4 KB that haven't been moved yet. */
-const LONG = 2_000;
-/** It begins anew only where nothing has come in since the thread began. Beyond this, whoever writes moves the last few. */
-export const TOO_LONG = 20_000;
-/** While a backup is read, nothing is moved. On a disk that is nearly full, writing then stops at this length. */
-const MOST_STUCK = 4_000;
-/** Bytes that its file may keep. A backup, or a look for damage, makes it much longer at times. */
-const MOST_KEPT = 16 * 1024 * 1024;
-/** Milliseconds for what is done in a tenth of a second. */
-const PATIENCE = 5_000;
+/** The thread starts when this many pages of 4 KB wait to be moved. */
+const LONG_PAGES = 2_000;
+/**
+ * The journal starts again from its beginning only if nothing was written while the thread moved its pages. When it is longer than
+ * this, the next write moves the last few pages itself.
+ */
+export const TOO_LONG_PAGES = 20_000;
+/**
+ * No pages can be moved while somebody reads a backup. If the disk is nearly full too, writes are refused from this length
+ * on.
+ */
+const MAX_UNMOVED_PAGES = 4_000;
+/** The journal file shrinks to this size. A backup or a check for damage can make it much longer for a while. */
+const MAX_KEPT_BYTES = 16 * 1024 * 1024;
+/** How long `end` waits for the thread, which usually takes a tenth of a second. */
+const TIMEOUT_MS = 5_000;
 
 export interface Journal {
   /**
-   * Call it before each write. Refuses where the journal alone would fill the disk. `endTransaction` is called before pages are
-   * moved, which SQLite doesn't do within a transaction.
+   * Call it before each write. Refuses the write if the journal could fill the disk. Calls `endTransaction` before it moves pages,
+   * because SQLite can't move them within a transaction.
    */
   assertRoom(endTransaction: () => void): void;
-  /** To be called after each write. It never fails: what was saved is saved. */
+  /** Call it after each write. It never throws, because the write has succeeded already. */
   grown(): void;
-  /** Whether its file is longer than it may stay, as after a write for which the disk had no room. */
+  /** True if the journal file is longer than it may stay, such as after a write that filled the disk. */
   isLarge(): boolean;
-  /** To be called before the connection closes, which then leaves nothing but the file. */
+  /** Call it before the connection closes, so that no journal file is left beside the database. */
   end(): void;
 }
 
 export function openJournal(db: DatabaseSync): Journal {
-  db.exec(`PRAGMA wal_autocheckpoint = 0; PRAGMA journal_size_limit = ${MOST_KEPT}`);
+  db.exec(`PRAGMA wal_autocheckpoint = 0; PRAGMA journal_size_limit = ${MAX_KEPT_BYTES}`);
   const path = db.location() ?? "";
   const length = db.prepare("PRAGMA wal_checkpoint(NOOP)");
   const move = db.prepare("PRAGMA wal_checkpoint(PASSIVE)");
@@ -45,40 +51,40 @@ export function openJournal(db: DatabaseSync): Journal {
   };
   return {
     assertRoom(endTransaction) {
-      if (unmoved <= MOST_STUCK || freeBytes(path) >= FLOOR) return;
+      if (unmoved <= MAX_UNMOVED_PAGES || freeBytes(path) >= FLOOR) return;
       endTransaction();
       look(move);
-      if (unmoved <= MOST_STUCK) return;
+      if (unmoved <= MAX_UNMOVED_PAGES) return;
       throw Object.assign(new Error(`${path}-wal can't be shortened.`), { code: "ENOSPC" });
     },
     grown() {
       const task = underWay.get(path);
-      // Who does one thing at a time never hears from the thread.
+      // `state` tells when the thread has finished. Its message comes late to a process that never returns to its event loop.
       if (task && Atomics.load(task.state, 0) !== Stage.ended) return;
       try {
         const log = look(length);
-        const isLong = unmoved >= LONG;
+        const isLong = unmoved >= LONG_PAGES;
         if (thread === undefined && isLong) thread = startThread();
         if (thread && isLong) shorten(thread, path);
-        else if (isLong || log > TOO_LONG) look(move);
+        else if (isLong || log > TOO_LONG_PAGES) look(move);
       } catch (error) {
         console.error(`[service] ${path}-wal stays long:`, error);
       }
     },
-    isLarge: () => (statSync(`${path}-wal`, { throwIfNoEntry: false })?.size ?? 0) > MOST_KEPT,
+    isLarge: () => (statSync(`${path}-wal`, { throwIfNoEntry: false })?.size ?? 0) > MAX_KEPT_BYTES,
     end() {
       const { state } = underWay.get(path) ?? {};
       if (!state) return;
       const was = Atomics.compareExchange(state, 0, Stage.waiting, Stage.ended);
-      if (was === Stage.begun) Atomics.wait(state, 0, Stage.begun, PATIENCE);
+      if (was === Stage.begun) Atomics.wait(state, 0, Stage.begun, TIMEOUT_MS);
     },
   };
 }
 
-/** Resolves when nothing is moved within the file: for who has much more to write. */
+/** Resolves when the thread has moved the pages of this file. Bulk work waits for that between its chunks. */
 export const shortened = async (path: string): Promise<void> => underWay.get(path)?.promise;
 
-/** How far the thread is with a file. What is closed before it has begun it leaves alone. */
+/** How far the thread is with a file. If the file is closed while the task still waits, the thread skips it. */
 export const Stage = { waiting: 0, begun: 1, ended: 2 };
 
 export interface Task {
@@ -87,14 +93,14 @@ export interface Task {
 }
 
 const underWay = new Map<string, Task & PromiseWithResolvers<void>>();
-/** Null where it can't begin, or has died: then whoever writes does it all. */
+/** Null if the thread can't start, or has crashed. Then each write that makes a journal too long moves the pages itself. */
 let thread: Worker | null | undefined;
 
 function shorten(worker: Worker, path: string): void {
   const task: Task = { path, state: new Int32Array(new SharedArrayBuffer(4)) };
   underWay.get(path)?.resolve();
   underWay.set(path, { ...task, ...Promise.withResolvers() });
-  // Somebody may wait for it, and for nothing else.
+  // Keeps the process running until the thread has answered, because somebody may be waiting for `shortened`.
   worker.ref();
   worker.postMessage(task);
 }

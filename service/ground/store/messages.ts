@@ -1,28 +1,34 @@
-/** What messages that wait say about themselves, and what the area of their record answers (`sending/recheck.ts`). */
+/**
+ * Types for checking a waiting message once more before it is sent (`sending/recheck.ts`): the message names its record, and that
+ * record's area decides.
+ */
 import type { Tx } from "./account.ts";
 
 export interface About {
   table: string;
   id: string;
-  /** From then on it would mislead, and is left out. */
+  /** After this time the message would be misleading, so it isn't sent. */
   until?: string | null;
-  /** It goes before `until` also on a day, or at an hour, at which workflows don't write. */
+  /** Sends the message before `until` even on a day, or at an hour, when workflows send nothing. */
   isForDay?: boolean;
-  /** What else the area has to know to answer. */
+  /** Anything else that the area has to know for its decision. */
   as?: string;
 }
 
 export interface Recheck {
-  /** Why it doesn't go out any more, in a sentence. */
+  /** If set, the message isn't sent. Gives the reason in a sentence. */
   leftOut?: string;
-  /** Where it goes by now, in place of the first address. */
+  /** The address or number to use now, in place of the first one. */
   to?: string;
 }
 
 export interface Messages {
   recheck(tx: Tx, about: About, to: string): Recheck;
-  /** True while nothing about the record may go, as while its workflow is paused. Messages wait, until `about.until` at most. */
+  /**
+   * True while messages about the record have to wait, such as while its workflow is paused. They wait until `about.until` at
+   * most.
+   */
   isHeld?(tx: Tx, id: string): boolean;
-  /** Lets the record say so, too. The message itself does in any case. */
+  /** Stores the reason in the record, too. The message has it in any case. */
   leftOut?(tx: Tx, about: About, reason: string): void;
 }

@@ -1,6 +1,6 @@
 /**
- * How a database gets its tables: named steps, each run once, never changed after it has landed. An area adds one to its
- * `schema.ts`, and says there what becomes of each new table (`tables.ts`):
+ * Creates and changes the tables of a database by named migrations. Each runs once, so never change one that was released. An area
+ * adds its migrations to its `schema.ts`, and declares each new table there (`tables.ts`):
  *
  *   { name: "visits:2", writtenAt: "2027-03-01T09:30", run: "ALTER TABLE visits ADD COLUMN place TEXT" }
  */
@@ -12,17 +12,17 @@ export interface Migration {
   /** Unique for ever, such as "contacts:1". */
   name: string;
   /**
-   * When it was written, to the minute and in UTC. Steps run in this order, whichever area they belong to: a new
-   * account goes the same way as one that was there all along.
+   * When it was written, to the minute and in UTC. The migrations of all areas run in this order, so that a new account gets the
+   * same changes in the same order as an old one.
    */
   writtenAt: string;
   run: string | ((db: Connection) => void);
 }
 
-/** An update of a large account takes minutes, and only when it is done can anybody else open it. */
-const LONGEST_UPDATE = 10 * 60_000;
-/** Where SQLite keeps `user_version` in a file. */
-const VERSION_AT = 60;
+/** How long to wait for another process. Its update of a large account may take minutes. */
+const TIMEOUT_MS = 10 * 60_000;
+/** The position of `user_version` in a SQLite file. */
+const VERSION_OFFSET = 60;
 
 export function runMigrations(db: Connection, steps: Migration[]): void {
   db.raw.exec(
@@ -40,25 +40,28 @@ export function runMigrations(db: Connection, steps: Migration[]): void {
       for (const step of open) runStep(db, step);
       db.raw.exec(`PRAGMA user_version = ${steps.length}`);
       copy?.keep();
-    }, LONGEST_UPDATE);
+    }, TIMEOUT_MS);
   } finally {
     copy?.discard();
   }
 }
 
-/** Told without opening the database, which takes longer. Those of older versions may say no though they are. */
+/**
+ * Checks quickly, without opening the database. May return false for an up-to-date database that an older version of the program
+ * has written.
+ */
 export function isUpToDate(path: string, steps: Migration[]): boolean {
   const version = Buffer.alloc(4);
   const file = openSync(path, "r");
   try {
-    readSync(file, version, 0, version.length, VERSION_AT);
+    readSync(file, version, 0, version.length, VERSION_OFFSET);
   } finally {
     closeSync(file);
   }
   return version.readInt32BE() === steps.length;
 }
 
-/** Whether a newer version of the program has been at work in it, which may keep things there that this one doesn't know. */
+/** True if a newer version of the program has changed the database, which may then hold data that this version doesn't know. */
 export function isNewer(db: Connection, steps: Migration[]): boolean {
   const known = new Set(steps.map(({ name }) => name));
   return stepsIn(db).some((name) => !known.has(name));
@@ -90,7 +93,7 @@ function runStep(db: Connection, { name, run }: Migration): void {
   }
 }
 
-/** The columns that every record table has; the desktop relies on all of them. */
+/** Returns the SQL for a table with the columns that every record has. The desktop relies on all of them. */
 export function recordTable(name: string, columns: string): string {
   return `CREATE TABLE ${name} (
     id TEXT PRIMARY KEY,
@@ -102,7 +105,7 @@ export function recordTable(name: string, columns: string): string {
   );`;
 }
 
-/** The addresses of a kind of record. Landed steps stand on it, so it never changes either. */
+/** Returns the SQL for the addresses of contacts or companies. Released migrations use this, so never change it. */
 export function addressTable(owner: "contact" | "company"): string {
   return `${recordTable(
     `${owner}_addresses`,

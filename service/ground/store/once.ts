@@ -1,13 +1,14 @@
 /**
- * A request whose reply was lost is asked again under the same id: it is done once and answered twice. New requests need none
- * of this, since `http/repeated.ts` does it for them. Older desktops send an id in the body, and so do imports and refunds.
+ * A client whose reply was lost sends the request again with the same id. `runOnce` does the work once, and returns the same reply
+ * both times. New routes don't need this, because `http/repeated.ts` does it for them. Older desktops, imports and refunds send
+ * the id in the body.
  */
 import { DAY_MS } from "../../../domain/durations.ts";
 import { type Account, type Tx, timeIn } from "./account.ts";
 import { timeAfter } from "./times.ts";
 
-/** Nobody waits longer for an answer. Whoever uses the same id after that means something new. */
-const REMEMBERED = DAY_MS;
+/** No client waits longer for a reply. After this time, the same id counts as a new request. */
+const KEEP_MS = DAY_MS;
 
 export function runOnce<Reply extends object>(
   tx: Tx,
@@ -23,10 +24,10 @@ export function runOnce<Reply extends object>(
   return reply;
 }
 
-/** The reply that was given already, as JSON. */
+/** Returns the stored reply as JSON. */
 export function replyTo(db: Account | Tx, id: string | undefined): string | undefined {
   const sql = "SELECT reply FROM done_requests WHERE id = ? AND created_at >= ?";
   return db.get<{ reply: string }>(sql, id, oldest(db))?.reply;
 }
 
-const oldest = (db: Account | Tx): string => timeAfter(timeIn(db), -REMEMBERED);
+const oldest = (db: Account | Tx): string => timeAfter(timeIn(db), -KEEP_MS);

@@ -1,11 +1,10 @@
-/** Opens the files of accounts one after another, with a pause for everybody else: many may be asked for at once. */
+/** Opens the files of accounts one after another, with a pause after each so that other requests are served. */
 import { setImmediate } from "node:timers/promises";
 import type { Updates } from "../updates.ts";
 import type { Account } from "./account.ts";
 
 let last: Promise<void> = Promise.resolve();
 
-/** What stands in the way of one shows to who uses it. */
 export async function opened(account: Account, updates?: Updates): Promise<void> {
   if (account.isOpen) return;
   await updates?.soonFinished(account);
@@ -13,7 +12,7 @@ export async function opened(account: Account, updates?: Updates): Promise<void>
     try {
       account.connection;
     } catch {
-      // It is told with the next use.
+      // The next use of the account throws the same error.
     }
     await setImmediate();
   });

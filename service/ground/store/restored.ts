@@ -1,7 +1,7 @@
 /**
- * What went back in time: a backup that was put back, or a copy that took the place of the account's file. It doesn't know
- * the mails, texts and calls that came after it, so they come in once more. They have been answered by then: they are
- * taken in, but start nothing a second time. What it was about to send has gone out (`jobs/brought-back.ts`).
+ * Remembers when an account went back to an older state, by a restored backup or by a copy that replaced its file. Emails, texts
+ * and calls since then are fetched once more. The user has handled them already, so they are stored but start no workflows.
+ * `jobs/brought-back.ts` keeps messages from being sent twice.
  */
 import { DatabaseSync } from "node:sqlite";
 import { HEARD_BEFORE, type Tx } from "./account.ts";
@@ -22,13 +22,13 @@ export const noteRestored = (tx: Tx): void => write(tx, RESTORED);
 
 export const restoredAt = (db: Db): string | undefined => read(db, RESTORED);
 
-/** To tell of what came in at that time. */
+/** Returns a transaction whose events start no workflows, if the email, text or call is from before the restore. */
 export function quietIfOld(tx: Tx, time: string): Tx {
   const restored = restoredAt(tx);
   return restored && time < restored ? { ...tx, quiet: HEARD_BEFORE } : tx;
 }
 
-/** Invoices may have been issued that nobody here knows of, so their numbers aren't free. */
+/** Notes that invoices may be missing here that customers have already, so that their numbers aren't used again. */
 export const noteNumbersSetBack = (tx: Tx): void => write(tx, SET_BACK);
 
 export const numbersSetBackAt = (db: Db): string | undefined => read(db, SET_BACK);
@@ -36,11 +36,11 @@ export const numbersSetBackAt = (db: Db): string | undefined => read(db, SET_BAC
 export const MAY_BE_DONE =
   "An older copy of your records was brought back, so this may have been done already.";
 
-/** A copy says what it is: whoever puts it in the file's place has no other way to tell. */
+/** Marks a file as a copy, so that the service notices when somebody replaces the account's file by it. */
 export function markAsCopy(path: string): void {
   const copy = new DatabaseSync(path);
   try {
-    // The list of accounts has no such table.
+    // `directory.db`, which lists the accounts, has no such table.
     if (!copy.prepare("SELECT 1 FROM sqlite_schema WHERE name = 'meta'").get()) return;
     const mark = copy.prepare("INSERT OR REPLACE INTO meta VALUES (?, ?)");
     mark.run(COPIED, new Date().toISOString());
@@ -51,7 +51,8 @@ export function markAsCopy(path: string): void {
 
 export const isCopy = (db: Db): boolean => read(db, COPIED) !== undefined;
 
-/** From now on it is the account's file. */
+/** Removes the mark, because the copy is the account's file from now on. */
+
 export function takePlace(tx: Tx): void {
   tx.run("DELETE FROM meta WHERE key = ?", COPIED);
   noteRestored(tx);

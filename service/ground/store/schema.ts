@@ -1,4 +1,4 @@
-/** The tables of no area in particular: what the write path and the jobs keep. */
+/** Declares the tables of the shared code: activity log, events, jobs, limits. */
 
 import { z } from "zod";
 import { DELETED_KINDS } from "../../../domain/api/records.ts";
@@ -108,9 +108,9 @@ export const storeTables: Tables = {
     links: { entity_id: outlives(Object.keys(DELETED_KINDS), { kind: "entity_type" }) },
     values: { metadata: jsonOf(z.object({}), "readable") },
   },
-  // Made by a step of `data`.
+  // A migration of `service/data/` creates this table.
   done_requests: { clients: "hidden", reset: "kept", backup: "none", purged: false, links: {} },
-  // They carry copies of records.
+  // A reset empties the events too, because they contain copies of records.
   events: {
     clients: "hidden",
     reset: "emptied",

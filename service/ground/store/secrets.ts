@@ -1,6 +1,6 @@
 /**
- * Secrets at rest: sealed with a key that lies beside the databases, not in them, so that a copied database gives
- * nothing away.
+ * Encrypts the secrets that databases hold. The key is a file beside the databases, so a copied database alone gives nothing
+ * away.
  */
 import {
   createCipheriv,
@@ -14,13 +14,13 @@ import { existsSync, readFileSync, renameSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 
 export interface Secrets {
-  /** Encrypts a text; it opens again only for the same owner, such as an account's id. */
+  /** Encrypts a text. Only `open` with the same owner, such as an account's id, can read it. */
   seal(text: string, owner: string): Uint8Array;
-  /** Throws when the key is no longer the one that sealed it. */
+  /** Decrypts a text. Throws if it was encrypted with another key. */
   open(sealed: Uint8Array, owner: string): string;
-  /** A hash that can't be guessed back without the key, for codes too short for a plain one. */
+  /** Hashes a short code together with the key, because anybody could find the code of a plain hash by trying all. */
   hash(text: string): string;
-  /** A key of its own for a purpose. */
+  /** Returns a separate key for each purpose. */
   key(purpose: string): Uint8Array;
 }
 
@@ -53,7 +53,7 @@ export function openSecrets(dataDir: string): Secrets {
   };
 }
 
-/** For random texts that are long enough to be safe without a key. */
+/** Hashes a random text that is long enough to be safe without the key. */
 export function hashToken(token: string): string {
   return createHash("sha256").update(token).digest("base64url");
 }

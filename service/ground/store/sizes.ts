@@ -1,7 +1,7 @@
 /**
- * On a shared service no account takes the room of all others. One that has reached its size, and every one on a disk that is
- * nearly full, is read, exported and deleted from as ever, but what would make it larger is refused. Only what has to go on
- * may do so by a little: payments, opt-outs, jobs, and deleting, because nobody could make room otherwise.
+ * Limits the size of accounts, so that on a shared service no account uses up the disk of all others. When an account has reached
+ * its size, or the disk is nearly full, people can still read, export and delete, but nothing that makes the account larger is
+ * saved. Payments, opt-outs, jobs and deleting have to go on, so they may use a little more.
  */
 import { statSync } from "node:fs";
 import { readdir, stat } from "node:fs/promises";
@@ -13,11 +13,11 @@ import { FLOOR, freeBytes } from "./disk.ts";
 import type { Db } from "./sqlite.ts";
 
 export interface Sizes {
-  /** Refuses where there is no room for a new account. */
+  /** Refuses a new account if the disk is nearly full. */
   assertDisk(folder: string): void;
-  /** Why nothing more goes into the account, if that is so. */
+  /** Returns the reason if the account can't grow. */
   whyFull(account: Account): Refusal | undefined;
-  /** The account with a limit to its size. A full one may still grow by what is spared for this use. */
+  /** Returns the account with a limit to its size. A full one may still grow by the `SPARED` bytes for this use. */
   within(account: Account, use: Use): Account;
 }
 
@@ -25,11 +25,11 @@ export type Use = keyof typeof SPARED;
 
 const MEGABYTE = 1024 ** 2;
 const GIGABYTE = 1024 ** 3;
-/** In gigabytes. A shop with all its mail of ten years has less. */
-const USUAL = 20;
+/** A shop with all its email of ten years needs less. */
+const USUAL_GIGABYTES = 20;
 /**
- * Bytes by which a full account may still grow in all. "by itself" is what jobs and guests write: a workflow may write a long note
- * for each of thousands of contacts.
+ * Bytes in all by which a full account may still grow. "by itself" is for jobs and guests. It has a limit too, because a workflow
+ * may write a long note for each of thousands of contacts.
  */
 const SPARED = {
   usual: 0,
@@ -37,8 +37,8 @@ const SPARED = {
   "by itself": 5 * MEGABYTE,
   deleting: 15 * MEGABYTE,
 };
-/** What accounts leave for signing in, however many of them have used what is spared. */
-const LAST = 25 * MEGABYTE;
+/** Accounts never use these last bytes of the disk, so that people can always sign in. */
+const KEPT_FOR_SIGN_IN = 25 * MEGABYTE;
 const DISK_FULL =
   "The disk of your Halvery service is nearly full. Nothing was saved. Turn to whoever runs it.";
 
@@ -50,9 +50,10 @@ export const NO_LIMITS: Sizes = {
 
 type Env = Record<string, string | undefined>;
 
-const gigabytes = ({ HALVERY_ACCOUNT_GB }: Env): number => Number(HALVERY_ACCOUNT_GB) || USUAL;
+const gigabytes = ({ HALVERY_ACCOUNT_GB }: Env): number =>
+  Number(HALVERY_ACCOUNT_GB) || USUAL_GIGABYTES;
 
-/** The largest account as a backup, which names every field and writes files out in letters. */
+/** Bytes of the largest backup. A backup is larger than its account, because it names every field and holds files as text. */
 export const largestBackup = (env: Env): number => 2 * gigabytes(env) * GIGABYTE;
 
 /** Bytes by which the account may grow. */
@@ -61,7 +62,7 @@ interface Room {
   onDisk: number;
 }
 
-/** `HALVERY_ACCOUNT_GB` sets another size. */
+/** The setting `HALVERY_ACCOUNT_GB` changes the largest size. */
 export function accountSizes(env: Env): Sizes {
   const most = gigabytes(env);
   /** The size that each account had when the disk was first found nearly full, by its path. */
@@ -83,8 +84,8 @@ export function accountSizes(env: Env): Sizes {
     }
     const former = formerSizes.get(path) ?? size;
     formerSizes.set(path, former);
-    // What was deleted since may be used again.
-    return Math.min(former + spared - size, free - LAST);
+    // Space that was freed since then may be used again.
+    return Math.min(former + spared - size, free - KEPT_FOR_SIGN_IN);
   }
 
   const accountFull = () =>
@@ -121,7 +122,7 @@ export function accountSizes(env: Env): Sizes {
             try {
               return account.write(body);
             } catch (error) {
-              // To a job, a refusal says that nothing was done outside.
+              // Jobs get the plain error, because a refusal would tell them that nothing was sent.
               if (!isDiskFull(error) || use === "by itself") throw error;
               throw room.inAccount < room.onDisk ? accountFull() : diskFull();
             } finally {
@@ -136,16 +137,16 @@ export function accountSizes(env: Env): Sizes {
 
 const diskFull = () => refuse("STORAGE_FULL", DISK_FULL);
 
-/** What is written stands on the disk twice at first. */
+/** Half of the free space, because new pages are first in the journal and in the database. */
 const newPages = ({ inAccount, onDisk }: Room): number =>
   Math.floor(Math.max(0, Math.min(inAccount, onDisk / 2)) / PAGE);
 
-/** SQLite's own, which no account changes. */
+/** SQLite's standard size in bytes, which every account has. */
 const PAGE = 4096;
 
 interface Pages {
   file: number;
-  /** What was deleted leaves them, and what is written next takes them first. */
+  /** Pages of deleted rows. SQLite uses these first for new rows. */
   unused: number;
 }
 
@@ -159,14 +160,14 @@ interface Counted {
   at: number;
 }
 
-/** What lies beside each database, by its path. */
+/** The size of the files beside each database, by the path of the database. */
 const counted = new Map<string, Counted>();
-const FRESH = 60_000;
+const RECOUNT_AFTER_MS = 60_000;
 
-/** They are counted again now and then, and nobody waits for it. */
+/** Returns the last known size. Starts a new count if that is old, but doesn't wait for it. */
 function filesOf(path: string): number {
   const known = counted.get(path);
-  if (!known || performance.now() - known.at > FRESH) {
+  if (!known || performance.now() - known.at > RECOUNT_AFTER_MS) {
     counted.set(path, { bytes: known?.bytes ?? 0, at: performance.now() });
     countFiles(path).catch((error) => console.error("[service]", error));
   }
@@ -184,7 +185,7 @@ async function countFiles(path: string): Promise<void> {
   counted.set(path, { bytes, at: performance.now() });
 }
 
-/** A file was put beside the database: many may come before they are counted again. */
+/** Adds a new file to the known size, because many files may be stored before the next count. */
 export function noteFile(path: string, file: string): void {
   const known = counted.get(path);
   if (known) known.bytes += statSync(file).size;

@@ -1,15 +1,15 @@
 /**
- * Keeps one thing of a kind open between uses, such as a connection whose cache is warm. Who needs another at the same
- * time gets a new one; what isn't used for a minute is closed.
+ * Keeps one resource open between uses, such as a connection with a filled cache. A second user at the same time gets a new one.
+ * Closes the resource when nobody has used it for a minute.
  */
 export interface Spares<T> {
   take(): T;
   giveBack(thing: T): void;
-  /** Closes what lies here, and from now on whatever comes back. */
+  /** Closes the spare resource, and from now on each one that is given back. */
   close(): void;
 }
 
-const KEPT_FOR = 60_000;
+const KEEP_MS = 60_000;
 
 export function keepSpare<T extends { close(): void }>(open: () => T): Spares<T> {
   let spare: T | undefined;
@@ -30,7 +30,7 @@ export function keepSpare<T extends { close(): void }>(open: () => T): Spares<T>
     giveBack(thing) {
       if (spare || isClosed) return thing.close();
       spare = thing;
-      timer = setTimeout(drop, KEPT_FOR).unref();
+      timer = setTimeout(drop, KEEP_MS).unref();
     },
     close() {
       isClosed = true;

@@ -1,4 +1,4 @@
-/** SQLite as the service uses it: one connection a file, prepared statements kept, plain rows out. */
+/** Opens SQLite files as the service uses them: one connection for each file, which keeps its prepared statements. */
 
 import { DatabaseSync, type SQLInputValue, type StatementSync } from "node:sqlite";
 import { isBusy, isDiskFull } from "../../../domain/storage-faults.ts";
@@ -11,44 +11,47 @@ export type Row = Record<string, unknown>;
 export interface Db {
   all<T = Row>(sql: string, ...args: Value[]): T[];
   get<T = Row>(sql: string, ...args: Value[]): T | undefined;
-  /** Answers how many rows changed. */
+  /** Returns how many rows changed. */
   run(sql: string, ...args: Value[]): number;
 }
 
 export interface Connection extends Db {
   readonly raw: DatabaseSync;
   /**
-   * Whether another process is writing. If not, none can begin before the next transaction here has ended, or this turn of the
-   * event loop: whoever has waited for others can save.
+   * True while another process is writing. After `false`, no other process can begin to write until the next transaction here has
+   * ended, or the current turn of the event loop. So a caller that has waited can save.
    */
   isLocked(): boolean;
-  /** Runs the function between BEGIN and COMMIT; it must not await. `wait` is for one of another process. */
+  /**
+   * Runs the function between BEGIN and COMMIT; it must not await. `wait` is how many milliseconds to wait for other
+   * processes.
+   */
   transaction<T>(body: () => T, wait?: number): T;
-  /** Transactions within the function don't wait for the disk. After a power cut, the last of them may be missing. */
+  /** Runs transactions that don't wait for the disk. After a power cut, the last ones may be missing. */
   unhurried<T>(run: () => T): T;
   close(): void;
 }
 
 export interface Connecting {
-  /** Milliseconds that a transaction waits for one of another process, and with it everybody whom this one serves. */
+  /** Milliseconds that a transaction waits for another process. All requests to this process wait with it. */
   patience?: number;
   cacheMegabytes?: number;
 }
 
 const TIMEOUT = 5_000;
 const KEPT_STATEMENTS = 500;
-/** Grows as it is used. */
+/** The most that the cache may take. It fills only as it is used. */
 const CACHE_MEGABYTES = 32;
 
-const PATIENCE = 100;
-/** After it waited in vain, it waits for no more for so long. */
-const IMPATIENT = 2_000;
+const WAIT_MS = 100;
+/** After a transaction has waited in vain, the next ones don't wait at all for this time. */
+const NO_WAIT_MS = 2_000;
 
 export function openSqlite(
   path: string,
-  { patience = PATIENCE, cacheMegabytes = CACHE_MEGABYTES }: Connecting = {},
+  { patience = WAIT_MS, cacheMegabytes = CACHE_MEGABYTES }: Connecting = {},
 ): Connection {
-  // A command on the service's machine may write the directory beside the running service.
+  // Waits for other processes, because a command on the service's machine may write to `directory.db` at the same time.
   const raw = new DatabaseSync(path, { timeout: TIMEOUT });
   try {
     raw.exec(`
@@ -75,17 +78,17 @@ export function openSqlite(
   };
 
   let impatientUntil = 0;
-  function patiently(wait: number, sql: string): void {
+  function runWithTimeout(wait: number, sql: string): void {
     try {
       raw.exec(`PRAGMA busy_timeout = ${wait}; ${sql}`);
     } finally {
       raw.exec(`PRAGMA busy_timeout = ${TIMEOUT}`);
     }
   }
-  const begin = (wait: number) => patiently(wait, "BEGIN IMMEDIATE");
+  const begin = (wait: number) => runWithTimeout(wait, "BEGIN IMMEDIATE");
 
   let hasTurn = false;
-  /** Whether an empty transaction is open that keeps other processes from writing. SQLite ends it when the disk fails. */
+  /** True while an empty transaction is open that keeps other processes from writing. SQLite ends it when the disk fails. */
   const keepsTurn = () => hasTurn && raw.isOpen && raw.isTransaction;
   function endTurn(): void {
     if (keepsTurn()) raw.exec("COMMIT");
@@ -119,7 +122,7 @@ export function openSqlite(
       try {
         if (!keepsTurn()) begin(wait);
       } catch (error) {
-        impatientUntil = performance.now() + IMPATIENT;
+        impatientUntil = performance.now() + NO_WAIT_MS;
         throw error;
       }
       hasTurn = false;
@@ -129,7 +132,8 @@ export function openSqlite(
         raw.exec("COMMIT");
       } catch (error) {
         if (raw.isTransaction) raw.exec("ROLLBACK");
-        if (isDiskFull(error) && journal.isLarge()) patiently(0, "PRAGMA wal_checkpoint(TRUNCATE)");
+        if (isDiskFull(error) && journal.isLarge())
+          runWithTimeout(0, "PRAGMA wal_checkpoint(TRUNCATE)");
         throw error;
       }
       journal.grown();
@@ -152,23 +156,23 @@ export function openSqlite(
   };
 }
 
-/** `folded(text)` in SQL, for searches in what has no folded text beside it: `lower` knows no letters but A to Z. */
+/** Adds `folded(text)` to SQL, for searches in columns without a stored folded text. SQLite's `lower` only knows A to Z. */
 export function addFolding(raw: DatabaseSync): void {
   raw.function("folded", { deterministic: true }, (text) => foldText(text as string | null));
-  // For the index of mails.
+  // The search index of emails uses this.
   raw.function("respelled", { deterministic: true }, (text) =>
     wordsWithSpecialLetters(text as string | null),
   );
 }
 
-/** For a connection that is opened for a single look. */
+/** Returns `all` for a connection that is opened for a single query. */
 export function readerOf(raw: DatabaseSync): Pick<Db, "all"> {
   return {
     all: <T>(sql: string, ...args: Value[]) => raw.prepare(sql).all(...args.map(bindable)) as T[],
   };
 }
 
-/** A whole number bound as a double would be kept as "5.0" in a text column. */
+/** Converts a value for SQLite. Whole numbers become a BigInt, because a text column would store a double as "5.0". */
 export function bindable(value: Value): SQLInputValue {
   if (value === undefined) return null;
   if (typeof value === "boolean") return value ? 1n : 0n;

@@ -1,10 +1,10 @@
 /**
- * What becomes of a table. Beside the step that makes it, an area's `schema.ts` says it once, and deleting, merging,
- * restoring, purging, resets, backups and the SQL of clients follow:
+ * Declares for each table how deleting, merging, restoring, purging, resets, backups and the SQL of clients treat it. An area does
+ * this once, in its `schema.ts` beside the migration that creates the table:
  *
  *   export const visitTables: Tables = {
  *     visits: {
- *       clients: { update: ["seen_at"] },     read by screens, which may change this one column
+ *       clients: { update: ["seen_at"] },     screens may read the table and change this column
  *       reset: "emptied",
  *       backup: "replaced",
  *       purged: true,
@@ -13,9 +13,9 @@
  *     },
  *   };
  *
- *   export const visits: Area = { steps: visitSteps, tables: visitTables, … };
+ *   export const visits: Area = { migrations: visitMigrations, tables: visitTables, … };
  *
- * A table that says nothing fails `tables.test.ts`, and so does one that leaves out a link.
+ * `tables.test.ts` fails if a table or a link isn't declared.
  */
 import type { ZodType } from "zod";
 import type { CountryCode } from "../../../domain/countries.ts";
@@ -26,43 +26,47 @@ import type { Messages } from "./messages.ts";
 import type { Db } from "./sqlite.ts";
 
 export interface TableChoice {
-  /** What the SQL of clients may do besides reading; "hidden" where it may not even read. */
+  /** What the SQL of clients may do besides reading, or "hidden" if it may not even read the table. */
   clients: TableRights | "hidden";
-  /** When the user resets the account: records are emptied, how it is set up is kept. */
+  /** What happens when the user resets the account. Records are "emptied"; settings are "kept". */
   reset: "emptied" | "kept";
   /**
-   * What a restore that replaces everything does: its rows are those of the backup, or the backup's are added to those
-   * there. "none" for what no backup holds: secrets, and what only this service can make use of. "stays" for what is
-   * under way, and goes on whatever is put back here: no backup holds it, and it outlives one.
+   * What a restore that replaces everything does with the rows: they are "replaced" by those of the backup, or those are "added".
+   * "none" for rows that no backup contains, such as secrets and rows that only this service can use. "stays" for work in progress:
+   * no backup contains these rows, and a restore keeps them.
    */
   backup: "replaced" | "added" | "none" | "stays";
-  /** Whether what was deleted is gone for good after 30 days (`records/purge.ts`), or stays as a mark that it was. */
+  /** True if deleted rows are removed after 30 days (`records/purge.ts`). False if they stay, marked as deleted. */
   purged: boolean;
-  /** The columns that name a row of another table. */
+  /** The columns that hold the id of a row in another table. */
   links: Record<string, Link>;
   /**
-   * The columns that name a stored file (`files/store.ts`), which goes when no row names it any more. Index them. Of
-   * what is "counted", the row's `size_bytes` takes from the room that an account has; what comes with messages is free.
+   * The columns that hold the id of a stored file (`files/store.ts`). The file is deleted when no row uses it any more, so each of
+   * these columns needs an index. For "counted" files, the row's `size_bytes` counts against the space of the account. Files that
+   * come with messages are "free".
    */
   files?: Record<string, "counted" | "free">;
-  /** How texts within its rows call things of other tables, and what the row does without them (`records/uses.ts`). */
+  /**
+   * Where texts in the rows name tags, stages and the like, and what happens when one of these is deleted
+   * (`records/uses.ts`).
+   */
   names?: Names;
   /**
-   * What people should know before records are deleted that its rows belong to, beyond what the question says already:
+   * Returns a warning to show before records are deleted that the rows of this table belong to:
    * "2 invoices stay unpaid, and no reminders go out for them any more."
    */
   deletionWarning?: (db: Db, deleted: Deleted) => string | undefined;
-  /** Whether a message about one of the rows still goes out when its time has come (`sending/recheck.ts`). */
+  /** Decides whether a waiting message about a row is still sent when its time has come (`sending/recheck.ts`). */
   messages?: Messages;
-  /** What else is to be done once a press has brought back a row that was just deleted (`records/deletions.ts`). */
+  /** Runs after the user has undone the deletion of a row (`records/deletions.ts`). */
   undone?: (tx: Tx, id: string) => void;
-  /** What is to be done when the account moves to another time zone. */
+  /** Runs when the account's time zone changes. */
   zoneMoved?: (tx: Tx, from: string, to: string) => void;
-  /** The same for another country. */
+  /** Runs when the account's country changes. */
   countryMoved?: (tx: Tx, from: CountryCode | null) => void;
-  /** Rows that are equal in these are one thing: merging a backup doesn't double them. */
+  /** The columns by which merging a backup recognises a row that exists already, so that none is there twice. */
   same?: string[];
-  /** What a column holds beyond its type (`values.ts`), so that a damaged backup can't bring anything else. */
+  /** Checks the values of columns (`values.ts`), so that a damaged backup can't add wrong ones. */
   values?: Record<string, ZodType>;
 }
 
@@ -73,33 +77,42 @@ export interface Deleted {
   now: string;
 }
 
-/** By name. One that others name stands before them, so that a restore brings it first. */
+/** Tables by name. A table comes before those that link to it, because a restore adds them in this order. */
 export type Tables = Record<string, TableChoice>;
 
 export interface Link {
   to: string[];
-  /** Whether the row goes with what it names and comes back with it, or lives on. */
+  /** "goes" if the row is deleted and restored together with the linked one, otherwise "stays". */
   deleted: "goes" | "stays";
-  /** What a record has only once: of two that are merged, the kept one's row stays where these columns are equal. */
+  /**
+   * For rows that a record may have only once, such as one for each tag. If two records are merged and both have a row with equal
+   * values in these columns, only the row of the kept record stays.
+   */
   once?: string[];
-  /** The column that holds the kind of record, "contact" for one, where ids of several stand in one. */
+  /** The column with the kind of record, such as "contact", if this column holds ids of several kinds. */
   kind?: string;
-  /** The row lives on for as long as that can be restored: it keeps what somebody said who wants to be forgotten. */
+  /**
+   * The row is deleted once the linked one can't be restored any more, because it holds words of somebody who wants to be
+   * forgotten.
+   */
   forgotten?: true;
-  /** Returns a condition in SQL for the rows that live on all the same. `now` stands for the time. */
+  /** Returns a condition in SQL for rows that aren't deleted with the linked one. `now` is the SQL for the present time. */
   spared?: (now: string) => string;
-  /** What else the row says of who is gone for good: these columns are emptied then. */
+  /** Columns that hold more about the linked record, such as its name. They are emptied when that record is removed for good. */
   says?: string[];
 }
 
 type Details = Pick<Link, "once" | "kind" | "forgotten" | "spared" | "says">;
 
-/** Deleted and restored with what it names. */
+/** The row is deleted and restored together with the linked one. */
 export function goesWith(to: string | string[], details: Details = {}): Link {
   return { to: [to].flat(), deleted: "goes", ...details };
 }
 
-/** Stays when that is deleted. Once it is gone for good the row names nothing, or goes if it has to name something. */
+/**
+ * The row stays when the linked one is deleted. When that one is removed for good, the link is emptied, or the row is removed too if
+ * the column can't be empty.
+ */
 export function outlives(to: string | string[], details: Details = {}): Link {
   return { to: [to].flat(), deleted: "stays", ...details };
 }
@@ -109,7 +122,7 @@ export interface LinkFrom extends Link {
   column: string;
 }
 
-/** Whatever names rows of a table. */
+/** Finds the columns of all tables that link to a table. */
 export function linksTo(tables: Tables, target: string): LinkFrom[] {
   return Object.entries(tables).flatMap(([table, { links }]) =>
     Object.entries(links)
@@ -118,12 +131,12 @@ export function linksTo(tables: Tables, target: string): LinkFrom[] {
   );
 }
 
-/** What goes with the rows of a table. It may have parts of its own. */
+/** Finds the links by which rows are deleted together with those of a table. */
 export function cascadingLinks(tables: Tables, table: string): LinkFrom[] {
   return linksTo(tables, table).filter((link) => link.deleted === "goes");
 }
 
-/** Returns the columns of the two things that a row joins, such as a contact and a tag; nothing for other rows. */
+/** For a table that joins two others, such as contacts and tags, returns its two columns; for other tables an empty list. */
 export function joinedBy(tables: Tables, table: string): { column: string; to: string }[] {
   const { links = {} } = tables[table] ?? {};
   const joins = Object.entries(links).flatMap(([column, { once = [] }]) =>
@@ -134,14 +147,14 @@ export function joinedBy(tables: Tables, table: string): { column: string; to: s
   );
 }
 
-/** The kind of record that a table holds, as a column of several kinds names it: "company" for "companies". */
+/** Returns the kind of record that a table holds, as stored in columns for several kinds: "company" for "companies". */
 export const entityOf = (table: string) => table.replace(/ies$/, "y").replace(/s$/, "");
 
 export function tablesWhere(tables: Tables, holds: (choice: TableChoice) => boolean): string[] {
   return Object.keys(tables).filter((name) => holds(tables[name] as TableChoice));
 }
 
-/** Whether its files take from the room that an account has. */
+/** True if the table's files count against the space of the account. */
 export function isCounted({ files = {} }: TableChoice): boolean {
   return Object.values(files).includes("counted");
 }

@@ -1,22 +1,22 @@
-/** Times as they are stored, as text. */
+/** Calculates with times as they are stored, which is as text. */
 import { DAY_MS } from "../../../domain/durations.ts";
 
 export const timeAfter = (time: string, wait: number): string =>
   new Date(Date.parse(time) + wait).toISOString();
 
-/** Since 1970, as workflows and their connections tell them. */
+/** Converts a time to seconds since 1970, the form that workflows and their connections use. */
 export const secondsOf = (time: string | null): number | null =>
   time === null ? null : Math.floor(Date.parse(time) / 1_000);
 
 /**
- * How far back to ask others for what is new: to the last time, unless that was noted while the clock was ahead, or else
- * to the beginning, a month at most.
+ * Returns the time from which to fetch new entries of a provider: the last fetch. If that is in the future, because the clock was
+ * ahead then, returns the beginning, but at most a month ago.
  */
 export function askedSince(last: string | null, beginning: string, now: Date): number {
   const begun = Date.parse(beginning);
   if (!last) return begun;
   const time = Date.parse(last);
-  return time <= now.getTime() ? time : Math.max(begun, now.getTime() - MONTH);
+  return time <= now.getTime() ? time : Math.max(begun, now.getTime() - MONTH_MS);
 }
 
-const MONTH = 31 * DAY_MS;
+const MONTH_MS = 31 * DAY_MS;

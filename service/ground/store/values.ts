@@ -1,7 +1,10 @@
-/** What a column may hold beyond its type, for `values` in `tables.ts`. A message goes on after the column's name. */
+/**
+ * Checks for the values of columns, used by `values` in `tables.ts`. The messages continue a sentence that begins with the
+ * column's name.
+ */
 import { z } from "zod";
 
-/** Text that holds JSON. `what` is how a person would call it: "a list of texts". */
+/** Checks a text that contains JSON. `what` is for the message: "a list of texts". */
 export function jsonOf(schema: z.ZodType, what: string): z.ZodType {
   return z.string().refine((text) => {
     try {
@@ -18,7 +21,7 @@ export const listOfDays = jsonOf(z.array(z.iso.date()), "a list of dates");
 
 export const day = z.iso.date("is not a date such as 2027-03-08");
 
-/** A day counts as the time at which it begins. */
+/** Checks a time, or a date, which counts as the time at which it begins. */
 export const time = z
   .string()
   .regex(
@@ -27,7 +30,7 @@ export const time = z
   )
   .refine((text) => !Number.isNaN(Date.parse(text)), "is a time that there never was");
 
-/** In the one form in which times compare as texts. */
+/** Checks for the one form in which times can be compared as texts. */
 export const instant = z.string().refine((text) => {
   const time = Date.parse(text);
   return !Number.isNaN(time) && new Date(time).toISOString() === text;

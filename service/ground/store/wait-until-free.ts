@@ -1,32 +1,32 @@
 /**
- * An import or a backup may be writing in the account, in another process. To wait for it within SQLite would keep everybody
- * waiting, so this waits beside the work:
+ * Waits while another process writes to an account, such as an import. SQLite could wait by itself, but would block all other
+ * requests meanwhile.
  *
- *   await unlocked(account);
+ *   await waitUntilFree(account);
  *   account.write((tx) => …);
  *
- * What is written right after the wait is saved, because nobody else can begin in between (`isLocked` in `sqlite.ts`). After
- * another `await`, such as for a provider or a file, others may have begun: then use `writeWhenFree`.
+ * A write right after the wait succeeds, because no other process can begin in between (`isLocked` in `sqlite.ts`). After another
+ * `await`, such as for a provider or a file, that is no longer sure: then use `writeWhenFree`.
  */
 import { setTimeout as pause } from "node:timers/promises";
 import type { Account, Tx } from "./account.ts";
 
-/** An import leaves only short pauses between its parts. */
-const LOOK_AGAIN = 10;
-const LONGEST_WAIT = 60_000;
+/** Short, because an import makes only short pauses between its chunks. */
+const CHECK_EVERY_MS = 10;
+const TIMEOUT_MS = 60_000;
 
-/** The accounts in which other processes of this service are at work, each as often as there are such works. */
+/** The ids of accounts in which other processes of this service are at work, one entry for each process. */
 const atWork: string[] = [];
 
 export async function waitUntilFree(account: Account): Promise<void> {
   let giveUpAt = 0;
-  // Its file may be closed meanwhile.
+  // Ask for `connection` each time, because the file may be closed and opened again meanwhile.
   while (account.connection.isLocked()) {
     const now = performance.now();
-    // These come to their end, also a backup of gigabytes.
-    if (giveUpAt === 0 || atWork.includes(account.id)) giveUpAt = now + LONGEST_WAIT;
+    // Never give up on processes of this service, because each comes to its end, even a backup of gigabytes.
+    if (giveUpAt === 0 || atWork.includes(account.id)) giveUpAt = now + TIMEOUT_MS;
     if (now > giveUpAt) return;
-    await pause(LOOK_AGAIN);
+    await pause(CHECK_EVERY_MS);
   }
 }
 
@@ -35,7 +35,7 @@ export async function writeWhenFree<T>(account: Account, body: (tx: Tx) => T): P
   return account.write(body);
 }
 
-/** Who only reads gets an answer also while it can't be noted that they did. */
+/** False while another process writes, or the file is damaged. Reading still works then; marks such as "seen" are not saved. */
 export const canNote = (account: Account): boolean =>
   !account.damage && !account.connection.isLocked();
 

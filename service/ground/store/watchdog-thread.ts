@@ -1,35 +1,39 @@
-/** Counts by itself, since the main thread stands still while it works, and a computer may sleep meanwhile. */
+/**
+ * Ends the process when its work takes too long (`watchdog.ts`). Counts its own checks in place of reading the clock, because the
+ * computer may sleep meanwhile.
+ */
 import { writeSync } from "node:fs";
 import { workerData } from "node:worker_threads";
+import { Slot } from "./watchdog.ts";
 
-const { turn, running, ppid } = workerData as {
-  turn: Int32Array;
+const { state, running, ppid } = workerData as {
+  state: Int32Array;
   running: Uint8Array;
   ppid: number;
 };
-const A_SECOND = 4;
+const CHECKS_PER_SECOND = 4;
 
-let seen = 0;
-let passed = 0;
+let lastCounter = 0;
+let checks = 0;
 
 setInterval(() => {
-  const now = Atomics.load(turn, 0);
-  const isRunning = now % 2 !== 0;
-  passed = isRunning && now === seen ? passed + 1 : 0;
-  seen = now;
+  const counter = Atomics.load(state, Slot.counter);
+  const isRunning = counter % 2 !== 0;
+  checks = isRunning && counter === lastCounter ? checks + 1 : 0;
+  lastCounter = counter;
   if (!isRunning) return;
-  if (passed >= Atomics.load(turn, 1) * A_SECOND) end("This took too long");
+  if (checks >= Atomics.load(state, Slot.seconds) * CHECKS_PER_SECOND) end("This took too long");
   const megabytes = process.memoryUsage.rss() / 1024 ** 2;
-  if (megabytes > Atomics.load(turn, 2)) end("This took too much memory");
+  if (megabytes > Atomics.load(state, Slot.megabytes)) end("This took too much memory");
   if (process.ppid !== ppid) end("The service is gone");
-}, 1_000 / A_SECOND);
+}, 1_000 / CHECKS_PER_SECOND);
 
 function end(reason: string): void {
   try {
     const what = Buffer.from(running).toString().trim();
     writeSync(2, `[service] ${reason}, so its process ends: ${what}\n`);
   } finally {
-    // Also when there is nobody left to write to.
+    // Writing fails when nobody is left to read the log. The process has to end all the same.
     process.kill(process.pid, "SIGKILL");
   }
 }

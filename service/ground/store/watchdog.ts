@@ -1,26 +1,27 @@
 /**
- * SQLite can't be told to stop, and neither can what reads a stranger's file. Work without end would keep its process for
- * good, so a thread of its own looks on and ends the process.
+ * Ends this process if its work takes too long. Nothing else could: neither a SQL statement nor a function that reads a stranger's
+ * file can be stopped from outside, so a separate thread watches them.
  */
 import { Worker } from "node:worker_threads";
 
 export interface Limits {
   seconds: number;
-  /** Of the whole process. */
+  /** The memory of the whole process. */
   megabytes: number;
 }
 
-/** Odd while something is watched, and another number for each; then its limits. */
-const turn = new Int32Array(new SharedArrayBuffer(12));
+/** The positions in `state`. The counter is odd while something is watched, and grows with each start and end. */
+export const Slot = { counter: 0, seconds: 1, megabytes: 2 } as const;
+const state = new Int32Array(new SharedArrayBuffer(12));
 const running = new Uint8Array(new SharedArrayBuffer(300));
 const encoder = new TextEncoder();
 const BLANK = 32;
-/** Caches of a few accounts and the longest reply take half of it. */
+/** Twice as much as the caches of a few accounts and the longest reply take. */
 export const MOST_MEGABYTES = 1536;
 
-/** Runs a statement under the watchdog's eyes, or several as one. The text tells in the log what it was. */
+/** Runs a function with a time limit. `what` describes it in the log. */
 export function watched<T>(what: string, seconds: number, run: () => T): T {
-  const isWithinAnother = (turn[0] ?? 0) % 2 !== 0;
+  const isWithinAnother = (state[Slot.counter] ?? 0) % 2 !== 0;
   if (isWithinAnother) return run();
   const end = watch(what, { seconds, megabytes: MOST_MEGABYTES });
   try {
@@ -30,17 +31,17 @@ export function watched<T>(what: string, seconds: number, run: () => T): T {
   }
 }
 
-/** The same for what doesn't end within one call: it is watched until the function is called that this answers. */
+/** Starts a time limit for work that takes more than one call. Call the returned function at the end of the work. */
 export function watch(what: string, { seconds, megabytes }: Limits): () => void {
   running.fill(BLANK);
   encoder.encodeInto(what, running);
-  turn[1] = seconds;
-  turn[2] = megabytes;
-  Atomics.add(turn, 0, 1);
-  return () => void Atomics.add(turn, 0, 1);
+  state[Slot.seconds] = seconds;
+  state[Slot.megabytes] = megabytes;
+  Atomics.add(state, Slot.counter, 1);
+  return () => void Atomics.add(state, Slot.counter, 1);
 }
 
 export function startWatchdog(): void {
   const thread = new URL("./watchdog-thread.ts", import.meta.url);
-  new Worker(thread, { workerData: { turn, running, ppid: process.ppid } }).unref();
+  new Worker(thread, { workerData: { state, running, ppid: process.ppid } }).unref();
 }
