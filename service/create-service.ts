@@ -22,8 +22,8 @@ import { cleanUpOutside, leavingLater } from "./ground/leaving.ts";
 import { refuse } from "./ground/refusal.ts";
 import type { Service } from "./ground/service.ts";
 import type { Clock } from "./ground/store/account.ts";
-import { dropDrafts } from "./ground/store/copies.ts";
-import { opened } from "./ground/store/opened.ts";
+import { deleteDrafts } from "./ground/store/copies.ts";
+import { openInTurn } from "./ground/store/opened.ts";
 import { openSecrets } from "./ground/store/secrets.ts";
 import { accountSizes, NO_LIMITS, type Use } from "./ground/store/sizes.ts";
 import { waitUntilFree } from "./ground/store/wait-until-free.ts";
@@ -52,7 +52,7 @@ export interface ServiceOptions {
 export function createService(options: ServiceOptions): Service {
   const { dataDir, now = () => new Date(), env = {}, ownComputer = false } = options;
   const places = prepareFolder(dataDir);
-  if (!options.isHelper) dropDrafts(places.accounts);
+  if (!options.isHelper) deleteDrafts(places.accounts);
   const secrets = openSecrets(dataDir);
   const directory = openDirectory(places.directory, secrets.key("sessions"));
   const sizes = ownComputer ? NO_LIMITS : accountSizes(env);
@@ -183,7 +183,7 @@ function serveAreas(app: Hono, service: Service, areas: Area[]): void {
     }
     const mayWrite = c.req.method !== "GET" && c.req.path !== SQL_PATH;
     const untilFree = async () => {
-      await opened(account, service.updates);
+      await openInTurn(account, service.updates);
       // Whoever can't get at their records can still sign out.
       if (mayWrite && account.isOpen) await waitUntilFree(account);
     };

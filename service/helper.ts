@@ -4,12 +4,12 @@ import type { AddressInfo } from "node:net";
 import { createAdaptorServer } from "@hono/node-server";
 import { createService } from "./create-service.ts";
 import { HELPER_KEY } from "./ground/http/helpers.ts";
-import { startWatchdog, watch } from "./ground/store/watchdog.ts";
+import { startTimeLimit, startWatchdog } from "./ground/store/watchdog.ts";
 
 export function startHelper(dataDir: string, ownComputer: boolean): void {
   // Without the service nobody would learn what it still does.
   startWatchdog();
-  watch("a helper", { seconds: 24 * 3_600, megabytes: 4_000 });
+  startTimeLimit("a helper", { seconds: 24 * 3_600, megabytes: 4_000 });
 
   /** How far the clock of who asks is ahead. */
   let ahead = 0;

@@ -5,7 +5,7 @@ import { daysAgo } from "../ground/identity/happenings.ts";
 import { purge, purgeable } from "../ground/records/purge.ts";
 import type { Service } from "../ground/service.ts";
 import type { Account } from "../ground/store/account.ts";
-import { opened } from "../ground/store/opened.ts";
+import { openInTurn } from "../ground/store/opened.ts";
 import { tablesWhere } from "../ground/store/tables.ts";
 import { exampleContacts, removeExamples, seedExamples } from "../onboarding/example-data.ts";
 import { noteFiguresNow } from "./figures.ts";
@@ -62,7 +62,7 @@ export async function updateThoseBehind(
   let updated = 0;
   for (const { id } of behind) {
     const account = service.account(id);
-    await opened(account, service.updates);
+    await openInTurn(account, service.updates);
     if (!account.isOpen) continue;
     noteFiguresNow(service, account);
     updated++;
@@ -80,7 +80,7 @@ export async function purgeAll(
   const reply: PurgeReply = { accounts: 0, records: 0, failed: 0 };
   for (const { id } of service.directory.all<{ id: string }>("SELECT id FROM identities")) {
     const account = service.account(id);
-    await opened(account, service.updates);
+    await openInTurn(account, service.updates);
     try {
       const records = purgeable(account, until);
       if (isReal && records > 0) await purge(account, until);

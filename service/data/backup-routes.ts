@@ -9,7 +9,7 @@ import { check, text } from "../ground/http/read.ts";
 import { assertProven, proveUser } from "../ground/identity/proof.ts";
 import type { Service } from "../ground/service.ts";
 import { ensureSlug } from "../ground/settings/profile.ts";
-import { forgetCopies } from "../ground/store/copies.ts";
+import { deleteCopies } from "../ground/store/copies.ts";
 import { time } from "../ground/store/values.ts";
 import { backupStream, backupTables } from "./backup.ts";
 import { backupSettings } from "./backup-settings.ts";
@@ -70,7 +70,7 @@ export function backupRoutes(app: App, service: Service): void {
         return c.json(reply);
       }
       account.write((tx) => resetRecords(tx));
-      forgetCopies(account.path);
+      deleteCopies(account.path);
       await sweepFiles(account);
       return c.json(NOTHING);
     } finally {

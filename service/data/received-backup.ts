@@ -7,7 +7,7 @@ import { setImmediate } from "node:timers/promises";
 import { rowReader } from "../../domain/json-rows.ts";
 import { refuse } from "../ground/refusal.ts";
 import type { Account } from "../ground/store/account.ts";
-import { freeBytes, KEPT_FREE } from "../ground/store/disk.ts";
+import { freeBytes, KEPT_FREE_BYTES } from "../ground/store/disk.ts";
 import type { BackupRow } from "./backup-rows.ts";
 
 export interface ReceivedBackup {
@@ -41,7 +41,7 @@ export async function receiveBackup(
   try {
     const { request, ranges } = await receive(body, file, () => {
       account.assertRoom();
-      if (freeBytes(account.path) < KEPT_FREE) throw refuse("STORAGE_FULL", NO_ROOM);
+      if (freeBytes(account.path) < KEPT_FREE_BYTES) throw refuse("STORAGE_FULL", NO_ROOM);
     });
     return {
       request,

@@ -15,7 +15,7 @@ import { restoreHtml } from "../email/backup.ts";
 import { refreshSearch } from "../ground/records/search.ts";
 import { refuse } from "../ground/refusal.ts";
 import type { Tx } from "../ground/store/account.ts";
-import { foldAnew } from "../ground/store/folded.ts";
+import { foldAgain } from "../ground/store/folded.ts";
 import { noteNumbersSetBack, noteRestored } from "../ground/store/restored.ts";
 import { cascadingLinks, type Tables, tablesWhere } from "../ground/store/tables.ts";
 import { backupTranslator } from "../tasks/days.ts";
@@ -116,7 +116,7 @@ function finishRestore(tx: Tx): void {
   replaceFormerSentences(tx);
   refreshSearch(tx, contactSearch);
   refreshSearch(tx, companySearch);
-  foldAnew(tx);
+  foldAgain(tx);
   giveUpLostTexts(tx);
   pauseRestored(tx);
   planAllMessages(tx);

@@ -8,7 +8,7 @@ import { isDamaged, isDiskFull } from "../../domain/storage-faults.ts";
 import { isAway } from "./data-folder.ts";
 import { FILES_END } from "./files/store.ts";
 import { type Refusal, refuse } from "./refusal.ts";
-import { copiesOf, forgetOldUpdates } from "./store/copies.ts";
+import { copiesOf, deleteOldCopies } from "./store/copies.ts";
 import { type Migration, runMigrations } from "./store/migrations.ts";
 import { type Connecting, type Connection, openSqlite } from "./store/sqlite.ts";
 
@@ -117,7 +117,7 @@ export function accountFiles(options: Options): AccountFiles {
         throw failure.refusal;
       }
       failures.delete(id);
-      forgetOldUpdates(path);
+      deleteOldCopies(path);
       try {
         const connection = openUpToDate(path, steps, connecting);
         return orClose(connection, () => prepare(id, connection));

@@ -16,7 +16,7 @@ import { Refusal, refuse } from "../ground/refusal.ts";
 import type { Service } from "../ground/service.ts";
 import type { Account, Tx } from "../ground/store/account.ts";
 import { quietIfOld } from "../ground/store/restored.ts";
-import { askedSince } from "../ground/store/times.ts";
+import { fetchSince } from "../ground/store/times.ts";
 import { connectedTwilio, isLoginRefused, storeLoginProblem } from "../phone/connection.ts";
 import { incomingPath, type Line, lineOf } from "../phone/lines.ts";
 import { numbersOf } from "../phone/numbers.ts";
@@ -106,7 +106,7 @@ async function fetchTextsOf(account: Account, twilio: Twilio, line: Line): Promi
   const { phone_number: to, account_sid, created_at, asked_at } = line;
   const now = account.now();
   // Twilio lists some texts late.
-  const since = new Date(askedSince(asked_at, created_at, now) - HOUR_MS);
+  const since = new Date(fetchSince(asked_at, created_at, now) - HOUR_MS);
   const messages = await twilio.messages(account_sid, { to }, since);
   let inserted = 0;
   // Twilio lists the newest first, but a STOP only counts until the next START.

@@ -19,7 +19,7 @@ import { typedPhone } from "../../ground/settings/country.ts";
 import { accountCalled } from "../../ground/settings/page-names.ts";
 import type { Account } from "../../ground/store/account.ts";
 import { actingAs } from "../../ground/store/acting.ts";
-import { opened } from "../../ground/store/opened.ts";
+import { openInTurn } from "../../ground/store/opened.ts";
 import { waitUntilFree } from "../../ground/store/wait-until-free.ts";
 import { type AnsweredQuestion, assertOpen, book, storeRsvp } from "../bookings.ts";
 import { manageAddress } from "../manage-address.ts";
@@ -156,7 +156,7 @@ async function findBookable(
   const owner = accountCalled(service, c.req.param("user"));
   if (!owner) return undefined;
   const account = service.account(owner);
-  await opened(account, service.updates);
+  await openInTurn(account, service.updates);
   const type = openMeetingType(account, c.req.param("type"));
   return type && { account, type };
 }

@@ -15,7 +15,7 @@ import {
   withWrite,
 } from "../../ground/store/account.ts";
 import { actingAs } from "../../ground/store/acting.ts";
-import { opened } from "../../ground/store/opened.ts";
+import { openInTurn } from "../../ground/store/opened.ts";
 import { hashToken } from "../../ground/store/secrets.ts";
 import type { Db } from "../../ground/store/sqlite.ts";
 import { secondsOf } from "../../ground/store/times.ts";
@@ -91,7 +91,7 @@ export async function revokeKey(service: Service, account: Account, id: string):
 export async function revokeKeys(service: Service, account: Account): Promise<void> {
   endGrants(service, account.id);
   await service.updates?.finished(account);
-  await opened(account, service.updates);
+  await openInTurn(account, service.updates);
   // No assistant can work in a damaged account, and its user has to be able to sign in to learn why.
   if (!account.isOpen || account.damage) return;
   await writeWhenFree(account, (tx) =>
@@ -112,7 +112,7 @@ export async function assistantWith(service: Service, header = ""): Promise<Assi
     : ownerOfGrant(service, token);
   if (!owner) return undefined;
   const { account, column, value } = owner;
-  await opened(account, service.updates);
+  await openInTurn(account, service.updates);
   const key = account.get<Key>(`SELECT * FROM assistant_keys WHERE ${column} = ?`, value);
   if (!key || key.revoked_at) return undefined;
   const { id, name } = key;

@@ -11,7 +11,7 @@ import type { Service } from "../../ground/service.ts";
 import { type Account, insert, type Tx, update } from "../../ground/store/account.ts";
 import { quietIfOld } from "../../ground/store/restored.ts";
 import type { Db } from "../../ground/store/sqlite.ts";
-import { askedSince, timeAfter } from "../../ground/store/times.ts";
+import { fetchSince, timeAfter } from "../../ground/store/times.ts";
 import { contactsByPhone } from "../../texts/texts.ts";
 import { connectedElevenLabs, storedAgent } from "../agent/account.ts";
 import { callBySid, type StoredCall } from "./rows.ts";
@@ -36,7 +36,7 @@ export async function fetchConversations(service: Service, account: Account): Pr
   const sinceLast = now.getTime() - Date.parse(agent.asked_at ?? "1970");
   if (Math.abs(sinceLast) < MIN_INTERVAL_MS) return;
   const agents = agentsOf(elevenLabs);
-  const since = askedSince(agent.asked_at, agent.created_at, now) - MARGIN_MS;
+  const since = fetchSince(agent.asked_at, agent.created_at, now) - MARGIN_MS;
   const found = await agents.conversations(agent.agent_id, new Date(since));
   // Leaves out callers who hung up before the agent was on the line.
   const listed = found.filter(({ status }) => status !== "initiated");

@@ -8,7 +8,7 @@
 import { createHmac, randomUUID, timingSafeEqual } from "node:crypto";
 import type { Service } from "../service.ts";
 import type { Account } from "../store/account.ts";
-import { opened } from "../store/opened.ts";
+import { openInTurn } from "../store/opened.ts";
 
 type Purpose =
   | "booking"
@@ -72,7 +72,7 @@ export async function openNamed(service: Service, path: string): Promise<void> {
     const token = Buffer.from(part, "base64url");
     const id = token.length < 2 * ID + PROOF ? part : uuid(token.subarray(0, ID));
     const account = id.length === UUID ? accountNamed(service, id) : undefined;
-    if (account) await opened(account, service.updates);
+    if (account) await openInTurn(account, service.updates);
   }
 }
 

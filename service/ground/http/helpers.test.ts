@@ -3,7 +3,7 @@ import { setTimeout as pause } from "node:timers/promises";
 import { expect, test, vi } from "vitest";
 import { openFiles, testService } from "../../testing.ts";
 import type { Account } from "../store/account.ts";
-import { shortened } from "../store/journal.ts";
+import { untilShortened } from "../store/journal.ts";
 
 vi.mock("node:http", async (original) => {
   const http = await original<typeof import("node:http")>();
@@ -19,7 +19,7 @@ const contacts = (first_name: string) => ({
 /** Little is done without a helper. */
 async function fill(account: Account): Promise<void> {
   account.write((tx) => tx.run("INSERT INTO meta VALUES ('filler', zeroblob(17000000))"));
-  await shortened(account.path);
+  await untilShortened(account.path);
 }
 
 test("who sends or fetches without end keeps nobody from importing", async () => {

@@ -7,7 +7,7 @@ import { open, rm, statfs } from "node:fs/promises";
 import { join } from "node:path";
 import { Readable } from "node:stream";
 import { refuse } from "../refusal.ts";
-import { KEPT_FREE } from "../store/disk.ts";
+import { KEPT_FREE_BYTES } from "../store/disk.ts";
 import { largestBackup } from "../store/sizes.ts";
 import { streamOf } from "../stream.ts";
 
@@ -31,7 +31,7 @@ export async function received(source: ReadableStream<Uint8Array>, folder: strin
     for await (const piece of source) {
       size += piece.length;
       if (size >= nextLook) {
-        await assertRoom(folder, size < LARGE ? KEPT_FREE : LEFT_FREE);
+        await assertRoom(folder, size < LARGE ? KEPT_FREE_BYTES : LEFT_FREE);
         nextLook += LOOK_EVERY;
       }
       if (size > LARGEST) {

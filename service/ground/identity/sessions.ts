@@ -7,7 +7,7 @@ import type { SignedInSession } from "../../../domain/api/identity.ts";
 import { DAY_MS } from "../../../domain/durations.ts";
 import { refuse } from "../refusal.ts";
 import type { Service } from "../service.ts";
-import { opened } from "../store/opened.ts";
+import { openInTurn } from "../store/opened.ts";
 import type { Directory, Identity } from "./directory.ts";
 import { noteHappening } from "./happenings.ts";
 import { assertPasswordUnchanged } from "./proof.ts";
@@ -35,7 +35,7 @@ export async function startSession(
   const { directory, now } = service;
   const { id: userId } = identity;
   const account = service.account(userId);
-  await opened(account, service.updates);
+  await openInTurn(account, service.updates);
   // Whoever can't be shown their account is told why, and isn't signed in.
   account.connection;
   countTry(service, `session:${userId}`, MOST_SIGN_INS);

@@ -4,7 +4,7 @@
  */
 import { isDiskFull } from "../../../domain/storage-faults.ts";
 import type { Tx } from "../store/account.ts";
-import { isCopy, takePlace } from "../store/restored.ts";
+import { becomeAccountFile, isCopy } from "../store/restored.ts";
 import type { Connection } from "../store/sqlite.ts";
 import type { Job, JobHandlers } from "./jobs.ts";
 
@@ -18,7 +18,7 @@ export function settleBroughtBack(
   const { all, get, run, transaction } = connection;
   transaction(() => {
     const tx: Tx = { userId, now, tables, all, get, run };
-    takePlace(tx);
+    becomeAccountFile(tx);
     for (const job of tx.all<Job>("SELECT * FROM jobs WHERE due_at <= ?", now)) {
       const { broughtBack, uncertain } = handlers[job.kind] ?? {};
       const tell = broughtBack ?? uncertain;

@@ -10,7 +10,7 @@
 import { randomUUIDv7 } from "node:crypto";
 import { guardSql, type SqlProxy } from "./guard.ts";
 import type { Connection, Db, Value } from "./sqlite.ts";
-import { cascadingLinks, clientAccess, joinedBy, type Tables } from "./tables.ts";
+import { cascadingLinks, clientAccess, joinedTables, type Tables } from "./tables.ts";
 
 export type Clock = () => Date;
 
@@ -74,7 +74,7 @@ export interface Tx extends Db {
 }
 
 /** SQLite's own limit. */
-export const MOST_PAGES = 4_294_967_294;
+export const MAX_PAGES = 4_294_967_294;
 
 export const timeIn = ({ now }: Account | Tx): string =>
   typeof now === "string" ? now : now().toISOString();
@@ -111,7 +111,7 @@ export function openAccount(options: AccountOptions): Account {
     return open;
   }
 
-  function told<T>(run: () => T): T {
+  function explained<T>(run: () => T): T {
     try {
       return run();
     } catch (error) {
@@ -145,10 +145,10 @@ export function openAccount(options: AccountOptions): Account {
     get writes() {
       return writes;
     },
-    all: (sql, ...args) => told(() => file().connection.all(sql, ...args)),
-    get: (sql, ...args) => told(() => file().connection.get(sql, ...args)),
+    all: (sql, ...args) => explained(() => file().connection.all(sql, ...args)),
+    get: (sql, ...args) => explained(() => file().connection.get(sql, ...args)),
     assertRoom() {},
-    mostPages: MOST_PAGES,
+    mostPages: MAX_PAGES,
     run: () => {
       throw new Error("Accounts are changed through write().");
     },
@@ -160,7 +160,7 @@ export function openAccount(options: AccountOptions): Account {
       const tx: Tx = { userId: id, now: now().toISOString(), tables, all, get, run };
       writing = true;
       try {
-        const result = told(() => transaction(() => body(tx)));
+        const result = explained(() => transaction(() => body(tx)));
         writes++;
         return result;
       } finally {
@@ -253,7 +253,7 @@ export function restamp(
  * tag, and the other one was deleted by itself: then the row comes back with that one.
  */
 function deletedWithOther(tables: Tables, table: string): string {
-  const other = joinedBy(tables, table).map(
+  const other = joinedTables(tables, table).map(
     ({ column, to }) =>
       `(SELECT deleted_at FROM ${to} WHERE id = ${table}.${column} AND deleted_at <> ?3)`,
   );

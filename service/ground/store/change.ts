@@ -27,7 +27,7 @@ interface Entry {
   logged?: boolean;
 }
 
-interface Told<Event extends keyof EventPayloads> {
+interface ChangeEvent<Event extends keyof EventPayloads> {
   event: Event;
   payload: EventPayloads[Event];
 }
@@ -37,28 +37,28 @@ export function recordChange<Event extends RecordEvent>(
   {
     logged = true,
     metadata = {},
-    ...what
-  }: Entry & (Told<Event> | { event?: never; payload?: never }),
+    ...entry
+  }: Entry & (ChangeEvent<Event> | { event?: never; payload?: never }),
 ): void {
   if (logged && !tx.unlogged) {
     insert(tx, "activity", {
-      entity_type: what.entity,
-      entity_id: what.id,
-      action: what.action,
+      entity_type: entry.entity,
+      entity_id: entry.id,
+      action: entry.action,
       metadata: JSON.stringify(tx.by ? { ...metadata, by: tx.by } : metadata),
       occurred_at: tx.now,
     });
   }
-  if (what.event && tx.quiet !== true) {
+  if (entry.event && tx.quiet !== true) {
     const marks = [...doorOf(tx), ...(tx.quiet ? [tx.quiet] : [])];
     tx.run(
       `INSERT INTO events (id, name, entity_type, entity_id, payload, causes, created_at)
        VALUES (?, ?, ?, ?, ?, ?, ?)`,
       randomUUIDv7(),
-      what.event,
-      what.entity,
-      what.id,
-      JSON.stringify(what.payload),
+      entry.event,
+      entry.entity,
+      entry.id,
+      JSON.stringify(entry.payload),
       JSON.stringify([...(tx.causes ?? []), ...marks]),
       tx.now,
     );

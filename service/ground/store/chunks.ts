@@ -10,7 +10,7 @@
  */
 import { setImmediate } from "node:timers/promises";
 import type { Account, Tx } from "./account.ts";
-import { shortened } from "./journal.ts";
+import { untilShortened } from "./journal.ts";
 import { waitUntilFree } from "./wait-until-free.ts";
 
 const CHUNK_MS = 15;
@@ -27,7 +27,7 @@ export async function writeInChunks<Id, Reply>(
   const replies: Reply[] = [];
   let size = Math.min(FIRST_SIZE, Math.ceil(maxSize / 4));
   for (let at = 0; at < ids.length; ) {
-    if (at > 0) await shortened(account.path);
+    if (at > 0) await untilShortened(account.path);
     await waitUntilFree(account);
     const chunk = ids.slice(at, at + size);
     const start = performance.now();

@@ -3,7 +3,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { accountWithRecords, backupOf, names, password, restore } from "../../data/testing.ts";
-import { copyDatabase, dropDrafts, makeRoomForCopy } from "./copies.ts";
+import { copyDatabase, deleteDrafts, makeRoomForCopy } from "./copies.ts";
 import { runMigrations } from "./migrations.ts";
 import { openSqlite } from "./sqlite.ts";
 
@@ -75,7 +75,7 @@ test("what a service that died had not finished goes at the next start", () => {
   for (const end of [".new", "-snapshot.new", "-before-update.new", "-before-update.new-wal"]) {
     writeFileSync(path + end, "x");
   }
-  dropDrafts(join(path, ".."));
+  deleteDrafts(join(path, ".."));
   expect([left(), existsSync(path)]).toEqual([1, true]);
 });
 

@@ -20,7 +20,7 @@ import { backup, DatabaseSync } from "node:sqlite";
 import { DAY_MS } from "../../../domain/durations.ts";
 import { isDamaged, isDiskFull } from "../../../domain/storage-faults.ts";
 import { isRunning } from "../lock.ts";
-import { freeBytes, inMegabytes, KEPT_FREE } from "./disk.ts";
+import { freeBytes, inMegabytes, KEPT_FREE_BYTES } from "./disk.ts";
 import { markAsCopy } from "./restored.ts";
 
 /** The copy from before the last import or restore. */
@@ -32,7 +32,7 @@ const DRAFT_END = ".new";
 
 /** Copies a database as it is at this moment, even if others write to it meanwhile. */
 export async function copyDatabase(path: string, copy: string): Promise<void> {
-  await dropAbandoned(copy);
+  await deleteAbandonedDrafts(copy);
   // The process id keeps two processes from writing to the same draft.
   const draft = `${copy}-${process.pid}${DRAFT_END}`;
   rmSync(draft, { force: true });
@@ -52,7 +52,7 @@ export async function copyDatabase(path: string, copy: string): Promise<void> {
 }
 
 /** Deletes the drafts of processes that ended before their copy was complete. */
-async function dropAbandoned(copy: string): Promise<void> {
+async function deleteAbandonedDrafts(copy: string): Promise<void> {
   const start = `${basename(copy)}-`;
   for (const name of await readdir(dirname(copy))) {
     const [, pid] = (name.startsWith(start) && /^(\d+)\.new/.exec(name.slice(start.length))) || [];
@@ -129,7 +129,7 @@ function vacuumInto(path: string, draft: string): void {
  */
 export function makeRoomForCopy(path: string): number {
   const older = copiesOf(path).slice(1).reverse();
-  let missing = sizeOf(path) + sizeOf(`${path}-wal`) + KEPT_FREE - freeBytes(path);
+  let missing = sizeOf(path) + sizeOf(`${path}-wal`) + KEPT_FREE_BYTES - freeBytes(path);
   const most = older.reduce((sum, copy) => sum + sizeOf(copy), 0);
   if (missing > most) return missing - most;
   for (const copy of older) {
@@ -143,12 +143,12 @@ export function makeRoomForCopy(path: string): number {
 const sizeOf = (path: string): number => statSync(path, { throwIfNoEntry: false })?.size ?? 0;
 
 /** Deletes the unfinished copies of a service that crashed. Call it before anybody uses the folder. */
-export function dropDrafts(folder: string): void {
+export function deleteDrafts(folder: string): void {
   const names = readdirSync(folder).filter((name) => /\.new(-wal|-shm|-journal)?$/.test(name));
   for (const name of names) rmSync(join(folder, name));
 }
 
-const MONTH = 30 * DAY_MS;
+const MONTH_MS = 30 * DAY_MS;
 
 /** Returns the paths of the existing copies, the newest first. */
 export function copiesOf(path: string): string[] {
@@ -159,14 +159,14 @@ export function copiesOf(path: string): string[] {
 }
 
 /** Deletes copies after 30 days. They contain records that were deleted since, and these must be gone for good by then. */
-export function forgetOldUpdates(path: string): void {
+export function deleteOldCopies(path: string): void {
   for (const end of UPDATE_COPIES) {
     const { mtimeMs = Number.POSITIVE_INFINITY } =
       statSync(path + end, { throwIfNoEntry: false }) ?? {};
-    if (Date.now() - mtimeMs > MONTH) rmSync(path + end);
+    if (Date.now() - mtimeMs > MONTH_MS) rmSync(path + end);
   }
 }
 
-export function forgetCopies(path: string): void {
+export function deleteCopies(path: string): void {
   for (const copy of copiesOf(path)) rmSync(copy);
 }

@@ -8,7 +8,7 @@ import { replyTo, runOnce } from "./once.ts";
 import { hashToken } from "./secrets.ts";
 import { waitUntilFree } from "./wait-until-free.ts";
 
-interface Work<Reply> {
+interface RequestWork<Reply> {
   /** The content of the request. Another request with the same id but other content is refused. */
   fields?: object;
   /** Does the work. The request's id is stored together with the first change that this makes through the given account. */
@@ -25,19 +25,19 @@ const KEEP_UNSTORED_MS = 10_000;
 export async function runOnceAsync<Reply extends object>(
   account: Account,
   id: string,
-  work: Work<Reply>,
+  work: RequestWork<Reply>,
 ): Promise<Reply> {
   const { fields = {}, run, toStored = (reply) => reply } = work;
   const { fromStored = (stored) => stored as Reply } = work;
   const started = { call: hashToken(JSON.stringify(fields)) };
   const first = replyTo(account, id);
-  if (first && JSON.parse(first).call !== started.call) throw refuse("CONFLICT", OTHER);
+  if (first && JSON.parse(first).call !== started.call) throw refuse("CONFLICT", DIFFERENT_REQUEST);
   const key = `${account.id} ${id}`;
   const sameRequest = running.get(key);
   if (sameRequest) return sameRequest as Promise<Reply>;
   const done = replyTo(account, `${id} done`);
   if (done) return fromStored(JSON.parse(done)) ?? runOnceAsync(account, `${id} anew`, work);
-  if (first) throw refuse("CONFLICT", UNKNOWN);
+  if (first) throw refuse("CONFLICT", OUTCOME_UNKNOWN);
 
   let hasWritten = false;
   const accountWithId = withWrite(account, (body) => {
@@ -51,7 +51,7 @@ export async function runOnceAsync<Reply extends object>(
   const writeResult = async (body: (tx: Tx) => unknown) => {
     await waitUntilFree(account);
     // Doesn't wait for the disk, because each save would take twice as long.
-    return account.connection.unhurried(() => account.write(body));
+    return account.connection.withoutDiskWait(() => account.write(body));
   };
   /** Deletes the request's id, if work that changed something has stored one. */
   const forget = async () => {
@@ -86,7 +86,7 @@ export async function runOnceAsync<Reply extends object>(
   return promise;
 }
 
-const OTHER =
+const DIFFERENT_REQUEST =
   "This request_id was already used for another call. Look whether that did what you want, and take a new one only for something new.";
-const UNKNOWN =
+const OUTCOME_UNKNOWN =
   "This was asked for already, and nobody knows whether it was done. Look before you ask for it anew.";

@@ -1,14 +1,14 @@
 import { expect, test } from "vitest";
 import { createContact } from "../../contacts/contacts.ts";
 import { testService } from "../../testing.ts";
-import { foldAnew } from "./folded.ts";
+import { foldAgain } from "./folded.ts";
 
 test("what an earlier version folded in its own way is found again", async () => {
   const { account } = await testService().signUp();
   const texts = account.write((tx) => {
     createContact(tx, { first_name: "Łukasz", last_name: "O’Neil", city: "Łódź" });
     tx.run("UPDATE contacts SET searchable_text = 'łukasz o’neil', searchable_details = 'łodz'");
-    foldAnew(tx);
+    foldAgain(tx);
     return tx.get("SELECT searchable_text, searchable_details FROM contacts");
   });
   expect(texts).toEqual({ searchable_text: "lukasz oneil", searchable_details: "lodz" });

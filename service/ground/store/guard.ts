@@ -5,8 +5,8 @@
 import { constants, DatabaseSync, type StatementSync } from "node:sqlite";
 import { type Refusal, refuse } from "../refusal.ts";
 import { keepSpare } from "./spare.ts";
-import { addFolding, bindable, type Connection, type Value } from "./sqlite.ts";
-import { watched } from "./watchdog.ts";
+import { addFolding, type Connection, toSqlValue, type Value } from "./sqlite.ts";
+import { withTimeLimit } from "./watchdog.ts";
 
 export interface TableRights {
   /** Columns that may be changed; `updated_at` goes with any of them. */
@@ -42,21 +42,21 @@ export interface SqlProxy {
 
 const MEGABYTE = 1024 * 1024;
 /** Bytes of one value that a client's statement reads, computes or writes. */
-const LONGEST_VALUE = 16 * MEGABYTE;
+const MAX_VALUE_BYTES = 16 * MEGABYTE;
 /** Bytes. All rows of such a result are in memory at once. */
-const LONGEST_RESULT = 64 * MEGABYTE;
+const MAX_RESULT_BYTES = 64 * MEGABYTE;
 /** Bytes of a list that is sent in pieces. Half a million contacts fit. */
-const LONGEST_LIST = 256 * MEGABYTE;
+const MAX_LIST_BYTES = 256 * MEGABYTE;
 /** Seconds. While a client writes, nobody else can save in the account. */
-const LONGEST_READING = 20;
-const LONGEST_WRITING = 5;
+const MAX_READING_SECONDS = 20;
+const MAX_WRITING_SECONDS = 5;
 /** How long a statement waits for another process. */
 const WAIT_MS = 5_000;
 /** Large, because the contacts that the rows of a list refer to are all over the file. */
 const CACHE_KILOBYTES = 16 * 1024;
 /** Bytes of a long list that are sent at once. */
-const PIECE = 256 * 1024;
-const USUAL_ROW = 16 * 1024;
+const PIECE_BYTES = 256 * 1024;
+const USUAL_ROW_BYTES = 16 * 1024;
 /** Functions that could use up memory or reach outside the file. */
 const REFUSED_FUNCTIONS = new Set(["load_extension", "zeroblob", "randomblob", "fts3_tokenizer"]);
 
@@ -67,13 +67,13 @@ const STATEMENT_ERRORS = new Set([1, 18, 19, 20, 25]);
 
 export function guardSql(path: string, connection: Connection, access: TableAccess): SqlProxy {
   const { raw } = connection;
-  const prepare = guarded(raw, access);
+  const prepare = guardedPrepare(raw, access);
   const readers = keepSpare(() => {
     const raw = new DatabaseSync(path, { readOnly: true, timeout: 5_000 });
-    raw.limits.length = LONGEST_VALUE;
+    raw.limits.length = MAX_VALUE_BYTES;
     raw.exec(`PRAGMA cache_size = ${-CACHE_KILOBYTES}`);
     addFolding(raw);
-    return { prepare: guarded(raw, readOnly(access)), close: () => raw.close() };
+    return { prepare: guardedPrepare(raw, readOnly(access)), close: () => raw.close() };
   });
 
   /** A single statement needs this too, because the journal is shortened only after a transaction. */
@@ -85,13 +85,13 @@ export function guardSql(path: string, connection: Connection, access: TableAcce
     const columns = statement.columns().map((column) => column.name);
     const rows: Result["rows"] = [];
     let size = 0;
-    const seconds = writes ? LONGEST_WRITING : LONGEST_READING;
+    const seconds = writes ? MAX_WRITING_SECONDS : MAX_READING_SECONDS;
     const collect = () => {
       const found = iterate(statement, request);
       try {
         for (const row of found) {
           size += sizeOf(row);
-          if (size > LONGEST_RESULT) throw tooLong(LONGEST_RESULT);
+          if (size > MAX_RESULT_BYTES) throw tooLong(MAX_RESULT_BYTES);
           rows.push(row);
         }
       } finally {
@@ -99,14 +99,14 @@ export function guardSql(path: string, connection: Connection, access: TableAcce
         found.return?.();
       }
     };
-    answered(`${path}: ${request.sql}`, seconds, () => (writes ? write(collect) : collect()));
+    withRefusals(`${path}: ${request.sql}`, seconds, () => (writes ? write(collect) : collect()));
     return { columns, rows };
   }
 
   /** Limits the length of values while a client's statement runs. The service uses the same connection without a limit. */
-  function bounded<T>(run: () => T): T {
+  function withValueLimit<T>(run: () => T): T {
     const usual = raw.limits.length;
-    raw.limits.length = LONGEST_VALUE;
+    raw.limits.length = MAX_VALUE_BYTES;
     try {
       return run();
     } finally {
@@ -115,10 +115,10 @@ export function guardSql(path: string, connection: Connection, access: TableAcce
   }
 
   return {
-    run: (request) => bounded(() => execute(request, inTransaction)),
+    run: (request) => withValueLimit(() => execute(request, inTransaction)),
     runBatch: (statements) =>
-      bounded(() =>
-        answered(`${path}: a batch`, LONGEST_WRITING, () =>
+      withValueLimit(() =>
+        withRefusals(`${path}: a batch`, MAX_WRITING_SECONDS, () =>
           connection.transaction(() =>
             statements.map((statement) => execute(statement, (run) => run())),
           ),
@@ -143,13 +143,13 @@ export function guardSql(path: string, connection: Connection, access: TableAcce
 }
 
 function* jsonPieces(what: string, begin: () => Iterator<unknown[]>): Generator<Uint8Array, void> {
-  const within = <T>(run: () => T) => answered(what, LONGEST_READING, run);
+  const within = <T>(run: () => T) => withRefusals(what, MAX_READING_SECONDS, run);
   const rows = within(begin);
   let next = within(() => rows.next());
   const take = (opening: string): Buffer => {
-    let piece = Buffer.allocUnsafe(PIECE + USUAL_ROW);
+    let piece = Buffer.allocUnsafe(PIECE_BYTES + USUAL_ROW_BYTES);
     let length = piece.write(opening);
-    while (!next.done && length < PIECE) {
+    while (!next.done && length < PIECE_BYTES) {
       const row = String(next.value[0]);
       // A character takes at most three bytes. Two more are for the end of the row.
       const needed = length + 3 * row.length + 2;
@@ -167,14 +167,14 @@ function* jsonPieces(what: string, begin: () => Iterator<unknown[]>): Generator<
   do {
     const piece = within(() => take(opening));
     size += piece.length;
-    if (size > LONGEST_LIST) throw tooLong(LONGEST_LIST);
+    if (size > MAX_LIST_BYTES) throw tooLong(MAX_LIST_BYTES);
     yield piece;
     opening = "";
   } while (!next.done);
 }
 
 function iterate(statement: StatementSync, { args = [] }: Statement) {
-  return statement.iterate(...args.map(bindable)) as unknown as IteratorObject<unknown[]>;
+  return statement.iterate(...args.map(toSqlValue)) as unknown as IteratorObject<unknown[]>;
 }
 
 function sizeOf(row: unknown[]): number {
@@ -194,9 +194,9 @@ function tooLong(most: number): Refusal {
 }
 
 /** Turns errors of the statement into refusals. Errors of the disk stay as they are. */
-function answered<T>(what: string, seconds: number, run: () => T): T {
+function withRefusals<T>(what: string, seconds: number, run: () => T): T {
   try {
-    return watched(what, seconds, run);
+    return withTimeLimit(what, seconds, run);
   } catch (error) {
     const { errcode = 0, code, message } = error as Error & { errcode?: number; code?: string };
     // A whole number that JavaScript can't hold exactly.
@@ -216,7 +216,7 @@ interface Guarded {
 }
 
 /** Prepares a statement that a client sent, or refuses it. */
-function guarded(raw: DatabaseSync, access: TableAccess): (sql: string) => Guarded {
+function guardedPrepare(raw: DatabaseSync, access: TableAccess): (sql: string) => Guarded {
   // SQLite creates the virtual table behind json_each on first use, and a guarded statement may not do that.
   raw.prepare("SELECT 1 FROM json_each('[]'), json_tree('[]')").all();
 

@@ -23,7 +23,7 @@ export function startInspector(wait = WAIT_MS): Inspector {
         waiting.delete(timer);
         last = last.then(async () => {
           if (isStopped) return;
-          const fault = await faultIn(path);
+          const fault = await findFault(path);
           if (fault && !isStopped) report(fault);
         });
       }, wait);
@@ -37,7 +37,7 @@ export function startInspector(wait = WAIT_MS): Inspector {
 }
 
 /** Returns undefined if the file is sound, or can't be checked now. */
-function faultIn(path: string): Promise<string | undefined> {
+function findFault(path: string): Promise<string | undefined> {
   return new Promise((resolve) => {
     const thread = new Worker(new URL("./health-thread.ts", import.meta.url), { workerData: path });
     thread.unref();

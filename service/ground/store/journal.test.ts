@@ -4,7 +4,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { DatabaseSync } from "node:sqlite";
 import { expect, onTestFinished, test, vi } from "vitest";
-import { shortened } from "./journal.ts";
+import { untilShortened } from "./journal.ts";
 import { openSqlite } from "./sqlite.ts";
 
 const MEGABYTE = 1024 * 1024;
@@ -33,7 +33,7 @@ test("a long journal goes to its place in the file beside the work, and begins a
   const length = () => db.get<{ log: number }>("PRAGMA wal_checkpoint(NOOP)")?.log;
   write();
   expect(length()).toBeGreaterThan(2_000);
-  await shortened(path);
+  await untilShortened(path);
   db.run("INSERT INTO notes VALUES ('')");
   expect(length()).toBeLessThan(10);
 });
@@ -85,7 +85,7 @@ test("on a disk that is nearly full, a reading that doesn't end stops what is wr
   reader.exec("BEGIN; SELECT * FROM notes");
   for (let times = 0; times < 4; times++) {
     save();
-    await shortened(path);
+    await untilShortened(path);
   }
   disk.megabytes = 90;
   expect(save).toThrow("can't be shortened");

@@ -5,7 +5,7 @@
 import { statSync } from "node:fs";
 import type { DatabaseSync, StatementSync } from "node:sqlite";
 import { Worker } from "node:worker_threads";
-import { FLOOR, freeBytes } from "./disk.ts";
+import { freeBytes, MIN_FREE_BYTES } from "./disk.ts";
 
 /** The thread starts when this many pages of 4 KB wait to be moved. */
 const LONG_PAGES = 2_000;
@@ -31,7 +31,7 @@ export interface Journal {
    */
   assertRoom(endTransaction: () => void): void;
   /** Call it after each write. It never throws, because the write has succeeded already. */
-  grown(): void;
+  afterWrite(): void;
   /** True if the journal file is longer than it may stay, such as after a write that filled the disk. */
   isLarge(): boolean;
   /** Call it before the connection closes, so that no journal file is left beside the database. */
@@ -51,13 +51,13 @@ export function openJournal(db: DatabaseSync): Journal {
   };
   return {
     assertRoom(endTransaction) {
-      if (unmoved <= MAX_UNMOVED_PAGES || freeBytes(path) >= FLOOR) return;
+      if (unmoved <= MAX_UNMOVED_PAGES || freeBytes(path) >= MIN_FREE_BYTES) return;
       endTransaction();
       look(move);
       if (unmoved <= MAX_UNMOVED_PAGES) return;
       throw Object.assign(new Error(`${path}-wal can't be shortened.`), { code: "ENOSPC" });
     },
-    grown() {
+    afterWrite() {
       const task = underWay.get(path);
       // `state` tells when the thread has finished. Its message comes late to a process that never returns to its event loop.
       if (task && Atomics.load(task.state, 0) !== Stage.ended) return;
@@ -82,7 +82,7 @@ export function openJournal(db: DatabaseSync): Journal {
 }
 
 /** Resolves when the thread has moved the pages of this file. Bulk work waits for that between its chunks. */
-export const shortened = async (path: string): Promise<void> => underWay.get(path)?.promise;
+export const untilShortened = async (path: string): Promise<void> => underWay.get(path)?.promise;
 
 /** How far the thread is with a file. If the file is closed while the task still waits, the thread skips it. */
 export const Stage = { waiting: 0, begun: 1, ended: 2 };
@@ -100,7 +100,7 @@ function shorten(worker: Worker, path: string): void {
   const task: Task = { path, state: new Int32Array(new SharedArrayBuffer(4)) };
   underWay.get(path)?.resolve();
   underWay.set(path, { ...task, ...Promise.withResolvers() });
-  // Keeps the process running until the thread has answered, because somebody may be waiting for `shortened`.
+  // Keeps the process running until the thread has answered, because somebody may be waiting in `untilShortened`.
   worker.ref();
   worker.postMessage(task);
 }

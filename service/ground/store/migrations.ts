@@ -37,7 +37,7 @@ export function runMigrations(db: Connection, steps: Migration[]): void {
       const open = missing(db, steps);
       if (open.length === 0) return;
       if (path && open.length < steps.length) copy = copyBeforeUpdate(path);
-      for (const step of open) runStep(db, step);
+      for (const step of open) runMigration(db, step);
       db.raw.exec(`PRAGMA user_version = ${steps.length}`);
       copy?.keep();
     }, TIMEOUT_MS);
@@ -64,22 +64,22 @@ export function isUpToDate(path: string, steps: Migration[]): boolean {
 /** True if a newer version of the program has changed the database, which may then hold data that this version doesn't know. */
 export function isNewer(db: Connection, steps: Migration[]): boolean {
   const known = new Set(steps.map(({ name }) => name));
-  return stepsIn(db).some((name) => !known.has(name));
+  return appliedMigrations(db).some((name) => !known.has(name));
 }
 
-const stepsIn = (db: Connection): string[] =>
+const appliedMigrations = (db: Connection): string[] =>
   db.all<{ name: string }>("SELECT name FROM schema_steps").map(({ name }) => name);
 
 function missing(db: Connection, steps: Migration[]): Migration[] {
-  const applied = new Set(stepsIn(db));
-  return steps.filter((step) => !applied.has(step.name)).sort(byLanding);
+  const applied = new Set(appliedMigrations(db));
+  return steps.filter((step) => !applied.has(step.name)).sort(byTimeWritten);
 }
 
-function byLanding(one: Migration, other: Migration): number {
+function byTimeWritten(one: Migration, other: Migration): number {
   return one.writtenAt < other.writtenAt ? -1 : Number(one.writtenAt > other.writtenAt);
 }
 
-function runStep(db: Connection, { name, run }: Migration): void {
+function runMigration(db: Connection, { name, run }: Migration): void {
   try {
     if (typeof run === "string") db.raw.exec(run);
     else run(db);

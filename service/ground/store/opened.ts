@@ -5,7 +5,7 @@ import type { Account } from "./account.ts";
 
 let last: Promise<void> = Promise.resolve();
 
-export async function opened(account: Account, updates?: Updates): Promise<void> {
+export async function openInTurn(account: Account, updates?: Updates): Promise<void> {
   if (account.isOpen) return;
   await updates?.soonFinished(account);
   last = last.then(async () => {

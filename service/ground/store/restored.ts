@@ -53,7 +53,7 @@ export const isCopy = (db: Db): boolean => read(db, COPIED) !== undefined;
 
 /** Removes the mark, because the copy is the account's file from now on. */
 
-export function takePlace(tx: Tx): void {
+export function becomeAccountFile(tx: Tx): void {
   tx.run("DELETE FROM meta WHERE key = ?", COPIED);
   noteRestored(tx);
   noteNumbersSetBack(tx);

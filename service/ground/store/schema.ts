@@ -2,7 +2,7 @@
 
 import { z } from "zod";
 import { DELETED_KINDS } from "../../../domain/api/records.ts";
-import { foldAnew } from "./folded.ts";
+import { foldAgain } from "./folded.ts";
 import { type Migration, recordTable } from "./migrations.ts";
 import { outlives, type Tables } from "./tables.ts";
 import { jsonOf } from "./values.ts";
@@ -78,7 +78,7 @@ export const storeMigrations: Migration[] = [
       what TEXT NOT NULL, period TEXT NOT NULL, count INTEGER NOT NULL, PRIMARY KEY (what, period)
     )`,
   },
-  { name: "store:folded-letters", writtenAt: "2027-01-01T02:20", run: foldAnew },
+  { name: "store:folded-letters", writtenAt: "2027-01-01T02:20", run: foldAgain },
   {
     name: "store:unreached",
     writtenAt: "2027-01-01T10:00",

@@ -8,8 +8,8 @@ import { readdir, stat } from "node:fs/promises";
 import { join } from "node:path";
 import { isDiskFull } from "../../../domain/storage-faults.ts";
 import { type Refusal, refuse } from "../refusal.ts";
-import { type Account, MOST_PAGES } from "./account.ts";
-import { FLOOR, freeBytes } from "./disk.ts";
+import { type Account, MAX_PAGES } from "./account.ts";
+import { freeBytes, MIN_FREE_BYTES } from "./disk.ts";
 import type { Db } from "./sqlite.ts";
 
 export interface Sizes {
@@ -17,11 +17,11 @@ export interface Sizes {
   assertDisk(folder: string): void;
   /** Returns the reason if the account can't grow. */
   whyFull(account: Account): Refusal | undefined;
-  /** Returns the account with a limit to its size. A full one may still grow by the `SPARED` bytes for this use. */
+  /** Returns the account with a limit to its size. A full one may still grow by the `EXTRA_BYTES` bytes for this use. */
   within(account: Account, use: Use): Account;
 }
 
-export type Use = keyof typeof SPARED;
+export type Use = keyof typeof EXTRA_BYTES;
 
 const MEGABYTE = 1024 ** 2;
 const GIGABYTE = 1024 ** 3;
@@ -31,7 +31,7 @@ const USUAL_GIGABYTES = 20;
  * Bytes in all by which a full account may still grow. "by itself" is for jobs and guests. It has a limit too, because a workflow
  * may write a long note for each of thousands of contacts.
  */
-const SPARED = {
+const EXTRA_BYTES = {
   usual: 0,
   small: 5 * MEGABYTE,
   "by itself": 5 * MEGABYTE,
@@ -69,18 +69,18 @@ export function accountSizes(env: Env): Sizes {
   const formerSizes = new Map<string, number>();
 
   function roomIn(account: Account, use: Use): Room {
-    const spared = SPARED[use];
+    const spared = EXTRA_BYTES[use];
     const { file, unused } = pagesOf(account);
-    const size = (file - unused) * PAGE + filesOf(account.path);
+    const size = (file - unused) * PAGE_BYTES + filesOf(account.path);
     const inAccount = most * GIGABYTE + spared - size;
     return { inAccount, onDisk: roomOnDisk(account.path, size, spared) };
   }
 
   function roomOnDisk(path: string, size: number, spared: number): number {
     const free = freeBytes(path);
-    if (free >= FLOOR) {
+    if (free >= MIN_FREE_BYTES) {
       formerSizes.delete(path);
-      return free - FLOOR + spared;
+      return free - MIN_FREE_BYTES + spared;
     }
     const former = formerSizes.get(path) ?? size;
     formerSizes.set(path, former);
@@ -101,7 +101,7 @@ export function accountSizes(env: Env): Sizes {
 
   return {
     assertDisk(folder) {
-      if (freeBytes(join(folder, "new")) < FLOOR) throw diskFull();
+      if (freeBytes(join(folder, "new")) < MIN_FREE_BYTES) throw diskFull();
     },
     whyFull: (account) => whyFull(roomIn(account, "usual")),
     within(account, use) {
@@ -126,7 +126,7 @@ export function accountSizes(env: Env): Sizes {
               if (!isDiskFull(error) || use === "by itself") throw error;
               throw room.inAccount < room.onDisk ? accountFull() : diskFull();
             } finally {
-              if (raw.isOpen) raw.exec(`PRAGMA max_page_count = ${MOST_PAGES}`);
+              if (raw.isOpen) raw.exec(`PRAGMA max_page_count = ${MAX_PAGES}`);
             }
           },
         },
@@ -139,10 +139,10 @@ const diskFull = () => refuse("STORAGE_FULL", DISK_FULL);
 
 /** Half of the free space, because new pages are first in the journal and in the database. */
 const newPages = ({ inAccount, onDisk }: Room): number =>
-  Math.floor(Math.max(0, Math.min(inAccount, onDisk / 2)) / PAGE);
+  Math.floor(Math.max(0, Math.min(inAccount, onDisk / 2)) / PAGE_BYTES);
 
 /** SQLite's standard size in bytes, which every account has. */
-const PAGE = 4096;
+const PAGE_BYTES = 4096;
 
 interface Pages {
   file: number;
@@ -155,20 +155,20 @@ const pagesOf = (db: Pick<Db, "get">): Pages =>
     "SELECT page_count AS file, freelist_count AS unused FROM pragma_page_count, pragma_freelist_count",
   ) as Pages;
 
-interface Counted {
+interface FolderSize {
   bytes: number;
   at: number;
 }
 
 /** The size of the files beside each database, by the path of the database. */
-const counted = new Map<string, Counted>();
+const folderSizes = new Map<string, FolderSize>();
 const RECOUNT_AFTER_MS = 60_000;
 
 /** Returns the last known size. Starts a new count if that is old, but doesn't wait for it. */
 function filesOf(path: string): number {
-  const known = counted.get(path);
+  const known = folderSizes.get(path);
   if (!known || performance.now() - known.at > RECOUNT_AFTER_MS) {
-    counted.set(path, { bytes: known?.bytes ?? 0, at: performance.now() });
+    folderSizes.set(path, { bytes: known?.bytes ?? 0, at: performance.now() });
     countFiles(path).catch((error) => console.error("[service]", error));
   }
   return known?.bytes ?? 0;
@@ -182,11 +182,11 @@ async function countFiles(path: string): Promise<void> {
     const { size = 0 } = (await stat(join(folder, name)).catch(() => undefined)) ?? {};
     bytes += size;
   }
-  counted.set(path, { bytes, at: performance.now() });
+  folderSizes.set(path, { bytes, at: performance.now() });
 }
 
 /** Adds a new file to the known size, because many files may be stored before the next count. */
 export function noteFile(path: string, file: string): void {
-  const known = counted.get(path);
+  const known = folderSizes.get(path);
   if (known) known.bytes += statSync(file).size;
 }

@@ -28,7 +28,7 @@ export interface Connection extends Db {
    */
   transaction<T>(body: () => T, wait?: number): T;
   /** Runs transactions that don't wait for the disk. After a power cut, the last ones may be missing. */
-  unhurried<T>(run: () => T): T;
+  withoutDiskWait<T>(run: () => T): T;
   close(): void;
 }
 
@@ -38,8 +38,8 @@ export interface Connecting {
   cacheMegabytes?: number;
 }
 
-const TIMEOUT = 5_000;
-const KEPT_STATEMENTS = 500;
+const TIMEOUT_MS = 5_000;
+const MAX_STATEMENTS = 500;
 /** The most that the cache may take. It fills only as it is used. */
 const CACHE_MEGABYTES = 32;
 
@@ -52,7 +52,7 @@ export function openSqlite(
   { patience = WAIT_MS, cacheMegabytes = CACHE_MEGABYTES }: Connecting = {},
 ): Connection {
   // Waits for other processes, because a command on the service's machine may write to `directory.db` at the same time.
-  const raw = new DatabaseSync(path, { timeout: TIMEOUT });
+  const raw = new DatabaseSync(path, { timeout: TIMEOUT_MS });
   try {
     raw.exec(`
       PRAGMA journal_mode = WAL; PRAGMA synchronous = FULL; PRAGMA foreign_keys = ON;
@@ -69,7 +69,7 @@ export function openSqlite(
     const known = statements.get(sql);
     if (known) return known;
     const statement = raw.prepare(sql);
-    if (statements.size >= KEPT_STATEMENTS) {
+    if (statements.size >= MAX_STATEMENTS) {
       const oldest = statements.keys().next();
       if (!oldest.done) statements.delete(oldest.value);
     }
@@ -82,7 +82,7 @@ export function openSqlite(
     try {
       raw.exec(`PRAGMA busy_timeout = ${wait}; ${sql}`);
     } finally {
-      raw.exec(`PRAGMA busy_timeout = ${TIMEOUT}`);
+      raw.exec(`PRAGMA busy_timeout = ${TIMEOUT_MS}`);
     }
   }
   const begin = (wait: number) => runWithTimeout(wait, "BEGIN IMMEDIATE");
@@ -97,12 +97,12 @@ export function openSqlite(
 
   return {
     raw,
-    all: <T>(sql: string, ...args: Value[]) => prepared(sql).all(...args.map(bindable)) as T[],
+    all: <T>(sql: string, ...args: Value[]) => prepared(sql).all(...args.map(toSqlValue)) as T[],
     get: <T>(sql: string, ...args: Value[]) =>
-      prepared(sql).get(...args.map(bindable)) as T | undefined,
+      prepared(sql).get(...args.map(toSqlValue)) as T | undefined,
     run(sql, ...args) {
-      const { changes } = prepared(sql).run(...args.map(bindable));
-      if (!raw.isTransaction) journal.grown();
+      const { changes } = prepared(sql).run(...args.map(toSqlValue));
+      if (!raw.isTransaction) journal.afterWrite();
       return Number(changes);
     },
     isLocked() {
@@ -136,10 +136,10 @@ export function openSqlite(
           runWithTimeout(0, "PRAGMA wal_checkpoint(TRUNCATE)");
         throw error;
       }
-      journal.grown();
+      journal.afterWrite();
       return result;
     },
-    unhurried(run) {
+    withoutDiskWait(run) {
       endTurn();
       raw.exec("PRAGMA synchronous = NORMAL");
       try {
@@ -168,12 +168,12 @@ export function addFolding(raw: DatabaseSync): void {
 /** Returns `all` for a connection that is opened for a single query. */
 export function readerOf(raw: DatabaseSync): Pick<Db, "all"> {
   return {
-    all: <T>(sql: string, ...args: Value[]) => raw.prepare(sql).all(...args.map(bindable)) as T[],
+    all: <T>(sql: string, ...args: Value[]) => raw.prepare(sql).all(...args.map(toSqlValue)) as T[],
   };
 }
 
 /** Converts a value for SQLite. Whole numbers become a BigInt, because a text column would store a double as "5.0". */
-export function bindable(value: Value): SQLInputValue {
+export function toSqlValue(value: Value): SQLInputValue {
   if (value === undefined) return null;
   if (typeof value === "boolean") return value ? 1n : 0n;
   if (typeof value === "number" && Number.isSafeInteger(value)) return BigInt(value);

@@ -137,7 +137,7 @@ export function cascadingLinks(tables: Tables, table: string): LinkFrom[] {
 }
 
 /** For a table that joins two others, such as contacts and tags, returns its two columns; for other tables an empty list. */
-export function joinedBy(tables: Tables, table: string): { column: string; to: string }[] {
+export function joinedTables(tables: Tables, table: string): { column: string; to: string }[] {
   const { links = {} } = tables[table] ?? {};
   const joins = Object.entries(links).flatMap(([column, { once = [] }]) =>
     once.filter((other) => links[other]?.deleted === "goes").flatMap((other) => [column, other]),

@@ -12,7 +12,7 @@ export const secondsOf = (time: string | null): number | null =>
  * Returns the time from which to fetch new entries of a provider: the last fetch. If that is in the future, because the clock was
  * ahead then, returns the beginning, but at most a month ago.
  */
-export function askedSince(last: string | null, beginning: string, now: Date): number {
+export function fetchSince(last: string | null, beginning: string, now: Date): number {
   const begun = Date.parse(beginning);
   if (!last) return begun;
   const time = Date.parse(last);

@@ -16,7 +16,7 @@ const CHECK_EVERY_MS = 10;
 const TIMEOUT_MS = 60_000;
 
 /** The ids of accounts in which other processes of this service are at work, one entry for each process. */
-const atWork: string[] = [];
+const busyAccounts: string[] = [];
 
 export async function waitUntilFree(account: Account): Promise<void> {
   let giveUpAt = 0;
@@ -24,7 +24,7 @@ export async function waitUntilFree(account: Account): Promise<void> {
   while (account.connection.isLocked()) {
     const now = performance.now();
     // Never give up on processes of this service, because each comes to its end, even a backup of gigabytes.
-    if (giveUpAt === 0 || atWork.includes(account.id)) giveUpAt = now + TIMEOUT_MS;
+    if (giveUpAt === 0 || busyAccounts.includes(account.id)) giveUpAt = now + TIMEOUT_MS;
     if (now > giveUpAt) return;
     await pause(CHECK_EVERY_MS);
   }
@@ -40,10 +40,10 @@ export const canNote = (account: Account): boolean =>
   !account.damage && !account.connection.isLocked();
 
 export async function whileAtWork<T>(account: string, work: Promise<T>): Promise<T> {
-  atWork.push(account);
+  busyAccounts.push(account);
   try {
     return await work;
   } finally {
-    atWork.splice(atWork.indexOf(account), 1);
+    busyAccounts.splice(busyAccounts.indexOf(account), 1);
   }
 }

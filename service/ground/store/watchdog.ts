@@ -20,10 +20,10 @@ const BLANK = 32;
 export const MOST_MEGABYTES = 1536;
 
 /** Runs a function with a time limit. `what` describes it in the log. */
-export function watched<T>(what: string, seconds: number, run: () => T): T {
+export function withTimeLimit<T>(what: string, seconds: number, run: () => T): T {
   const isWithinAnother = (state[Slot.counter] ?? 0) % 2 !== 0;
   if (isWithinAnother) return run();
-  const end = watch(what, { seconds, megabytes: MOST_MEGABYTES });
+  const end = startTimeLimit(what, { seconds, megabytes: MOST_MEGABYTES });
   try {
     return run();
   } finally {
@@ -32,7 +32,7 @@ export function watched<T>(what: string, seconds: number, run: () => T): T {
 }
 
 /** Starts a time limit for work that takes more than one call. Call the returned function at the end of the work. */
-export function watch(what: string, { seconds, megabytes }: Limits): () => void {
+export function startTimeLimit(what: string, { seconds, megabytes }: Limits): () => void {
   running.fill(BLANK);
   encoder.encodeInto(what, running);
   state[Slot.seconds] = seconds;

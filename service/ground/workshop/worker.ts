@@ -1,7 +1,7 @@
 /** A process of the workshop. It ends with the service that started it, or by its watchdog. */
 import { pathToFileURL } from "node:url";
 import { Refusal } from "../refusal.ts";
-import { startWatchdog, watch } from "../store/watchdog.ts";
+import { startTimeLimit, startWatchdog } from "../store/watchdog.ts";
 import type { Works } from "./workshop.ts";
 
 export interface Order {
@@ -26,7 +26,7 @@ process.on("disconnect", () => process.exit());
 process.on("message", async ({ name, input }: Order) => {
   const work = works[name];
   if (!work) throw new Error(`There is no work called ${name}.`);
-  const end = watch(name, { ...work, megabytes: heldMegabytes() + work.megabytes });
+  const end = startTimeLimit(name, { ...work, megabytes: heldMegabytes() + work.megabytes });
   const answer = await work
     .load()
     .then((run) => run(input as never))

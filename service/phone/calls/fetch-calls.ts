@@ -13,7 +13,7 @@ import { callsOf } from "../../ground/providers/twilio-calls.ts";
 import { Refusal } from "../../ground/refusal.ts";
 import type { Service } from "../../ground/service.ts";
 import type { Account } from "../../ground/store/account.ts";
-import { askedSince } from "../../ground/store/times.ts";
+import { fetchSince } from "../../ground/store/times.ts";
 import { hostedFor } from "../answering/hosted.ts";
 import { endedPath, reportEndedCalls } from "../answering/routing.ts";
 import { clientName } from "../answering/rules.ts";
@@ -42,7 +42,7 @@ export async function fetchCalls(service: Service, account: Account): Promise<Fe
   const twilio = hosted && twilioIfAny(service, account);
   if (!twilio || hosted.account_sid !== twilio.login.accountSid) return { taken: 0, open: 0 };
   const now = account.now();
-  const since = new Date(askedSince(hosted.asked_at, hosted.created_at, now) - MARGIN_MS);
+  const since = new Date(fetchSince(hosted.asked_at, hosted.created_at, now) - MARGIN_MS);
   const calls = callsOf(twilio);
   const legs = await calls.since(since);
   const lines = account.all<{ phone_number: string }>(

@@ -13,7 +13,7 @@ import { changing, mergeWithStored } from "../../ground/records/changes.ts";
 import { refuse } from "../../ground/refusal.ts";
 import type { Service } from "../../ground/service.ts";
 import { update } from "../../ground/store/account.ts";
-import { opened } from "../../ground/store/opened.ts";
+import { openInTurn } from "../../ground/store/opened.ts";
 import { applyNow } from "../answering/apply-now.ts";
 import { updateAnsweringSoon } from "../answering/scheduling.ts";
 import { numberById } from "../numbers.ts";
@@ -81,7 +81,7 @@ export function publicGreetingRoutes(app: Hono, service: Service): void {
       id,
     );
     const account = owner && service.account(owner.user_id);
-    if (account) await opened(account, service.updates);
+    if (account) await openInTurn(account, service.updates);
     const file = account && greetingFile(account, id);
     if (!file) throw refuse("NOT_FOUND", "This number has no recorded greeting.");
     return soundReply(account, file);

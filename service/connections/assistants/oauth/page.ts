@@ -11,7 +11,7 @@ import { assertPasswordUnchanged } from "../../../ground/identity/proof.ts";
 import { emailAddress, identityOf } from "../../../ground/identity/sign-in.ts";
 import { Refusal, refuse } from "../../../ground/refusal.ts";
 import type { Service } from "../../../ground/service.ts";
-import { opened } from "../../../ground/store/opened.ts";
+import { openInTurn } from "../../../ground/store/opened.ts";
 import { writeWhenFree } from "../../../ground/store/wait-until-free.ts";
 import { addGrantedKey } from "../keys.ts";
 import { asNode } from "./as-node.ts";
@@ -102,7 +102,7 @@ async function createGrant(
   const grant_id = await given.save();
   keepClient(service, clientId);
   const account = service.account(accountId);
-  await opened(account, service.updates);
+  await openInTurn(account, service.updates);
   await writeWhenFree(account, (tx) => {
     assertPasswordUnchanged(service, identity);
     addGrantedKey(tx, { name, client_id: clientId, grant_id });
