@@ -1,4 +1,4 @@
-/** One try of one job, and what becomes of the job after it. */
+/** Runs a job once, and then deletes it or plans another try. */
 import { DAY_MS, MINUTE_MS } from "../../../domain/durations.ts";
 import { Refusal } from "../refusal.ts";
 import type { Service } from "../service.ts";
@@ -7,8 +7,8 @@ import { timeAfter } from "../store/times.ts";
 import { waitUntilFree, writeWhenFree } from "../store/wait-until-free.ts";
 import type { Job, JobContext, JobHandler, JobHandlers } from "./jobs.ts";
 
-const ASKED_EVERY = 3 * MINUTE_MS;
-const GIVEN_UP = 7 * DAY_MS;
+const RETRY_PARTY_MS = 3 * MINUTE_MS;
+const GIVE_UP_PARTY_MS = 7 * DAY_MS;
 
 export async function attempt(
   service: Service,
@@ -22,9 +22,9 @@ export async function attempt(
     const payload = JSON.parse(job.payload);
     const handOver = handingOver(account, handler, job);
     const finish = await handler.run({ service, account, payload, job, handOver });
-    // What was taken must not seem uncertain because an import is under way.
+    // Waits for an import to end. Otherwise the write would fail, and a message that was sent would count as uncertain.
     await writeWhenFree(account, (tx) => {
-      // One that was scheduled anew while it ran is waiting again, and stays.
+      // Keeps the job if it was scheduled again while it ran.
       tx.run("DELETE FROM jobs WHERE id = ? AND state <> 'waiting'", job.id);
       release(tx, job.party);
       finish?.(tx);
@@ -35,7 +35,10 @@ export async function attempt(
   }
 }
 
-/** After a try that failed, or that the service died in. */
+/**
+ * Plans another try after one that failed, or during which the service ended. A message that may have been sent isn't sent
+ * again.
+ */
 export function settle(
   account: Account,
   handlers: JobHandlers,
@@ -43,12 +46,12 @@ export function settle(
   reason: unknown,
 ): void {
   const job = account.get<Job>("SELECT * FROM jobs WHERE id = ? AND state <> 'waiting'", id);
-  // It was taken back or scheduled anew meanwhile.
+  // The job was cancelled or scheduled again meanwhile.
   if (!job) return;
   console.error(`[jobs] ${kind}:`, reason);
-  const isOpen = job.state === "sending";
+  const isOutcomeUnknown = job.state === "sending";
   try {
-    if (isOpen) account.write((tx) => tellUncertain(tx, handlers[kind], job));
+    if (isOutcomeUnknown) account.write((tx) => endAsUncertain(tx, handlers[kind], job));
     else account.write((tx) => putOff(tx, job, reason));
   } catch (error) {
     console.error(`[jobs] ${kind}:`, error);
@@ -56,23 +59,24 @@ export function settle(
   }
 }
 
-function tellUncertain(tx: Tx, handler: JobHandler | undefined, job: Job): void {
+function endAsUncertain(tx: Tx, handler: JobHandler | undefined, job: Job): void {
   if (!handler?.uncertain) throw new Error("Nothing tells that it may not have been sent.");
   tx.run("DELETE FROM jobs WHERE id = ?", job.id);
   handler.uncertain(tx, JSON.parse(job.payload));
 }
 
 /**
- * A missing connection is no failed try. Of all that wait for the same party one asks every few minutes, and when it gets
- * through the others follow. After a week the party seems to be gone, and each fails by itself.
+ * Makes a job wait for a party (such as a mail server) that can't be reached. This doesn't count as a failed try. One of all jobs
+ * that wait for the party tries every few minutes, and the others follow when it gets through. After a week the party seems to be
+ * gone for good, so this returns false and each job fails by itself.
  */
 function awaitParty(tx: Tx, job: Job, party: string, reason: unknown): boolean {
   const hasAsked = job.party === party;
   const since = (hasAsked && job.unreached_since) || tx.now;
-  if (timeAfter(since, GIVEN_UP) <= tx.now) return false;
-  // Keep the time at which the others ask, because thousands may join one after another.
+  if (timeAfter(since, GIVE_UP_PARTY_MS) <= tx.now) return false;
+  // Uses the time that the others have already. Thousands of jobs may join one after another, and each would move it.
   const planned = hasAsked ? undefined : tx.get<{ due_at: string }>(NEXT_ASKED, party, tx.now);
-  const dueAt = planned?.due_at ?? timeAfter(tx.now, ASKED_EVERY);
+  const dueAt = planned?.due_at ?? timeAfter(tx.now, RETRY_PARTY_MS);
   tx.run(
     `UPDATE jobs SET state = 'waiting', tries = tries - 1, party = ?, unreached_since = ?, last_error = ?,
        due_at = ?, wait = ? WHERE id = ?`,
@@ -80,14 +84,14 @@ function awaitParty(tx: Tx, job: Job, party: string, reason: unknown): boolean {
     since,
     String(reason),
     dueAt,
-    ASKED_EVERY,
+    RETRY_PARTY_MS,
     job.id,
   );
   if (!planned) {
     tx.run(
       "UPDATE jobs SET due_at = ?, wait = ? WHERE party = ? AND +state = 'waiting'",
       dueAt,
-      ASKED_EVERY,
+      RETRY_PARTY_MS,
       party,
     );
   }
@@ -96,7 +100,10 @@ function awaitParty(tx: Tx, job: Job, party: string, reason: unknown): boolean {
 
 const NEXT_ASKED = `SELECT due_at FROM jobs WHERE party = ? AND +state = 'waiting' AND due_at > ? LIMIT 1`;
 
-/** Makes all jobs due that wait for the party. Whoever has an answer from it, even a refusal, has reached it. */
+/**
+ * Makes all jobs due that wait for a party. Call it after any reply from the party, even a refusal, because it can be reached
+ * again.
+ */
 export function release(tx: Tx, party: string | null): void {
   if (!party) return;
   tx.run(
@@ -107,7 +114,7 @@ export function release(tx: Tx, party: string | null): void {
   );
 }
 
-/** What was handed over stays so: only the telling of it is tried again. */
+/** Plans the next try. A job in state "sending" keeps it: its message isn't sent again, only the write after it is repeated. */
 function putOff(tx: Tx, job: Job, reason: unknown): void {
   const { id, tries, state } = job;
   const party = state === "running" ? unreachedBy(reason) : undefined;
@@ -125,38 +132,39 @@ function putOff(tx: Tx, job: Job, reason: unknown): void {
 }
 
 function handingOver(account: Account, handler: JobHandler, { id }: Job): JobContext["handOver"] {
-  const turn = (from: Job["state"], to: Job["state"]) =>
+  const changeState = (from: Job["state"], to: Job["state"]) =>
     account.write((tx) =>
       tx.run("UPDATE jobs SET state = ? WHERE id = ? AND state = ?", to, id, from),
     ) > 0;
 
   return async (send) => {
     if (!handler.uncertain) throw new Error(`A job that hands over needs "uncertain".`);
-    // Taken back, scheduled anew, or handed over already.
-    if (!turn("running", "sending")) throw new Error("This job has nothing to hand over any more.");
+    // The job was cancelled, scheduled again, or has handed over already.
+    if (!changeState("running", "sending"))
+      throw new Error("This job has nothing to hand over any more.");
     try {
       return await send();
     } catch (error) {
       await waitUntilFree(account);
-      if (isSurelyNotSent(error)) turn("sending", "running");
+      if (isSurelyNotSent(error)) changeState("sending", "running");
       throw error;
     }
   };
 }
 
-/** Somebody said no, or there was no connection over which it could have left. */
+/** True if the provider refused the message, or there was no connection to send it over. */
 export function isSurelyNotSent(error: unknown): boolean {
   if (error instanceof Refusal) return error.code !== "MAYBE_SENT";
   if (!(error instanceof Error)) return false;
   const { syscall, code, cause } = error as NodeJS.ErrnoException;
   if (syscall === "connect" || syscall === "getaddrinfo") return true;
   if (code === "UND_ERR_CONNECT_TIMEOUT") return true;
-  // One for each address that was tried.
+  // Such an error holds one for each IP address that was tried.
   if (error instanceof AggregateError) return error.errors.every(isSurelyNotSent);
   return isSurelyNotSent(cause);
 }
 
-/** Whom a failure didn't reach, where it was that: a provider names itself in its refusal (`unreached`). */
+/** Returns the party that couldn't be reached, if that caused the error. Refusals of providers name it in `unreached`. */
 export function unreachedBy(error: unknown): string | undefined {
   if (error instanceof Refusal) return (error.details as { unreached?: string }).unreached;
   if (!(error instanceof Error) || !isSurelyNotSent(error)) return undefined;

@@ -1,6 +1,6 @@
 /**
- * A copy of an account's file may take its place again. Whatever fell due since it was made has been done by then, as far as
- * anybody can know: what goes to people isn't sent a second time, and waits for a person where it stands.
+ * Runs when an old copy has replaced an account's file. Jobs that fell due since the copy was made have probably run already,
+ * so no message is sent a second time. A person has to decide about each.
  */
 import { isDiskFull } from "../../../domain/storage-faults.ts";
 import type { Tx } from "../store/account.ts";
@@ -8,7 +8,7 @@ import { becomeAccountFile, isCopy } from "../store/restored.ts";
 import type { Connection } from "../store/sqlite.ts";
 import type { Job, JobHandlers } from "./jobs.ts";
 
-/** To be called before anything else happens in the file. */
+/** Call it before anything else uses the file. */
 export function settleBroughtBack(
   connection: Connection,
   { userId, now, tables }: Pick<Tx, "userId" | "now" | "tables">,
@@ -21,14 +21,14 @@ export function settleBroughtBack(
     becomeAccountFile(tx);
     for (const job of tx.all<Job>("SELECT * FROM jobs WHERE due_at <= ?", now)) {
       const { broughtBack, uncertain } = handlers[job.kind] ?? {};
-      const tell = broughtBack ?? uncertain;
-      if (!tell) continue;
+      const markUncertain = broughtBack ?? uncertain;
+      if (!markUncertain) continue;
       tx.run("DELETE FROM jobs WHERE id = ?", job.id);
       try {
-        tell(tx, JSON.parse(job.payload));
+        markUncertain(tx, JSON.parse(job.payload));
       } catch (error) {
         if (isDiskFull(error)) throw error;
-        // The account has to open all the same.
+        // Don't throw, because people have to be able to open their account.
         console.error(`[jobs] ${job.kind}:`, error);
       }
     }

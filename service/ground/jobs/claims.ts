@@ -1,6 +1,6 @@
 /**
- * Two jobs may come to the same, such as mails to two contacts who have been merged since. Whoever comes second waits until
- * it is known what became of the first:
+ * Keeps two jobs from doing the same thing, such as sending emails to two contacts who have been merged since. The second one
+ * waits until the first has ended:
  *
  *   if (!account.write((tx) => claim(tx, job, `${bulk_id} ${address}`))) return (tx) => putOff(tx, …);
  */
@@ -9,7 +9,7 @@ import type { Job } from "./jobs.ts";
 
 export const UNTIL_FIRST_IS_DONE = 10_000;
 
-/** Answers whether no other job that is under way has claimed it. It is held until this one ends. */
+/** Claims something until the job ends. Returns false if another running job has claimed it. */
 export function claim(tx: Tx, { id }: Job, what: string): boolean {
   const other = tx.get(
     "SELECT 1 FROM jobs WHERE state IN ('running', 'sending') AND id <> ? AND payload ->> '$.claims' = ?",

@@ -1,21 +1,23 @@
 /**
- * Whether the computer's clock can be trusted with what falls due: one that is days ahead for a moment must not send
- * what is planned for all those days. A jump is believed when it has lasted a minute, also that of a laptop that slept.
+ * Tells whether the computer's clock can be trusted. If it is days ahead for a moment, the messages planned for these days
+ * must not be sent. After a jump of more than an hour, the clock counts as right again when a minute has passed. A laptop
+ * that wakes up jumps in the same way.
  */
 import { HOUR_MS } from "../../../domain/durations.ts";
+
 export function watchClock(now = Date.now, elapsed = () => performance.now()): () => boolean {
   let last = now();
   let trustedFrom = 0;
-  /** To be asked each second. */
+  /** Call this each second. */
   return () => {
     const time = now();
-    if (time - last > JUMP) trustedFrom = elapsed() + PATIENCE;
-    // Back where it was.
+    if (time - last > JUMP_MS) trustedFrom = elapsed() + DISTRUST_MS;
+    // The clock was set back, so the jump before was a mistake.
     if (time < last) trustedFrom = 0;
     last = time;
     return elapsed() >= trustedFrom;
   };
 }
 
-const JUMP = HOUR_MS;
-const PATIENCE = 60_000;
+const JUMP_MS = HOUR_MS;
+const DISTRUST_MS = 60_000;

@@ -1,23 +1,24 @@
 /**
- * How many days have passed for certain, for what is taken away after some of them. The clock can't be asked: it may be
- * ahead by weeks for a while, and what is gone then is gone for good. Nor is it enough to count the days on which the
- * service runs: many people open their program once a week. So of a longer absence two days are believed at once, and
- * the others when the clock still stands by them some days later.
+ * Counts the days that have certainly passed, for data that is removed for good after a number of days. The clock alone isn't
+ * safe, because it may be weeks ahead for a while. Counting the days on which the service runs isn't enough, because many
+ * people open their program once a week. So after a longer pause, two days count at once, and the others only if the clock
+ * still says the same five days later.
  *
- *   const days = withToday(before, account.now(), {});     once a day
- *   passedSince(days, 0)                                   since the first of them
+ *   const days = withToday(before, account.now(), {});     call once a day
+ *   passedSince(days, 0)                                   days since the first entry
  */
 import { DAY_MS } from "../../../domain/durations.ts";
+
 export interface CountedDay {
   at: number;
-  /** Since the one before. */
+  /** Days since the entry before. */
   days: number;
-  /** More of them, if the clock is right. */
+  /** Further days that have passed if the clock is right. */
   unsure: number;
 }
 
-const BELIEVED_AT_ONCE = 2;
-const BELIEVED_AFTER = 5 * DAY_MS;
+const MAX_SURE_DAYS = 2;
+const SURE_AFTER_MS = 5 * DAY_MS;
 
 export function withToday<About extends object>(
   before: (CountedDay & About)[],
@@ -26,14 +27,14 @@ export function withToday<About extends object>(
 ): (CountedDay & About)[] {
   const at = now.getTime();
   const latest = Math.max(...before.map((day) => day.at));
-  // It was wrong before, or is now.
+  // The clock was wrong before, or is wrong now.
   const hasGoneBack = at < latest;
   const passed = before.length === 0 || hasGoneBack ? 1 : (at - latest) / DAY_MS;
-  const days = Math.min(passed, BELIEVED_AT_ONCE);
+  const days = Math.min(passed, MAX_SURE_DAYS);
   const settled = before.map((day) => {
     if (day.at > at) return { ...day, days: Math.min(day.days, 1), unsure: 0 };
     if (hasGoneBack) return { ...day, unsure: 0 };
-    if (at - day.at < BELIEVED_AFTER) return day;
+    if (at - day.at < SURE_AFTER_MS) return day;
     return { ...day, days: day.days + day.unsure, unsure: 0 };
   });
   return [...settled, { ...about, at, days, unsure: passed - days }];
@@ -42,7 +43,7 @@ export function withToday<About extends object>(
 export const passedSince = (days: CountedDay[], index: number): number =>
   days.slice(index + 1).reduce((sum, day) => sum + day.days, 0);
 
-/** For what was counted by the runs of the service alone. */
+/** Converts a count of an older version, which only counted the days on which the service ran. */
 export const countedBefore = (now: Date, days: number): CountedDay => ({
   at: now.getTime() - DAY_MS,
   days,

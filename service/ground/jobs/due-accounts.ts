@@ -1,9 +1,7 @@
 /**
- * Looks for what is due in all accounts, as often as it is told to. Those that are open rest until something in them is due
- * or was written; the others are opened one after another, when it is known or can't be known that they have something
- * to do.
+ * Starts the due jobs of all accounts. Checks an account with an open file only if a job is due, or something was written
+ * since the last check. Opens other accounts one after another, if they have due jobs, or might have some.
  */
-
 import { setTimeout as pause, setImmediate } from "node:timers/promises";
 import { MINUTE_MS } from "../../../domain/durations.ts";
 import { isBusy } from "../../../domain/storage-faults.ts";
@@ -19,11 +17,11 @@ import type { JobRunner } from "./runner.ts";
 export interface Working {
   account: Account;
   jobs: JobRunner;
-  /** What the last look found. */
+  /** The result of the last check. */
   look?: {
     writes: number;
     due: string | null;
-    /** By the time that has elapsed. */
+    /** When to check again in any case, as a time of `performance.now()`. */
     again: number;
   };
 }
@@ -35,20 +33,21 @@ export interface Watch {
 
 interface Options {
   find(id: string): Working;
-  /** Ids of those with an open file. */
+  /** The accounts with an open file, by id. */
   open: ReadonlyMap<string, Working>;
   closeUnused(id: string): void;
   dueTimes: DueTimes;
   listeners: Listeners;
   room: Room;
   now: Clock;
-  /** Is told how each account fares that was looked at. */
+  /** Is called after each check of an account. */
   watch?: Watch;
 }
 
-const SHARE_OF_OTHERS = 4;
-/** Helpers of the service write, too. */
-const LOOK_AGAIN = 10_000;
+/** After opening an account, pauses for this many times as long as that took. */
+const PAUSE_FACTOR = 4;
+/** Other processes of the service write too, and `writes` doesn't count these. */
+const CHECK_AGAIN_MS = 10_000;
 
 export interface Rounds {
   /** Starts what is due in all accounts. After an update of the program, this waits until each was opened. */
@@ -59,7 +58,10 @@ export interface Rounds {
 
 export function jobRounds(options: Options): Rounds {
   const { find, open, closeUnused, dueTimes, listeners, room, now, watch } = options;
-  /** A round begins each second. Thousands of events in one account take longer, and hold up no other. */
+  /**
+   * Accounts that are being checked. A round starts each second, but thousands of events in one account take longer than
+   * that.
+   */
   const atWork = new Set<string>();
   let opening: Promise<void> | undefined;
   let savedAt = 0;
@@ -80,11 +82,11 @@ export function jobRounds(options: Options): Rounds {
       working.look = { writes: account.writes, due, again: performance.now() + wait };
     };
     try {
-      // By an import, for one. To wait for it here would keep everybody waiting.
+      // For example by an import. Don't wait for it, because all requests would wait too.
       if (account.connection.isLocked()) return;
       while (passOnEvents(account, listeners)) await setImmediate();
       jobs.start(service);
-      found(nextDue(account), LOOK_AGAIN);
+      found(nextDue(account), CHECK_AGAIN_MS);
       watch?.worked(service, account);
       closeUnused(id);
     } catch (error) {
@@ -111,8 +113,8 @@ export function jobRounds(options: Options): Rounds {
       await service.updates?.finished(find(id).account);
       const start = performance.now();
       await startOf(service, id);
-      // After an update of the program all are opened. Most of the time is for those who are at work.
-      await pause(SHARE_OF_OTHERS * (performance.now() - start));
+      // After an update of the program, all accounts are opened. The pauses leave most of the time to people who are working.
+      await pause(PAUSE_FACTOR * (performance.now() - start));
     }
     if (performance.now() - savedAt < MINUTE_MS) return;
     savedAt = performance.now();
@@ -136,7 +138,7 @@ export function jobRounds(options: Options): Rounds {
   };
 }
 
-/** When to look again at an account that can't be read now. */
+/** Logs why an account can't be read, and returns when to try again. */
 export function afterTrouble(now: Clock, id: string, error: unknown): string {
   console.error(`[jobs] Account ${id}:`, error);
   return timeAfter(now().toISOString(), MINUTE_MS);

@@ -1,17 +1,18 @@
 /**
- * When each account has something to do, so that only those are opened to look for it: thousands take minutes. It is kept
- * for the next start, with the state in which the account's file was left; one that has changed since is looked at.
+ * Remembers when the next job of each account is due, so that only due accounts are opened: opening thousands takes minutes.
+ * The times are also saved for the next start, together with the size and time of the account's file. If the file has changed
+ * since, the account is opened and checked.
  */
 import { statSync } from "node:fs";
 import type { Clock } from "../store/account.ts";
 import type { Connection } from "../store/sqlite.ts";
 
 export interface DueTimes {
-  /** Whether the account has nothing to do now. */
+  /** True if the account has nothing to do now. */
   rests(id: string): boolean;
-  /** Until then, or for good. To be called when its file is closed. */
+  /** Notes when the account's next job is due, or null if it has none. Call it when the file is closed. */
   rest(id: string, until: string | null): void;
-  /** It is in use, or gone. */
+  /** Call it when the account is in use, or was deleted. */
   forget(id: string): void;
   save(): void;
 }
@@ -19,7 +20,7 @@ export interface DueTimes {
 interface Options {
   directory: Connection;
   pathOf(id: string): string;
-  /** Changes with the tables: new ones may bring work along, so each account is looked at once. */
+  /** The version of the tables. When it changes, each account is checked once, because migrations may add jobs. */
   version: string;
   now: Clock;
 }
@@ -27,7 +28,7 @@ interface Options {
 interface Kept {
   id: string;
   due_at: string;
-  /** Of the account's file, and of the tables. */
+  /** Describes the account's file and the version of the tables. */
   state: string;
   noted_at: string;
 }
@@ -40,12 +41,12 @@ export function openDueTimes({ directory, pathOf, version, now }: Options): DueT
   const news = new Map<string, Kept>();
   const all = [until, kept, news];
   let lastLook = "";
-  for (const one of directory.all<Kept>("SELECT * FROM due_times")) kept.set(one.id, one);
+  for (const row of directory.all<Kept>("SELECT * FROM due_times")) kept.set(row.id, row);
 
   function stateOf(id: string): string | undefined {
     const path = pathOf(id);
     const { mtimeMs, size } = statSync(path, { throwIfNoEntry: false }) ?? {};
-    // What lies beside the file may hold more.
+    // The journal beside the file may contain newer jobs.
     const isWhole = !statSync(`${path}-wal`, { throwIfNoEntry: false })?.size;
     return isWhole && size ? `${version} ${mtimeMs} ${size}` : undefined;
   }
@@ -53,7 +54,7 @@ export function openDueTimes({ directory, pathOf, version, now }: Options): DueT
   return {
     rests(id) {
       const time = now().toISOString();
-      // The clock was ahead, so what it said of then holds no more.
+      // The clock was ahead and has been set back, so these times are wrong.
       if (time < lastLook) for (const map of all) map.clear();
       lastLook = time;
       const former = kept.get(id);
@@ -88,7 +89,7 @@ export function openDueTimes({ directory, pathOf, version, now }: Options): DueT
         });
         news.clear();
       } catch (error) {
-        // A full disk, for one. Without them the next start only takes longer.
+        // Not saved, for example because the disk is full. Then the next start only takes longer.
         console.warn("[jobs] When accounts are due could not be kept:", error);
       }
     },

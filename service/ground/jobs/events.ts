@@ -1,5 +1,5 @@
 /**
- * Events reach whoever listens. An area says in its declaration what it does on which:
+ * Passes events on to their listeners. An area declares which events it handles, and how:
  *
  *   listeners: {
  *     "invoices.draft": listen(["deal.won"], (tx, { payload: deal }) => createDraft(tx, deal), {
@@ -7,15 +7,14 @@
  *     }),
  *   },
  *
- * `wants` is asked first, so that an event which nobody waits for costs next to nothing.
+ * `wants` is called first, so that an event that nobody needs costs next to nothing.
  *
- * It is told after the commit, once, however the service ends in between: each listener has a job of its own for the
- * event, with all that jobs can do. Events about one record are heard in their order, unless one fails. The key is the
- * listener's name for good, as with jobs.
+ * After the commit, each listener gets a job for the event. So it handles the event once, even if the service ends in between.
+ * Events about one record are handled in their order, unless one fails. The key ("invoices.draft") is stored, so never change it.
  *
- * What a listener writes in the transaction that it is given may give off events of its own. They know their causes, and
- * where ten follow from each other nobody hears of the next. Who writes in another way, or later, passes the causes on:
- * `causedBy(tx, causesBy(event))`.
+ * The changes that a listener makes in its transaction may cause further events. These store their causes, and after a chain
+ * of ten the next one isn't passed on, so that listeners can't start each other for ever. If a listener writes in another
+ * transaction, pass the causes on: `causedBy(tx, causesBy(event))`.
  */
 import type { EventPayloads, RecordEvent } from "../../../domain/events.ts";
 import { type Account, HEARD_BEFORE, type Tx } from "../store/account.ts";
@@ -29,7 +28,7 @@ import {
   schedule,
 } from "./jobs.ts";
 
-/** For several names, telling them apart by `name` tells the payload too. */
+/** An event with one of the given names. A check of `name` also narrows the type of the payload. */
 export type EventOf<Name extends RecordEvent> = {
   [N in Name]: {
     id: string;
@@ -38,81 +37,82 @@ export type EventOf<Name extends RecordEvent> = {
     entity_type: string;
     entity_id: string;
     payload: EventPayloads[N];
-    /** The events that led to it, the first one first. */
+    /** The ids of the events that led to this one, the earliest first. */
     causes: string[];
     created_at: string;
   };
 }[Name];
 
-type Told = Omit<JobContext, "payload">;
+type EventContext = Omit<JobContext, "payload">;
 
-interface Ways<Name extends RecordEvent> {
-  /** Whether it has anything to do, as far as a quick look tells. */
+interface ListenerOptions<Name extends RecordEvent> {
+  /** Returns a false value if the listener has nothing to do. Must be quick. */
   wants?(event: EventOf<Name>, db: Db): unknown;
   /**
-   * Also what had come in before an older copy of the account was brought back, which doesn't know it: for who only writes
-   * down what people want, and does nothing that they would notice twice.
+   * Handles events again that were handled before an older copy of the account was restored. Only for listeners that store what
+   * people want, such as an opt-out, and do nothing that people would notice twice.
    */
   hearsAgain?: boolean;
-  /** For who hands something over to the outside (see `jobs.ts`). */
+  /** Needed if the listener uses `handOver` (see `jobs.ts`). */
   uncertain?(tx: Tx, event: EventOf<Name>): void;
-  /** It isn't told, since too much has followed from itself by then. Its user may have to know. */
+  /** Runs if the event isn't passed on because its chain of causes is too long, for example to warn the user. */
   cutOff?(tx: Tx, event: EventOf<Name>): void;
 }
 
-export interface Listener extends Ways<RecordEvent> {
+export interface Listener extends ListenerOptions<RecordEvent> {
   events: readonly RecordEvent[];
-  hear(event: EventOf<RecordEvent>, work: Told): Promise<FinalWrite>;
+  handle(event: EventOf<RecordEvent>, context: EventContext): Promise<FinalWrite>;
 }
 
-/** For listeners that only write. They do it in the transaction that ends their job. */
+/** For listeners that only write. `write` runs in the transaction that ends the job. */
 export const listen = <Name extends RecordEvent>(
   events: readonly Name[],
-  write: (tx: Tx, event: EventOf<Name>, work: Told) => unknown,
-  ways?: Ways<Name>,
-): Listener => listenAsync(events, async (event, work) => (tx) => write(tx, event, work), ways);
+  write: (tx: Tx, event: EventOf<Name>, context: EventContext) => unknown,
+  options?: ListenerOptions<Name>,
+): Listener =>
+  listenAsync(events, async (event, context) => (tx) => write(tx, event, context), options);
 
-/** For listeners that first ask somebody outside, or work for long. They return what is to be written in the end, if anything. */
+/** For listeners that call a provider, or work for long. `handle` may return a function that writes the result in the end. */
 export function listenAsync<Name extends RecordEvent>(
   events: readonly Name[],
-  hear: (event: EventOf<Name>, work: Told) => Promise<FinalWrite>,
-  ways: Ways<Name> = {},
+  handle: (event: EventOf<Name>, context: EventContext) => Promise<FinalWrite>,
+  options: ListenerOptions<Name> = {},
 ): Listener {
-  // It is called with these events only.
-  return { events, hear, ...ways } as Listener;
+  // The type is wider than the functions, but they are called with these events only.
+  return { events, handle, ...options } as Listener;
 }
 
 export type Listeners = Record<string, Listener>;
 
 export const causesBy = ({ causes, id }: { causes: string[]; id: string }) => [...causes, id];
 
-/** Whoever saves waits for these. */
-const AT_ONCE = 100;
-/** Milliseconds, where listeners look for long whether they have anything to do. */
-const LONGEST = 25;
-const LONGEST_CHAIN = 10;
+/** Few, because nobody else can save meanwhile. */
+const BATCH_SIZE = 100;
+/** Stops a batch early if the `wants` functions take long. */
+const MAX_BATCH_MS = 25;
+const MAX_CAUSES = 10;
 
-/** Gives each listener that wants it a job for each new event. Answers whether there may be more. */
+/** Gives each listener that wants a new event a job for it. Returns true if there may be more new events. */
 export function passOnEvents(account: Account, listeners: Listeners): boolean {
   const isNew = "listeners IS NULL";
   if (!account.get(`SELECT id FROM events WHERE ${isNew} LIMIT 1`)) return false;
   return account.write((tx) => {
     const events = tx.all<Row>(
-      `SELECT ${EVENT} FROM events WHERE ${isNew} ORDER BY rowid LIMIT ${AT_ONCE}`,
+      `SELECT ${EVENT} FROM events WHERE ${isNew} ORDER BY rowid LIMIT ${BATCH_SIZE}`,
     );
     const start = performance.now();
     for (const event of events.map(eventOf)) {
-      if (performance.now() - start > LONGEST) return true;
+      if (performance.now() - start > MAX_BATCH_MS) return true;
       const { id, name, entity_id, causes } = event;
-      const isEndless = causes.length >= LONGEST_CHAIN;
+      const isEndless = causes.length >= MAX_CAUSES;
       if (isEndless) console.warn(`[events] ${name} follows from itself, it seems.`);
       const wanted = Object.entries(listeners).filter(
-        ([, one]) =>
-          one.events.includes(name) &&
-          (one.hearsAgain || !causes.includes(HEARD_BEFORE)) &&
-          isWanted(one, event, tx),
+        ([, listener]) =>
+          listener.events.includes(name) &&
+          (listener.hearsAgain || !causes.includes(HEARD_BEFORE)) &&
+          isWanted(listener, event, tx),
       );
-      if (isEndless) for (const [, one] of wanted) one.cutOff?.(tx, event);
+      if (isEndless) for (const [, listener] of wanted) listener.cutOff?.(tx, event);
       const kinds = isEndless ? [] : wanted.map(([kind]) => kind);
       for (const kind of kinds) {
         const lane = `${kind} ${entity_id}`;
@@ -121,11 +121,11 @@ export function passOnEvents(account: Account, listeners: Listeners): boolean {
       if (kinds.length === 0) tx.run("DELETE FROM events WHERE id = ?", id);
       else tx.run("UPDATE events SET listeners = ? WHERE id = ?", kinds.length, id);
     }
-    return events.length === AT_ONCE;
+    return events.length === BATCH_SIZE;
   });
 }
 
-/** Who can't tell is given its job, which may fail without harm to others. */
+/** If `wants` throws, the listener gets a job, because that can fail without stopping the other listeners. */
 function isWanted({ wants }: Listener, event: EventOf<RecordEvent>, db: Db): boolean {
   try {
     return !wants || Boolean(wants(event, db));
@@ -141,13 +141,13 @@ export function listenerJobs(listeners: Listeners): JobHandlers {
   );
 }
 
-function jobOf({ hear, uncertain }: Listener): JobHandler<{ event: string }> {
+function jobOf({ handle, uncertain }: Listener): JobHandler<{ event: string }> {
   return {
-    async run({ payload, ...work }) {
-      const event = eventById(work.account, payload.event);
-      // It went with the records that a reset took.
+    async run({ payload, ...context }) {
+      const event = eventById(context.account, payload.event);
+      // A reset of the account has deleted the event.
       if (!event) return;
-      const finish = await hear(event, work);
+      const finish = await handle(event, context);
       return (tx) => {
         finish?.(causedBy(tx, causesBy(event)));
         forget(tx, event.id);
@@ -181,7 +181,7 @@ function eventOf(row: Row): EventOf<RecordEvent> {
   return event as EventOf<RecordEvent>;
 }
 
-/** It goes when the last one has heard it. */
+/** Deletes the event when its last listener has handled it. */
 function forget(tx: Tx, id: string): void {
   tx.run("UPDATE events SET listeners = listeners - 1 WHERE id = ?", id);
   tx.run("DELETE FROM events WHERE id = ? AND listeners <= 0", id);

@@ -1,35 +1,39 @@
 /**
- * The places in which the jobs of all accounts run: each may hold a connection to the outside for a minute. Accounts take
- * turns at those that come free, and some are kept for who has nothing under way, so that nobody's slow mail servers hold
- * up the others.
+ * Limits how many jobs run at the same time in all accounts, because each may keep a connection open for a minute. Accounts
+ * take turns at free slots. Some slots are kept for accounts without a running job, so that one account's slow mail servers
+ * don't hold up the others.
  */
 export interface Room {
-  /** For who has jobs to begin: they are asked for one after another, as soon as there is a place. */
+  /** Adds an account that has jobs to start. Its `beginOne` is called when it is its turn. */
   lineUp(runner: InLine): void;
-  /** A job has ended. */
+  /** Call it when a job has ended. */
   leave(): void;
-  /** From then on none begins. */
+  /** No job starts after this. */
   close(): void;
   readonly isClosed: boolean;
 }
 
 export interface InLine {
+  /** Returns how many jobs of the account are running. */
   underWay(): number;
-  /** Answers whether a job has begun; then there may be more. */
+  /** Starts a job if one is due. Returns false if there was none. */
   beginOne(): boolean;
 }
 
-const PLACES = 200;
-/** Jobs that begin, and milliseconds that this takes, before others are served again. Each waits for the disk twice. */
-const AT_ONCE = 4;
-const LONGEST = 10;
+const SLOTS = 200;
+/**
+ * After so many jobs, or so many milliseconds, other requests are served before more jobs start. Starting a job waits for the
+ * disk twice.
+ */
+const BATCH_SIZE = 4;
+const MAX_BATCH_MS = 10;
 
-export function openRoom(places = PLACES): Room {
-  const kept = places / 4;
+export function openRoom(slots = SLOTS): Room {
+  const kept = slots / 4;
   const line = new Set<InLine>();
-  let free = places;
+  let free = slots;
   let isClosed = false;
-  /** Else each job that ends meanwhile would have some more begin. */
+  /** True while `serve` is planned. Without this, each job that ends before that would start more jobs at once. */
   let isPlanned = false;
 
   function serveLater(): void {
@@ -44,16 +48,16 @@ export function openRoom(places = PLACES): Room {
     if (isPlanned) return;
     const start = performance.now();
     let begun = 0;
-    // Who lines up again meanwhile comes last, in this same round.
+    // An account that is added again during this loop comes last, but still in this loop.
     for (const runner of line) {
       if (isClosed || free === 0) return;
-      if (begun === AT_ONCE || performance.now() - start > LONGEST) {
+      if (begun === BATCH_SIZE || performance.now() - start > MAX_BATCH_MS) {
         serveLater();
         return;
       }
       if (free <= kept && runner.underWay() > 0) continue;
       line.delete(runner);
-      // Taken before the job begins, which may have others served at once.
+      // Counts the slot before the job starts, because `beginOne` may call `serve` again.
       free--;
       if (runner.beginOne()) {
         begun++;

@@ -1,6 +1,6 @@
 /**
- * Work for later: rows with a due time that survive a restart. An area names what it does in its declaration, and
- * schedules it in the transaction that makes it necessary:
+ * Jobs are work for later. They are stored as rows with a due time, so they survive a restart. An area declares its kinds of
+ * jobs, and schedules a job in the transaction that makes it necessary:
  *
  *   schedule(tx, { kind: "texts.send", key: text.id, dueAt: text.scheduled_at, payload: { id: text.id } });
  *
@@ -18,10 +18,12 @@
  *     } satisfies JobHandler<{ id: string }>,
  *   },
  *
- * What fails is tried again, ever more rarely, and so is what the service died in. Where nobody could be reached, as without
- * a network, one job asks every few minutes for all that wait for the same party. Only what was handed over to the
- * outside isn't: whether it arrived is known (a reply, or a refusal, after which it is tried again), or nobody knows,
- * and then `uncertain` says so. Who wants to give up after some time looks at `job.tries`, writes that down and returns.
+ * A job that fails, or during which the service ends, is tried again after ever longer pauses. If a party such as a mail
+ * server can't be reached, one job tries every few minutes for all that wait for the same party.
+ *
+ * Messages are never sent twice: send them within `handOver`. After a refusal the job is tried again. If nobody knows whether
+ * the message arrived, `uncertain` runs in place of another try. To give up after some time, check `job.tries`, write that
+ * down and return.
  *
  * Two thousand recipients are two thousand jobs: each is one small row.
  */
@@ -34,36 +36,36 @@ import { timeAfter } from "../store/times.ts";
 export interface Job {
   id: string;
   kind: string;
-  /** One waiting job a kind and key; scheduling it again moves it. */
+  /** There is only one job for each kind and key. Scheduling it again changes its time. */
   key: string;
   due_at: string;
   payload: string;
-  /** Of the jobs that share a lane, one runs at a time. */
+  /** Jobs with the same lane run one after another. */
   lane: string | null;
-  /** "sending" from when it was handed over. */
+  /** "sending" from the call of `handOver` on. */
   state: "waiting" | "running" | "sending";
-  /** This one included. Where nobody was reached it wasn't one (`attempt.ts`). */
+  /** Counts the tries with the present one, but without those that reached nobody (`attempt.ts`). */
   tries: number;
-  /** Who couldn't be reached, and since when. */
+  /** The party that couldn't be reached, such as the address of a mail server, and since when. */
   party: string | null;
   unreached_since: string | null;
 }
 
 export interface JobHandler<Payload = unknown> {
-  /** What it answers is written in the transaction that ends the job: both happen, or neither. */
-  run(work: JobContext<Payload>): FinalWrite | Promise<FinalWrite>;
-  /** Says that nobody knows whether it arrived. Who hands over needs it. */
+  /** May return a function that writes the result. It runs in the transaction that ends the job: both happen, or neither. */
+  run(context: JobContext<Payload>): FinalWrite | Promise<FinalWrite>;
+  /** Stores that nobody knows whether the message arrived. Needed for jobs that use `handOver`. */
   uncertain?(tx: Tx, payload: Payload): void;
   /**
-   * In place of running, where a copy of the account's file was brought back after it fell due: it may have been done, and
-   * people mustn't hear of it twice. Else `uncertain` is told; who has neither runs once more.
+   * Runs in place of the job if an old copy of the account was restored after the job fell due. It may have run already, and
+   * nobody should get the same message twice. Without this function `uncertain` runs, and without both the job runs again.
    */
   broughtBack?(tx: Tx, payload: Payload): void;
-  /** Schedules anew what was planned while the clock was ahead, where its time follows from that. */
+  /** Calculates the job's time again, because the clock was ahead when the job was scheduled. */
   replan?(tx: Tx, payload: Payload): void;
-  /** Waits only so that the user can undo something. Before the service ends with the program, it is done at once. */
+  /** The job waits only so that the user can undo something. When the program is closed, it runs at once. */
   waitsForUndo?: true;
-  /** How many of the kind an account may begin in a minute, for bulk sends. */
+  /** How many jobs of this kind an account may start in a minute, for bulk sends. */
   perMinute?: number;
 }
 
@@ -73,13 +75,14 @@ export interface JobContext<Payload = unknown> {
   payload: Payload;
   job: Job;
   /**
-   * Does what can't be taken back, such as sending, at most once a job. A refusal (`refuse(…)`) says that nobody took
-   * it, unless its code is MAYBE_SENT; any other failure, or the end of the service, leaves open whether somebody did.
+   * Does something that can't be undone, such as sending, at most once for each job. If `send` throws a refusal
+   * (`refuse(…)`), the message wasn't sent, unless the code is MAYBE_SENT. After any other error, or if the service ends,
+   * nobody knows.
    */
   handOver<T>(send: () => Promise<T>): Promise<T>;
 }
 
-// biome-ignore lint/suspicious/noConfusingVoidType: most jobs answer nothing
+// biome-ignore lint/suspicious/noConfusingVoidType: most jobs return nothing
 export type FinalWrite = void | undefined | ((tx: Tx) => unknown);
 
 export type JobHandlers = Record<string, JobHandler>;
@@ -87,14 +90,14 @@ export type JobHandlers = Record<string, JobHandler>;
 export interface JobToDo {
   kind: string;
   key: string;
-  /** A time, or milliseconds from now for what is done every so often: it stays right when the clock is set back. */
+  /** A time, or milliseconds from now. Use these for regular work, because they stay right when the clock is set back. */
   dueAt: string | number;
   payload?: object;
-  /** For what must not run side by side, such as "mailbox <id>". */
+  /** Jobs with the same lane, such as "mailbox <id>", never run at the same time. */
   lane?: string;
 }
 
-/** Refuses to move a job that is being sent at this moment. */
+/** Adds a job, or changes the waiting one with this kind and key. Refuses while that one is being sent. */
 export function schedule(tx: Tx, { kind, key, dueAt, payload = {}, lane }: JobToDo): void {
   const isWait = typeof dueAt === "number";
   const changed = tx.run(
@@ -117,7 +120,7 @@ export function schedule(tx: Tx, { kind, key, dueAt, payload = {}, lane }: JobTo
   if (!changed) throw tooLate();
 }
 
-/** Takes back what was scheduled, if it is still there. Refuses when it is being sent at this moment. */
+/** Deletes a job, if it exists. Refuses while it is being sent. */
 export function unschedule(tx: Tx, kind: string, key: string): void {
   tx.run("DELETE FROM jobs WHERE kind = ? AND key = ? AND state <> 'sending'", kind, key);
   if (tx.get("SELECT id FROM jobs WHERE kind = ? AND key = ?", kind, key)) throw tooLate();
@@ -127,8 +130,8 @@ const tooLate = () =>
   refuse("CONFLICT", "This is being sent just now. It is too late to change it.");
 
 /**
- * When the account's next job is due. One that is under way counts too, since it may have been left so, and an event
- * that nobody was told of yet.
+ * Returns when the account next has something to do. Counts running jobs too, because a crash may have left them so, and
+ * events that weren't passed on yet.
  */
 export function nextDue(account: Account): string | null {
   const next = account.get<{ due_at: string | null }>(

@@ -1,5 +1,4 @@
-/** Runs the jobs of one account as they fall due, several side by side, so that a slow one holds up no other. */
-
+/** Runs the due jobs of one account, several at the same time, so that a slow one doesn't hold up the others. */
 import { setImmediate } from "node:timers/promises";
 import { MINUTE_MS } from "../../../domain/durations.ts";
 import type { Service } from "../service.ts";
@@ -10,32 +9,32 @@ import type { InLine, Room } from "./job-slots.ts";
 import type { Job, JobHandlers } from "./jobs.ts";
 
 export interface JobRunner {
-  /** Starts what is due, as far as there is room. */
+  /** Starts the due jobs for which there is a free slot. */
   start(service: Service): void;
   isIdle(): boolean;
-  /** Resolves when nothing is under way any more. */
+  /** Resolves when no job is running any more. */
   idle(): Promise<void>;
 }
 
-const MOST_IN_AN_ACCOUNT = 8;
-/** Eight that wait for a silent server would else hold up all others. */
-const MOST_OF_A_KIND = 4;
+const MAX_RUNNING = 8;
+/** Fewer, so that jobs waiting for a silent server can't hold up those of other kinds. */
+const MAX_OF_A_KIND = 4;
 const SECOND_MS = 1_000;
 
 interface Timed extends Job {
-  /** Milliseconds, where it is due after a while rather than at a time. */
+  /** Milliseconds, if the job was scheduled for some time from now and not for a time of day. */
   wait: number | null;
   scheduled_at: string;
 }
 
 /**
- * Whether it waits for another try to tell that nobody knows whether it was sent. One that is due later than that has begun
- * while the clock was ahead.
+ * True if the job waits for another try of `uncertain`. If it is due later than its `wait` allows, it was started while the clock
+ * was ahead, and doesn't wait.
  */
 const isPutOff = ({ state, due_at, wait }: Timed, now: string): boolean =>
   state === "sending" && due_at > now && wait !== null && due_at <= timeAfter(now, wait);
 
-/** `onIdle` is called whenever the last one under way has ended. */
+/** Calls `onIdle` whenever the last running job has ended. */
 export function jobRunner(
   account: Account,
   handlers: JobHandlers,
@@ -45,8 +44,8 @@ export function jobRunner(
   const underWay = new Map<string, { job: Job; ended: Promise<void> }>();
   const pace = pacemaker(handlers);
   /**
-   * The time of the last start, by which jobs are due: the clock is only trusted then. At first it isn't known whether
-   * it was set back meanwhile.
+   * The time of the last `start`. Only jobs due by then run, because `start` is called only while the clock can be trusted.
+   * "later" sorts after every time, so the first `start` assumes that the clock was set back.
    */
   let lastStart = "later";
   let service: Service;
@@ -55,9 +54,9 @@ export function jobRunner(
   const inLine: InLine = {
     underWay: () => underWay.size,
     beginOne() {
-      if (underWay.size >= MOST_IN_AN_ACCOUNT) return false;
+      if (underWay.size >= MAX_RUNNING) return false;
       try {
-        // By an import, for one. The next round goes on; to wait here would keep everybody waiting.
+        // For example by an import. Don't wait, because all requests would wait too. The next round tries again.
         if (account.connection.isLocked()) return false;
         const job = takeDue();
         if (job) underWay.set(job.id, { job, ended: carryOut(job) });
@@ -76,10 +75,10 @@ export function jobRunner(
   }
 
   async function carryOut(job: Job): Promise<void> {
-    // When the disk is full, say. What couldn't be written is found abandoned.
+    // For example when the disk is full. The next `start` finds the job as abandoned.
     const report = (error: unknown) => console.error(`[jobs] Account ${account.id}:`, error);
     await attempt(service, account, handlers, job).catch(report);
-    // Thousands may be due at once: others are served in between.
+    // Thousands of jobs may be due at once, so serve other requests in between.
     await setImmediate();
     underWay.delete(job.id);
     room.leave();
@@ -98,7 +97,7 @@ export function jobRunner(
     const full = Map.groupBy(jobs, ({ kind }) => kind).entries();
     const resting = [
       ...pace.resting(now),
-      ...full.filter(([, all]) => all.length >= MOST_OF_A_KIND).map(([kind]) => kind),
+      ...full.filter(([, all]) => all.length >= MAX_OF_A_KIND).map(([kind]) => kind),
     ];
     const next = account.get<{ id: string; kind: string }>(
       `WITH busy AS (SELECT value FROM json_each(?))
@@ -120,7 +119,7 @@ export function jobRunner(
     );
   }
 
-  /** What was scheduled at a time that hasn't come, while the clock was ahead, would else wait until it has. */
+  /** Corrects jobs that were scheduled while the clock was ahead. Otherwise they would wait until that time really comes. */
   function afterSetBack(): void {
     account.write((tx) => {
       const ahead = tx.all<Timed>(
@@ -129,7 +128,7 @@ export function jobRunner(
         tx.now,
       );
       for (const { id, kind, wait, due_at, scheduled_at, payload } of ahead) {
-        // A time that somebody chose stays. What was to be done at once is done now.
+        // Keeps a time that somebody chose. Jobs that were to run at once run now.
         const latest = wait !== null ? timeAfter(tx.now, wait) : tx.now;
         const follows = wait !== null || due_at <= scheduled_at;
         if (follows && due_at > latest) {
@@ -145,7 +144,7 @@ export function jobRunner(
       const now = account.now().toISOString();
       if (now < lastStart) afterSetBack();
       lastStart = now;
-      // Nobody runs these: they were left by a service that died, or could not write that they are done.
+      // These jobs aren't running. The service ended meanwhile, or couldn't write that they are done.
       const abandoned = account.all<Timed>(
         `SELECT * FROM jobs WHERE state IN ('running', 'sending')
            AND id NOT IN (SELECT value FROM json_each(?))`,
@@ -163,12 +162,13 @@ export function jobRunner(
   };
 }
 
-/** Spreads the jobs of a kind over time. Those of one second may begin together, since they are looked for each second. */
+/** Spreads the jobs of a kind over the minute. Those of one second may start together, because `start` is called each second. */
 function pacemaker(handlers: JobHandlers) {
   const next = new Map<string, number>();
   const stepOf = (kind: string) =>
     MINUTE_MS / (handlers[kind]?.perMinute ?? Number.POSITIVE_INFINITY);
-  // A time further off than a step is from when the clock was wrong.
+  // A time that is further away than a step was set while the clock was ahead.
+
   const rests = (kind: string, from: number, now: number) =>
     from > now && from <= now + stepOf(kind);
   return {

@@ -221,8 +221,8 @@ export function softDelete(tx: Tx, table: string, value: string, column = "id"):
 }
 
 /**
- * Changes `deleted_at` from one value to another, in the rows found and in all rows that belong to them, at any depth. `spared` is
- * a condition in SQL for rows that are left out.
+ * Changes `deleted_at` from one value to another, in the rows found and in all rows that belong to them, at any depth.
+ * `spared` is a condition in SQL for rows that are left out.
  */
 export function restamp(
   tx: Tx,

@@ -3,9 +3,10 @@
  *
  *   const replies = await writeInChunks(account, ids, (tx, chunk) => archive(tx, chunk));
  *
- * If a chunk fails, or the service ends, the changes of earlier chunks stay, so each chunk must leave the records in a state that a
- * user could have made. Each chunk must also check again whether its records still exist and are as expected, because others
- * change, merge, delete and restore them in between. Don't pass on a `rowid`: after a restore it may belong to another row.
+ * If a chunk fails, or the service ends, the changes of earlier chunks stay, so each chunk must leave the records in a state
+ * that a user could have made. Each chunk must also check again whether its records still exist and are as expected, because
+ * others change, merge, delete and restore them in between. Don't pass on a `rowid`: after a restore it may belong to another
+ * row.
 
  */
 import { setImmediate } from "node:timers/promises";

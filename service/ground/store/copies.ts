@@ -1,7 +1,7 @@
 /**
  * Makes copies of an account's file, and keeps them beside it for a while. To go back to a copy, stop the service, delete the
- * file's "-wal" and "-shm", and replace the file by the copy. A copy gets its final name when it is complete. No copy is made that
- * would fill the disk, because people have to go on saving.
+ * file's "-wal" and "-shm", and replace the file by the copy. A copy gets its final name when it is complete. No copy is made
+ * that would fill the disk, because people have to go on saving.
  */
 
 import {

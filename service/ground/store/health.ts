@@ -1,6 +1,6 @@
 /**
- * Checks the databases of accounts for damage, because a flipped bit can hide records without any error. A check takes a second or
- * more, so it runs in a thread, for one file after another, and some time after the file was opened.
+ * Checks the databases of accounts for damage, because a flipped bit can hide records without any error. A check takes a
+ * second or more, so it runs in a thread, for one file after another, and some time after the file was opened.
  */
 import { Worker } from "node:worker_threads";
 

@@ -10,8 +10,8 @@ import { freeBytes, MIN_FREE_BYTES } from "./disk.ts";
 /** The thread starts when this many pages of 4 KB wait to be moved. */
 const LONG_PAGES = 2_000;
 /**
- * The journal starts again from its beginning only if nothing was written while the thread moved its pages. When it is longer than
- * this, the next write moves the last few pages itself.
+ * The journal starts again from its beginning only if nothing was written while the thread moved its pages. When it is longer
+ * than this, the next write moves the last few pages itself.
  */
 export const TOO_LONG_PAGES = 20_000;
 /**
@@ -26,8 +26,8 @@ const TIMEOUT_MS = 5_000;
 
 export interface Journal {
   /**
-   * Call it before each write. Refuses the write if the journal could fill the disk. Calls `endTransaction` before it moves pages,
-   * because SQLite can't move them within a transaction.
+   * Call it before each write. Refuses the write if the journal could fill the disk. Calls `endTransaction` before it moves
+   * pages, because SQLite can't move them within a transaction.
    */
   assertRoom(endTransaction: () => void): void;
   /** Call it after each write. It never throws, because the write has succeeded already. */

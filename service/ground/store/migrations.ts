@@ -1,6 +1,6 @@
 /**
- * Creates and changes the tables of a database by named migrations. Each runs once, so never change one that was released. An area
- * adds its migrations to its `schema.ts`, and declares each new table there (`tables.ts`):
+ * Creates and changes the tables of a database by named migrations. Each runs once, so never change one that was released. An
+ * area adds its migrations to its `schema.ts`, and declares each new table there (`tables.ts`):
  *
  *   { name: "visits:2", writtenAt: "2027-03-01T09:30", run: "ALTER TABLE visits ADD COLUMN place TEXT" }
  */

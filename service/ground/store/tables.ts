@@ -1,6 +1,6 @@
 /**
- * Declares for each table how deleting, merging, restoring, purging, resets, backups and the SQL of clients treat it. An area does
- * this once, in its `schema.ts` beside the migration that creates the table:
+ * Declares for each table how deleting, merging, restoring, purging, resets, backups and the SQL of clients treat it. An area
+ * does this once, in its `schema.ts` beside the migration that creates the table:
  *
  *   export const visitTables: Tables = {
  *     visits: {
@@ -31,9 +31,9 @@ export interface TableChoice {
   /** What happens when the user resets the account. Records are "emptied"; settings are "kept". */
   reset: "emptied" | "kept";
   /**
-   * What a restore that replaces everything does with the rows: they are "replaced" by those of the backup, or those are "added".
-   * "none" for rows that no backup contains, such as secrets and rows that only this service can use. "stays" for work in progress:
-   * no backup contains these rows, and a restore keeps them.
+   * What a restore that replaces everything does with the rows: they are "replaced" by those of the backup, or those are
+   * "added". "none" for rows that no backup contains, such as secrets and rows that only this service can use. "stays" for
+   * work in progress: no backup contains these rows, and a restore keeps them.
    */
   backup: "replaced" | "added" | "none" | "stays";
   /** True if deleted rows are removed after 30 days (`records/purge.ts`). False if they stay, marked as deleted. */
@@ -41,9 +41,9 @@ export interface TableChoice {
   /** The columns that hold the id of a row in another table. */
   links: Record<string, Link>;
   /**
-   * The columns that hold the id of a stored file (`files/store.ts`). The file is deleted when no row uses it any more, so each of
-   * these columns needs an index. For "counted" files, the row's `size_bytes` counts against the space of the account. Files that
-   * come with messages are "free".
+   * The columns that hold the id of a stored file (`files/store.ts`). The file is deleted when no row uses it any more, so
+   * each of these columns needs an index. For "counted" files, the row's `size_bytes` counts against the space of the
+   * account. Files that come with messages are "free".
    */
   files?: Record<string, "counted" | "free">;
   /**
@@ -110,8 +110,8 @@ export function goesWith(to: string | string[], details: Details = {}): Link {
 }
 
 /**
- * The row stays when the linked one is deleted. When that one is removed for good, the link is emptied, or the row is removed too if
- * the column can't be empty.
+ * The row stays when the linked one is deleted. When that one is removed for good, the link is emptied, or the row is removed
+ * too if the column can't be empty.
  */
 export function outlives(to: string | string[], details: Details = {}): Link {
   return { to: [to].flat(), deleted: "stays", ...details };

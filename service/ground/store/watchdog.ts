@@ -1,6 +1,6 @@
 /**
- * Ends this process if its work takes too long. Nothing else could: neither a SQL statement nor a function that reads a stranger's
- * file can be stopped from outside, so a separate thread watches them.
+ * Ends this process if its work takes too long. Nothing else could: neither a SQL statement nor a function that reads a
+ * stranger's file can be stopped from outside, so a separate thread watches them.
  */
 import { Worker } from "node:worker_threads";
 
