@@ -7,7 +7,7 @@ import { renameSync, rmSync } from "node:fs";
 import { DAY_MS } from "../../domain/durations.ts";
 import {
   type CountedDay,
-  countedBefore,
+  fromOldCount,
   passedSince,
   withToday,
 } from "../ground/jobs/counted-days.ts";
@@ -80,8 +80,7 @@ export const snapshotJobs: JobHandlers = {
     run({ account, payload: { passed, days: daysLeft = 0 } }) {
       const now = account.now();
       // Older versions stored how many days were left.
-      const before =
-        passed ?? [0, DAYS_KEPT - 1 - daysLeft].map((days) => countedBefore(now, days));
+      const before = passed ?? [0, DAYS_KEPT - 1 - daysLeft].map((days) => fromOldCount(now, days));
       const days = withToday(before, now, {});
       if (passedSince(days, 0) < DAYS_KEPT) return (tx) => checkTomorrow(tx, days);
       rmSync(`${account.path}${SNAPSHOT_END}`, { force: true });

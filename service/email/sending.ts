@@ -8,7 +8,7 @@ import { smtpOptions } from "../../domain/mail-servers.ts";
 import type { ProblemCode } from "../../domain/problems.ts";
 import { isStranger } from "../ground/identity/newcomers.ts";
 import { isSurelyNotSent } from "../ground/jobs/attempt.ts";
-import { UNTIL_FIRST_IS_DONE } from "../ground/jobs/claims.ts";
+import { RETRY_CLAIM_MS } from "../ground/jobs/claims.ts";
 import { type Job, type JobHandler, schedule } from "../ground/jobs/jobs.ts";
 import { ownServer } from "../ground/mail/mail.ts";
 import { type Refused, sendBySmtp } from "../ground/mail/smtp.ts";
@@ -69,7 +69,7 @@ export const sendJob: JobHandler<QueuedEmail> = {
     }
     while (!account.write((tx) => isFirstOfBulk(tx, job, stored))) {
       if (!isAwaited) {
-        return (tx) => postpone(tx, job, payload, timeAfter(tx.now, UNTIL_FIRST_IS_DONE));
+        return (tx) => postpone(tx, job, payload, timeAfter(tx.now, RETRY_CLAIM_MS));
       }
       // The user has pressed "Send now", and the other email to this address is being sent.
       await pause(CHECK_EVERY_MS);

@@ -6,17 +6,17 @@ import { setTimeout as pause } from "node:timers/promises";
 import { isDamaged } from "../../domain/storage-faults.ts";
 import { accountFiles, makeTables, mostOpenFiles, openUpToDate } from "./account-files.ts";
 import type { Area } from "./area.ts";
-import { settleBroughtBack } from "./jobs/brought-back.ts";
+import { handleRestoredCopy } from "./jobs/brought-back.ts";
 import {
-  afterTrouble,
-  jobRounds,
+  logAndRetryLater,
+  type OpenAccount,
+  openRounds,
   type Rounds,
   type Watch,
-  type Working,
 } from "./jobs/due-accounts.ts";
 import { openDueTimes } from "./jobs/due-times.ts";
 import { type Listeners, listenerJobs } from "./jobs/events.ts";
-import { openRoom } from "./jobs/job-slots.ts";
+import { openJobSlots } from "./jobs/job-slots.ts";
 import { type JobHandlers, nextDue } from "./jobs/jobs.ts";
 import { hasLastMessages } from "./jobs/last-messages.ts";
 import { jobRunner } from "./jobs/runner.ts";
@@ -69,7 +69,7 @@ export interface AccountsOptions {
   inspectAfter?: number;
 }
 
-interface Known extends Working {
+interface Known extends OpenAccount {
   /** The same without a limit to its size. */
   unlimited: Account;
   usedAt: number;
@@ -105,7 +105,7 @@ export function openAccounts(options: AccountsOptions): Accounts {
     ownComputer,
     assertExists,
     prepare: (userId, connection) =>
-      settleBroughtBack(connection, { userId, now: now().toISOString(), tables }, handlers),
+      handleRestoredCopy(connection, { userId, now: now().toISOString(), tables }, handlers),
   });
   const dueTimes = openDueTimes({
     directory,
@@ -118,7 +118,7 @@ export function openAccounts(options: AccountsOptions): Accounts {
   const known = new Map<string, Known>();
   /** Those with an open file, the least recently used first. */
   const open = new Map<string, Known>();
-  const room = openRoom();
+  const room = openJobSlots();
   let isClosed = false;
 
   function find(id: string): Known {
@@ -168,7 +168,7 @@ export function openAccounts(options: AccountsOptions): Accounts {
     if (!account.isOpen) return;
     const due = dueIn(account);
     account.close();
-    dueTimes.rest(id, due);
+    dueTimes.noteNextDue(id, due);
   }
 
   /** It is closed to make room for others, who have nothing to do with damage in it. */
@@ -176,7 +176,7 @@ export function openAccounts(options: AccountsOptions): Accounts {
     try {
       return nextDue(account);
     } catch (error) {
-      return afterTrouble(now, account.id, error);
+      return logAndRetryLater(now, account.id, error);
     }
   }
 
@@ -190,7 +190,7 @@ export function openAccounts(options: AccountsOptions): Accounts {
     while (busy().next().value) await Promise.all(busy().map(({ jobs }) => jobs.idle()));
   }
 
-  const rounds = jobRounds({ find, open, closeUnused, dueTimes, listeners, room, now, watch });
+  const rounds = openRounds({ find, open, closeUnused, dueTimes, listeners, room, now, watch });
 
   return {
     steps,

@@ -11,7 +11,7 @@
 
 import { setTimeout as sleep } from "node:timers/promises";
 import { HOUR_MS, MINUTE_MS } from "../../domain/durations.ts";
-import { release } from "../ground/jobs/attempt.ts";
+import { releaseJobs } from "../ground/jobs/attempt.ts";
 import { refuse } from "../ground/refusal.ts";
 import type { Account } from "../ground/store/account.ts";
 import type { Db } from "../ground/store/sqlite.ts";
@@ -113,7 +113,7 @@ export function noteFetch(account: Account, { kind, key }: Asking, isReached: bo
     if (!known) return;
     account.write((tx) => {
       tx.run("DELETE FROM meta WHERE key = ?", name);
-      for (const patience in LONGEST) release(tx, partyOf(kind, patience));
+      for (const patience in LONGEST) releaseJobs(tx, partyOf(kind, patience));
     });
     return;
   }

@@ -4,7 +4,7 @@ import { smsPhoneOf } from "../../domain/phone.ts";
 import { daytimeFor } from "../../domain/quiet-hours.ts";
 import { contactById } from "../contacts/contacts.ts";
 import { publicAddress } from "../ground/http/public-address.ts";
-import { claim, UNTIL_FIRST_IS_DONE } from "../ground/jobs/claims.ts";
+import { claim, RETRY_CLAIM_MS } from "../ground/jobs/claims.ts";
 import { type Job, type JobHandler, type JobHandlers, schedule } from "../ground/jobs/jobs.ts";
 import { Refusal, refuse } from "../ground/refusal.ts";
 import type { Service } from "../ground/service.ts";
@@ -94,7 +94,7 @@ const sendJob: JobHandler<SendPayload> = {
       const isFirst = account.write((tx) => claim(tx, job, `${text.created_at} ${to}`));
       const { kind, key } = job;
       if (!isFirst) {
-        return (tx) => schedule(tx, { kind, key, dueAt: UNTIL_FIRST_IS_DONE, payload });
+        return (tx) => schedule(tx, { kind, key, dueAt: RETRY_CLAIM_MS, payload });
       }
       const reason = reasonToSkip(account, text, to);
       if (reason) return (tx) => cancelWaiting(tx, id, reason);

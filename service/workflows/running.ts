@@ -4,7 +4,7 @@
  * done. Then the run says so.
  */
 import type { WorkflowStep } from "../../domain/api/workflows.ts";
-import { unreachedBy } from "../ground/jobs/attempt.ts";
+import { unreachedParty } from "../ground/jobs/attempt.ts";
 import type { Job, JobContext, JobHandler } from "../ground/jobs/jobs.ts";
 import { Refusal } from "../ground/refusal.ts";
 import type { Account, Actor, Tx } from "../ground/store/account.ts";
@@ -189,7 +189,7 @@ const failed = (error: string): Outcome => ({ status: "failed", detail: null, er
 /** Unexpected errors and lost connections may be over soon, so the job is tried again first. */
 export function failureOf(error: unknown, { tries }: Job): Outcome {
   const isRefusal = error instanceof Refusal;
-  if ((!isRefusal || unreachedBy(error)) && tries < MAX_TRIES) throw error;
+  if ((!isRefusal || unreachedParty(error)) && tries < MAX_TRIES) throw error;
   if (isRefusal) return failed(error.message);
   console.error("[workflows]", error);
   return failed(UNEXPECTED);

@@ -6,7 +6,7 @@ import { smsPhoneOf } from "../../../domain/phone.ts";
 import { contactName } from "../../../domain/rows/sql.ts";
 import type { App } from "../../ground/area.ts";
 import { readBody, text } from "../../ground/http/read.ts";
-import { unreachedBy } from "../../ground/jobs/attempt.ts";
+import { unreachedParty } from "../../ground/jobs/attempt.ts";
 import { listenAsync } from "../../ground/jobs/events.ts";
 import { callsOf } from "../../ground/providers/twilio-calls.ts";
 import { Refusal, refuse } from "../../ground/refusal.ts";
@@ -214,7 +214,7 @@ async function wasMachine(
   try {
     return isMachine((await callsOf(twilio).leg(callSid)).answered_by);
   } catch (error) {
-    if (unreachedBy(error)) throw error;
+    if (unreachedParty(error)) throw error;
     return true;
   }
 }

@@ -3,7 +3,7 @@ import { z } from "zod";
 import type { ScheduledCall } from "../../../domain/api/frontdesk.ts";
 import type { App } from "../../ground/area.ts";
 import { readBody, text } from "../../ground/http/read.ts";
-import { unreachedBy } from "../../ground/jobs/attempt.ts";
+import { unreachedParty } from "../../ground/jobs/attempt.ts";
 import { type JobHandler, schedule, unschedule } from "../../ground/jobs/jobs.ts";
 import { Refusal } from "../../ground/refusal.ts";
 import { insert, type Tx, update } from "../../ground/store/account.ts";
@@ -77,7 +77,7 @@ export const placeCallJob: JobHandler<{ id: string }> = {
       return (tx) => update(tx, "scheduled_calls", id, { status: "placed" });
     } catch (error) {
       const isOpen = !(error instanceof Refusal) || error.code === "MAYBE_SENT";
-      if (isOpen || unreachedBy(error)) throw error;
+      if (isOpen || unreachedParty(error)) throw error;
       return failed(error.message);
     }
   },

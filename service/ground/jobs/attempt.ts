@@ -20,18 +20,18 @@ export async function attempt(
     const handler = handlers[job.kind];
     if (!handler) throw new Error("Nothing runs jobs of this kind.");
     const payload = JSON.parse(job.payload);
-    const handOver = handingOver(account, handler, job);
+    const handOver = makeHandOver(account, handler, job);
     const finish = await handler.run({ service, account, payload, job, handOver });
     // Waits for an import to end. Otherwise the write would fail, and a message that was sent would count as uncertain.
     await writeWhenFree(account, (tx) => {
       // Keeps the job if it was scheduled again while it ran.
       tx.run("DELETE FROM jobs WHERE id = ? AND state <> 'waiting'", job.id);
-      release(tx, job.party);
+      releaseJobs(tx, job.party);
       finish?.(tx);
     });
   } catch (error) {
     await waitUntilFree(account);
-    settle(account, handlers, job, error);
+    handleFailure(account, handlers, job, error);
   }
 }
 
@@ -39,7 +39,7 @@ export async function attempt(
  * Plans another try after one that failed, or during which the service ended. A message that may have been sent isn't sent
  * again.
  */
-export function settle(
+export function handleFailure(
   account: Account,
   handlers: JobHandlers,
   { id, kind }: Job,
@@ -52,10 +52,10 @@ export function settle(
   const isOutcomeUnknown = job.state === "sending";
   try {
     if (isOutcomeUnknown) account.write((tx) => endAsUncertain(tx, handlers[kind], job));
-    else account.write((tx) => putOff(tx, job, reason));
+    else account.write((tx) => planNextTry(tx, job, reason));
   } catch (error) {
     console.error(`[jobs] ${kind}:`, error);
-    account.write((tx) => putOff(tx, job, error));
+    account.write((tx) => planNextTry(tx, job, error));
   }
 }
 
@@ -75,7 +75,9 @@ function awaitParty(tx: Tx, job: Job, party: string, reason: unknown): boolean {
   const since = (hasAsked && job.unreached_since) || tx.now;
   if (timeAfter(since, GIVE_UP_PARTY_MS) <= tx.now) return false;
   // Uses the time that the others have already. Thousands of jobs may join one after another, and each would move it.
-  const planned = hasAsked ? undefined : tx.get<{ due_at: string }>(NEXT_ASKED, party, tx.now);
+  const planned = hasAsked
+    ? undefined
+    : tx.get<{ due_at: string }>(NEXT_TRY_FOR_PARTY, party, tx.now);
   const dueAt = planned?.due_at ?? timeAfter(tx.now, RETRY_PARTY_MS);
   tx.run(
     `UPDATE jobs SET state = 'waiting', tries = tries - 1, party = ?, unreached_since = ?, last_error = ?,
@@ -98,13 +100,13 @@ function awaitParty(tx: Tx, job: Job, party: string, reason: unknown): boolean {
   return true;
 }
 
-const NEXT_ASKED = `SELECT due_at FROM jobs WHERE party = ? AND +state = 'waiting' AND due_at > ? LIMIT 1`;
+const NEXT_TRY_FOR_PARTY = `SELECT due_at FROM jobs WHERE party = ? AND +state = 'waiting' AND due_at > ? LIMIT 1`;
 
 /**
  * Makes all jobs due that wait for a party. Call it after any reply from the party, even a refusal, because it can be reached
  * again.
  */
-export function release(tx: Tx, party: string | null): void {
+export function releaseJobs(tx: Tx, party: string | null): void {
   if (!party) return;
   tx.run(
     `UPDATE jobs SET party = NULL, unreached_since = NULL, due_at = ?, wait = NULL
@@ -115,11 +117,11 @@ export function release(tx: Tx, party: string | null): void {
 }
 
 /** Plans the next try. A job in state "sending" keeps it: its message isn't sent again, only the write after it is repeated. */
-function putOff(tx: Tx, job: Job, reason: unknown): void {
+function planNextTry(tx: Tx, job: Job, reason: unknown): void {
   const { id, tries, state } = job;
-  const party = state === "running" ? unreachedBy(reason) : undefined;
+  const party = state === "running" ? unreachedParty(reason) : undefined;
   if (party && awaitParty(tx, job, party, reason)) return;
-  if (party !== job.party) release(tx, job.party);
+  if (party !== job.party) releaseJobs(tx, job.party);
   const wait = Math.min(MINUTE_MS * 2 ** (tries - 1), DAY_MS);
   tx.run(
     `UPDATE jobs SET state = iif(state = 'sending', state, 'waiting'), due_at = ?, wait = ?, last_error = ?
@@ -131,7 +133,7 @@ function putOff(tx: Tx, job: Job, reason: unknown): void {
   );
 }
 
-function handingOver(account: Account, handler: JobHandler, { id }: Job): JobContext["handOver"] {
+function makeHandOver(account: Account, handler: JobHandler, { id }: Job): JobContext["handOver"] {
   const changeState = (from: Job["state"], to: Job["state"]) =>
     account.write((tx) =>
       tx.run("UPDATE jobs SET state = ? WHERE id = ? AND state = ?", to, id, from),
@@ -165,10 +167,10 @@ export function isSurelyNotSent(error: unknown): boolean {
 }
 
 /** Returns the party that couldn't be reached, if that caused the error. Refusals of providers name it in `unreached`. */
-export function unreachedBy(error: unknown): string | undefined {
+export function unreachedParty(error: unknown): string | undefined {
   if (error instanceof Refusal) return (error.details as { unreached?: string }).unreached;
   if (!(error instanceof Error) || !isSurelyNotSent(error)) return undefined;
   const { hostname, address, port, errors } = error as Error & Record<string, unknown>;
   if (hostname || address) return [hostname ?? address, port].filter(Boolean).join(":");
-  return unreachedBy(Array.isArray(errors) ? errors[0] : error.cause);
+  return unreachedParty(Array.isArray(errors) ? errors[0] : error.cause);
 }

@@ -9,7 +9,7 @@ import type { Connection } from "../store/sqlite.ts";
 import type { Job, JobHandlers } from "./jobs.ts";
 
 /** Call it before anything else uses the file. */
-export function settleBroughtBack(
+export function handleRestoredCopy(
   connection: Connection,
   { userId, now, tables }: Pick<Tx, "userId" | "now" | "tables">,
   handlers: JobHandlers,

@@ -7,7 +7,7 @@
 import type { Tx } from "../store/account.ts";
 import type { Job } from "./jobs.ts";
 
-export const UNTIL_FIRST_IS_DONE = 10_000;
+export const RETRY_CLAIM_MS = 10_000;
 
 /** Claims something until the job ends. Returns false if another running job has claimed it. */
 export function claim(tx: Tx, { id }: Job, what: string): boolean {

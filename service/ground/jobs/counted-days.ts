@@ -44,7 +44,7 @@ export const passedSince = (days: CountedDay[], index: number): number =>
   days.slice(index + 1).reduce((sum, day) => sum + day.days, 0);
 
 /** Converts a count of an older version, which only counted the days on which the service ran. */
-export const countedBefore = (now: Date, days: number): CountedDay => ({
+export const fromOldCount = (now: Date, days: number): CountedDay => ({
   at: now.getTime() - DAY_MS,
   days,
   unsure: 0,

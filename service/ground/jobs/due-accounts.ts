@@ -10,11 +10,11 @@ import type { Account, Clock } from "../store/account.ts";
 import { timeAfter } from "../store/times.ts";
 import type { DueTimes } from "./due-times.ts";
 import { type Listeners, passOnEvents } from "./events.ts";
-import type { Room } from "./job-slots.ts";
+import type { JobSlots } from "./job-slots.ts";
 import { nextDue } from "./jobs.ts";
 import type { JobRunner } from "./runner.ts";
 
-export interface Working {
+export interface OpenAccount {
   account: Account;
   jobs: JobRunner;
   /** The result of the last check. */
@@ -32,13 +32,13 @@ export interface Watch {
 }
 
 interface Options {
-  find(id: string): Working;
+  find(id: string): OpenAccount;
   /** The accounts with an open file, by id. */
-  open: ReadonlyMap<string, Working>;
+  open: ReadonlyMap<string, OpenAccount>;
   closeUnused(id: string): void;
   dueTimes: DueTimes;
   listeners: Listeners;
-  room: Room;
+  room: JobSlots;
   now: Clock;
   /** Is called after each check of an account. */
   watch?: Watch;
@@ -56,7 +56,7 @@ export interface Rounds {
   startOf(service: Service, id: string): Promise<void>;
 }
 
-export function jobRounds(options: Options): Rounds {
+export function openRounds(options: Options): Rounds {
   const { find, open, closeUnused, dueTimes, listeners, room, now, watch } = options;
   /**
    * Accounts that are being checked. A round starts each second, but thousands of events in one account take longer than
@@ -67,7 +67,7 @@ export function jobRounds(options: Options): Rounds {
   let savedAt = 0;
   let isFirst = true;
 
-  function rests({ account, look }: Working): boolean {
+  function rests({ account, look }: OpenAccount): boolean {
     if (!look || look.writes !== account.writes) return false;
     const isDue = look.due !== null && look.due <= now().toISOString();
     return !isDue && performance.now() < look.again;
@@ -91,9 +91,9 @@ export function jobRounds(options: Options): Rounds {
       closeUnused(id);
     } catch (error) {
       if (isBusy(error)) return;
-      const later = afterTrouble(now, id, error);
+      const later = logAndRetryLater(now, id, error);
       found(later, MINUTE_MS);
-      dueTimes.rest(id, later);
+      dueTimes.noteNextDue(id, later);
       watch?.failed(service, account, error);
     } finally {
       atWork.delete(id);
@@ -103,13 +103,13 @@ export function jobRounds(options: Options): Rounds {
   async function openDue(service: Service, ids: string[]): Promise<void> {
     if (isFirst) {
       isFirst = false;
-      const due = ids.values().filter((id) => !dueTimes.rests(id));
+      const due = ids.values().filter((id) => !dueTimes.hasNothingDue(id));
       const updated = service.updates?.begin(due.map((id) => find(id).account));
       updated?.catch((error) => console.error("[jobs]", error));
     }
     for (const id of ids) {
       if (room.isClosed) return;
-      if (open.has(id) || dueTimes.rests(id)) continue;
+      if (open.has(id) || dueTimes.hasNothingDue(id)) continue;
       await service.updates?.finished(find(id).account);
       const start = performance.now();
       await startOf(service, id);
@@ -139,7 +139,7 @@ export function jobRounds(options: Options): Rounds {
 }
 
 /** Logs why an account can't be read, and returns when to try again. */
-export function afterTrouble(now: Clock, id: string, error: unknown): string {
+export function logAndRetryLater(now: Clock, id: string, error: unknown): string {
   console.error(`[jobs] Account ${id}:`, error);
   return timeAfter(now().toISOString(), MINUTE_MS);
 }

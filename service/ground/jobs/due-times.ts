@@ -9,9 +9,9 @@ import type { Connection } from "../store/sqlite.ts";
 
 export interface DueTimes {
   /** True if the account has nothing to do now. */
-  rests(id: string): boolean;
+  hasNothingDue(id: string): boolean;
   /** Notes when the account's next job is due, or null if it has none. Call it when the file is closed. */
-  rest(id: string, until: string | null): void;
+  noteNextDue(id: string, due: string | null): void;
   /** Call it when the account is in use, or was deleted. */
   forget(id: string): void;
   save(): void;
@@ -25,7 +25,7 @@ interface Options {
   now: Clock;
 }
 
-interface Kept {
+interface SavedTime {
   id: string;
   due_at: string;
   /** Describes the account's file and the version of the tables. */
@@ -36,12 +36,12 @@ interface Kept {
 const NEVER = "never";
 
 export function openDueTimes({ directory, pathOf, version, now }: Options): DueTimes {
-  const until = new Map<string, string>();
-  const kept = new Map<string, Kept>();
-  const news = new Map<string, Kept>();
-  const all = [until, kept, news];
+  const nextDue = new Map<string, string>();
+  const saved = new Map<string, SavedTime>();
+  const unsaved = new Map<string, SavedTime>();
+  const all = [nextDue, saved, unsaved];
   let lastLook = "";
-  for (const row of directory.all<Kept>("SELECT * FROM due_times")) kept.set(row.id, row);
+  for (const row of directory.all<SavedTime>("SELECT * FROM due_times")) saved.set(row.id, row);
 
   function stateOf(id: string): string | undefined {
     const path = pathOf(id);
@@ -52,32 +52,32 @@ export function openDueTimes({ directory, pathOf, version, now }: Options): DueT
   }
 
   return {
-    rests(id) {
+    hasNothingDue(id) {
       const time = now().toISOString();
       // The clock was ahead and has been set back, so these times are wrong.
       if (time < lastLook) for (const map of all) map.clear();
       lastLook = time;
-      const former = kept.get(id);
-      kept.delete(id);
+      const former = saved.get(id);
+      saved.delete(id);
       if (former && former.noted_at <= time && former.state === stateOf(id)) {
-        until.set(id, former.due_at);
+        nextDue.set(id, former.due_at);
       }
-      return (until.get(id) ?? "") > time;
+      return (nextDue.get(id) ?? "") > time;
     },
-    rest(id, due) {
+    noteNextDue(id, due) {
       const due_at = due ?? NEVER;
-      until.set(id, due_at);
+      nextDue.set(id, due_at);
       const state = stateOf(id);
-      if (state) news.set(id, { id, due_at, state, noted_at: now().toISOString() });
+      if (state) unsaved.set(id, { id, due_at, state, noted_at: now().toISOString() });
     },
     forget(id) {
       for (const map of all) map.delete(id);
     },
     save() {
-      if (news.size === 0) return;
+      if (unsaved.size === 0) return;
       try {
         directory.transaction(() => {
-          for (const { id, due_at, state, noted_at } of news.values()) {
+          for (const { id, due_at, state, noted_at } of unsaved.values()) {
             directory.run(
               "INSERT OR REPLACE INTO due_times (id, due_at, state, noted_at) VALUES (?, ?, ?, ?)",
               id,
@@ -87,7 +87,7 @@ export function openDueTimes({ directory, pathOf, version, now }: Options): DueT
             );
           }
         });
-        news.clear();
+        unsaved.clear();
       } catch (error) {
         // Not saved, for example because the disk is full. Then the next start only takes longer.
         console.warn("[jobs] When accounts are due could not be kept:", error);

@@ -8,7 +8,7 @@ import { openAccounts } from "../accounts.ts";
 import type { Tx } from "../store/account.ts";
 import { withoutEvents } from "../store/acting.ts";
 import { type Listeners, listen, listenAsync, listenerJobs, passOnEvents } from "./events.ts";
-import { openRoom } from "./job-slots.ts";
+import { openJobSlots } from "./job-slots.ts";
 import { jobRunner } from "./runner.ts";
 
 async function listening(listeners: Listeners) {
@@ -21,7 +21,7 @@ async function listening(listeners: Listeners) {
   /** As after a start of the service. */
   const tick = async () => {
     passOnEvents(account, listeners);
-    const room = openRoom();
+    const room = openJobSlots();
     const runner = jobRunner(account, listenerJobs(listeners), room, () => {});
     runner.start(tests.service);
     await runner.idle();

@@ -98,7 +98,7 @@ export function passOnEvents(account: Account, listeners: Listeners): boolean {
   if (!account.get(`SELECT id FROM events WHERE ${isNew} LIMIT 1`)) return false;
   return account.write((tx) => {
     const events = tx.all<Row>(
-      `SELECT ${EVENT} FROM events WHERE ${isNew} ORDER BY rowid LIMIT ${BATCH_SIZE}`,
+      `SELECT ${EVENT_COLUMNS} FROM events WHERE ${isNew} ORDER BY rowid LIMIT ${BATCH_SIZE}`,
     );
     const start = performance.now();
     for (const event of events.map(eventOf)) {
@@ -137,11 +137,11 @@ function isWanted({ wants }: Listener, event: EventOf<RecordEvent>, db: Db): boo
 
 export function listenerJobs(listeners: Listeners): JobHandlers {
   return Object.fromEntries(
-    Object.entries(listeners).map(([kind, listener]) => [kind, jobOf(listener)]),
+    Object.entries(listeners).map(([kind, listener]) => [kind, listenerJob(listener)]),
   );
 }
 
-function jobOf({ handle, uncertain }: Listener): JobHandler<{ event: string }> {
+function listenerJob({ handle, uncertain }: Listener): JobHandler<{ event: string }> {
   return {
     async run({ payload, ...context }) {
       const event = eventById(context.account, payload.event);
@@ -150,7 +150,7 @@ function jobOf({ handle, uncertain }: Listener): JobHandler<{ event: string }> {
       const finish = await handle(event, context);
       return (tx) => {
         finish?.(causedBy(tx, causesBy(event)));
-        forget(tx, event.id);
+        countHandled(tx, event.id);
       };
     },
     uncertain:
@@ -158,12 +158,12 @@ function jobOf({ handle, uncertain }: Listener): JobHandler<{ event: string }> {
       ((tx, payload) => {
         const event = eventById(tx, payload.event);
         if (event) uncertain(tx, event);
-        forget(tx, payload.event);
+        countHandled(tx, payload.event);
       }),
   };
 }
 
-const EVENT = "id, name, entity_type, entity_id, payload, causes, created_at";
+const EVENT_COLUMNS = "id, name, entity_type, entity_id, payload, causes, created_at";
 
 interface Row {
   payload: string;
@@ -171,7 +171,7 @@ interface Row {
 }
 
 function eventById(db: Db, id: string): EventOf<RecordEvent> | undefined {
-  const row = db.get<Row>(`SELECT ${EVENT} FROM events WHERE id = ?`, id);
+  const row = db.get<Row>(`SELECT ${EVENT_COLUMNS} FROM events WHERE id = ?`, id);
   return row && eventOf(row);
 }
 
@@ -182,7 +182,7 @@ function eventOf(row: Row): EventOf<RecordEvent> {
 }
 
 /** Deletes the event when its last listener has handled it. */
-function forget(tx: Tx, id: string): void {
+function countHandled(tx: Tx, id: string): void {
   tx.run("UPDATE events SET listeners = listeners - 1 WHERE id = ?", id);
   tx.run("DELETE FROM events WHERE id = ? AND listeners <= 0", id);
 }

@@ -3,17 +3,17 @@
  * take turns at free slots. Some slots are kept for accounts without a running job, so that one account's slow mail servers
  * don't hold up the others.
  */
-export interface Room {
+export interface JobSlots {
   /** Adds an account that has jobs to start. Its `beginOne` is called when it is its turn. */
-  lineUp(runner: InLine): void;
+  lineUp(runner: WaitingAccount): void;
   /** Call it when a job has ended. */
-  leave(): void;
+  endJob(): void;
   /** No job starts after this. */
   close(): void;
   readonly isClosed: boolean;
 }
 
-export interface InLine {
+export interface WaitingAccount {
   /** Returns how many jobs of the account are running. */
   underWay(): number;
   /** Starts a job if one is due. Returns false if there was none. */
@@ -28,9 +28,9 @@ const SLOTS = 200;
 const BATCH_SIZE = 4;
 const MAX_BATCH_MS = 10;
 
-export function openRoom(slots = SLOTS): Room {
+export function openJobSlots(slots = SLOTS): JobSlots {
   const kept = slots / 4;
-  const line = new Set<InLine>();
+  const line = new Set<WaitingAccount>();
   let free = slots;
   let isClosed = false;
   /** True while `serve` is planned. Without this, each job that ends before that would start more jobs at once. */
@@ -71,7 +71,7 @@ export function openRoom(slots = SLOTS): Room {
       line.add(runner);
       serve();
     },
-    leave() {
+    endJob() {
       free++;
       serve();
     },

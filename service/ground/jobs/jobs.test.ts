@@ -6,7 +6,7 @@ import { MINUTE_MS } from "../../../domain/durations.ts";
 import { lockBeside, testService } from "../../testing.ts";
 import { refuse } from "../refusal.ts";
 import { recordChange } from "../store/change.ts";
-import { openRoom } from "./job-slots.ts";
+import { openJobSlots } from "./job-slots.ts";
 import { type JobHandlers, type JobToDo, nextDue, schedule, unschedule } from "./jobs.ts";
 import { jobRunner } from "./runner.ts";
 
@@ -21,7 +21,7 @@ async function account(handlers: JobHandlers) {
     account.write((tx) => schedule(tx, { kind, key: "k", dueAt: tx.now, ...job }));
   /** As the service does after a start. */
   const restart = () => {
-    const runner = jobRunner(account, handlers, openRoom(), () => {});
+    const runner = jobRunner(account, handlers, openJobSlots(), () => {});
     return { ...runner, start: () => runner.start(tests.service) };
   };
   const runner = restart();
@@ -264,7 +264,7 @@ test("what was scheduled while the clock was ahead is due when it should be", as
 
 test("accounts take turns, and one whose jobs never end leaves places to others", async () => {
   const done: string[] = [];
-  const room = openRoom(8);
+  const room = openJobSlots(8);
   const worker = async (handlers: JobHandlers) => {
     const tests = await account(handlers);
     return {

@@ -4,8 +4,8 @@ import { MINUTE_MS } from "../../../domain/durations.ts";
 import type { Service } from "../service.ts";
 import type { Account } from "../store/account.ts";
 import { timeAfter } from "../store/times.ts";
-import { attempt, settle } from "./attempt.ts";
-import type { InLine, Room } from "./job-slots.ts";
+import { attempt, handleFailure } from "./attempt.ts";
+import type { JobSlots, WaitingAccount } from "./job-slots.ts";
 import type { Job, JobHandlers } from "./jobs.ts";
 
 export interface JobRunner {
@@ -38,7 +38,7 @@ const isPutOff = ({ state, due_at, wait }: Timed, now: string): boolean =>
 export function jobRunner(
   account: Account,
   handlers: JobHandlers,
-  room: Room,
+  room: JobSlots,
   onIdle: () => void,
 ): JobRunner {
   const underWay = new Map<string, { job: Job; ended: Promise<void> }>();
@@ -51,7 +51,7 @@ export function jobRunner(
   let service: Service;
   let failure: unknown;
 
-  const inLine: InLine = {
+  const inLine: WaitingAccount = {
     underWay: () => underWay.size,
     beginOne() {
       if (underWay.size >= MAX_RUNNING) return false;
@@ -59,7 +59,7 @@ export function jobRunner(
         // For example by an import. Don't wait, because all requests would wait too. The next round tries again.
         if (account.connection.isLocked()) return false;
         const job = takeDue();
-        if (job) underWay.set(job.id, { job, ended: carryOut(job) });
+        if (job) underWay.set(job.id, { job, ended: runJob(job) });
         return job !== undefined;
       } catch (error) {
         failure = error;
@@ -74,14 +74,14 @@ export function jobRunner(
     if (failure) throw failure;
   }
 
-  async function carryOut(job: Job): Promise<void> {
+  async function runJob(job: Job): Promise<void> {
     // For example when the disk is full. The next `start` finds the job as abandoned.
     const report = (error: unknown) => console.error(`[jobs] Account ${account.id}:`, error);
     await attempt(service, account, handlers, job).catch(report);
     // Thousands of jobs may be due at once, so serve other requests in between.
     await setImmediate();
     underWay.delete(job.id);
-    room.leave();
+    room.endJob();
     try {
       startDue();
       if (underWay.size === 0) onIdle();
@@ -120,7 +120,7 @@ export function jobRunner(
   }
 
   /** Corrects jobs that were scheduled while the clock was ahead. Otherwise they would wait until that time really comes. */
-  function afterSetBack(): void {
+  function correctFutureTimes(): void {
     account.write((tx) => {
       const ahead = tx.all<Timed>(
         `SELECT * FROM jobs
@@ -142,7 +142,7 @@ export function jobRunner(
     start(of) {
       service = of;
       const now = account.now().toISOString();
-      if (now < lastStart) afterSetBack();
+      if (now < lastStart) correctFutureTimes();
       lastStart = now;
       // These jobs aren't running. The service ended meanwhile, or couldn't write that they are done.
       const abandoned = account.all<Timed>(
@@ -151,7 +151,8 @@ export function jobRunner(
         JSON.stringify([...underWay.keys()]),
       );
       for (const job of abandoned) {
-        if (!isPutOff(job, now)) settle(account, handlers, job, "The service ended meanwhile.");
+        if (!isPutOff(job, now))
+          handleFailure(account, handlers, job, "The service ended meanwhile.");
       }
       startDue();
     },

@@ -8,7 +8,7 @@ import { setImmediate } from "node:timers/promises";
 import { DAY_MS } from "../../../domain/durations.ts";
 import type { Area } from "../area.ts";
 import { sweepFiles } from "../files/store.ts";
-import { type CountedDay, countedBefore, passedSince, withToday } from "../jobs/counted-days.ts";
+import { type CountedDay, fromOldCount, passedSince, withToday } from "../jobs/counted-days.ts";
 import { type JobHandler, schedule } from "../jobs/jobs.ts";
 import type { Account, Tx } from "../store/account.ts";
 import { writeInChunks } from "../store/chunks.ts";
@@ -68,7 +68,7 @@ export const purging: Area = {
       async run({ account, payload }) {
         const now = account.now();
         // So older versions kept them.
-        const seen = payload.seen?.map((newest) => ({ newest, ...countedBefore(now, 1) }));
+        const seen = payload.seen?.map((newest) => ({ newest, ...fromOldCount(now, 1) }));
         const before = payload.days ?? seen ?? [];
         const days = withToday(before, now, { newest: newestDeletion(account) });
         const outdated = days.filter((_, at) => passedSince(days, at) >= DAYS_KEPT);
