@@ -1,8 +1,8 @@
-/** The reply after deleting many records. They are deleted in parts, so a failure leaves the earlier parts deleted. */
+/** Records are deleted in parts, so an error leaves the earlier parts deleted. */
 export interface BulkDeleteResult {
   deleted: number;
   ids?: string[];
-  /** One for each part. `recentlyDeleted.restoreDelete` restores the part with this stamp. */
+  /** `recentlyDeleted.restoreDelete` restores a part by its stamp. */
   stamps?: string[];
   deleted_at?: string;
   /** Why not all records were deleted. */

@@ -62,7 +62,7 @@ export function createBridge(socket: Socket): Bridge {
       const { id, piece, text, names } = message;
       if (piece === 0) request.list = listReader(names);
       request.list?.add(text);
-      // Ask for more pieces only now, so that the page can draw and other replies arrive in between.
+      // Ask for more only now, so that the page can draw and other replies arrive in between.
       sendProgress({ id, read: piece + 1 });
       return;
     }
@@ -114,7 +114,6 @@ export function createBridge(socket: Socket): Bridge {
   };
 }
 
-/** Turns a tree of operations into a tree of functions. */
 function bindTree(tree: Group, send: Send): Record<string, unknown> {
   const entries = Object.entries(tree).map(([name, entry]): [string, unknown] => {
     if (!isOperation(entry)) return [name, bindTree(entry, send)];

@@ -37,15 +37,13 @@ export async function collectPieces(text: JsonText): Promise<Uint8Array[]> {
 
 export interface ListReader {
   add(piece: Uint8Array): void;
-  /** Returns the whole list. Call it after the last piece. */
+  /** Call it after the last piece. */
   end(): unknown[];
 }
 
 type IndexedRow = [index: number, ...values: unknown[]];
 
-/**
- * Parses the text line by line as it arrives. Each line ends between two rows, and takes a few milliseconds to parse.
- */
+/** Parses the text while it arrives. Each line ends between two rows, and takes a few milliseconds. */
 export function listReader(names?: string[]): ListReader {
   const rowOf = names ? rowBuilder(names) : ([, row]: IndexedRow) => row;
   const decoder = new TextDecoder();

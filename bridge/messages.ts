@@ -36,7 +36,7 @@ interface PieceMessage {
   names?: string[];
 }
 
-/** A message from the main process that is no reply to a request. */
+/** The main process sends it without a request. */
 export interface PushMessage {
   push: string;
   args: unknown[];

@@ -16,7 +16,7 @@ type Signature = (...args: any[]) => unknown;
 
 export interface Request<F extends Signature = Signature> {
   readonly channel: string;
-  /** Turns the arguments of the page into those that are sent, for example to add defaults. */
+  /** Changes the page's arguments before they are sent, for example to add defaults. */
   readonly fill?: (...args: Parameters<F>) => unknown[];
   /** Never set. It only carries the type of the function. */
   readonly signature?: F;
@@ -37,9 +37,7 @@ export interface Request<F extends Signature = Signature> {
 export interface Forwarded<F extends Signature = Signature> extends Request<F> {
   readonly route: string;
   readonly member?: string;
-  /**
-   * If set, the operation returns errors instead of rejecting (`result.ts`), and uses this text if one has no message.
-   */
+  /** Makes the operation return errors instead of rejecting (`result.ts`). It is the text of errors that have none. */
   readonly fallback?: string;
 }
 
@@ -79,7 +77,6 @@ export function request<F extends Signature>(options: Options<F> = {}): Request<
   return { channel: options.channel ?? "", fill: options.fill };
 }
 
-/** Returns the first `count` values, with null for missing ones. */
 export function orNull(values: unknown[], count: number): unknown[] {
   return Array.from({ length: count }, (_, i) => values[i] ?? null);
 }
@@ -96,7 +93,6 @@ export function isOperation(entry: Operation | Group): entry is Operation {
   return typeof entry.channel === "string";
 }
 
-/** The page's functions: an asynchronous one for each operation of the tree. */
 export type Api<T> = {
   [K in keyof T]: T[K] extends Request<infer F>
     ? (...args: Parameters<F>) => Promise<Awaited<ReturnType<F>>>
@@ -107,7 +103,7 @@ export type Api<T> = {
 
 type Reply<F extends Signature> = ReturnType<F> | JsonText<ReturnType<F>>;
 
-/** The handlers that a group needs in the main process. Nested groups have handlers of their own. */
+/** The handlers of a group. Nested groups have their own. */
 export type Handlers<G> = {
   [K in keyof G as G[K] extends Forwarded<infer _>
     ? never

@@ -5,7 +5,6 @@ export interface IpcFailure {
   ok: false;
   /** Such as "NOT_FOUND". Screens decide by this code, never by the message. */
   code: string;
-  /** The text to show. */
   message: string;
   /** The same as in `Failure` (`messages.ts`). */
   present?: object;

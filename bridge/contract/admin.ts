@@ -14,7 +14,7 @@ import type {
 import { forward, group } from "../operation.ts";
 
 export const admin = group("admin", {
-  /** Returns all users, newest first, unless the query says otherwise. */
+  /** Newest first, unless the query says otherwise. */
   listUsers: forward<(query?: UserQuery) => AdminUserRow[]>("GET /admin/users", "users"),
   health: forward<(userId: string) => AccountHealth>("GET /admin/users/:id/health"),
   overview: forward<() => AdminOverview>("GET /admin/overview"),
@@ -27,25 +27,24 @@ export const admin = group("admin", {
   emailUser: forward<(userId: string, subject: string, text: string) => AdminMailReply>(
     "POST /admin/users/:id/email {subject, text}",
   ),
-  /** Makes the records of an account so many days older, to try out what happens only after some time. */
+  /** Makes the records of an account older, to try out what happens over time. */
   ageUserData: forward<(email: string, days: number) => { ok: true; records: number }>(
     "POST /admin/age-user-data {email, days}",
   ),
-  /** Replaces the example records of an account by new ones. */
   demoFixup: forward<(email: string) => { ok: true; removed: number; seeded: number }>(
     "POST /admin/demo-fixup {email}",
   ),
   grantCredits: forward<(userId: string, amountCents: number, notes?: string) => unknown>(
     "POST /admin/users/:id/grant-credits {amount_cents, notes}",
   ),
-  /** Sets both values: true forbids the account to send texts, or to make calls. */
+  /** `true` forbids the account to send texts, or to make calls. */
   suspendComms: forward<(userId: string, sms: boolean, voice: boolean) => unknown>(
     "PATCH /admin/users/:id/comms {sms_suspended, voice_suspended}",
   ),
   deleteAccount: forward<(userId: string, confirmEmail: string) => DeletedAccountReply>(
     "DELETE /admin/users/:id?confirm_email",
   ),
-  /** Runs the missing migrations of accounts whose files are behind. */
+  /** Migrates accounts whose files are behind. */
   runMigrations: forward<() => { updated: number; behind: number }>("POST /admin/migrate"),
   purgePreview: forward<(days?: number) => PurgeReply>("GET /admin/purge?days", {
     fill: (days = 30) => [days],

@@ -59,7 +59,6 @@ import type { IpcFailure } from "../result.ts";
 
 type Done = { ok: true };
 
-/** `path` is where the user has saved the PDF. */
 export type PdfSaved = { ok: true; path: string } | { ok: false; cancelled: true } | IpcFailure;
 
 export const invoices = group("invoices", {
@@ -68,7 +67,6 @@ export const invoices = group("invoices", {
   ),
   list: forward<(filter?: InvoiceFilter) => InvoicesReply>("GET /invoices"),
   get: forward<(id: string) => Invoice>("GET /invoices/:id", "invoice"),
-  /** Returns the same link each time, until it is revoked. */
   publicLink: forward<(id: string) => PublicLink>("POST /invoices/:id/public-link"),
   revokePublicLink: forward<(id: string) => Done>("DELETE /invoices/:id/public-link"),
   create: forward<(draft: InvoicePayload) => Invoice>("POST /invoices", "invoice"),
@@ -76,7 +74,7 @@ export const invoices = group("invoices", {
     "PATCH /invoices/:id",
     "invoice",
   ),
-  /** Returns an invoice that is issued already without a change. */
+  /** Returns an issued invoice unchanged. */
   issue: forward<(id: string, shown: InvoiceIssueBody) => Invoice>(
     "POST /invoices/:id/issue",
     "invoice",
@@ -84,8 +82,7 @@ export const invoices = group("invoices", {
   send: forward<(id: string, options?: InvoiceSendBody) => SendReply>("POST /invoices/:id/send"),
   emailDefaults: forward<(id: string) => EmailDefaults>("GET /invoices/:id/email-defaults"),
   /**
-   * Deletes a draft, and voids an issued invoice. If the invoice has payments, it returns `INVOICE_HAS_PAYMENTS` unless
-   * the user has confirmed that.
+   * Deletes a draft, and voids an issued invoice. With payments, returns `INVOICE_HAS_PAYMENTS` unless `confirmPaid`.
    */
   delete: request<(id: string, options?: { confirmPaid?: boolean }) => Done | IpcFailure>(),
   recurringGet: forward<(id: string) => InvoiceSchedule | null>(
@@ -102,12 +99,12 @@ export const invoices = group("invoices", {
     "POST /invoices/:id/payments",
   ),
   reversePayment: forward<(paymentId: string) => Done>("DELETE /invoice-payments/:id"),
-  /** Refunds a payment through Stripe. */
+  /** Refunds it through Stripe. */
   refundPayment: request<(paymentId: string, refund: RefundBody) => RefundReply>(),
   savePdf: request<(id: string, number?: string | null) => PdfSaved>({
     fill: (id, name) => [id, name ?? null],
   }),
-  /** Opens the last saved PDF of an invoice or quote. */
+  /** Opens the last saved invoice or quote. */
   openSavedPdf: request<() => { ok: boolean }>({ channel: "serverPdf:openLast" }),
 });
 
@@ -131,10 +128,7 @@ export const quotes = group("quotes", {
     "quote",
   ),
   convert: forward<(id: string) => ConvertReply>("POST /quotes/:id/convert"),
-  /**
-   * Deletes a draft, and voids an issued quote. Refused while a paid deposit isn't on an invoice yet, unless the user
-   * has confirmed that.
-   */
+  /** Deletes a draft, and voids an issued quote. A paid deposit that is on no invoice yet needs `confirmPaid`. */
   delete: forward<(id: string, options?: { confirmPaid?: boolean }) => Done>(
     "DELETE /quotes/:id?confirm_paid",
     { fill: (id, options) => [id, options?.confirmPaid === true] },
@@ -193,11 +187,9 @@ export const invoiceSettings = group("invoice-settings", {
     forward<(changes: Change<InvoiceSettingsPatch>) => InvoiceSettingsReply>(
       "PATCH /invoice-settings",
     ),
-  /** Updates all exchange rates that the user hasn't entered. */
+  /** Keeps the rates that the user has entered. */
   refreshRates: forward<() => InvoiceSettingsReply>("POST /invoice-settings/refresh-rates"),
-  /**
-   * Returns how much of the currency one unit of the account's own currency buys today. Null if no rate is published.
-   */
+  /** Returns how much of this currency one unit of the account's own buys. Null if no rate is published. */
   latestRate: forward<(currency: string) => string | null>(
     "GET /invoice-settings/rates/:currency",
     "rate",
@@ -222,7 +214,7 @@ export const invoiceSettings = group("invoice-settings", {
   remindersPut: forward<(changes: Change<PaymentReminderPatch>) => PaymentReminderSettings>(
     "PUT /invoice-settings/reminders",
   ),
-  /** Only stores the picture. Save its address by `update`. */
+  /** Only stores the picture. `update` saves its address. */
   uploadLogo: forward<(base64: string, type: string, fileName: string) => { url: string }>(
     "POST /campaigns/upload-image {data_b64, mime, original_filename}",
   ),
@@ -230,7 +222,7 @@ export const invoiceSettings = group("invoice-settings", {
 
 export const stripeConnect = group("stripe-connect", {
   status: forward<() => StripeConnectStatus>("GET /stripe-connect"),
-  /** Returns the address of the page on which the user connects the account. */
+  /** Returns the page on which the user connects the account. */
   start: forward<() => { url: string }>("POST /stripe-connect/start"),
   disconnect: forward<() => Done>("POST /stripe-connect/disconnect"),
 });

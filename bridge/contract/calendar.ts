@@ -19,7 +19,6 @@ import { forward, group, request } from "../operation.ts";
 import type { IpcResult } from "../result.ts";
 
 type BookingResult = IpcResult<{ booking_id: string; message: string | null }> & {
-  /** Set if the calendar has something else at that time. */
   conflict?: true;
   conflicts?: BookingConflict[];
 };
@@ -37,12 +36,12 @@ export const meetingTypes = group("meetingTypes", {
     fallback: "slug update failed",
   }),
   bookFor: request<(id: string, booking: BookingFields) => BookingResult>(),
-  /** Returns the open times from one day to another, both `YYYY-MM-DD`. */
+  /** `from` and `to` are days (`YYYY-MM-DD`). */
   slots: forward<(id: string, from: string, to: string) => IpcResult<{ slots: string[] }>>(
     "GET /meeting-types/:id/slots?from&to",
     { fallback: "could not load the open times" },
   ),
-  /** The address from which guests get emails: "auto", "halvery", or "smtp:" and one of the user's addresses. */
+  /** `sender` is "auto", "halvery", or "smtp:" and one of the user's addresses. */
   getEmailSender: forward<() => IpcResult<{ sender: string }>>("GET /meeting-types/email-sender", {
     fallback: "load failed",
   }),
@@ -54,15 +53,14 @@ export const meetingTypes = group("meetingTypes", {
 
 export const calendarFeed = group("calendar-feed", {
   get: forward<() => CalendarFeedReply>("GET /calendar-feed"),
-  /** Creates a new address. The former one stops working. */
+  /** The former address stops working. */
   create: forward<() => CalendarFeedReply>("POST /calendar-feed"),
   remove: forward<() => CalendarFeedReply>("DELETE /calendar-feed"),
 });
 
-/** The operations that each calendar provider has. */
 const calendarConnection = (path: string) => ({
   status: forward<() => CalendarConnectionReply>(`GET ${path}`),
-  /** Opens the provider's sign-in page in the browser. */
+  /** Opens the sign-in in the browser. */
   connect: request<() => { ok: true }>(),
   syncNow: forward<() => CalendarSyncReply>(`POST ${path}/sync`),
   disconnect: forward<() => unknown>(`DELETE ${path}`),
@@ -82,7 +80,7 @@ export const microsoftCalendar = group(
 
 export const zoom = group("zoom", {
   status: forward<() => ZoomStatus>("GET /integrations/zoom"),
-  /** Checks the keys with Zoom first. Without a secret, it keeps the saved one. */
+  /** Checks the keys first. Without a secret, keeps the saved one. */
   save: forward<(keys: ZoomKeys) => ZoomStatus>("PUT /integrations/zoom"),
   test: forward<() => ZoomTest>("POST /integrations/zoom/test"),
   remove: forward<() => unknown>("DELETE /integrations/zoom"),

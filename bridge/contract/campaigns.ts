@@ -55,7 +55,7 @@ export const campaigns = group("campaigns", {
   duplicate: forward<(id: string, name?: string) => CampaignReply>(
     "POST /campaigns/:id/duplicate {name}",
   ),
-  /** Creates a draft for recipients who didn't open the campaign. Refused if opens weren't tracked. */
+  /** Creates a draft. Refused if opens weren't tracked. */
   resendToNonOpeners: forward<(id: string) => CampaignReply>(
     "POST /campaigns/:id/duplicate {audience}",
     { fill: (id) => [id, "non_openers"] },
@@ -64,7 +64,7 @@ export const campaigns = group("campaigns", {
     "POST /campaigns/:id/recipients {contact_ids}",
   ),
   testSend: forward<(id: string, to: string) => Done>("POST /campaigns/:id/test-send {to}"),
-  /** `updatedAt` comes from the version that the user sees. If there is a newer version, nothing is sent. */
+  /** `updatedAt` is that of the version on the screen. If there is a newer one, nothing is sent. */
   sendNow: forward<(id: string, updatedAt: string) => SendNowReply>(
     "POST /campaigns/:id/send-now {updated_at}",
   ),
@@ -84,7 +84,6 @@ export const campaigns = group("campaigns", {
   >("GET /campaigns/:id/recipients?status&limit&offset", {
     fill: (id, status, page) => [id, status || undefined, page?.limit, page?.offset],
   }),
-  /** Sends the message of one recipient again after it failed. */
   retryRecipient: forward<(id: string, recipientId: string) => RetryReply>(
     "POST /campaigns/:id/recipients/:recipient/retry",
   ),
@@ -105,9 +104,7 @@ export const campaigns = group("campaigns", {
 
 export const sendingSettings = group("sendingSettings", {
   get: forward<() => SendingSettings>("GET /sending-settings"),
-  /**
-   * Null means no limit. With a domain, the limit is only for that one. `before` is the limit before the user's change.
-   */
+  /** Null means no limit. Without a domain, the limit is for the account. */
   update: forward<
     (
       cap: number | null,
@@ -144,9 +141,8 @@ export const forms = group("forms", {
     forward<(id: string, changes: Change<Partial<LeadFormFields>>) => FormReply>(
       "PATCH /forms/:id",
     ),
-  /** Draws the page with the user's unsaved changes. */
   preview: forward<(id: string, draft: FormDraft) => FormPreview>("POST /forms/:id/preview"),
-  /** The link of the form stops working. Its submissions stay. */
+  /** Its submissions stay. */
   delete: forward<(id: string) => Done>("DELETE /forms/:id"),
   submissions: forward<(id: string) => SubmissionsReply>("GET /forms/:id/submissions"),
 });

@@ -8,14 +8,13 @@ import { addressGroup } from "./records.ts";
 export type { Company };
 
 export interface CompanyDetail extends Company {
-  /** The people of the company, by first name. */
+  /** By first name. */
   contacts: Pick<
     Contact,
     "id" | "first_name" | "last_name" | "email" | "phone" | "avatar_color" | "last_contacted_at"
   >[];
 }
 
-/** The fields of a company that pickers show. */
 export type OfferedCompany = Pick<Company, "id" | "name" | "city">;
 
 export interface Industry {
@@ -24,16 +23,16 @@ export interface Industry {
 }
 
 export const companies = group("companies", {
-  /** Sorted by name. */
+  /** By name. */
   list: request<(options?: { limit?: number }) => Company[]>(),
-  /** Counts the companies of each industry, and those without one. The most frequent comes first. */
+  /** Most frequent first. Includes companies without an industry. */
   industries: request<() => Industry[]>(),
   /** Works like `contacts.pick`. */
   pick: request<(text?: string) => OfferedCompany[]>(),
   pickerList: request<() => OfferedCompany[]>(),
   /** The same as `list`. */
   withTags: request<() => Company[]>(),
-  /** Returns at most 25, sorted by name. */
+  /** At most 25, by name. */
   search: request<(text: string) => Company[]>(),
   get: request<(id: string) => CompanyDetail | null>(),
   create: forward<(fields: CompanyFields & { name: string }) => Company>(

@@ -54,7 +54,7 @@ export const inboundWebhooks = group("inbound-webhooks", {
     "GET /inbound-webhooks/:id/deliveries",
     "deliveries",
   ),
-  /** Creates a new link. The former one stops working at once. */
+  /** The former link stops working. */
   rotateToken: forward<(id: string) => TokenRotated>("POST /inbound-webhooks/:id/rotate-token", {
     channel: "inbound-webhooks:rotate-token",
   }),
@@ -74,6 +74,5 @@ export const mcpKeys = group("mcp-keys", {
   create: forward<(name?: string) => McpKeyCreated>("POST /mcp-keys {name}", {
     fill: (name) => [name || "MCP Key"],
   }),
-  /** Assistants with this key lose their access at once. */
   revoke: forward<(id: string) => Done>("DELETE /mcp-keys/:id"),
 });

@@ -17,7 +17,6 @@ import { addressGroup } from "./records.ts";
 
 export type { Contact };
 
-/** The fields of a contact that lists of recipients need. */
 export type PickedContact = Pick<
   Contact,
   | "id"
@@ -51,14 +50,13 @@ export type FoundContact = Pick<
   | "company_id"
 >;
 
-/** The fields of a contact that pickers show. */
 export type OfferedContact = FoundContact & Pick<Contact, "company_name">;
 
-/** `list` returns at most this many contacts if no limit is given. The search finds the others, too. */
+/** The default limit of `list`. The search finds the others, too. */
 export const MAX_LISTED = 50_000;
 
 export interface ContactListOptions {
-  /** Only contacts with this tag. With an id, the name is ignored. */
+  /** With an id, the name is ignored. */
   tagId?: string;
   tagName?: string;
   companyId?: string;
@@ -83,34 +81,33 @@ export const contacts = group("contacts", {
   get: request<(id: string) => Contact | null>(),
   create: forward<(fields: ContactFields) => Contact>("POST /contacts", "contact"),
   /**
-   * `before` has the values before the user's change. If somebody else has changed the same field since, nothing is
-   * saved: the error has the code "CHANGED", and its `present` holds the present values of such fields.
+   * `before` has the values before the user's change. If somebody else has changed the same fields since, nothing is
+   * saved: the error has the code "CHANGED", and the present values in `present`.
    */
   update: request<(id: string, patch: ContactFields, before: ContactFields) => Contact | null>(),
   delete: forward<(id: string) => void>("DELETE /contacts/:id"),
   bulkDelete: request<(ids: string[]) => BulkDeleteResult>(),
-  /** Returns at most 20, sorted by name. */
+  /** At most 20, by name. */
   search: request<(text: string) => FoundContact[]>(),
-  /** Returns the 50 best matches for a picker. Without a text, the first ones by name. */
+  /** The 50 best matches. Without a text, the first ones by name. */
   pick: request<(text?: string, reachedBy?: Channel) => OfferedContact[]>(),
   pickerList: request<() => PickedContact[]>(),
-  /** Returns the ids of the audience, in the order of the list, without contacts whom the channel can't reach. */
+  /** In the order of the list, without contacts whom the channel can't reach. */
   audience: request<(channel: Channel, audience: Audience) => string[]>(),
   /** Counts whom each preset reaches. */
   audienceReach: request<(channel: Channel) => AudienceCounts>(),
   tagReach: request<(channel: Channel) => AudienceCounts>(),
   count: request<() => number>(),
-  /** Returns at most 25 contacts with this email address or phone number. */
+  /** At most 25. */
   findDuplicates: request<(probe: DuplicateProbe) => Contact[]>(),
   duplicateGroups: forward<() => DuplicateGroup[]>("GET /contacts/duplicate-groups", "groups"),
   bulkUpdate: request<(ids: string[], change: BulkChange) => { ok: true } & BulkUpdateReply>(),
-  /** Merges the other contacts into the first one. This can't be undone. */
+  /** Merges the others into the first. This can't be undone. */
   merge: forward<(keepId: string, mergeIds: string[]) => MergeReply>(
     "POST /contacts/merge {keep_id, merge_ids}",
   ),
 });
 
-/** Each operation returns all consents of the contact, by channel. */
 export const contactConsent = group("contact-consent", {
   get: forward<(contactId: string) => ConsentMap>("GET /contacts/:id/consent", "consent"),
   set: forward<(contactId: string, record: ConsentBody) => ConsentMap>(

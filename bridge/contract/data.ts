@@ -16,19 +16,15 @@ export interface AccountFigures {
   contacts: number;
   companies: number;
   deals: number;
-  /** Texts. */
+  /** Texts and emails. */
   messages: number;
-  /** The records could not be counted. */
   failed?: boolean;
-  /** The folder of the account's data on this computer. Missing if a service elsewhere stores the data. */
+  /** The folder with the account's data. Missing if another computer stores it. */
   folder?: string;
 }
 
 export const exports = group("export", {
-  /**
-   * Exports the records with these ids, or all of the kind. Returns the path of the file, null if the user cancelled,
-   * or "" if there is nothing to export.
-   */
+  /** Without ids, exports all. Returns the path, null if the user cancelled, or "" if there is nothing to export. */
   csv: request<
     (kind: "contacts" | "companies" | "deals" | "tasks", ids?: string[]) => string | null
   >(),
@@ -36,16 +32,13 @@ export const exports = group("export", {
   reportCsv: request<(kind: BillingReportKind, from?: string, to?: string) => string | null>(),
   /** Exports the whole account. */
   json: request<() => string | null>(),
-  /**
-   * Says in a sentence what is missing in the last export by `json`, because the account's file is damaged. Null if
-   * nothing is missing.
-   */
+  /** Says in a sentence what the last backup by `json` lacks because of damage. Null if it is complete. */
   backupLacks: request<() => string | null>(),
   record: request<(kind: "contact" | "company" | "deal", id: string) => string | null>(),
 });
 
 export const db = group("db", {
-  /** The path of `crm.db`, the file with the settings of this computer. */
+  /** The path of `crm.db`. */
   getPath: request<() => string>(),
   getSize: request<() => number>(),
   stats: request<() => AccountFigures>(),
@@ -54,16 +47,13 @@ export const db = group("db", {
       () => { version: string; platform: string; arch: string; browser: string; node: string }
     >(),
   reset: request<(confirmation: PasswordConfirmation) => IpcResult>(),
-  /**
-   * Returns long work of this user that stopped because the program ended, such as "importing people.csv". It is
-   * returned until `forgetCutOffWork` is called.
-   */
+  /** Returns work that the end of the program interrupted, such as "importing people.csv". */
   cutOffWork: request<() => string[]>(),
   forgetCutOffWork: request<() => void>(),
 });
 
 export const pdf = group("pdf", {
-  /** Both operations return the path of the file, or null if the user cancelled. */
+  /** Both return the path, or null if the user cancelled. */
   exportRecord: request<(kind: "contact" | "company" | "deal", id: string) => string | null>(),
   exportBulk: request<(kind: "contact" | "company" | "deal", ids: string[]) => string | null>(),
 });

@@ -19,12 +19,11 @@ export type { Deal };
 export interface DealListOptions {
   companyId?: string;
   contactId?: string;
-  /** Only deals with this text in the title, in upper or lower case. */
+  /** A part of the title, in upper or lower case. */
   title?: string;
   limit?: number;
-  /** The maximum for each stage, from the top of the board. */
+  /** The limit for each stage. */
   perStage?: number;
-  /** False leaves out the values of custom fields. */
   customFields?: boolean;
 }
 
@@ -37,7 +36,7 @@ export const deals = {
     /** `before` works as in `contacts.update`. */
     update: request<(id: string, patch: DealFields, before: DealFields) => Deal | null>(),
     delete: forward<(id: string) => void>("DELETE /deals/:id"),
-    /** `from` is the stage that the user saw. Refused if somebody else has moved the deal to another stage since. */
+    /** `from` is the stage on the screen. Refused if somebody else has moved the deal since. */
     moveToStage:
       request<
         (
@@ -63,7 +62,7 @@ export const deals = {
       ) => ContactStatusRecord
     >("PATCH /contact-statuses/:id", "status"),
     reorder: forward<(ids: string[]) => unknown>("POST /contact-statuses/reorder {ids}"),
-    /** Gives the contacts the status `moveTo`, or no status if it is "none". */
+    /** Moves the contacts to the status `moveTo`, or to none if it is "none". */
     remove: request<(id: string, moveTo?: string) => { moved: number }>(),
     applyTemplate: forward<(role: string) => AppliedTradeReply>(
       "POST /contact-statuses/apply-template {role}",
@@ -94,10 +93,7 @@ export const deals = {
     create: request<(fields: Partial<DealStageRecord>) => DealStageRecord>(),
     update:
       request<(id: string, patch: Change<Partial<DealStageRecord>>) => DealStageRecord | null>(),
-    /**
-     * Moves the deals to `reassignTo`. Without it, a stage with deals is refused with `DEAL_STAGE_IN_USE` and their
-     * count.
-     */
+    /** Without `reassignTo`, a stage with deals is refused with `DEAL_STAGE_IN_USE` and their count. */
     delete: forward<(id: string, reassignTo?: string) => void>(
       "DELETE /deal-stages/:id?reassign_to",
     ),

@@ -1,9 +1,8 @@
-/** Operations of this computer: notifications, bug reports, versions and restarts. */
+/** Notifications, bug reports, versions and restarts. */
 import { group, request } from "../operation.ts";
 
 export interface BugReportRequest {
   kind: "bug" | "idea" | "question";
-  /** The screen the user was on. */
   page: string;
   description: string;
   email?: string;
@@ -19,7 +18,7 @@ export interface SystemInfo {
   db_size_bytes: number;
 }
 
-/** How users can reach the makers of the program. The settings of the program say it. */
+/** How users can reach the makers of the program. */
 export interface MakersContact {
   takesReports: boolean;
   email: string | null;
@@ -34,7 +33,7 @@ export interface VersionCheckResult {
   releaseNotes: string;
 }
 
-/** Always "offline", because every read asks the account service, so there is no replica to synchronise. */
+/** Always "offline", because this computer has no copy of the records. */
 export interface ReplicaSyncStatus {
   status: "offline" | "syncing" | "synced" | "error";
   lastSyncAt: string | null;
@@ -43,10 +42,7 @@ export interface ReplicaSyncStatus {
 
 export const notify = group("notify", {
   incomingCall: request<(caller: string) => void>(),
-  /**
-   * Says with whom the user is in a call, so that neither closing the window nor quitting ends it. Null means that the
-   * call is over.
-   */
+  /** The name of the other party, or null after the call. During a call, the program doesn't quit. */
   inCall: request<(other: string | null) => void>(),
 });
 
@@ -60,7 +56,7 @@ export const version = group("version", {
   check: request<() => VersionCheckResult>(),
 });
 
-/** Why the program should restart: it was started again with another version or another account service. */
+/** What has changed since the program was started. */
 export type RestartReason = "version" | "service";
 
 export const restart = group("restart", {

@@ -28,7 +28,7 @@ const templates = group("document-templates", {
   update: forward<
     (id: string, changes: SigningTemplateChanges & { updated_at: string }) => SigningTemplate
   >("PATCH /documents/templates/:id", "template"),
-  /** Documents that were sent from the template stay. */
+  /** Documents that were sent from it stay. */
   remove: forward<(id: string) => Done>("DELETE /documents/templates/:id"),
   pdf: request<(id: string) => Uint8Array>(),
   replaceFile: forward<(id: string, file: UploadedPdf) => ReplacedPdfReply>(
@@ -43,29 +43,25 @@ const requests = group("document-requests", {
     "POST /documents/requests",
     "request",
   ),
-  /**
-   * Reminds one signer, or everybody whose turn it is. An email address replaces the one of the signer, which is only
-   * possible if the signer is no contact.
-   */
+  /** Without a signer, reminds everybody whose turn it is. `email` is a new address for a signer who is no contact. */
   remind: forward<(id: string, signerId?: string, email?: string) => Done>(
     "POST /documents/requests/:id/remind {signer_id, email}",
   ),
   void: forward<(id: string, reason?: string) => Done>(
     "POST /documents/requests/:id/void {reason}",
   ),
-  /** Only removes a closed request from the list. */
+  /** Removes a closed request from the list. */
   remove: forward<(id: string) => Done>("DELETE /documents/requests/:id"),
   show: forward<(id: string) => Done>("POST /documents/requests/:id/show"),
   link: forward<(id: string, signerId: string) => PublicLink>(
     "POST /documents/requests/:id/link {signer_id}",
   ),
-  /** Sends the link as a text. Without a phone number, it goes to the contact's own. */
+  /** Without a number, uses the contact's own. */
   text: forward<(id: string, signerId: string, phone?: string) => Done>(
     "POST /documents/requests/:id/text {signer_id, phone}",
   ),
-  /** Returns the PDF as it was sent, or as everybody has signed it. */
   pdf: request<(id: string, what?: "file" | "signed") => Uint8Array>(),
-  /** These three open the file in the computer's PDF program. */
+  /** These three open the PDF in the computer's program. */
   openOriginal: request<(id: string, title: string) => Done>(),
   openSigned: request<(id: string, title: string) => Done>(),
   openCertificate: request<(id: string, title: string) => Done>(),
@@ -74,7 +70,7 @@ const requests = group("document-requests", {
 export const documents = {
   ...group("documents", {
     site: forward<() => SigningSite>("GET /documents/site"),
-    /** Refuses a file that can't be signed, before the user places fields on it. */
+    /** Refuses files that can't be signed. */
     check: forward<(file: UploadedPdf) => CheckedPdfReply>("POST /documents/check {file}"),
   }),
   templates,

@@ -26,22 +26,20 @@ import { forward, group, request } from "../operation.ts";
 
 export type { BulkEmailResult, EmailSuppression, EmailTemplate, EmailThread };
 
-/** A mailbox as screens get it. */
 export interface EmailAccount extends MailServers, SignatureFields {
   id: string;
   email: string;
   display_name: string | null;
   last_sync_at: string | null;
   last_sync_error: string | null;
-  /** Why the mailbox can't send at present. Its outgoing emails wait. */
+  /** Why it can't send at present. Its outgoing emails wait. */
   send_error: string | null;
-  /** The number of server folders that aren't read, because there are too many. */
+  /** Folders that aren't read, because the server has too many. */
   folders_left_out: number;
-  /** False if the user has to enter the password again before emails are fetched and sent. */
+  /** False if the user has to enter the password again. */
   has_server_password: boolean;
-  /** Whether the account service can notice that an email was opened. */
+  /** Whether the service can notice that an email was opened. */
   can_track: boolean;
-  /** True if the user connected the mailbox by signing in with Microsoft. */
   microsoft: boolean;
 }
 
@@ -56,10 +54,10 @@ export interface NewMailbox extends MailboxLogin {
 
 export type ConnectionTest = { ok: true } | { ok: false; message: string };
 
-/** The fields with several addresses are JSON text: a list of `{email, name}`. */
+/** `*_addresses` are JSON text: a list of `{email, name}`. */
 export interface EmailMessage
   extends Omit<MessageRecord, "to" | "cc" | "bcc" | "reply_to" | "message_id"> {
-  /** The Message-ID, or an empty text. */
+  /** An empty text if there is none. */
   message_id: string;
   to_addresses: string;
   cc_addresses: string | null;
@@ -77,7 +75,7 @@ export interface EmailAttachment {
   filename: string;
   content_type: string | null;
   size_bytes: number | null;
-  /** The path of the file on this computer, after the download. */
+  /** The path on this computer, after the download. */
   local_path: string | null;
   cid: string | null;
   disposition: string | null;
@@ -92,9 +90,7 @@ export interface SendAsAddress {
 }
 
 export interface EmailToSend {
-  /**
-   * A second try of the same email has the same id. `wasTaken` says whether it was sent, even if the reply was lost.
-   */
+  /** A repeated request has the same id. See `wasTaken`. */
   request_id?: string;
   account_id?: string | null;
   /** Addresses separated by commas. */
@@ -109,7 +105,6 @@ export interface EmailToSend {
   from_name?: string | null;
   track_opens?: boolean;
   scheduled_send_at?: string | null;
-  /** The stored draft that is sent. */
   draft?: NewMessage["draft"];
   attachments?: { filename: string; content_type: string | null; data_base64: string }[];
 }
@@ -121,7 +116,7 @@ export interface EmailSent {
 }
 
 export interface EmailDraft {
-  /** The id of the stored draft to change. */
+  /** The stored draft to change. */
   id?: string | null;
   account_id?: string | null;
   to?: string;
@@ -132,22 +127,22 @@ export interface EmailDraft {
   contact_id?: string | null;
   in_reply_to?: string | null;
   from_email?: string | null;
-  /** Null clears the name. If it is missing, the name stays. */
+  /** Null clears it. */
   from_name?: string | null;
-  /** The texts of the stored draft before the user's changes. */
+  /** The stored texts before the user's changes. */
   before?: DraftTexts;
 }
 
 export interface MailboxSyncResult {
   inserted: number;
   errors: { email: string; message: string }[];
-  /** The addresses of mailboxes that were skipped because their password is missing. */
+  /** Mailboxes that were skipped. */
   needs_password: string[];
 }
 
 export interface ThreadQuery {
   search?: string;
-  /** The id of a mailbox. Without it, all mailboxes are searched. */
+  /** A mailbox. By default all. */
   account?: string;
   /** The `next_before` of the previous page. */
   before?: string;
@@ -163,14 +158,11 @@ export const email = {
     microsoftStatus: forward<() => MicrosoftMailReply>("GET /integrations/microsoft-mail", {
       channel: "email:microsoft:status",
     }),
-    /** Opens Microsoft's sign-in in the browser. */
+    /** Opens the sign-in in the browser. */
     microsoftConnect: request<() => { ok: true }>({ channel: "email:microsoft:connect" }),
-    /** Returns the mailbox that last wrote to this person. */
     lastUsedAccount:
       request<(person: { contact_id?: string | null; email?: string | null }) => LastUsedReply>(),
-    /**
-     * Signs in to both servers first. If that fails, stores nothing and rejects with the code "EMAIL_CONNECT_FAILED".
-     */
+    /** Signs in to both servers first. If that fails, rejects with "EMAIL_CONNECT_FAILED". */
     configure: request<(mailbox: NewMailbox) => EmailAccount>(),
     testConnection: request<(login: MailboxLogin) => ConnectionTest>({
       channel: "email:test_connection",
@@ -181,18 +173,15 @@ export const email = {
       (signature: { account_id: string } & Change<Partial<SignatureFields>>) => EmailAccount
     >({ channel: "email:set_signature" }),
     send: request<(message: EmailToSend) => EmailSent>(),
-    /** Returns whether the email with this `request_id` was sent, or will be sent without further action. */
+    /** Whether the email with this `request_id` was sent, or will be. */
     wasTaken: forward<(requestId: string) => boolean>("GET /email-messages/taken/:id", "taken"),
     bulk: request<(message: BulkEmailBody) => BulkEmailResult>(),
     /** Also deletes drafts, and emails that failed. */
     cancelScheduled: request<(messageId: string) => void>(),
-    /** Sends an email now that waits or has failed. */
     sendNow: forward<(messageId: string) => SentNowReply>("POST /email-messages/:id/send"),
     saveDraft: request<(draft: EmailDraft) => { ok: true; id: string }>(),
     sendAsList: request<(accountId: string) => SendAsAddress[]>({ channel: "email:send_as:list" }),
-    /**
-     * If the address exists already, changes its name. Returns all addresses of the mailbox, as `sendAsRemove` does.
-     */
+    /** An existing address gets the new name. Returns all addresses of the mailbox. */
     sendAsAdd: request<
       (alias: {
         account_id: string;
@@ -203,7 +192,7 @@ export const email = {
     sendAsRemove: request<(alias: { account_id: string; id: string }) => SendAsAddress[]>({
       channel: "email:send_as:remove",
     }),
-    /** Fetches new emails, of one mailbox or of all. */
+    /** Without an id, fetches from all mailboxes. */
     syncNow: request<(accountId?: string | null) => MailboxSyncResult>({
       fill: (account) => [account ?? null],
     }),
@@ -217,16 +206,15 @@ export const email = {
     deleteThread: request<(threadId: string, knownUntil?: string) => void>(),
     unreadCount: request<() => number>(),
     messageBody: forward<(messageId: string) => MessageBody>("POST /email-messages/:id/body"),
-    /** Leaves out pictures that are shown in the text. */
+    /** Without pictures in the text. */
     listAttachments: request<(messageId: string) => EmailAttachment[]>({
       channel: "email:list_attachments",
     }),
     downloadAttachment: request<(id: string) => EmailAttachment>({
       channel: "email:download_attachment",
     }),
-    /** Returns the content, to attach the file to another email. */
     attachmentBytes: request<(id: string) => Uint8Array>({ channel: "email:attachment_bytes" }),
-    /** A file that could run a program isn't opened, only shown in its folder. Then `revealed` is true. */
+    /** Files that could run a program are only shown in their folder (`revealed`). */
     openAttachment: request<(id: string) => { ok: true; revealed?: true }>({
       channel: "email:open_attachment",
     }),
@@ -236,7 +224,7 @@ export const email = {
     }),
   }),
   sendAs: group("email:sendAs", {
-    /** Returns the sender addresses of all mailboxes. */
+    /** Returns the addresses of all mailboxes. */
     list: forward<() => SendAsRecord[]>("GET /email-send-as", "aliases"),
   }),
 };

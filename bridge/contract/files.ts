@@ -16,14 +16,14 @@ export const recordFiles = group("record-files", {
     "PATCH /record-files/:id {name, before}",
   ),
   remove: forward<(id: string) => unknown>("DELETE /record-files/:id"),
-  /** Returns a data URL of the picture, or of its thumbnail. */
+  /** Returns a data URL. */
   image: request<(id: string, variant: "view" | "thumb") => string>(),
   bytes: request<(id: string) => Uint8Array>(),
   setThumb: forward<(id: string, picture: string) => unknown>(
     "PUT /record-files/:id/thumb {thumb_b64}",
     { channel: "record-files:thumb" },
   ),
-  /** Returns the path of the saved file, or null if the user cancelled. */
+  /** Returns the path, or null if the user cancelled. */
   save: request<(id: string, name: string) => string | null>(),
 });
 

@@ -76,11 +76,10 @@ export const ilvy = group("ilvy", {
 });
 
 export const aiCalls = group("aiCalls", {
-  /** Newest first. Returns 50 if no limit is given. */
+  /** Newest first, by default 50. */
   list: forward<(limit?: number, offset?: number, contactId?: string) => AiCallsPage>(
     "GET /ai-calls?limit&offset&contact_id",
   ),
-  /** Returns the present calls. */
   active: forward<() => { calls: AiCall[] }>("GET /ai-calls/active"),
   stats: forward<() => AiCallStats>("GET /ai-calls/stats"),
   get: forward<(id: string) => { call: AiCallWithTranscript }>("GET /ai-calls/:id"),
@@ -96,7 +95,6 @@ export const aiCalls = group("aiCalls", {
 });
 
 export const frontdesk = group("frontdesk", {
-  /** Returns the state of the user's ElevenLabs account. The Frontdesk settings connect it. */
   account: forward<() => AgentAccount>("GET /frontdesk-account"),
   connectAccount: forward<(key: string) => AgentAccount>("PUT /frontdesk-account {key}"),
   disconnectAccount: forward<() => AgentAccount>("DELETE /frontdesk-account"),
@@ -109,19 +107,17 @@ export const frontdesk = group("frontdesk", {
   numberFind: forward<
     (country: FrontdeskCountry, areaCode?: string) => { candidates: NumberCandidate[] }
   >("GET /frontdesk-number/find?country&area_code"),
-  /** Buys the number with the user's Twilio account. */
+  /** Buys it with the user's Twilio account. */
   numberProvision:
     forward<(number: { country: FrontdeskCountry; phone_number: string }) => FrontdeskNumberReply>(
       "POST /frontdesk-number",
     ),
   numberRelease: forward<() => FrontdeskNumberReply>("DELETE /frontdesk-number"),
-  /** Returns how much the receptionist's calls may cost, and have cost. */
   spending: forward<() => FrontdeskSpending>("GET /frontdesk-spending"),
   saveSpending:
     forward<(caps: Change<SpendingCaps>) => FrontdeskSpending>("PUT /frontdesk-spending"),
-  /** Returns the user's numbers, so that the receptionist can use one of them. */
   numbers: forward<() => { numbers: TwilioNumber[] }>("GET /twilio-numbers"),
-  /** Sets whether the receptionist answers calls to the number. */
+  /** Whether she answers calls to the number. */
   answer: forward<(numberId: string, on: boolean) => NumberReply>(
     "PATCH /twilio-numbers/:id {ilvy_answers_inbound}",
   ),

@@ -16,10 +16,9 @@ import type {
 import { forward, group, request } from "../operation.ts";
 import type { IpcFailure, IpcResult } from "../result.ts";
 
-/** The signed-in user as screens get it. Flags are 0 and 1. */
+/** Flags are 0 and 1. */
 export interface AuthUser
   extends Omit<ServiceUser, "timezone" | `sms_optout_${"append_mode" | "disclosure_text"}`> {
-  /** Missing if the service doesn't send it. */
   timezone?: string | null;
   billing_model: "byo" | "managed";
   mfa_enabled: number;
@@ -27,16 +26,16 @@ export interface AuthUser
   sms_optout_disclosure_text: string;
 }
 
-/** `signedIn` is false if the user has to confirm the email address first. Then `message` says so. */
+/** `signedIn` is false until the user has confirmed the email address. */
 export type SignUpResult = IpcResult<{
   user: AuthUser;
   signedIn: boolean;
   message: string | null;
-  /** The address that sent the email with the confirmation link. */
+  /** The sender of the email with the confirmation link. */
   sender?: string | null;
 }>;
 
-/** `email` is set if the service asks for a code that it has sent to this address. */
+/** If the service asks for a code, `email` is the address that got it. */
 export type GoogleSignInResult =
   { ok: true; user: AuthUser; created: boolean } | (IpcFailure & { email?: string | null });
 
@@ -51,14 +50,13 @@ export const auth = group("auth", {
     >(),
   signOut: request<() => { ok: boolean }>(),
   /**
-   * Fails first with GOOGLE_WHOSE and the address that has signed in, because it could be somebody else's. Call it
-   * again with this address after the user has agreed to it.
+   * Fails first with GOOGLE_WHOSE and the address that has signed in, because it could be somebody else's. Pass it as
+   * `agreed` after the user has confirmed it.
    */
   googleSignIn: request<(agreed?: string) => GoogleSignInResult>(),
   googleCancel: request<() => { ok: true }>(),
-  /** Opens the sign-in page in the browser again. */
   googleReopen: request<() => { ok: boolean }>(),
-  /** Replaces a forgotten password if the account is stored on this computer, which can't send emails. */
+  /** Replaces a forgotten password, if the account is on this computer and can't get emails. */
   setPasswordHere: request<(email: string, password: string) => IpcResult>(),
   changePassword:
     request<(userId: string, currentPassword: string, newPassword: string) => IpcResult>(),
@@ -74,10 +72,7 @@ export const auth = group("auth", {
     "POST /me/sessions/sign-out-others",
     { fallback: "Could not sign them out" },
   ),
-  /**
-   * Returns accounts that were connected in the browser. They are used only after the user has accepted them in this
-   * window.
-   */
+  /** Accounts that were connected in the browser. They are used only after `acceptArrival`. */
   arrivals: forward<() => IpcResult<ArrivalsReply>>("GET /arrivals", {
     fallback: "Could not look for what was connected",
   }),
@@ -91,7 +86,7 @@ export const auth = group("auth", {
     "POST /me/email-change",
     { fallback: "Could not start the change" },
   ),
-  /** `enabled` is null if the service couldn't be asked. */
+  /** Null if the service couldn't be asked. */
   mfaStatus: request<() => { enabled: boolean | null }>(),
   mfaSetup:
     request<(userId: string, email: string, password: string) => IpcResult<MfaSetupReply>>(),

@@ -20,7 +20,7 @@ export interface ImportPreview {
   rows: string[][];
   /** The number of rows below the header. */
   total: number;
-  /** Set for workbooks with more than one sheet. `rowCount` includes blank rows. */
+  /** Only if there are several. `rowCount` includes blank rows. */
   sheets?: { name: string; rowCount: number }[];
   sheetIndex?: number;
 }
@@ -31,11 +31,11 @@ export interface ImportResult {
   skipped: number;
   /** Messages for the user. */
   errors: string[];
-  /** `undo` takes the import back by this id. */
+  /** `undo` takes the import back by it. */
   batchId?: string;
-  /** True if the import stopped before the end of the file. `errors` says why. */
+  /** The import stopped early. `errors` says why. */
   isIncomplete?: true;
-  /** The number of contacts that got their phone number as their name, because the file has neither name nor email. */
+  /** Contacts whose only name is their phone number. */
   namedByPhone?: number;
   /** Keys of custom fields that no longer exist. */
   customFieldWarnings?: string[];
@@ -48,10 +48,10 @@ export interface ImportResult {
   };
 }
 
-/** The error code if the reply to an import was lost. Its rows may be stored nevertheless. */
+/** The error code if the reply was lost. The rows may be stored nevertheless. */
 export const NO_REPLY = "NO_REPLY";
 
-/** A file that the user chose by `openDialog`, or the bytes of a file dropped on the page. */
+/** A path from `openDialog`, or a file dropped on the page. */
 export type ImportSource =
   { path: string } | { buffer: Uint8Array | ArrayBuffer; filename: string };
 
@@ -89,16 +89,16 @@ export const imports = group("import", {
   dryRun: request<(source: ImportSource, mapping: ImportMapping, sheet?: number) => ImportResult>({
     fill: (source, mapping, sheet) => [source, mapping, sheet ?? 0],
   }),
-  /** Returns imports and changes of many records that can still be undone, newest first. */
+  /** What `undo` can take back, newest first. */
   batches: forward<() => Batch[]>("GET /batches", "batches"),
   /**
-   * Deletes the records that the import created, and restores changed fields unless somebody has changed them since.
-   * Returns how many records stay as they are, because a later import contains them, too.
+   * Deletes what the import created, and restores what nobody has changed since. Returns how many records stay because
+   * a later import contains them, too.
    */
   undo: request<(batchId: string) => KeptRecords[]>(),
-  /** Returns the chosen path, or null if the user cancelled. */
+  /** Returns the path, or null if the user cancelled. */
   openDialog: request<(kind?: "contacts" | "backup") => string | null>(),
-  /** Returns the path of the saved template, or null if the user cancelled. */
+  /** Returns the path, or null if the user cancelled. */
   downloadTemplate: request<() => string | null>(),
   /** "replace" needs the user's password, "merge" doesn't. */
   restore:
@@ -111,9 +111,7 @@ export const imports = group("import", {
     >(),
 });
 
-/**
- * Imports companies or deals from a file that the page has read. Sends the rows as JSON that only the service parses.
- */
+/** Companies or deals of a file that the page has read. Sends the rows as JSON that only the service parses. */
 export const importEntities = request<
   (
     kind: "companies" | "deals",
@@ -132,17 +130,17 @@ export const importEntities = request<
 export interface EmailPeopleAddResult {
   created: number;
   updated: number;
-  /** The number of older emails that now appear on the pages of these contacts. */
+  /** Older emails that are now on the contacts' pages. */
   linked: number;
 }
 
 export const emailPeople = group("emailPeople", {
   list: forward<() => EmailPeopleList>("GET /import/email-people"),
-  /** Takes at most 500 people. They get the tag "imported · from email". */
+  /** At most 500. They get the tag "imported · from email". */
   add: request<(people: Pick<EmailPerson, "email" | "name">[]) => EmailPeopleAddResult>(),
 });
 
-/** Imports bookings from a Calendly export. The keys of each row are the names of the columns. */
+/** Bookings of a Calendly export. The keys of a row are its column names. */
 export const calendlyImport = group("calendly", {
   preview: forward<(rows: Record<string, string>[], includePast: boolean) => BookingsPreview>(
     "POST /import/calendly/preview {rows, include_past}",

@@ -1,4 +1,4 @@
-/** The whole contract between page and main process. Its keys are those of the page's `api`. */
+/** The whole contract, with the keys of the page's `api`. */
 
 import type { Api } from "../operation.ts";
 import * as admin from "./admin.ts";
@@ -106,9 +106,7 @@ type Served = Api<typeof contract>;
 
 export type Bridge = Omit<Served, "auth"> & {
   auth: Served["auth"] & {
-    /** Calls the listener with each `halvery-v2://` link that the user opens. */
     onProtocolCallback(listener: (url: string) => void): void;
-    /** Removes all listeners, including those of other screens. */
     removeProtocolCallback(): void;
   };
 };

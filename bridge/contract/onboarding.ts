@@ -14,7 +14,7 @@ import type { AuthUser } from "./identity.ts";
 export const onboarding = group("onboarding", {
   updateProfile: request<(fields: Change<ProfilePatch>) => AuthUser>(),
   complete: request<() => AuthUser>(),
-  /** Returns what the template of a trade contains, without asking the service. */
+  /** Works without the service. */
   templatePreview:
     request<
       (role: string) => { tags: { name: string; color: string }[]; stages: TemplateStage[] }

@@ -92,14 +92,14 @@ export const twilio = {
     updateGreetingText: forward<
       (id: string, change: Change<{ voicemail_greeting_text: string | null }>) => unknown
     >("PATCH /twilio-numbers/:id"),
-    /** Needs an MP3 or WAV, because Twilio plays nothing else. The page converts other sounds into a WAV first. */
+    /** Needs an MP3 or WAV, because Twilio plays nothing else. */
     uploadGreetingAudio: forward<(id: string, audioBase64: string, mimeType: string) => unknown>(
       "POST /twilio-numbers/:id/voicemail-greeting-audio {audio_b64, mime_type}",
     ),
     clearGreetingAudio: forward<(id: string) => unknown>(
       "DELETE /twilio-numbers/:id/voicemail-greeting-audio",
     ),
-    /** Calls this phone, so that the user can record the greeting. */
+    /** Calls this phone to record the greeting. */
     recordGreeting: forward<(id: string, phone: string) => unknown>(
       "POST /voicemail-greeting/:id/record {phone}",
     ),
@@ -107,24 +107,21 @@ export const twilio = {
 };
 
 export const voice = group("voice", {
-  /**
-   * Returns a token for the voice client, valid for an hour. If calls aren't possible, the error says what to connect.
-   */
+  /** The voice client needs this token. It is valid for an hour. */
   getToken: forward<() => VoiceToken>("POST /voice/token"),
   /**
-   * Call it before each call. It returns the numbers for the voice client (`To` and `from`), or refuses, for example if
-   * the number is invalid or the user's own. To go back to a caller on hold, `To` is `hold:` and the id of the hold.
+   * Call it before each call. Returns `To` and `from` for the voice client, or refuses. To go back to a caller on hold,
+   * `To` is `hold:` and the id of the hold.
    */
   prepareCall: forward<
     (to: string, from?: string | null, contactId?: string | null) => PreparedCall
   >("POST /voice/prepare {to, from, contact_id}", {
     fill: (to, from, contactId) => [to, from ?? null, contactId ?? null],
   }),
-  /** The receptionist calls a contact. */
   ilvyOutbound: forward<(contactId: string, playbook?: string) => { call_sid: string }>(
     "POST /voice/outbound {contact_id, playbook}",
   ),
-  /** Lets the other party wait, and ends the user's side. A call to `hold:` and the id connects both again. */
+  /** Ends the user's side, and lets the other party wait. A call to `hold:` and the id connects both again. */
   hold: forward<(callSid: string) => IpcResult<Hold>>("POST /voice/calls/hold {call_sid}", {
     fallback: "Could not put the call on hold.",
   }),
@@ -132,7 +129,7 @@ export const voice = group("voice", {
     "GET /voice/calls/hold/:id",
     { fallback: "Could not check the hold." },
   ),
-  /** Returns all parties on hold, including those of other windows. */
+  /** Includes those of other windows. */
   held: forward<() => HeldParty[]>("GET /voice/calls/hold", "held"),
   transfer: forward<(callSid: string, to: string) => IpcResult<{ transfer_id: string }>>(
     "POST /voice/calls/transfer {call_sid, to}",
@@ -142,7 +139,7 @@ export const voice = group("voice", {
     "GET /voice/calls/transfer/:id",
     "state",
   ),
-  /** Fetches new calls from the provider. Returns how many calls are new or changed. */
+  /** Fetches new calls from the provider. */
   refreshCalls: forward<() => { changed: number }>("POST /calls/refresh"),
   recentCalls: forward<(limit?: number) => CallRecord[]>("GET /calls?limit", "calls", {
     fill: (limit) => [limit ?? 10],
@@ -166,7 +163,7 @@ export const voice = group("voice", {
   setVoiceEnabled: forward<(numberId: string, on: boolean) => VoiceSwitched>(
     "POST /voice/numbers/:id {enabled}",
   ),
-  /** If calls are off for the number, there is no default number afterwards. */
+  /** Clears the default if the number takes no calls. */
   setVoiceDefault: forward<(numberId: string) => unknown>("POST /voice/numbers/:id/default"),
   setIlvyAnswersInbound: forward<(numberId: string, on: boolean) => NumberReply>(
     "PATCH /twilio-numbers/:id {ilvy_answers_inbound}",
@@ -178,7 +175,7 @@ export const voice = group("voice", {
     "GET /call-settings",
     "ilvy_default_voicemail_drop_id",
   ),
-  /** Tells Twilio again to send the number's calls to Halvery. */
+  /** Sets the address at Twilio to which calls go. */
   configureWebhooks: forward<(numberId: string) => RoutedNumber>(
     "POST /voice/configure-number {twilio_number_id}",
   ),
@@ -189,9 +186,9 @@ export const voicemail = group("voicemail", {
     fill: (limit) => [true, limit ?? 100],
   }),
   markRead: forward<(id: string) => unknown>("POST /calls/:id/mark-read"),
-  /** Deletes any call with its recording, not only a voicemail. */
+  /** Deletes any call, not only voicemails. */
   delete: forward<(id: string) => unknown>("DELETE /calls/:id"),
-  /** Returns the recording of any call as an MP3. */
+  /** Returns the MP3 of any call, not only of voicemails. */
   recording: request<(id: string) => Uint8Array<ArrayBuffer>>(),
   getTranscriptionEnabled: forward<() => boolean>(
     "GET /call-settings",
@@ -227,7 +224,7 @@ export const voicemailDrops = group("vmDrops", {
   delete: forward<(id: string) => IpcResult>("DELETE /voicemail-drops/:id", {
     fallback: "delete failed",
   }),
-  /** Calls this phone, so that the user can record the message. */
+  /** Calls this phone to record the message. */
   startRecord: forward<(id: string, phone: string) => IpcResult<{ call_sid: string }>>(
     "POST /voicemail-drops/:id/record {phone}",
     { fallback: "start record failed" },
@@ -235,15 +232,13 @@ export const voicemailDrops = group("vmDrops", {
   /** Needs an MP3 or WAV, as `uploadGreetingAudio` does. */
   upload:
     request<(id: string, audio: { audio_b64: string; audio_mime: string }) => IpcResult<Drop>>(),
-  /** Lets the AI voice speak the text. */
   generateIlvy: request<(id: string, text: string) => IpcResult<Drop & { cost_cents: number }>>(),
-  /** Calls a person and plays the message. */
   drop: forward<
     (
       request: DropRequest,
     ) => IpcResult<{ call_sid: string; to: string; from: string; drop_id: string }>
   >("POST /voicemail-drops/drop", { fallback: "drop failed" }),
-  /** Plays the message in the present call. The user can hang up, and the other party hears it to the end. */
+  /** Plays it in the present call. The user can hang up meanwhile. */
   dropInflight: forward<
     (request: {
       drop_id: string;

@@ -1,4 +1,4 @@
-/** Operations that several kinds of record share. */
+/** Operations for several kinds of record. */
 import type {
   Address,
   AddressFields,
@@ -11,7 +11,6 @@ import type {
 import type { Change } from "../../domain/changes.ts";
 import { forward, group, request } from "../operation.ts";
 
-/** The fields of an address in the rows of lists. */
 export type ListedAddress = Pick<
   Address,
   | "id"
@@ -26,7 +25,7 @@ export type ListedAddress = Pick<
   | "notes"
 >;
 
-/** The operations return null if the address or its record no longer exists. */
+/** Null means that the address or its record no longer exists. */
 export const addressGroup = <Prefix extends string>(prefix: Prefix) =>
   group(prefix, {
     /** The primary one first, then the oldest. */
@@ -38,19 +37,19 @@ export const addressGroup = <Prefix extends string>(prefix: Prefix) =>
     delete: request<(id: string) => { ok: true }>(),
   });
 
-/** Lists and restores records that were deleted in the last 30 days. */
+/** Records that were deleted in the last 30 days. */
 export const recentlyDeleted = group("recentlyDeleted", {
   list: request<
     (kind: DeletedKind, options?: { limit?: number; offset?: number }) => DeletedRecordsReply
   >(),
   restore: request<(kind: DeletedKind, ids: string[]) => RestoreReply>(),
-  /** Returns sentences that say what else deleting changes, for the question before it. */
+  /** Returns sentences about what else will change, for the question before deleting. */
   consequences: forward<(deleting: PlannedDeletion) => string[]>(
     "POST /consequences",
     "consequences",
   ),
-  /** Restores deleted things that `list` doesn't contain, such as tags. */
+  /** Restores things that `list` doesn't contain, such as tags. */
   undo: forward<(kind: UndoableTable, ids: string[]) => void>("POST /undo {kind, ids}"),
-  /** Restores all records of one deletion. `deletedAt` is their common `deleted_at`. */
+  /** Restores one deletion. All its records have the same `deleted_at`. */
   restoreDelete: request<(kind: DeletedKind, deletedAt: string) => RestoreReply>(),
 });

@@ -1,8 +1,8 @@
-/** Settings of this computer, and the account's settings for the sidebar, the appearance and notifications. */
+/** Settings of this computer and of the account. */
 import type { Appearance, LayoutReply, NavLayout } from "../../domain/api/settings.ts";
 import { forward, group, request } from "../operation.ts";
 
-/** Settings of this computer. Keys of secrets are refused, and `getAll` leaves them out. */
+/** Keys of secrets are refused. */
 export const settings = group("settings", {
   get: request<(key: string) => string | null>(),
   set: request<(key: string, value: string | null) => void>(),
@@ -12,7 +12,7 @@ export const settings = group("settings", {
   notifyKindsSet: request<(off: string[]) => string[]>({ channel: "notifyKinds:set" }),
 });
 
-/** If the layout can't be read, `unreadable` is true. Don't save then, because that would replace the stored layout. */
+/** The layout couldn't be read. Don't save then, because that would replace the stored one. */
 export interface StoredLayout<Layout> extends LayoutReply<Layout> {
   unreadable?: true;
 }

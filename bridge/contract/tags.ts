@@ -19,7 +19,7 @@ interface TagFields {
 export const tags = group("tags", {
   list: request<() => TagRecord[]>(),
   usage: request<() => { id: string; contact_count: number; deal_count: number }[]>(),
-  /** If a tag with this name exists already, returns it with `created` false. */
+  /** Returns an existing tag with `created` false. */
   create: request<(fields: { name: string; color?: string }) => TagRecord & { created: boolean }>(),
   update: request<(id: string, fields: Change<TagFields>) => TagRecord | null>(),
   delete: forward<(id: string) => void>("DELETE /tags/:id"),
@@ -39,7 +39,7 @@ export const tags = group("tags", {
   removeFromDeal: forward<(dealId: string, tagId: string) => void>(
     "PATCH /deals/:id/tags {remove[]}",
   ),
-  /** All changes with the same `batchId` can be undone together (`import.undo`). */
+  /** `import.undo` takes back all changes with the same `batchId`. */
   bulkAddToContacts: request<(contactIds: string[], tagId: string, batchId?: string) => void>(),
   bulkRemoveFromContacts:
     request<(contactIds: string[], tagId: string, batchId?: string) => void>(),
@@ -72,13 +72,13 @@ export interface SavedView extends SavedViewRecord {
 }
 
 export interface ListedView extends SavedView {
-  /** The number of contacts with the tag of the view's filter. */
+  /** Contacts with the tag of its filter. */
   count: number;
 }
 
 export interface SavedViewFields {
   name: string;
-  /** The kind of record, in the singular or plural. */
+  /** In the singular or plural. */
   entity: string;
   color?: string | null;
   filter_json: string;
@@ -125,7 +125,7 @@ export const customFields = group("custom-fields", {
   list: request<(entity: string) => CustomField[]>(),
   listAll: request<() => CustomField[]>(),
   create: request<(fields: NewCustomField) => CustomField>(),
-  /** `follows` lists renamed choices. Records with the old name of a choice get the new one. */
+  /** `follows` lists renamed choices, so that records get the new name. */
   update:
     request<
       (
@@ -134,14 +134,13 @@ export const customFields = group("custom-fields", {
         follows?: RenamedChoice[],
       ) => CustomField | null
     >(),
-  /** Counts the records with this value. */
   countHolding: forward<(id: string, value: string) => number>(
     "GET /custom-fields/:id/holding?value",
     "count",
   ),
   delete: forward<(id: string) => void>("DELETE /custom-fields/:id"),
   reorder: request<(ids: string[]) => void>(),
-  /** Returns the stored values, with an empty text for cleared ones. `before` works as in `contacts.update`. */
+  /** Cleared values are empty texts. `before` works as in `contacts.update`. */
   setValues:
     request<
       (

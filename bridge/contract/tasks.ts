@@ -19,18 +19,16 @@ export interface TaskListOptions {
   dealId?: string;
   /** Only open tasks that are due before this time. */
   openDueBefore?: string;
-  /** Only open tasks. */
   open?: boolean;
-  /** Only what is due, or takes place, between these two times. */
+  /** Due, or taking place, between these times. */
   from?: string;
   to?: string;
 }
 
-/** Counts the stored tasks, events and meetings of the account. */
 export interface TaskCounts {
   all: number;
   open: number;
-  /** Open ones with priority. */
+  /** Open tasks with priority. */
   priority: number;
 }
 
@@ -43,13 +41,12 @@ export interface TaskPatch extends TaskFields {
   status?: string | boolean | null;
 }
 
-/** The dates of a repeating task to delete: this one, this and all later ones, or the whole series. */
+/** "this" is one date of a series, "future" also all later ones. */
 export type DeleteScope = "this" | "future" | "all";
 
 export interface OccurrenceWindow {
   from: string;
   to: string;
-  /** Only dates with this contact. */
   contactId?: string;
 }
 
@@ -59,7 +56,6 @@ export const tasks = group("tasks", {
   get: request<(id: string) => TaskDetail | null>(),
   search: request<(text: string, limit?: number) => Task[]>(),
   create: forward<(fields: TaskFields) => Task>("POST /tasks", "task"),
-  /** The scope "future" also changes all later dates of the series. */
   update: request<(id: string, patch: TaskPatch, scope?: "this" | "future") => Task | null>(),
   delete:
     request<
@@ -69,7 +65,7 @@ export const tasks = group("tasks", {
     "GET /tasks/:id/google-link?scope",
   ),
   bulkDelete: request<(ids: string[]) => BulkDeleteResult | undefined>(),
-  /** Pass `done`, because somebody else may have ticked the task meanwhile. Without it, the state is reversed. */
+  /** Without `done`, the state is reversed. Pass it, because somebody else may have ticked the task. */
   toggle: request<(id: string, done?: boolean) => Task | null>(),
   snooze: request<(id: string, minutes: number) => Task | null>(),
   overdueCount: request<() => number>(),
@@ -89,10 +85,10 @@ export interface NoteListOptions {
 }
 
 export const notes = group("notes", {
-  /** Only the first of these options counts: contact, company, deal. Without one, returns all notes. */
+  /** Only the first of contact, company and deal counts. */
   list: request<(options?: NoteListOptions) => Note[]>(),
   create: request<(note: NoteFields) => Note>(),
-  /** `before` is the text before the user's change. It works as in `contacts.update`. */
+  /** `before` is the text before the change. */
   update: request<(id: string, body: string, before: string) => Note>(),
   delete: forward<(id: string) => void>("DELETE /notes/:id"),
 });

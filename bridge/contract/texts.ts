@@ -15,11 +15,11 @@ import type { IpcResult } from "../result.ts";
 
 export type { BulkSmsResult, SmsMessage, SmsOptOut } from "../../domain/api/texts.ts";
 
-/** A conversation in the list of conversations. Flags are 0 and 1. */
+/** Flags are 0 and 1. */
 export interface SmsThread {
   thread_key: string;
   contact_id: string | null;
-  /** The contact's name. Null if there is no contact, or it was deleted. */
+  /** Null without a contact, or if it was deleted. */
   first_name: string | null;
   last_name: string | null;
   avatar_color: string | null;
@@ -27,11 +27,11 @@ export interface SmsThread {
   last_body: string;
   last_direction: "inbound" | "outbound";
   last_sent_at: string;
-  /** When a text was last stored. That may be much later than `last_sent_at`, because some texts are fetched late. */
+  /** When a text was last stored. Some are fetched long after they were sent. */
   last_arrival: string;
   unread_count: number;
   has_inbound: 0 | 1;
-  /** 1 if it has only texts of campaigns and bulk sends, and no reply. */
+  /** 1 if it has only texts of bulk sends and campaigns, and no reply. */
   is_mass: 0 | 1;
 }
 
@@ -55,7 +55,7 @@ export interface SentText
   scheduled: boolean;
 }
 
-/** A text with an `error_message` wasn't sent at its time, and waits for the user. */
+/** With an `error_message`, it wasn't sent in time and waits for the user. */
 export type ScheduledSms = Pick<
   SmsMessage,
   "id" | "thread_key" | "to_number" | "body" | "scheduled_send_at" | "created_at" | "error_message"
@@ -68,7 +68,7 @@ export type SmsTemplate = Pick<
 
 export const sms = {
   ...group("sms", {
-    /** Newest first. Without a filter, returns at most 200. */
+    /** Newest first, without a filter at most 200. */
     list: request<
       (
         filter?: string | { threadKey: string; limit?: number } | { contactId: string },
@@ -76,7 +76,7 @@ export const sms = {
     >(),
     threads: request<() => SmsThread[]>(),
     unreadCount: request<() => number>(),
-    /** `knownUntil` is the `last_arrival` that the user has seen. Later texts stay unread. */
+    /** `knownUntil` is the `last_arrival` on the screen. */
     markRead: request<(threadKey: string, knownUntil?: string) => void>(),
     /**
      * Rejects with SEND_REFUSED, CONTACT_OPTED_OUT, INSUFFICIENT_CREDIT or INTERNATIONAL_NOT_SUPPORTED if the text
@@ -105,16 +105,16 @@ export const sms = {
       ) => BulkSmsResult
     >({ fill: (ids, body, ...rest) => [ids, body, ...orNull(rest, 2)] }),
     listScheduled: request<() => ScheduledSms[]>(),
-    /** `wholeSend` also cancels all other texts of the same bulk send. */
+    /** `wholeSend` includes all texts of the same bulk send. */
     cancelScheduled: request<(messageId: string, wholeSend?: boolean) => CancelledTexts>(),
-    /** Sends a text that wasn't sent at its time. `wholeSend` also sends the others of the same bulk send. */
+    /** Sends texts that weren't sent in time. */
     sendNow: forward<(messageId: string, wholeSend?: boolean) => void>(
       "POST /sms-messages/:id/send {whole_send}",
     ),
     deleteThread: request<(threadKey: string, seen?: string) => unknown>(),
     /** Fetches new texts. Never rejects. */
     pollInbound: request<() => void>(),
-    /** Returns a picture or file of a text as a `data:` URL. */
+    /** Returns a `data:` URL. */
     media: request<(messageId: string, index: number) => string>(),
   }),
   templates: group("sms-templates", {

@@ -1,4 +1,4 @@
-/** Time tracking: timers, entries, and billing them. */
+/** Time tracking, and billing the time. */
 import type { InvoiceReply } from "../../domain/api/billing/invoices.ts";
 import type {
   TimeEntriesReply,
@@ -22,24 +22,20 @@ export const timeEntries = group("time-entries", {
   ),
   create: forward<(fields: TimeEntryFields) => TimeEntryReply>("POST /time-entries"),
   start: forward<(fields?: TimeEntryFields) => TimeStartReply>("POST /time-entries/start"),
-  /** Stops only the timer with this id. One that somebody else has started since keeps running. */
+  /** Stops only this timer, not one that somebody else has started since. */
   stop: forward<(id: string) => TimeStopReply>("POST /time-entries/stop {id}"),
-  /**
-   * Says whether the user worked while away from the computer. If not, the time before that becomes an entry of its
-   * own, and the timer counts from the user's return.
-   */
+  /** If the time away from the computer wasn't work, the timer starts again after it. */
   away: forward<(id: string, wasWork: boolean) => TimeRunningReply>(
     "POST /time-entries/:id/away {was_work}",
   ),
-  /** Adds a line for each entry to a draft invoice. */
+  /** Adds them to a draft, with a line for each. */
   bill: forward<(invoiceId: string, entryIds: string[]) => InvoiceReply>(
     "POST /time-entries/bill {invoice_id, entry_ids}",
   ),
-  /** Returns the invoice lines for the entries, without storing them. Refused if an entry is on an invoice already. */
+  /** Returns the lines without storing them. Refused if an entry is on an invoice already. */
   lines: forward<(entryIds: string[], currency: string) => { lines: TimeLine[] }>(
     "POST /time-entries/lines {entry_ids, currency}",
   ),
-  /** Removes the entry from its draft invoice. */
   unbill: forward<(id: string) => TimeEntryReply>("POST /time-entries/:id/unbill"),
   update:
     forward<(id: string, fields: Change<TimeEntryFields>) => TimeEntryReply>(

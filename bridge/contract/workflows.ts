@@ -21,7 +21,7 @@ export const workflows = group("workflows", {
     "PUT /workflows/send-caps",
   ),
   getSendWindow: forward<() => SendWindow | null>("GET /workflows/send-window", "window"),
-  /** Null allows workflows to send at any hour. */
+  /** Null allows any hour. */
   setSendWindow: forward<(change: Change<{ window: SendWindow | null }>) => SendWindow | null>(
     "PUT /workflows/send-window",
     "window",
@@ -36,12 +36,11 @@ export const workflows = group("workflows", {
     "PATCH /workflows/:id",
     "workflow",
   ),
-  /** Also deletes the runs of the workflow. */
   delete: forward<(id: string) => { ok: true }>("DELETE /workflows/:id"),
   /** Newest first. */
   runs: forward<(id: string) => WorkflowRun[]>("GET /workflows/:id/runs", "runs"),
   run: forward<(id: string, subject: RunSubject) => RunOutcome>("POST /workflows/:id/run"),
-  /** Returns the next times of the schedule, in seconds since 1970. */
+  /** In seconds since 1970. */
   previewSchedule: forward<(schedule: ScheduleConfig) => number[]>(
     "POST /workflows/preview-schedule {trigger_config}",
     "fires",

@@ -1,7 +1,4 @@
-/**
- * Signs the user in and changes their own account, by requests to the account service. Every error is an
- * `AuthException` with a code and a text for the user. `google-sign-in.ts` signs in with Google.
- */
+/** Signs the user in, and changes their account. Every error is an `AuthException`. */
 import type { AuthUser } from "../../bridge/contract/identity.ts";
 import type {
   MfaSetupReply,
@@ -31,9 +28,8 @@ import { assertSessionLasts, WorkerApiError } from "./worker-api.ts";
 export class AuthException extends Error {
   override readonly name = "AuthException";
   readonly code: string;
-  /** If the service has sent a code by email: the address that got it. */
+  /** The address that got a code, if the service has sent one. */
   readonly email?: string;
-  /** The service's reply, because the page needs more of its fields. */
   readonly body?: unknown;
   constructor(code: string, message: string, more: { email?: string; body?: unknown } = {}) {
     super(message);
@@ -80,7 +76,7 @@ export async function signIn(email: string, password: string, second?: SecondFac
   return { token: reply.token, user };
 }
 
-/** Returns the user of the stored session, or null. If the service can't be reached, throws and keeps the session. */
+/** If the service can't be reached, throws and keeps the session. */
 export async function getActiveSession(): Promise<{ token: string; user: AuthUser } | null> {
   const token = loadSessionToken();
   if (!token) return null;
@@ -103,10 +99,7 @@ async function getSession(token: string): Promise<AuthUser | null> {
   }
 }
 
-/**
- * Deletes the session on this computer at once. The service gets the request to end it after long work has finished,
- * because that still needs the session.
- */
+/** Deletes the session here at once, and at the service after long work has finished, because that needs it. */
 export function signOut(): void {
   const token = loadSessionToken();
   clearSessionToken();
@@ -133,7 +126,7 @@ export function completeOnboarding(): Promise<AuthUser> {
   return updateProfile({ onboarding_completed_at: new Date().toISOString() });
 }
 
-/** Sets a new password without the old one. The service allows it only to the program on its own computer. */
+/** Works without the old password, but only for the program on the service's computer. */
 export const setPasswordHere = (email: string, password: string): Promise<unknown> =>
   callAuthService("/password/here", { body: { email: email.trim().toLowerCase(), password } });
 
@@ -162,7 +155,6 @@ export async function mfaRegenerateRecovery(code: string): Promise<string[]> {
   return reply?.recovery_codes ?? [];
 }
 
-/** Fills in missing fields, and turns empty texts into null, as screens expect it. */
 export function toAccountUser(user: Partial<ServiceUser>): AuthUser {
   return {
     id: String(user.id),
@@ -195,7 +187,7 @@ async function callSignedIn<Reply>(path: string, body: object, method = "POST"):
   return callAuthService(path, { method, token, body });
 }
 
-/** Sends one request and never repeats it. Returns the parsed reply, or null if it is empty. */
+/** Never repeats the request. Returns null for an empty reply. */
 async function callAuthService<Reply>(
   path: string,
   { method = "POST", token, body }: { method?: string; token?: string; body?: object },

@@ -1,7 +1,6 @@
 /**
- * Reads and writes the signed-in user's records by SQL. All operations except the raw ones only use the user's own
- * rows, and set the fields that every record has, such as `updated_at`. Never put input into the names of tables or
- * columns, or into SQL: pass it as an argument.
+ * Reads and writes the user's records by SQL. All operations except the raw ones only use the user's own rows. Never
+ * put input into names or SQL: pass it as an argument.
  */
 import { randomUUID } from "node:crypto";
 import {
@@ -34,7 +33,6 @@ export const cloudDb = {
   softDelete,
   raw: runCloudQuery,
   rawJson: runCloudJson,
-  /** Runs several statements in one transaction. */
   batch: runCloudBatch,
 };
 
@@ -43,10 +41,9 @@ async function select<T = Row>(table: string, options: SelectOptions = {}): Prom
   return runCloudQuery<T>(sql, args);
 }
 
-/** Counts the rows that aren't deleted. */
 async function count(table: string): Promise<number> {
   await resolveUserId();
-  // Without a condition for the user, SQLite only has to count an index. An account has no rows of other users.
+  // Without a condition for the user, SQLite only counts an index. An account has no rows of other users.
   const [row] = await runCloudQuery<{ n: number }>(
     `SELECT count(*) AS n FROM ${table} WHERE deleted_at IS NULL`,
   );
@@ -95,7 +92,6 @@ async function insert<T = Row>(table: string, fields: Fields): Promise<T> {
   return stored as T;
 }
 
-/** Returns the changed row, or undefined if it doesn't exist. */
 async function update<T = Row>(table: string, id: string, patch: Fields): Promise<T | undefined> {
   const { id: _, user_id, created_at, ...changes } = patch;
   changes.updated_at = new Date().toISOString();

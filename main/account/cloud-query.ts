@@ -1,4 +1,4 @@
-/** Sends SQL to the account service, which runs it on the records of the signed-in account. */
+/** Sends SQL to the account service. */
 import { JsonText } from "../../bridge/json-text.ts";
 import {
   jsonOf,
@@ -33,7 +33,7 @@ export async function runCloudQuery<T = Row>(sql: string, args: SqlValue[] = [])
   return proxyRowsToObjects(jsonOf(reply) as Result) as T[];
 }
 
-/** Runs the statements in one transaction. Returns the rows of each one. */
+/** Runs all statements in one transaction. */
 export async function runCloudBatch(statements: Statement[]): Promise<Row[][]> {
   const batch = statements.map(({ sql, args = [] }) => ({ sql, args }));
   const reply = await warnIfSlow(
@@ -44,8 +44,8 @@ export async function runCloudBatch(statements: Statement[]): Promise<Row[][]> {
 }
 
 /**
- * Returns the rows of a statement whose only column is JSON text. Use it for long lists, because only the page parses
- * them then. The statement runs when the text is read.
+ * Returns JSON text for long lists, because only the page parses it. The statement needs a single column, and runs when
+ * the text is read.
  */
 export function runCloudJson<List>(
   sql: string,

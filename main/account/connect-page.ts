@@ -1,4 +1,4 @@
-/** Opens the page of a provider on which the user connects an account with Halvery. The service does the rest. */
+/** Opens the page on which the user connects an account of a provider. The service does the rest. */
 import type { ConnectUrlReply } from "../../domain/api/email.ts";
 import type { Shell } from "../../shell/shell.ts";
 import { isWebAddress } from "../app/window-policy.ts";

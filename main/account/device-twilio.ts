@@ -1,6 +1,6 @@
 /**
- * The Twilio account whose token is stored only on this computer, encrypted by the system. Its SID is in the account's
- * settings. Sending texts doesn't use this token, because the account service has a login of its own.
+ * The Twilio account whose token is stored only on this computer, encrypted. Sending texts doesn't use it, because the
+ * account service has a login of its own.
  */
 import { randomUUID } from "node:crypto";
 import type { TwilioStatus } from "../../bridge/contract/phone.ts";
@@ -50,7 +50,7 @@ export async function getTwilioStatus(credentials: Credentials): Promise<TwilioS
   };
 }
 
-/** Asks Twilio about the account. If Twilio returns an error, the status contains it. */
+/** Never throws errors of Twilio. The status contains them. */
 export async function refreshTwilioStatus(credentials: Credentials): Promise<TwilioStatus> {
   const login = loadSessionToken() ? await loadTwilioCredentials(credentials) : null;
   if (!login) return getTwilioStatus(credentials);
@@ -118,7 +118,6 @@ export async function disconnectTwilio(credentials: Credentials): Promise<Twilio
   return getTwilioStatus(credentials);
 }
 
-/** Returns null if no token is stored, or if it can't be decrypted. */
 async function loadTwilioAuthToken(credentials: Credentials): Promise<string | null> {
   const stored = getSetting(tokenKey(await resolveUserId()));
   if (!stored) return null;

@@ -1,6 +1,6 @@
 /**
- * Signs in with Google. The user signs in in the browser, while the program asks the account service every two seconds
- * for the session. The service gives it only to the program that knows the verifier.
+ * Signs in with Google. The user does it in the browser, while the program polls the account service for the session.
+ * Only the program with the verifier gets it.
  */
 import { createHash, randomBytes } from "node:crypto";
 import { setTimeout as pause } from "node:timers/promises";
@@ -21,11 +21,10 @@ export type GoogleSignIn =
   | { token: string; user: AuthUser; created: boolean }
   /** The service is still creating the account. */
   | { pendingMessage: string }
-  /** The address that has signed in. After the user has agreed to it, call `continueGoogleSignIn`. */
+  /** The address that has signed in. The user has to confirm it before `continueGoogleSignIn`. */
   | { whose: string };
 
 interface Options {
-  /** Opens an address in the browser. */
   open: (url: string) => Promise<void>;
   intervalMs?: number;
   capMs?: number;
@@ -77,7 +76,6 @@ export async function googleSignIn(
   }
 }
 
-/** Gets the session after the user has confirmed that this address is their own. */
 export async function continueGoogleSignIn(
   email: string,
   signal: AbortSignal,
@@ -99,14 +97,14 @@ function saveSession(result: GoogleSignIn): GoogleSignIn {
   return result;
 }
 
-/** Opens the page again if the user has closed it too early. Returns false if no sign-in is waiting. */
+/** Returns false if no sign-in is waiting. */
 export async function googleReopenBrowser(open: Options["open"]): Promise<boolean> {
   if (!pendingUrl) return false;
   await open(pendingUrl);
   return true;
 }
 
-/** Throws if the service doesn't offer this sign-in. To find out, it polls with a nonce that was never used. */
+/** Polls with a nonce that was never used, to find out whether the service offers this sign-in. */
 async function assertAvailable(signal: AbortSignal): Promise<void> {
   const { status, reply } = await poll(makeGooglePkce(), signal).catch((error) => {
     if (signal.aborted) throw aborted();
@@ -119,7 +117,7 @@ async function assertAvailable(signal: AbortSignal): Promise<void> {
   if (status !== 202 && !textOr(reply.error, "").startsWith("GOOGLE_")) throw unavailable();
 }
 
-/** Returns the result of a poll, or undefined while the user is still signing in. */
+/** Returns undefined while the user is still signing in. */
 function readPollReply(status: number, reply: PollReply): GoogleSignIn | undefined {
   if (status === 202) {
     if (typeof reply.whose === "string") return { whose: reply.whose };

@@ -17,7 +17,7 @@ interface RunningWork {
   end: Promise<unknown>;
 }
 
-/** While work is running, crm.db has a setting that says so. The keys of the map are the keys of these settings. */
+/** crm.db has these keys as settings, so that the next start knows what was interrupted. */
 const running = new Map<string, RunningWork>();
 
 export async function longWork<T>(description: string, run: () => Promise<T>): Promise<T> {
@@ -41,11 +41,11 @@ export async function waitForWork(token?: string): Promise<void> {
   const unfinished = [...running.values()].filter((work) => !token || work.token === token);
   if (unfinished.length === 0) return;
   await Promise.all(unfinished.map(({ end }) => end));
-  // Finished work may start more work at once, such as the import of the next file.
+  // The end of one import may start the next one.
   await waitForWork(token);
 }
 
-/** Returns this user's work that was interrupted when the program ended, until `forgetCutOffWork` is called. */
+/** Returns work of this user that the end of the program interrupted. */
 export const cutOffWork = async (): Promise<string[]> =>
   (await leftMarks()).map(({ value }) => value);
 
@@ -66,7 +66,7 @@ function deleteMark(key: string): void {
   getDb().prepare("DELETE FROM settings WHERE key = ?").run(key);
 }
 
-/** Ignores errors such as a full disk, because the work itself may still succeed: its records are stored elsewhere. */
+/** Ignores errors, because the work may succeed even if the disk with crm.db is full. */
 function ignoreErrors(write: () => void): void {
   try {
     write();

@@ -1,6 +1,5 @@
 /**
- * The kinds of notifications that the account has switched off on all computers: "reminders", "texts", "emails",
- * "incoming_calls", … They are cached for five minutes, because every notification needs them.
+ * The kinds of notifications that the account has switched off, such as "reminders". They are cached for five minutes.
  */
 import type { NotificationPrefs } from "../../domain/api/settings.ts";
 import { loadSessionToken } from "./session.ts";
@@ -21,7 +20,7 @@ export function isNotifyKindOff(kind: string): boolean {
   return cache !== undefined && cache.token === loadSessionToken() && cache.off.has(kind);
 }
 
-/** Fetches the settings if the cached ones are old. Never rejects: after an error, it tries again in five minutes. */
+/** Never rejects: after an error, tries again in five minutes. */
 export async function refreshNotifyPrefs(): Promise<void> {
   const token = loadSessionToken();
   if (!token) {

@@ -10,14 +10,12 @@
 import { createHash, randomUUID } from "node:crypto";
 import { HOUR_MS } from "../../domain/durations.ts";
 
-/** After this time, the same content is a new request. A user may write "On my way" again on the next day. */
+/** Later, the same content is a new request. A user may write "On my way" again on the next day. */
 const MAX_AGE_MS = HOUR_MS;
 
 let unanswered: { hash: string; id: string; at: number }[] = [];
 
-/**
- * `content` identifies the request. Pass only what the user entered, because other data may change until the next try.
- */
+/** Pass only what the user entered as `content`, because other data may change until the next try. */
 export async function withRequestId<Reply>(
   content: unknown,
   send: (id: string, isRepeated: boolean) => Promise<Reply>,

@@ -17,18 +17,15 @@ interface Request extends Omit<RequestInit, "body"> {
    * working on them: they wait as long as the service answers other requests.
    */
   timeoutMs?: number;
-  /**
-   * Gets the content of a successful reply that is too long for memory. If the request is repeated, it gets the content
-   * from the beginning.
-   */
+  /** Gets a reply that is too long for memory. It starts again if the request is repeated. */
   take?: (content: ReadableStream<Uint8Array>) => Promise<void>;
 }
 
 export const READ_TIMEOUT_MS = 30_000;
-/** Long replies, such as backups, may first have to wait for other imports, exports and backups. */
+/** Backups and other long replies may first wait for other long work. */
 export const LONG_READ_TIMEOUT_MS = 180_000;
 
-/** The service hangs, or its computer can't be reached. Don't try again, because the user would only wait longer. */
+/** Don't try again after this error, because the user would only wait longer. */
 export class NoAnswerError extends Error {}
 
 /** A proxy answered instead of the service, which is restarting or doesn't run. */
@@ -38,7 +35,7 @@ class ServiceAwayError extends Error {
   }
 }
 
-/** Used if the service doesn't know a path, table or column. Then the program must be newer than the service. */
+/** Only a newer program uses paths, tables and columns that the service doesn't know. */
 export const OUTDATED =
   "The account service is older than this program, and needs to be updated by whoever runs it.";
 
@@ -48,24 +45,22 @@ const SILENT = "The account service doesn't answer.";
 let silentAddress: string | undefined;
 
 export interface ServiceReply {
-  /** A status from 200 to 299. */
   ok: boolean;
   status: number;
   contentType: string | null;
-  /** The content in the pieces that arrived, because copying a long one is slow. */
+  /** The pieces aren't joined, because copying a long reply is slow. */
   pieces: Uint8Array[];
 }
 
-/** Contains the computer's name, for the list of places where the account is signed in. */
+/** Shown in the list of places where the account is signed in. */
 const USER_AGENT = `Halvery/${program.version} (${encodeURIComponent(hostname())})`;
 
 const RETRY_PAUSE_MS = 100;
 const MAX_RETRIES = 100;
 
 /**
- * Sends a request, and returns the whole reply. It sends the request again only if the service can't have got it,
- * because our own service is restarting and refuses connections. It also repeats reads while a proxy says that the
- * service is away.
+ * Repeats a request only if the service can't have got it, because it is restarting. Reads are also repeated while a
+ * proxy says that the service is away.
  */
 export async function requestService(
   path: string,
@@ -132,16 +127,12 @@ export async function requestService(
   }
 }
 
-/** Errors that end the connection after the request was sent. */
 const BROKEN_CONNECTION = /^(UND_ERR_SOCKET|ECONNRESET|EPIPE)$/;
 const CERTIFICATE_ERROR = /CERT|LEAF_SIGNATURE|HOSTNAME|INVALID_CA/;
 
 let trustsSystemCertificates = false;
 
-/**
- * Also trusts the certificates of the system, because a company may have one that only its own computers trust. Returns
- * false if they were trusted already.
- */
+/** A company may have a certificate that only its own computers trust. Returns false if these are trusted already. */
 function trustSystemCertificates(): boolean {
   if (trustsSystemCertificates) return false;
   trustsSystemCertificates = true;
@@ -179,7 +170,7 @@ async function abortIfSilent<T>(
 const CHECK_TIMEOUT_MS = 10_000;
 const SHORT_CHECK_TIMEOUT_MS = 3_000;
 
-/** Returns false only if the service hangs. Any reply counts, even an error. */
+/** Any reply counts, even an error. */
 const isAnswering = (base: string, timeoutMs: number): Promise<boolean> =>
   abortIfSilent(timeoutMs, undefined, (signal) => fetch(base, { method: "HEAD", signal })).then(
     () => true,
@@ -188,7 +179,7 @@ const isAnswering = (base: string, timeoutMs: number): Promise<boolean> =>
 
 const MAX_BLOCKING_MS = 10;
 
-/** Pauses while it reads a long reply, because otherwise nothing else could run until all pieces are read. */
+/** Pauses regularly, because otherwise a long reply would block everything else. */
 async function readPieces(body: ReadableStream<Uint8Array> | null): Promise<Uint8Array[]> {
   const pieces: Uint8Array[] = [];
   let start = performance.now();
@@ -201,7 +192,6 @@ async function readPieces(body: ReadableStream<Uint8Array> | null): Promise<Uint
   return pieces;
 }
 
-/** Returns a text for the user about a request without a reply. */
 export function describeFetchError(error: unknown): string {
   if (!(error instanceof Error)) return "Network error";
   const cause = error.cause as { code?: string; message?: string } | undefined;
@@ -217,7 +207,6 @@ export function textOf(reply: ServiceReply): string {
   return bytesOf(reply).toString();
 }
 
-/** Returns null if the reply is empty or isn't JSON. */
 export function jsonOf(reply: ServiceReply): unknown {
   const text = textOf(reply);
   try {

@@ -1,6 +1,6 @@
 /**
- * Knows the address of the account service. If none is configured, the program starts its own service as a process. It
- * restarts the process after a crash, and ends it together with the program.
+ * The address of the account service. If none is configured, the program starts its own service, restarts it after a
+ * crash, and ends it together with itself.
  */
 import { type ChildProcess, spawn } from "node:child_process";
 import { randomBytes } from "node:crypto";
@@ -11,20 +11,20 @@ import { setTimeout as pause } from "node:timers/promises";
 const sourceEntry = () => join(import.meta.dirname, "../../service/index.ts");
 const PAUSES_BEFORE_RESTART = [0, 250, 1000, 5000];
 const RESTART_TIMEOUT_MS = 10_000;
-/** Longer than the service needs for its last messages, and shorter than `SHUTDOWN_TIMEOUT_MS` of the program. */
+/** Enough for the last messages, but shorter than `SHUTDOWN_TIMEOUT_MS`. */
 const STOP_TIMEOUT_MS = 8_000;
 
-/** A secret by which our own service recognises requests of this program. */
+/** By this secret, our own service recognises the program. */
 const programKey = randomBytes(32).toString("base64url");
 
 let address: Promise<string> | undefined;
 let ownFolder: string | undefined;
 let child: ChildProcess | undefined;
-/** The process that was ended on purpose. Its "close" event may arrive only after another one was started. */
+/** The process that was ended on purpose. Its "close" event may arrive after the next start. */
 let stoppedChild: ChildProcess | undefined;
 let downSince: number | undefined;
 
-/** Returns the base address of the account service, without a slash at the end. */
+/** Returns the address without a slash at the end. */
 export function serviceAddress(): Promise<string> {
   const configured = configuredService();
   if (configured) return Promise.resolve(configured);
@@ -37,35 +37,31 @@ async function rejectAfterTimeout(): Promise<never> {
   throw new TypeError("fetch failed", { cause: { code: "ECONNREFUSED" } });
 }
 
-/** Returns the key for requests to our own service. Other services must not get it. */
+/** Other services must not get the key. */
 export const keyForService = (): string | undefined =>
   configuredService() ? undefined : programKey;
 
-/** Returns the address of a company's service, if one is set. It may be set without "http://". */
+/** May be set without "http://". */
 export function configuredService(): string | undefined {
   const address = process.env.HV_WORKER_API_URL?.replace(/\/+$/, "");
   return address && !address.includes("://") ? `http://${address}` : address;
 }
 
-/** Prints a warning for the person who sets up the program, because the window doesn't show the wrong address. */
+/** Warns whoever sets up the program, because the window doesn't show this address. */
 async function warnIfUnreachable(configured: string): Promise<void> {
   const reply = await fetch(configured).catch(() => null);
   if (!reply) console.log(`No account service answers at ${configured} (HV_WORKER_API_URL).`);
 }
 
-/** Returns the data folder of our own service, or undefined if another service is configured. */
+/** Undefined if another service is configured. */
 export const ownServiceFolder = (): string | undefined => ownFolder;
 
-/** Returns true if our own service has just ended and is starting again. */
 export function isRestarting(): boolean {
   if (process.env.HV_WORKER_API_URL || !address) return false;
   return Date.now() - (downSince ?? Date.now()) < RESTART_TIMEOUT_MS;
 }
 
-/**
- * Starts our own service, unless another one is configured. Returns its address, and rejects if it can't start. `entry`
- * returns the file that starts the service. It is called for each restart, too.
- */
+/** Returns the address, and rejects if the service can't start. `entry` returns its file, for each restart again. */
 export function startAccountService(dataFolder: string, entry = sourceEntry): Promise<string> {
   const configured = configuredService();
   if (configured) warnIfUnreachable(configured);
@@ -79,7 +75,7 @@ export function startAccountService(dataFolder: string, entry = sourceEntry): Pr
   return started;
 }
 
-/** Lets the service finish its present work, but kills it after eight seconds. */
+/** Kills the service if it needs more than eight seconds to finish. */
 export async function stopAccountService(): Promise<void> {
   address = undefined;
   const running = child;
@@ -95,10 +91,10 @@ export async function stopAccountService(): Promise<void> {
 // The service usually ends by itself when this program does, but not while it is busy.
 process.on("exit", () => child?.kill("SIGKILL"));
 
-/** Limits the memory for new objects. By default, Node would keep 40 MB more after a long list, and not be faster. */
+/** Limits the memory for new objects. Otherwise Node keeps 40 MB more after a long list. */
 const SMALL_HEAP_FLAG = "--max-semi-space-size=8";
 
-/** Starts the process. Returns its address when it listens, and restarts it whenever it ends after that. */
+/** Returns the address when the service listens, and restarts it whenever it ends later. */
 function launch(dataFolder: string, entry: () => string): Promise<string> {
   return new Promise((resolve, reject) => {
     const started = spawn(process.execPath, [SMALL_HEAP_FLAG, "--enable-source-maps", entry()], {
@@ -144,7 +140,7 @@ function launch(dataFolder: string, entry: () => string): Promise<string> {
   });
 }
 
-/** Starts the service until it succeeds. The address stays the same unless another program has taken the port. */
+/** The address stays the same unless another program has taken the port. */
 async function restart(dataFolder: string, entry: () => string): Promise<string> {
   for (let tries = 0; address; tries++) {
     await pause(PAUSES_BEFORE_RESTART[tries] ?? PAUSES_BEFORE_RESTART.at(-1));

@@ -1,7 +1,4 @@
-/**
- * Stores the session of this computer, which is the token that the account service returned at sign-in. The file is
- * encrypted. If the system has no credential store, the token is only kept in memory.
- */
+/** Stores the session token, encrypted. Without a credential store, it is only kept in memory. */
 import { AsyncLocalStorage } from "node:async_hooks";
 import { existsSync, readFileSync, renameSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
@@ -9,9 +6,9 @@ import type { Credentials } from "../../shell/shell.ts";
 import { configuredService } from "./service-process.ts";
 
 const SESSION_TOKEN_ENC_FILE = "session-v2.enc";
-/** Older versions stored the token here in plain text. It is read once and replaced. */
+/** Plain text of older versions, which is read once and replaced. */
 const SESSION_TOKEN_FILE = "session-v2.tok";
-/** Proves to the service that somebody has signed in on this computer before. It stays after signing out. */
+/** Proves that somebody has signed in here before. Stays after signing out. */
 const KNOWN_COMPUTER_FILE = "known-computer.enc";
 
 class NoSessionError extends Error {
@@ -33,13 +30,12 @@ let cachedToken: string | null | undefined;
 let user: { token: string; id: string } | undefined;
 const sessionAtStart = new AsyncLocalStorage<{ token: string | null }>();
 
-/** Call it once at start, when the shell is ready. */
 export function openSession(folder: string, credentials: Credentials): void {
   sessionFolder = { folder, credentials };
   cachedToken = undefined;
 }
 
-/** Runs the function with the present session until it has finished, even if another user signs in meanwhile. */
+/** Keeps the present session until the function has finished, even if another user signs in meanwhile. */
 export function runInCurrentSession<T>(run: () => T): T {
   return sessionAtStart.run({ token: loadSessionToken() }, run);
 }
@@ -64,7 +60,7 @@ export function saveSessionToken(token: string): void {
   }
 }
 
-/** The file also names the service, because another one must not get the token after the address was changed. */
+/** The address is stored with the token, because no other service may get it. */
 const serviceOrigin = () => URL.parse(configuredService() ?? "")?.origin ?? "own";
 
 function writeEncrypted({ folder, credentials }: SessionFolder, name: string, text: string): void {
@@ -103,7 +99,7 @@ function storedToken(): string | null {
   }
 }
 
-/** Deletes the session unless it is another one by now, because the reply that ends it may arrive late. */
+/** Keeps a newer session, because the reply that ends the old one may arrive late. */
 export function endSession(token: string): void {
   if (storedToken() === token) clearSessionToken();
 }
@@ -148,7 +144,7 @@ function remove(name: string): void {
   }
 }
 
-/** Reads the signed-in user's id from the token. Doesn't check the token, because the service does at each request. */
+/** Doesn't check the token, because the service does. */
 export async function resolveUserId(): Promise<string> {
   const token = loadSessionToken();
   if (!token) throw new NoSessionError();

@@ -1,6 +1,6 @@
 /**
- * Works like `fetch`, but sends the body in pieces and waits for the reply without a limit. Node's own `fetch` gives up
- * after five minutes, and restoring a large backup takes longer.
+ * Sends the body in pieces, and waits for the reply without a limit. Node's `fetch` gives up after five minutes, and
+ * restoring a large backup takes longer.
  */
 import { once } from "node:events";
 import { type IncomingMessage, request } from "node:http";
@@ -26,7 +26,7 @@ export async function streamingFetch(address: string, init: PiecesInit): Promise
   pieces.pipe(sent);
   try {
     const [reply] = await response;
-    // The service may refuse the request before it has the whole body. Then stop sending.
+    // The service may refuse the request early. Then stop sending.
     reply.once("end", () => sent.destroy());
     const type = reply.headers["content-type"];
     return new Response(Readable.toWeb(reply) as ReadableStream<Uint8Array<ArrayBuffer>>, {

@@ -1,4 +1,4 @@
-/** For tests: a small HTTP server instead of the account service, and a signed-in user. */
+/** A small HTTP server instead of the account service, and a signed-in user. */
 import { createServer, type IncomingMessage, type ServerResponse } from "node:http";
 import type { AddressInfo } from "node:net";
 import { text } from "node:stream/consumers";
@@ -49,14 +49,13 @@ export async function fakeService(answer: (request: Received) => Answer): Promis
   return received;
 }
 
-/** Signs a user in without asking a service. Returns the token. */
+/** Returns the token. */
 export function signInAs(userId: string): string {
   const token = `h.${Buffer.from(JSON.stringify({ userId })).toString("base64url")}.s`;
   signInWithToken(token);
   return token;
 }
 
-/** Uses the token for the session, which is only kept in memory. */
 export function signInWithToken(token: string): void {
   openSession("", { available: false, encrypt: () => new Uint8Array(), decrypt: () => "" });
   saveSessionToken(token);

@@ -1,7 +1,4 @@
-/**
- * Settings of this computer that belong to the signed-in user. Their keys contain the user's id, so that another user
- * of the computer doesn't get them.
- */
+/** Settings that belong to one user of this computer. Their keys contain the user's id. */
 import { getSetting } from "../store/settings.ts";
 import { resolveUserId } from "./session.ts";
 
@@ -11,7 +8,7 @@ const USER_KEYS = ["email", "confirm_deletes"];
 export const settingKey = async (key: string): Promise<string> =>
   USER_KEYS.includes(key) ? `${key}:${await resolveUserId()}` : key;
 
-/** Returns the values by their keys without the user's id. If nobody is signed in, all values are null. */
+/** The keys are without the user's id. */
 export async function userSettings(): Promise<Record<string, string | null>> {
   const values = USER_KEYS.map(async (key) => [
     key,

@@ -1,4 +1,4 @@
-/** Calls the REST API of the account service. All writes of records go this way, and many reads. */
+/** The REST API of the account service, for all writes of records and many reads. */
 import { setTimeout as pause } from "node:timers/promises";
 import { MAYBE_DONE } from "../../domain/errors.ts";
 import { REQUEST_ID_HEADER } from "../../domain/repeated.ts";
@@ -23,7 +23,6 @@ export class WorkerApiError extends Error {
   readonly code: string;
   /** The parsed reply, or null. */
   readonly body: unknown;
-  /** The number of records that prevent the action, if the service returns it. */
   readonly count: number | undefined;
   constructor(status: number, code: string, message: string, body: unknown = null) {
     super(message);
@@ -39,21 +38,17 @@ export interface WorkerOptions {
   /** Missing values and empty texts are left out. */
   query?: Record<string, string | number | boolean | null | undefined>;
   body?: object | JsonPieces;
-  /**
-   * What the user entered, if the body of a POST also contains other data. By it, `workerApi` recognises a repeated
-   * request (`request-ids.ts`).
-   */
+  /** What the user entered, if the body of a POST also has other data (`request-ids.ts`). */
   userInput?: unknown;
 }
 
-/** JSON text in pieces, for bodies that are too large for memory. It is read again if the request is repeated. */
+/** A body that is too large for memory. It is read again if the request is repeated. */
 export interface JsonPieces {
   [Symbol.asyncIterator](): AsyncIterator<Uint8Array>;
 }
 
 /**
- * Returns the parsed reply, or null if it is empty. Each POST gets an id, so that the service does it only once, even
- * if it is repeated because the reply was lost. An id in the body is kept.
+ * Returns null for an empty reply. Each POST gets an id, so that the service does it only once, even if it is repeated.
  */
 export async function workerApi<Reply = unknown>(
   path: string,
@@ -91,10 +86,9 @@ export async function workerApiBytes(path: string): Promise<Uint8Array<ArrayBuff
   return bytesOf(await send("GET", path));
 }
 
-/** Returns a reply that is too long for memory. The request is sent when the first piece is read. */
+/** Reads a long reply in pieces. The request is sent when the first one is read. */
 export async function* workerApiPieces(path: string): AsyncGenerator<Uint8Array> {
   const { readable, writable } = new TransformStream<Uint8Array, Uint8Array>();
-  // The caller may have used some pieces already, so the request can't be repeated.
   const sent = send("GET", path, { take: (content) => content.pipeTo(writable), mayRepeat: false });
   sent.catch((error) => writable.abort(error)).catch(() => {});
   yield* readable;
@@ -130,13 +124,13 @@ async function send(
   assertSessionLasts(token, reply.status, content);
   const { error, message } = (content ?? {}) as { error?: string; message?: string };
   const isUnknown = reply.status === 404 && message?.startsWith("There is nothing at ");
-  // The service itself always returns a message, so without one the reply is from a proxy.
+  // Without a message, the reply is from a proxy.
   const fallback = reply.status === 413 ? TOO_LARGE_FOR_PROXY : `HTTP ${reply.status}`;
   const text = isUnknown ? OUTDATED : message || fallback;
   throw new WorkerApiError(reply.status, error || "HTTP_ERROR", text, content);
 }
 
-/** Refuses ".." in paths, because they contain ids from outside, which must not lead to another path. */
+/** Refuses "..", because paths contain ids from outside, which must not lead to another path. */
 function assertSafeWorkerPath(path: string): void {
   const segments = (path.split(/[?#]/)[0] ?? "").split(/[/\\]/);
   if (segments.some((segment) => /^\.{1,2}$/.test(segment.replace(/%2e/gi, ".")))) {
@@ -157,7 +151,7 @@ const TOO_LARGE_FOR_PROXY =
 const WORKER_RETRY_METHODS = ["GET", "PUT", "PATCH", "DELETE"];
 const WORKER_MAX_TRIES = 3;
 
-/** Repeats a request without a reply, if `mayRepeat` says that this is safe. `description` is for the log. */
+/** `description` is for the log. */
 export async function withRetries(
   mayRepeat: boolean,
   description: string,
@@ -173,7 +167,7 @@ export async function withRetries(
       if (error instanceof Error && error.name === "AbortError") throw error;
       // The reply arrived, but couldn't be saved.
       if (isDiskFull(error)) throw error;
-      // An earlier try may have succeeded, so keep this reason even if the next one doesn't reach the service.
+      // Keep this reason, because an earlier try may have succeeded.
       if (reason !== MAYBE_DONE) reason = describeFetchError(error);
       if (n === maxTries || error instanceof NoAnswerError) {
         throw new WorkerApiError(0, "NETWORK", reason);
@@ -184,10 +178,7 @@ export async function withRetries(
   }
 }
 
-/**
- * If the reply says that the session has ended, deletes the token and throws. Any other 401, such as a wrong password,
- * doesn't change the session.
- */
+/** Deletes the token and throws if the session has ended. Other 401s, such as a wrong password, keep it. */
 export function assertSessionLasts(token: string, status: number, reply: unknown): void {
   const { error, message } = (reply ?? {}) as { error?: unknown; message?: unknown };
   if (status !== 401 || error !== "UNAUTHORIZED") return;

@@ -89,7 +89,7 @@ export async function sendBugReport(
   }
 }
 
-/** Returns the session token only if the reports go to the account service. Nobody else may get it. */
+/** Only the account service may get the session token. */
 async function sessionFor(endpoint: string): Promise<string | null> {
   const service = await serviceAddress().catch(() => "");
   const isService = URL.parse(service)?.origin === URL.parse(endpoint)?.origin;

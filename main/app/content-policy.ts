@@ -1,4 +1,4 @@
-/** The page's content security policy: from where it may load, and where it may connect. */
+/** Says from where the page may load, and where it may connect. */
 
 /** Twilio's hosts are for calls, the others for statistics of how the program is used. */
 const CONNECTIONS = [
@@ -8,7 +8,7 @@ const CONNECTIONS = [
   "https://us.posthog.com",
 ];
 
-/** In development, the server also adds scripts to the page, and sends changes over its own socket. */
+/** The development server adds scripts to the page, and uses a socket of its own. */
 export function contentPolicy(development: boolean): string {
   const sources = {
     "default-src": ["'self'"],

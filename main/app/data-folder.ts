@@ -1,4 +1,3 @@
-/** Returns the folder in which the program stores this user's data. */
 import { homedir } from "node:os";
 import { join, resolve } from "node:path";
 

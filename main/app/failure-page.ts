@@ -1,4 +1,4 @@
-/** The page that the window shows if the program can't start, or while it is being updated. */
+/** The window shows this page if the program can't start, or while it is updated. */
 import { html } from "../io/record-pdf/format.ts";
 
 const FAILED = "Halvery couldn't start";

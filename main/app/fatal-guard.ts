@@ -1,7 +1,7 @@
 /** Logs uncaught errors, and lets the program continue. */
 
 export function installFatalGuards(): void {
-  // Writing to a closed terminal fails. Without these listeners, that error would be logged, fail again, and so on.
+  // Writing to a closed terminal fails. Otherwise logging that error would fail again, and so on.
   for (const output of [process.stdout, process.stderr]) output.on("error", () => {});
   process.on("uncaughtException", (error, origin) => {
     console.error(`[fatal-guard] uncaughtException (origin=${origin}): ${textOf(error)}`);

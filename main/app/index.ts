@@ -37,15 +37,14 @@ export interface RunOptions {
   /** Starts the program from the menu and from links. The system adds the link as the last argument. */
   command: string[];
   args: string[];
-  /** Returns a name for the present sources. Without it, the program never offers a restart after they have changed. */
+  /** Names the present sources, so that the window offers a restart after an update. */
   version?(): string;
-  /** Shows an error if there is no terminal. */
   showFailure?(failure: string): Promise<void>;
-  /** Runs before the program starts, but not if it is running already. */
+  /** Doesn't run if the program is open already. */
   prepare(): void | Promise<void>;
-  /** Returns the page's folder, or the address of its server. Called while the browser starts. */
+  /** The page's folder, or the address of its server. */
   page(): string | Promise<string>;
-  /** Returns the file that starts the account service. Without it, the service runs from its sources. */
+  /** The file that starts the account service, by default its source. */
   service?(): string;
 }
 
@@ -58,7 +57,7 @@ export async function run(options: RunOptions): Promise<void> {
     const { message } = error as Error;
     console.error(message);
     await options.showFailure?.(message);
-    // Some parts of the program may be running already, so end them, too.
+    // Also ends parts that are running already.
     process.exit(1);
   }
 }
@@ -118,10 +117,10 @@ async function start({
   });
 }
 
-/** If the program can't open a window, returns a text with a link for any browser. Otherwise returns null. */
+/** Returns null if there is a window. */
 function linkIfNoWindow(window: AppWindow): string | null {
   const link = window.link();
-  // If there is a display, probably only a supported browser is missing, so open the link in the default browser.
+  // Probably only a supported browser is missing, so open the link in the default one.
   if (link && hasDisplay()) openWithSystem(link).catch(() => {});
   const text =
     "There is no window here. Open Halvery in a browser of this computer, once, with this link:";

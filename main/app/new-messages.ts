@@ -13,7 +13,6 @@ const BOOKING_TITLES = {
   booking_rescheduled: "Booking moved",
   booking_cancelled: "Booking cancelled",
 };
-/** If there are more of one kind, a single notification gives only their number. */
 const MAX_SINGLE_NOTICES = 3;
 
 export function noticesFor(

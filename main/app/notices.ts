@@ -1,4 +1,4 @@
-/** Shows notifications of the desktop. A click on one opens the matching page in the window. */
+/** Shows notifications. A click on one opens its page in the window. */
 import type { Shell } from "../../shell/shell.ts";
 import { isNotifyKindOff } from "../account/notify-kinds.ts";
 import { notificationsEnabled } from "../store/settings.ts";

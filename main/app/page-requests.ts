@@ -1,6 +1,6 @@
 /**
- * Forwards requests of the page to the account service. These are two requests of users who haven't signed in yet, and
- * files that need no sign-in: images in documents and emails, and voicemail greetings and messages.
+ * Forwards the page's requests that need no sign-in: images in documents and emails, sounds, and two requests before
+ * signing in.
  */
 import { bytesOf, READ_TIMEOUT_MS, requestService } from "../account/request.ts";
 

@@ -25,7 +25,7 @@ import { startBackgroundTimers } from "./timers.ts";
 import { onCloseWindow, setupTray } from "./tray.ts";
 import { contextMenu, isExternalLink } from "./window-policy.ts";
 
-/** The time to store the last changes. A browser that hangs ends after this process. */
+/** Enough to store the last changes. A browser that hangs ends after this process. */
 const SHUTDOWN_TIMEOUT_MS = 10_000;
 
 const script = (text: string) =>
@@ -36,11 +36,9 @@ const script = (text: string) =>
 export const ICONS = join(import.meta.dirname, "icons");
 
 export interface ProgramOptions {
-  /** The folder with this user's data. */
   folder: string;
   drawing: Drawing;
   development: boolean;
-  /** Starts the program again. */
   command: string[];
   page: ShellOptions["page"];
   service?: () => string;
@@ -68,7 +66,7 @@ export async function startProgram(options: ProgramOptions): Promise<Program> {
   async function startService(): Promise<void> {
     openDataFolder(folder);
     await startAccountService(join(folder, "service"), options.service);
-    // The first request takes several times as long as others, so send one before the page does.
+    // The first request is the slowest, so send one before the page does.
     requestService("/ways-in").catch(() => {});
   }
   const service = startService().catch(fail);
@@ -128,7 +126,6 @@ export async function startProgram(options: ProgramOptions): Promise<Program> {
   try {
     if (failure === undefined) initDb(folder, diagnostics);
     openSession(folder, shell.credentials);
-    // Load this module while the browser and the service are starting.
     const { registerAllHandlers } = await import("../ipc/index.ts");
     registerAllHandlers(endpoint, shell);
     serve(endpoint, notify, {
@@ -142,7 +139,6 @@ export async function startProgram(options: ProgramOptions): Promise<Program> {
   await shell.window.open();
   await service;
   if (failure !== undefined) {
-    // Without a window, the terminal has shown the error.
     if (!shell.window.isOpen) await quit();
     return program;
   }

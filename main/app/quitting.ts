@@ -6,7 +6,7 @@ import { runningWork, waitForWork } from "../account/long-work.ts";
 
 let call: { name: string; end: PromiseWithResolvers<void> } | null = null;
 
-/** Sets the name of the other party while the user is in a call, and null after it. */
+/** `name` is the other party, or null after the call. */
 export function setCall(name: string | null): void {
   if (name === null) call?.end.resolve();
   call = name === null ? null : { name, end: call?.end ?? Promise.withResolvers() };
@@ -16,10 +16,7 @@ export const isInCall = (): boolean => call !== null;
 
 let endWait: ((quits: boolean) => void) | undefined;
 
-/**
- * Returns true when the program may end, or false if the user has opened Halvery again meanwhile. A second call stops
- * the waiting of the first one, and returns false itself.
- */
+/** Returns false if the user has opened Halvery again meanwhile. A second call ends the waiting of the first one. */
 export async function mayQuit({ notifications }: Pick<Shell, "notifications">): Promise<boolean> {
   if (endWait) {
     endWait(true);

@@ -1,5 +1,3 @@
-/** Chooses the tasks to announce, and writes their reminders. */
-
 import type { Task } from "../../domain/api/tasks.ts";
 import { HOUR_MS } from "../../domain/durations.ts";
 
@@ -9,15 +7,15 @@ export const REMINDER_LOOKBACK_MS = 2 * HOUR_MS;
 const MAX_PER_PASS = 10;
 
 /**
- * The key contains the due time, so that a task is announced again if that changes. For a repeating task it contains
- * the id of the series, because a single date gets an id of its own only when somebody opens it.
+ * With another due time, a task is announced again. A date of a series gets its own id only when somebody opens it, so
+ * use the id of the series.
  */
 function reminderKey({ id, recurrence_root, due_at }: DueTask): string {
   const due = Date.parse(due_at);
   return `${recurrence_root ?? id}@${Number.isNaN(due) ? due_at : new Date(due).toISOString()}`;
 }
 
-/** `kept` are the keys to store as announced: the new ones, and former ones that are still needed. */
+/** `kept` are the keys to store as announced. */
 export function pickRemindersToFire<T extends DueTask>(
   tasks: T[],
   announced: string[],
@@ -51,7 +49,6 @@ export function relativeDueText(due: number, now: number): string {
   return withDirection(`${Math.round(hours / 24)}d`);
 }
 
-/** Returns the text of the daily summary, or null if no task is waiting. */
 export function waitingText(overdue: number, today: number): string | null {
   const parts = [overdue > 0 && `${overdue} overdue`, today > 0 && `${today} due today`];
   return parts.filter(Boolean).join(" · ") || null;

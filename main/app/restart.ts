@@ -1,7 +1,4 @@
-/**
- * Restarts the program. The window offers it after Halvery was started again while it was open, but in another version
- * or with another account service.
- */
+/** The window offers a restart if Halvery was started again in another version, or with another account service. */
 import { spawn } from "node:child_process";
 import { type RestartReason, restart } from "../../bridge/contract/desktop.ts";
 import { configuredService } from "../account/service-process.ts";
@@ -13,11 +10,11 @@ const MARK = "--begun-with=";
 let reason: RestartReason | null = null;
 let isRequested = false;
 
-/** Returns an argument that contains the version and the account service, for the process that is running already. */
+/** Tells the process that is running already which version and account service this start has. */
 export const startMark = (version: string): string =>
   MARK + JSON.stringify({ version, service: configuredService() ?? "" });
 
-/** Compares the mark of this process with the arguments of a new start. Returns true if a restart makes sense. */
+/** Returns true if the window should offer a restart. */
 export function compareStart(ownMark: string, newArgs: string[]): boolean {
   const newMark = newArgs.find((arg) => arg.startsWith(MARK)) ?? ownMark;
   const [own, other] = [ownMark, newMark].map((mark) => JSON.parse(mark.slice(MARK.length)));
@@ -39,7 +36,7 @@ export function registerRestart(endpoint: Endpoint, quit: () => Promise<void>): 
   });
 }
 
-/** Call it last before the process ends. The new process waits for the end of this one. */
+/** Call it last. The new process waits for the end of this one. */
 export function restartIfRequested([program = "", ...args]: string[]): void {
   if (!isRequested) return;
   spawn(program, args, { env: environmentForRestart(), detached: true, stdio: "ignore" }).unref();

@@ -1,12 +1,12 @@
 /**
- * Stores the settings (environment variables) with which the program was last started by hand. Starts from the menu, by
- * a link or after a restart use them, too. Without them, the program could open the records of another service.
+ * Stores the environment variables of the last start by hand, and uses them for starts from the menu or by a link.
+ * Otherwise these could open the records of another service.
  */
 import { mkdirSync, readFileSync, writeFileSync } from "node:fs";
 import { delimiter, join } from "node:path";
 import { dataFolder } from "./data-folder.ts";
 
-/** Matches the settings of the program and of its service, but not those for tests. */
+/** All settings except those for tests. */
 const SETTING_NAME = /^(HV|GOOGLE|MICROSOFT|HALVERY(?!_(DATA_DIR|HEADLESS|DEVTOOLS|DIALOG|TEST)))_/;
 
 const file = () => join(dataFolder(), "last-start.json");
@@ -20,11 +20,11 @@ export function saveStartSettings({ env } = process): void {
     // Only the user may read the file, because it may contain passwords.
     writeFileSync(file(), JSON.stringify(Object.fromEntries(settings)), { mode: 0o600 });
   } catch {
-    // If nothing can be written here, the program itself shows an error.
+    // The program itself shows this error.
   }
 }
 
-/** Sets the stored settings, except those that are set already. */
+/** Variables that are set already stay. */
 export function restoreStartSettings({ env } = process): void {
   const { PATH, ...settings } = readStartSettings();
   Object.assign(env, { ...settings, ...env });
@@ -32,7 +32,6 @@ export function restoreStartSettings({ env } = process): void {
   if (PATH) env.PATH = env.PATH ? `${env.PATH}${delimiter}${PATH}` : PATH;
 }
 
-/** Returns the environment for the next process of the program. */
 export function environmentForRestart({ env } = process): NodeJS.ProcessEnv {
   const others = Object.entries(env).filter(([name]) => !SETTING_NAME.test(name));
   return { ...Object.fromEntries(others), ...readStartSettings() };

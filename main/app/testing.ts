@@ -20,11 +20,8 @@ const SCRIPTS = join(import.meta.dirname, "../../scripts");
 export interface Program {
   readonly process: ChildProcess;
   readonly dataDir: string;
-  /** Everything that the program has printed. */
   readonly output: string;
-  /** Waits until the program has printed a text that matches. */
   printed(pattern: RegExp): Promise<RegExpExecArray>;
-  /** The window's page. */
   page(): Promise<Page>;
   /** The exit code. */
   readonly ended: Promise<number | null>;
@@ -36,7 +33,7 @@ export function newDataDir(): string {
   return dataDir;
 }
 
-/** Starts the program, and ends it after the test. */
+/** The program ends with the test. */
 export function startProgram(
   dataDir: string,
   {
@@ -108,7 +105,6 @@ export function startProgram(
       if (!context) throw new Error("The browser has no window.");
       context.setDefaultTimeout(TIMEOUT_MS);
       const page = context.pages()[0] ?? (await context.waitForEvent("page"));
-      // In the small default window, notifications would cover the buttons of dialogs.
       await page.setViewportSize({ width: 1440, height: 900 });
       // Without a graphics card, animations need a lot of processor time.
       await page.emulateMedia({ reducedMotion: "reduce" });
@@ -120,7 +116,6 @@ export function startProgram(
   };
 }
 
-/** Returns the page of a program in which Maya has just signed up. */
 export async function signedUpPage(program = startProgram(newDataDir())): Promise<Page> {
   const page = await program.page();
   await signUp(page);
@@ -146,7 +141,7 @@ export async function signUp<T = void>(page: Page, before = ""): Promise<T> {
   return result;
 }
 
-/** Returns the ids of processes with this text in their arguments or environment. Works only on Linux. */
+/** Works only on Linux. */
 export function processesNaming(text: string): string[] {
   return readdirSync("/proc")
     .filter((name) => /^\d+$/.test(name))

@@ -21,12 +21,10 @@ import {
 } from "./reminders.ts";
 
 const TWILIO_REFRESH_MS = 60 * MINUTE_MS;
-/**
- * From this hour on, the summary and tasks without a time of day are announced, because at midnight nobody reads them.
- */
+/** From this hour on, tasks without a time of day are announced. */
 const MORNING_HOUR = 9;
 
-/** Returns a function that stops the timers. Errors are ignored, because the next try is soon. */
+/** Returns a function that stops the timers. */
 export function startBackgroundTimers(shell: Shell): () => void {
   const run = (check: (shell: Shell) => Promise<unknown>) => () =>
     void runInCurrentSession(() => check(shell)).catch(() => {});
@@ -64,11 +62,11 @@ export async function notifyDueTasks(shell: Shell): Promise<void> {
     }),
     now >= morning ? fetchOpenDueTasks({ due: "today", limit: 50 }) : [],
   ]);
-  // Gives tasks without a time the end of the day, so that they stay marked as announced until then.
+  // With this due time, tasks stay marked as announced until the end of the day.
   const due_at = new Date(new Date(now).setHours(24, 0, 0, 0)).toISOString();
   const tasks = [
     ...timed.filter((task) => !task.isWholeDay),
-    // Leaves out tasks that were created after the morning, because the user still remembers these.
+    // The user still remembers tasks that were created today.
     ...today
       .filter((task) => task.isWholeDay && !(Date.parse(task.created_at) >= morning))
       .map((task) => ({ ...task, due_at })),
@@ -82,17 +80,18 @@ export async function notifyDueTasks(shell: Shell): Promise<void> {
   if (fire.length > 0 || kept.length < announced.length) setSetting(key, JSON.stringify(kept));
 }
 
-/** The day of the last summary. */
 let lastSummaryDay = "";
 
-/** Shows the summary each morning, because the program isn't started daily on a computer that only sleeps at night. */
+/**
+ * Shows the summary of a new day, because a computer that only sleeps at night doesn't start the program in the
+ * morning.
+ */
 export async function notifyOnNewDay(shell: Shell): Promise<void> {
   const now = new Date();
   if (now.getHours() < MORNING_HOUR || now.toDateString() === lastSummaryDay) return;
   await notifyDailyTasksSummary(shell);
 }
 
-/** Shows a notification with the number of overdue tasks, and of those that are still due today. */
 export async function notifyDailyTasksSummary(shell: Shell): Promise<void> {
   if (!(await areRemindersOn(shell))) return;
   const [overdue, today] = await Promise.all([
@@ -110,7 +109,6 @@ export async function notifyDailyTasksSummary(shell: Shell): Promise<void> {
 
 const MESSAGE_KINDS = ["texts", "emails", "calls", "bookings", "ilvy"];
 
-/** The position up to which new messages were announced, and the session that it belongs to. */
 let lastCheck: { token: string | null; cursor: NewMessages["cursor"] | null } | undefined;
 
 export async function notifyNewMessages(shell: Shell): Promise<void> {
@@ -130,7 +128,6 @@ export async function notifyNewMessages(shell: Shell): Promise<void> {
   // Another user may have signed in meanwhile.
   if (lastCheck !== ownCheck) return;
   ownCheck.cursor = reply.cursor;
-  // The first reply only gives the position from which to start.
   if (!cursor || shell.window.isFocused()) return;
   for (const notice of noticesFor(reply, isNotifyKindOff)) showDesktopNotification(shell, notice);
 }
@@ -141,7 +138,7 @@ async function areRemindersOn(shell: Shell): Promise<boolean> {
   return !isNotifyKindOff("reminders");
 }
 
-/** Returns how many minutes before the due time a task is announced. */
+/** In minutes before the due time. */
 function advanceMinutes(): number {
   const minutes = Number.parseInt(getSetting("notifications_advance_min") ?? "", 10);
   return Number.isNaN(minutes) ? 5 : Math.max(0, minutes);

@@ -1,4 +1,3 @@
-/** Shows the tray icon, and decides whether closing the window hides it there. */
 import type { Shell } from "../../shell/shell.ts";
 import { getSetting, setSetting } from "../store/settings.ts";
 import { showWindow } from "./notices.ts";
@@ -23,7 +22,6 @@ export async function setupTray(shell: Shell, icon: string, quit: () => void): P
   }
 }
 
-/** Decides what happens when the user closes the window. */
 export function onCloseWindow(shell: Shell): "hide" | "close" {
   if (!shell.inTray || !closeToTrayEnabled(process.platform, getSetting("close_to_tray"))) {
     return "close";
@@ -32,7 +30,7 @@ export function onCloseWindow(shell: Shell): "hide" | "close" {
     try {
       setSetting("close_to_tray_told", "1");
     } catch {
-      // Ignore a full disk. The user only sees the notification again.
+      // On a full disk, the user sees this once more.
     }
     shell.notifications.show({
       title: "Halvery is still running",

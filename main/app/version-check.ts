@@ -49,7 +49,7 @@ export async function checkVersion(
   }
 }
 
-/** Returns 1 if the first version is newer, and -1 if the second is. Parts that aren't numbers count as 0. */
+/** Returns 1 if the first is newer. Parts that aren't numbers count as 0. */
 export function compareVersions(a: string, b: string): -1 | 0 | 1 {
   const [left, right] = [a, b].map((text) =>
     text.split(".").map((part) => (/^\d+$/.test(part) ? Number(part) : 0)),
@@ -61,7 +61,7 @@ export function compareVersions(a: string, b: string): -1 | 0 | 1 {
   return 0;
 }
 
-/** Returns the address if it is on the product's own domain, and otherwise the site's home page. */
+/** Addresses outside the product's own domain become its home page. */
 export function safeDownloadUrl(url: string, site: string): string {
   const home = new URL("/", site);
   const target = URL.parse(url);

@@ -1,4 +1,3 @@
-/** Decides which permissions the page has, which links the system may open, and what the context menu contains. */
 import type { MenuEntry, MenuTarget } from "../../shell/page/messages.ts";
 
 /** All other permissions are denied. Calls need the microphone. */
@@ -6,12 +5,12 @@ export const WINDOW_PERMISSIONS = ["microphone", "camera", "clipboard-write"];
 
 const EXTERNAL_LINK_SCHEMES = ["https:", "http:", "tel:", "mailto:", "sms:"];
 
-/** Returns whether the system may open the address. All other links do nothing. */
+/** All other links do nothing. */
 export function isExternalLink(url: string): boolean {
   return EXTERNAL_LINK_SCHEMES.some((scheme) => url.toLowerCase().startsWith(scheme));
 }
 
-/** Use it before the browser opens an address that comes from a reply. */
+/** Checks an address from a reply before the browser opens it. */
 export function isWebAddress(url: unknown): boolean {
   return ["https:", "http:"].includes(URL.parse(String(url))?.protocol ?? "");
 }
@@ -41,7 +40,6 @@ export function contextMenu(target: MenuTarget, development: boolean): MenuEntry
     if (menu.at(-1)) menu.push(null);
     menu.push({ label: "Inspect element", action: { inspect: true } });
   }
-  // Remove a separator at the end.
   return menu.at(-1) === null ? menu.slice(0, -1) : menu;
 }
 

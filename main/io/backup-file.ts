@@ -1,13 +1,12 @@
 /**
- * Checks whether a file is a backup that can be restored. It runs in a thread, because the file may be larger than
- * memory. If the file starts like a backup of the service, only the first record is checked, because the service reads
- * the whole file before it changes anything.
+ * Checks whether a backup can be restored. Runs in a thread, because it may be larger than memory. If it starts like a
+ * backup of the service, one record is enough: the service reads the whole file before it changes anything.
  */
 import { createReadStream } from "node:fs";
 import { rowReader } from "../../domain/json-rows.ts";
 
 export interface BackupFile {
-  /** The position of the JSON in bytes. It isn't 0 if the file starts with a byte-order mark. */
+  /** In bytes. There may be a byte-order mark first. */
   start: number;
   hasRecords: boolean;
 }

@@ -1,4 +1,4 @@
-/** Saves the whole account in one file, and restores it. Whatever deletes records needs the user's password. */
+/** Saves and restores the whole account. Whatever deletes records needs the password. */
 import { createReadStream } from "node:fs";
 import type { PasswordConfirmation, RestoreResult } from "../../bridge/contract/data.ts";
 import type { IpcFailure, IpcResult } from "../../bridge/result.ts";
@@ -13,14 +13,13 @@ import { today } from "./export-csv.ts";
 import { jsonWith } from "./post-rows.ts";
 import { runInThread } from "./thread.ts";
 
-/** Returns the path of the file, or null if the user cancelled. */
 export function exportBackup(shell: Shell): Promise<string | null> {
   const name = `halvery_backup_${today()}.json`;
   return longWork("saving a backup", () => shell.saveAs(name, backupPieces(), "Export everything"));
 }
 
 let missingRecords: string | null = null;
-/** Returns a sentence about records that are missing in the last backup, or null if it is complete. */
+/** A sentence about missing records, or null. */
 export const backupLacks = () => missingRecords;
 
 /** Enough for the list of missing records, which is at the end of a backup. */
@@ -45,7 +44,7 @@ function describeMissing(end: string): string | null {
   return `Some of your records are damaged or gone. The backup holds what can still be read, and lacks ${names.join(", ")}.`;
 }
 
-/** If a merge fails, it rejects. If a replacement fails, it returns the error, so that the dialog can stay open. */
+/** A failed replacement returns its error, so that the dialog can stay open. */
 export async function restoreBackup(
   path: string,
   mode: string,
@@ -94,7 +93,6 @@ function readPasswordConfirm(confirmation: unknown): PasswordConfirmation {
   };
 }
 
-/** Sends the file in pieces, because it may be larger than memory. */
 function sendBackup(path: string, start: number, fields: object): Promise<RestoreReply> {
   const body = jsonWith(fields, "data", () => createReadStream(path, { start }));
   return longWork("restoring a backup", () =>

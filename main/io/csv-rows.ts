@@ -1,10 +1,10 @@
-/** Writes exported rows as a CSV file. It runs in a thread, because there may be very many rows. */
+/** Writes a CSV file. Runs in a thread, because there may be very many rows. */
 import { type CsvValue, csvFile } from "../../domain/csv.ts";
 import { wholeDaysOf } from "../../domain/whole-days.ts";
 
 /**
- * `json` is a list of rows, in pieces. Each row has the values of the columns and, as its last value, the custom fields
- * by key. Returns null if there are no rows. Tasks without a time of day get the day in this time zone.
+ * The last value of each row has the custom fields by key. Tasks without a time of day get the day in this time zone.
+ * Returns null without rows.
  */
 export function csvOfRows(
   json: Uint8Array[],

@@ -1,7 +1,7 @@
-/** Reads CSV text, and refuses it if quotes are wrong, because cells could be mixed up then. */
+/** Reads CSV text. Refuses wrong quotes, because cells could be mixed up. */
 import { eachCsvRow } from "../../domain/import/csv-rows.ts";
 
-/** Calls `onRow` for each row that isn't empty. If a quote is wrong, throws an error with the number of the row. */
+/** Skips empty rows. */
 export function readCsvRows(text: string, onRow: (cells: string[], number: number) => void): void {
   let number = 0;
   const onFault = (row: number, fault: "open" | "loose") => {

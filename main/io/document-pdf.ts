@@ -9,7 +9,7 @@ import type { Shell } from "../../shell/shell.ts";
 import { workerApiBytes } from "../account/worker-api.ts";
 import { failureResult } from "../ipc/result.ts";
 
-/** The last saved PDF. The "Open" button opens it. */
+/** The "Open" button opens this file. */
 let lastPath: string | undefined;
 
 export async function saveDocumentPdf(
@@ -41,7 +41,7 @@ export async function openLastPdf(shell: Pick<Shell, "openExternal">): Promise<{
 export const openCreditNote = async (shell: Pick<Shell, "openExternal">, id: string) =>
   openPdf(shell, "Credit note.pdf", await fetchPdf("/credit-notes", id));
 
-/** Opens the PDF in the computer's PDF program. The file is in a new folder that other users can't read. */
+/** The file is in a new folder that other users can't read. */
 export async function openPdf(
   shell: Pick<Shell, "openExternal">,
   name: string,

@@ -7,7 +7,6 @@ import { today } from "./export-csv.ts";
 const LISTS = { invoices: "Export invoices", payments: "Export payments received" };
 const REPORTS = { aging: "owed-by-age", revenue: "money-received", tax: "tax" };
 
-/** Both functions return the path of the file, or null if the user cancelled. */
 export async function exportBillingCsv(
   shell: Pick<Shell, "saveAs">,
   list: string,

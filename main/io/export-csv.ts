@@ -20,16 +20,14 @@ interface Export {
   columns: Record<string, string>;
   joins?: string;
   orderBy: string;
-  /** Set if the records have tags. */
   tags?: Owner;
-  /** Set if the records have custom fields. */
   fields?: Owner;
 }
 
 const ownColumns = (...names: string[]) =>
   Object.fromEntries(names.map((name) => [name, `r.${name}`]));
 
-/** Joins the primary address or, if there is none, the oldest. */
+/** The primary address, or the oldest. */
 const addressJoin = (owner: Owner) => `LEFT JOIN ${owner}_addresses a ON a.id = (
   SELECT id FROM ${owner}_addresses WHERE ${owner}_id = r.id AND deleted_at IS NULL
   ORDER BY is_primary DESC, created_at LIMIT 1)`;
@@ -98,7 +96,7 @@ const EXPORTS: Record<Kind, Export> = {
   },
 };
 
-/** Returns the path of the file, null if the user cancelled, or an empty text if there is nothing to export. */
+/** Returns null if the user cancelled, and an empty text if there is nothing to export. */
 export async function exportEntityCsv(
   shell: Shell,
   kind: string,
@@ -121,7 +119,6 @@ export function today(): string {
   return new Date().toISOString().slice(0, 10);
 }
 
-/** Returns the keys of the custom fields, in the user's order. */
 export async function fieldKeys(owner: Owner): Promise<string[]> {
   const fields = await cloudDb.select<{ field_key: string }>("custom_fields", {
     columns: "field_key",
@@ -131,10 +128,7 @@ export async function fieldKeys(owner: Owner): Promise<string[]> {
   return fields.map((field) => field.field_key);
 }
 
-/**
- * Returns a JSON list for each record. It has the values of the columns and, as its last value, the custom fields by
- * key.
- */
+/** Each row is a JSON list. Its last value has the custom fields by key. */
 async function readRows(table: string, spec: Export, ids: string[]): Promise<Uint8Array[]> {
   const { columns, joins = "", orderBy, tags, fields } = spec;
   const cells = [
@@ -151,7 +145,7 @@ async function readRows(table: string, spec: Export, ids: string[]): Promise<Uin
   return collectPieces(text);
 }
 
-/** Writes the names of the tags in the form that `splitTagCell` reads. */
+/** `splitTagCell` reads this form. */
 function tagNames(owner: Owner): string {
   const quoted = `'"' || replace(t.name, '"', '""') || '"'`;
   const name = `iif(t.name GLOB '*[,;|"]*' OR instr(t.name, ':::'), ${quoted}, t.name)`;

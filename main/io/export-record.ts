@@ -5,7 +5,6 @@ import { today } from "./export-csv.ts";
 
 type Row = Record<string, unknown>;
 
-/** Returns the path of the file, or null if the user cancelled. */
 export async function exportRecordJson(
   shell: Shell,
   kind: string,

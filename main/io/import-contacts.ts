@@ -1,6 +1,6 @@
 /**
- * Imports the contacts of a file. `dryRun` lets the account service check them without storing anything.
- * `importContacts` sends them in batches. The service stores each batch in one transaction.
+ * `dryRun` only checks the contacts. `importContacts` sends them in batches, each of which is stored in one
+ * transaction.
  */
 import { randomUUID } from "node:crypto";
 import type { ImportResult } from "../../bridge/contract/import.ts";
@@ -176,7 +176,7 @@ function warnings(keys: string[]): Pick<ImportResult, "customFieldWarnings"> {
   return keys.length > 0 ? { customFieldWarnings: keys } : {};
 }
 
-/** Returns the time as the review screen shows it: YYYY-MM-DD HH:MM. */
+/** YYYY-MM-DD HH:MM, as on the review screen. */
 function localMinute(time: Date): string {
   const local = new Date(time.getTime() - time.getTimezoneOffset() * 60_000);
   return local.toISOString().slice(0, 16).replace("T", " ");

@@ -1,4 +1,4 @@
-/** Reads a file for the import wizard: first a preview, then the contacts in batches for the account service. */
+/** Reads files for the import wizard. */
 import type { ImportPreview } from "../../bridge/contract/import.ts";
 import type { CountryCode } from "../../domain/countries.ts";
 import {
@@ -24,7 +24,6 @@ const SAMPLE_ROWS = 5;
 /** The preview can't show more columns. */
 const MAX_COLUMNS = 500;
 const MAX_CELL_LENGTH = 1_000;
-/** The maximum of characters in one request. */
 const MAX_REQUEST_LENGTH = 10_000_000;
 
 export async function previewTable(source: FileSource, sheet: number): Promise<ImportPreview> {
@@ -41,7 +40,7 @@ export async function previewTable(source: FileSource, sheet: number): Promise<I
 
 const isKnownHeader = (header: string) => guessImportTarget(header) !== SKIP_COLUMN;
 
-/** Opens the file, and skips rows above the header, such as a title. */
+/** Skips rows above the header, such as a title. */
 async function openWithoutTitles(source: FileSource, sheet: number): Promise<TableFile> {
   const file = await openTableFile(source, sheet);
   return {
@@ -75,28 +74,25 @@ function shortenCell(cell: string): string {
   return cell.length > MAX_CELL_LENGTH ? `${cell.slice(0, MAX_CELL_LENGTH)}…` : cell;
 }
 
-/** Contacts that go to the account service in one request. */
+/** The service gets each batch in one request. */
 export interface ContactBatch {
   size: number;
   /** The rows as a JSON list. */
   rows: Uint8Array;
-  /** The companies of this batch that are in earlier batches, too (by `foldText`). */
+  /** Companies that earlier batches contain, too (by `foldText`). */
   seenCompanies: string[];
 }
 
 export interface ContactBatches {
   batches: ContactBatch[];
-  /** The number of rows without enough data for a contact. */
+  /** Rows without enough data for a contact. */
   skipped: number;
-  /** The keys of the custom fields in the file, in its order. */
   customFields: string[];
-  /** The keys of the fields whose dates have the day before the month. */
+  /** Fields whose dates have the day before the month. */
   dayFirst: string[];
 }
 
-/**
- * The usual way to write phone numbers and dates where the user is. It counts only if the file itself doesn't show it.
- */
+/** How people write where the user is. Counts only if the file doesn't show it. */
 export interface LocalFormat {
   country: CountryCode;
   isDayFirst: boolean;
@@ -134,9 +130,7 @@ export async function contactBatches(
   };
 }
 
-/**
- * Batches with long texts have fewer rows than `batchSize`. The rows of a group, which share an address, stay together.
- */
+/** Batches with long texts have fewer rows. Rows with the same address stay together. */
 function splitIntoBatches(groups: PersonRow[][], batchSize: number): ImportContactRow[][] {
   const batches: ImportContactRow[][] = [];
   let room = -1;

@@ -5,7 +5,6 @@ import type { Shell } from "../../shell/shell.ts";
 
 const pickedImportFiles = new Set<string>();
 
-/** Returns the chosen path, or null if the user cancelled. */
 export async function pickFile(
   shell: Shell,
   extensions: string[],
@@ -16,7 +15,7 @@ export async function pickFile(
   return path;
 }
 
-/** Throws if the user hasn't chosen this file. Returns its absolute path. */
+/** Returns the absolute path. */
 export function assertPickedFile(path: unknown): string {
   const isPath = typeof path === "string" && path !== "" && !path.includes("\0");
   if (!isPath || !pickedImportFiles.has(normalizePickedPath(path))) {

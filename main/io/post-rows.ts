@@ -1,6 +1,4 @@
-/**
- * Sends the rows of a file to the account service. The rows are JSON already, so that they needn't be converted here.
- */
+/** Sends rows that are JSON already, so that they needn't be parsed here. */
 import { randomUUID } from "node:crypto";
 import { setTimeout as pause } from "node:timers/promises";
 import { NO_REPLY } from "../../bridge/contract/import.ts";
@@ -10,7 +8,7 @@ export function postRows<Reply>(path: string, rows: Uint8Array, fields: object):
   return workerApi<Reply>(path, { method: "POST", body: jsonWith(fields, "rows", () => [rows]) });
 }
 
-/** Returns the fields as JSON, with one more field whose value is JSON already. */
+/** Adds a field whose value is JSON already. */
 export function jsonWith(
   fields: object,
   name: string,
@@ -28,7 +26,7 @@ export function jsonWith(
 
 const RETRY_PAUSES_MS = [500, 1_000, 2_000, 4_000, 8_000];
 
-/** Repeats the request if there is no reply. It has an id, so the service stores the rows only once. */
+/** The request has an id, so the service stores the rows only once. */
 export async function storeRows<Reply>(
   path: string,
   rows: Uint8Array,

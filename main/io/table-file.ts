@@ -1,17 +1,13 @@
-/**
- * Reads the rows of CSV, XLSX, XLS and vCard files as plain text. It must run in a thread, because large files take
- * some time.
- */
+/** Reads CSV, XLSX, XLS and vCard files. Run it in a thread, because large files take some time. */
 import { readFileSync, statSync } from "node:fs";
 import { decodeTextFile } from "../../domain/import/text-file.ts";
 import { readCsvRows } from "./csv.ts";
 import { isVcardText, readVcardRows } from "./vcard.ts";
 
-/** A file on this computer, or the content of one that was dropped on the window. */
 export type FileSource = { path: string } | { bytes: Uint8Array };
 
 export interface TableFile {
-  /** Calls `onRow` for each row that isn't empty, the header first. `number` is the row number in a spreadsheet. */
+  /** Skips empty rows. `number` is the row number in a spreadsheet. */
   forEachRow(onRow: (cells: string[], number: number) => void): void;
   /** The sheets of a workbook. `sheetIndex` is the one that was opened. */
   sheets?: { name: string; rowCount: number }[];
@@ -28,7 +24,7 @@ export async function openTableFile(source: FileSource, sheet: number): Promise<
   // Check the content, not the name: many programs save texts and web pages as ".xls".
   const text = isWorkbook(bytes) ? null : decodeTextFile(bytes);
   if (text === null || MARKUP.test(text)) {
-    // Load this module only when it is needed, because that takes longer than reading most files.
+    // Load this module only if needed, because that takes longer than reading most files.
     const { openWorkbook } = await import("./workbook.ts");
     return openWorkbook(text ?? bytes, sheet);
   }
@@ -38,10 +34,8 @@ export async function openTableFile(source: FileSource, sheet: number): Promise<
   return { forEachRow: (onRow) => rows.forEach((cells, i) => void onRow(cells, i + 1)) };
 }
 
-/** Matches tables in HTML or XML. */
 const MARKUP = /^\s*<(?:[?!]|html|head|meta|style|table)/i;
 
-/** Recognises XLSX and XLS files by their first bytes. */
 function isWorkbook(bytes: Uint8Array): boolean {
   const beginning = Buffer.from(bytes.subarray(0, 4)).toString("latin1");
   return ["PK\x03\x04", "\xd0\xcf\x11\xe0"].includes(beginning);

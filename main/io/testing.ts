@@ -1,4 +1,4 @@
-/** For tests: the page's `api`, with file dialogs that the test answers. */
+/** The page's `api`, with file dialogs that the test answers. */
 import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
@@ -9,7 +9,7 @@ import type { Endpoint } from "../ipc/endpoint.ts";
 import { registerImportHandlers } from "../ipc/import.ts";
 import { testDesktop } from "../ipc/testing.ts";
 
-/** The open dialog returns the file given to `choose`. `saved` has the files that were saved, by name. */
+/** The open dialog returns the file given to `choose`. */
 export async function dataDesktop(
   ...registrations: ((endpoint: Endpoint, shell: Shell) => void)[]
 ) {

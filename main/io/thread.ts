@@ -1,8 +1,6 @@
 /**
- * Reads and writes large files in a thread of their own, so that the window doesn't have to wait. If a file needs too
- * much time or memory, only the thread ends.
- *
- *   const preview = await runInThread("previewTable", source, 0);
+ * Handles large files in a thread, so that the window doesn't wait. If one needs too much time or memory, only the
+ * thread ends.
  */
 import { Worker } from "node:worker_threads";
 import type { ThreadFunctions } from "./thread-functions.ts";
@@ -41,7 +39,7 @@ export function runInThread<Name extends keyof ThreadFunctions>(
   });
 }
 
-/** Returns the buffers to move to the other thread, because copying them is slow. Afterwards they are empty here. */
+/** Buffers are moved, because copying is slow. Afterwards they are empty here. */
 export function findBuffers(value: unknown): ArrayBuffer[] {
   if (value instanceof Uint8Array) {
     // Don't move short buffers, because Node stores several of them in the same memory.

@@ -6,7 +6,6 @@ import type { CONTACT_FIELDS } from "../../domain/fields/contacts.ts";
 import type { ForEachField } from "../../domain/fields/table.ts";
 import { phoneKey } from "../../domain/phone.ts";
 
-/** The columns, each with a function that returns its value for a card. */
 const COLUMNS: ForEachField<
   typeof CONTACT_FIELDS,
   [header: string, getValue: (card: Card) => string]
@@ -39,7 +38,7 @@ export function isVcardText(text: string): boolean {
   return /^\ufeff?\s*BEGIN:VCARD\b/i.test(text);
 }
 
-/** Returns the header, and a row for each card. Skips empty cards, and lines that can't be read. */
+/** Skips empty cards, and lines that can't be read. */
 export function readVcardRows(text: string): string[][] {
   const rows = [VCARD_CSV_HEADER];
   let card: VcardProperty[] | null = null;
@@ -62,15 +61,12 @@ export function readVcardRows(text: string): string[][] {
 
 interface VcardProperty {
   name: string;
-  /** Names and values are in upper case. A value without a name is stored under "TYPE". */
+  /** In upper case. A value without a name is a "TYPE". */
   params: Map<string, string[]>;
   value: string;
 }
 
-/**
- * Joins lines that belong together. A photo can have many thousand of them, so they are joined only once, at the end of
- * the property.
- */
+/** Joins the lines of each property. A photo may have many thousand. */
 function unfoldVcardLines(text: string): string[] {
   const lines: string[] = [];
   let pieces: string[] = [];
@@ -160,7 +156,6 @@ function decodeQuotedPrintable(text: string, charset = ""): string {
   }
 }
 
-/** Splits a value with several parts, such as a name or an address. */
 function splitVcardComponents(value: string): string[] {
   const parts = [""];
   for (const [token] of value.matchAll(/;|\\.?|[^;\\]+/gs)) {
@@ -205,7 +200,7 @@ function readCard(card: VcardProperty[]) {
     email,
     phone,
     phone2,
-    /** Further phone numbers, emails and addresses, which have no column. They are added to the notes. */
+    /** These go into the notes, because they have no column. */
     others: [
       ...phones,
       ...new Set(emails).difference(new Set([email])),
@@ -225,7 +220,7 @@ function addressIn([, extended = "", street = "", city = "", region = "", ...res
 const inOneLine = (address: ReturnType<typeof addressIn>): string =>
   Object.values(address).filter(Boolean).join(", ");
 
-/** Returns the first and last name. Both are empty if the card is about a company. */
+/** Returns empty names for a company's card. */
 function personName(components: string[], fullName: string, company: string): [string, string] {
   const [family = "", given = "", additional = ""] = components;
   const first = [given, additional].filter(Boolean).join(" ");
@@ -234,7 +229,7 @@ function personName(components: string[], fullName: string, company: string): [s
   return blank < 0 ? [fullName, ""] : [fullName.slice(0, blank), fullName.slice(blank + 1)];
 }
 
-/** Returns mobile numbers first, and no fax numbers. Leaves out a number that is there twice in different forms. */
+/** Mobile numbers first, no fax numbers, each number once. */
 function numbersIn(properties: VcardProperty[]): string[] {
   const rank = (phone: VcardProperty) =>
     (phone.params.get("TYPE")?.includes("CELL") ? 2 : 0) + (isPreferred(phone) ? 1 : 0);

@@ -95,8 +95,8 @@ function dateText({ v, z }: XLSX.CellObject, calendar: Calendar): string | undef
 }
 
 /**
- * Returns whether the unpacked file is larger than the limit. A few kilobytes can unpack to gigabytes, and the size
- * that the file declares may be wrong. So this unpacks each part once, and stops at the limit.
+ * A few kilobytes can unpack to gigabytes, and the declared size may be wrong. So unpack each part once, and stop at
+ * the limit.
  */
 function unpacksBeyond(file: Buffer, limit: number): boolean {
   const end = file.lastIndexOf("PK\x05\x06");

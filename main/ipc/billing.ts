@@ -1,4 +1,3 @@
-/** Handles the operations on invoices, quotes and credit notes that aren't only forwarded to the service. */
 import { creditNotes, invoices, quotes } from "../../bridge/contract/billing.ts";
 import type { Shell } from "../../shell/shell.ts";
 import { withRequestId } from "../account/request-ids.ts";

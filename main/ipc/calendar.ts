@@ -1,4 +1,3 @@
-/** Meeting types and bookings, and connecting calendars of other providers. */
 import { googleCalendar, meetingTypes, microsoftCalendar } from "../../bridge/contract/calendar.ts";
 import type {
   BookingConflict,

@@ -1,4 +1,3 @@
-/** Lists, reads and changes companies. */
 import {
   type Company,
   type CompanyDetail,

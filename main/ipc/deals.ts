@@ -1,4 +1,3 @@
-/** Deals, their stages and pipelines, and the statuses of contacts. */
 import { randomUUID } from "node:crypto";
 import { type Deal, type DealListOptions, deals } from "../../bridge/contract/deals.ts";
 import type { JsonText } from "../../bridge/json-text.ts";
@@ -140,7 +139,7 @@ function registerContactStatuses(endpoint: Endpoint): void {
     remove: (id, moveTo) =>
       workerApi(`${path}/${encodeURIComponent(id)}`, {
         method: "DELETE",
-        // With this id, a repeated request still returns how many contacts were moved.
+        // By its id, a repeated request still returns how many contacts were moved.
         query: { move_to: moveTo, request_id: randomUUID() },
       }),
   });

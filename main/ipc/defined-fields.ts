@@ -1,7 +1,4 @@
-/**
- * Returns the fields that aren't undefined, and only those in `names` if it is given. Undefined means that a field
- * doesn't change. Null stays, because it clears a field.
- */
+/** Leaves out undefined fields, because these don't change. Null stays, because it clears a field. */
 export function definedFields<T extends object, Name extends keyof T = keyof T>(
   fields: T,
   names?: readonly Name[],

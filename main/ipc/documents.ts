@@ -1,4 +1,3 @@
-/** Returns the PDFs of documents for signing, or opens them in the computer's PDF program. */
 import { documents } from "../../bridge/contract/documents.ts";
 import { fileName } from "../../domain/file-name.ts";
 import type { Shell } from "../../shell/shell.ts";

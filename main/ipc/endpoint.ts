@@ -1,4 +1,4 @@
-/** The main process's side of the contract. Each operation has one handler, and each request gets one reply. */
+/** The main process's side of the contract. Each request gets one reply. */
 import { decodeFrame, encodeFrame } from "../../bridge/frame.ts";
 import { JsonText } from "../../bridge/json-text.ts";
 import type {
@@ -24,11 +24,11 @@ export function createEndpoint(): Endpoint {
 }
 
 interface ServeOptions {
-  /** Set it to false for groups whose errors are expected, because their handlers return them to the page. */
+  /** False for groups whose handlers return errors to the page. */
   logFailures?: boolean;
 }
 
-/** Registers the handlers of one group. Call it again for each nested group. */
+/** Call it again for each nested group. */
 export function serve<G extends Group>(
   endpoint: Endpoint,
   group: G,
@@ -41,7 +41,6 @@ export function serve<G extends Group>(
   }
 }
 
-/** Registers handlers for all operations of the contract that are only forwarded to the account service. */
 export function serveForwarded(endpoint: Endpoint, tree: Group): void {
   for (const entry of Object.values(tree)) {
     if (!isOperation(entry)) serveForwarded(endpoint, entry);
@@ -68,8 +67,7 @@ function withErrorLog(channel: string, handler: Handler): Handler {
     try {
       return await handler(...args);
     } catch (error) {
-      // The page shows the user what the service refuses. Don't log it as an error, because the program works
-      // correctly.
+      // The page shows these errors. Log them only for developers, because the program works correctly.
       const isRefusal =
         error instanceof WorkerApiError && error.status >= 400 && error.status < 500;
       console[isRefusal ? "debug" : "error"](`[IPC] ${channel}:`, error);
@@ -78,24 +76,20 @@ function withErrorLog(channel: string, handler: Handler): Handler {
   };
 }
 
-/** The connection with one page. */
 export interface PageConnection {
   receive(frame: Uint8Array): Promise<void>;
   close(): void;
 }
 
-/**
- * The maximum of pieces that the page hasn't read yet. With more, other replies would have to wait behind a long list.
- */
+/** The maximum of unread pieces. With more, other replies would wait behind a long list. */
 const MAX_PIECES_AHEAD = 32;
 
 /** A reply that isn't complete yet. */
 interface OpenReply {
-  /** The number of pieces that the page has read. */
   read: number;
-  /** Aborted when the page doesn't need the reply any more. */
+  /** Aborts when the page doesn't need the reply any more. */
   unneeded: AbortController;
-  /** Continues sending pieces. Call it after each change of `read` or `unneeded`. */
+  /** Call it after each change of `read` or `unneeded`. */
   resume(): void;
 }
 

@@ -1,4 +1,3 @@
-/** Lists, shows and saves the files of records. */
 import { recordFiles } from "../../bridge/contract/files.ts";
 import { FILE_OWNERS } from "../../domain/api/files.ts";
 import { fileName } from "../../domain/file-name.ts";
@@ -23,7 +22,7 @@ export function registerFilesHandlers(endpoint: Endpoint, shell: Shell): void {
   });
 }
 
-/** A generator, so that the file is downloaded only after the user has chosen where to save it. */
+/** A generator, because the download starts only after the user has chosen a folder. */
 async function* fetchContent(id: string): AsyncGenerator<Uint8Array> {
   yield await workerApiBytes(`${filePath(id)}/download`);
 }

@@ -16,7 +16,7 @@ export function forwardingHandler({ route, member, fallback }: Forwarded): Handl
     : (...args) => resultOf(fallback, async () => (await forward(...args)) ?? {});
 }
 
-/** Parses a route such as `PATCH /pipelines/:id {name}`. `bridge/operation.ts` explains the format. */
+/** `bridge/operation.ts` explains the format. */
 function parseRoute(line: string): (args: unknown[]) => [path: string, options: WorkerOptions] {
   const parts = /^([A-Z]+) ([^ ?]+)(?:\?(\S+))?(?: \{(.*)\})?$/.exec(line);
   if (!parts) throw new Error(`No request can be made of "${line}".`);

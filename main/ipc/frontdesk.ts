@@ -1,4 +1,3 @@
-/** Returns recordings of the AI receptionist's calls. */
 import { aiCalls } from "../../bridge/contract/frontdesk.ts";
 import { workerApiBytes } from "../account/worker-api.ts";
 import { type Endpoint, serve } from "./endpoint.ts";

@@ -1,7 +1,4 @@
-/**
- * Signing in and out, and the security of the account. All operations except `waysIn` return errors instead of
- * rejecting.
- */
+/** All operations except `waysIn` return errors instead of rejecting. */
 import { auth, type GoogleSignInResult } from "../../bridge/contract/identity.ts";
 import type { Shell } from "../../shell/shell.ts";
 import * as authService from "../account/auth-service.ts";
@@ -22,7 +19,7 @@ export function registerIdentityHandlers(
   const open = (url: string) => shell.openExternal(url);
   let googleSignInController: AbortController | undefined;
 
-  /** Call it after another sign-in. Otherwise a Google sign-in could finish later and replace the user's account. */
+  /** Call it after another sign-in, because a Google sign-in that finishes later would replace the user's account. */
   function stopGoogleSignIn(): void {
     googleSignInController?.abort();
     googleSignInController = undefined;

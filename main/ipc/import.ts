@@ -1,4 +1,3 @@
-/** Imports records from files, and restores backups. */
 import { basename } from "node:path";
 import { importEntities, imports } from "../../bridge/contract/import.ts";
 import type { KeptRecords, UndoneReply } from "../../domain/api/import.ts";

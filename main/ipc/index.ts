@@ -1,4 +1,3 @@
-/** Registers all handlers for requests of the page. */
 import { contract } from "../../bridge/contract/index.ts";
 import type { Shell } from "../../shell/shell.ts";
 import { registerBillingHandlers } from "./billing.ts";

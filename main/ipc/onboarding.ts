@@ -1,4 +1,3 @@
-/** The first-run wizard: profile, trade, example data. */
 import { onboarding } from "../../bridge/contract/onboarding.ts";
 import { planStages, stageKind, tradeOf } from "../../domain/trades.ts";
 import { completeOnboarding, updateProfile } from "../account/auth-service.ts";
@@ -8,7 +7,7 @@ import { type Endpoint, serve } from "./endpoint.ts";
 
 export function registerOnboardingHandlers(endpoint: Endpoint): void {
   serve(endpoint, onboarding, {
-    // `resolveUserId` throws if there is no session. By this error, the page knows that the user has to sign in.
+    // `resolveUserId` throws the error by which the page knows that the user has to sign in.
     async updateProfile(fields) {
       await resolveUserId();
       return updateProfile(fields);
@@ -18,14 +17,13 @@ export function registerOnboardingHandlers(endpoint: Endpoint): void {
       return completeOnboarding();
     },
     templatePreview,
-    // Don't pass the role as `query`, because that leaves out empty texts, but an empty role has a preview, too.
+    // `query` leaves out empty texts, but an empty role has a preview, too.
     roleTemplatePreview: (role) => workerApi(`/role-templates?role=${encodeURIComponent(role)}`),
   });
 }
 
 const ROLE_TAG_COLORS = ["blue", "green", "amber", "accent", "neutral"];
 
-/** Returns the tags and stages of a trade's template, without asking the service. */
 function templatePreview(role: string) {
   const trade = tradeOf(role);
   return {

@@ -4,7 +4,7 @@ import { isDiskFull } from "../../domain/storage-faults.ts";
 
 type ResultWith<Payload> = IpcResult<Payload extends object ? Payload : object>;
 
-/** Returns the result of the function with `ok`, or its error. `fallback` is used if the error has no message. */
+/** `fallback` is used if the error has no message. */
 export async function resultOf<Payload>(
   fallback: string,
   run: () => Promise<Payload>,
@@ -26,13 +26,13 @@ export function failureResult(error: unknown, fallback: string): IpcFailure {
   };
 }
 
-/** If somebody else has changed the same fields, the service returns their present values in `present`. */
+/** The present values of fields that somebody else has changed. */
 export function changedValues(error: unknown): { present?: object } {
   const { present } = Object(Object(error).body);
   return present ? { present } : {};
 }
 
-/** Returns a text for the user. It replaces the system's own messages about files, which users don't understand. */
+/** Users don't understand the system's own messages about files. */
 export function errorMessage(error: unknown): string {
   if (isDiskFull(error)) return "The disk is full. Free some space and try again.";
   const { code, message } = (error ?? {}) as { code?: unknown; message?: unknown };

@@ -1,4 +1,3 @@
-/** Settings of this computer, and the account's settings for notifications, the sidebar and the appearance. */
 import { appearance, nav, type StoredLayout, settings } from "../../bridge/contract/settings.ts";
 import type { Appearance, LayoutReply } from "../../domain/api/settings.ts";
 import { fetchNotifyKinds, saveNotifyKinds } from "../account/notify-kinds.ts";
@@ -48,6 +47,5 @@ export function registerSettingsHandlers(endpoint: Endpoint): void {
   );
 }
 
-/** Reads the layout of the dashboard's cards or of the sidebar. */
 export const readLayout = <Layout>(path: string): Promise<StoredLayout<Layout>> =>
   workerApi<LayoutReply<Layout>>(path).catch(() => ({ layout: null, unreadable: true }));

@@ -1,4 +1,4 @@
-/** For tests: the page's `api` with the real handlers and the real account service, but without a window. */
+/** The page's `api` with the real handlers and the real service, but without a window. */
 import type { AddressInfo } from "node:net";
 import { serve as listen } from "@hono/node-server";
 import { onTestFinished, vi } from "vitest";
@@ -10,7 +10,6 @@ import { connectPage, createEndpoint, type Endpoint, serveForwarded } from "./en
 
 export interface TestDesktop {
   api: Bridge;
-  /** The signed-in account, as the service sees it. */
   client: Client;
   service: TestService;
 }
@@ -40,7 +39,7 @@ export async function testDesktop(
   return { api: connect(endpoint), client, service };
 }
 
-/** The service handles these requests, but the connection breaks before its reply has arrived. */
+/** The service does the work, but its reply is lost. */
 export function loseReplies({ service }: TestService, isLost: (request: Request) => unknown): void {
   const { fetch } = service;
   service.fetch = async (request) => {
@@ -51,7 +50,7 @@ export function loseReplies({ service }: TestService, isLost: (request: Request)
   };
 }
 
-/** Encodes requests and replies in the same way as the socket does. */
+/** Uses the same frames as the socket. */
 function connect(endpoint: Endpoint): Bridge {
   let deliver: (frame: Uint8Array) => void = () => {};
   const connection = connectPage(endpoint, (frame) => deliver(frame));

@@ -15,10 +15,7 @@ import { seed } from "./seed.ts";
 let path = "";
 let openDb: DatabaseSync | undefined;
 
-/**
- * Creates the folder if it is missing. If the file can't be used, throws with a text for the user, and doesn't change
- * the file.
- */
+/** Throws with a text for the user if the file can't be used, and doesn't change it. */
 export function initDb(folder: string, diagnostics = false): void {
   if (openDb) return;
   console.debug("[init] db init starting");
@@ -28,7 +25,7 @@ export function initDb(folder: string, diagnostics = false): void {
   process.once("exit", () => openDb?.close());
 }
 
-/** Creates the folder if it is missing. Throws with a text for the user if it can't be written. */
+/** Throws with a text for the user if the folder can't be written. */
 export function openDataFolder(folder: string): void {
   try {
     mkdirSync(folder, { recursive: true, mode: 0o700 });
@@ -47,7 +44,6 @@ export function dbFilePath(): string {
   return path;
 }
 
-/** Returns the size in bytes, or 0 if the file doesn't exist. */
 export function dbFileSize(): number {
   return statSync(path, { throwIfNoEntry: false })?.size ?? 0;
 }
@@ -91,7 +87,6 @@ function createTables(db: DatabaseSync): void {
 
 const DISK_FULL = "The disk is full. Free some space and start Halvery again.";
 
-/** Returns an error with a text for the user. */
 function notWritable(path: string, cause: unknown): Error {
   const text = `Halvery can't write here, where it keeps what you enter: ${path}\nAllow it to write there, and start it again.`;
   return new Error(text, { cause });

@@ -6,7 +6,7 @@ const MARKDOWN_LINK = /\[([^[\]]*)\]\(([^\s)]+)\)/g;
 const BRACKETED_LINK = new RegExp(`\\[(${LINK}[^\\s\\]]*)\\]`, "g");
 const BARE_LINK = new RegExp(`(?<=^|\\s)${LINK}\\S*`, "g");
 
-/** Removes very long links and unneeded blank lines from the plain text of an email. */
+/** Removes very long links, and unneeded blank lines. */
 export function cleanEmailBodyUrls(text: string): string {
   return text
     .replace(MARKDOWN_LINK, (whole, label, target) =>

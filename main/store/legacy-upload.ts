@@ -15,7 +15,7 @@ interface LegacyTable {
   rows: string;
   path: string;
   body: (row: Row) => object;
-  /** Records that the program created itself. They aren't copied, because each account has them already. */
+  /** Created by the program itself, so the account has them already. */
   first?: Row[];
 }
 

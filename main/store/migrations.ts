@@ -143,7 +143,7 @@ function writeNamesInOrdinaryCase(db: DatabaseSync): void {
   }
 }
 
-/** Replaces the texts in these columns by the results of the function. Returns how many rows have changed. */
+/** Returns how many rows have changed. */
 function rewrite(
   db: DatabaseSync,
   table: string,

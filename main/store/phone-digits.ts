@@ -1,7 +1,4 @@
-/**
- * Stores the digits of phone numbers in a column of their own, because users enter numbers in different forms. By the
- * digits, texts and searches find the contact.
- */
+/** Stores phone numbers also as digits, because users write them in different forms. */
 import type { DatabaseSync } from "node:sqlite";
 import { setFlag, transaction } from "./run-once.ts";
 
@@ -82,7 +79,6 @@ function countContacts(db: DatabaseSync, condition: string): number {
   return db.prepare(`SELECT count(*) AS n FROM contacts WHERE ${condition}`).get()?.n as number;
 }
 
-/** Links inbound texts without a contact to the contact with the sender's number. */
 export function linkOrphanTexts(db: DatabaseSync): void {
   try {
     const orphans = db

@@ -14,7 +14,6 @@ export function setFlag(db: DatabaseSync, flag: string): void {
   db.prepare("INSERT OR REPLACE INTO settings (key, value) VALUES (?, '1')").run(flag);
 }
 
-/** Runs the function in a transaction. If it throws, nothing is changed. */
 export function transaction<T>(db: DatabaseSync, body: () => T): T {
   db.exec("BEGIN IMMEDIATE");
   try {

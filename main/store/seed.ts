@@ -1,4 +1,3 @@
-/** Creates the first records of a new installation. */
 import type { DatabaseSync } from "node:sqlite";
 import { FIRST_TEMPLATES, FIRST_VIEWS } from "../../domain/first-records.ts";
 
@@ -42,7 +41,7 @@ export function seedSavedViews(db: DatabaseSync): void {
   }
 }
 
-/** Pins the first tags of installations that were created before tags could be pinned. */
+/** Pins the first tags of older installations, which couldn't pin tags. */
 export function pinSeededTags(db: DatabaseSync): void {
   const pin = db.prepare(
     "UPDATE tags SET is_pinned = 1, position = ? WHERE name = ? AND is_pinned = 0",

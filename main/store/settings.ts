@@ -12,7 +12,6 @@ export function setSetting(key: string, value: string | null): void {
     .run(key, value == null ? null : String(value));
 }
 
-/** Returns all settings that the page may read. */
 export function openSettings(): Record<string, string | null> {
   const rows = getDb().prepare("SELECT key, value FROM settings").all();
   return Object.fromEntries(
@@ -26,7 +25,7 @@ const SECRET_SETTING_KEYS = ["email_credentials", "twilio_auth_token_enc"];
 const SECRET_SETTING_PATTERN =
   /password|passwd|secret|token|credential|api[_-]?key|private[_-]?key|session|_enc(?:[:_]|$)|encrypted/i;
 
-/** The page must not read settings with secrets. Returns true also for invalid keys. */
+/** The page can't read these settings. True also for invalid keys. */
 export function isSecretSettingKey(key: unknown): boolean {
   if (typeof key !== "string" || key === "") return true;
   const lowerKey = key.toLowerCase();
@@ -37,7 +36,6 @@ export function isSecretSettingKey(key: unknown): boolean {
   );
 }
 
-/** Returns whether notifications are on for this computer. */
 export function notificationsEnabled(): boolean {
   try {
     return getSetting("notifications_enabled") !== "0";

@@ -1,4 +1,4 @@
-/** Saves one record as a PDF, or several records in one PDF, each on its own page. */
+/** Saves records as one PDF, each on its own page. */
 import type { UserReply } from "../../../domain/api/identity.ts";
 import type { Shell } from "../../../shell/shell.ts";
 import { workerApi } from "../../account/worker-api.ts";
@@ -52,7 +52,6 @@ export async function exportRecordsPdf(
 
 const MAX_PARALLEL = 4;
 
-/** Returns the sections in the order of the ids. Loads four at the same time. */
 async function buildSections(
   kind: string,
   ids: string[],

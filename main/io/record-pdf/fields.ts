@@ -1,4 +1,3 @@
-/** Formats the fields of a record for printing. */
 import type { Field, FileTable } from "../../../domain/fields/table.ts";
 import { formatPdfDate, formatPdfMoney, formatPdfPhone, type Html, html } from "./format.ts";
 

@@ -1,4 +1,4 @@
-/** Loads contacts, companies and deals from the account service, and returns their printed pages. */
+/** Loads records and returns their printed pages. */
 import type { CompanyDetailReply } from "../../../domain/api/companies.ts";
 import type { ContactDetailReply, ContactRecord } from "../../../domain/api/contacts.ts";
 import type { DealDetailReply } from "../../../domain/api/deals.ts";
@@ -31,7 +31,6 @@ import {
   section,
 } from "./sections.ts";
 
-/** The account's settings that printing needs. */
 export interface PrintOptions {
   currency: string;
   /** The account's time zone, because days without a time are stored as midnight in it. */
@@ -174,7 +173,7 @@ async function dealPdfSection(id: string, currency: string): Promise<RecordPdfSe
   };
 }
 
-/** Returns an empty list if the items can't be loaded, so that the rest of the record is printed. */
+/** If the items can't be loaded, the rest is printed. */
 async function list<Item>(
   key: string,
   path: string,
@@ -211,7 +210,7 @@ function taskLine({ title, is_done, is_priority, ...times }: Task, zone: string)
     ${due_at && html`<span class="due">${formatPdfDate(due_at)}</span>`}</div>`;
 }
 
-/** Returns a note for texts that weren't sent, and null for others. */
+/** Returns null if the text was sent. */
 function deliveryNote({ status, error_message }: SmsMessage): string | null {
   if (status === "scheduled") return "scheduled";
   const isLost = ["failed", "undelivered", "canceled", "local"].includes(status ?? "");

@@ -14,14 +14,12 @@ export function article(header: Html, sections: (Html | null)[]): Html {
   return html`<article>${header}${sections.filter((section) => section !== null)}</article>`;
 }
 
-/** Returns null if the list is empty. */
 export function section(title: string, content: Html | Html[], count?: number): Html | null {
   if (Array.isArray(content) && content.length === 0) return null;
   const countLabel = count === undefined ? null : html`<span class="count">${count}</span>`;
   return html`<section><h2>${title}${countLabel}</h2>${content}</section>`;
 }
 
-/** Prints labels with their values, in two columns. */
 export function details(pairs: Record<string, string | Html | null | undefined>): Html {
   const cells = Object.entries(pairs).map(
     ([label, value]) => html`<div class="pair"><dt>${label}</dt><dd>${value || NONE}</dd></div>`,

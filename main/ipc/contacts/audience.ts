@@ -1,6 +1,4 @@
-/**
- * Counts and lists the recipients of a bulk message. The service does it by SQL, because there may be 50,000 contacts.
- */
+/** Finds the recipients of bulk messages by SQL, because there may be 50,000. */
 
 import {
   AUDIENCE_PRESETS,
@@ -15,7 +13,6 @@ import { byName, type Condition, reachableCondition } from "./list.ts";
 const fromReachable = (channel: Channel, { sql }: Condition) =>
   `FROM contacts c WHERE c.deleted_at IS NULL AND ${reachableCondition("c", channel)} AND ${sql}`;
 
-/** Returns the ids in the order of the list of contacts. */
 export async function audienceIds(channel: Channel, audience: Audience): Promise<string[]> {
   const members = memberCondition(audience);
   const rows = await cloudDb.raw<{ ids: string }>(

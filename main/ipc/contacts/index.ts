@@ -1,4 +1,3 @@
-/** Lists, reads and changes contacts. */
 import { contacts, type DuplicateProbe } from "../../../bridge/contract/contacts.ts";
 import type { BulkChange, BulkUpdateReply, ContactReply } from "../../../domain/api/contacts.ts";
 import type { DeletionReply } from "../../../domain/api/records.ts";

@@ -20,17 +20,13 @@ import type { SqlValue } from "../../account/cloud-query.ts";
 import { bestMatches, searchWords } from "../records/pick.ts";
 import { readList } from "../records/read.ts";
 
-/** An SQL condition with its arguments. */
 export interface Condition {
   sql: string;
   args: SqlValue[];
 }
 
 const MAX_WORDS = 100;
-/**
- * Uses the index of companies, because sorting the few contacts of a company is faster than reading all contacts in the
- * order of the list.
- */
+/** Uses the company's index, because sorting its few contacts is faster than reading all contacts in their order. */
 const IN_COMPANY = `c.rowid IN (SELECT p.rowid FROM contacts p INDEXED BY contacts_company
   WHERE p.company_id = ? AND p.deleted_at IS NULL)`;
 
@@ -58,9 +54,7 @@ const PICKED: Record<keyof PickedContact, string> = pickFields(CONTACT_COLUMNS, 
   "status_id",
 ]);
 
-/**
- * This index has all columns that a search needs, sorted by name, so that SQLite doesn't read the contacts themselves.
- */
+/** Has all columns that a search needs, so that SQLite doesn't read the contacts themselves. */
 const SEARCH_INDEX = "contacts_search";
 
 async function contactRows<Row>(
@@ -85,7 +79,7 @@ async function contactRows<Row>(
 export function listContacts(options: ContactListOptions = {}): Promise<JsonText<Contact[]>> {
   const { offset, query = "" } = options;
   const words = [...new Set(searchWords(query))];
-  // No contact contains so many words, and the number of conditions in a statement is limited.
+  // No contact contains so many words, and SQLite limits the conditions.
   const limit = words.length > MAX_WORDS ? 0 : options.limit;
   const searched = words.slice(0, MAX_WORDS).map(matchesWord);
   const page = { limit, offset, index: words.length > 0 ? SEARCH_INDEX : undefined };
@@ -97,7 +91,6 @@ export function listContacts(options: ContactListOptions = {}): Promise<JsonText
   );
 }
 
-/** Finds contacts by a name, email or phone number. */
 export function findContacts(text: string): Promise<JsonText<FoundContact[]>> {
   const page = { limit: text.trim() ? 20 : 0, index: SEARCH_INDEX };
   return contactRows(FOUND, [matchesPhrase(text.trim())], byName(""), page);
@@ -138,7 +131,6 @@ export function pickContacts(text = "", reachedBy?: Channel): Promise<JsonText<O
   });
 }
 
-/** Returns the SQL condition that a contact has an email address, or a phone number. */
 export const reachableCondition = (row: string, channel: Channel): string =>
   channel === "email"
     ? `${row}.email <> ''`
@@ -160,10 +152,7 @@ function conditionsOf({ tagId, tagName, companyId }: ContactListOptions): Condit
   return conditions;
 }
 
-/**
- * Searches the names, the email, the position, the city, addresses, phone numbers and the name of the company.
- * Companies are searched first and by their index, which is fast because there are few of them.
- */
+/** Also searches the details and the company's name. Companies come first and by their index, because there are few. */
 function matchesWord(word: string): Condition {
   const phrase = matchesPhrase(word);
   const text = foldText(word);
@@ -176,7 +165,7 @@ function matchesWord(word: string): Condition {
   };
 }
 
-/** Searches the names and the email for the text, and the phone numbers for its digits. */
+/** Searches names and emails, and phone numbers for the digits. */
 function matchesPhrase(phrase: string): Condition {
   const inNames = { sql: "instr(c.searchable_text, ?) > 0", args: [foldText(phrase)] };
   const allDigits = searchedDigits(phrase);

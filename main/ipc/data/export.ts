@@ -1,4 +1,3 @@
-/** Exports lists, single records, and the whole account. */
 import { exports } from "../../../bridge/contract/data.ts";
 import type { Shell } from "../../../shell/shell.ts";
 import { backupLacks, exportBackup } from "../../io/backup.ts";

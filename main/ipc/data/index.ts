@@ -1,4 +1,3 @@
-/** Exports, printed records, and figures about the stored data. */
 import type { Shell } from "../../../shell/shell.ts";
 import type { Endpoint } from "../endpoint.ts";
 import { registerExportHandlers } from "./export.ts";

@@ -1,4 +1,3 @@
-/** Saves records as PDF files. */
 import { pdf } from "../../../bridge/contract/data.ts";
 import type { Shell } from "../../../shell/shell.ts";
 import { longWork } from "../../account/long-work.ts";

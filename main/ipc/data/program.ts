@@ -1,4 +1,4 @@
-/** Data about this computer and the account, which the settings pages show. */
+/** Data for the settings pages. */
 import { type AccountFigures, db } from "../../../bridge/contract/data.ts";
 import program from "../../../package.json" with { type: "json" };
 import type { Shell } from "../../../shell/shell.ts";

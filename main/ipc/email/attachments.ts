@@ -1,4 +1,4 @@
-/** Downloads attachments when the user needs them. Each email has its own folder on this computer. */
+/** Attachments are downloaded when the user needs them, into a folder for each email. */
 import { existsSync, mkdirSync } from "node:fs";
 import { readFile, writeFile } from "node:fs/promises";
 import { basename, extname, join, resolve } from "node:path";
@@ -72,7 +72,7 @@ export async function ensureAttachmentDownloaded(id: string): Promise<Downloaded
   return { ...row, local_path: path, download_status };
 }
 
-/** Adds a number to the name if an earlier attachment of the email has the same one. */
+/** Adds a number if an earlier attachment has the same name. */
 async function uniqueName({ id, email_id, filename }: EmailAttachment): Promise<string> {
   const all = await cloudDb.select<{ id: string; filename: string }>("email_attachments", {
     columns: "id, filename",

@@ -1,4 +1,4 @@
-/** Tests whether this computer can sign in to the servers of a mailbox. Doesn't store, send or fetch anything. */
+/** Tests the servers of a mailbox by signing in. Nothing is stored or sent. */
 import type { ConnectionTest, MailboxLogin } from "../../../bridge/contract/email.ts";
 import { connectionFailure, imapOptions, smtpOptions } from "../../../domain/mail-servers.ts";
 
@@ -17,7 +17,6 @@ export async function testEmailConnection(login: MailboxLogin): Promise<Connecti
   return { ok: true };
 }
 
-/** Returns the error text, or null if there was no error. */
 async function errorTextOf(run: () => Promise<void>): Promise<string | null> {
   try {
     await run();

@@ -1,4 +1,4 @@
-/** Makes the names of attachments safe, because senders choose them: they must not lead to another folder. */
+/** Senders choose the names of attachments, which must not lead to another folder. */
 import { join, resolve, sep } from "node:path";
 import { withoutDirectionMarks } from "../../../domain/email-text.ts";
 import { safeNormalize } from "../../../domain/text.ts";
@@ -7,7 +7,7 @@ const MAX_LENGTH = 200;
 const MAX_EXTENSION_LENGTH = 20;
 const RESERVED_NAME = /^(con|prn|aux|nul|(com|lpt)[\d¹²³])$/i;
 
-/** Opening such a file could run a program, so it is only shown in its folder. */
+/** These could run a program, so they are only shown in their folder. */
 const RISKY_ATTACHMENT_EXTENSIONS = (
   ".exe .bat .cmd .com .msi .msp .mst .scr .pif .ps1 .psm1 .ps1xml .vbs .vbe .js .jse .wsf .wsh .hta .cpl .lnk .url .reg " +
   ".jar .jnlp .appref-ms .application .gadget .msc .scf .dll .sys .iso .img .vhd .vhdx .wim .chm .hlp .msix .appx .wsc .sct " +
@@ -48,7 +48,6 @@ function shorten(name: string): string {
   return (name.slice(0, MAX_LENGTH - extension.length) + extension).replace(/[. ]+$/, "");
 }
 
-/** Returns a path in the folder for a file or subfolder with this name. */
 export function safeAttachmentPath(folder: string, name: string): string {
   const path = join(folder, sanitizeAttachmentFilename(name));
   if (!isInsideFolder(folder, path)) {

@@ -1,4 +1,3 @@
-/** Handles mailboxes, conversations, sending and templates. */
 import { email, type MailboxLogin } from "../../../bridge/contract/email.ts";
 import type { LastUsedReply } from "../../../domain/api/email.ts";
 import type { Shell } from "../../../shell/shell.ts";
@@ -94,9 +93,7 @@ function lastUsedAccount(person: { contact_id?: string | null; email?: string | 
   return workerApi<LastUsedReply>("/email-accounts/last-used", { query });
 }
 
-/**
- * Never throws, because the sidebar shows the number. Without a mailbox it is 0, because then the inbox is empty, too.
- */
+/** Never throws, because the sidebar shows the number. Without a mailbox, the inbox is empty. */
 async function unreadCount(): Promise<number> {
   const options = {
     columns: "count(*) AS n",

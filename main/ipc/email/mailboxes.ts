@@ -1,4 +1,3 @@
-/** Lists and connects mailboxes, and fetches new emails. */
 import type {
   EmailAccount,
   MailboxSyncResult,
@@ -22,13 +21,11 @@ export async function listMailboxes(): Promise<EmailAccount[]> {
   return (await workerApi<MailboxesReply>("/email-accounts")).accounts.map(toEmailAccount);
 }
 
-/** Deletes the passwords of mailboxes, which older versions stored on this computer. */
+/** Older versions stored passwords on this computer. */
 function deleteLocalCredentials(): void {
   try {
     getDb().exec("DELETE FROM settings WHERE key LIKE 'email\\_credentials:%' ESCAPE '\\'");
-  } catch {
-    // The next call of `listMailboxes` tries again.
-  }
+  } catch {}
 }
 
 function toEmailAccount(record: MailboxRecord): EmailAccount {
@@ -47,7 +44,7 @@ export async function mailboxAfterSave(id: string): Promise<EmailAccount> {
   return saved;
 }
 
-/** If the address was connected before, the service restores its mailbox with all emails. */
+/** The service restores a mailbox that was connected before. */
 export async function configureEmailAccount(mailbox: NewMailbox): Promise<EmailAccount> {
   const test = await testEmailConnection(mailbox);
   if (!test.ok) {

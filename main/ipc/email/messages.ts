@@ -1,4 +1,3 @@
-/** Reads conversations, sends emails, and saves drafts. */
 import type {
   EmailDraft,
   EmailMessage,
@@ -104,13 +103,13 @@ export async function sendEmail(message: EmailToSend): Promise<EmailSent> {
   };
 }
 
-/** Returns the address for replies that the user has entered in the preferences. */
+/** The user enters this address in the preferences. */
 async function replyTo(): Promise<string | undefined> {
   const address = getSetting(await settingKey("email"))?.trim() ?? "";
   return isEmailAddress(address) ? address : undefined;
 }
 
-/** Finds the contact with the first address of the list. If there are several, returns the oldest. */
+/** Uses the first address of the list, and the oldest contact. */
 async function findContactByEmail(to: string): Promise<string | undefined> {
   const address = firstRecipientAddress(to);
   if (!address) return undefined;

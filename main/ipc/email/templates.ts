@@ -1,4 +1,3 @@
-/** Templates for emails. */
 import { type EmailTemplateFields, emailTemplates } from "../../../bridge/contract/email.ts";
 import type { EmailTemplate } from "../../../domain/api/email.ts";
 import { workerApi } from "../../account/worker-api.ts";
@@ -33,7 +32,7 @@ export function registerEmailTemplatesHandlers(endpoint: Endpoint): void {
   });
 }
 
-/** Returns the fields that are texts, and throws if one is empty. */
+/** Throws if a text is empty. */
 function checkFields({ name, subject, body }: Partial<EmailTemplateFields>) {
   const fields: Partial<EmailTemplateFields> = {};
   if (typeof name === "string") fields.name = name.trim();

@@ -1,4 +1,4 @@
-/** Recorded messages that the user can leave on a voicemail. */
+/** Messages that the user can leave on a voicemail. */
 import { voicemailDrops } from "../../../bridge/contract/phone.ts";
 import type { VoicemailDrop } from "../../../domain/api/phone/calls.ts";
 import { workerApi } from "../../account/worker-api.ts";

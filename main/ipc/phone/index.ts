@@ -1,4 +1,3 @@
-/** Handles phone numbers, Twilio accounts and recordings. */
 import type { Shell } from "../../../shell/shell.ts";
 import type { Endpoint } from "../endpoint.ts";
 import { registerCallsHandlers } from "./calls.ts";

@@ -1,4 +1,3 @@
-/** Lists, adds and sorts the user's phone numbers. */
 import { twilio } from "../../../bridge/contract/phone.ts";
 import type { NumberReply, TwilioNumber } from "../../../domain/api/phone.ts";
 import { cloudDb } from "../../account/cloud-db.ts";

@@ -1,4 +1,4 @@
-/** Handles the postal addresses of contacts and companies. Both have the same operations. */
+/** The addresses of contacts and companies have the same operations. */
 import { companyAddresses } from "../../../bridge/contract/companies.ts";
 import { contactAddresses } from "../../../bridge/contract/contacts.ts";
 import type { addressGroup } from "../../../bridge/contract/records.ts";
@@ -37,7 +37,7 @@ function registerAddressGroup(
     return (await workerApi<AddressesReply>(path + addressPath, options)).addresses;
   }
 
-  /** Returns the id of the record with this address, or null if the address doesn't exist any more. */
+  /** Null if the address no longer exists. */
   async function ownerOf(id: string): Promise<string | null> {
     const [address] = await cloudDb.select<Address>(table, { where: { id }, limit: 1 });
     return address?.[`${owner}_id`] ?? null;

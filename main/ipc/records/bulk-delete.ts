@@ -1,6 +1,6 @@
 /**
- * Deletes any number of records, a thousand in each request. All requests use the same `deleted_at`, so that the
- * records can be restored together.
+ * Deletes many records in several requests. All use the same `deleted_at`, so that the records can be restored
+ * together.
  */
 import type { BulkDeleteResult } from "../../../bridge/bulk-delete.ts";
 import { longWork } from "../../account/long-work.ts";
@@ -15,7 +15,7 @@ interface ChunkReply {
 
 type DeleteChunk = (ids: string[], deleted_at?: string) => Promise<ChunkReply | null>;
 
-/** Throws if the first request fails. If a later one fails, stops and returns the error with the result so far. */
+/** Throws only if the first request fails. Later errors are returned with the result so far. */
 export async function bulkDeleteInChunks(
   ids: string[],
   deleteChunk: DeleteChunk,

@@ -1,4 +1,3 @@
-/** Handles operations that several kinds of record share. */
 import type { Endpoint } from "../endpoint.ts";
 import { registerAddressesHandlers } from "./addresses.ts";
 import { registerRecentlyDeletedHandlers } from "./recently-deleted.ts";

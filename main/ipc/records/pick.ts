@@ -13,19 +13,16 @@ interface Search {
   text: string;
   /** An index with all columns that the search needs. */
   index?: string;
-  /** Returns the condition for one word. By default, the name must contain it. */
+  /** By default, the name must contain the word. */
   word?: (word: string) => { sql: string; args: SqlValue[] };
-  /** An SQL condition for all records. */
   only?: string;
 }
 
-/** Splits the text into words. A phone number with spaces counts as one word. */
+/** A phone number with spaces counts as one word. */
 export const searchWords = (text: string): string[] =>
   /^[\d\s()+./-]+$/.test(text) ? [text.trim()].filter(Boolean) : splitWords(text);
 
-/**
- * Returns records that contain all words. Names that begin with the text come first, then those with a word that does.
- */
+/** All words must match. Names that begin with the text come first, then those with a word that does. */
 export async function bestMatches<Row>(
   rows: Rows<Row>,
   { text, index, word = inName(rows.as), only = "1" }: Search,
@@ -34,7 +31,7 @@ export async function bestMatches<Row>(
   const words = searchWords(text).slice(0, MAX_WORDS).map(word);
   const phrase = foldText(text.trim());
   const conditions = words.map(({ sql }) => `AND (${sql})`).join(" ");
-  // Check conditions on other columns, such as the user, only after the search, because the index doesn't contain them.
+  // Check other columns, such as the user, only after the search, because the index doesn't contain them.
   const sql = phrase
     ? `SELECT found.place FROM (
          SELECT ${as}.rowid AS place FROM ${table} ${as} ${index ? `INDEXED BY ${index}` : ""}

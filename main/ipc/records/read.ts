@@ -1,4 +1,4 @@
-/** Reads records of the account. `domain/rows` defines their fields as SQL. */
+/** Reads records. `domain/rows` defines their fields as SQL. */
 import { collectPieces, type JsonText, listReader } from "../../../bridge/json-text.ts";
 import type { Rows } from "../../../domain/rows/sql.ts";
 import { cloudDb } from "../../account/cloud-db.ts";
@@ -12,16 +12,14 @@ export interface ListQuery {
   offset?: number;
 }
 
-/**
- * The table of the rows. `fields` has an SQL expression for each field, or one expression that returns the row as JSON.
- */
+/** `fields` has an SQL expression for each field, or one that returns the row as JSON. */
 type Source = Pick<Rows<unknown>, "table" | "as" | "joins"> & {
   fields: Record<string, string> | string;
 };
 
 /**
- * Returns a list for the page. The rows come in the order in which they are stored, each with its index in the list,
- * because reading a large file in another order takes twice as long.
+ * Returns the rows in the order in which they are stored, each with its index in the list. Another order would take
+ * twice as long.
  */
 export async function readList<Row>(
   { fields, table, as, joins = "" }: Source,
@@ -40,9 +38,7 @@ export async function readList<Row>(
   );
 }
 
-/**
- * Lists records that aren't deleted. `condition` may only use columns of their own table, and can end with ORDER BY.
- */
+/** `condition` may only use the table's own columns, and can end with ORDER BY. */
 export async function listRows<Row>(
   rows: Rows<Row>,
   condition: string,

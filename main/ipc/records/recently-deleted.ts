@@ -1,4 +1,3 @@
-/** Lists and restores deleted records. */
 import { recentlyDeleted } from "../../../bridge/contract/records.ts";
 import { DELETED_KINDS, type DeletedKind, type RestoreReply } from "../../../domain/api/records.ts";
 import { workerApi } from "../../account/worker-api.ts";

@@ -1,4 +1,3 @@
-/** Reads the activity log of the account or of one record. */
 import {
   type ActivityEntry,
   type ActivityFilter,
@@ -49,7 +48,7 @@ async function list(filter: ActivityFilter = {}): Promise<ActivityEntry[]> {
   );
 }
 
-/** Returns SQL that selects the row ids of the matching entries. */
+/** Returns SQL for the row ids. */
 async function findEntries({ offset = 0, ...filter }: ActivityFilter) {
   const limit = limitOf(filter.limit);
   const records = LOGGED_KINDS.flatMap((kind) => {

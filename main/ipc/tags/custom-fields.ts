@@ -1,4 +1,3 @@
-/** Custom fields of contacts, companies and deals, and their values. */
 import { type CustomField, customFields, type FieldValues } from "../../../bridge/contract/tags.ts";
 import {
   type CustomFieldRecord,
@@ -10,7 +9,7 @@ import {
 import { WorkerApiError, workerApi } from "../../account/worker-api.ts";
 import { type Endpoint, serve } from "../endpoint.ts";
 
-/** The kinds of record with custom fields, and the path of each one in the service's API. */
+/** The path of each kind of record. */
 const CUSTOM_FIELD_ENTITIES = new Map<string, string>([
   ["contact", "contacts"],
   ["company", "companies"],
@@ -109,10 +108,7 @@ export function registerCustomFieldsHandlers(endpoint: Endpoint): void {
   });
 }
 
-/**
- * The service calls the label `name`. Renames it in errors about changes by somebody else, because the page needs
- * `label`.
- */
+/** The service calls the label `name`, but the page needs `label` in the error. */
 function throwWithLabel(failure: unknown): never {
   if (!(failure instanceof WorkerApiError)) throw failure;
   const { status, code, message, body } = failure;

@@ -1,4 +1,3 @@
-/** Handles tags, custom fields, saved views and the activity log. */
 import type { Endpoint } from "../endpoint.ts";
 import { registerActivityHandlers } from "./activity.ts";
 import { registerCustomFieldsHandlers } from "./custom-fields.ts";

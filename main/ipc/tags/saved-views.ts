@@ -1,4 +1,4 @@
-/** Saved views are filters of lists with a name. Each is returned with the number of contacts that it shows. */
+/** Saved views are filters with a name. Each is returned with the number of its contacts. */
 import { type SavedView, savedViews } from "../../../bridge/contract/tags.ts";
 import {
   type SavedViewRecord,
@@ -30,7 +30,7 @@ function tagNameOf({ filter_json }: SavedViewRecord): string | null {
   }
 }
 
-/** Counts the contacts with each tag. If that fails, all counts are 0, because the views are still useful. */
+/** If this fails, the views are still useful without counts. */
 async function countContactsByTag(names: string[]): Promise<Map<string, number>> {
   if (names.length === 0) return new Map();
   const rows = await cloudDb

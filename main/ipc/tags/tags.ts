@@ -1,4 +1,3 @@
-/** Handles tags, and adds them to contacts. */
 import { tags } from "../../../bridge/contract/tags.ts";
 import type { TagRecord, TagReply } from "../../../domain/api/tags.ts";
 import { normalizeTagColor, TAG_COLORS } from "../../../domain/tag-colors.ts";

@@ -1,4 +1,3 @@
-/** Handles tasks and notes. */
 import type { Endpoint } from "../endpoint.ts";
 import { registerNotesHandlers } from "./notes.ts";
 import { registerTaskHandlers } from "./tasks.ts";

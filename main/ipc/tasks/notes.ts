@@ -1,4 +1,3 @@
-/** Notes on contacts, companies and deals. */
 import { type NoteListOptions, notes } from "../../../bridge/contract/tasks.ts";
 import type { Note, NoteReply } from "../../../domain/api/tasks.ts";
 import { columnsOf, type Rows } from "../../../domain/rows/sql.ts";

@@ -1,5 +1,3 @@
-/** Handles tasks, events and meetings, and the dates of repeating ones. */
-
 import { randomUUID } from "node:crypto";
 import {
   type DeleteScope,
@@ -160,7 +158,7 @@ async function selectTasks(condition: string, args: string[]) {
   );
 }
 
-/** `rule` is the one that created this date. The present rule of the series may be another one. */
+/** `rule` created this date. The series may have another one by now. */
 async function readTask(id: string): Promise<TaskDetail | null> {
   const [row] = await cloudDb.raw<{ task: string; repeats: 0 | 1; rule: string | null }>(
     `SELECT ${TASK_JSON} AS task, t.recurrence_root IS NOT NULL AS repeats,
@@ -179,7 +177,7 @@ async function patchTask(id: string, body: TaskFields, query = {}): Promise<Task
 
 const SCOPES = { this: "occurrence", future: "future", all: "series" };
 
-/** Sends one request for all scopes, so that a deletion can't fail half-way. */
+/** One request for all scopes, so that a deletion can't fail half-way. */
 async function deleteTask(
   id: string,
   scope?: DeleteScope,

@@ -1,4 +1,3 @@
-/** Handles texts and their templates. */
 import type { Endpoint } from "../endpoint.ts";
 import { registerSmsHandlers } from "./sms.ts";
 import { registerTemplateHandlers } from "./templates.ts";

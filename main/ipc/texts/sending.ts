@@ -1,4 +1,4 @@
-/** Sends texts to one person or to many. If a reply is lost, trying again must not send a text twice. */
+/** Sends texts. If a reply is lost, trying again must not send a text twice. */
 import type { SentText } from "../../../bridge/contract/texts.ts";
 import {
   type BulkSmsResult,
@@ -16,9 +16,7 @@ export const SMS_MEDIA_ID_PATTERN = /^[0-9a-f-]{36}\.(jpg|png|gif)$/;
 
 type Reply = Partial<SentTextReply> & Pick<SentTextReply, "message">;
 
-/**
- * Doesn't set when the contact was last contacted. The account service does that, because it knows when a text is sent.
- */
+/** Doesn't set when the contact was last contacted, because the service does. */
 export async function sendSmsText(
   to: string,
   body: string,
@@ -81,10 +79,7 @@ async function postText(text: object, id: string, isRepeated: boolean): Promise<
   });
 }
 
-/**
- * Looks for a text that the service got before the connection broke, because sending it again would send it twice.
- * Returns undefined if the service doesn't have it.
- */
+/** Looks for a text that the service may have got before the connection broke. */
 async function findLostReply(id: string): Promise<Reply | undefined> {
   const [message] = await cloudDb
     .raw<SmsMessage>("SELECT * FROM sms_messages WHERE id = ?", [id])
@@ -128,9 +123,7 @@ export function smsMediaJson(media: Partial<TextMedium>[] | undefined): string |
   return JSON.stringify(inOrder.map(({ content_type = "" }) => ({ content_type })));
 }
 
-/**
- * Returns an error with a code that the page knows. The code of the service may be missing, so the status counts, too.
- */
+/** The service may leave out the code, so the status counts, too. */
 export function toSendError(error: unknown): unknown {
   if (!(error instanceof WorkerApiError)) return error;
   const { status, code, body } = error;

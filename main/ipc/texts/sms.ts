@@ -1,4 +1,3 @@
-/** Handles texts, conversations, scheduled texts and pictures. */
 import { sms } from "../../../bridge/contract/texts.ts";
 import type {
   CancelledTexts,
@@ -23,8 +22,8 @@ const MMS_UNAVAILABLE = {
 } as const;
 
 /**
- * Must be written exactly as in the index, because otherwise SQLite doesn't use it. It needs no condition for the user,
- * because the file of an account has only its own texts.
+ * Must be written exactly as in the index, because SQLite doesn't use it otherwise. The file of an account has only its
+ * own texts.
  */
 const UNREAD = "direction = 'inbound' AND status IS NOT 'read' AND deleted_at IS NULL";
 const messagePath = (id: string) => `/sms-messages/${encodeURIComponent(id)}`;

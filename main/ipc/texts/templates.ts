@@ -1,4 +1,3 @@
-/** Templates for texts. Before the first list, templates of older versions are copied to the account. */
 import { sms } from "../../../bridge/contract/texts.ts";
 import type { TemplateReply, TemplatesReply } from "../../../domain/api/texts.ts";
 import { workerApi } from "../../account/worker-api.ts";

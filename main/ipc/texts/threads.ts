@@ -1,10 +1,9 @@
-/** Lists the conversations by text. */
 import type { SmsThread } from "../../../bridge/contract/texts.ts";
 import { JsonText } from "../../../bridge/json-text.ts";
 import { lastTenDigits } from "../../../domain/rows/sql.ts";
 import { readList } from "../records/read.ts";
 
-/** Selects the last text of each conversation. SQLite only needs an index for it. */
+/** The last text of each conversation. SQLite finds it by an index alone. */
 const LAST_TEXTS = `
   SELECT (
     SELECT rowid FROM sms_messages WHERE thread_key = t.thread_key AND deleted_at IS NULL
@@ -16,7 +15,7 @@ const LAST_TEXTS = `
 const inSameThread = (as: string) => `${as}.thread_key = m.thread_key AND ${as}.deleted_at IS NULL`;
 const RECEIVED = `FROM sms_messages i WHERE ${inSameThread("i")} AND i.direction = 'inbound'`;
 
-/** Selects texts that come neither from a campaign nor from a bulk send, whose texts all have the same `created_at`. */
+/** Texts that come neither from a campaign nor from a bulk send, whose texts all have the same `created_at`. */
 const PERSONAL = `FROM sms_messages s WHERE ${inSameThread("s")}
   AND NOT EXISTS (SELECT 1 FROM campaign_messages WHERE outside_id = s.twilio_sid AND +channel = 'sms')
   AND NOT EXISTS (
