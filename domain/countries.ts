@@ -9,7 +9,7 @@ let zones: Map<string, CountryCode> | undefined;
 /** Returns undefined for zones without a country, such as UTC. */
 export function countryOfZone(zone: string): CountryCode | undefined {
   // Building the map takes about 60 ms, once.
-  zones ??= new Map(getCountries().flatMap((code) => zonesOf(code).map((one) => [one, code])));
+  zones ??= new Map(getCountries().flatMap((code) => zonesOf(code).map((zone) => [zone, code])));
   return zones.get(canonicalZone(zone));
 }
 
@@ -31,7 +31,7 @@ export const countryName = (code: CountryCode): string => NAMES.of(code) ?? code
 export const countryChoices = (): [code: CountryCode, name: string][] =>
   getCountries()
     .map((code): [CountryCode, string] => [code, countryName(code)])
-    .sort(([, one], [, other]) => one.localeCompare(other));
+    .sort(([, a], [, b]) => a.localeCompare(b));
 
 const LANGUAGES = ["en", "de", "fr", "es", "it", "pt", "nl", "pl", "sv", "da", "nb", "fi", "ru"];
 const OTHER_NAMES: [string, CountryCode][] = [

@@ -22,10 +22,11 @@ const ENCODINGS = {
 
 export function countSmsSegments(text: string): SmsSegmentCount {
   const characters = [...text];
-  const isKnown = (one: string) => GSM7_BASIC_CHARS.has(one) || GSM7_EXTENSION_CHARS.has(one);
+  const isKnown = (character: string) =>
+    GSM7_BASIC_CHARS.has(character) || GSM7_EXTENSION_CHARS.has(character);
   const encoding = characters.every(isKnown) ? "gsm7" : "ucs2";
-  const sizes = characters.map((one) =>
-    encoding === "ucs2" ? one.length : GSM7_EXTENSION_CHARS.has(one) ? 2 : 1,
+  const sizes = characters.map((character) =>
+    encoding === "ucs2" ? character.length : GSM7_EXTENSION_CHARS.has(character) ? 2 : 1,
   );
   const { whole, part } = ENCODINGS[encoding];
   const units = sizes.reduce((sum, size) => sum + size, 0);

@@ -53,8 +53,9 @@ export const writesCommaFractions = (country?: string): boolean =>
 /** `Intl` has no format for the main languages of some countries, such as Guaraní in Paraguay. */
 function localeIn(country: string): string {
   const { language } = new Intl.Locale(`und-${country}`).maximize();
-  const locales = [language, "en", "es", "fr", "nl"].map((one) => `${one}-${country}`);
-  const hasFormat = (one: string) => new Intl.NumberFormat(one).resolvedOptions().locale === one;
+  const locales = [language, "en", "es", "fr", "nl"].map((language) => `${language}-${country}`);
+  const hasFormat = (locale: string) =>
+    new Intl.NumberFormat(locale).resolvedOptions().locale === locale;
   return locales.find(hasFormat) ?? "en";
 }
 

@@ -106,32 +106,34 @@ function otherAddresses(
   const isStreet = (position: number) => columns[position] === "addr_street";
   const isFilled = (position: number) => Boolean(cells[position]?.trim());
   const addresses: number[][] = [];
-  let known = new Set<string>();
+  let usedKeys = new Set<string>();
   columns.forEach((key, position) => {
     if (!key || !ADDRESS.has(key)) return;
-    if (addresses.length === 0 || known.has(key)) {
+    if (addresses.length === 0 || usedKeys.has(key)) {
       addresses.push([]);
-      known = new Set();
+      usedKeys = new Set();
     }
-    known.add(key);
+    usedKeys.add(key);
     addresses.at(-1)?.push(position);
   });
   const isSeveral = addresses.flat().filter(isStreet).length > 1;
-  const taken = addresses.findLast((one) => one.some((at) => isStreet(at) && isFilled(at)));
-  if (!isSeveral || !taken) return { columns: new Set(), lines: new Set() };
-  const others = addresses.filter((one) => one !== taken);
-  const lineOf = (one: number[]) =>
-    one
+  const chosen = addresses.findLast((address) =>
+    address.some((at) => isStreet(at) && isFilled(at)),
+  );
+  if (!isSeveral || !chosen) return { columns: new Set(), lines: new Set() };
+  const others = addresses.filter((address) => address !== chosen);
+  const lineOf = (address: number[]) =>
+    address
       .filter(isFilled)
       .map((at) => cells[at]?.trim())
       .join(", ");
   // Many files have the same country in each row, so a country alone is no address.
-  const places = others.filter((one) =>
-    one.some((at) => isFilled(at) && columns[at] !== "addr_country"),
+  const withText = others.filter((address) =>
+    address.some((at) => isFilled(at) && columns[at] !== "addr_country"),
   );
   return {
     columns: new Set(others.flat()),
-    lines: new Set(places.map(lineOf)).difference(new Set([lineOf(taken)])),
+    lines: new Set(withText.map(lineOf)).difference(new Set([lineOf(chosen)])),
   };
 }
 
@@ -178,7 +180,7 @@ export function prepareImportRow(record: ImportRecord): ImportContactRow | null 
 export function emailsIn(cell: string | null): string[] {
   if (!cell) return [];
   if (normalizeImportEmail(cell)) return [cell];
-  const found = cell.split(/[\s,;|/<>()[\]"]+|:::/).filter((one) => normalizeImportEmail(one));
+  const found = cell.split(/[\s,;|/<>()[\]"]+|:::/).filter((part) => normalizeImportEmail(part));
   return found.length > 0 ? found : [cell];
 }
 

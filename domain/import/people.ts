@@ -51,7 +51,7 @@ interface Group {
  * have to be stored together, because a later row can change the phone number by which the earlier ones are found.
  */
 export function groupByPerson(rows: ImportContactRow[], country: CountryCode): PersonRow[][] {
-  const said = rows.flatMap((given, position): PersonRow[] => {
+  const entries = rows.flatMap((given, position): PersonRow[] => {
     const row = withoutExtensions(given, countryByName(given.address?.country ?? null) ?? country);
     const person = personOf(row, country);
     return person ? [{ row, person, position }] : [];
@@ -68,8 +68,8 @@ export function groupByPerson(rows: ImportContactRow[], country: CountryCode): P
     return `${email} ${member.first} ${member.last}`;
   }
   // Rows with the longest names come first, so that "J. Smith" can join "Jane Smith" further down.
-  for (const one of said.toSorted((a, b) => byVagueness(a.person, b.person))) {
-    const { email, name, nameParts, phones } = one.person;
+  for (const entry of entries.toSorted((a, b) => byVagueness(a.person, b.person))) {
+    const { email, name, nameParts, phones } = entry.person;
     const named = phones.map((phone) => `${name} ${phone}`);
     const numbers = name ? named : phones;
     const keys = email ? [keyAt(email, nameParts)] : numbers.length > 0 ? numbers : [name];
@@ -77,7 +77,7 @@ export function groupByPerson(rows: ImportContactRow[], country: CountryCode): P
     const found = keys.flatMap((key) => finalGroup(known.get(key)) ?? []);
     const group = found.find((other) => other.email) ?? found[0] ?? { email, rows: [] };
     if (found.length === 0) groups.push(group);
-    group.rows.push(one);
+    group.rows.push(entry);
     // A row with two numbers can show that two groups are the same person.
     for (const other of name ? new Set(found) : []) {
       if (other === group || other.email) continue;
@@ -96,8 +96,8 @@ export function groupByPerson(rows: ImportContactRow[], country: CountryCode): P
 
 /** Puts people with the same email address next to each other, at the position of the first. */
 export function groupByAddress(people: PersonRow[][]): PersonRow[][][] {
-  const addressOf = (said: PersonRow[]) => said.find(({ person }) => person.email)?.person.email;
-  return [...Map.groupBy(people, (said) => addressOf(said) ?? said).values()];
+  const addressOf = (rows: PersonRow[]) => rows.find(({ person }) => person.email)?.person.email;
+  return [...Map.groupBy(people, (rows) => addressOf(rows) ?? rows).values()];
 }
 
 function finalGroup(group: Group | undefined): Group | undefined {
@@ -115,15 +115,15 @@ const vagueness = ({ email, nameParts, isNameless }: Person) =>
 export const byVagueness = (a: Person, b: Person) => vagueness(a) - vagueness(b);
 
 /** "Chris" can be Christopher, "J." can be Jane, and a person without a last name can have any. */
-export const canBeSamePerson = (one: NameParts, other: NameParts): boolean =>
-  canBeShortFor(one.first, other.first) && eitherBegins(one.last, other.last);
+export const canBeSamePerson = (a: NameParts, b: NameParts): boolean =>
+  canBeShortFor(a.first, b.first) && eitherBegins(a.last, b.last);
 
 /** One or two more letters make another name: Eva isn't Evan, and Paul isn't Paula. */
-function canBeShortFor(one: string, other: string): boolean {
-  const [short, long] = one.length < other.length ? [one, other] : [other, one];
+function canBeShortFor(a: string, b: string): boolean {
+  const [short, long] = a.length < b.length ? [a, b] : [b, a];
   const isWhole = short.length > 1 && long.startsWith(short);
   if (isWhole && /^\p{L}{1,2}(?!\p{L})/u.test(long.slice(short.length))) return false;
-  return eitherBegins(lettersIn(one), lettersIn(other));
+  return eitherBegins(lettersIn(a), lettersIn(b));
 }
 
 /** True for "J." and "John". */
@@ -138,7 +138,7 @@ const wordsIn = (text: string | null) =>
     .replace(/[^\p{L}]+/gu, " ")
     .trim();
 
-const eitherBegins = (one: string, other: string) => one.startsWith(other) || other.startsWith(one);
+const eitherBegins = (a: string, b: string) => a.startsWith(b) || b.startsWith(a);
 
 /** A first name that only repeats the start of the email address counts as none. */
 export function namePartsOf(

@@ -65,13 +65,13 @@ test.each([
   ["cf.mileage", "greater_than", "5.000", true],
 ] as const)("where fractions have a comma, %s %s %s: %s", (field, op, value, holds) => {
   const { trigger } = values;
-  const told: RunValues = {
+  const localValues: RunValues = {
     ...values,
     entity: { amount: "50.00", cf: { weight: "12.125", mileage: "45.000" } },
     trigger: { ...trigger, payload: { answers: { budget: "1.500 €" } } },
   };
   const reading = { currency: "EUR", isPointThousands: true };
-  expect(conditionHolds({ all: [{ field, op, value }] }, told, NOW, reading)).toBe(holds);
+  expect(conditionHolds({ all: [{ field, op, value }] }, localValues, NOW, reading)).toBe(holds);
 });
 
 test("an empty condition is always true, and both lists must match", () => {
