@@ -1,4 +1,4 @@
-/** Shops that type, bill and are booked as people do where they are, over two months. */
+/** Tests shops in three countries over two months. Each types and formats numbers, dates and amounts in its own way. */
 import { getDocument } from "pdfjs-dist/legacy/build/pdf.mjs";
 import { expect, test } from "vitest";
 import type { AddressesReply } from "../domain/api/records.ts";
@@ -52,7 +52,7 @@ test.each([
   await call("PATCH", "/me", { timezone: at.timezone, slug: "maya" });
   await call("PATCH", "/invoice-settings", { business_name: "Maya", business_address: "1 Quay" });
 
-  // What the shop types, and what its file says, of one customer.
+  // The same customer is changed by typing and by a file.
   const [typed, stored] = at.phone;
   await call("PATCH", `/contacts/${contact}`, { phone: typed });
   const row = { first_name: "Ada", last_name: "Tessier", phone: typed };

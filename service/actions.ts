@@ -1,11 +1,11 @@
 /**
- * What others than the page may do in an account: workflows, inbound webhooks and assistants. Each line is the function
- * that answers the page, too, behind the schema of its request, so that every door has the same checks and words:
+ * Actions that workflows, inbound webhooks and assistants can do in an account. Each one calls the function that serves
+ * the page's requests too, with the same schema, so that all have the same checks and messages:
  *
  *   account.write((tx) => act(actingAs(tx, by), "deal.update", { stage_id }, dealId));
  *
- * Assistants are offered each of them as it stands here, by its words. The other doors keep the names of their own
- * fields, and put them into these.
+ * Assistants see the actions with these descriptions and fields. Workflows and webhooks have field names of their own,
+ * and convert them.
  */
 import { z } from "zod";
 import type { ContactFields } from "../domain/api/contacts.ts";
@@ -41,7 +41,7 @@ const tagged = z.object({
   record_ids: z.array(id).min(1).max(MOST_TAGGED, `holds more than ${MOST_TAGGED} records`),
   tag_name: name(),
 });
-/** Workflows say besides what their messages are about. */
+/** Workflows add what their messages are about. */
 export const textToSend = z.object({ to: text(100), body: text(1_530), contact_id: id.nullish() });
 export const emailToSend = z.object({
   to: z
@@ -131,7 +131,7 @@ const ACTIONS = {
   ),
 };
 
-/** What nobody looks at may come in without anything, and such a contact would never be found again. */
+/** Refuses contacts without any contact data, because nobody would ever find them again. */
 function reachable<Fields extends ContactFields>(fields: Fields): Fields {
   const { first_name, last_name, email, phone } = fields;
   if ([first_name, last_name, email, phone].some((value) => value?.trim())) return fields;
@@ -143,7 +143,7 @@ export type ActionName = keyof Actions;
 
 export const ACTION_NAMES = Object.keys(ACTIONS) as ActionName[];
 
-/** Those that change a record need its id. */
+/** `id` is required for actions that change a record. */
 export function act<Name extends ActionName>(
   tx: Tx,
   name: Name,
@@ -155,16 +155,15 @@ export function act<Name extends ActionName>(
   return run(tx, check(takes, fields, "INVALID_BODY"), id) as ReturnType<Actions[Name]["run"]>;
 }
 
-/** For who offers it to others. */
 export const describeAction = (name: ActionName): Omit<Action, "run"> => ACTIONS[name];
 
 interface Action<Fields = unknown, Made = unknown> {
   what: string;
   takes: z.ZodObject;
   run(tx: Tx, fields: Fields, id?: string): Made;
-  /** It is about a record that is there, and needs its id. */
+  /** True if the action needs the id of an existing record. */
   changes?: true;
-  /** It reaches people or is money: done twice, it can't be taken back. */
+  /** True if the action contacts people or creates money claims, so that it can't be undone. */
   sends?: true;
 }
 
@@ -190,7 +189,7 @@ function change<S extends z.ZodType, Made>(
   schema: S,
   run: (tx: Tx, id: string, patch: Omit<z.output<S>, "before">) => Made,
 ): Action<z.output<S>, Made> {
-  // What its user began from is known of pages alone.
+  // Only pages know with which values a user began.
   const { before: _, ...shape } = objectOf(schema).shape;
   const told = `${what} Only what is given changes; null clears a field.`;
   return { ...on(told, schema, run), takes: z.object(shape) };
@@ -200,7 +199,7 @@ function sending<Fields, Made>(one: Action<Fields, Made>): Action<Fields, Made> 
   return { ...one, sends: true };
 }
 
-/** Areas tell of some schemas no more than what comes out. */
+/** Some areas export only the output type of their schemas. */
 function objectOf(schema: z.ZodType): z.ZodObject {
   return schema as z.ZodObject;
 }

@@ -1,4 +1,4 @@
-/** Every area of the service, in the order in which their tables are made. */
+/** All areas of the service, in the order in which their tables are created. */
 import { admin } from "./admin/index.ts";
 import { billing } from "./billing/index.ts";
 import { calendar } from "./calendar/index.ts";

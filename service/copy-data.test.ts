@@ -104,14 +104,14 @@ test("after yesterday's copy was brought back nobody hears anything twice, and a
   ]);
   await call("PATCH", "/invoice-settings", { next_number: 4 });
   expect((await issue({ call })).body.invoice.number).toBe("INV-0004");
-  // Twilio knows that it has the text.
+  // Twilio can tell that it has received the text.
   again.setTime(HOUR_MS / 4);
   for (let times = 0; times < 3; times++) await again.service.tick();
   const text = again.service
     .account(client.account.id)
     .get("SELECT twilio_sid, error_message FROM sms_messages WHERE body = 'See you'");
   expect(text).toEqual({ twilio_sid: expect.any(String), error_message: null });
-  // What falls due from then on goes out as ever.
+  // Messages that are due later are sent as usual.
   await live(again);
   expect(sent()).toEqual(["Good evening", "Good evening", "See you"]);
 });
@@ -127,7 +127,7 @@ test("a copy passes by what goes meanwhile, and takes damaged accounts along as 
   writeFileSync(second?.path ?? "", "no database at all".repeat(500));
   const { dataDir } = tests.service;
   const copy = target();
-  // Files come and go all the time.
+  // Creates and deletes databases while the copy is made.
   const passing = Array.from({ length: 20 }, (_, i) =>
     join(dataDir, "accounts", `passing-${i}.db`),
   );
@@ -155,7 +155,7 @@ test("a copy that breaks off leaves nothing that could be taken for one", async 
   const copy = target();
   vi.spyOn(console, "error").mockImplementation(() => {});
   const { dataDir } = tests.service;
-  // No database can be read here, and it doesn't go either.
+  // This folder has the name of a database, but can't be read as one.
   mkdirSync(join(dataDir, "accounts", "folder.db"));
   await expect(copyData(dataDir, copy)).rejects.toThrow();
   expect(readdirSync(join(copy, ".."))).toEqual([]);

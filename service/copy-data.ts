@@ -1,4 +1,7 @@
-/** Copies all that the service keeps, also while it works: files that are being written can't simply be copied. */
+/**
+ * Copies all data of the service, even while it runs. A plain copy of databases that are being written would be
+ * damaged.
+ */
 import {
   chmodSync,
   copyFileSync,
@@ -15,7 +18,10 @@ import { isAway } from "./ground/data-folder.ts";
 import { FILES_END } from "./ground/files/store.ts";
 import { copyDatabase } from "./ground/store/copies.ts";
 
-/** The copy gets its name once it is whole. Answers which accounts are damaged: they are copied as they are. */
+/**
+ * Renames the copy to `target` when it is complete. Returns the paths of damaged accounts, which are copied as they
+ * are.
+ */
 export async function copyData(dataDir: string, target: string): Promise<string[]> {
   if (isAway(join(dataDir, "directory.db"))) {
     throw new Error(`There is no account service in ${dataDir}.`);
@@ -36,16 +42,16 @@ export async function copyData(dataDir: string, target: string): Promise<string[
 
 async function copyAll(from: string, to: string): Promise<string[]> {
   for (const name of ["secret.key", "port", "outbox"]) copyFiles(join(from, name), join(to, name));
-  // First, so that each account in it has a file.
+  // The directory is copied first, so that each account in the copy has its file.
   await copyDatabase(join(from, "directory.db"), join(to, "directory.db"));
   chmodSync(join(to, "directory.db"), 0o600);
   const damaged: string[] = [];
   for (const name of readdirSync(join(from, "accounts")).filter((name) => name.endsWith(".db"))) {
     const [account, copy] = [join(from, "accounts", name), join(to, "accounts", name)];
-    // What the copy names is there before it or after it.
+    // Files are copied before and after the database, so that the copy has every file that the database names.
     copyFiles(account + FILES_END, copy + FILES_END);
     await copyDatabase(account, copy).catch((error) => {
-      // It was deleted meanwhile.
+      // The account was deleted meanwhile.
       if (!existsSync(account)) return;
       if (!isDamaged(error)) throw error;
       for (const end of ["", "-wal"]) copyFiles(account + end, copy + end);
@@ -57,7 +63,7 @@ async function copyAll(from: string, to: string): Promise<string[]> {
   return damaged;
 }
 
-/** A file, or all that isn't there yet of a folder. What goes meanwhile is passed by. */
+/** Copies a file, or the files of a folder that the copy doesn't have yet. Ignores files that are deleted meanwhile. */
 function copyFiles(from: string, to: string): void {
   try {
     if (statSync(from).isDirectory()) {

@@ -1,7 +1,4 @@
-/**
- * The account service without its port: what a request or a tick of the clock does. `index.ts` puts it behind a
- * port; tests call `fetch` directly.
- */
+/** Creates the account service without a port. `index.ts` listens on a port for it; tests call `fetch` directly. */
 import { join } from "node:path";
 import { Hono, type HonoRequest } from "hono";
 import { keepFailures } from "./admin/failures.ts";
@@ -31,7 +28,10 @@ import { startUpdates } from "./ground/updates.ts";
 import { startWorkshop } from "./ground/workshop/workshop.ts";
 import type { works } from "./works.ts";
 
-/** Bytes of an account whose update takes some seconds. Its only user waits longer for another process. */
+/**
+ * Bytes. Updating an account of this size takes some seconds. A smaller one is updated at once on the user's own
+ * computer, because starting another process would take longer.
+ */
 const LITTLE = 500 * 1024 ** 2;
 const HELPERS_PATIENCE = 10 * 60_000;
 const WORKS = join(import.meta.dirname, "works.ts");
@@ -39,13 +39,16 @@ const WORKS = join(import.meta.dirname, "works.ts");
 export interface ServiceOptions {
   dataDir: string;
   now?: Clock;
-  /** Addresses and credentials of outside parties; each provider reads its own. */
+  /** Addresses and credentials of providers, such as Twilio. */
   env?: Record<string, string | undefined>;
-  /** Started by the program for the person at this computer: a new address counts as confirmed. */
+  /**
+   * True if the program has started the service for the user of this computer. Email addresses then need no
+   * confirmation.
+   */
   ownComputer?: boolean;
-  /** Works for another process of the same service (`http/helpers.ts`). */
+  /** True in a process that helps the main one (`http/helpers.ts`). */
   isHelper?: boolean;
-  /** The address under which others reach the service; links in mails begin with it. */
+  /** The address at which other computers reach the service. Links in emails begin with it. */
   publicUrl?: () => string;
 }
 
@@ -66,7 +69,7 @@ export function createService(options: ServiceOptions): Service {
     ownComputer,
     assertExists: (id) => identityById(directory, id),
     assertUpdated: (id) => service.updates?.assertFinished(id),
-    // A helper works for one account at a time, and leaves the others' files alone. While it waits, nobody else does.
+    // A helper works for one account at a time and doesn't open others. Nobody else needs the process while it waits.
     ...(options.isHelper && { mostOpen: 1, patience: HELPERS_PATIENCE }),
   });
 
@@ -144,13 +147,16 @@ export function createService(options: ServiceOptions): Service {
   }
   const goOnLeaving = leavingLater(areas, service);
   const app = new Hono();
-  // What a helper answers is passed on by the service that asked it, and kept there.
+  // The main process records the failures of its helpers, because it passes their replies on.
   if (!options.isHelper) app.use(keepFailures(service));
   serveAreas(app, service, areas);
   return service;
 }
 
-/** A full account mustn't keep anybody from leaving, paying or being left alone. By SQL, desktops only set marks. */
+/**
+ * Even a full account must accept requests to sign out, to close it, to pay and to opt out. Desktops only set marks by
+ * SQL.
+ */
 const SMALL = /^\/(logout|me\/|sms-optouts|email-suppressions|internal\/)|\/payments$/;
 
 function useOf({ method, path }: HonoRequest): Use {
@@ -160,7 +166,7 @@ function useOf({ method, path }: HonoRequest): Use {
 
 function serveAreas(app: Hono, service: Service, areas: Area[]): void {
   app.onError(replyToFailure);
-  // By the first words desktops know that the service is older than they are, so keep them.
+  // Older desktops recognise by these first words that the service is older than they are, so don't change them.
   app.notFound((c) => replyToFailure(refuse("NOT_FOUND", `There is nothing at ${c.req.path}.`)));
   app.use(async (c, next) => {
     await openNamed(service, c.req.path);

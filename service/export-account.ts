@@ -1,6 +1,6 @@
 /**
- * Writes the backup of one account into a file. It works on a copy, so that a copy of all accounts can be read as well, and
- * stays as it is: a service that is started on it would send once more whatever falls due meanwhile.
+ * Writes the backup of one account to a file. It reads a temporary copy, so that it also works on a copy of all
+ * accounts without starting a service there. That service would send everything that is due a second time.
  */
 import { createWriteStream, existsSync, mkdirSync, renameSync, rmSync, symlinkSync } from "node:fs";
 import { join, resolve } from "node:path";
@@ -28,7 +28,7 @@ export async function exportAccount(dataDir: string, email: string, target: stri
       if (!identity) throw new Error(`Nobody has signed up with ${email}.`);
       const account = join("accounts", `${identity.id}.db`);
       await copyDatabase(join(from, account), join(draft, account));
-      // They are only read.
+      // The files are only read, so a link is enough.
       symlinkSync(join(from, account) + FILES_END, join(draft, account) + FILES_END, "junction");
       const backup = join(draft, "backup.json");
       const file = createWriteStream(backup, { mode: 0o600 });

@@ -1,4 +1,4 @@
-/** Answers what takes long in an account, one request after another; `http/helpers.ts` starts and ends it. */
+/** Handles slow requests in a process of its own, one after another. `http/helpers.ts` starts and ends it. */
 import type { Server } from "node:http";
 import type { AddressInfo } from "node:net";
 import { createAdaptorServer } from "@hono/node-server";
@@ -7,11 +7,11 @@ import { HELPER_KEY } from "./ground/http/helpers.ts";
 import { startTimeLimit, startWatchdog } from "./ground/store/watchdog.ts";
 
 export function startHelper(dataDir: string, ownComputer: boolean): void {
-  // Without the service nobody would learn what it still does.
+  // Without the main process, nobody would get the results.
   startWatchdog();
   startTimeLimit("a helper", { seconds: 24 * 3_600, megabytes: 4_000 });
 
-  /** How far the clock of who asks is ahead. */
+  /** The difference between this computer's clock and that of the main process. */
   let ahead = 0;
   const now = () => new Date(Date.now() + ahead);
   const service = createService({ dataDir, env: process.env, now, ownComputer, isHelper: true });
@@ -24,7 +24,7 @@ export function startHelper(dataDir: string, ownComputer: boolean): void {
       return service.fetch(request);
     },
   }) as Server;
-  // A backup of gigabytes is read while it comes in, which takes more than the usual five minutes.
+  // A backup of several gigabytes needs more than the default limit of five minutes.
   server.requestTimeout = 0;
   server.listen(0, "127.0.0.1", () => console.log((server.address() as AddressInfo).port));
   process.stdin.on("end", () => process.exit()).resume();

@@ -8,7 +8,7 @@ import { join } from "node:path";
 import { text } from "node:stream/consumers";
 import { expect, onTestFinished, test } from "vitest";
 
-/** What the replies read here hold. */
+/** The fields of the replies that these tests read. */
 interface Answer {
   token: string;
   user: { is_admin: number };
@@ -50,7 +50,7 @@ function dataFolder() {
       };
       return { child, port, call };
     },
-    /** What it says before it gives up. */
+    /** Returns the error message with which the service ends. */
     async complaint(env = {}) {
       const child = run([], env);
       const said = await text(child.stderr);
@@ -103,7 +103,7 @@ test("killed under load, it comes back at its port with every write that it answ
   const names = rows.map(([name]) => name);
   expect(answered.filter((name) => !names.includes(name))).toEqual([]);
   expect(names.length).toBeLessThanOrEqual(sent);
-  // No half one: each has its line in the log.
+  // Each contact has its entry in the activity log, so none was stored halfway.
   expect(rows.every(([, logged]) => logged)).toBe(true);
 });
 
@@ -163,7 +163,7 @@ test("the clock can be moved in tests only", async () => {
 
 test("stopped while desktops are connected, it leaves each account as one whole file", async () => {
   const folder = dataFolder();
-  // Begun by the program, it takes each address as confirmed.
+  // A service that the program has started needs no confirmed email address.
   const own = await folder.start();
   const { token } = (await own.call("POST", "/signup", maya)).body;
   own.child.stdin.end();

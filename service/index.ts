@@ -1,26 +1,26 @@
 /**
- * The account service as a process of its own: started by the program on the user's computer, or by
- * `npm run service` for a company's desktops. Both start it again when it dies.
+ * Runs the account service as a process. The program starts it on the user's computer; `npm run service` starts it for
+ * the desktops of a company. Both start it again when it crashes.
  *
- *   npm run service -- staff maya@shop.test        makes somebody staff
+ *   npm run service -- staff maya@shop.test        gives somebody access to the staff console
  *   npm run service -- staff maya@shop.test off
- *   npm run service -- copy FOLDER                 copies all that it keeps, also while it works
+ *   npm run service -- copy FOLDER                 copies all data, even while the service runs
  *   npm run service -- export maya@shop.test FILE  writes the backup of one account
  *
- * Settings, all of them optional:
+ * Settings, all optional:
  *
  *   HALVERY_SERVICE_DATA                      the folder of all accounts
- *   HALVERY_SERVICE_HOST, _PORT               where it listens; else on this computer only, at any port
- *   HALVERY_PUBLIC_URL                        the address that links in mails begin with; else host and port. By another
- *                                             name than this and the computer's own it can't be asked
- *                                             With https, texts are handed over by it as they come in
- *   HALVERY_SIGN_UP                           who may sign up: addresses and domains, as "shop.test, joel@gmail.test";
- *                                             else everybody
- *   HALVERY_SMTP_URL, HALVERY_MAIL_FROM       the server and sender of its own mails; without a sender they come from
- *                                             the address that logs in there
- *   HALVERY_ACCOUNT_GB                        the size that an account may have, with its files; else 20
- *   GOOGLE_CLIENT_ID, GOOGLE_CLIENT_SECRET    turn on sign-in with Google, and its calendars
- *   MICROSOFT_CLIENT_ID                       lets mailboxes and calendars at Microsoft be connected
+ *   HALVERY_SERVICE_HOST, _PORT               the address to listen on. Default: only this computer, any free port
+ *   HALVERY_PUBLIC_URL                        the address for links in emails. Default: host and port. The service
+ *                                             refuses requests to other names, except for those of this computer.
+ *                                             With https, Twilio delivers new texts to this address
+ *   HALVERY_SIGN_UP                           who may sign up: addresses and domains, such as
+ *                                             "shop.test, joel@gmail.test". Default: everybody
+ *   HALVERY_SMTP_URL, HALVERY_MAIL_FROM       the server and sender of the service's own emails. The default sender is
+ *                                             the address that signs in to the server
+ *   HALVERY_ACCOUNT_GB                        the maximum size of an account with its files. Default: 20
+ *   GOOGLE_CLIENT_ID, GOOGLE_CLIENT_SECRET    allow signing in with Google, and connecting its calendars
+ *   MICROSOFT_CLIENT_ID                       allows connecting mailboxes and calendars at Microsoft
  */
 import { homedir, hostname } from "node:os";
 import { join } from "node:path";
@@ -46,9 +46,9 @@ const COMMANDS = `  npm run service
   npm run service -- copy FOLDER
   npm run service -- export ADDRESS FILE`;
 const TICK = 1_000;
-/** Milliseconds, when the service ends with the program, perhaps until the next morning. */
+/** For sending the last messages when the program ends, because it may not start again before the next morning. */
 const LAST_MESSAGES = 5_000;
-/** For what is under way when the service is told to end. */
+/** For running requests and jobs when the service ends. */
 const LAST_WORK = 2_000;
 
 const { env } = process;
@@ -84,7 +84,7 @@ async function run(): Promise<void> {
     throw new Error(`Another account service is using ${dataDir}.`);
   }
   const host = env.HALVERY_SERVICE_HOST ?? "127.0.0.1";
-  // How far a test has moved the clock.
+  // Tests can set the clock. This is the difference in milliseconds.
   let ahead = 0;
   let publicUrl = env.HALVERY_PUBLIC_URL?.replace(/\/+$/, "");
 
@@ -120,7 +120,7 @@ async function run(): Promise<void> {
 
   const port = Number(env.HALVERY_SERVICE_PORT ?? 0);
   const listening = await listen(answer, { dataDir, host, port });
-  // These listen everywhere, and are no address themselves.
+  // The service listens on all addresses then, so it needs a name for links.
   const name = ["0.0.0.0", "::"].includes(host) ? hostname() : host;
   publicUrl ??= `http://${name}:${listening.port}`;
   if (env.HALVERY_SERVICE_CHILD) console.log(JSON.stringify({ port: listening.port }));
@@ -151,9 +151,9 @@ async function run(): Promise<void> {
     service.close();
     process.exit(0);
   }
-  // The last one when its terminal is closed.
+  // SIGHUP comes when the terminal is closed.
   for (const signal of ["SIGTERM", "SIGINT", "SIGHUP"]) process.on(signal, stop);
-  // Started by the program, it ends with the program, however that ended.
+  // The pipe closes when the program ends or crashes, and the service ends too.
   if (env.HALVERY_SERVICE_CHILD) process.stdin.on("end", stop).resume();
 }
 

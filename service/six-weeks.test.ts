@@ -1,6 +1,6 @@
 /**
- * A shop whose computer sleeps at night, loses its network right before and after, and can't read one of its two mailboxes for
- * a week. Much of what it sends waits for answers then: none of it may be lost, come twice or stay paused.
+ * Tests six weeks of a shop whose computer sleeps at night and loses its network for hours. One of its two mailboxes
+ * can't be read for a week. Many messages wait for replies then: none may be lost, sent twice or stay paused.
  */
 import { expect, vi } from "vitest";
 import type { CampaignReply } from "../domain/api/campaigns/campaigns.ts";
@@ -15,13 +15,13 @@ import { fakeTwilio } from "./ground/providers/twilio-testing.ts";
 import { testService } from "./testing.ts";
 import { step, workflowsOf } from "./workflows/testing.ts";
 
-/** In the past, since the mail server dates no letter in the future. */
+/** The dates are in the past, because the mail server accepts no emails from the future. */
 const MONDAY = Temporal.PlainDate.from("2026-03-02");
 const DAYS = 42;
 const ZONE = "America/Toronto";
 const timeOf = (day: number, time: string) =>
   MONDAY.add({ days: day }).toZonedDateTime({ timeZone: ZONE, plainTime: time }).toInstant();
-/** From the third Monday on, for a week. */
+/** The second mailbox can't be read for a week, from the third Monday on. */
 const CUT_OFF = 14;
 const REGULARS = 4;
 
@@ -66,7 +66,9 @@ async function shop() {
     cables.push(toImap);
   }
   let reached = cables.length;
-  /** The last one leads to the second mailbox. */
+  /**
+   * Connects the first `wanted` of the cables, and disconnects the others. The last one leads to the second mailbox.
+   */
   async function reach(wanted: number) {
     for (const one of cables.slice(reached, wanted)) await one.plug();
     for (const one of cables.slice(wanted, reached)) one.pull();
@@ -84,7 +86,7 @@ mailTest(
     }
     const { call, on, put, twilio, resend, reach, all, workflows } = await shop();
 
-    /** Its later steps are for who hasn't answered. */
+    /** Creates a campaign whose later steps are only for people who haven't replied. */
     async function series(channel: "sms" | "email", tag: string, steps: [string, number][]) {
       await put("POST", "/tags", { name: tag });
       const id = await put("POST", "/campaigns", {
@@ -127,12 +129,12 @@ mailTest(
       trigger_config: { ...mondays, timezone: ZONE, audience: { tags: ["Regular"] } },
       steps: [say("News of the week")],
     });
-    // Two of the regulars get the news on the next day, and reminders for Monday go on Sunday.
+    // Because of this limit, two of the regulars get the news a day later, and reminders for Monday are sent on Sunday.
     await put("PUT", "/workflows/send-caps", { sms: REGULARS - 2 });
     const window = { days: [1, 2, 3, 4, 5], start_hour: 9, end_hour: 17 };
     await put("PUT", "/workflows/send-window", { window });
 
-    /** What people are to get, with the day where it matters. */
+    /** The expected messages, with the day where it matters. */
     const due: string[] = [];
     let people = 0;
     async function join(): Promise<Person> {
@@ -165,10 +167,10 @@ mailTest(
       auto_send: true,
     });
     for (const n of [2, 3, 4, 5, 6]) due.push(`Invoice INV-000${n}`);
-    // The last one isn't late yet.
+    // The last invoice isn't overdue yet.
     for (const n of [2, 3, 4, 5]) due.push(`Reminder: invoice INV-000${n}`);
 
-    /** Somebody answers while the computer sleeps: by a text, a STOP, or a letter about something else. */
+    /** Sends a reply while the computer sleeps: a text, a STOP, or an email about something else. */
     async function answer({ email, phone }: Person, day: number, how: number) {
       const at = new Date(timeOf(day, "23:00").epochMilliseconds);
       on.setTime(at.toISOString());
@@ -189,13 +191,13 @@ mailTest(
 
     for (let day = 0; day < DAYS; day++) {
       const weekday = (day + 1) % 7;
-      // On Saturdays the computer is off.
+      // The computer is off on Saturdays.
       if (weekday === 6) continue;
       if (day % 3 === 0) await liveThrough(day, "08:55");
       await reach(isCutOff(day) ? all - 1 : all);
-      // If new messages are fetched slowly, what waits for them is tried again after three minutes.
+      // If fetching new messages takes long, waiting messages are tried again after three minutes.
       await liveThrough(day, "10:01", "10:04");
-      // Only time in which a mailbox was asked in vain counts.
+      // Only the time in which a mailbox couldn't be read counts.
       if (isCutOff(day)) await liveThrough(day, "11:30", "13:00", "14:30", "16:00");
       if (weekday === 1) due.push(...regulars.map(({ phone }) => `${phone} News of the week`));
       if ([1, 4].includes(weekday) && day < DAYS - 7) {
@@ -209,7 +211,7 @@ mailTest(
       if (day === CUT_OFF + 3) {
         expect(await stopped()).toMatchObject([{ what: expect.stringContaining("office@") }]);
       }
-      // The network is gone until some minutes after the computer has woken up.
+      // The network is off until some minutes after the computer wakes up.
       if (day % 3 === 2) {
         await reach(0);
         await liveThrough(day, "18:30");

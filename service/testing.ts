@@ -1,4 +1,4 @@
-/** The real service in a folder of its own, without a port, with a clock that tests move. */
+/** Runs the real service in a temporary folder, without a port. Tests can set its clock. */
 
 import { mkdtempSync, readdirSync, readlinkSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
@@ -14,17 +14,16 @@ import type { Account } from "./ground/store/account.ts";
 
 export interface TestService {
   service: Service;
-  /** One request of nobody in particular. */
+  /** Sends a request without a token. */
   call: Call;
-  /** Requests with a token. */
   as(token: string): Call;
-  /** Sets the clock, or moves it on by milliseconds. */
+  /** Sets the clock to a time, or moves it forward by milliseconds. */
   setTime(time: string | number): void;
-  /** Lives through so many days, with the jobs of each. */
+  /** Moves the clock forward, and runs the jobs of each day. */
   passDays(days: number): Promise<void>;
-  /** A new account, signed in. */
+  /** Creates an account and signs in. */
   signUp(email?: string): Promise<Client>;
-  /** The same data in a new process, as it were. */
+  /** Starts the service again with the same data. */
   restart(): void;
 }
 
@@ -34,30 +33,29 @@ export interface Client {
   call: Call;
 }
 
-/** One request; answers status and JSON. */
 type Call = <T = Record<string, unknown>>(
   method: string,
   path: string,
   body?: object,
 ) => Promise<{ status: number; body: T }>;
 
-/** Another process writes in the account for a moment, as an import does. */
+/** Locks the account's database for 400 ms, as an import in another process does. */
 export function writeBeside({ path }: Account): void {
   const other = new DatabaseSync(path);
   other.exec("BEGIN IMMEDIATE");
   setTimeout(() => other.close(), 400);
 }
 
-/** The same until it is closed. */
+/** Locks the account's database until the returned connection is closed. */
 export async function lockBeside({ path }: Account): Promise<DatabaseSync> {
-  // Until then this process may keep others from writing.
+  // This process may still hold the lock until the next event.
   await setImmediate();
   const other = new DatabaseSync(path);
   other.exec("BEGIN IMMEDIATE");
   return other;
 }
 
-/** A request whose end comes only after something else has happened. */
+/** Creates a request whose body ends only when the test calls `end`. */
 export function slowRequest(url: string, type: string, body: string) {
   const { promise, resolve } = Promise.withResolvers<void>();
   const stream = new ReadableStream({
@@ -72,7 +70,7 @@ export function slowRequest(url: string, type: string, body: string) {
   return { request, end: resolve };
 }
 
-/** Says yes in the window to what was connected in the browser. */
+/** Confirms in the window the connection that was made in the browser. */
 export async function acceptArrival(
   { call }: Pick<Client, "call">,
   about: Partial<PendingConnection>,
@@ -83,14 +81,14 @@ export async function acceptArrival(
   expect((await call("POST", `/arrivals/${arrival?.id}/accept`)).status).toBe(200);
 }
 
-/** What this process holds open in a folder, on Linux. */
+/** Lists the files that this process has open in a folder. Works only on Linux. */
 export function openFiles(folder: string): string[] {
   return readdirSync("/proc/self/fd").flatMap((fd) => {
     try {
       const path = readlinkSync(`/proc/self/fd/${fd}`);
       return path.startsWith(folder) ? [path] : [];
     } catch {
-      // It was closed meanwhile.
+      // The file was closed meanwhile.
       return [];
     }
   });
@@ -151,7 +149,7 @@ export function testService(options: Partial<ServiceOptions> = {}): TestService 
       type Reply = { token?: string; user: { id: string } };
       let { body } = await call<Reply>("POST", "/signup", login);
       if (!body.token) {
-        // On a shared service a link in a mail does this.
+        // On a shared service, the user would open a link in an email.
         service.directory.run("UPDATE identities SET email_verified_at = created_at");
         ({ body } = await call<Reply>("POST", "/login", login));
       }

@@ -1,4 +1,7 @@
-/** A shop whose computer sleeps at night and over holidays, moves, loses its network and is brought back once. */
+/**
+ * Tests two months of a shop whose computer sleeps at night and over holidays and loses its network. Once the shop
+ * moves to a new computer, and once it restores a copy.
+ */
 
 import { rmSync } from "node:fs";
 import { tmpdir } from "node:os";
@@ -94,7 +97,10 @@ mailTest("after two months everybody got what was due, once", async () => {
   const copies = join(tmpdir(), `halvery-two-months-${process.pid}`);
   onTestFinished(() => rmSync(copies, { recursive: true, force: true }));
   const copyTo = (name: string) => copyData(on.service.dataDir, join(copies, name));
-  /** Its user has looked what the last number was, and sends no invoice that has gone out. */
+  /**
+   * Continues with a copy. The user enters the next invoice number, and deletes drafts of invoices that were sent
+   * already.
+   */
   async function startFrom(name: string, next_number: number) {
     const time = now().toISOString();
     on.service.close();
@@ -106,7 +112,7 @@ mailTest("after two months everybody got what was due, once", async () => {
     for (const one of invoices) await call("DELETE", `/invoices/${one.id}`);
   }
 
-  /** What people are to get, by its words. */
+  /** How many messages with these words people should get. */
   const due = {
     "Welcome P": people.length,
     "Open late today": 0,
@@ -116,9 +122,9 @@ mailTest("after two months everybody got what was due, once", async () => {
     "Reminder: Site visit": 0,
     "Thanks for “Question": 0,
     Planned: 0,
-    // Of the eight Mondays.
+    // One for each of the eight Mondays.
     "Invoice INV-": 8,
-    // The last one isn't late yet, and one isn't known any more.
+    // The last invoice isn't overdue yet, and one was forgotten when the copy was restored.
     "Reminder: invoice": 6,
   };
   const dayAfter = (day: number, days = 0) => new Date(FIRST + (day + days) * DAY_MS).toISOString();
@@ -130,7 +136,7 @@ mailTest("after two months everybody got what was due, once", async () => {
     if (day === 14) for (const one of cables) one.pull();
     if (day === 15) await id("PATCH", `/contacts/${ada.id}`, { email: "ada@right.test" });
     if (day === 16) for (const one of cables) await one.plug();
-    // Guests come on Thursdays, and are reminded an hour before.
+    // Guests come on Thursdays. They are reminded an hour before.
     for (const time of weekday === 4 ? ["13:30", "14:30", "16:30"] : ["13:30", "16:30"]) {
       on.setTime(dayAfter(day).replace("00:00", time));
       await on.service.tick();
@@ -165,7 +171,7 @@ mailTest("after two months everybody got what was due, once", async () => {
       await copyTo("moved");
       await startFrom("moved", 7);
     }
-    // What went out on the Monday in between is known to nobody but its readers.
+    // The copy is older than the invoice of the following Monday, which only its reader knows about.
     if (day === 38) await copyTo("thursday");
     if (day === 42) await startFrom("thursday", 8);
   }

@@ -1,4 +1,4 @@
-/** Brings accounts' files up to date, one after another; `updates.ts` starts it. It ends with the service. */
+/** Updates the databases of accounts, one after another, in a process of its own. `updates.ts` starts it. */
 
 import { areas } from "./areas.ts";
 import { openUpToDate } from "./ground/account-files.ts";
@@ -10,8 +10,8 @@ process.on("message", (path: string) => {
   try {
     openUpToDate(path, steps).close();
   } catch {
-    // The service meets the same when it opens the file, and tells it.
+    // The service gets the same error when it opens the file, and reports it.
   }
-  // The service may have ended meanwhile.
+  // Ends when the service no longer listens.
   process.send?.("done", undefined, undefined, (error) => error && process.exit());
 });

@@ -1,6 +1,6 @@
 /**
- * What runs outside of the service's own process (`workshop/workshop.ts`), since it may take long or never end: each is
- * a function of its input alone. Only that process loads its module, which imports as little as it can.
+ * Functions that run in other processes (`workshop/workshop.ts`), because they may take long or never end. Only these
+ * processes load the modules, which import as little as possible. Each function can only use its input.
  */
 import type { Work } from "./ground/workshop/workshop.ts";
 

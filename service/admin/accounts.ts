@@ -1,4 +1,4 @@
-/** What staff may do about an account. Each action is kept. */
+/** Actions of staff on an account. Each one is logged. */
 import type { AdminMailReply, DeletedAccountReply } from "../../domain/api/admin.ts";
 import { closeAccount } from "../ground/identity/accounts.ts";
 import { type Identity, identityById } from "../ground/identity/directory.ts";
@@ -12,7 +12,7 @@ import { updateAnsweringSoon } from "../phone/answering/scheduling.ts";
 import { type Channel, isSuspended, suspend } from "../sending/suspended.ts";
 import { noteFiguresNow } from "./figures.ts";
 
-/** `done` completes a sentence that begins with who did it. */
+/** Logs an action. `done` completes a sentence that begins with the email address of the staff member. */
 export function keepAction(service: Service, staffId: string, done: string, userId?: string): void {
   const { email } = identityById(service.directory, staffId);
   noteHappening(service, { kind: "admin", text: `${email} ${done}`, userId });
@@ -32,7 +32,7 @@ export function suspendSending(
   ];
   account.write((tx) => {
     suspend(tx, channels);
-    // Calls begin at Twilio, which has to know.
+    // Calls arrive at Twilio first, so Twilio has to know.
     updateAnsweringSoon(tx);
   });
   noteFiguresNow(service, account);
@@ -43,7 +43,7 @@ export function suspendSending(
   keepAction(service, staffId, `set ${states.join(", ")} for ${user.email}`, user.id);
 }
 
-/** Refuses when the mail server doesn't take it. */
+/** Throws an error if the mail server refuses the email. */
 export async function writeToUser(
   service: Service,
   staffId: string,

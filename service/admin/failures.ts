@@ -1,4 +1,4 @@
-/** Keeps every answer of the service that is a failure (5xx), by route and hour. */
+/** Records each response with a status of 500 or more, by route and hour. */
 import type { MiddlewareHandler } from "hono";
 import { routePath } from "hono/route";
 import type { ErrorBucket } from "../../domain/api/admin.ts";
@@ -18,14 +18,14 @@ export const keepFailures =
     try {
       keep(service, {
         method: c.req.method,
-        // As it was declared: addresses hold ids, and links that open something.
+        // The declared pattern, because the real path can contain ids and secret links.
         route: routePath(c, -1),
         status,
         userId: c.get("session")?.userId ?? "",
         message: c.error?.message.slice(0, LONGEST_MESSAGE),
       });
     } catch (error) {
-      // A full disk may be what failed in the first place.
+      // A full disk may have caused the failure, and then prevents the record too.
       console.warn("[service] A failure could not be kept:", error);
     }
   };
@@ -71,7 +71,7 @@ export const failuresSince = (db: Db, time: string): number =>
     time.slice(0, 13),
   )?.count ?? 0;
 
-/** By day, the most frequent first. */
+/** Most frequent first. */
 export const failuresByDay = (db: Db, since: string): ErrorBucket[] =>
   db.all(
     `SELECT substr(hour, 1, 10) AS day, method, route, status, sum(count) AS count,

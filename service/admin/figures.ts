@@ -1,6 +1,6 @@
 /**
- * What the console lists of each account is kept in the directory: while the account is at work it is looked at once a
- * minute, and written down where something has changed.
+ * Copies the figures that the staff console lists from each account to the directory: at most once a minute while the
+ * account is used, and only if they have changed.
  */
 
 import { MINUTE_MS } from "../../domain/durations.ts";
@@ -23,12 +23,12 @@ export function noteFiguresNow(service: Service, account: Account): void {
     keep(service.directory, account);
     keepFailedSends(service, account);
   } catch (error) {
-    // The account works on without them.
+    // The account works without its figures.
     console.warn(`[admin] Figures of account ${account.id}:`, error);
   }
 }
 
-/** Why the service can't work at an account now, until it can again. */
+/** Records why the service can't open an account. The next successful `noteFigures` clears it. */
 export function noteTrouble(service: Service, account: Account, error: unknown): void {
   const { directory, now } = service;
   const userId = account.id;
@@ -54,7 +54,7 @@ export function noteTrouble(service: Service, account: Account, error: unknown):
   }
 }
 
-/** How many steps the tables of an account have gone. */
+/** How many migrations have run on an account. */
 export const stepsOf = (db: Db): number =>
   db.get<{ count: number }>("SELECT count(*) AS count FROM schema_steps")?.count ?? 0;
 

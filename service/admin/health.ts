@@ -1,4 +1,4 @@
-/** How one account is: read from its own file, as far as that can be read. */
+/** Reads the health of an account from its own database. Parts that can't be read are reported in `errors`. */
 import { statSync } from "node:fs";
 import { basename } from "node:path";
 import type { AccountHealth, AdminUserRow } from "../../domain/api/admin.ts";
@@ -33,7 +33,7 @@ export function healthOf(service: Service, user: AdminUserRow, target: number): 
       voice_suspended: user.voice_suspended === 1,
     },
     tenant: tenantOf(service.directory, account, target),
-    // One that can't be opened fails only once.
+    // If the database can't be opened, one error is enough.
     ...(read("the account's file", () => stepsOf(account)) === null
       ? UNREAD
       : {

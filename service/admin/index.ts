@@ -1,4 +1,4 @@
-/** The console of those who run the service. */
+/** The staff console. */
 import type { Context } from "hono";
 import { z } from "zod";
 import type { App, Area } from "../ground/area.ts";
@@ -62,7 +62,7 @@ function readingRoutes(app: App, service: Service): void {
   });
 
   app.get("/admin/tenant-status", (c) => {
-    // The account of who asks is open, so it is up to date.
+    // The staff member's own account is open, so it has the newest tables.
     const statuses = tenantStatuses(directory, stepsOf(c.var.account));
     return c.json({ users: statuses.length, statuses });
   });
@@ -147,7 +147,7 @@ function maintenanceRoutes(app: App, service: Service): void {
     return c.json(reply);
   });
 
-  // People are told that they have 30 days to restore what they delete.
+  // People are promised 30 days to restore what they have deleted.
   const purging = z.object({
     days: z.coerce
       .number()

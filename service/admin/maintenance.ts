@@ -1,4 +1,4 @@
-/** Rare work on accounts that staff starts by hand: on one, or on all of them one after another. */
+/** Maintenance that staff starts by hand. */
 import { setImmediate } from "node:timers/promises";
 import type { PurgeReply } from "../../domain/api/admin.ts";
 import { daysAgo } from "../ground/identity/happenings.ts";
@@ -20,7 +20,7 @@ const PAST = [
   "ended_at",
 ];
 
-/** What has happened lies further back; what is planned stays when it is. Answers how many rows. */
+/** Makes past events older by `days`, and leaves planned ones unchanged. Returns the number of changed rows. */
 export async function age(account: Account, days: number): Promise<number> {
   let rows = 0;
   for (const table of tablesWhere(account.tables, ({ purged }) => purged).concat("activity")) {
@@ -39,7 +39,7 @@ export async function age(account: Account, days: number): Promise<number> {
   return rows;
 }
 
-/** Those that nobody has made use of are made anew, with the days of today. */
+/** Replaces the unused example records with new ones, whose dates fit today. */
 export const renewExamples = (account: Account): { removed: number; seeded: number } =>
   account.write((tx) => {
     const removed = removeExamples(tx);
@@ -47,7 +47,7 @@ export const renewExamples = (account: Account): { removed: number; seeded: numb
     return { removed, seeded: exampleContacts(tx) };
   });
 
-/** In one request; the service goes on with the others by itself. */
+/** The limit for one request. The service updates the other accounts in the background. */
 const MOST_UPDATED = 200;
 
 export async function updateThoseBehind(
@@ -70,7 +70,7 @@ export async function updateThoseBehind(
   return { updated, behind: behind.length - updated };
 }
 
-/** Counts what was deleted so many days ago, or takes it away for good. */
+/** Counts the records that were deleted at least `days` days ago. Deletes them for good if `isReal` is set. */
 export async function purgeAll(
   service: Service,
   days: number,
@@ -90,7 +90,7 @@ export async function purgeAll(
       console.warn(`[admin] Account ${id} could not be purged:`, error);
       reply.failed++;
     }
-    // Those that are open already follow each other without a pause for anybody.
+    // Accounts that are already open don't wait for anything, so other requests need this pause.
     await setImmediate();
   }
   return reply;

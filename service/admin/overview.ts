@@ -1,4 +1,4 @@
-/** What the console shows of all accounts together. It comes from the directory alone, however many there are. */
+/** Adds up figures of all accounts. Reads only the directory, so it is fast even with many accounts. */
 import type { AdminOverview, TenantSchemaStatus } from "../../domain/api/admin.ts";
 import { daysAgo } from "../ground/identity/happenings.ts";
 import type { Service } from "../ground/service.ts";

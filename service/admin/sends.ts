@@ -1,4 +1,4 @@
-/** How sending goes in one account. */
+/** Counts the waiting, sent and failed messages of an account. */
 import type { SendFigures } from "../../domain/api/admin.ts";
 import type { Db } from "../ground/store/sqlite.ts";
 
@@ -6,7 +6,7 @@ type Kind = "sms" | "email";
 
 const JOBS = { sms: "'texts.send', 'texts.bulk'", email: "'email.send', 'email.bulk'" };
 
-/** Texts of campaigns are among the texts; their mails go out in another way. */
+/** Texts of campaigns are stored with the other texts. Emails of campaigns have a table of their own. */
 const LAST = {
   sms: `SELECT sent_at AS at FROM sms_messages
     WHERE direction = 'outbound' AND status IN ('queued', 'sent', 'delivered') AND sent_at IS NOT NULL ORDER BY created_at DESC LIMIT 1`,
@@ -16,7 +16,7 @@ const LAST = {
     UNION ALL SELECT max(sent_at) FROM campaign_messages WHERE channel = 'email')`,
 };
 
-/** The conditions are those of the indexes, word for word. */
+/** These conditions repeat those of the indexes, so that SQLite uses them. */
 const FAILED = {
   sms: `SELECT at FROM (
     SELECT id, coalesce(sent_at, created_at) AS at FROM sms_messages
@@ -39,7 +39,6 @@ export function queued(db: Db, kind: Kind): number {
   return row?.count ?? 0;
 }
 
-/** How many failed on each day since a time. */
 export const failedByDay = (db: Db, since: string): { day: string; count: number }[] =>
   db.all(
     `SELECT substr(at, 1, 10) AS day, count(*) AS count

@@ -1,4 +1,4 @@
-/** The accounts as the console lists them. They come from the directory alone, however many there are. */
+/** Lists the accounts. Reads only the directory, so it is fast even with many accounts. */
 import type { AdminUserRow, UserQuery } from "../../domain/api/admin.ts";
 import type { Db } from "../ground/store/sqlite.ts";
 
@@ -33,13 +33,12 @@ const KINDS: Record<NonNullable<UserQuery["kind"]>, string> = {
   admin: "i.is_admin = 1",
 };
 
-/** All of them, unless the query says otherwise. */
 export function listUsers(db: Db, query: UserQuery = {}): AdminUserRow[] {
   const { text = "", kind = "all", sort = "newest", limit = -1 } = query;
   const sought = text.trim().toLowerCase();
   const listed = `${USERS} WHERE ${KINDS[kind]} ORDER BY ${ORDERS[sort]}, i.id`;
   if (!sought) return db.all<Row>(`${listed} LIMIT ?`, limit).map(userOf);
-  // SQLite knows capitals of the English alphabet only.
+  // SQLite ignores upper and lower case only for the letters A to Z.
   const found = db
     .all<Row>(listed)
     .filter(({ email, first_name, last_name, display_name }) =>

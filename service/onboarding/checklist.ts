@@ -1,4 +1,4 @@
-/** The setup checklist: what is done, what the user ticked, and the order that follows from the goals. */
+/** Builds the setup checklist. The user's goals decide its order. */
 import { z } from "zod";
 import type { SetupCapabilities, SetupChecklist } from "../../domain/api/onboarding.ts";
 import type { SetupKey } from "../../domain/setup.ts";
@@ -13,7 +13,7 @@ import { SETUP_STEPS } from "./steps.ts";
 
 const keys = z.array(z.string());
 
-/** Without goals, what nearly everybody needs. */
+/** The goals of users who haven't chosen any. */
 const USUAL_GOALS = ["twilio", "email"];
 
 export function setupChecklist({ env }: Pick<Service, "env">, db: Db): SetupChecklist {
@@ -46,17 +46,17 @@ export function tickStep(tx: Tx, key: string, checked: boolean): void {
   writeSetting(tx, "setup_checked", checked ? [...others, key] : others);
 }
 
-/** In the order in which they were picked. */
+/** `goals` is in the order in which the user chose them. */
 export function chooseGoals(tx: Tx, goals: string[]): void {
   writeSetting(tx, "setup_goals", goals);
 }
 
-/** Bookings need none elsewhere: it is missing only where one could be connected. */
+/** Bookings work without another calendar, so it is null where none can be connected. */
 const hasCalendar = (env: Service["env"], db: Db): boolean | null =>
   has(db, "outside_calendars", "refresh_token IS NOT NULL") ||
   (googleForCalendars(env) ? false : null);
 
-/** Numbers and mailboxes that came with a backup have no login here. */
+/** Numbers and mailboxes from a backup count only after the user has signed in to them again. */
 function capabilitiesOf(db: Db): Omit<SetupCapabilities, "calendar"> {
   const hasPassword = "id IN (SELECT account_id FROM email_secrets)";
   return {

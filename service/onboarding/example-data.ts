@@ -1,6 +1,6 @@
 /**
- * Example records for a first look around. What the user has made use of stays when they are removed; of the rest no
- * trace is left, not even in the log.
+ * Creates and removes example records. Records that the user has used stay. The others are removed completely, even
+ * from the activity log.
  */
 import type { z } from "zod";
 import { readSetting, writeSetting } from "../ground/settings/stored.ts";
@@ -16,11 +16,11 @@ const examplesIn = (db: Db) => readSetting(db, EXAMPLES.key, EXAMPLES.schema);
 
 interface ExampleTable {
   table: "notes" | "tasks" | "deals" | "contacts" | "companies";
-  /** Names the record in others. */
+  /** The column by which other tables refer to the record. */
   column?: string;
 }
 
-/** In this order they are removed: none goes while something that stays refers to it. */
+/** In the order in which they are removed, so that a record that others still refer to can stay. */
 const TABLES: ExampleTable[] = [
   { table: "notes" },
   { table: "tasks" },
@@ -29,7 +29,7 @@ const TABLES: ExampleTable[] = [
   { table: "companies", column: "company_id" },
 ];
 
-/** What these tell of a record is no use of it. */
+/** Entries in these tables don't mean that a record is used. */
 const HISTORY = ["activity", "events"];
 
 export function seedExamples(tx: Tx): void {
@@ -38,20 +38,19 @@ export function seedExamples(tx: Tx): void {
   writeSetting(tx, EXAMPLES.key, { made_at: tx.now, ...createExamples(tx), stayed });
 }
 
-/** How many example contacts are there that the user has not made use of. */
+/** Counts the example contacts that the user hasn't used. */
 export function exampleContacts(db: Db): number {
   const made = examplesIn(db);
   const contacts = TABLES.find(({ table }) => table === "contacts") as ExampleTable;
   return made?.contacts.filter((id) => isUnused(db, made, contacts, id)).length ?? 0;
 }
 
-/** Of the records that may stand in a stage or have a status. */
+/** The examples that can have a stage or a status. */
 export function exampleIds(db: Db): string[] {
   const { deals = [], contacts = [] } = examplesIn(db) ?? {};
   return [...deals, ...contacts];
 }
 
-/** Answers how many records went. */
 export function removeExamples(tx: Tx): number {
   const made = examplesIn(tx);
   if (!made || made.contacts.length === 0) return made?.removed ?? 0;
@@ -79,7 +78,7 @@ export function removeExamples(tx: Tx): number {
   return removed;
 }
 
-/** Nothing has happened to it, or with it, since it was made. */
+/** True if nobody has changed the record, and no event refers to it since it was created. */
 function isUnused(db: Db, { made_at }: Examples, { table, column }: ExampleTable, id: string) {
   const since = (condition: string) =>
     `AND NOT EXISTS (SELECT 1 FROM activity WHERE ${condition} AND occurred_at > ?1)`;

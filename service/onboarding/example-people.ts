@@ -1,4 +1,7 @@
-/** Which records are examples, and which of them nobody has made real yet: no message arrives there, no amount counts. */
+/**
+ * Finds the example records that the user hasn't changed yet. Messages aren't sent to these people, and the amounts
+ * don't count.
+ */
 import { z } from "zod";
 import { readSetting } from "../ground/settings/stored.ts";
 import type { Db } from "../ground/store/sqlite.ts";
@@ -14,14 +17,14 @@ export const EXAMPLES = {
     deals: ids,
     contacts: ids,
     companies: ids,
-    /** People who stayed when the others were removed, since the user has done something with them. */
+    /** Contacts that stayed when the other examples were removed, because the user has used them. */
     stayed: ids,
-    /** How many records went when they were removed; a repeated request gets the same answer. */
+    /** How many records were removed. A repeated request returns the same number. */
     removed: z.number().default(0),
   }),
 };
 
-/** The ids of example contacts that nobody has edited. Mails to them bounce, which costs their sender its standing. */
+/** Emails to these contacts would bounce, which harms the reputation of the sender. */
 export const examplePeople = (db: Db): Set<string> => uneditedExamples(db, "contacts");
 
 export function uneditedExamples(db: Db, table: "contacts" | "deals"): Set<string> {

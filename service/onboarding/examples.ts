@@ -1,4 +1,4 @@
-/** A month in the life of a small shop, as example records: people, work won and work to do. */
+/** Creates example records that look like a month in a small shop. */
 import { createCompany } from "../companies/companies.ts";
 import { createContact } from "../contacts/contacts.ts";
 import { createDeal, updateDeal } from "../deals/deals.ts";
@@ -9,10 +9,13 @@ import { asOf, withoutEvents } from "../ground/store/acting.ts";
 import { createNote } from "../tasks/notes.ts";
 import { createTask, updateTask } from "../tasks/tasks.ts";
 
-/** Answers the ids of what it made, by table. */
+/** Returns the ids of the new records by table. */
 export function createExamples(tx: Tx) {
   const now = Temporal.Instant.from(tx.now).toZonedDateTimeISO(accountZone(tx));
-  /** Writes as if on that day. Automations and webhooks are for real people. */
+  /**
+   * Returns a transaction that writes as if on that day. It starts no workflows or webhooks, because these are for real
+   * people.
+   */
   const ago = (days: number, hour: number, minute = 0): Tx => {
     const then = now.subtract({ days }).withPlainTime({ hour, minute });
     return withoutEvents(asOf(tx, iso(then)));
@@ -36,7 +39,7 @@ export function createExamples(tx: Tx) {
       first_name,
       last_name,
       email: `${first_name.toLowerCase()}@example.com`,
-      // Numbers that reach nobody.
+      // These phone numbers belong to nobody.
       phone: `+1503555010${++people}`,
       city: "Portland",
       source: "Example data",
@@ -93,7 +96,7 @@ export function createExamples(tx: Tx) {
     measured,
     createTask(lately, {
       title: "Call Elena about the summer fair",
-      // Without a time of day, which stands as midnight. So the home screen has something to tick off.
+      // Midnight means the whole day, so the home screen shows a task for today.
       due_at: iso(now.startOfDay()),
       contact_id: elena.id,
     }),
@@ -114,7 +117,7 @@ export function createExamples(tx: Tx) {
   };
 }
 
-/** In an hour or two; in the evening, tomorrow morning. */
+/** In two hours, or tomorrow morning if it is evening. */
 function laterToday(now: Temporal.ZonedDateTime): Temporal.ZonedDateTime {
   const hour = now.hour + 2;
   return hour < 20 ? now.withPlainTime({ hour }) : now.add({ days: 1 }).withPlainTime({ hour: 10 });

@@ -1,4 +1,4 @@
-/** The first run and what follows it: trades, example data, and the list of steps to a working account. */
+/** The first start of an account: trades, example data and the setup checklist. */
 import { z } from "zod";
 import type {
   ExampleDataRemovedReply,

@@ -111,7 +111,7 @@ test("example data looks like a month of work, with something for today", async 
     { name: "Won", updated_at: "2027-03-27T15:45:00.000Z" },
   ]);
   const open = account.all("SELECT due_at FROM tasks WHERE completed_at IS NULL ORDER BY due_at");
-  // Today in Toronto: one task for the whole day, one at noon.
+  // Two tasks are due today in Toronto: one for the whole day, one at noon.
   expect(open).toEqual([
     { due_at: "2027-03-31T04:00:00.000Z" },
     { due_at: "2027-03-31T16:00:00.000Z" },
@@ -146,7 +146,7 @@ test("what the user made use of stays, with all that it refers to", async () => 
     "Harbor Street Bakery",
     "Theo",
   ]);
-  // Nobody reads what is sent to these, until they have an address of their own.
+  // Messages aren't sent to example people until the user gives them a real address.
   const invented = () => examplePeople(account).has(String(amara));
   expect(invented()).toBe(true);
   await client.call("PATCH", `/contacts/${amara}`, { email: "amara@shop.test" });
@@ -170,7 +170,7 @@ test("the checklist follows the goals, finds what is done, and keeps ticks", asy
   const mailbox = client.account.write((tx) =>
     insert(tx, "email_accounts", { email_address: "maya@shop.test" }),
   );
-  // As it comes with a backup, without its password.
+  // A mailbox from a backup has no password.
   expect(await states()).toContain("email");
   client.account.write((tx) => tx.run("INSERT INTO email_secrets VALUES (?, x'00')", mailbox));
   expect(await states()).toEqual([

@@ -1,4 +1,3 @@
-/** The steps that make an account useful, with the words that explain them. */
 import type { SetupChecklistItem } from "../../domain/api/onboarding.ts";
 import { SETUP_ITEM_ROUTES, type SetupKey } from "../../domain/setup.ts";
 

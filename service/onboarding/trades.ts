@@ -1,4 +1,4 @@
-/** Sets an account up for a trade, at the first run or later. Doing it again changes nothing more. */
+/** Doing this again changes nothing. */
 import type { DealStageRecord } from "../../domain/api/deals.ts";
 import type { RoleTemplatePreview } from "../../domain/api/onboarding.ts";
 import { TAG_COLORS } from "../../domain/tag-colors.ts";
@@ -16,7 +16,7 @@ import {
 import type { Tx } from "../ground/store/account.ts";
 import { findOrCreateTag } from "../tags/tags.ts";
 
-/** What a trade, in the user's own words, would set up. */
+/** Shows what the trade in the user's words would set up. */
 export function previewTrade(typed: string): RoleTemplatePreview {
   const id = findTrade(typed);
   const { label, stages } = tradeOf(id);
@@ -36,7 +36,7 @@ export function applyTrade(tx: Tx, typed: string): void {
   setStages(tx, typed);
 }
 
-/** Gives the stages of the first pipeline a trade's names, as far as both go. None comes or goes. */
+/** Renames the stages of the first pipeline to those of a trade. Doesn't add or remove any. */
 export function renameStages(tx: Tx, typed: string): void {
   const pipeline = pipelines(tx)[0];
   if (!pipeline) return;
@@ -46,8 +46,8 @@ export function renameStages(tx: Tx, typed: string): void {
 }
 
 /**
- * Gives the first pipeline the stages of a trade. Stages keep their deals and take new names in their order; those
- * left over go when they are empty, and else stay before the closing ones.
+ * Gives the first pipeline the stages of a trade. Existing stages keep their deals and get new names. Stages that are
+ * left over are deleted if they are empty; otherwise they stay before the won and lost stages.
  */
 function setStages(tx: Tx, typed: string): void {
   const pipeline = pipelines(tx)[0];
@@ -74,8 +74,8 @@ interface Pair {
 }
 
 /**
- * Which stage becomes which of a trade's: the one that is called so already, or else the next that means the same. So
- * no two get one name.
+ * Chooses an existing stage for each stage of the trade: the one with the same name, otherwise the next one of the same
+ * kind. So no two stages get the same name.
  */
 function pairs(tx: Tx, pipelineId: string, typed: string) {
   const plan = planStages(tradeOf(findTrade(typed)).stages);
