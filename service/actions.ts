@@ -33,12 +33,12 @@ import { createTask } from "./tasks/tasks.ts";
 import { writeText } from "./texts/composing.ts";
 
 const id = text(100);
-const MOST_TAGGED = 500;
-const MOST_RECIPIENTS = 50;
+const MAX_TAGGED = 500;
+const MAX_RECIPIENTS = 50;
 
-const tagged = z.object({
+const tagBody = z.object({
   record: z.enum(["contacts", "companies", "deals"]),
-  record_ids: z.array(id).min(1).max(MOST_TAGGED, `holds more than ${MOST_TAGGED} records`),
+  record_ids: z.array(id).min(1).max(MAX_TAGGED, `holds more than ${MAX_TAGGED} records`),
   tag_name: name(),
 });
 /** Workflows add what their messages are about. */
@@ -47,7 +47,7 @@ export const emailToSend = z.object({
   to: z
     .array(z.object({ email: emailAddress, name: text(200).optional() }))
     .min(1)
-    .max(MOST_RECIPIENTS, `holds more than ${MOST_RECIPIENTS} people`),
+    .max(MAX_RECIPIENTS, `holds more than ${MAX_RECIPIENTS} people`),
   subject: name(500),
   body_text: text(200_000),
   body_html: text(2_000_000).nullish(),
@@ -55,75 +55,87 @@ export const emailToSend = z.object({
   contact_id: id.nullish(),
 });
 
-const DRAFT =
+const DRAFT_NOTE =
   "Nobody gets it before it is issued and then sent. Amounts are decimal text, and tax_ids name taxes of the same document by their ids, such as t1.";
-const ISSUED =
+const ISSUED_NOTE =
   "It gets its number and can't change any more. Ask the user first. Its customer doesn't get it before it is sent.";
 
 const ACTIONS = {
   "contact.create": action(
     "Adds a contact. Look first whether they are there.",
     newContact,
-    (tx, fields) => createContact(tx, reachable(fields)),
+    (tx, fields) => createContact(tx, requireContactData(fields)),
   ),
-  "contact.update": change("Changes a contact.", contactPatch, updateContact),
+  "contact.update": updateAction("Changes a contact.", contactPatch, updateContact),
   "company.create": action("Adds a company.", newCompany, createCompany),
-  "company.update": change("Changes a company.", companyPatch, updateCompany),
+  "company.update": updateAction("Changes a company.", companyPatch, updateCompany),
   "deal.create": action("Adds a deal; its value is in cents.", newDeal, createDeal),
-  "deal.update": change("Changes a deal, or moves it to another stage.", dealPatch, updateDeal),
+  "deal.update": updateAction(
+    "Changes a deal, or moves it to another stage.",
+    dealPatch,
+    updateDeal,
+  ),
   "task.create": action("Adds a task, an event or a meeting.", newTask, createTask),
-  "task.update": change(
+  "task.update": updateAction(
     "Changes a task; is_done ticks it off.",
     taskPatch,
     updateTaskUnlessForeign,
   ),
   "note.create": action("Adds a note to a contact, a company or a deal.", newNote, createNote),
-  "tag.apply": action(`Puts a tag on up to ${MOST_TAGGED} records.`, tagged, (tx, fields) =>
-    tag(tx, fields, "applied"),
+  "tag.apply": action(`Puts a tag on up to ${MAX_TAGGED} records.`, tagBody, (tx, fields) =>
+    changeTag(tx, fields, "applied"),
   ),
-  "tag.remove": action(`Takes a tag off up to ${MOST_TAGGED} records.`, tagged, (tx, fields) =>
-    tag(tx, fields, "removed"),
+  "tag.remove": action(`Takes a tag off up to ${MAX_TAGGED} records.`, tagBody, (tx, fields) =>
+    changeTag(tx, fields, "removed"),
   ),
-  "text.send": sending(
+  "text.send": irreversible(
     action("Sends a text from the user's number.", textToSend, (tx, fields) =>
       writeText(tx, fields, tx.now),
     ),
   ),
-  "email.send": sending(
+  "email.send": irreversible(
     action(
-      `Sends an email from the user's mailbox to ${MOST_RECIPIENTS} people at most.`,
+      `Sends an email from the user's mailbox to ${MAX_RECIPIENTS} people at most.`,
       emailToSend,
       writeEmail,
     ),
   ),
-  "invoice.create": action(`Drafts an invoice. ${DRAFT}`, invoiceBody, (tx, body) =>
+  "invoice.create": action(`Drafts an invoice. ${DRAFT_NOTE}`, invoiceBody, (tx, body) =>
     loadInvoice(tx, createInvoice(tx, body)),
   ),
-  "invoice.update": on(`Writes a drafted invoice anew. ${DRAFT}`, invoiceBody, (tx, id, body) => {
-    updateInvoice(tx, id, body);
-    return loadInvoice(tx, id);
-  }),
-  "invoice.issue": on(
-    `Issues a drafted invoice. It keeps its date unless another one is given. ${ISSUED}`,
+  "invoice.update": recordAction(
+    `Writes a drafted invoice anew. ${DRAFT_NOTE}`,
+    invoiceBody,
+    (tx, id, body) => {
+      updateInvoice(tx, id, body);
+      return loadInvoice(tx, id);
+    },
+  ),
+  "invoice.issue": recordAction(
+    `Issues a drafted invoice. It keeps its date unless another one is given. ${ISSUED_NOTE}`,
     z.object({ issue_date: date.optional() }),
     (tx, id, given) => {
       issueInvoice(tx, id, given);
       return loadInvoice(tx, id);
     },
   ),
-  "quote.create": action(`Drafts a quote. ${DRAFT}`, quoteBody, (tx, body) =>
+  "quote.create": action(`Drafts a quote. ${DRAFT_NOTE}`, quoteBody, (tx, body) =>
     loadQuote(tx, createQuote(tx, body)),
   ),
-  "quote.update": on(`Writes a drafted quote anew. ${DRAFT}`, quoteBody, (tx, id, body) => {
-    updateQuote(tx, id, body);
-    return loadQuote(tx, id);
-  }),
-  "quote.issue": on(`Issues a drafted quote. ${ISSUED}`, z.object({}), (tx, id) => {
+  "quote.update": recordAction(
+    `Writes a drafted quote anew. ${DRAFT_NOTE}`,
+    quoteBody,
+    (tx, id, body) => {
+      updateQuote(tx, id, body);
+      return loadQuote(tx, id);
+    },
+  ),
+  "quote.issue": recordAction(`Issues a drafted quote. ${ISSUED_NOTE}`, z.object({}), (tx, id) => {
     issueQuote(tx, id, cardProblem);
     return loadQuote(tx, id);
   }),
-  "credit_note.create": sending(
-    on(
+  "credit_note.create": irreversible(
+    recordAction(
       "Issues a credit note on the invoice with this id, which lowers what its customer owes. They don't get it before it is sent.",
       creditBody,
       (tx, id, body) => toCreditNote(creditNoteById(tx, issueCreditNote(tx, id, body))),
@@ -132,7 +144,7 @@ const ACTIONS = {
 };
 
 /** Refuses contacts without any contact data, because nobody would ever find them again. */
-function reachable<Fields extends ContactFields>(fields: Fields): Fields {
+function requireContactData<Fields extends ContactFields>(fields: Fields): Fields {
   const { first_name, last_name, email, phone } = fields;
   if ([first_name, last_name, email, phone].some((value) => value?.trim())) return fields;
   throw refuse("INVALID_BODY", "A contact needs a name, an email address or a phone number.");
@@ -175,7 +187,7 @@ function action<S extends z.ZodType, Made>(
   return { what, takes: objectOf(schema), run: (tx, fields) => run(tx, fields) };
 }
 
-function on<S extends z.ZodType, Made>(
+function recordAction<S extends z.ZodType, Made>(
   what: string,
   schema: S,
   run: (tx: Tx, id: string, fields: z.output<S>) => Made,
@@ -184,7 +196,7 @@ function on<S extends z.ZodType, Made>(
   return { what, takes, run: (tx, fields, id = "") => run(tx, id, fields), changes: true };
 }
 
-function change<S extends z.ZodType, Made>(
+function updateAction<S extends z.ZodType, Made>(
   what: string,
   schema: S,
   run: (tx: Tx, id: string, patch: Omit<z.output<S>, "before">) => Made,
@@ -192,10 +204,10 @@ function change<S extends z.ZodType, Made>(
   // Only pages know with which values a user began.
   const { before: _, ...shape } = objectOf(schema).shape;
   const told = `${what} Only what is given changes; null clears a field.`;
-  return { ...on(told, schema, run), takes: z.object(shape) };
+  return { ...recordAction(told, schema, run), takes: z.object(shape) };
 }
 
-function sending<Fields, Made>(one: Action<Fields, Made>): Action<Fields, Made> {
+function irreversible<Fields, Made>(one: Action<Fields, Made>): Action<Fields, Made> {
   return { ...one, sends: true };
 }
 
@@ -204,9 +216,9 @@ function objectOf(schema: z.ZodType): z.ZodObject {
   return schema as z.ZodObject;
 }
 
-function tag(
+function changeTag(
   tx: Tx,
-  { record, record_ids, tag_name }: z.output<typeof tagged>,
+  { record, record_ids, tag_name }: z.output<typeof tagBody>,
   what: "applied" | "removed",
 ): void {
   const { id } =

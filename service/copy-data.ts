@@ -68,8 +68,8 @@ function copyFiles(from: string, to: string): void {
   try {
     if (statSync(from).isDirectory()) {
       mkdirSync(to, { recursive: true, mode: 0o700 });
-      const there = new Set(readdirSync(to));
-      const names = readdirSync(from).filter((name) => !there.has(name));
+      const existing = new Set(readdirSync(to));
+      const names = readdirSync(from).filter((name) => !existing.has(name));
       for (const name of names) copyFiles(join(from, name), join(to, name));
     } else copyFileSync(from, to);
   } catch (error) {

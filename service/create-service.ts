@@ -1,8 +1,8 @@
 /** Creates the account service without a port. `index.ts` listens on a port for it; tests call `fetch` directly. */
 import { join } from "node:path";
 import { Hono, type HonoRequest } from "hono";
-import { keepFailures } from "./admin/failures.ts";
-import { noteFigures, noteTrouble } from "./admin/figures.ts";
+import { recordFailures } from "./admin/failures.ts";
+import { recordFigures, recordTrouble } from "./admin/figures.ts";
 import { areas } from "./areas.ts";
 import { openAccounts } from "./ground/accounts.ts";
 import type { App, Area } from "./ground/area.ts";
@@ -26,15 +26,15 @@ import { accountSizes, NO_LIMITS, type Use } from "./ground/store/sizes.ts";
 import { waitUntilFree } from "./ground/store/wait-until-free.ts";
 import { startUpdates } from "./ground/updates.ts";
 import { startWorkshop } from "./ground/workshop/workshop.ts";
-import type { works } from "./works.ts";
+import type { workerFunctions } from "./works.ts";
 
 /**
  * Bytes. Updating an account of this size takes some seconds. A smaller one is updated at once on the user's own
  * computer, because starting another process would take longer.
  */
-const LITTLE = 500 * 1024 ** 2;
-const HELPERS_PATIENCE = 10 * 60_000;
-const WORKS = join(import.meta.dirname, "works.ts");
+const MAX_QUICK_UPDATE_BYTES = 500 * 1024 ** 2;
+const HELPER_WAIT_MS = 10 * 60_000;
+const WORKER_FUNCTIONS = join(import.meta.dirname, "works.ts");
 
 export interface ServiceOptions {
   dataDir: string;
@@ -63,14 +63,14 @@ export function createService(options: ServiceOptions): Service {
     folder: places.accounts,
     directory,
     areas,
-    watch: { worked: noteFigures, failed: noteTrouble },
+    watch: { worked: recordFigures, failed: recordTrouble },
     now,
     sizes,
     ownComputer,
     assertExists: (id) => identityById(directory, id),
     assertUpdated: (id) => service.updates?.assertFinished(id),
     // A helper works for one account at a time and doesn't open others. Nobody else needs the process while it waits.
-    ...(options.isHelper && { mostOpen: 1, patience: HELPERS_PATIENCE }),
+    ...(options.isHelper && { mostOpen: 1, patience: HELPER_WAIT_MS }),
   });
 
   let lastTick: Date | undefined;
@@ -87,10 +87,10 @@ export function createService(options: ServiceOptions): Service {
     sizes,
     ...(!options.isHelper && { helpers: startHelpers({ dataDir, ownComputer, now }) }),
     ...(!options.isHelper && {
-      updates: startUpdates(accounts.steps, ownComputer ? LITTLE : 0),
+      updates: startUpdates(accounts.steps, ownComputer ? MAX_QUICK_UPDATE_BYTES : 0),
     }),
     ...(!ownComputer && !options.isHelper && { sqlWorkers: startSqlWorkers() }),
-    workshop: startWorkshop<typeof works>(WORKS),
+    workshop: startWorkshop<typeof workerFunctions>(WORKER_FUNCTIONS),
     account: accounts.get,
     createAccountFile(id) {
       service.sizes.assertDisk(places.accounts);
@@ -121,12 +121,12 @@ export function createService(options: ServiceOptions): Service {
         service,
         ids.map(({ id }) => id),
       );
-      void goOnLeaving();
+      void continueCleanUp();
     },
     async tick() {
       await service.startAllJobs();
       await accounts.idle();
-      await goOnLeaving();
+      await continueCleanUp();
     },
     sendLastMessages: (patience) => accounts.sendLastMessages(service, patience),
     finishJobs: accounts.finishJobs,
@@ -145,10 +145,10 @@ export function createService(options: ServiceOptions): Service {
   for (const { id } of directory.all<{ id: string }>("SELECT id FROM removed_accounts")) {
     service.removeAccount(id);
   }
-  const goOnLeaving = leavingLater(areas, service);
+  const continueCleanUp = leavingLater(areas, service);
   const app = new Hono();
   // The main process records the failures of its helpers, because it passes their replies on.
-  if (!options.isHelper) app.use(keepFailures(service));
+  if (!options.isHelper) app.use(recordFailures(service));
   serveAreas(app, service, areas);
   return service;
 }
@@ -157,11 +157,11 @@ export function createService(options: ServiceOptions): Service {
  * Even a full account must accept requests to sign out, to close it, to pay and to opt out. Desktops only set marks by
  * SQL.
  */
-const SMALL = /^\/(logout|me\/|sms-optouts|email-suppressions|internal\/)|\/payments$/;
+const SMALL_REQUESTS = /^\/(logout|me\/|sms-optouts|email-suppressions|internal\/)|\/payments$/;
 
 function useOf({ method, path }: HonoRequest): Use {
   if (method === "DELETE") return "deleting";
-  return SMALL.test(path) ? "small" : "usual";
+  return SMALL_REQUESTS.test(path) ? "small" : "usual";
 }
 
 function serveAreas(app: Hono, service: Service, areas: Area[]): void {

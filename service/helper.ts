@@ -12,15 +12,15 @@ export function startHelper(dataDir: string, ownComputer: boolean): void {
   startTimeLimit("a helper", { seconds: 24 * 3_600, megabytes: 4_000 });
 
   /** The difference between this computer's clock and that of the main process. */
-  let ahead = 0;
-  const now = () => new Date(Date.now() + ahead);
+  let clockOffsetMs = 0;
+  const now = () => new Date(Date.now() + clockOffsetMs);
   const service = createService({ dataDir, env: process.env, now, ownComputer, isHelper: true });
   const server = createAdaptorServer({
     fetch(request) {
       const isFromService =
         request.headers.get(HELPER_KEY.header) === process.env[HELPER_KEY.variable];
       if (!isFromService) return new Response(null, { status: 404 });
-      ahead = Date.parse(request.headers.get("date") ?? "") - Date.now();
+      clockOffsetMs = Date.parse(request.headers.get("date") ?? "") - Date.now();
       return service.fetch(request);
     },
   }) as Server;

@@ -45,20 +45,20 @@ const COMMANDS = `  npm run service
   npm run service -- two-factor ADDRESS off
   npm run service -- copy FOLDER
   npm run service -- export ADDRESS FILE`;
-const TICK = 1_000;
+const TICK_MS = 1_000;
 /** For sending the last messages when the program ends, because it may not start again before the next morning. */
-const LAST_MESSAGES = 5_000;
+const LAST_MESSAGES_MS = 5_000;
 /** For running requests and jobs when the service ends. */
-const LAST_WORK = 2_000;
+const LAST_WORK_MS = 2_000;
 
 const { env } = process;
 const dataDir = env.HALVERY_SERVICE_DATA ?? join(homedir(), ".halvery-service");
 const [command, subject, change] = process.argv.slice(2);
 
-await carryOut().catch(giveUp);
+await runCommand().catch(exitWithError);
 
-async function carryOut(): Promise<void> {
-  if (!command) return run();
+async function runCommand(): Promise<void> {
+  if (!command) return startService();
   if (command === AS_HELPER && subject) return startHelper(subject, change === OWN_COMPUTER);
   if (command === "staff" && subject && (change ?? "off") === "off") {
     console.log(changeStaff(dataDir, subject, change !== "off"));
@@ -77,21 +77,21 @@ async function carryOut(): Promise<void> {
   }
 }
 
-async function run(): Promise<void> {
+async function startService(): Promise<void> {
   const isWatched = env.HALVERY_SERVICE_CHILD || env.HALVERY_SERVICE_WATCHED;
-  const starter = isWatched ? process.ppid : undefined;
-  if (!lockFolder(dataDir, starter)) {
+  const parentPid = isWatched ? process.ppid : undefined;
+  if (!lockFolder(dataDir, parentPid)) {
     throw new Error(`Another account service is using ${dataDir}.`);
   }
   const host = env.HALVERY_SERVICE_HOST ?? "127.0.0.1";
   // Tests can set the clock. This is the difference in milliseconds.
-  let ahead = 0;
+  let clockOffsetMs = 0;
   let publicUrl = env.HALVERY_PUBLIC_URL?.replace(/\/+$/, "");
 
   const service = createService({
     dataDir,
     env,
-    now: () => new Date(Date.now() + ahead),
+    now: () => new Date(Date.now() + clockOffsetMs),
     ownComputer: Boolean(env.HALVERY_SERVICE_CHILD),
     publicUrl: () => publicUrl ?? "",
   });
@@ -99,7 +99,7 @@ async function run(): Promise<void> {
   const inTurn = turns();
   const strangersOneByOne = oneByOne();
   const watchProxy = proxyWatch(service.ownComputer ? "" : service.publicUrl);
-  async function answer(request: Request, caller: string): Promise<Response> {
+  async function handle(request: Request, caller: string): Promise<Response> {
     try {
       assertOwnName(request.headers.get("host"), service.publicUrl);
     } catch (error) {
@@ -113,13 +113,13 @@ async function run(): Promise<void> {
       return inTurn(caller, isSignedIn ? run : () => strangersOneByOne(run)).catch(replyToFailure);
     }
     const { now } = (await request.json()) as { now: string };
-    ahead = Date.parse(now) - Date.now();
+    clockOffsetMs = Date.parse(now) - Date.now();
     await service.tick();
     return Response.json({ now: service.now() });
   }
 
   const port = Number(env.HALVERY_SERVICE_PORT ?? 0);
-  const listening = await listen(answer, { dataDir, host, port });
+  const listening = await listen(handle, { dataDir, host, port });
   // The service listens on all addresses then, so it needs a name for links.
   const name = ["0.0.0.0", "::"].includes(host) ? hostname() : host;
   publicUrl ??= `http://${name}:${listening.port}`;
@@ -129,24 +129,27 @@ async function run(): Promise<void> {
       `The account service is running. Point desktops to it: HV_WORKER_API_URL=${publicUrl}`,
     );
   }
-  const isSteady = watchClock();
-  const work = () => {
-    if (isSteady()) service.startAllJobs().catch((error) => console.error("[jobs]", error));
+  const isClockTrusted = watchClock();
+  const startDueJobs = () => {
+    if (isClockTrusted()) service.startAllJobs().catch((error) => console.error("[jobs]", error));
   };
-  work();
-  const ticking = setInterval(work, TICK);
+  startDueJobs();
+  const timer = setInterval(startDueJobs, TICK_MS);
 
   let isEnding = false;
   async function stop(): Promise<void> {
     if (isEnding) return;
     isEnding = true;
-    clearInterval(ticking);
+    clearInterval(timer);
     if (service.ownComputer) {
       await service
-        .sendLastMessages(LAST_MESSAGES)
+        .sendLastMessages(LAST_MESSAGES_MS)
         .catch((error) => console.error("[jobs]", error));
     }
-    await Promise.race([Promise.all([listening.close(), service.finishJobs()]), pause(LAST_WORK)]);
+    await Promise.race([
+      Promise.all([listening.close(), service.finishJobs()]),
+      pause(LAST_WORK_MS),
+    ]);
     await service.endWorkers();
     service.close();
     process.exit(0);
@@ -157,7 +160,7 @@ async function run(): Promise<void> {
   if (env.HALVERY_SERVICE_CHILD) process.stdin.on("end", stop).resume();
 }
 
-function giveUp(error: Error): void {
+function exitWithError(error: Error): void {
   const reason = isDiskFull(error)
     ? "The disk is full. Free some space and start again."
     : isDamaged(error)

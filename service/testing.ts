@@ -40,14 +40,14 @@ type Call = <T = Record<string, unknown>>(
 ) => Promise<{ status: number; body: T }>;
 
 /** Locks the account's database for 400 ms, as an import in another process does. */
-export function writeBeside({ path }: Account): void {
+export function lockBriefly({ path }: Account): void {
   const other = new DatabaseSync(path);
   other.exec("BEGIN IMMEDIATE");
   setTimeout(() => other.close(), 400);
 }
 
 /** Locks the account's database until the returned connection is closed. */
-export async function lockBeside({ path }: Account): Promise<DatabaseSync> {
+export async function lockDatabase({ path }: Account): Promise<DatabaseSync> {
   // This process may still hold the lock until the next event.
   await setImmediate();
   const other = new DatabaseSync(path);
@@ -71,7 +71,7 @@ export function slowRequest(url: string, type: string, body: string) {
 }
 
 /** Confirms in the window the connection that was made in the browser. */
-export async function acceptArrival(
+export async function confirmConnection(
   { call }: Pick<Client, "call">,
   about: Partial<PendingConnection>,
 ): Promise<void> {
@@ -94,7 +94,7 @@ export function openFiles(folder: string): string[] {
   });
 }
 
-let people = 0;
+let accountCount = 0;
 
 export function testService(options: Partial<ServiceOptions> = {}): TestService {
   const dataDir = options.dataDir ?? mkdtempSync(join(tmpdir(), "halvery-service-"));
@@ -110,7 +110,7 @@ export function testService(options: Partial<ServiceOptions> = {}): TestService 
   const caller =
     (token?: string): Call =>
     async <T>(method: string, path: string, body?: object) => {
-      const answer = await service.fetch(
+      const reply = await service.fetch(
         new Request(`http://service${path}`, {
           method,
           headers: {
@@ -120,8 +120,8 @@ export function testService(options: Partial<ServiceOptions> = {}): TestService 
           body: body ? JSON.stringify(body) : undefined,
         }),
       );
-      const content = await answer.text();
-      return { status: answer.status, body: (content ? JSON.parse(content) : null) as T };
+      const content = await reply.text();
+      return { status: reply.status, body: (content ? JSON.parse(content) : null) as T };
     };
   const call = caller();
 
@@ -144,7 +144,7 @@ export function testService(options: Partial<ServiceOptions> = {}): TestService 
       service.close();
       service = start();
     },
-    async signUp(email = `person${++people}@example.test`) {
+    async signUp(email = `person${++accountCount}@example.test`) {
       const login = { email, password: "correct horse" };
       type Reply = { token?: string; user: { id: string } };
       let { body } = await call<Reply>("POST", "/signup", login);

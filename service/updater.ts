@@ -3,12 +3,12 @@
 import { areas } from "./areas.ts";
 import { openUpToDate } from "./ground/account-files.ts";
 
-const steps = areas.flatMap((area) => area.migrations ?? []);
+const migrations = areas.flatMap((area) => area.migrations ?? []);
 
 process.on("disconnect", () => process.exit());
 process.on("message", (path: string) => {
   try {
-    openUpToDate(path, steps).close();
+    openUpToDate(path, migrations).close();
   } catch {
     // The service gets the same error when it opens the file, and reports it.
   }

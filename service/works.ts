@@ -4,7 +4,7 @@
  */
 import type { Work } from "./ground/workshop/workshop.ts";
 
-export const works = {
+export const workerFunctions = {
   "email.read": {
     load: async () => (await import("./email/read-mail.ts")).readMail,
     seconds: 10,
@@ -37,8 +37,8 @@ export const works = {
   },
 } satisfies Record<string, Work>;
 
-type Listed = typeof works;
+type WorkerFunctions = typeof workerFunctions;
 
 declare module "./ground/workshop/workshop.ts" {
-  interface OwnWorks extends Listed {}
+  interface OwnWorks extends WorkerFunctions {}
 }

@@ -10,10 +10,10 @@ import type { Service } from "../ground/service.ts";
 import { userOf } from "../ground/settings/profile.ts";
 import { updateAnsweringSoon } from "../phone/answering/scheduling.ts";
 import { type Channel, isSuspended, suspend } from "../sending/suspended.ts";
-import { noteFiguresNow } from "./figures.ts";
+import { recordFiguresNow } from "./figures.ts";
 
 /** Logs an action. `done` completes a sentence that begins with the email address of the staff member. */
-export function keepAction(service: Service, staffId: string, done: string, userId?: string): void {
+export function logAction(service: Service, staffId: string, done: string, userId?: string): void {
   const { email } = identityById(service.directory, staffId);
   noteHappening(service, { kind: "admin", text: `${email} ${done}`, userId });
 }
@@ -35,16 +35,16 @@ export function suspendSending(
     // Calls arrive at Twilio first, so Twilio has to know.
     updateAnsweringSoon(tx);
   });
-  noteFiguresNow(service, account);
+  recordFiguresNow(service, account);
   const states = [
     `texts ${wanted.sms_suspended ? "suspended" : "allowed"}`,
     `calls ${wanted.voice_suspended ? "suspended" : "allowed"}`,
   ];
-  keepAction(service, staffId, `set ${states.join(", ")} for ${user.email}`, user.id);
+  logAction(service, staffId, `set ${states.join(", ")} for ${user.email}`, user.id);
 }
 
 /** Throws an error if the mail server refuses the email. */
-export async function writeToUser(
+export async function emailUser(
   service: Service,
   staffId: string,
   user: Identity,
@@ -57,23 +57,28 @@ export async function writeToUser(
     text: text.split(/\n{2,}/),
     behalf: { name: display_name || email, email },
   });
-  return mailed(service, staffId, user, `“${subject}”`);
+  return mailReply(service, staffId, user, `“${subject}”`);
 }
 
-export async function confirmAgain(
+export async function resendConfirmation(
   service: Service,
   staffId: string,
   user: Identity,
 ): Promise<AdminMailReply> {
   if (user.email_verified_at) throw refuse("CONFLICT", `${user.email} is confirmed already.`);
   await sendConfirmation(service, user);
-  return mailed(service, staffId, user, "a new link to confirm the address");
+  return mailReply(service, staffId, user, "a new link to confirm the address");
 }
 
-function mailed(service: Service, staffId: string, user: Identity, what: string): AdminMailReply {
+function mailReply(
+  service: Service,
+  staffId: string,
+  user: Identity,
+  what: string,
+): AdminMailReply {
   const isKept = withoutMailServer(service) !== undefined;
   const done = isKept ? "wrote, but no mail server sent," : "mailed";
-  keepAction(service, staffId, `${done} ${what} to ${user.email}`, user.id);
+  logAction(service, staffId, `${done} ${what} to ${user.email}`, user.id);
   return {
     ok: true,
     message: isKept
@@ -95,7 +100,7 @@ export async function removeUser(
     throw refuse("CONFLICT", "The address doesn't match the account. Nothing was deleted.");
   }
   const left = await closeAccount(service, user.id);
-  keepAction(service, staffId, `deleted the account of ${user.email}`);
+  logAction(service, staffId, `deleted the account of ${user.email}`);
   const isLeft = service.directory.get("SELECT 1 FROM removed_accounts WHERE id = ?", user.id);
   return { ok: true, tenant_database: { outcome: isLeft ? "left" : "dropped" }, left };
 }

@@ -7,22 +7,22 @@ import type { Session } from "../ground/identity/sessions.ts";
 import type { Service } from "../ground/service.ts";
 import type { Db } from "../ground/store/sqlite.ts";
 
-const LONGEST_MESSAGE = 300;
+const MAX_MESSAGE_LENGTH = 300;
 
-export const keepFailures =
+export const recordFailures =
   (service: Service): MiddlewareHandler<{ Variables: { session?: Session } }> =>
   async (c, next) => {
     await next();
     const { status } = c.res;
     if (status < 500) return;
     try {
-      keep(service, {
+      storeFailure(service, {
         method: c.req.method,
         // The declared pattern, because the real path can contain ids and secret links.
         route: routePath(c, -1),
         status,
         userId: c.get("session")?.userId ?? "",
-        message: c.error?.message.slice(0, LONGEST_MESSAGE),
+        message: c.error?.message.slice(0, MAX_MESSAGE_LENGTH),
       });
     } catch (error) {
       // A full disk may have caused the failure, and then prevents the record too.
@@ -38,10 +38,10 @@ interface Failure {
   message?: string;
 }
 
-function keep(service: Service, { method, route, status, userId, message }: Failure): void {
+function storeFailure(service: Service, { method, route, status, userId, message }: Failure): void {
   const { directory, now } = service;
   const hour = now().toISOString().slice(0, 13);
-  const isNews = !directory.get(
+  const isFirstToday = !directory.get(
     "SELECT 1 FROM server_failures WHERE hour >= ? AND method = ? AND route = ? AND status = ?",
     hour.slice(0, 10),
     method,
@@ -59,7 +59,7 @@ function keep(service: Service, { method, route, status, userId, message }: Fail
     userId,
     message,
   );
-  if (!isNews) return;
+  if (!isFirstToday) return;
   directory.run("DELETE FROM server_failures WHERE hour < ?", daysAgo(now(), DAYS_KEPT));
   const text = `${method} ${route} answered ${status} for the first time today`;
   noteHappening(service, { kind: "api", text, userId: userId || undefined });

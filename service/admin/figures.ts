@@ -8,32 +8,33 @@ import { daysAgo, noteHappening } from "../ground/identity/happenings.ts";
 import type { Service } from "../ground/service.ts";
 import type { Account } from "../ground/store/account.ts";
 import type { Db } from "../ground/store/sqlite.ts";
-import { failedByDay, queued } from "./sends.ts";
+import { countQueued, failedByDay } from "./sends.ts";
 
-const notedAt = new WeakMap<Account, number>();
+const recordedAt = new WeakMap<Account, number>();
 
-export function noteFigures(service: Service, account: Account): void {
+export function recordFigures(service: Service, account: Account): void {
   const time = service.now().getTime();
-  if (Math.abs(time - (notedAt.get(account) ?? 0)) >= MINUTE_MS) noteFiguresNow(service, account);
+  if (Math.abs(time - (recordedAt.get(account) ?? 0)) >= MINUTE_MS)
+    recordFiguresNow(service, account);
 }
 
-export function noteFiguresNow(service: Service, account: Account): void {
-  notedAt.set(account, service.now().getTime());
+export function recordFiguresNow(service: Service, account: Account): void {
+  recordedAt.set(account, service.now().getTime());
   try {
-    keep(service.directory, account);
-    keepFailedSends(service, account);
+    storeFigures(service.directory, account);
+    storeFailedSends(service, account);
   } catch (error) {
     // The account works without its figures.
     console.warn(`[admin] Figures of account ${account.id}:`, error);
   }
 }
 
-/** Records why the service can't open an account. The next successful `noteFigures` clears it. */
-export function noteTrouble(service: Service, account: Account, error: unknown): void {
+/** Records why the service can't open an account. The next successful `recordFigures` clears it. */
+export function recordTrouble(service: Service, account: Account, error: unknown): void {
   const { directory, now } = service;
   const userId = account.id;
   const reason = error instanceof Error ? error.message : String(error);
-  notedAt.delete(account);
+  recordedAt.delete(account);
   try {
     const before = directory.get<{ trouble: string | null }>(
       "SELECT trouble FROM account_figures WHERE user_id = ?",
@@ -55,7 +56,7 @@ export function noteTrouble(service: Service, account: Account, error: unknown):
 }
 
 /** How many migrations have run on an account. */
-export const stepsOf = (db: Db): number =>
+export const migrationCount = (db: Db): number =>
   db.get<{ count: number }>("SELECT count(*) AS count FROM schema_steps")?.count ?? 0;
 
 interface Figures {
@@ -66,7 +67,7 @@ interface Figures {
   jobs_failing: number;
 }
 
-function keep(directory: Db, account: Account): void {
+function storeFigures(directory: Db, account: Account): void {
   const figures = account.get<Figures>(
     `SELECT display_name, first_name, last_name,
        coalesce((SELECT value FROM meta WHERE key = 'suspended'), '') AS suspended,
@@ -77,8 +78,8 @@ function keep(directory: Db, account: Account): void {
   if (!figures) return;
   const row = {
     ...figures,
-    sends_queued: queued(account, "sms") + queued(account, "email"),
-    steps: stepsOf(account),
+    sends_queued: countQueued(account, "sms") + countQueued(account, "email"),
+    steps: migrationCount(account),
     trouble: null,
     trouble_at: null,
   };
@@ -93,7 +94,7 @@ function keep(directory: Db, account: Account): void {
   );
 }
 
-function keepFailedSends(service: Service, account: Account): void {
+function storeFailedSends(service: Service, account: Account): void {
   const { directory, now } = service;
   const yesterday = daysAgo(now(), 1).slice(0, 10);
   for (const { day, count } of failedByDay(account, yesterday)) {

@@ -9,7 +9,7 @@ import type { Service } from "../ground/service.ts";
 import type { Account } from "../ground/store/account.ts";
 import type { Db } from "../ground/store/sqlite.ts";
 import { numbersOf } from "../phone/numbers.ts";
-import { stepsOf } from "./figures.ts";
+import { migrationCount } from "./figures.ts";
 import { sendFigures } from "./sends.ts";
 
 export function healthOf(service: Service, user: AdminUserRow, target: number): AccountHealth {
@@ -34,7 +34,7 @@ export function healthOf(service: Service, user: AdminUserRow, target: number): 
     },
     tenant: tenantOf(service.directory, account, target),
     // If the database can't be opened, one error is enough.
-    ...(read("the account's file", () => stepsOf(account)) === null
+    ...(read("the account's file", () => migrationCount(account)) === null
       ? UNREAD
       : {
           mailboxes: read("mailboxes", () => mailboxesOf(account)),

@@ -8,11 +8,17 @@ import { DAYS_KEPT, daysAgo, happenings } from "../ground/identity/happenings.ts
 import { emailAddress } from "../ground/identity/sign-in.ts";
 import { refuse } from "../ground/refusal.ts";
 import type { Service } from "../ground/service.ts";
-import { confirmAgain, keepAction, removeUser, suspendSending, writeToUser } from "./accounts.ts";
+import {
+  emailUser,
+  logAction,
+  removeUser,
+  resendConfirmation,
+  suspendSending,
+} from "./accounts.ts";
 import { failuresByDay } from "./failures.ts";
-import { stepsOf } from "./figures.ts";
+import { migrationCount } from "./figures.ts";
 import { healthOf } from "./health.ts";
-import { age, purgeAll, renewExamples, updateThoseBehind } from "./maintenance.ts";
+import { ageRecords, purgeAll, renewExamples, updateOutdatedAccounts } from "./maintenance.ts";
 import { overview, tenantStatuses } from "./overview.ts";
 import { findUser, listUsers } from "./users.ts";
 
@@ -63,7 +69,7 @@ function readingRoutes(app: App, service: Service): void {
 
   app.get("/admin/tenant-status", (c) => {
     // The staff member's own account is open, so it has the newest tables.
-    const statuses = tenantStatuses(directory, stepsOf(c.var.account));
+    const statuses = tenantStatuses(directory, migrationCount(c.var.account));
     return c.json({ users: statuses.length, statuses });
   });
 }
@@ -71,17 +77,17 @@ function readingRoutes(app: App, service: Service): void {
 function accountRoutes(app: App, service: Service): void {
   const { directory } = service;
   const userOf = (c: Context): Identity =>
-    known(
+    orNotFound(
       directory.get<Identity>("SELECT * FROM identities WHERE id = ?", c.req.param("id") ?? ""),
     );
 
   app.get("/admin/users/:id/health", (c) => {
-    const user = known(findUser(directory, c.req.param("id")));
-    return c.json(healthOf(service, user, stepsOf(c.var.account)));
+    const user = orNotFound(findUser(directory, c.req.param("id")));
+    return c.json(healthOf(service, user, migrationCount(c.var.account)));
   });
 
   app.post("/admin/users/:id/resend-verify", async (c) =>
-    c.json(await confirmAgain(service, c.var.session.userId, userOf(c))),
+    c.json(await resendConfirmation(service, c.var.session.userId, userOf(c))),
   );
 
   app.post("/admin/users/:id/email", async (c) => {
@@ -92,7 +98,7 @@ function accountRoutes(app: App, service: Service): void {
         text: text().trim().min(1, "is missing"),
       }),
     );
-    return c.json(await writeToUser(service, c.var.session.userId, userOf(c), mail), 201);
+    return c.json(await emailUser(service, c.var.session.userId, userOf(c), mail), 201);
   });
 
   app.patch("/admin/users/:id/comms", async (c) => {
@@ -119,7 +125,8 @@ function accountRoutes(app: App, service: Service): void {
 
 function maintenanceRoutes(app: App, service: Service): void {
   const { directory } = service;
-  const accountOf = (email: string) => service.account(known(identityByEmail(directory, email)).id);
+  const accountOf = (email: string) =>
+    service.account(orNotFound(identityByEmail(directory, email)).id);
   const staffOf = (c: { var: { session: { userId: string } } }) => c.var.session.userId;
 
   app.post("/admin/age-user-data", async (c) => {
@@ -128,8 +135,8 @@ function maintenanceRoutes(app: App, service: Service): void {
       z.object({ email: emailAddress, days: z.number().int().min(1).max(3_650) }),
     );
     const account = accountOf(email);
-    const records = await age(account, days);
-    keepAction(service, staffOf(c), `made the records of ${email} ${days} days older`, account.id);
+    const records = await ageRecords(account, days);
+    logAction(service, staffOf(c), `made the records of ${email} ${days} days older`, account.id);
     return c.json({ ok: true, records });
   });
 
@@ -137,18 +144,18 @@ function maintenanceRoutes(app: App, service: Service): void {
     const { email } = await readBody(c, z.object({ email: emailAddress }));
     const account = accountOf(email);
     const renewed = renewExamples(account);
-    keepAction(service, staffOf(c), `renewed the example records of ${email}`, account.id);
+    logAction(service, staffOf(c), `renewed the example records of ${email}`, account.id);
     return c.json({ ok: true, ...renewed });
   });
 
   app.post("/admin/migrate", async (c) => {
-    const reply = await updateThoseBehind(service, stepsOf(c.var.account));
-    keepAction(service, staffOf(c), `had accounts brought up to date: ${reply.updated}`);
+    const reply = await updateOutdatedAccounts(service, migrationCount(c.var.account));
+    logAction(service, staffOf(c), `had accounts brought up to date: ${reply.updated}`);
     return c.json(reply);
   });
 
   // People are promised 30 days to restore what they have deleted.
-  const purging = z.object({
+  const purgeQuery = z.object({
     days: z.coerce
       .number()
       .int()
@@ -157,14 +164,14 @@ function maintenanceRoutes(app: App, service: Service): void {
   });
 
   app.get("/admin/purge", async (c) => {
-    const query = readQuery(c, purging);
+    const query = readQuery(c, purgeQuery);
     return c.json(await purgeAll(service, query.days, false));
   });
 
   app.post("/admin/purge", async (c) => {
-    const query = readQuery(c, purging);
+    const query = readQuery(c, purgeQuery);
     const reply = await purgeAll(service, query.days, true);
-    keepAction(
+    logAction(
       service,
       staffOf(c),
       `purged what was deleted ${query.days} days ago: ${reply.records}`,
@@ -173,7 +180,7 @@ function maintenanceRoutes(app: App, service: Service): void {
   });
 }
 
-function known<T>(found: T | undefined): T {
+function orNotFound<T>(found: T | undefined): T {
   if (found) return found;
   throw refuse("NOT_FOUND", "There is no such account any more.");
 }

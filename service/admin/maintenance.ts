@@ -7,10 +7,10 @@ import type { Service } from "../ground/service.ts";
 import type { Account } from "../ground/store/account.ts";
 import { openInTurn } from "../ground/store/opened.ts";
 import { tablesWhere } from "../ground/store/tables.ts";
-import { exampleContacts, removeExamples, seedExamples } from "../onboarding/example-data.ts";
-import { noteFiguresNow } from "./figures.ts";
+import { countUnusedContacts, removeExamples, seedExamples } from "../onboarding/example-data.ts";
+import { recordFiguresNow } from "./figures.ts";
 
-const PAST = [
+const PAST_TIMES = [
   "created_at",
   "updated_at",
   "occurred_at",
@@ -21,12 +21,12 @@ const PAST = [
 ];
 
 /** Makes past events older by `days`, and leaves planned ones unchanged. Returns the number of changed rows. */
-export async function age(account: Account, days: number): Promise<number> {
+export async function ageRecords(account: Account, days: number): Promise<number> {
   let rows = 0;
   for (const table of tablesWhere(account.tables, ({ purged }) => purged).concat("activity")) {
     const columns = account
       .all<{ name: string }>("SELECT name FROM pragma_table_info(?)", table)
-      .filter(({ name }) => PAST.includes(name))
+      .filter(({ name }) => PAST_TIMES.includes(name))
       .map(
         ({ name }) =>
           `${name} = iif(${name} <= ?1, strftime('%Y-%m-%dT%H:%M:%fZ', ${name}, ?2), ${name})`,
@@ -44,19 +44,19 @@ export const renewExamples = (account: Account): { removed: number; seeded: numb
   account.write((tx) => {
     const removed = removeExamples(tx);
     seedExamples(tx);
-    return { removed, seeded: exampleContacts(tx) };
+    return { removed, seeded: countUnusedContacts(tx) };
   });
 
 /** The limit for one request. The service updates the other accounts in the background. */
-const MOST_UPDATED = 200;
+const MAX_UPDATED = 200;
 
-export async function updateThoseBehind(
+export async function updateOutdatedAccounts(
   service: Service,
   target: number,
 ): Promise<{ updated: number; behind: number }> {
   const behind = service.directory.all<{ id: string }>(
     `SELECT i.id FROM identities i LEFT JOIN account_figures f ON f.user_id = i.id
-     WHERE f.steps IS NOT ? OR f.trouble IS NOT NULL LIMIT ${MOST_UPDATED}`,
+     WHERE f.steps IS NOT ? OR f.trouble IS NOT NULL LIMIT ${MAX_UPDATED}`,
     target,
   );
   let updated = 0;
@@ -64,7 +64,7 @@ export async function updateThoseBehind(
     const account = service.account(id);
     await openInTurn(account, service.updates);
     if (!account.isOpen) continue;
-    noteFiguresNow(service, account);
+    recordFiguresNow(service, account);
     updated++;
   }
   return { updated, behind: behind.length - updated };

@@ -4,10 +4,10 @@ import type { Db } from "../ground/store/sqlite.ts";
 
 type Kind = "sms" | "email";
 
-const JOBS = { sms: "'texts.send', 'texts.bulk'", email: "'email.send', 'email.bulk'" };
+const SEND_JOBS = { sms: "'texts.send', 'texts.bulk'", email: "'email.send', 'email.bulk'" };
 
 /** Texts of campaigns are stored with the other texts. Emails of campaigns have a table of their own. */
-const LAST = {
+const LAST_SENT = {
   sms: `SELECT sent_at AS at FROM sms_messages
     WHERE direction = 'outbound' AND status IN ('queued', 'sent', 'delivered') AND sent_at IS NOT NULL ORDER BY created_at DESC LIMIT 1`,
   email: `SELECT max(at) AS at FROM (
@@ -17,7 +17,7 @@ const LAST = {
 };
 
 /** These conditions repeat those of the indexes, so that SQLite uses them. */
-const FAILED = {
+const FAILED_SENDS = {
   sms: `SELECT at FROM (
     SELECT id, coalesce(sent_at, created_at) AS at FROM sms_messages
     WHERE direction = 'outbound' AND status = 'failed' AND created_at >= ?1
@@ -28,9 +28,9 @@ const FAILED = {
       AND folder = 'outbox-failed' AND updated_at >= ?1`,
 };
 
-export function queued(db: Db, kind: Kind): number {
+export function countQueued(db: Db, kind: Kind): number {
   const row = db.get<{ count: number }>(
-    `SELECT (SELECT count(*) FROM jobs WHERE kind IN (${JOBS[kind]})) + (
+    `SELECT (SELECT count(*) FROM jobs WHERE kind IN (${SEND_JOBS[kind]})) + (
        SELECT count(*) FROM campaigns c JOIN campaign_recipients r ON r.campaign_id = c.id
        WHERE c.status = 'sending' AND c.channel = ? AND c.deleted_at IS NULL
          AND r.due_at IS NOT NULL AND r.deleted_at IS NULL) AS count`,
@@ -42,13 +42,14 @@ export function queued(db: Db, kind: Kind): number {
 export const failedByDay = (db: Db, since: string): { day: string; count: number }[] =>
   db.all(
     `SELECT substr(at, 1, 10) AS day, count(*) AS count
-     FROM (${FAILED.sms} UNION ALL ${FAILED.email}) GROUP BY day`,
+     FROM (${FAILED_SENDS.sms} UNION ALL ${FAILED_SENDS.email}) GROUP BY day`,
     since,
   );
 
 export const sendFigures = (db: Db, kind: Kind, since: string): SendFigures => ({
-  queued: queued(db, kind),
+  queued: countQueued(db, kind),
   failed:
-    db.get<{ count: number }>(`SELECT count(*) AS count FROM (${FAILED[kind]})`, since)?.count ?? 0,
-  last_sent_at: db.get<{ at: string | null }>(LAST[kind])?.at ?? null,
+    db.get<{ count: number }>(`SELECT count(*) AS count FROM (${FAILED_SENDS[kind]})`, since)
+      ?.count ?? 0,
+  last_sent_at: db.get<{ at: string | null }>(LAST_SENT[kind])?.at ?? null,
 });

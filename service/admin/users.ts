@@ -13,11 +13,11 @@ const USERS = `SELECT i.id, i.email, f.display_name, f.first_name, f.last_name, 
     coalesce(instr(f.suspended, 'call') > 0, 0) AS voice_suspended
   FROM identities i LEFT JOIN account_figures f ON f.user_id = i.id`;
 
-const userOf = (row: Row): AdminUserRow => ({ ...row, email_verified: row.email_verified === 1 });
+const toUser = (row: Row): AdminUserRow => ({ ...row, email_verified: row.email_verified === 1 });
 
 export function findUser(db: Db, id: string): AdminUserRow | undefined {
   const row = db.get<Row>(`${USERS} WHERE i.id = ?`, id);
-  return row && userOf(row);
+  return row && toUser(row);
 }
 
 const ORDERS: Record<NonNullable<UserQuery["sort"]>, string> = {
@@ -35,9 +35,9 @@ const KINDS: Record<NonNullable<UserQuery["kind"]>, string> = {
 
 export function listUsers(db: Db, query: UserQuery = {}): AdminUserRow[] {
   const { text = "", kind = "all", sort = "newest", limit = -1 } = query;
-  const sought = text.trim().toLowerCase();
+  const searched = text.trim().toLowerCase();
   const listed = `${USERS} WHERE ${KINDS[kind]} ORDER BY ${ORDERS[sort]}, i.id`;
-  if (!sought) return db.all<Row>(`${listed} LIMIT ?`, limit).map(userOf);
+  if (!searched) return db.all<Row>(`${listed} LIMIT ?`, limit).map(toUser);
   // SQLite ignores upper and lower case only for the letters A to Z.
   const found = db
     .all<Row>(listed)
@@ -46,7 +46,7 @@ export function listUsers(db: Db, query: UserQuery = {}): AdminUserRow[] {
         .filter(Boolean)
         .join(" ")
         .toLowerCase()
-        .includes(sought),
+        .includes(searched),
     );
-  return found.slice(0, limit < 0 ? undefined : limit).map(userOf);
+  return found.slice(0, limit < 0 ? undefined : limit).map(toUser);
 }

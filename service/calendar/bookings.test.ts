@@ -2,7 +2,7 @@ import { setTimeout as pause, setImmediate } from "node:timers/promises";
 import { expect, test, vi } from "vitest";
 import { fakeTwilio } from "../ground/providers/twilio-testing.ts";
 import { purge } from "../ground/records/purge.ts";
-import { lockBeside } from "../testing.ts";
+import { lockDatabase } from "../testing.ts";
 import { addEvent, type Booked, HOURS, mailServer, shop, silentMailbox, visit } from "./testing.ts";
 
 test("a stranger books an open time, nobody else gets it, and a repeated request books nothing more", async () => {
@@ -83,7 +83,7 @@ test("the contact of a guest is found by the address, or by name and number", as
 
 test("a stranger's booking waits for a running import", async () => {
   const { book, maya } = await shop();
-  const other = await lockBeside(maya.account);
+  const other = await lockDatabase(maya.account);
   const booked = book("2027-03-02T15:00:00.000Z");
   await pause(300);
   other.close();

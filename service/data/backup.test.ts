@@ -9,7 +9,7 @@ import type { TagReply } from "../../domain/api/tags.ts";
 import { DAY_MS, HOUR_MS } from "../../domain/durations.ts";
 import { visit } from "../calendar/testing.ts";
 import { insert } from "../ground/store/account.ts";
-import { type Client, slowRequest, writeBeside } from "../testing.ts";
+import { type Client, lockBriefly, slowRequest } from "../testing.ts";
 import { accountWithRecords, backupOf, names, password, restore } from "./testing.ts";
 
 const SOON = { interval: 1 };
@@ -221,7 +221,7 @@ test("a first import, which makes a snapshot, waits for another process that wri
   const imported = client.call("POST", "/import/contacts", { ...contactsToImport, is_first: true });
   const files = () => readdirSync(dirname(client.account.path)).join();
   await expect.poll(files, SOON).toContain("-snapshot");
-  writeBeside(client.account);
+  lockBriefly(client.account);
   expect((await imported).status).toBe(200);
 });
 

@@ -14,7 +14,7 @@ import { runOnce } from "../ground/store/once.ts";
 import type { Db } from "../ground/store/sqlite.ts";
 import { timeAfter } from "../ground/store/times.ts";
 import { writeWhenFree } from "../ground/store/wait-until-free.ts";
-import { examplePeople } from "../onboarding/example-people.ts";
+import { uneditedPeople } from "../onboarding/example-people.ts";
 import { isSuppressed, suppressedAddresses } from "../sending/do-not-contact.ts";
 import { admitBulk } from "../sending/gate.ts";
 import { addUnsent, withSignature } from "./compose.ts";
@@ -116,7 +116,7 @@ async function sortRecipients(db: Db, contactIds: string[]): Promise<Recipients>
   const contacts = new Map(found.flatMap((contact) => (contact ? [[contact.id, contact]] : [])));
   const suppressed = suppressedAddresses(db);
   const usedAddresses = new Set<string>();
-  const examples = examplePeople(db);
+  const examples = uneditedPeople(db);
   const reasonToSkip = (id: string, email: string | undefined): string | null => {
     if (email === undefined) return "No longer there";
     if (examples.has(id)) return "An example, and no real person";

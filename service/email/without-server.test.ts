@@ -12,7 +12,7 @@ import { HOUR_MS } from "../../domain/durations.ts";
 import type { ServiceOptions } from "../create-service.ts";
 import { update } from "../ground/store/account.ts";
 import { suspend } from "../sending/suspended.ts";
-import { acceptArrival, testService } from "../testing.ts";
+import { confirmConnection, testService } from "../testing.ts";
 import { addUnsent } from "./compose.ts";
 import { type Mailbox, mailboxById, mailboxes, saveSecret, secretOf } from "./mailboxes.ts";
 import { microsoftToken } from "./microsoft-token.ts";
@@ -219,7 +219,7 @@ test("a mailbox at Microsoft is connected by signing in there and confirming her
   const done = await service.fetch(new Request("http://service/auth/connect/callback", agree));
   expect(done.status).toBe(200);
   expect(mailboxes()).toEqual([]);
-  await acceptArrival(client, { whose: "maya@shop.test" });
+  await confirmConnection(client, { whose: "maya@shop.test" });
   const [mailbox] = mailboxes() as { id: string }[];
   expect(mailbox).toMatchObject({ email_address: "maya@shop.test" });
   const stored = mailboxById(client.account, mailbox?.id);

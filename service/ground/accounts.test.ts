@@ -20,7 +20,7 @@ import { expect, onTestFinished, test, vi } from "vitest";
 import { areas } from "../areas.ts";
 import { createContact } from "../contacts/contacts.ts";
 import { damagePage } from "../data/testing.ts";
-import { type Client, lockBeside, testService } from "../testing.ts";
+import { type Client, lockDatabase, testService } from "../testing.ts";
 import { type AccountsOptions, openAccounts } from "./accounts.ts";
 import { openDirectory } from "./identity/directory.ts";
 import { schedule } from "./jobs/jobs.ts";
@@ -256,7 +256,7 @@ test("what falls due while another process writes in the account begins right af
   await tests.service.tick();
   account.write((tx) => schedule(tx, { kind: "test", key: "test", dueAt: 0 }));
   const tries = () => account.get("SELECT tries FROM jobs WHERE key = 'test'");
-  const other = await lockBeside(account);
+  const other = await lockDatabase(account);
   await tests.service.tick();
   expect(tries()).toEqual({ tries: 0 });
   other.close();

@@ -8,41 +8,44 @@ import type { Service } from "../ground/service.ts";
 import { readSetting, writeSetting } from "../ground/settings/stored.ts";
 import type { Tx } from "../ground/store/account.ts";
 import type { Db } from "../ground/store/sqlite.ts";
-import { exampleContacts } from "./example-data.ts";
+import { countUnusedContacts } from "./example-data.ts";
 import { SETUP_STEPS } from "./steps.ts";
 
 const keys = z.array(z.string());
 
 /** The goals of users who haven't chosen any. */
-const USUAL_GOALS = ["twilio", "email"];
+const DEFAULT_GOALS = ["twilio", "email"];
 
 export function setupChecklist({ env }: Pick<Service, "env">, db: Db): SetupChecklist {
   const goals = readSetting(db, "setup_goals", keys);
   const ticked = readSetting(db, "setup_checked", keys) ?? [];
-  const first = ["contacts", ...(goals?.length ? goals : USUAL_GOALS)];
+  const goalKeys = ["contacts", ...(goals?.length ? goals : DEFAULT_GOALS)];
   const capabilities = { ...capabilitiesOf(db), calendar: hasCalendar(env, db) };
-  const found: Record<SetupKey, boolean> = {
+  const isDone: Record<SetupKey, boolean> = {
     contacts: hasOwnContacts(db),
     twilio: capabilities.sms,
     email: capabilities.email,
     invoice: capabilities.invoicing,
-    booking: has(db, "meeting_types", "is_active = 1"),
-    mcp: has(db, "assistant_keys", "last_used_at IS NOT NULL AND revoked_at IS NULL"),
+    booking: hasRow(db, "meeting_types", "is_active = 1"),
+    mcp: hasRow(db, "assistant_keys", "last_used_at IS NOT NULL AND revoked_at IS NULL"),
   };
 
-  const place = (key: string) => (first.includes(key) ? first.indexOf(key) : first.length);
-  const items = SETUP_STEPS.toSorted((a, b) => place(a.key) - place(b.key)).map((step) => ({
+  const position = (key: string) =>
+    goalKeys.includes(key) ? goalKeys.indexOf(key) : goalKeys.length;
+  const items = SETUP_STEPS.toSorted((a, b) => position(a.key) - position(b.key)).map((step) => ({
     ...step,
-    done: found[step.key],
+    done: isDone[step.key],
     checked: ticked.includes(step.key),
-    optional: !first.includes(step.key),
+    optional: !goalKeys.includes(step.key),
   }));
   const remaining = items.filter((item) => !item.done && !item.checked).length;
   return { items, remaining, complete: remaining === 0, capabilities };
 }
 
 export function tickStep(tx: Tx, key: string, checked: boolean): void {
-  const others = (readSetting(tx, "setup_checked", keys) ?? []).filter((one) => one !== key);
+  const others = (readSetting(tx, "setup_checked", keys) ?? []).filter(
+    (tickedKey) => tickedKey !== key,
+  );
   writeSetting(tx, "setup_checked", checked ? [...others, key] : others);
 }
 
@@ -53,20 +56,20 @@ export function chooseGoals(tx: Tx, goals: string[]): void {
 
 /** Bookings work without another calendar, so it is null where none can be connected. */
 const hasCalendar = (env: Service["env"], db: Db): boolean | null =>
-  has(db, "outside_calendars", "refresh_token IS NOT NULL") ||
+  hasRow(db, "outside_calendars", "refresh_token IS NOT NULL") ||
   (googleForCalendars(env) ? false : null);
 
 /** Numbers and mailboxes from a backup count only after the user has signed in to them again. */
 function capabilitiesOf(db: Db): Omit<SetupCapabilities, "calendar"> {
   const hasPassword = "id IN (SELECT account_id FROM email_secrets)";
   return {
-    sms: has(db, "twilio_numbers") && has(db, "twilio_accounts"),
-    email: has(db, "email_accounts", hasPassword) || has(db, "resend_accounts"),
+    sms: hasRow(db, "twilio_numbers") && hasRow(db, "twilio_accounts"),
+    email: hasRow(db, "email_accounts", hasPassword) || hasRow(db, "resend_accounts"),
     invoicing: canInvoice(db),
   };
 }
 
-function has(db: Db, table: string, condition = "true"): boolean {
+function hasRow(db: Db, table: string, condition = "true"): boolean {
   const sql = `SELECT 1 FROM ${table} WHERE deleted_at IS NULL AND ${condition} LIMIT 1`;
   return db.get(sql) !== undefined;
 }
@@ -75,5 +78,5 @@ function hasOwnContacts(db: Db): boolean {
   const all = db.get<{ n: number }>(
     "SELECT count(*) AS n FROM (SELECT 1 FROM contacts WHERE deleted_at IS NULL LIMIT 100)",
   );
-  return (all?.n ?? 0) > exampleContacts(db);
+  return (all?.n ?? 0) > countUnusedContacts(db);
 }

@@ -7,7 +7,7 @@ import { readSetting, writeSetting } from "../ground/settings/stored.ts";
 import type { Tx } from "../ground/store/account.ts";
 import type { Db } from "../ground/store/sqlite.ts";
 import { cascadingLinks, entityOf, linksTo } from "../ground/store/tables.ts";
-import { EXAMPLES, examplePeople } from "./example-people.ts";
+import { EXAMPLES, uneditedPeople } from "./example-people.ts";
 import { createExamples } from "./examples.ts";
 
 type Examples = z.infer<typeof EXAMPLES.schema>;
@@ -33,13 +33,13 @@ const TABLES: ExampleTable[] = [
 const HISTORY = ["activity", "events"];
 
 export function seedExamples(tx: Tx): void {
-  if (exampleContacts(tx) > 0) return;
-  const stayed = [...examplePeople(tx)];
+  if (countUnusedContacts(tx) > 0) return;
+  const stayed = [...uneditedPeople(tx)];
   writeSetting(tx, EXAMPLES.key, { made_at: tx.now, ...createExamples(tx), stayed });
 }
 
 /** Counts the example contacts that the user hasn't used. */
-export function exampleContacts(db: Db): number {
+export function countUnusedContacts(db: Db): number {
   const made = examplesIn(db);
   const contacts = TABLES.find(({ table }) => table === "contacts") as ExampleTable;
   return made?.contacts.filter((id) => isUnused(db, made, contacts, id)).length ?? 0;
@@ -73,7 +73,7 @@ export function removeExamples(tx: Tx): number {
   writeSetting(tx, EXAMPLES.key, {
     made_at: made.made_at,
     removed,
-    stayed: [...examplePeople(tx)],
+    stayed: [...uneditedPeople(tx)],
   });
   return removed;
 }

@@ -25,7 +25,7 @@ export const EXAMPLES = {
 };
 
 /** Emails to these contacts would bounce, which harms the reputation of the sender. */
-export const examplePeople = (db: Db): Set<string> => uneditedExamples(db, "contacts");
+export const uneditedPeople = (db: Db): Set<string> => uneditedExamples(db, "contacts");
 
 export function uneditedExamples(db: Db, table: "contacts" | "deals"): Set<string> {
   const made = readSetting(db, EXAMPLES.key, EXAMPLES.schema);

@@ -16,7 +16,7 @@ export function createExamples(tx: Tx) {
    * Returns a transaction that writes as if on that day. It starts no workflows or webhooks, because these are for real
    * people.
    */
-  const ago = (days: number, hour: number, minute = 0): Tx => {
+  const onDay = (days: number, hour: number, minute = 0): Tx => {
     const then = now.subtract({ days }).withPlainTime({ hour, minute });
     return withoutEvents(asOf(tx, iso(then)));
   };
@@ -27,14 +27,14 @@ export function createExamples(tx: Tx) {
   const [, second] = stages.filter((stage) => !stage.is_won && !stage.is_lost);
   const won = stages.find((stage) => stage.is_won);
 
-  const bakery = createCompany(ago(29, 9, 40), {
+  const bakery = createCompany(onDay(29, 9, 40), {
     name: "Harbor Street Bakery",
     industry: "Food and drink",
     city: "Portland",
     website: "https://harborstreet.example",
   });
   let people = 0;
-  const meet = (then: Tx, first_name: string, last_name: string, status: number, more = {}) =>
+  const addContact = (then: Tx, first_name: string, last_name: string, status: number, more = {}) =>
     createContact(then, {
       first_name,
       last_name,
@@ -46,61 +46,61 @@ export function createExamples(tx: Tx) {
       ...(statuses[status] && { status_id: statuses[status].id }),
       ...more,
     });
-  const elena = meet(ago(29, 9, 45), "Elena", "Marsh", 1, {
+  const elena = addContact(onDay(29, 9, 45), "Elena", "Marsh", 1, {
     position: "Owner",
     company_id: bakery.id,
   });
-  const amara = meet(ago(22, 14, 10), "Amara", "Osei", 2, { position: "Architect" });
-  const theo = meet(ago(12, 11, 30), "Theo", "Lindqvist", 0, { position: "Photographer" });
-  const jonas = meet(ago(3, 16, 20), "Jonas", "Weber", 0);
+  const amara = addContact(onDay(22, 14, 10), "Amara", "Osei", 2, { position: "Architect" });
+  const theo = addContact(onDay(12, 11, 30), "Theo", "Lindqvist", 0, { position: "Photographer" });
+  const jonas = addContact(onDay(3, 16, 20), "Jonas", "Weber", 0);
 
-  const sign = createDeal(ago(26, 10), {
+  const sign = createDeal(onDay(26, 10), {
     title: "New shop sign",
     value_cents: 240_000,
     contact_id: elena.id,
     company_id: bakery.id,
   });
-  const website = createDeal(ago(11, 9, 15), {
+  const website = createDeal(onDay(11, 9, 15), {
     title: "New portfolio website",
     value_cents: 320_000,
     contact_id: theo.id,
   });
-  const catering = createDeal(ago(2, 13, 5), {
+  const catering = createDeal(onDay(2, 13, 5), {
     title: "Catering for the summer fair",
     value_cents: 180_000,
     contact_id: elena.id,
     company_id: bakery.id,
   });
-  if (second) updateDeal(ago(6, 15, 30), website.id, { stage_id: second.id });
-  if (won) updateDeal(ago(4, 11, 45), sign.id, { stage_id: won.id });
+  if (second) updateDeal(onDay(6, 15, 30), website.id, { stage_id: second.id });
+  if (won) updateDeal(onDay(4, 11, 45), sign.id, { stage_id: won.id });
 
   const notes = [
-    createNote(ago(21, 10, 20), {
+    createNote(onDay(21, 10, 20), {
       contact_id: amara.id,
       body: "Moved to the new office on Alder Street. Sends people our way.",
     }),
-    createNote(ago(2, 13, 10), {
+    createNote(onDay(2, 13, 10), {
       contact_id: elena.id,
       body: "Best reached in the morning. Wants a quote for 80 people.",
     }),
   ];
 
-  const measured = createTask(ago(9, 9), {
+  const measured = createTask(onDay(9, 9), {
     title: "Measure the shop front",
-    due_at: ago(8, 9).now,
+    due_at: onDay(8, 9).now,
     contact_id: elena.id,
   });
-  updateTask(ago(8, 10, 30), measured.id, { is_done: true });
-  const lately = ago(1, 17);
+  updateTask(onDay(8, 10, 30), measured.id, { is_done: true });
+  const yesterday = onDay(1, 17);
   const tasks = [
     measured,
-    createTask(lately, {
+    createTask(yesterday, {
       title: "Call Elena about the summer fair",
       // Midnight means the whole day, so the home screen shows a task for today.
       due_at: iso(now.startOfDay()),
       contact_id: elena.id,
     }),
-    createTask(lately, {
+    createTask(yesterday, {
       title: "Send Theo the first draft",
       due_at: iso(laterToday(now)),
       contact_id: theo.id,

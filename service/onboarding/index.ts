@@ -11,7 +11,7 @@ import { TRADES } from "../../domain/trades.ts";
 import type { Area } from "../ground/area.ts";
 import { readBody, text } from "../ground/http/read.ts";
 import { chooseGoals, setupChecklist, tickStep } from "./checklist.ts";
-import { exampleContacts, removeExamples, seedExamples } from "./example-data.ts";
+import { countUnusedContacts, removeExamples, seedExamples } from "./example-data.ts";
 import { SETUP_STEPS } from "./steps.ts";
 import { applyTrade, previewTrade, renameStages } from "./trades.ts";
 
@@ -54,11 +54,11 @@ export const onboarding: Area = {
     });
 
     app.get("/demo-data", (c) =>
-      c.json({ seeded: exampleContacts(c.var.account) } satisfies ExampleDataReply),
+      c.json({ seeded: countUnusedContacts(c.var.account) } satisfies ExampleDataReply),
     );
     app.post("/demo-data", (c) => {
       c.var.account.write(seedExamples);
-      return c.json({ seeded: exampleContacts(c.var.account) } satisfies ExampleDataReply);
+      return c.json({ seeded: countUnusedContacts(c.var.account) } satisfies ExampleDataReply);
     });
     app.delete("/demo-data", (c) =>
       c.json({ removed: c.var.account.write(removeExamples) } satisfies ExampleDataRemovedReply),

@@ -3,7 +3,7 @@ import type { SetupChecklist } from "../../domain/api/onboarding.ts";
 import { pipelines, stagesOf } from "../deals/stages.ts";
 import { insert } from "../ground/store/account.ts";
 import { type Client, testService } from "../testing.ts";
-import { examplePeople } from "./example-people.ts";
+import { uneditedPeople } from "./example-people.ts";
 
 const stages = ({ account }: Client) =>
   stagesOf(account, pipelines(account)[0]?.id ?? "").map(
@@ -147,7 +147,7 @@ test("what the user made use of stays, with all that it refers to", async () => 
     "Theo",
   ]);
   // Messages aren't sent to example people until the user gives them a real address.
-  const invented = () => examplePeople(account).has(String(amara));
+  const invented = () => uneditedPeople(account).has(String(amara));
   expect(invented()).toBe(true);
   await client.call("PATCH", `/contacts/${amara}`, { email: "amara@shop.test" });
   await client.call("POST", "/demo-data");

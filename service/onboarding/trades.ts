@@ -40,7 +40,7 @@ export function applyTrade(tx: Tx, typed: string): void {
 export function renameStages(tx: Tx, typed: string): void {
   const pipeline = pipelines(tx)[0];
   if (!pipeline) return;
-  for (const { planned, stage } of pairs(tx, pipeline.id, typed).found) {
+  for (const { planned, stage } of matchStages(tx, pipeline.id, typed).found) {
     if (stage) updateStage(tx, stage.id, { name: planned.name });
   }
 }
@@ -52,7 +52,7 @@ export function renameStages(tx: Tx, typed: string): void {
 function setStages(tx: Tx, typed: string): void {
   const pipeline = pipelines(tx)[0];
   if (!pipeline) return;
-  const { found, left } = pairs(tx, pipeline.id, typed);
+  const { found, left } = matchStages(tx, pipeline.id, typed);
   const ids = found.map(({ planned, stage }) => {
     const { name, color } = planned;
     return stage
@@ -68,7 +68,7 @@ function setStages(tx: Tx, typed: string): void {
   reorderStages(tx, ids);
 }
 
-interface Pair {
+interface StageMatch {
   planned: StagePlan;
   stage: DealStageRecord | undefined;
 }
@@ -77,20 +77,20 @@ interface Pair {
  * Chooses an existing stage for each stage of the trade: the one with the same name, otherwise the next one of the same
  * kind. So no two stages get the same name.
  */
-function pairs(tx: Tx, pipelineId: string, typed: string) {
+function matchStages(tx: Tx, pipelineId: string, typed: string) {
   const plan = planStages(tradeOf(findTrade(typed)).stages);
   const left = stagesOf(tx, pipelineId).filter((stage) => !stage.archived);
   const take = (fits: (stage: DealStageRecord) => boolean) => {
     const at = left.findIndex(fits);
     return at < 0 ? undefined : left.splice(at, 1)[0];
   };
-  const means = (planned: StagePlan) => (stage: DealStageRecord) =>
+  const isSameKind = (planned: StagePlan) => (stage: DealStageRecord) =>
     stageKind(stage) === stageKind(planned);
   const named = plan.map((planned) =>
-    take((stage) => means(planned)(stage) && foldText(stage.name) === foldText(planned.name)),
+    take((stage) => isSameKind(planned)(stage) && foldText(stage.name) === foldText(planned.name)),
   );
   const found = plan.map(
-    (planned, i): Pair => ({ planned, stage: named[i] ?? take(means(planned)) }),
+    (planned, i): StageMatch => ({ planned, stage: named[i] ?? take(isSameKind(planned)) }),
   );
   return { found, left };
 }

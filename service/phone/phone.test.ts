@@ -7,7 +7,7 @@ import { MINUTE_MS } from "../../domain/durations.ts";
 import { silence } from "../ground/providers/twilio-calls-testing.ts";
 import { update } from "../ground/store/account.ts";
 import { suspend } from "../sending/suspended.ts";
-import { writeBeside } from "../testing.ts";
+import { lockBriefly } from "../testing.ts";
 import { ADA, callShop, OWN } from "./testing.ts";
 
 test("Twilio answers calls by the present settings, and sends them to their former address later", async () => {
@@ -71,7 +71,7 @@ test("a number that is bought during an import is connected", async () => {
   const { numbers } = twilio;
   const add = numbers.set.bind(numbers);
   numbers.set = (number, known) => {
-    writeBeside(client.account);
+    lockBriefly(client.account);
     return add(number, known);
   };
   const phone_number = "+14165550200";

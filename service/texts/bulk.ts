@@ -15,7 +15,7 @@ import { mapWithPauses } from "../ground/store/chunks.ts";
 import { runOnce } from "../ground/store/once.ts";
 import type { Db } from "../ground/store/sqlite.ts";
 import { writeWhenFree } from "../ground/store/wait-until-free.ts";
-import { examplePeople } from "../onboarding/example-people.ts";
+import { uneditedPeople } from "../onboarding/example-people.ts";
 import { senderFor } from "../phone/numbers.ts";
 import { hasOptedOutOfTexts } from "../sending/do-not-contact.ts";
 import { admitBulk } from "../sending/gate.ts";
@@ -42,7 +42,7 @@ export function bulkRoutes(app: App): void {
 
 /** Filling in the placeholders takes long, so it is done with pauses, before the transaction. */
 async function sendBulk(account: Account, request: BulkRequest): Promise<BulkSmsResult> {
-  const examples = examplePeople(account);
+  const examples = uneditedPeople(account);
   const drafts = await mapWithPauses(new Set(request.contact_ids), (id) =>
     draftFor(account, request, id, examples),
   );

@@ -12,7 +12,7 @@ import { backupOf, password, restore } from "../../data/testing.ts";
 import { mailSink } from "../../ground/mail/testing.ts";
 import { stripeStandIn, WEBHOOK_SECRET } from "../../ground/providers/stripe-testing.ts";
 import { suspend } from "../../sending/suspended.ts";
-import { acceptArrival, type Client, testService } from "../../testing.ts";
+import { type Client, confirmConnection, testService } from "../../testing.ts";
 import { billingAccount, line, seededRandom } from "../testing.ts";
 
 /** An account that is connected to Stripe. */
@@ -24,7 +24,7 @@ async function cardShop(publicUrl = "http://localhost", more: Record<string, str
   const { body } = await call<{ url: string }>("POST", "/stripe-connect/start");
   const connecting = new URL(body.url).pathname;
   expect((await page(connecting, { key: "sk_test_secret" })).text).toContain("Go back to Halvery");
-  await acceptArrival(shop, { what: "Connect Stripe", whose: "shop@example.test" });
+  await confirmConnection(shop, { what: "Connect Stripe", whose: "shop@example.test" });
   return Object.assign(shop, { stripe, connecting });
 }
 
@@ -492,7 +492,7 @@ test("the home screen shows a key that no longer works, until Stripe is connecte
   ]);
   const { body } = await call<{ url: string }>("POST", "/stripe-connect/start");
   await page(new URL(body.url).pathname, { key: "sk_test_other" });
-  await acceptArrival(shop, { what: "Connect Stripe" });
+  await confirmConnection(shop, { what: "Connect Stripe" });
   expect(await look()).toEqual([]);
 });
 
@@ -516,7 +516,7 @@ test("a refund without an answer before Stripe was disconnected can be entered b
   stripe.loseAnswersTo();
   const { body } = await call<{ url: string }>("POST", "/stripe-connect/start");
   await page(new URL(body.url).pathname, { key: "sk_test_secret" });
-  await acceptArrival(shop, { what: "Connect Stripe" });
+  await confirmConnection(shop, { what: "Connect Stripe" });
   service.setTime(60_000);
   await service.service.tick();
   const { payments } = await ledger(id);
@@ -534,7 +534,7 @@ test("refunds at Stripe and by hand add up in any order, even if replies are los
   const connect = async () => {
     const { body } = await call<{ url: string }>("POST", "/stripe-connect/start");
     await page(new URL(body.url).pathname, { key: "sk_test_secret" });
-    await acceptArrival(shop, { what: "Connect Stripe" });
+    await confirmConnection(shop, { what: "Connect Stripe" });
   };
   const listen = async () => {
     service.setTime(2 * HOUR_MS);
@@ -605,7 +605,7 @@ test("refunds made at Stripe while it was disconnected are found when it is conn
   await service.passDays(7);
   const { body } = await call<{ url: string }>("POST", "/stripe-connect/start");
   await page(new URL(body.url).pathname, { key: "sk_test_secret" });
-  await acceptArrival(shop, { what: "Connect Stripe" });
+  await confirmConnection(shop, { what: "Connect Stripe" });
   service.setTime(60_000);
   await service.service.tick();
   expect((await invoice(id)).balance.minor).toBe(3000);
@@ -624,7 +624,7 @@ test("after a change to another Stripe account, payment goes on there, and a voi
   shop.account.write((tx) => tx.run("UPDATE stripe_accounts SET secret_key = x'00'"));
   const { body } = await call<{ url: string }>("POST", "/stripe-connect/start");
   await page(new URL(body.url).pathname, { key: "sk_test_other" });
-  await acceptArrival({ call }, { what: "Connect Stripe" });
+  await confirmConnection({ call }, { what: "Connect Stripe" });
   const { headers } = await page(`${paths[0]}/pay`, {});
   expect(headers.get("refresh")).toBe("0;url=https://checkout.stripe.test/3");
 });

@@ -4,7 +4,7 @@ import { setImmediate } from "node:timers/promises";
 import { serve } from "@hono/node-server";
 import { Hono } from "hono";
 import { onTestFinished } from "vitest";
-import { acceptArrival, type TestService } from "../../testing.ts";
+import { confirmConnection, type TestService } from "../../testing.ts";
 
 interface Time {
   date?: string | null;
@@ -178,5 +178,5 @@ export async function connectGoogle({ service, as }: TestService, token: string)
       body: new URLSearchParams({ question }),
     }),
   );
-  await acceptArrival({ call: as(token) }, { what: "Connect this calendar" });
+  await confirmConnection({ call: as(token) }, { what: "Connect this calendar" });
 }

@@ -12,7 +12,7 @@ import type {
 import type { CampaignChannel } from "../../../domain/api/campaigns/campaigns.ts";
 import { optedOut } from "../../../domain/rows/sql.ts";
 import type { Db, Value } from "../../ground/store/sqlite.ts";
-import { examplePeople } from "../../onboarding/example-people.ts";
+import { uneditedPeople } from "../../onboarding/example-people.ts";
 import { stoppedNumbers, suppressedAddresses } from "../../sending/do-not-contact.ts";
 
 interface Condition {
@@ -58,7 +58,7 @@ export function reachableContacts(
     values: [
       ...chosen.values,
       JSON.stringify([...optedOutAddresses]),
-      JSON.stringify([...examplePeople(db)]),
+      JSON.stringify([...uneditedPeople(db)]),
     ],
   };
 }

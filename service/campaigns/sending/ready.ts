@@ -9,7 +9,7 @@ import { refuse } from "../../ground/refusal.ts";
 import type { Service } from "../../ground/service.ts";
 import type { Account } from "../../ground/store/account.ts";
 import type { Db } from "../../ground/store/sqlite.ts";
-import { examplePeople } from "../../onboarding/example-people.ts";
+import { uneditedPeople } from "../../onboarding/example-people.ts";
 import { mainAccount } from "../../phone/connection.ts";
 import { NO_NUMBER, senderFor } from "../../phone/numbers.ts";
 import { admitBulk } from "../../sending/gate.ts";
@@ -35,7 +35,7 @@ export async function assertReady(
     enrolsOnlyNow &&
     (await previewAudience(account, audience_filter, firstChannel(campaign))).count === 0
   ) {
-    const hasExamples = examplePeople(account).size > 0;
+    const hasExamples = uneditedPeople(account).size > 0;
     throw notReady(
       `This audience reaches nobody, so nothing would be sent.${hasExamples ? " Example people get no campaigns." : ""}`,
     );

@@ -4,7 +4,7 @@ import { expect, onTestFinished, test } from "vitest";
 import type { IlvyPlaybook, ScheduledCall, SetupDraft } from "../../../domain/api/frontdesk.ts";
 import { MINUTE_MS } from "../../../domain/durations.ts";
 import { ADA } from "../../phone/testing.ts";
-import { testService, writeBeside } from "../../testing.ts";
+import { lockBriefly, testService } from "../../testing.ts";
 import { deskShop } from "../testing.ts";
 
 test("a planned call follows its script at its time, and none is made long after", async () => {
@@ -46,7 +46,7 @@ test("a language model helps to write a script", async () => {
   const server = createServer(async (request, response) => {
     asked.push(Buffer.concat(await request.toArray()).toString());
     // Each answer costs money, so an import that begins meanwhile must not cause another question.
-    writeBeside(account);
+    lockBriefly(account);
     const message = { content: JSON.stringify(replies.shift()) };
     response.end(JSON.stringify({ choices: [{ message }] }));
   }).listen(0, "127.0.0.1");

@@ -3,7 +3,7 @@ import { join } from "node:path";
 import { DatabaseSync } from "node:sqlite";
 import { expect, test, vi } from "vitest";
 import { MINUTE_MS } from "../../../domain/durations.ts";
-import { lockBeside, testService } from "../../testing.ts";
+import { lockDatabase, testService } from "../../testing.ts";
 import { refuse } from "../refusal.ts";
 import { recordChange } from "../store/change.ts";
 import { openJobSlots } from "./job-slots.ts";
@@ -89,7 +89,7 @@ test("while another process writes, what is due waits without keeping anybody wa
   });
   await own.run();
   own.add("send");
-  const other = await lockBeside(own.account);
+  const other = await lockDatabase(own.account);
   // It would wait for the other process.
   const write = vi.spyOn(own.account, "write");
   own.start();

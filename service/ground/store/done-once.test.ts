@@ -1,6 +1,6 @@
 import { expect, onTestFinished, test, vi } from "vitest";
 import { HOUR_MS } from "../../../domain/durations.ts";
-import { testService, writeBeside } from "../../testing.ts";
+import { lockBriefly, testService } from "../../testing.ts";
 import { refuse } from "../refusal.ts";
 import type { Account } from "./account.ts";
 import { runOnceAsync } from "./done-once.ts";
@@ -11,7 +11,7 @@ test("what was done while an import is under way is answered, and not done again
   const send = () =>
     runOnceAsync(account, "a text", {
       async run() {
-        writeBeside(account);
+        lockBriefly(account);
         return { sent: ++times };
       },
     });
@@ -23,7 +23,7 @@ test("what was refused while an import is under way can be asked for again", asy
   const { account } = await testService().signUp();
   const refused = runOnceAsync(account, "a text", {
     async run() {
-      writeBeside(account);
+      lockBriefly(account);
       throw refuse("NO_PHONE_NUMBER", "Get a number first.");
     },
   });

@@ -2,7 +2,7 @@ import { DatabaseSync } from "node:sqlite";
 import { setTimeout as pause, setImmediate } from "node:timers/promises";
 import { expect, test, vi } from "vitest";
 import { HOUR_MS } from "../../../domain/durations.ts";
-import { slowRequest, testService, writeBeside } from "../../testing.ts";
+import { lockBriefly, slowRequest, testService } from "../../testing.ts";
 import { insert } from "./account.ts";
 import { waitUntilFree, whileAtWork } from "./wait-until-free.ts";
 
@@ -10,7 +10,7 @@ test("a helper of the service is waited for to its end, and nobody else for good
   const { account } = await testService().signUp();
   let hours = 0;
   vi.spyOn(performance, "now").mockImplementation(() => ++hours * HOUR_MS);
-  writeBeside(account);
+  lockBriefly(account);
   await waitUntilFree(account);
   expect(account.connection.isLocked()).toBe(true);
   await whileAtWork(account.id, waitUntilFree(account));
@@ -42,7 +42,7 @@ test("a save waits for an import that began while it came in", async () => {
   const reply = service.fetch(saving.request);
   // It has waited for its turn by then.
   await pause(100);
-  writeBeside(account);
+  lockBriefly(account);
   saving.end();
   expect((await reply).status).toBe(201);
   expect(account.all("SELECT first_name FROM contacts")).toEqual([{ first_name: "Ana" }]);
@@ -55,7 +55,7 @@ test("conversations are read while another process writes", async () => {
     insert(tx, "sms_messages", text);
     insert(tx, "email_messages", { thread_id: "m", direction: "inbound", folder: "inbox" });
   });
-  writeBeside(account);
+  lockBriefly(account);
   for (const path of ["/sms-threads/t/messages", "/email-threads/m/messages"]) {
     expect(await call("GET", path)).toMatchObject({ status: 200, body: { messages: [{}] } });
   }
