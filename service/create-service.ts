@@ -26,7 +26,7 @@ import { accountSizes, NO_LIMITS, type Use } from "./ground/store/sizes.ts";
 import { waitUntilFree } from "./ground/store/wait-until-free.ts";
 import { startUpdates } from "./ground/updates.ts";
 import { startWorkshop } from "./ground/workshop/workshop.ts";
-import type { workerFunctions } from "./works.ts";
+import type { workerFunctions } from "./worker-functions.ts";
 
 /**
  * Bytes. Updating an account of this size takes some seconds. A smaller one is updated at once on the user's own
@@ -34,7 +34,7 @@ import type { workerFunctions } from "./works.ts";
  */
 const MAX_QUICK_UPDATE_BYTES = 500 * 1024 ** 2;
 const HELPER_WAIT_MS = 10 * 60_000;
-const WORKER_FUNCTIONS = join(import.meta.dirname, "works.ts");
+const WORKER_FUNCTIONS = join(import.meta.dirname, "worker-functions.ts");
 
 export interface ServiceOptions {
   dataDir: string;

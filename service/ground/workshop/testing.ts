@@ -8,7 +8,7 @@ const work = <Input, Output>(run: (input: Input) => Output) => ({
   megabytes: 300,
 });
 
-export const works = {
+export const workerFunctions = {
   echo: work((input: { bytes: Uint8Array; at: Date }) => ({ ...input, pid: process.pid })),
   refuse: work((rows: number) => {
     throw refuse("FILES_FULL", "No room.", { rows });

@@ -21,10 +21,12 @@ const MOST_KEPT = 400;
 const heldMegabytes = () => process.memoryUsage.rss() / 1024 ** 2;
 
 startWatchdog();
-const { works } = (await import(pathToFileURL(process.argv[2] ?? "").href)) as { works: Works };
+const { workerFunctions } = (await import(pathToFileURL(process.argv[2] ?? "").href)) as {
+  workerFunctions: Works;
+};
 process.on("disconnect", () => process.exit());
 process.on("message", async ({ name, input }: Order) => {
-  const work = works[name];
+  const work = workerFunctions[name];
   if (!work) throw new Error(`There is no work called ${name}.`);
   const end = startTimeLimit(name, { ...work, megabytes: heldMegabytes() + work.megabytes });
   const answer = await work

@@ -2,7 +2,7 @@ import { spawn } from "node:child_process";
 import { once } from "node:events";
 import { join } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
-import type { works } from "./testing.ts";
+import type { workerFunctions } from "./testing.ts";
 import { startWorkshop } from "./workshop.ts";
 
 const LIST = join(import.meta.dirname, "testing.ts");
@@ -11,7 +11,7 @@ const ana = { id: "ana" };
 const ben = { id: "ben" };
 
 function workshop() {
-  const shop = startWorkshop<typeof works>(LIST);
+  const shop = startWorkshop<typeof workerFunctions>(LIST);
   onTestFinished(shop.close);
   return shop;
 }

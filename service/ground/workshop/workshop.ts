@@ -3,7 +3,7 @@
  *
  *   const pdf = await service.workshop.run(account, "billing.pdf", invoice);
  *
- * `works.ts` says which function that is, and how long and how large it may get. Input and output cross as copies:
+ * `worker-functions.ts` says which function that is, and how long and how large it may get. Input and output cross as copies:
  * plain records, lists, dates, bytes. The function can read no file of the service and reach no network, so it is given
  * all that it needs. What it refuses (`refuse(…)`) is refused here; where it didn't come to an end the code is STOPPED,
  * and trying again would lead to the same.
@@ -27,7 +27,7 @@ export interface Work {
 
 export type Works = Record<string, Work>;
 
-/** Those of this service; `works.ts` lists them. */
+/** Those of this service; `worker-functions.ts` lists them. */
 // biome-ignore lint/suspicious/noEmptyInterface: it is filled there
 export interface OwnWorks {}
 
