@@ -6,7 +6,7 @@ import { testService } from "./testing.ts";
 
 const by: Actor = { kind: "workflow", id: "w", name: "Welcome" };
 
-test("others than the page are answered as it is, and the log tells who it was", async () => {
+test("workflows get the same checks as the page, and the log names the workflow", async () => {
   const { account, call } = await testService().signUp();
   const longName = { first_name: "x".repeat(3_000) };
   const page = await call<{ message: string }>("POST", "/contacts", longName);

@@ -28,7 +28,7 @@ function target(): string {
   return join(folder, "copy");
 }
 
-test("after yesterday's copy was brought back nobody hears anything twice, and a person says how invoices go on", async () => {
+test("after yesterday's copy is restored, nobody gets a message twice, and the user chooses the next invoice number", async () => {
   const { url, mails } = await mailSink();
   const env: Record<string, string> = { HALVERY_SMTP_URL: url, HALVERY_MAIL_FROM: "post@hub.test" };
   const { client, service: on, twilio } = await callShop({ env });
@@ -116,7 +116,7 @@ test("after yesterday's copy was brought back nobody hears anything twice, and a
   expect(sent()).toEqual(["Good evening", "Good evening", "See you"]);
 });
 
-test("a copy passes by what goes meanwhile, and takes damaged accounts along as they are", async () => {
+test("a copy ignores files that are deleted meanwhile, and contains damaged accounts as they are", async () => {
   const tests = testService();
   const clients = await Promise.all(Array.from({ length: 4 }, () => tests.signUp()));
   const [first, second, third, fourth] = clients.map(({ account }) => account);
@@ -149,7 +149,7 @@ test("a copy passes by what goes meanwhile, and takes damaged accounts along as 
   expect(names.sort()).toEqual([first, second, third, fourth].map((one) => `${one?.id}.db`).sort());
 });
 
-test("a copy that breaks off leaves nothing that could be taken for one", async () => {
+test("a copy that fails leaves no incomplete folder", async () => {
   const tests = testService();
   await tests.signUp();
   const copy = target();
@@ -162,7 +162,7 @@ test("a copy that breaks off leaves nothing that could be taken for one", async 
   expect(existsSync(copy)).toBe(false);
 });
 
-test("an empty file isn't given tables, whichever way it is opened", async () => {
+test("an empty database file is never filled with tables", async () => {
   vi.spyOn(console, "error").mockImplementation(() => {});
   const tests = testService({ ownComputer: false });
   const client = await tests.signUp();

@@ -7,7 +7,7 @@ import { accountWithRecords, names, password, restore } from "./data/testing.ts"
 import { exportAccount } from "./export-account.ts";
 import { hashToken } from "./ground/store/secrets.ts";
 
-test("a deleted account comes back out of a copy, which stays as it is", async () => {
+test("a deleted account can be exported from a copy, which stays unchanged", async () => {
   const folder = mkdtempSync(join(tmpdir(), "halvery-export-"));
   onTestFinished(() => rmSync(folder, { recursive: true, force: true }));
   const { tests, client, ada } = await accountWithRecords({ ownComputer: false });

@@ -67,7 +67,7 @@ async function kill(child: ChildProcess): Promise<void> {
 
 const maya = { email: "maya@shop.test", password: "correct horse" };
 
-test("killed under load, it comes back at its port with every write that it answered", async () => {
+test("after a crash under load, it has the same port and every write that it confirmed", async () => {
   const folder = dataFolder();
   const first = await folder.start();
   const { token } = (await first.call("POST", "/signup", maya)).body;
@@ -107,7 +107,7 @@ test("killed under load, it comes back at its port with every write that it answ
   expect(rows.every(([, logged]) => logged)).toBe(true);
 });
 
-test("two services never share a data folder, and a set port that is taken is named", async () => {
+test("two services never share a data folder, and the error names a port that is in use", async () => {
   const folder = dataFolder();
   const { port } = await folder.start();
   expect(await folder.complaint()).toMatchObject({
@@ -120,7 +120,7 @@ test("two services never share a data folder, and a set port that is taken is na
   });
 });
 
-test("it moves to another port when its former one is taken, and ends with its starter", async () => {
+test("it uses another port when its former one is in use, and ends with the program that started it", async () => {
   const folder = dataFolder();
   const first = await folder.start();
   first.child.stdin.end();
@@ -132,7 +132,7 @@ test("it moves to another port when its former one is taken, and ends with its s
   expect((await folder.start()).port).not.toBe(first.port);
 });
 
-test("it answers to its own names only, and takes no texts for JSON", async () => {
+test("it accepts only requests to its own names, and reads no plain text as JSON", async () => {
   const { port } = await dataFolder().start({ HALVERY_PUBLIC_URL: "https://crm.shop.test" });
   const ask = (host: string, type = "application/json") =>
     new Promise<number | undefined>((resolve) => {
@@ -149,7 +149,7 @@ test("it answers to its own names only, and takes no texts for JSON", async () =
   }
 });
 
-test("the clock can be moved in tests only", async () => {
+test("only tests can set the clock", async () => {
   const now = "2030-01-01T00:00:00.000Z";
   const tested = await dataFolder().start({ HALVERY_TEST: "1" });
   await tested.call("POST", "/test/clock", { now });
@@ -161,7 +161,7 @@ test("the clock can be moved in tests only", async () => {
   );
 });
 
-test("stopped while desktops are connected, it leaves each account as one whole file", async () => {
+test("when it stops while desktops are connected, each account is one complete file", async () => {
   const folder = dataFolder();
   // A service that the program has started needs no confirmed email address.
   const own = await folder.start();
@@ -177,7 +177,7 @@ test("stopped while desktops are connected, it leaves each account as one whole 
   expect(readdirSync(join(folder.dataDir, "accounts"))).toEqual([expect.stringMatching(/\.db$/)]);
 });
 
-test("a copy that is made while it works holds everything, and runs in its place", async () => {
+test("a copy that is made while it runs is complete, and can replace it", async () => {
   const folder = dataFolder();
   const { child, call } = await folder.start();
   const { token } = (await call("POST", "/signup", maya)).body;
@@ -208,12 +208,12 @@ test("a copy that is made while it works holds everything, and runs in its place
   expect(again).toContain("There is something at");
 });
 
-test("a mistyped command is refused, and starts nothing", async () => {
+test("a mistyped command is refused, and doesn't start the service", async () => {
   const said = await text(dataFolder().run(["staf", "maya@shop.test"]).stderr);
   expect(said).toContain('Nothing is called "staf maya@shop.test".');
 });
 
-test("a command makes staff of a user while the service runs", async () => {
+test("a command can make a user staff while the service runs", async () => {
   const folder = dataFolder();
   const { call } = await folder.start();
   const { token } = (await call("POST", "/signup", { ...maya, is_admin: 1 })).body;

@@ -79,7 +79,7 @@ async function shop() {
 }
 
 mailTest(
-  "after six weeks in which answers could often not be fetched, everybody got what was due, once",
+  "after six weeks with failing connections, everybody has got each message once",
   async () => {
     for (const kind of ["error", "warn", "debug"] as const) {
       vi.spyOn(console, kind).mockImplementation(() => {});

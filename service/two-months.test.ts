@@ -21,7 +21,7 @@ import { step, workflowsOf } from "./workflows/testing.ts";
 const FIRST = Date.parse("2027-03-01T00:00:00Z");
 const HOLIDAYS = [21, 29] as const;
 
-mailTest("after two months everybody got what was due, once", async () => {
+mailTest("after two months, everybody has got each message once", async () => {
   for (const kind of ["error", "warn", "debug"] as const) {
     vi.spyOn(console, kind).mockImplementation(() => {});
   }

@@ -27,7 +27,7 @@ const activity = async ({ call }: Client) => {
   return events.map(({ kind, text, email }) => `${kind}: ${text} (${email})`);
 };
 
-test("who isn't staff gets nothing at any of its addresses", async () => {
+test("only staff can use the routes of the staff console", async () => {
   const halvery = testService();
   const { call, account } = await halvery.signUp();
   for (const { route: passes } of Object.values(admin)) {
@@ -37,7 +37,7 @@ test("who isn't staff gets nothing at any of its addresses", async () => {
   }
 });
 
-test("it shows what has happened, and names failures by their route", async () => {
+test("the console shows events, and failures by their route", async () => {
   vi.spyOn(console, "error").mockImplementation(() => {});
   vi.spyOn(console, "warn").mockImplementation(() => {});
   const halvery = testService();
@@ -98,7 +98,7 @@ test("it shows what has happened, and names failures by their route", async () =
   });
 });
 
-test("texts of a suspended account wait, also of workflows and campaigns, and go when they may", async () => {
+test("texts of a suspended account wait, and are sent after the suspension", async () => {
   const { service, client, twilio, pass } = await callShop();
   // Noon in Toronto.
   service.setTime("2027-03-01T17:00:00Z");
@@ -144,7 +144,7 @@ test("texts of a suspended account wait, also of workflows and campaigns, and go
   expect((await health()).sms).toMatchObject({ queued: 0 });
 });
 
-test("deleting an account leaves no file, and its number with who pays for it", async () => {
+test("deleting an account deletes its files, but not the user's own phone number", async () => {
   const { service, client, twilio } = await callShop();
   const staff = await staffOf(service);
   const { id } = client.account;
@@ -171,7 +171,7 @@ test("deleting an account leaves no file, and its number with who pays for it", 
   ]);
 });
 
-test("a mail to a user counts as sent only where a server took it", async () => {
+test("an email to a user counts as sent only if a mail server accepted it", async () => {
   vi.spyOn(console, "log").mockImplementation(() => {});
   const sink = await mailSink();
   const env: Record<string, string> = { HALVERY_SMTP_URL: sink.url };
@@ -200,7 +200,7 @@ test("a mail to a user counts as sent only where a server took it", async () => 
   );
 });
 
-test("maintenance: records age, examples are renewed, and only what lay for 30 days is purged", async () => {
+test("maintenance makes records older, renews examples, and purges only what was deleted 30 days ago", async () => {
   const halvery = testService();
   const staff = await staffOf(halvery);
   const { account, call } = await halvery.signUp("maya@shop.test");

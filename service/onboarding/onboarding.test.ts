@@ -12,7 +12,7 @@ const stages = ({ account }: Client) =>
 const count = ({ account }: Client, table: string) =>
   account.get<{ n: number }>(`SELECT count(*) AS n FROM ${table}`)?.n;
 
-test("a trade named in own words brings its tags and stages, once", async () => {
+test("a trade in the user's own words adds its tags and stages once", async () => {
   const client = await testService().signUp();
   const preview = await client.call("GET", "/role-templates?role=Roofing%20%26%20gutters");
   expect(preview.body).toMatchObject({ role: "home_services", matched: true });
@@ -32,7 +32,7 @@ test("a trade named in own words brings its tags and stages, once", async () => 
   expect(unknown.body).toMatchObject({ role: "other", matched: false });
 });
 
-test("another role only renames stages: none comes or goes, and no two get one name", async () => {
+test("another trade only renames stages, and no two get the same name", async () => {
   const client = await testService().signUp();
   await client.call("POST", "/role-templates/apply", { role: "sales" });
   const fifth = stagesOf(client.account, pipelines(client.account)[0]?.id ?? "")[4];
@@ -49,7 +49,7 @@ test("another role only renames stages: none comes or goes, and no two get one n
   expect(names).toHaveLength(7);
 });
 
-test("a trade's own stages keep every deal", async () => {
+test("applying a trade loses no deal", async () => {
   const client = await testService().signUp();
   await client.call("POST", "/role-templates/apply", { role: "sales" });
   const { account } = client;
@@ -69,7 +69,7 @@ test("a trade's own stages keep every deal", async () => {
   ]);
 });
 
-test("example data goes without a trace, and starts no automation", async () => {
+test("example data is removed completely, and starts no workflow", async () => {
   const client = await testService().signUp();
   const TABLES = ["contacts", "companies", "deals", "tasks", "notes", "activity", "events"];
   const counts = () => TABLES.map((table) => count(client, table));
@@ -118,7 +118,7 @@ test("example data looks like a month of work, with something for today", async 
   ]);
 });
 
-test("what the user made use of stays, with all that it refers to", async () => {
+test("examples that the user has used stay, with all that they refer to", async () => {
   const service = testService();
   const client = await service.signUp();
   await client.call("POST", "/demo-data");
@@ -154,7 +154,7 @@ test("what the user made use of stays, with all that it refers to", async () => 
   expect(invented()).toBe(false);
 });
 
-test("the checklist follows the goals, finds what is done, and keeps ticks", async () => {
+test("the checklist follows the goals, and knows what is done or ticked", async () => {
   const client = await testService().signUp();
   const list = async () => (await client.call<SetupChecklist>("GET", "/setup-checklist")).body;
   const states = async () =>
