@@ -1,7 +1,7 @@
-/** What people have done since somebody last wrote to them. */
+/** Finds out whether a contact has answered, or made an appointment, since a message to them. */
 import type { Db } from "../ground/store/sqlite.ts";
 
-/** Whether the guest booked it or the shop put it down. */
+/** Counts meetings that the guest has booked, and those that the shop has entered. */
 export const hasMeetingSince = (db: Db, contactId: string | null, since: string): boolean =>
   db.get(
     `SELECT 1 FROM tasks
@@ -11,7 +11,7 @@ export const hasMeetingSince = (db: Db, contactId: string | null, since: string)
   ) !== undefined;
 
 /**
- * Finds any text or letter from the contact, except automatic replies. Uses the time at which it was written, because it may
+ * Finds any text or email from the contact, except automatic replies. Uses the time at which it was written, because it may
  * be fetched much later. A message from a number or address that several contacts share counts for all of them.
  */
 export const hasWrittenSince = (db: Db, contactId: string | null, since: string): boolean =>

@@ -1,4 +1,7 @@
-/** Who wants no messages. The lists that people see and change are those of mail and texts. */
+/**
+ * Finds the people who want no messages. The user sees and changes these lists on the pages for email and texts. "Suppressed"
+ * email addresses include those that bounced.
+ */
 import { phoneKey } from "../../domain/phone.ts";
 import { optedOut } from "../../domain/rows/sql.ts";
 import { reliable } from "../ground/records/undo.ts";
@@ -7,7 +10,7 @@ import type { Db } from "../ground/store/sqlite.ts";
 
 export const STOPPED = "This person asked to get no more texts.";
 
-/** Each address once, by the first reason that there is. */
+/** SQL for all suppressed email addresses, in lower case, each with its reason. An address may be listed more than once. */
 export const LISTED = `
   SELECT lower(email) AS email, source, created_at AS since FROM email_suppressions WHERE deleted_at IS NULL
   UNION ALL
@@ -20,7 +23,10 @@ export const LISTED = `
   JOIN contacts c ON c.id = u.contact_id AND c.deleted_at IS NULL AND c.email <> ''
   WHERE u.channel = 'email' AND u.deleted_at IS NULL`;
 
-/** Goes with the contact, so the lists of addresses and numbers have to say it, too. */
+/**
+ * Notes that a contact wants no campaigns by email or text. This is deleted with the contact, so also add the address or
+ * number to its own list.
+ */
 export function unsubscribe(tx: Tx, contact_id: string, channel: "email" | "sms"): void {
   const known = tx.all<{ id: string }>(
     "SELECT id FROM campaign_unsubscribes WHERE contact_id = ? AND channel = ? AND deleted_at IS NULL",
@@ -34,12 +40,12 @@ export function unsubscribe(tx: Tx, contact_id: string, channel: "email" | "sms"
 export const isSuppressed = (db: Db, email: string): boolean =>
   db.get(`SELECT 1 FROM (${LISTED}) WHERE email = lower(?) LIMIT 1`, email) !== undefined;
 
-/** In lower case, for who looks through many. */
+/** Returns all suppressed addresses in lower case, for a check of many contacts. */
 export function suppressedAddresses(db: Db): Set<string> {
   return new Set(db.all<{ email: string }>(LISTED).map(({ email }) => email));
 }
 
-/** The keys (`phoneKey`) of all numbers that no text may go to. */
+/** Returns the keys (`phoneKey`) of all numbers that must get no texts. */
 export function stoppedNumbers(db: Db): Set<string> {
   const rows = db.all<{ phone: string }>(
     `SELECT phone_number AS phone FROM comm_optout_contacts WHERE deleted_at IS NULL
@@ -51,12 +57,12 @@ export function stoppedNumbers(db: Db): Set<string> {
 export const isNumberOptedOut = (db: Db, phone: string | null): boolean =>
   stoppedNumbers(db).has(phoneKey(phone));
 
-/** What goes to many spares whoever has asked for no texts, from whichever of their numbers they did. */
+/** True if the contact has opted out with any of their numbers. Use this for messages to many people. */
 export const hasOptedOutOfTexts = (db: Db, contactId: string): boolean =>
   db.get(`SELECT 1 FROM contacts c WHERE c.id = ? AND ${optedOut("c", "sms")}`, contactId) !==
   undefined;
 
-/** Who left the campaigns by text isn't texted otherwise either. */
+/** SQL for the numbers of contacts who unsubscribed from campaigns by text. They get no other texts either. */
 export const UNSUBSCRIBED = `
   FROM campaign_unsubscribes u
   JOIN contacts c ON c.id = u.contact_id AND c.deleted_at IS NULL

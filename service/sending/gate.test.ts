@@ -13,7 +13,7 @@ const workflow: Actor = { kind: "workflow", id: "w", name: "Welcome" };
 const assistant: Actor = { kind: "assistant", id: "k", name: "Claude" };
 const text = { channel: "text", to: "+14165550100" } as const;
 
-test("workflows share their hours and a number for each day, and lose nothing", async () => {
+test("workflows share their hours and a limit for each day, and no message is lost", async () => {
   const { account } = await testService().signUp();
   // Monday, 9 am in UTC.
   const admitted = account.write((tx) => {
@@ -24,7 +24,7 @@ test("workflows share their hours and a number for each day, and lose nothing", 
   expect(admitted.map((time) => time.slice(0, 13))).toEqual([
     "2027-03-01T09",
     "2027-03-01T09",
-    // By the clock where they arrive: these hours are at night there.
+    // These hours are at night in the time zone of the recipient.
     "2027-03-03T13",
     "2027-03-03T13",
     "2027-03-08T13",
@@ -32,7 +32,7 @@ test("workflows share their hours and a number for each day, and lose nothing", 
   expect(account.write((tx) => admit(tx, text))).toBe("2027-03-01T09:00:00.000Z");
 });
 
-test("an assistant sends a hundred messages an hour, through whatever key", async () => {
+test("an assistant sends a hundred messages an hour, with all its keys together", async () => {
   const halvery = testService();
   const { account } = await halvery.signUp();
   const send = (id: string) =>
@@ -43,12 +43,13 @@ test("an assistant sends a hundred messages an hour, through whatever key", asyn
   expect(() => send("2")).not.toThrow();
 });
 
-test("who wants nothing gets nothing, and a suspended account sends nothing until it may", async () => {
+test("people who opted out get no messages, and a suspended account sends none until it is allowed again", async () => {
   const halvery = testService({ env: { HALVERY_TEST: "1" } });
   const { account } = await halvery.signUp();
   account.write((tx) => suspend(tx, ["text"]));
   expect(() => account.write((tx) => admit(tx, text))).toThrow("can't send texts at the moment");
-  // What goes out by itself is written, and waits.
+  // Automatic messages are stored, and wait.
+
   account.write((tx) => admit(actingAs(tx, workflow), text));
   account.write((tx) => suspend(tx, []));
   account.write((tx) => optOut(tx, [text.to], "manual"));

@@ -1,12 +1,12 @@
 /**
- * Whatever sends something asks here first, in the transaction that writes it, whoever is behind it. It answers from when
- * on the message may go, or refuses:
+ * Decides whether a message may be sent, and when. Call `admit` for every message, in the transaction that stores it. Returns the
+ * earliest time, or refuses:
  *
  *   const dueAt = admit(tx, { channel: "text", to, at: sendAt });
  *
- * People send at their own pace. Assistants have a limit for each hour, and workflows share their hours and a number for
- * each day: what is over waits. Workflows write to nobody who wants no mail. What has waited, or goes out by itself, is
- * asked about again right before it leaves (`recheck.ts`).
+ * People have no limit. Assistants have one for each hour. Workflows send only at certain hours, and a number of messages
+ * each day; further ones wait. Workflows also skip suppressed email addresses. A message that has waited, or is automatic, is
+ * checked again right before it is sent (`recheck.ts`).
  */
 import type { EmailAddress } from "../../domain/api/email.ts";
 import { isSatelliteNumber } from "../../domain/phone.ts";
@@ -23,11 +23,11 @@ export interface Departure {
   channel: Channel;
   /** A phone number or an address. */
   to: string;
-  /** When it is wanted; now, without it. */
+  /** When to send the message. Without it, now. */
   at?: string | null;
-  /** The hours and limits of workflows hold it back until then at most. After that it is asked about again, and left out. */
+  /** The message never waits longer than `until`. It is checked again then, and left out as too late. */
   about?: Pick<About, "until" | "isForDay">;
-  /** Somebody has just pressed a button for it. */
+  /** The user has just pressed a button, and waits for the call. */
   isAwaited?: boolean;
 }
 
@@ -41,7 +41,7 @@ export function admit(tx: Tx, departure: Departure): string {
   const wanted = at ?? tx.now;
   if (isWorkflow && channel === "call") {
     const time = timeToCall(tx, departure);
-    // It is asked for once more then.
+    // The caller has to ask again at that time.
     if (time > tx.now) return time;
   }
   const { isForStranger } = tx;
@@ -51,33 +51,37 @@ export function admit(tx: Tx, departure: Departure): string {
     : wanted;
 }
 
-interface Letter {
+interface EmailToAdmit {
   to: EmailAddress[];
   cc?: EmailAddress[];
   bcc?: EmailAddress[];
   about?: About;
 }
 
-/** For all who get it. */
-export function admitEmail(tx: Tx, { to, cc = [], bcc = [], about }: Letter, at: string): string {
+/** Calls `admit` for each recipient, and returns the latest time. */
+export function admitEmail(
+  tx: Tx,
+  { to, cc = [], bcc = [], about }: EmailToAdmit,
+  at: string,
+): string {
   const times = [...to, ...cc, ...bcc].map(({ email }) =>
     admit(tx, { channel: "email", to: email, at, about }),
   );
   return times.sort().at(-1) ?? at;
 }
 
-/** For a message to many, whose recipients are looked through by who sends it. */
+/** Admits a message to many people. The sender has to check the recipients. */
 export function admitBulk(tx: Tx, channel: Channel): void {
   assertNotSuspended(tx, channel);
   countForHour(tx, "bulk send");
 }
 
-const MOST_AN_HOUR = { message: 100, "bulk send": 10, run: 30 };
+const MAX_PER_HOUR = { message: 100, "bulk send": 10, run: 30 };
 
-/** For what assistants may do only so often, through all keys together. Others have no such limit. */
-export function countForHour(tx: Tx, what: keyof typeof MOST_AN_HOUR): void {
+/** Refuses when assistants, with all their keys together, have reached their limit for this hour. Others have no such limit. */
+export function countForHour(tx: Tx, what: keyof typeof MAX_PER_HOUR): void {
   if (tx.by?.kind !== "assistant") return;
-  const most = MOST_AN_HOUR[what];
+  const most = MAX_PER_HOUR[what];
   if (count(tx, `assistant ${what}`, tx.now.slice(0, 13)) <= most) return;
   throw refuse(
     "RATE_LIMITED",
@@ -85,39 +89,40 @@ export function countForHour(tx: Tx, what: keyof typeof MOST_AN_HOUR): void {
   );
 }
 
-const MOST_ANSWERS_A_DAY = 5;
+const MAX_ANSWERS_PER_DAY = 5;
 
-/** For workflows that answer somebody's messages: there may be a program that answers, too. */
+/** Limits how often workflows answer one person a day, because another program may be answering them automatically. */
 export const mayAnswer = (tx: Tx, to: string): boolean =>
-  count(tx, `answer ${to.toLowerCase()}`, tx.now.slice(0, 10)) <= MOST_ANSWERS_A_DAY;
+  count(tx, `answer ${to.toLowerCase()}`, tx.now.slice(0, 10)) <= MAX_ANSWERS_PER_DAY;
 
 const HOSTED = "hosted email";
-const MOST_HOSTED = { known: 300, stranger: 20 };
+const MAX_HOSTED_PER_DAY = { known: 300, stranger: 20 };
 
-/** From the service's own address only so many mails go out a day: anybody could have signed up for it. Others wait. */
-export function assertFewHostedToday(account: Account, who: keyof typeof MOST_HOSTED): void {
-  const most = MOST_HOSTED[who];
+/** Limits the emails a day from the service's own address, because anybody can sign up and use it. Further ones wait. */
+export function assertFewHostedToday(account: Account, who: keyof typeof MAX_HOSTED_PER_DAY): void {
+  const most = MAX_HOSTED_PER_DAY[who];
   if (countOf(account, HOSTED, account.now().toISOString().slice(0, 10)) < most) return;
   const message = `Only ${most} emails a day go out from Halvery's address${who === "stranger" ? " in an account's first week" : ""}. Connect a mailbox of your own for more.`;
   throw refuse("MAIL_NOT_SENT", message);
 }
 
-/** What its server has taken. */
+/** Counts an email that the service's mail server has accepted. */
 export const countHosted = (tx: Tx): number => count(tx, HOSTED, tx.now.slice(0, 10));
 
-/** A mailbox takes some five hundred mails a day, and has to have room for customers. A call costs by the minute. */
-const MOST_FOR_STRANGERS = { text: 300, email: 300, "campaign email": 1_000, call: 30 };
-type ToStranger = keyof typeof MOST_FOR_STRANGERS;
+/** A mailbox can send some five hundred emails a day, and most of them are for customers. Calls cost money for each minute. */
+const MAX_FOR_STRANGERS_PER_DAY = { text: 300, email: 300, "campaign email": 1_000, call: 30 };
+type ToStranger = keyof typeof MAX_FOR_STRANGERS_PER_DAY;
 
 export const ENOUGH_FOR_STRANGERS =
   "Left out: people whom you know only from a form, a booking or the like had enough messages today.";
 
 /**
- * For what anybody can have sent to anyone at the shop's cost (`strangers.ts`): by booking from ever new addresses, or by
- * calls that show somebody else's number. The shop is told once a day.
+ * Counts a message to a stranger (`strangers.ts`), and returns false when the day's limit is reached. Anybody can cause such
+ * messages at the shop's cost, for example by booking with ever new addresses. Sends the shop an email when the limit is
+ * reached.
  */
 export function mayWriteToStranger(tx: Tx, channel: ToStranger): boolean {
-  const most = MOST_FOR_STRANGERS[channel];
+  const most = MAX_FOR_STRANGERS_PER_DAY[channel];
   const today = tx.now.slice(0, 10);
   if (countOf(tx, `stranger ${channel}`, today) >= most) return false;
   if (count(tx, `stranger ${channel}`, today) === most) {

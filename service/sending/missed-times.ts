@@ -1,6 +1,6 @@
 /**
- * What a person has planned isn't sent unasked when its time has long passed: "See you in an hour" would mislead. It stays,
- * says why, and one press sends it.
+ * Finds out whether a planned message is too late to send. "See you in an hour" would mislead then, so the message stays,
+ * shows the reason, and the user decides.
  */
 import { HOUR_MS } from "../../domain/durations.ts";
 import type { Account } from "../ground/store/account.ts";
@@ -8,5 +8,5 @@ import type { Account } from "../ground/store/account.ts";
 export const isTooLate = (
   account: Pick<Account, "now">,
   plannedFor: string | null,
-  patience = HOUR_MS,
-): boolean => plannedFor !== null && account.now().getTime() - Date.parse(plannedFor) > patience;
+  maxDelay = HOUR_MS,
+): boolean => plannedFor !== null && account.now().getTime() - Date.parse(plannedFor) > maxDelay;

@@ -1,14 +1,14 @@
 /**
- * After a night with the program closed, messages fall due before new mails and texts are fetched. Jobs that depend on an
- * answer, or on a STOP, ask first:
+ * Makes automatic messages wait until new emails and texts were fetched, because the person may have answered, or sent STOP. This
+ * matters after a night with the program closed, when both are due at once. Call it before sending:
  *
  *   await assertRepliesFetched(account, "a day");
  *
- * Refuses while a mailbox or Twilio can't be read. The job waits then, and one job asks for all that wait (`jobs/attempt.ts`).
- * What belongs to a day or an hour, such as a reminder, waits half an hour, everything else a day. Only time in which the
- * program ran and asked in vain counts. After that messages go by what is known, until the mailbox can be read again.
+ * Refuses while a mailbox or Twilio can't be read. The job then waits, and one job tries again for all that wait
+ * (`jobs/attempt.ts`). Messages for a certain time, such as reminders, wait half an hour, all others a day. Only time in
+ * which the program ran and tried to fetch counts. After that, messages are sent without new replies, until the mailbox can
+ * be read again.
  */
-
 import { setTimeout as sleep } from "node:timers/promises";
 import { HOUR_MS, MINUTE_MS } from "../../domain/durations.ts";
 import { releaseJobs } from "../ground/jobs/attempt.ts";
@@ -21,66 +21,70 @@ import { timeAfter } from "../ground/store/times.ts";
 const SOURCES = { text: "texts.ask", email: "email.sync" };
 export type Source = keyof typeof SOURCES;
 
-const LONGEST = { "half an hour": HOUR_MS / 2, "a day": 24 * HOUR_MS };
+const MAX_WAIT_MS = { "half an hour": HOUR_MS / 2, "a day": 24 * HOUR_MS };
 /**
- * By the clock, longer than a long weekend. Where the program runs for an hour a day, a day of running time takes weeks, but a
- * workflow ends what has waited for one. So half an hour is enough from then on.
+ * After this time by the calendar, which is longer than a long weekend, half an hour of running time is enough for all
+ * messages. If the program runs for an hour a day, a whole day of running time takes weeks, and workflows give up on a
+ * message after one week.
  */
-const LONG_BY_THE_CLOCK = 4 * 24 * HOUR_MS;
+const SHORTEN_WAIT_AFTER_MS = 4 * 24 * HOUR_MS;
 
-/** They are asked every few minutes. What is due for longer than this was due while the program was closed. */
-const OVERDUE = 2 * MINUTE_MS;
-/** Real time: the jobs that fetch them began a moment ago. Whoever waits here keeps others from beginning theirs. */
-const A_MOMENT = 2_000;
-const LOOK_AGAIN = 50;
+/** Messages are fetched every few minutes. A job that is due for longer than this was due while the program was closed. */
+const OVERDUE_MS = 2 * MINUTE_MS;
+/**
+ * How long to wait for jobs that are fetching messages right now. Short, because each waiting job takes the place of another
+ * one.
+ */
+const WAIT_MS = 2_000;
+const CHECK_EVERY_MS = 50;
 
 export async function assertRepliesFetched(
   account: Account,
-  patience: keyof typeof LONGEST,
+  maxWait: keyof typeof MAX_WAIT_MS,
   from: Source[] = ["text", "email"],
 ): Promise<void> {
-  const giveUpAt = performance.now() + A_MOMENT;
+  const giveUpAt = performance.now() + WAIT_MS;
   const now = account.now().getTime();
   for (const source of from) {
     const kind = SOURCES[source];
-    // Thousands of jobs may be due at once: only the first ones wait here.
+    // Thousands of jobs may be due at once. Only the first ones wait here, because the others see that a try has just failed.
     const hasJustFailed = () => unread(account, kind).some(({ last }) => now - last < MINUTE_MS);
     while (overdue(account, kind).length > 0 && !hasJustFailed() && performance.now() < giveUpAt) {
-      await sleep(LOOK_AGAIN);
+      await sleep(CHECK_EVERY_MS);
     }
-    // Count a server that never finishes as one that can't be read, or everything would wait for it for good.
+    // Counts a server that never finishes as one that can't be read. Otherwise all messages would wait for ever.
     for (const job of overdue(account, kind)) noteFetch(account, job, false);
     const isTooEarly = ({ waited, since }: Unread) =>
-      waited < LONGEST[now - since > LONG_BY_THE_CLOCK ? "half an hour" : patience];
+      waited < MAX_WAIT_MS[now - since > SHORTEN_WAIT_AFTER_MS ? "half an hour" : maxWait];
     if (unread(account, kind).some(isTooEarly)) {
-      // Use a name for each source and time, so that jobs that wait for mails hold up none that wait for texts.
-      throw refuse("CONFLICT", NOT_HEARD, { unreached: partyOf(kind, patience) });
+      // Each source and time has its own name, so that jobs that wait for emails don't hold up those that wait for texts.
+      throw refuse("CONFLICT", NOT_FETCHED, { unreached: partyOf(kind, maxWait) });
     }
   }
 }
 
-const partyOf = (kind: string, patience: string) => `${kind}, for ${patience}`;
+const partyOf = (kind: string, maxWait: string) => `${kind}, for ${maxWait}`;
 
-const NOT_HEARD = "It waits until new messages could be fetched, as somebody may have answered.";
+const NOT_FETCHED = "It waits until new messages could be fetched, as somebody may have answered.";
 
-const overdue = (account: Account, kind: string): Asking[] =>
+const overdue = (account: Account, kind: string): FetchJob[] =>
   account.all(
     "SELECT kind, key FROM jobs WHERE kind = ? AND due_at < ?",
     kind,
-    timeAfter(account.now().toISOString(), -OVERDUE),
+    timeAfter(account.now().toISOString(), -OVERDUE_MS),
   );
 
 /** A job that fetches messages. */
-interface Asking {
+interface FetchJob {
   kind: string;
   key: string;
 }
 
 /**
- * Begins the key of a source that can't be read. The value holds the time of the last try, the milliseconds waited so far, and
- * the time of the first try.
+ * The beginning of a key in the table `meta`, for a source that can't be read. The value holds the time of the last try, the
+ * milliseconds waited so far, and the time of the first try.
  */
-const IN_VAIN = "not asked since: ";
+const UNREAD_KEY = "not asked since: ";
 
 interface Unread {
   last: number;
@@ -92,7 +96,7 @@ const unread = (db: Db, kind: string): Unread[] =>
   db
     .all<{ value: string }>(
       `SELECT value FROM meta
-       WHERE key IN (SELECT concat('${IN_VAIN}', kind, ' ', key) FROM jobs WHERE kind = ?)`,
+       WHERE key IN (SELECT concat('${UNREAD_KEY}', kind, ' ', key) FROM jobs WHERE kind = ?)`,
       kind,
     )
     .map(({ value }) => read(value));
@@ -102,18 +106,18 @@ function read(value: string): Unread {
   return { last: Date.parse(last), waited: Number(waited), since: Date.parse(since) };
 }
 
-/** Every source is tried at least every 40 minutes. After a longer pause the program was closed. */
-const CLOSED = 2 * HOUR_MS;
+/** Every source is tried at least every 40 minutes. So after a longer pause, the program was closed meanwhile. */
+const CLOSED_MS = 2 * HOUR_MS;
 
-/** Notes whether a source could be read, by the job that fetches its messages. */
-export function noteFetch(account: Account, { kind, key }: Asking, isReached: boolean): void {
-  const name = `${IN_VAIN}${kind} ${key}`;
+/** Notes whether a source could be read. The jobs that fetch messages call it. */
+export function noteFetch(account: Account, { kind, key }: FetchJob, isReached: boolean): void {
+  const name = `${UNREAD_KEY}${kind} ${key}`;
   const known = account.get<{ value: string }>("SELECT value FROM meta WHERE key = ?", name);
   if (isReached) {
     if (!known) return;
     account.write((tx) => {
       tx.run("DELETE FROM meta WHERE key = ?", name);
-      for (const patience in LONGEST) releaseJobs(tx, partyOf(kind, patience));
+      for (const maxWait in MAX_WAIT_MS) releaseJobs(tx, partyOf(kind, maxWait));
     });
     return;
   }
@@ -121,7 +125,7 @@ export function noteFetch(account: Account, { kind, key }: Asking, isReached: bo
   const { last, waited, since } = read(known?.value ?? now);
   const pause = Date.parse(now) - last;
   if (known && pause >= 0 && pause < MINUTE_MS) return;
-  const more = pause > 0 && pause < CLOSED ? pause : 0;
+  const more = pause > 0 && pause < CLOSED_MS ? pause : 0;
   const value = `${now} ${waited + more} ${new Date(since).toISOString()}`;
   account.write((tx) => tx.run("INSERT OR REPLACE INTO meta VALUES (?, ?)", name, value));
 }

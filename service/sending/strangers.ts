@@ -1,8 +1,7 @@
 /**
- * Strangers: whom the shop knows by nothing but a door that is open to everybody, such as a form, a booking, a link for
- * posts without a signature, or an unknown number that wrote or called. Anybody can have messages sent through these, to
- * whatever number they name, and the shop pays. So what strangers cause has a limit for each day, whichever way it goes,
- * and takes no place from what customers get:
+ * Strangers are contacts whom nobody at the shop has dealt with yet. They came by a way that is open to everybody: a form, a
+ * booking, an unsigned webhook, or a text or call from an unknown number. Anybody can use these to have messages sent to any
+ * number at the shop's cost. So messages to strangers have their own limit for each day, and never use up that for customers:
  *
  *   writeText(isStranger(tx, contactId) ? forStranger(tx) : tx, …);
  */
@@ -10,18 +9,18 @@ import { DAY_MS } from "../../domain/durations.ts";
 import type { Tx } from "../ground/store/account.ts";
 import { timeAfter } from "../ground/store/times.ts";
 
-/** Counts the messages that are written with it against the limits for strangers. */
+/** Returns a transaction whose messages count against the limits for strangers. */
 export const forStranger = (tx: Tx): Tx => ({ ...tx, isForStranger: true });
 
-/** By then somebody has seen them among the contacts. */
-const NEW = 7 * DAY_MS;
+/** After this time, somebody at the shop has probably seen the new contact. */
+const NEW_FOR_MS = 7 * DAY_MS;
 
 const CAME_IN = `SELECT max(occurred_at) AS at FROM activity
   WHERE entity_type = 'contact' AND entity_id = ?1 AND occurred_at > ?2
     AND (action = 'created' OR action = 'updated' AND metadata ->> '$.by.isReaddressing')
     AND metadata ->> '$.by.kind' IN ('guest', 'webhook') AND metadata ->> '$.by.isSigned' IS NULL`;
 
-/** What people at the shop have done for them since. */
+/** Finds anything that people at the shop have done for the contact since. */
 const KNOWN = `
   SELECT 1 FROM activity WHERE entity_type = 'contact' AND entity_id = ?1 AND occurred_at >= ?2
     AND action IN ('updated', 'merged', 'edited_with_others') AND metadata ->> '$.by' IS NULL
@@ -32,9 +31,9 @@ const KNOWN = `
     AND action NOT LIKE 'book%'
   LIMIT 1`;
 
-/** Who comes back by such a door, `again`, is still none whom the shop knows, however long ago they first came. */
+/** Set `again` if the contact has just come back by such a way. They are then a stranger even if they first came long ago. */
 export function isStranger(tx: Tx, contactId: string, again = false): boolean {
-  const since = again ? "" : timeAfter(tx.now, -NEW);
+  const since = again ? "" : timeAfter(tx.now, -NEW_FOR_MS);
   const { at } = tx.get<{ at: string | null }>(CAME_IN, contactId, since) ?? {};
   return Boolean(at) && tx.get(KNOWN, contactId, at) === undefined;
 }

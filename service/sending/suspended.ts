@@ -1,6 +1,6 @@
 /**
- * Whoever runs the service can suspend what an account sends. People are refused at once; what goes out by itself stays
- * where it is, and the jobs that send it ask again until it may.
+ * The administrator of a service can suspend the sending of an account. People get an error at once. Automatic messages wait,
+ * and their jobs try again until sending is allowed.
  */
 import { type JobContext, schedule } from "../ground/jobs/jobs.ts";
 import { refuse } from "../ground/refusal.ts";
@@ -21,22 +21,22 @@ export function suspend(tx: Tx, channels: Channel[]): void {
   if (channels.length > 0) tx.run("INSERT INTO meta VALUES (?, ?)", KEY, channels.join(" "));
 }
 
-const A_WHILE = 10 * 60_000;
+const RETRY_MS = 10 * 60_000;
 
-/** For jobs that send: what ends them while they may not, until they are asked again. */
+/** Call this in jobs that send. If it returns a function, return that from the job, which then runs again later. */
 export function heldBack(
   { account, job, payload }: Pick<JobContext<object>, "account" | "job" | "payload">,
   channel: Channel,
 ): ((tx: Tx) => void) | undefined {
   if (!isSuspended(account, channel)) return undefined;
   const { kind, key, lane } = job;
-  return (tx) => schedule(tx, { kind, key, dueAt: A_WHILE, payload, lane: lane ?? undefined });
+  return (tx) => schedule(tx, { kind, key, dueAt: RETRY_MS, payload, lane: lane ?? undefined });
 }
 
-/** Whether nobody waits for it: a person acts, or an assistant on their word, or else it goes out by itself. */
+/** True unless the user acts, or an assistant that the user told to. */
 const isAutomatic = ({ by }: Tx): boolean => by !== undefined && by.kind !== "assistant";
 
-/** For people; workflows and campaigns write on, and their messages wait. */
+/** Refuses people and assistants. Workflows and campaigns may go on, because their messages wait. */
 export function assertNotSuspended(tx: Tx, channel: Channel): void {
   if (isAutomatic(tx) || !isSuspended(tx, channel)) return;
   const what = { text: "send texts", email: "send emails", call: "place calls" }[channel];

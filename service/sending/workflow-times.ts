@@ -1,5 +1,4 @@
-/** When workflows may write and call, and how much on a day: what is over waits. */
-
+/** Decides when workflows may send and call. They have certain hours, and a limit for each day. Further messages wait. */
 import { z } from "zod";
 import { hasOpenHours, nextOpenTime, nextTime, type SendWindow } from "../../domain/due-times.ts";
 import { DAY_MS } from "../../domain/durations.ts";
@@ -31,25 +30,25 @@ export const WORKFLOW_WINDOW = { key: "workflow_window", schema: sendWindow };
 export const WORKFLOW_CAPS = { key: "workflow_caps", schema: caps };
 export const DEFAULT_CAPS = { email: 400, sms: 200 };
 
-interface Placed extends Pick<About, "until" | "isForDay"> {
-  channel: Written;
+interface TimeRequest extends Pick<About, "until" | "isForDay"> {
+  channel: MessageChannel;
   to: string;
   wanted: string;
   isForStranger?: boolean;
 }
 
 /**
- * The first open hour of a day that isn't full. Each message counts on the day on which it goes. A text that waits for
- * another day would go at midnight, so it waits for the morning, too.
+ * Returns the first allowed time on a day whose limit isn't reached, and counts the message for that day. So call it once for
+ * each message. A text that has to wait for another day is sent in the morning, not at midnight.
  */
 export function reserveTime(
   tx: Tx,
-  { channel, to, wanted, until, isForDay, isForStranger }: Placed,
+  { channel, to, wanted, until, isForDay, isForStranger }: TimeRequest,
 ): string {
   const zone = accountZone(tx);
   const hours = windowOf(tx);
   const most = capOf(tx, channel);
-  // It waits for a better one, by which it gets its place.
+  // The limit is 0, so nothing may be sent. When the user raises it, `rescheduleWaiting` gives the message a new time.
   if (most === 0) return until ?? timeAfter(wanted, 366 * DAY_MS);
   const kind = { isForStranger, isForDay };
   let time = openFrom(tx, wanted, { until, isForDay });
@@ -73,8 +72,8 @@ const windowOf = (db: Db): SendWindow | null =>
   readSetting(db, WORKFLOW_WINDOW.key, WORKFLOW_WINDOW.schema);
 
 /**
- * Returns when workflows may next write, in epoch milliseconds. What is for one day goes on that day: in the hours if any are
- * left of them, otherwise at once.
+ * Returns when workflows may next send, in epoch milliseconds. A message for a certain day is sent on that day: within the
+ * allowed hours if any are left, otherwise at once.
  */
 export function openFrom(
   tx: Tx,
@@ -91,24 +90,24 @@ export function openFrom(
 
 const EVERY_DAY = [0, 1, 2, 3, 4, 5, 6];
 
-interface Leaving {
+interface DueMessage {
   isByWorkflow?: boolean;
   isForStranger?: boolean;
-  /** As it is stored with the message. */
+  /** The record that the message is about, as the JSON stored with the message. */
   about: string | null;
   scheduled_send_at: string | null;
 }
 
 /**
- * Returns when a message of a workflow goes instead, if it may not go now: its workflow is paused, or the program was closed
- * during its hours. What was to go on an earlier day is counted for today, so that a Monday isn't over the limit because the
- * weekend's messages go, too.
+ * Returns a later time if a message of a workflow may not be sent now, because its workflow is paused, or the program was
+ * closed during the allowed hours. A message planned for an earlier day is counted again for today, so that the messages of a
+ * weekend don't exceed Monday's limit.
  */
 export function nextHours(
   tx: Tx,
-  channel: Written,
+  channel: MessageChannel,
   to: string,
-  { isByWorkflow, isForStranger, about, scheduled_send_at: planned }: Leaving,
+  { isByWorkflow, isForStranger, about, scheduled_send_at: planned }: DueMessage,
 ): string | undefined {
   if (!isByWorkflow) return undefined;
   const { table = "", id = "", until, isForDay }: Partial<About> = JSON.parse(about ?? "{}");
@@ -120,17 +119,17 @@ export function nextHours(
   return reserveTime(tx, { channel, to, wanted: tx.now, until, isForDay, isForStranger });
 }
 
-/** With other hours or limits, what workflows have written goes at another time. */
+/** Gives the waiting messages of workflows new times, after the user has changed the hours or limits. */
 export function rescheduleWaiting(tx: Tx): void {
   const waiting = tx.all<Pick<Job, "kind" | "key" | "payload" | "due_at">>(
     `SELECT kind, key, payload, due_at FROM jobs WHERE kind IN ('texts.send', 'email.send')
        AND state = 'waiting' AND tries = 0 AND due_at > ? AND payload ->> '$.isByWorkflow' ORDER BY due_at, rowid`,
     tx.now,
   );
-  const placed = waiting.map(({ payload, ...job }) => {
+  const messages = waiting.map(({ payload, ...job }) => {
     const read: { isForStranger?: boolean } = JSON.parse(payload);
     const isText = job.kind === "texts.send";
-    const channel: Written = isText ? "text" : "email";
+    const channel: MessageChannel = isText ? "text" : "email";
     const table = isText ? "sms_messages" : "email_messages";
     const { about, to } = tx.get<{ about: string | null; to: string }>(
       `SELECT about, ${isText ? "to_number" : "''"} AS "to" FROM ${table} WHERE id = ?`,
@@ -141,8 +140,8 @@ export function rescheduleWaiting(tx: Tx): void {
     return { ...job, payload: read, channel, table, until, to, isForDay, isForStranger };
   });
   const zone = accountZone(tx);
-  for (const { channel, due_at, until, ...kind } of placed) {
-    // There was no room for it on any day.
+  for (const { channel, due_at, until, ...kind } of messages) {
+    // Such a message found no day with room, so it was never counted.
     if (due_at === until) continue;
     tx.run(
       "UPDATE sending_counts SET count = count - 1 WHERE what = ? AND period = ? AND count > 0",
@@ -150,7 +149,17 @@ export function rescheduleWaiting(tx: Tx): void {
       dateKeyInZone(Date.parse(due_at), zone),
     );
   }
-  for (const { kind, key, payload, channel, table, until, isForDay, to, isForStranger } of placed) {
+  for (const {
+    kind,
+    key,
+    payload,
+    channel,
+    table,
+    until,
+    isForDay,
+    to,
+    isForStranger,
+  } of messages) {
     const wanted = tx.now;
     const dueAt = reserveTime(tx, { channel, to, wanted, until, isForDay, isForStranger });
     schedule(tx, { kind, key, dueAt, payload });
@@ -158,9 +167,9 @@ export function rescheduleWaiting(tx: Tx): void {
   }
 }
 
-type Written = Exclude<Channel, "call">;
+type MessageChannel = Exclude<Channel, "call">;
 
-function capOf(db: Db, channel: Written): number {
+function capOf(db: Db, channel: MessageChannel): number {
   const name = channel === "text" ? "sms" : "email";
   return readSetting(db, WORKFLOW_CAPS.key, WORKFLOW_CAPS.schema)?.[name] ?? DEFAULT_CAPS[name];
 }
@@ -174,13 +183,13 @@ const KINDS: Kind[] = [true, false].flatMap((isForStranger) =>
   [true, false].map((isForDay) => ({ isForStranger, isForDay })),
 );
 
-/** How many of the workflows' messages go on a day. */
+/** Counts all messages of workflows on a day. */
 export const sentByWorkflows = (db: Db, channel: Channel, day: string): number =>
   takenFrom(db, { isForStranger: true }, channel, day);
 
 /**
- * How much of the day's limit a message finds taken. Strangers wait for room that customers leave, and what can go on
- * another day for room that is left by what can't: never the other way round.
+ * Returns how much of the day's limit is used up for a message of this kind. Messages to customers ignore those to strangers, and
+ * messages for this very day ignore those that could wait. So the less important ones never take the place of the others.
  */
 const takenFrom = (db: Db, kind: Kind, channel: Channel, day: string): number =>
   KINDS.filter((other) => kind.isForStranger || !other.isForStranger)
@@ -190,7 +199,7 @@ const takenFrom = (db: Db, kind: Kind, channel: Channel, day: string): number =>
 const countedAs = ({ isForStranger, isForDay }: Kind, channel: Channel): string =>
   `workflow ${channel}${isForStranger ? " for strangers" : ""}${isForDay ? " for that day" : ""}`;
 
-/** By day where it rings, and in the hours of workflows. */
+/** Returns when a workflow may call: in the daytime of the person called, and within the allowed hours. */
 export function timeToCall(tx: Tx, { to, isAwaited }: Pick<Departure, "to" | "isAwaited">): string {
   const zone = accountZone(tx);
   const hours = windowOf(tx);

@@ -1,4 +1,7 @@
-/** The stored files within a backup: among its tables, in pieces, since a file may be larger than a row should be. */
+/**
+ * Writes stored files to a backup and reads them back. They are split into pieces, because a file may be too large for one
+ * row.
+ */
 import { utimesSync } from "node:fs";
 import { open, writeFile } from "node:fs/promises";
 import { z } from "zod";
@@ -6,29 +9,29 @@ import { refuse } from "../refusal.ts";
 import type { Account } from "../store/account.ts";
 import { hasFile, pathOf, place } from "./store.ts";
 
-/** Its name among the tables. */
+/** The name under which a backup lists the files, beside its tables. */
 export const STORED_FILES = "stored_files";
-const PIECE = 192 * 1024;
+const PIECE_BYTES = 192 * 1024;
 
 const piece = z.object({
   id: z.uuid(),
-  /** Of the whole file. */
+  /** The size of the whole file. */
   size: z.int().min(1),
-  /** Where in the file it stands. */
+  /** The position of the piece in the file. */
   at: z.int().min(0),
   data: z.base64(),
 });
 type Piece = z.infer<typeof piece>;
 
-/** Those that the rows of the backup name. */
+/** Returns the given files in pieces. */
 export async function* filePieces(account: Account, ids: Set<string>): AsyncGenerator<Piece> {
   for (const id of ids) {
     if (!hasFile(account, id)) continue;
     const file = await open(pathOf(account, id));
     try {
       const { size } = await file.stat();
-      for (let at = 0; at < size; at += PIECE) {
-        const { bytesRead, buffer } = await file.read({ buffer: Buffer.alloc(PIECE) });
+      for (let at = 0; at < size; at += PIECE_BYTES) {
+        const { bytesRead, buffer } = await file.read({ buffer: Buffer.alloc(PIECE_BYTES) });
         yield { id, size, at, data: buffer.toString("base64", 0, bytesRead) };
       }
     } finally {
@@ -37,13 +40,16 @@ export async function* filePieces(account: Account, ids: Set<string>): AsyncGene
   }
 }
 
-/** Puts them in their places before the rows that name them; where these fail, the files go by themselves. */
+/**
+ * Stores the files of a backup. Call it before the rows that use them are added. If that fails, `sweepFiles` deletes the
+ * files later.
+ */
 export async function takeFiles(account: Account, rows: Iterable<[string, string]>): Promise<void> {
   const pieces = piecesIn(rows);
   for await (const first of pieces) {
     const content = contentFrom(first, pieces);
     if (hasFile(account, first.id)) {
-      // As new ones, it isn't swept away before its row is there.
+      // The present time keeps `sweepFiles` from deleting the file before its row is added.
       utimesSync(pathOf(account, first.id), new Date(), new Date());
       for await (const _ of content);
     } else {

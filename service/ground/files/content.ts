@@ -1,18 +1,18 @@
-/** Contents that arrive in a request, and what kind of file they really are. */
+/** Reads files from requests, and detects their real type. */
 import { z } from "zod";
 
 const MEGABYTE = 1024 * 1024;
 
-/** A field that holds a file as base64, with or without the head of a data URL. */
+/** Checks a field that contains a file as base64. A data URL is accepted too. */
 export const fileContent = (most: number) =>
   z
     .string()
-    // Refused before it is decoded.
+    // Refuses a file that is too large before decoding it.
     .max((most / 3) * 4 + 200, `is over ${most / MEGABYTE} MB`)
     .transform((typed, context) => {
       const text = typed.replace(/^data:[^,]{0,190},/, "").replace(/={1,2}$/, "");
       const content = Buffer.from(text, "base64");
-      // What is no base64 is skipped over.
+      // `Buffer.from` skips invalid characters, so compare the lengths.
       if (content.length !== Math.floor((text.length * 3) / 4)) {
         context.addIssue("is no file that can be read");
       } else if (content.length === 0) context.addIssue("is empty");
@@ -20,19 +20,19 @@ export const fileContent = (most: number) =>
       return z.NEVER;
     });
 
-/** How much of a body is needed for a file of this size. */
+/** Returns the limit for a request body that contains a file of this size. */
 export function bodyLimit(most: number): { limit: number } {
   return { limit: Math.ceil(most / 3) * 4 + MEGABYTE };
 }
 
-/** Those that a page can show. */
+/** The types of pictures that the window can show. */
 export const PICTURES = ["image/jpeg", "image/png", "image/webp", "image/gif"];
 const VIDEOS = ["video/mp4", "video/webm", "video/quicktime"];
 
 export const isPicture = (type: string) => PICTURES.includes(type);
 export const isVideo = (type: string) => VIDEOS.includes(type);
 
-/** What the bytes say. What somebody claims counts only for kinds that the bytes can't tell. */
+/** Detects the type from the content. The claimed type counts only for types that can't be detected. */
 export function contentType(content: Uint8Array, claimed = ""): string {
   const real = typeByBytes(content);
   if (real) return real;

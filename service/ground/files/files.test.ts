@@ -100,7 +100,7 @@ test("a file of a record is listed, shown, renamed and deleted for good", async 
   expect((await bytes(`${path}/download`))[0]).toBe(404);
 });
 
-test("what can't be stored is refused and leaves nothing behind", async () => {
+test("a file that can't be stored is refused and leaves nothing on the disk", async () => {
   const { client, signUp } = await start();
   const id = await contact(client);
   await attach(client, id);
@@ -119,7 +119,7 @@ test("what can't be stored is refused and leaves nothing behind", async () => {
   expect(onDisk(client)).toHaveLength(1);
 });
 
-test("a contact has one photo, which goes, comes back and is purged with it", async () => {
+test("a contact has one photo, which is deleted, restored and purged with the contact", async () => {
   const { client, bytes, passDays } = await start();
   const [id, other] = [await contact(client), await contact(client, "Anna")];
   const photos = async () =>
@@ -158,7 +158,7 @@ test("a contact has one photo, which goes, comes back and is purged with it", as
   expect(onDisk(client)).toEqual([]);
 });
 
-test("where a newer version was at work no file goes, since its rows may name them", async () => {
+test("no file is deleted after a newer version has used the account, because its rows may use the file", async () => {
   const { client, passDays } = await start();
   const { body } = await attach(client, await contact(client), PAPER);
   await storeFile(client.account, PAPER, () => {});
@@ -173,7 +173,7 @@ test("where a newer version was at work no file goes, since its rows may name th
   expect(onDisk(client)).toEqual([]);
 });
 
-test("files stay that only a copy names which is made while others are swept away", async () => {
+test("a file is kept if only a copy uses it that is made during the clean-up", async () => {
   const { client } = await start();
   const { account } = client;
   await storeFile(account, PAPER, () => {});
@@ -198,7 +198,7 @@ test("files stay that only a copy names which is made while others are swept awa
   expect(strays.filter((id) => hasFile(account, id))).toEqual([]);
 });
 
-test("files go into backups and come out of them, into another account too", async () => {
+test("a backup contains the files, and restores them into another account too", async () => {
   const { client, signUp, bytes } = await start();
   const id = await contact(client);
   const large = Buffer.concat([PAPER, Buffer.alloc(500_000, "x")]);
@@ -246,7 +246,7 @@ test.each([
   expect(contentType(Buffer.from(content, "latin1"), claimed)).toBe(type);
 });
 
-test("of two who rename a file, the second one hears of it", async () => {
+test("if two people rename a file, the second one is told", async () => {
   const { client } = await start();
   const { file } = (await attach(client, await contact(client))).body;
   const rename = (name: string, before: string) =>

@@ -1,4 +1,4 @@
-/** The files of records. Other areas keep theirs with `storeFile` (`store.ts`). */
+/** Serves the files of contacts, companies and deals. Other areas store their files with `storeFile` (`store.ts`). */
 import type { Area } from "../area.ts";
 import { recordFileRoutes } from "./record-files.ts";
 import { fileMigrations, fileTables } from "./schema.ts";

@@ -1,4 +1,4 @@
-/** Files that belong to a contact, a company or a deal. */
+/** The routes for files of contacts, companies and deals. */
 import { z } from "zod";
 import {
   FILE_OWNERS,
@@ -18,9 +18,9 @@ import { bodyLimit, contentType, fileContent, isPicture, isVideo } from "./conte
 import { dropFiles, fileIds, fileStream, readFile, saveFile, storeFile } from "./store.ts";
 
 const MEGABYTE = 1024 * 1024;
-const LARGEST = 50 * MEGABYTE;
+const MAX_FILE_BYTES = 50 * MEGABYTE;
 export const LARGEST_PREVIEW = MEGABYTE;
-const QUOTA = 1024 * MEGABYTE;
+const QUOTA_BYTES = 1024 * MEGABYTE;
 
 const TABLES: Record<FileOwner, string> = {
   contact: "contacts",
@@ -43,7 +43,7 @@ const upload = z.object({
   ...owner,
   name: name(),
   content_type: text(200).nullish(),
-  data_b64: fileContent(LARGEST),
+  data_b64: fileContent(MAX_FILE_BYTES),
   thumb_b64: fileContent(LARGEST_PREVIEW).nullish(),
 });
 
@@ -60,13 +60,13 @@ export function recordFileRoutes(app: App): void {
     return c.json({
       files: files.map(shown),
       used_bytes: usedBytes(account),
-      quota_bytes: QUOTA,
+      quota_bytes: QUOTA_BYTES,
     } satisfies RecordFilesReply);
   });
 
   app.post("/record-files", async (c) => {
     const { account } = c.var;
-    const body = await readBody(c, upload, bodyLimit(LARGEST + LARGEST_PREVIEW));
+    const body = await readBody(c, upload, bodyLimit(MAX_FILE_BYTES + LARGEST_PREVIEW));
     const { entity_type, entity_id, data_b64: content, thumb_b64: preview } = body;
     const size_bytes = content.length;
     const assertFits = (db: AccountDb) => {
@@ -79,7 +79,7 @@ export function recordFileRoutes(app: App): void {
     const thumb =
       preview && isPicture(contentType(preview)) ? await saveFile(account, preview) : null;
     const id = await storeFile(account, content, (tx, file) => {
-      // Others may have come first while it was written.
+      // Checks again, because other files may have been stored meanwhile.
       assertFits(tx);
       const fields = { entity_type, entity_id, name: body.name, content_type: type, size_bytes };
       return insert(tx, "record_files", { ...fields, file, thumb });
@@ -99,7 +99,7 @@ export function recordFileRoutes(app: App): void {
 
   app.delete("/record-files/:id", (c) => {
     const { account } = c.var;
-    // For good: it isn't kept among the deleted records.
+    // Deletes the file for good. It can't be restored like a record.
     const gone = account.write((tx) =>
       tx.all<StoredFile>("DELETE FROM record_files WHERE id = ? RETURNING *", c.req.param("id")),
     );
@@ -137,11 +137,11 @@ export function recordFileRoutes(app: App): void {
   });
 }
 
-/** An account or its transaction. */
+/** The database of an account, or a transaction on it. */
 type AccountDb = Db & Pick<Account, "tables">;
 
 export function assertRoom(db: AccountDb, size: number): void {
-  if (usedBytes(db) + size <= QUOTA) return;
+  if (usedBytes(db) + size <= QUOTA_BYTES) return;
   throw refuse(
     "FILES_FULL",
     "There is no room left for this file. Delete files that you no longer need.",
@@ -167,7 +167,7 @@ function fileById(db: Db, id: string): StoredFile {
   return file;
 }
 
-/** What any row names as its file, such as a contact's photo, is shown like a file of a record. */
+/** Finds a file of a record by its row, or any other stored file, such as a contact's photo, by the file's id. */
 async function shownFile(
   account: Account,
   id: string,
@@ -200,7 +200,7 @@ function picture(
 async function sent(account: Account, file: string, type: string): Promise<Response> {
   const headers = {
     "content-type": type,
-    // Should a browser ever open it by itself, it runs nothing.
+    // Keeps a browser from running a script in the file.
     "content-disposition": "attachment",
     "x-content-type-options": "nosniff",
   };

@@ -1,3 +1,4 @@
+/** Declares the tables for files of records and for photos of contacts. */
 import { type Migration, recordTable } from "../store/migrations.ts";
 import { goesWith, type Tables } from "../store/tables.ts";
 

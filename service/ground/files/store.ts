@@ -1,10 +1,10 @@
 /**
- * The files of an account: photos, attachments, documents. Each lies under an id of its own in a folder beside the
- * account's database. A row names it in a column that its table declares, and it goes when no row names it any more:
+ * Stores the files of an account, such as photos, attachments and documents, in a folder beside its database. The name of a
+ * file is its id. A row holds the id in a column that its table declares (`files` in `store/tables.ts`). When no row holds it
+ * any more, the file is deleted.
  *
  *   await storeFile(account, bytes, (tx, photo) => insert(tx, "visits", { photo, size_bytes: bytes.length }));
  */
-
 import { randomUUID } from "node:crypto";
 import { createReadStream, existsSync, mkdirSync, rmSync, statSync } from "node:fs";
 import { open, readdir, rename, rm, writeFile } from "node:fs/promises";
@@ -21,13 +21,13 @@ import type { Tables } from "../store/tables.ts";
 import { writeWhenFree } from "../store/wait-until-free.ts";
 import { streamOf } from "../stream.ts";
 
-/** What the name of the folder ends in, behind that of the account's database. */
+/** The folder's name is that of the database with this ending. */
 export const FILES_END = "-files";
 const ID = /^[0-9a-f]{8}(-[0-9a-f]{4}){3}-[0-9a-f]{12}$/;
-/** Longer than anything takes from saving a file to storing the row that names it. */
-const NEW = HOUR_MS;
+/** Younger files are kept without a row, because that may not be stored yet. */
+const NEW_FOR_MS = HOUR_MS;
 
-/** Saves a file together with the row that names it, or neither. */
+/** Stores a file together with the row that holds its id. If one fails, neither is stored. */
 export async function storeFile<T>(
   account: Account,
   content: Uint8Array,
@@ -42,7 +42,7 @@ export async function storeFile<T>(
   }
 }
 
-/** Answers its id once it is safely on the disk. Without a row that names it, it is gone after a day. */
+/** Returns the file's id when it is safely on the disk. Without a row that holds the id, the file is deleted within a day. */
 export async function saveFile(account: Account, content: Uint8Array): Promise<string> {
   const id = randomUUID();
   const write = (path: string) => writeFile(path, content, { mode: 0o600, flush: true });
@@ -50,10 +50,10 @@ export async function saveFile(account: Account, content: Uint8Array): Promise<s
   return id;
 }
 
-/** Bytes of all files that are being written. Each would else find the room that the others are about to take. */
+/** The bytes of all files that are being written. Counted, because the free space on the disk doesn't show them yet. */
 let beingWritten = 0;
 
-/** Puts a file that is written elsewhere first into its place, whole or not at all. */
+/** Writes a file under another name first, so that it never exists half-written under its own. */
 export async function place(
   account: Account,
   id: string,
@@ -75,7 +75,7 @@ export async function place(
   } finally {
     beingWritten -= bytes;
   }
-  // Windows can't, and need not.
+  // Makes sure that the new name is on the disk. Windows has no such call, and doesn't need it.
   if (process.platform === "win32") return;
   const folder = await open(folderOf(account));
   await folder.sync().finally(() => folder.close());
@@ -89,7 +89,7 @@ export async function readFile(account: Account, id: string): Promise<Uint8Array
   return new Response(fileStream(account, id)).bytes();
 }
 
-/** Its content, read while it is sent. */
+/** Returns the content as a stream, so that a large file is never in memory as a whole. */
 export function fileStream(account: Account, id: string): ReadableStream<Uint8Array> {
   if (!hasFile(account, id)) {
     throw refuse("NOT_FOUND", "The content of this file is no longer there.");
@@ -97,7 +97,7 @@ export function fileStream(account: Account, id: string): ReadableStream<Uint8Ar
   return streamOf(contentOf(pathOf(account, id)));
 }
 
-/** Opens the file for its first piece only: not everybody who asks for it fetches it. */
+/** Opens the file only when the first piece is read, because some clients never read the reply. */
 async function* contentOf(path: string): AsyncGenerator<Uint8Array> {
   yield* createReadStream(path);
 }
@@ -105,8 +105,8 @@ async function* contentOf(path: string): AsyncGenerator<Uint8Array> {
 const AMONG = "IN (SELECT value FROM json_each(?))";
 
 /**
- * Deletes those of the files that no row names any more. To be called after the rows went. Where a newer version of the
- * program was at work, rows that this one doesn't know may name them, too: they all stay until that is back.
+ * Deletes the given files, except those that other rows still use. Call it after the rows were deleted. If a newer version of
+ * the program has used the account, deletes nothing, because tables that this version doesn't know may use the files.
  */
 export function dropFiles(account: Account, ids: (string | null)[]): void {
   if (account.isNewer) return;
@@ -117,25 +117,27 @@ export function dropFiles(account: Account, ids: (string | null)[]): void {
   for (const id of left) rmSync(pathOf(account, id), { force: true });
 }
 
-/** So many files are looked for among the rows before others are served. */
-const AT_ONCE = 1_000;
+const BATCH_SIZE = 1_000;
 
-/** Deletes whatever no row names, neither here nor in a copy of the account that is kept. */
+/** Deletes all files that no row uses, neither in the account nor in its copies. */
 export async function sweepFiles(account: Account): Promise<void> {
   const folder = folderOf(account);
   if (!existsSync(folder) || account.isNewer) return;
   const names = await readdir(folder);
-  for (let at = 0; at < names.length; at += AT_ONCE) {
-    for (const name of unnamed(account, names.slice(at, at + AT_ONCE))) {
+  for (let at = 0; at < names.length; at += BATCH_SIZE) {
+    for (const name of unnamed(account, names.slice(at, at + BATCH_SIZE))) {
       const path = join(folder, name);
       const file = statSync(path, { throwIfNoEntry: false });
-      if (file && Date.now() - file.mtimeMs > NEW) rmSync(path);
+      if (file && Date.now() - file.mtimeMs > NEW_FOR_MS) rmSync(path);
     }
     await setImmediate();
   }
 }
 
-/** Looks at the copies last, and each time: what a restore takes out of the account is in one that was made right before. */
+/**
+ * Returns the files that no row uses. Checks the copies after the account, and for each batch again. A restore makes a copy right
+ * before it removes rows, so these rows are always found in one of both.
+ */
 function unnamed(account: Account, ids: string[]): Set<string> {
   const left = new Set(ids);
   const leaveOut = (db: Pick<Db, "all">) => {
@@ -153,7 +155,10 @@ function unnamed(account: Account, ids: string[]): Set<string> {
   return left;
 }
 
-/** What rows name, also deleted ones, since these may be restored. The condition follows the column's name. */
+/**
+ * Returns the ids in all rows, even deleted ones, because these may be restored. `condition` is SQL that follows the column's
+ * name.
+ */
 export function* fileIds(
   db: Pick<Db, "all">,
   tables: Tables,
@@ -162,7 +167,7 @@ export function* fileIds(
 ): Generator<string> {
   for (const [table, { files = {} }] of Object.entries(tables)) {
     for (const column of Object.keys(files)) {
-      // A copy may be older than the column.
+      // An older copy may not have the column yet.
       const known = db.all(`SELECT 1 FROM pragma_table_info('${table}') WHERE name = '${column}'`);
       if (known.length === 0) continue;
       const rows = db.all<{ id: string }>(
@@ -179,7 +184,7 @@ function folderOf({ path }: Account): string {
 }
 
 export function pathOf(account: Account, id: string): string {
-  // Rows of a backup may hold anything.
+  // Checks the id, because a restored backup may contain a path here.
   if (!ID.test(id)) throw refuse("NOT_FOUND", "There is no such file.");
   return join(folderOf(account), id);
 }

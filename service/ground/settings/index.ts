@@ -1,4 +1,4 @@
-/** What an account keeps about itself: the profile, the layouts, the look, and which notices it wants. */
+/** Serves the user's profile, the layouts, the colours, and the choice of notifications. */
 import { z } from "zod";
 import type { UserReply } from "../../../domain/api/identity.ts";
 import type { Appearance, LayoutReply, NotificationPrefs } from "../../../domain/api/settings.ts";
@@ -58,7 +58,7 @@ function appearanceOf(db: Db): Appearance {
   return { theme: "", accent: "", ...readSetting(db, "appearance", appearance) };
 }
 
-/** A layout that can be read, replaced, and reset to the default. */
+/** Adds routes that read a layout, replace it, and reset it to the default. */
 function serveLayout(app: App, path: string, name: string, schema: z.ZodType<object>): void {
   app.get(path, (c) => {
     const layout = readSetting(c.var.account, name, schema);

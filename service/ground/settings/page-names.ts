@@ -1,8 +1,11 @@
-/** The name of an account in the addresses of its public pages. Former ones stay its own: they stand on cards and websites. */
+/**
+ * Manages the name ("slug") that an account has in the addresses of its public pages. An account keeps its former names too,
+ * because they are printed on cards and linked from websites.
+ */
 import { refuse } from "../refusal.ts";
 import type { Service } from "../service.ts";
 
-const MOST_FORMER = 5;
+const MAX_FORMER_SLUGS = 5;
 
 export function accountCalled({ directory }: Service, slug: string): string | undefined {
   return directory.get<{ id: string }>(
@@ -12,7 +15,7 @@ export function accountCalled({ directory }: Service, slug: string): string | un
   )?.id;
 }
 
-/** Guests manage their bookings under "manage". */
+/** "manage" counts as taken, because guests manage their bookings at that address. */
 export const isSlugTaken = (service: Service, id: string, slug: string): boolean =>
   slug === "manage" || (accountCalled(service, slug) ?? id) !== id;
 
@@ -32,7 +35,7 @@ export function takeSlug(service: Service, id: string, slug: string): void {
     );
     directory.run(
       `DELETE FROM former_slugs WHERE user_id = ?1 AND slug NOT IN (
-         SELECT slug FROM former_slugs WHERE user_id = ?1 ORDER BY left_at DESC LIMIT ${MOST_FORMER})`,
+         SELECT slug FROM former_slugs WHERE user_id = ?1 ORDER BY left_at DESC LIMIT ${MAX_FORMER_SLUGS})`,
       id,
     );
     directory.run("UPDATE identities SET slug = ? WHERE id = ?", slug, id);

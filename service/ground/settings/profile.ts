@@ -1,4 +1,4 @@
-/** The user's own record: the login from the directory, everything else from the account. */
+/** Reads and changes the user's profile. The login is stored in `directory.db`, everything else in the account. */
 import { z } from "zod";
 import type { ProfilePatch, ServiceUser } from "../../../domain/api/identity.ts";
 import { type CountryCode, countryOfZone, isCountry } from "../../../domain/countries.ts";
@@ -75,7 +75,7 @@ export function updateUser(
     const profile = mergeWithStored({ ...before, country: accountCountry(tx) }, patch);
     const country = countryAfter(before, profile);
     update(tx, "users", id, { ...(country && { country }), ...profile });
-    if (profile.display_name === null || profile.display_name === "") nameAnew(tx, email);
+    if (profile.display_name === null || profile.display_name === "") resetDisplayName(tx, email);
     if (knownCountry(tx) !== before?.country) {
       for (const { countryMoved } of Object.values(tx.tables)) {
         countryMoved?.(tx, before?.country ?? null);
@@ -93,14 +93,17 @@ type Where = Pick<ServiceUser, "timezone" | "onboarding_completed_at"> & {
   country: CountryCode | null;
 };
 
-/** The time zone tells it until the account is set up: a later journey changes the clock, not whose numbers these are. */
+/**
+ * Derives the country from the time zone until the account is set up. Later, a new time zone may only mean that the user is
+ * travelling, and the phone numbers still belong to the old country.
+ */
 function countryAfter(before: Where | undefined, { timezone }: ProfilePatch): string | undefined {
   const isSettled = before?.country && before.onboarding_completed_at;
   return timezone && !isSettled ? countryOfZone(timezone) : undefined;
 }
 
-/** Who takes the display name away goes by the full name: messages say it. */
-function nameAnew(tx: Tx, email: string): void {
+/** Replaces a deleted display name by the full name, because messages need one. */
+function resetDisplayName(tx: Tx, email: string): void {
   tx.run(
     `UPDATE users SET display_name =
        coalesce(nullif(trim(concat_ws(' ', first_name, last_name)), ''), ?)`,
@@ -108,18 +111,18 @@ function nameAnew(tx: Tx, email: string): void {
   );
 }
 
-/** Every account has exactly one, from its start. */
+/** Adds the profile. Every account has exactly one, from its start. */
 export function createProfile(tx: Tx): void {
   insert(tx, "users", { id: tx.userId });
 }
 
-/** Without a name in their addresses, public pages lead nowhere. The user can choose another one later. */
+/** Gives the account a slug if it has none, because its public pages need one. The user can change it later. */
 export function ensureSlug(service: Service, id: string): void {
   const { slug, company_name, display_name, first_name, last_name, email } = userOf(service, id);
   if (slug) return;
   const person = `${first_name ?? ""} ${last_name ?? ""}`;
-  const own = [company_name, display_name, person, email.replace(/@.*/, "")];
-  const name = own.find((one) => slugOf(one ?? "").length > 2) ?? "shop";
+  const names = [company_name, display_name, person, email.replace(/@.*/, "")];
+  const name = names.find((text) => slugOf(text ?? "").length > 2) ?? "shop";
   takeSlug(
     service,
     id,

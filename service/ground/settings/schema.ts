@@ -48,7 +48,7 @@ export const settingMigrations: Migration[] = [
 ];
 
 export const settingTables: Tables = {
-  // Who the user is stays with the account.
+  // Neither a reset nor a backup changes the profile.
   users: {
     clients: {
       update: [

@@ -3,7 +3,7 @@ import { testService } from "../../testing.ts";
 
 const card = { key: "tasks", x: 0, y: 0, w: 4, h: 3 };
 
-test("the profile changes by the fields given, and a faulty field changes nothing", async () => {
+test("a change of the profile keeps all other fields, and a wrong field changes nothing", async () => {
   const { call } = await testService().signUp("maya@shop.test");
   const changed = await call("PATCH", "/me", {
     first_name: " Maya ",
@@ -28,7 +28,7 @@ test("the profile changes by the fields given, and a faulty field changes nothin
   });
 });
 
-test("the time zone tells the country until the account is set up; then only its user does", async () => {
+test("the time zone sets the country until the account is set up, and afterwards only the user changes it", async () => {
   const { call } = await testService().signUp();
   const after = async (patch: object) =>
     (await call<{ user: { country: string } }>("PATCH", "/me", patch)).body.user.country;
@@ -69,7 +69,7 @@ test.each([
   expect((await call("PUT", path, { layout: { main: 3 } })).status).toBe(400);
   expect((await call("GET", path)).body).toEqual({ layout });
 
-  // A client's SQL reaches the same table.
+  // The desktop's SQL can write to the same table.
   account.write((tx) => tx.run("UPDATE settings SET value = '{broken'"));
   expect((await call("GET", path)).body).toEqual({ layout: null });
   await call("PUT", path, { layout });
@@ -88,13 +88,13 @@ test("theme and accent are chosen one by one", async () => {
   });
 });
 
-test("kinds of notification that are switched off stay so", async () => {
+test("kinds of notification that are switched off stay off", async () => {
   const { call } = await testService().signUp();
   await call("PUT", "/push-devices/prefs", { off: ["texts"] });
   expect((await call("GET", "/push-devices/prefs")).body).toEqual({ off: ["texts"] });
 });
 
-test("a full disk refuses the write, says so, and takes later ones", async () => {
+test("a write to a full disk is refused with the reason, and later ones succeed", async () => {
   const { call, account } = await testService().signUp();
   const limit = (pages: number) => account.connection.raw.exec(`PRAGMA max_page_count = ${pages}`);
   account.connection.raw.exec("VACUUM"); // Pages that migrations left free would take the write.

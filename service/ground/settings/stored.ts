@@ -1,6 +1,6 @@
 /**
- * What an account keeps about itself as JSON under a name: layouts, appearance, ticked steps. The desktop's SQL can
- * write to the same table, so what is read is checked.
+ * Reads and writes settings, which are stored as JSON under a name: layouts, colours, finished steps. The desktop's SQL can
+ * write to the same table, so every value is checked when it is read.
  */
 import type { z } from "zod";
 import { insert, type Tx } from "../store/account.ts";
