@@ -3,8 +3,8 @@ import { z } from "zod";
 import type { ContactPhotoReply, ContactPhotosReply } from "../../domain/api/files.ts";
 import type { App } from "../ground/area.ts";
 import { bodyLimit, contentType, fileContent, isPicture } from "../ground/files/content.ts";
-import { assertRoom, LARGEST_PREVIEW } from "../ground/files/record-files.ts";
-import { dropFiles, readFile, storeFile } from "../ground/files/store.ts";
+import { assertRoom, MAX_PREVIEW_BYTES } from "../ground/files/record-files.ts";
+import { deleteUnusedFiles, readFile, storeFile } from "../ground/files/store.ts";
 import { readBody } from "../ground/http/read.ts";
 import { faulty } from "../ground/refusal.ts";
 import { type Account, insert } from "../ground/store/account.ts";
@@ -21,8 +21,8 @@ export function contactPhotoRoutes(app: App): void {
   });
 
   app.put("/contact-photos/:id", async (c) => {
-    const body = z.object({ photo_b64: fileContent(LARGEST_PREVIEW) });
-    const { photo_b64: content } = await readBody(c, body, bodyLimit(LARGEST_PREVIEW));
+    const body = z.object({ photo_b64: fileContent(MAX_PREVIEW_BYTES) });
+    const { photo_b64: content } = await readBody(c, body, bodyLimit(MAX_PREVIEW_BYTES));
     const content_type = contentType(content);
     if (!isPicture(content_type)) {
       throw faulty("photo_b64", "is no picture that can be shown; use a JPEG or PNG");
@@ -48,13 +48,13 @@ export function contactPhotoRoutes(app: App): void {
       insert(tx, "contact_photos", { contact_id, content_type, size_bytes, file });
       return file;
     });
-    dropFiles(account, former);
+    deleteUnusedFiles(account, former);
     return c.json({ file_id } satisfies ContactPhotoReply);
   });
 
   app.delete("/contact-photos/:id", (c) => {
     const { account } = c.var;
-    dropFiles(
+    deleteUnusedFiles(
       account,
       account.write((tx) => deletePhoto(tx, c.req.param("id"))),
     );

@@ -3,7 +3,7 @@ import { z } from "zod";
 import type { RestoreReply } from "../../domain/api/data.ts";
 import { isZone } from "../../domain/zones.ts";
 import type { App } from "../ground/area.ts";
-import { STORED_FILES, takeFiles } from "../ground/files/backup.ts";
+import { restoreFiles, STORED_FILES } from "../ground/files/backup.ts";
 import { sweepFiles } from "../ground/files/store.ts";
 import { check, text } from "../ground/http/read.ts";
 import { assertProven, proveUser } from "../ground/identity/proof.ts";
@@ -60,7 +60,7 @@ export function backupRoutes(app: App, service: Service): void {
       if (mode === "replace" && proof) await assertProven(service, session, proof);
       else if (mode === "replace") await proveUser(service, session.userId, typed);
       if (mode === "merge" || data.tables) {
-        await takeFiles(account, rows([STORED_FILES]));
+        await restoreFiles(account, rows([STORED_FILES]));
         const reply =
           mode === "merge"
             ? account.write((tx) => mergeBackup(tx, tables, backup))

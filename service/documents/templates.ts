@@ -8,7 +8,7 @@ import type {
 } from "../../domain/api/documents.ts";
 import type { App } from "../ground/area.ts";
 import { assertRoom } from "../ground/files/record-files.ts";
-import { dropFiles, readFile, saveFile } from "../ground/files/store.ts";
+import { deleteUnusedFiles, readFile, saveFile } from "../ground/files/store.ts";
 import { pdfReply } from "../ground/http/pdf-reply.ts";
 import { name, prose, readBody, text } from "../ground/http/read.ts";
 import { refuse } from "../ground/refusal.ts";
@@ -105,7 +105,7 @@ export function templateRoutes(app: App, service: Service): void {
       update(tx, "signing_templates", id, { ...row, file, size_bytes: pdf.length });
       return { formerFile, dropped: fields.filter((field) => !kept.includes(field)) };
     });
-    dropFiles(account, [formerFile]);
+    deleteUnusedFiles(account, [formerFile]);
     const template = toTemplate(templateById(account, id));
     return c.json({
       template,

@@ -4,7 +4,7 @@ import type { Job } from "../ground/jobs/jobs.ts";
 import { type Account, type Tx, update } from "../ground/store/account.ts";
 import { isTooLate } from "../sending/missed-times.ts";
 import { recheckMessage } from "../sending/recheck.ts";
-import { nextHours } from "../sending/workflow-times.ts";
+import { nextAllowedTime } from "../sending/workflow-times.ts";
 import { mailboxes } from "./mailboxes.ts";
 import { isFromMailbox, type OutgoingEmail, outgoingById } from "./outgoing.ts";
 import { ownAddressIn, presentAddress, sameAddress } from "./partner.ts";
@@ -80,7 +80,7 @@ export function recheckRecipients(
 
 export function laterOpenTime(tx: Tx, message: OutgoingEmail, payload: QueuedEmail) {
   const [first]: EmailAddress[] = JSON.parse(message.to_json);
-  return nextHours(tx, "email", first?.email ?? "", { ...message, ...payload });
+  return nextAllowedTime(tx, "email", first?.email ?? "", { ...message, ...payload });
 }
 
 export function postpone(tx: Tx, { kind }: Job, payload: QueuedEmail, dueAt: string): void {

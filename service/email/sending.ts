@@ -18,7 +18,7 @@ import { type Account, insert, type Tx, update } from "../ground/store/account.t
 import { timeAfter } from "../ground/store/times.ts";
 import { waitUntilFree } from "../ground/store/wait-until-free.ts";
 import { assertFewHostedToday, countHosted } from "../sending/gate.ts";
-import { heldBack } from "../sending/suspended.ts";
+import { waitIfSuspended } from "../sending/suspended.ts";
 import {
   fromPresentMailbox,
   isLate,
@@ -62,7 +62,7 @@ export const sendJob: JobHandler<QueuedEmail> = {
     const { id, isAwaited, isPlanned } = payload;
     const stored = outgoingById(account, id);
     if (stored?.folder !== "scheduled") return;
-    const held = heldBack({ account, job, payload }, "email");
+    const held = waitIfSuspended({ account, job, payload }, "email");
     if (held) return held;
     if (isPlanned && isLate(account, stored)) {
       return (tx) => markFailed(tx, id, EMAIL_TOO_LATE, "TOO_LATE");

@@ -14,7 +14,7 @@ import { reliable } from "../ground/records/undo.ts";
 import { insert, type Tx } from "../ground/store/account.ts";
 import { mapWithPauses, writeInChunks } from "../ground/store/chunks.ts";
 import type { Db } from "../ground/store/sqlite.ts";
-import { isSuppressed, LISTED } from "../sending/do-not-contact.ts";
+import { isSuppressed, SUPPRESSED_ADDRESSES } from "../sending/do-not-contact.ts";
 
 type Source = "manual" | "imported" | "unsubscribed" | "bounced";
 
@@ -61,7 +61,7 @@ export function suppressionRoutes(app: App): void {
 async function suppressions(db: Db): Promise<EmailSuppression[]> {
   const rows = db.all<{ email: string; source: Source; since: string | null }>(
     // If there are several reasons, "unsubscribed" comes first, because the person has asked for it.
-    `SELECT * FROM (${LISTED}) ORDER BY email, source = 'unsubscribed' DESC, since`,
+    `SELECT * FROM (${SUPPRESSED_ADDRESSES}) ORDER BY email, source = 'unsubscribed' DESC, since`,
   );
   return mapWithPauses(
     Map.groupBy(rows, (row) => row.email),

@@ -11,7 +11,7 @@ import { refuse } from "../ground/refusal.ts";
 import { type Tx, update } from "../ground/store/account.ts";
 import type { Db } from "../ground/store/sqlite.ts";
 import { admitEmail } from "../sending/gate.ts";
-import { whyUnwanted } from "../sending/recheck.ts";
+import { optOutRefusal } from "../sending/recheck.ts";
 import { sendOthersOfBulk } from "./before-sending.ts";
 import { addUnsent, type NewEmail } from "./compose.ts";
 import { eraseMessages } from "./conversation.ts";
@@ -45,7 +45,7 @@ export function writeEmail(
  */
 function withoutOptedOut(tx: Tx, written: NewEmail): NewEmail {
   const wanted = ({ email: to }: EmailAddress) =>
-    !whyUnwanted(tx, { channel: "email", to, isByWorkflow: true });
+    !optOutRefusal(tx, { channel: "email", to, isByWorkflow: true });
   const to = written.to.filter(wanted);
   if (to.length === 0) return written;
   return { ...written, to, cc: written.cc?.filter(wanted), bcc: written.bcc?.filter(wanted) };

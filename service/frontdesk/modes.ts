@@ -2,7 +2,7 @@
 import { z } from "zod";
 import type { FrontdeskModeSettings } from "../../domain/api/frontdesk.ts";
 import { mergeWithStored } from "../ground/records/changes.ts";
-import { forget, readSetting, writeSetting } from "../ground/settings/stored.ts";
+import { deleteSetting, readSetting, writeSetting } from "../ground/settings/stored.ts";
 import { accountZone } from "../ground/settings/zone.ts";
 import type { Tx } from "../ground/store/account.ts";
 import type { Db } from "../ground/store/sqlite.ts";
@@ -41,7 +41,7 @@ export function saveModes(
 
 function storeOrForget(tx: Tx, key: string, value: object | null | undefined): void {
   if (value) writeSetting(tx, key, value);
-  else if (value === null) forget(tx, key);
+  else if (value === null) deleteSetting(tx, key);
 }
 
 export function modeSettings(db: Db, now: Date): FrontdeskModeSettings {

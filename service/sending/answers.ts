@@ -15,23 +15,23 @@ export const hasMeetingSince = (db: Db, contactId: string | null, since: string)
  * be fetched much later. A message from a number or address that several contacts share counts for all of them.
  */
 export const hasWrittenSince = (db: Db, contactId: string | null, since: string): boolean =>
-  [TEXTED, MAILED].some((written) => db.get(written, contactId, since) !== undefined);
+  [TEXT_SINCE, EMAIL_SINCE].some((written) => db.get(written, contactId, since) !== undefined);
 
 const OWN_NUMBERS = `SELECT substr(n.value, -10) FROM contacts c, json_each(json_array(phone_digits, phone_secondary_digits)) n
   WHERE c.id = ?1 AND length(n.value) >= 7`;
 const withNumber = (column: string) =>
   `SELECT id FROM contacts WHERE deleted_at IS NULL AND substr(${column}, -10) IN (${OWN_NUMBERS})`;
 
-const TEXTED = `SELECT 1 FROM sms_messages
+const TEXT_SINCE = `SELECT 1 FROM sms_messages
   WHERE contact_id IN (
       SELECT ?1 UNION ALL ${withNumber("phone_digits")} UNION ALL ${withNumber("phone_secondary_digits")})
     AND direction = 'inbound' AND coalesce(sent_at, created_at) > ?2
   LIMIT 1`;
 
-const LETTER = "direction = 'inbound' AND received_at > ?2 AND NOT is_automatic";
-const MAILED = `SELECT 1 FROM email_messages WHERE contact_id = ?1 AND ${LETTER}
+const INBOUND_EMAIL = "direction = 'inbound' AND received_at > ?2 AND NOT is_automatic";
+const EMAIL_SINCE = `SELECT 1 FROM email_messages WHERE contact_id = ?1 AND ${INBOUND_EMAIL}
   UNION ALL
   SELECT 1 FROM email_messages
   WHERE lower(from_address) = (SELECT lower(trim(email)) FROM contacts WHERE id = ?1 AND email <> '')
-    AND deleted_at IS NULL AND ${LETTER}
+    AND deleted_at IS NULL AND ${INBOUND_EMAIL}
   LIMIT 1`;

@@ -11,7 +11,7 @@ import type { Db } from "../ground/store/sqlite.ts";
 export const STOPPED = "This person asked to get no more texts.";
 
 /** SQL for all suppressed email addresses, in lower case, each with its reason. An address may be listed more than once. */
-export const LISTED = `
+export const SUPPRESSED_ADDRESSES = `
   SELECT lower(email) AS email, source, created_at AS since FROM email_suppressions WHERE deleted_at IS NULL
   UNION ALL
   SELECT lower(c.email), 'bounced', NULL FROM tags t
@@ -38,15 +38,16 @@ export function unsubscribe(tx: Tx, contact_id: string, channel: "email" | "sms"
 }
 
 export const isSuppressed = (db: Db, email: string): boolean =>
-  db.get(`SELECT 1 FROM (${LISTED}) WHERE email = lower(?) LIMIT 1`, email) !== undefined;
+  db.get(`SELECT 1 FROM (${SUPPRESSED_ADDRESSES}) WHERE email = lower(?) LIMIT 1`, email) !==
+  undefined;
 
 /** Returns all suppressed addresses in lower case, for a check of many contacts. */
 export function suppressedAddresses(db: Db): Set<string> {
-  return new Set(db.all<{ email: string }>(LISTED).map(({ email }) => email));
+  return new Set(db.all<{ email: string }>(SUPPRESSED_ADDRESSES).map(({ email }) => email));
 }
 
 /** Returns the keys (`phoneKey`) of all numbers that must get no texts. */
-export function stoppedNumbers(db: Db): Set<string> {
+export function optedOutNumbers(db: Db): Set<string> {
   const rows = db.all<{ phone: string }>(
     `SELECT phone_number AS phone FROM comm_optout_contacts WHERE deleted_at IS NULL
      UNION ALL SELECT p.value AS phone ${UNSUBSCRIBED}`,
@@ -55,7 +56,7 @@ export function stoppedNumbers(db: Db): Set<string> {
 }
 
 export const isNumberOptedOut = (db: Db, phone: string | null): boolean =>
-  stoppedNumbers(db).has(phoneKey(phone));
+  optedOutNumbers(db).has(phoneKey(phone));
 
 /** True if the contact has opted out with any of their numbers. Use this for messages to many people. */
 export const hasOptedOutOfTexts = (db: Db, contactId: string): boolean =>

@@ -15,11 +15,11 @@ import { refuse } from "../ground/refusal.ts";
 import type { Account, Tx } from "../ground/store/account.ts";
 import { count, countOf } from "../ground/store/counts.ts";
 import type { About } from "../ground/store/messages.ts";
-import { whyUnwanted } from "./recheck.ts";
+import { optOutRefusal } from "./recheck.ts";
 import { assertNotSuspended, type Channel } from "./suspended.ts";
 import { reserveTime, timeToCall } from "./workflow-times.ts";
 
-export interface Departure {
+export interface OutgoingMessage {
   channel: Channel;
   /** A phone number or an address. */
   to: string;
@@ -31,11 +31,11 @@ export interface Departure {
   isAwaited?: boolean;
 }
 
-export function admit(tx: Tx, departure: Departure): string {
+export function admit(tx: Tx, departure: OutgoingMessage): string {
   const { channel, to, at, about } = departure;
   assertNotSuspended(tx, channel);
   const isWorkflow = tx.by?.kind === "workflow";
-  const refusal = whyUnwanted(tx, { channel, to, isByWorkflow: isWorkflow });
+  const refusal = optOutRefusal(tx, { channel, to, isByWorkflow: isWorkflow });
   if (refusal) throw refusal;
   countForHour(tx, "message");
   const wanted = at ?? tx.now;
@@ -138,7 +138,7 @@ export function mayWriteToStranger(tx: Tx, channel: ToStranger): boolean {
   return true;
 }
 
-function assertAffordable(tx: Tx, { channel, to }: Departure): void {
+function assertAffordable(tx: Tx, { channel, to }: OutgoingMessage): void {
   if (channel !== "email" && isSatelliteNumber(to)) {
     throw refuse(
       "RATE_LIMITED",

@@ -42,7 +42,7 @@ export function recheckMessage(
   const about: About | null = stored === null ? null : JSON.parse(stored);
   const check = about ? recheckRecord(tx, about, to[0] ?? "") : {};
   const recipients = check.to ? [check.to, ...to.slice(1)] : to;
-  const refusals = recipients.map((to) => whyUnwanted(tx, { channel, to, isByWorkflow }));
+  const refusals = recipients.map((to) => optOutRefusal(tx, { channel, to, isByWorkflow }));
   const leftOut = check.leftOut ?? (refusals.every(Boolean) ? refusals[0]?.message : undefined);
   if (leftOut === undefined) return recipients.map((to, i) => (refusals[i] ? null : to));
   if (about) tx.tables[about.table]?.messages?.leftOut?.(tx, about, leftOut);
@@ -57,7 +57,7 @@ function recheckRecord(tx: Tx, about: About, to: string): Recheck {
 }
 
 /** Returns a refusal if the person wants no such messages. */
-export function whyUnwanted(
+export function optOutRefusal(
   tx: Tx,
   { channel, to, isByWorkflow }: { channel: Channel; to: string; isByWorkflow?: boolean },
 ): Refusal | undefined {

@@ -24,7 +24,7 @@ export function suspend(tx: Tx, channels: Channel[]): void {
 const RETRY_MS = 10 * 60_000;
 
 /** Call this in jobs that send. If it returns a function, return that from the job, which then runs again later. */
-export function heldBack(
+export function waitIfSuspended(
   { account, job, payload }: Pick<JobContext<object>, "account" | "job" | "payload">,
   channel: Channel,
 ): ((tx: Tx) => void) | undefined {

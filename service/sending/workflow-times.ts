@@ -12,7 +12,7 @@ import { count, countOf } from "../ground/store/counts.ts";
 import type { About } from "../ground/store/messages.ts";
 import type { Db } from "../ground/store/sqlite.ts";
 import { timeAfter } from "../ground/store/times.ts";
-import type { Departure } from "./gate.ts";
+import type { OutgoingMessage } from "./gate.ts";
 import type { Channel } from "./suspended.ts";
 
 export const sendWindow = z
@@ -47,16 +47,16 @@ export function reserveTime(
 ): string {
   const zone = accountZone(tx);
   const hours = windowOf(tx);
-  const most = capOf(tx, channel);
+  const most = dailyLimit(tx, channel);
   // The limit is 0, so nothing may be sent. When the user raises it, `rescheduleWaiting` gives the message a new time.
   if (most === 0) return until ?? timeAfter(wanted, 366 * DAY_MS);
   const kind = { isForStranger, isForDay };
-  let time = openFrom(tx, wanted, { until, isForDay });
+  let time = nextSendTime(tx, wanted, { until, isForDay });
   for (let days = 0; days < 366; days++) {
     if (until && time >= Date.parse(until)) return until;
     const day = dateKeyInZone(time, zone);
-    if (takenFrom(tx, kind, channel, day) < most) {
-      count(tx, countedAs(kind, channel), day);
+    if (usedForKind(tx, kind, channel, day) < most) {
+      count(tx, countKey(kind, channel), day);
       break;
     }
     const midnight = nextTime({ zone, time: "00:00" }, time) as number;
@@ -75,7 +75,7 @@ const windowOf = (db: Db): SendWindow | null =>
  * Returns when workflows may next send, in epoch milliseconds. A message for a certain day is sent on that day: within the
  * allowed hours if any are left, otherwise at once.
  */
-export function openFrom(
+export function nextSendTime(
   tx: Tx,
   from: string,
   { until, isForDay }: Pick<About, "until" | "isForDay">,
@@ -103,7 +103,7 @@ interface DueMessage {
  * closed during the allowed hours. A message planned for an earlier day is counted again for today, so that the messages of a
  * weekend don't exceed Monday's limit.
  */
-export function nextHours(
+export function nextAllowedTime(
   tx: Tx,
   channel: MessageChannel,
   to: string,
@@ -114,7 +114,7 @@ export function nextHours(
   if (until && tx.tables[table]?.messages?.isHeld?.(tx, id)) return until;
   const dayOf = (time: string) => dateKeyInZone(Date.parse(time), accountZone(tx));
   const isOfToday = !planned || dayOf(planned) === dayOf(tx.now);
-  const isOpen = openFrom(tx, tx.now, { until, isForDay }) <= Date.parse(tx.now);
+  const isOpen = nextSendTime(tx, tx.now, { until, isForDay }) <= Date.parse(tx.now);
   if (isOpen && isOfToday) return undefined;
   return reserveTime(tx, { channel, to, wanted: tx.now, until, isForDay, isForStranger });
 }
@@ -145,7 +145,7 @@ export function rescheduleWaiting(tx: Tx): void {
     if (due_at === until) continue;
     tx.run(
       "UPDATE sending_counts SET count = count - 1 WHERE what = ? AND period = ? AND count > 0",
-      countedAs(kind, channel),
+      countKey(kind, channel),
       dateKeyInZone(Date.parse(due_at), zone),
     );
   }
@@ -169,7 +169,7 @@ export function rescheduleWaiting(tx: Tx): void {
 
 type MessageChannel = Exclude<Channel, "call">;
 
-function capOf(db: Db, channel: MessageChannel): number {
+function dailyLimit(db: Db, channel: MessageChannel): number {
   const name = channel === "text" ? "sms" : "email";
   return readSetting(db, WORKFLOW_CAPS.key, WORKFLOW_CAPS.schema)?.[name] ?? DEFAULT_CAPS[name];
 }
@@ -185,22 +185,25 @@ const KINDS: Kind[] = [true, false].flatMap((isForStranger) =>
 
 /** Counts all messages of workflows on a day. */
 export const sentByWorkflows = (db: Db, channel: Channel, day: string): number =>
-  takenFrom(db, { isForStranger: true }, channel, day);
+  usedForKind(db, { isForStranger: true }, channel, day);
 
 /**
  * Returns how much of the day's limit is used up for a message of this kind. Messages to customers ignore those to strangers, and
  * messages for this very day ignore those that could wait. So the less important ones never take the place of the others.
  */
-const takenFrom = (db: Db, kind: Kind, channel: Channel, day: string): number =>
+const usedForKind = (db: Db, kind: Kind, channel: Channel, day: string): number =>
   KINDS.filter((other) => kind.isForStranger || !other.isForStranger)
     .filter((other) => !kind.isForDay || other.isForDay)
-    .reduce((sum, other) => sum + countOf(db, countedAs(other, channel), day), 0);
+    .reduce((sum, other) => sum + countOf(db, countKey(other, channel), day), 0);
 
-const countedAs = ({ isForStranger, isForDay }: Kind, channel: Channel): string =>
+const countKey = ({ isForStranger, isForDay }: Kind, channel: Channel): string =>
   `workflow ${channel}${isForStranger ? " for strangers" : ""}${isForDay ? " for that day" : ""}`;
 
 /** Returns when a workflow may call: in the daytime of the person called, and within the allowed hours. */
-export function timeToCall(tx: Tx, { to, isAwaited }: Pick<Departure, "to" | "isAwaited">): string {
+export function timeToCall(
+  tx: Tx,
+  { to, isAwaited }: Pick<OutgoingMessage, "to" | "isAwaited">,
+): string {
   const zone = accountZone(tx);
   const hours = windowOf(tx);
   if (!isAwaited) return openDaytimeFor(to, tx.now, zone, hours);

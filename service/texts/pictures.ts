@@ -9,7 +9,7 @@ import type { PictureReply, TextMedium } from "../../domain/api/texts.ts";
 import { DAY_MS } from "../../domain/durations.ts";
 import type { App } from "../ground/area.ts";
 import { bodyLimit, contentType, fileContent } from "../ground/files/content.ts";
-import { dropFiles, fileStream, readFile, storeFile } from "../ground/files/store.ts";
+import { deleteUnusedFiles, fileStream, readFile, storeFile } from "../ground/files/store.ts";
 import { accountNamed } from "../ground/guests/private-links.ts";
 import { publicAddress } from "../ground/http/public-address.ts";
 import { readBody, text } from "../ground/http/read.ts";
@@ -199,7 +199,7 @@ function deleteUnusedPictures(account: Account): void {
       timeAfter(tx.now, -DAY_MS),
     ),
   );
-  dropFiles(
+  deleteUnusedFiles(
     account,
     deleted.map(({ file }) => file),
   );

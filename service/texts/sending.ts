@@ -20,8 +20,8 @@ import { hasOptedOutOfTexts, isNumberOptedOut, STOPPED } from "../sending/do-not
 import { isTooLate } from "../sending/missed-times.ts";
 import { recheckMessage } from "../sending/recheck.ts";
 import { assertRepliesFetched } from "../sending/replies-fetched.ts";
-import { heldBack } from "../sending/suspended.ts";
-import { nextHours } from "../sending/workflow-times.ts";
+import { waitIfSuspended } from "../sending/suspended.ts";
+import { nextAllowedTime } from "../sending/workflow-times.ts";
 import { optOut } from "./opt-outs.ts";
 import {
   MAX_TRIES,
@@ -66,7 +66,7 @@ const sendJob: JobHandler<SendPayload> = {
     const { id } = payload;
     const text = waitingText(account, id);
     if (!text) return (tx) => cancelWaiting(tx, id);
-    const held = heldBack({ account, job, payload }, "text");
+    const held = waitIfSuspended({ account, job, payload }, "text");
     if (held) return held;
     // The recipient may have written STOP while the program was closed. Waiting costs nothing, because without Twilio
     // no text can be sent.
@@ -102,7 +102,7 @@ const sendJob: JobHandler<SendPayload> = {
       const morning = daytimeFor(to, time, accountZone(account));
       if (morning !== time) return (tx) => postpone(tx, job, payload, morning);
     }
-    const later = account.write((tx) => nextHours(tx, "text", to, { ...text, ...payload }));
+    const later = account.write((tx) => nextAllowedTime(tx, "text", to, { ...text, ...payload }));
     if (later) return (tx) => postpone(tx, job, payload, later);
     try {
       return await deliver(service, account, id, handOver);

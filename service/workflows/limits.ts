@@ -4,7 +4,7 @@ import type { SendCaps } from "../../domain/api/workflows.ts";
 import type { App } from "../ground/area.ts";
 import { readBody } from "../ground/http/read.ts";
 import { changing, mergeWithStored } from "../ground/records/changes.ts";
-import { forget, readSetting, writeSetting } from "../ground/settings/stored.ts";
+import { deleteSetting, readSetting, writeSetting } from "../ground/settings/stored.ts";
 import { accountDay } from "../ground/settings/zone.ts";
 import type { Account } from "../ground/store/account.ts";
 import {
@@ -41,7 +41,7 @@ export function limitRoutes(app: App): void {
     const window = c.var.account.write((tx) => {
       const { window } = mergeWithStored({ window: readSetting(tx, key, schema) }, body);
       if (window) writeSetting(tx, key, window);
-      else forget(tx, key);
+      else deleteSetting(tx, key);
       rescheduleWaiting(tx);
       continueHeldRuns(tx);
       return window;

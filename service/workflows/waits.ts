@@ -10,7 +10,7 @@ import { Refusal, refuse } from "../ground/refusal.ts";
 import { accountZone } from "../ground/settings/zone.ts";
 import { type Tx, update } from "../ground/store/account.ts";
 import { timeAfter } from "../ground/store/times.ts";
-import { openFrom, timeToCall } from "../sending/workflow-times.ts";
+import { nextSendTime, timeToCall } from "../sending/workflow-times.ts";
 import { MAX_DELAY_MS, runDeadline } from "./deadlines.ts";
 import { intoArm, nextStep } from "./next-step.ts";
 import type { Workflow } from "./rows.ts";
@@ -136,7 +136,7 @@ function earliestTimeFor(tx: Tx, run: Run, { type }: Partial<WorkflowStep> = {})
   }
   if (type !== "send_sms" && type !== "send_email") return tx.now;
   const day = { until: run.sends_until, isForDay: run.is_for_day === 1 };
-  return new Date(openFrom(tx, tx.now, day)).toISOString();
+  return new Date(nextSendTime(tx, tx.now, day)).toISOString();
 }
 
 /** Such waits lead to messages like "See you tomorrow", which are only right on one day. */

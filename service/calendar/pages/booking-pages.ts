@@ -16,7 +16,7 @@ import { time } from "../../ground/records/request-schemas.ts";
 import { Refusal, refuse } from "../../ground/refusal.ts";
 import type { Service } from "../../ground/service.ts";
 import { typedPhone } from "../../ground/settings/country.ts";
-import { accountCalled } from "../../ground/settings/page-names.ts";
+import { accountBySlug } from "../../ground/settings/page-names.ts";
 import type { Account } from "../../ground/store/account.ts";
 import { actingAs } from "../../ground/store/acting.ts";
 import { openInTurn } from "../../ground/store/opened.ts";
@@ -153,7 +153,7 @@ async function findBookable(
   service: Service,
   c: Context<object, "/book/:user/:type">,
 ): Promise<{ account: Account; type: MeetingType } | undefined> {
-  const owner = accountCalled(service, c.req.param("user"));
+  const owner = accountBySlug(service, c.req.param("user"));
   if (!owner) return undefined;
   const account = service.account(owner);
   await openInTurn(account, service.updates);

@@ -13,7 +13,7 @@ import type { CampaignChannel } from "../../../domain/api/campaigns/campaigns.ts
 import { optedOut } from "../../../domain/rows/sql.ts";
 import type { Db, Value } from "../../ground/store/sqlite.ts";
 import { uneditedPeople } from "../../onboarding/example-people.ts";
-import { stoppedNumbers, suppressedAddresses } from "../../sending/do-not-contact.ts";
+import { optedOutNumbers, suppressedAddresses } from "../../sending/do-not-contact.ts";
 
 interface Condition {
   sql: string;
@@ -46,7 +46,7 @@ export function reachableContacts(
   channel: CampaignChannel,
   among = "contacts",
 ): Condition {
-  const optedOutAddresses = channel === "email" ? suppressedAddresses(db) : stoppedNumbers(db);
+  const optedOutAddresses = channel === "email" ? suppressedAddresses(db) : optedOutNumbers(db);
   const chosen = audienceCondition(filter);
   return {
     sql: `SELECT c.id, ${ADDRESS[channel]} AS address FROM ${among} c

@@ -6,7 +6,7 @@ import { Refusal } from "../../ground/refusal.ts";
 import type { Service } from "../../ground/service.ts";
 import { type Tx, update } from "../../ground/store/account.ts";
 import { timeAfter } from "../../ground/store/times.ts";
-import { heldBack } from "../../sending/suspended.ts";
+import { waitIfSuspended } from "../../sending/suspended.ts";
 import { applyAudienceChange } from "../audience/audience-change.ts";
 import { enrol, needsEnrolling } from "../audience/enrol.ts";
 import { findCampaign, type SentCampaign } from "../campaigns.ts";
@@ -44,7 +44,7 @@ export const sendJob: JobHandler<{ id: string }> = {
     );
     const isSending = campaign?.status === "sending";
     if (!hasBatches && !isSending) return (tx) => followSentTexts(tx, id);
-    const held = heldBack(
+    const held = waitIfSuspended(
       { account, job, payload },
       campaign?.channel === "sms" ? "text" : "email",
     );

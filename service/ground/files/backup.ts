@@ -7,7 +7,7 @@ import { open, writeFile } from "node:fs/promises";
 import { z } from "zod";
 import { refuse } from "../refusal.ts";
 import type { Account } from "../store/account.ts";
-import { hasFile, pathOf, place } from "./store.ts";
+import { hasFile, pathOf, putFile } from "./store.ts";
 
 /** The name under which a backup lists the files, beside its tables. */
 export const STORED_FILES = "stored_files";
@@ -44,7 +44,10 @@ export async function* filePieces(account: Account, ids: Set<string>): AsyncGene
  * Stores the files of a backup. Call it before the rows that use them are added. If that fails, `sweepFiles` deletes the
  * files later.
  */
-export async function takeFiles(account: Account, rows: Iterable<[string, string]>): Promise<void> {
+export async function restoreFiles(
+  account: Account,
+  rows: Iterable<[string, string]>,
+): Promise<void> {
   const pieces = piecesIn(rows);
   for await (const first of pieces) {
     const content = contentFrom(first, pieces);
@@ -54,7 +57,7 @@ export async function takeFiles(account: Account, rows: Iterable<[string, string
       for await (const _ of content);
     } else {
       const write = (path: string) => writeFile(path, content, { mode: 0o600, flush: true });
-      await place(account, first.id, write, first.size);
+      await putFile(account, first.id, write, first.size);
     }
   }
 }

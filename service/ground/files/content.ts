@@ -41,7 +41,7 @@ export function contentType(content: Uint8Array, claimed = ""): string {
   return isPlausible ? type : "application/octet-stream";
 }
 
-const BEGINNINGS: [string, string][] = [
+const SIGNATURES: [string, string][] = [
   ["\xff\xd8\xff", "image/jpeg"],
   ["\x89PNG\r\n\x1a\n", "image/png"],
   ["GIF87a", "image/gif"],
@@ -51,7 +51,7 @@ const BEGINNINGS: [string, string][] = [
 
 function typeByBytes(content: Uint8Array): string | undefined {
   const head = Buffer.from(content.subarray(0, 64)).toString("latin1");
-  const known = BEGINNINGS.find(([beginning]) => head.startsWith(beginning));
+  const known = SIGNATURES.find(([beginning]) => head.startsWith(beginning));
   if (known) return known[1];
   if (head.startsWith("RIFF") && head.startsWith("WEBP", 8)) return "image/webp";
   if (head.startsWith("\x1aE\xdf\xa3") && head.includes("webm")) return "video/webm";

@@ -15,11 +15,18 @@ import { type Account, insert, update } from "../store/account.ts";
 import type { Db } from "../store/sqlite.ts";
 import { isCounted, tablesWhere } from "../store/tables.ts";
 import { bodyLimit, contentType, fileContent, isPicture, isVideo } from "./content.ts";
-import { dropFiles, fileIds, fileStream, readFile, saveFile, storeFile } from "./store.ts";
+import {
+  deleteUnusedFiles,
+  fileIdsInRows,
+  fileStream,
+  readFile,
+  saveFile,
+  storeFile,
+} from "./store.ts";
 
 const MEGABYTE = 1024 * 1024;
 const MAX_FILE_BYTES = 50 * MEGABYTE;
-export const LARGEST_PREVIEW = MEGABYTE;
+export const MAX_PREVIEW_BYTES = MEGABYTE;
 const QUOTA_BYTES = 1024 * MEGABYTE;
 
 const TABLES: Record<FileOwner, string> = {
@@ -44,7 +51,7 @@ const upload = z.object({
   name: name(),
   content_type: text(200).nullish(),
   data_b64: fileContent(MAX_FILE_BYTES),
-  thumb_b64: fileContent(LARGEST_PREVIEW).nullish(),
+  thumb_b64: fileContent(MAX_PREVIEW_BYTES).nullish(),
 });
 
 export function recordFileRoutes(app: App): void {
@@ -58,7 +65,7 @@ export function recordFileRoutes(app: App): void {
       entity_type,
     );
     return c.json({
-      files: files.map(shown),
+      files: files.map(toRecordFile),
       used_bytes: usedBytes(account),
       quota_bytes: QUOTA_BYTES,
     } satisfies RecordFilesReply);
@@ -66,7 +73,7 @@ export function recordFileRoutes(app: App): void {
 
   app.post("/record-files", async (c) => {
     const { account } = c.var;
-    const body = await readBody(c, upload, bodyLimit(MAX_FILE_BYTES + LARGEST_PREVIEW));
+    const body = await readBody(c, upload, bodyLimit(MAX_FILE_BYTES + MAX_PREVIEW_BYTES));
     const { entity_type, entity_id, data_b64: content, thumb_b64: preview } = body;
     const size_bytes = content.length;
     const assertFits = (db: AccountDb) => {
@@ -84,7 +91,7 @@ export function recordFileRoutes(app: App): void {
       const fields = { entity_type, entity_id, name: body.name, content_type: type, size_bytes };
       return insert(tx, "record_files", { ...fields, file, thumb });
     });
-    return c.json({ file: shown(fileById(account, id)) } satisfies RecordFileReply, 201);
+    return c.json({ file: toRecordFile(fileById(account, id)) } satisfies RecordFileReply, 201);
   });
 
   app.patch("/record-files/:id", async (c) => {
@@ -94,7 +101,7 @@ export function recordFileRoutes(app: App): void {
     account.write((tx) => {
       update(tx, "record_files", id, mergeWithStored(fileById(tx, id), fields));
     });
-    return c.json({ file: shown(fileById(account, id)) } satisfies RecordFileReply);
+    return c.json({ file: toRecordFile(fileById(account, id)) } satisfies RecordFileReply);
   });
 
   app.delete("/record-files/:id", (c) => {
@@ -103,7 +110,7 @@ export function recordFileRoutes(app: App): void {
     const gone = account.write((tx) =>
       tx.all<StoredFile>("DELETE FROM record_files WHERE id = ? RETURNING *", c.req.param("id")),
     );
-    dropFiles(
+    deleteUnusedFiles(
       account,
       gone.flatMap(({ file, thumb }) => [file, thumb]),
     );
@@ -111,29 +118,29 @@ export function recordFileRoutes(app: App): void {
   });
 
   app.put("/record-files/:id/thumb", async (c) => {
-    const body = z.object({ thumb_b64: fileContent(LARGEST_PREVIEW) });
-    const { thumb_b64: preview } = await readBody(c, body, bodyLimit(LARGEST_PREVIEW));
+    const body = z.object({ thumb_b64: fileContent(MAX_PREVIEW_BYTES) });
+    const { thumb_b64: preview } = await readBody(c, body, bodyLimit(MAX_PREVIEW_BYTES));
     if (!isPicture(contentType(preview))) throw faulty("thumb_b64", "is no picture");
     const { account } = c.var;
     const { id, thumb: former } = fileById(account, c.req.param("id"));
     await storeFile(account, preview, (tx, thumb) => update(tx, "record_files", id, { thumb }));
-    dropFiles(account, [former]);
+    deleteUnusedFiles(account, [former]);
     return c.json({ ok: true });
   });
 
   app.get("/record-files/:id/thumb", async (c) => {
-    const { thumb, ...stored } = await shownFile(c.var.account, c.req.param("id"));
-    if (!thumb) return picture(c.var.account, stored);
-    return sent(c.var.account, thumb, "image/jpeg");
+    const { thumb, ...stored } = await findFile(c.var.account, c.req.param("id"));
+    if (!thumb) return pictureResponse(c.var.account, stored);
+    return fileResponse(c.var.account, thumb, "image/jpeg");
   });
 
   app.get("/record-files/:id/view", async (c) =>
-    picture(c.var.account, await shownFile(c.var.account, c.req.param("id"))),
+    pictureResponse(c.var.account, await findFile(c.var.account, c.req.param("id"))),
   );
 
   app.get("/record-files/:id/download", async (c) => {
-    const { file, content_type } = await shownFile(c.var.account, c.req.param("id"));
-    return sent(c.var.account, file, content_type);
+    const { file, content_type } = await findFile(c.var.account, c.req.param("id"));
+    return fileResponse(c.var.account, file, content_type);
   });
 }
 
@@ -168,16 +175,16 @@ function fileById(db: Db, id: string): StoredFile {
 }
 
 /** Finds a file of a record by its row, or any other stored file, such as a contact's photo, by the file's id. */
-async function shownFile(
+async function findFile(
   account: Account,
   id: string,
 ): Promise<Pick<StoredFile, "file" | "content_type" | "thumb">> {
-  const [file] = fileIds(account, account.tables, "= ? AND deleted_at IS NULL", id);
+  const [file] = fileIdsInRows(account, account.tables, "= ? AND deleted_at IS NULL", id);
   if (!file) return fileById(account, id);
   return { file, content_type: contentType(await readFile(account, file)), thumb: null };
 }
 
-function shown({ id, name, content_type, size_bytes, created_at }: StoredFile): RecordFile {
+function toRecordFile({ id, name, content_type, size_bytes, created_at }: StoredFile): RecordFile {
   return {
     id,
     name,
@@ -189,15 +196,15 @@ function shown({ id, name, content_type, size_bytes, created_at }: StoredFile): 
   };
 }
 
-function picture(
+function pictureResponse(
   account: Account,
   { file, content_type }: Pick<StoredFile, "file" | "content_type">,
 ) {
   if (!isPicture(content_type)) throw refuse("NOT_FOUND", "There is no picture of this file.");
-  return sent(account, file, content_type);
+  return fileResponse(account, file, content_type);
 }
 
-async function sent(account: Account, file: string, type: string): Promise<Response> {
+async function fileResponse(account: Account, file: string, type: string): Promise<Response> {
   const headers = {
     "content-type": type,
     // Keeps a browser from running a script in the file.

@@ -37,7 +37,7 @@ export async function storeFile<T>(
   try {
     return await writeWhenFree(account, (tx) => store(tx, file));
   } catch (error) {
-    dropFiles(account, [file]);
+    deleteUnusedFiles(account, [file]);
     throw error;
   }
 }
@@ -46,22 +46,22 @@ export async function storeFile<T>(
 export async function saveFile(account: Account, content: Uint8Array): Promise<string> {
   const id = randomUUID();
   const write = (path: string) => writeFile(path, content, { mode: 0o600, flush: true });
-  await place(account, id, write, content.length);
+  await putFile(account, id, write, content.length);
   return id;
 }
 
 /** The bytes of all files that are being written. Counted, because the free space on the disk doesn't show them yet. */
-let beingWritten = 0;
+let bytesInProgress = 0;
 
 /** Writes a file under another name first, so that it never exists half-written under its own. */
-export async function place(
+export async function putFile(
   account: Account,
   id: string,
   write: (path: string) => Promise<void>,
   bytes = 0,
 ): Promise<void> {
-  account.assertRoom(beingWritten + bytes);
-  beingWritten += bytes;
+  account.assertRoom(bytesInProgress + bytes);
+  bytesInProgress += bytes;
   const path = pathOf(account, id);
   const draft = `${path}.${randomUUID()}`;
   try {
@@ -73,7 +73,7 @@ export async function place(
     await rm(draft, { force: true });
     throw error;
   } finally {
-    beingWritten -= bytes;
+    bytesInProgress -= bytes;
   }
   // Makes sure that the new name is on the disk. Windows has no such call, and doesn't need it.
   if (process.platform === "win32") return;
@@ -108,10 +108,10 @@ const AMONG = "IN (SELECT value FROM json_each(?))";
  * Deletes the given files, except those that other rows still use. Call it after the rows were deleted. If a newer version of
  * the program has used the account, deletes nothing, because tables that this version doesn't know may use the files.
  */
-export function dropFiles(account: Account, ids: (string | null)[]): void {
+export function deleteUnusedFiles(account: Account, ids: (string | null)[]): void {
   if (account.isNewer) return;
   const left = new Set(ids.filter((id) => id !== null));
-  for (const id of fileIds(account, account.tables, AMONG, JSON.stringify([...left]))) {
+  for (const id of fileIdsInRows(account, account.tables, AMONG, JSON.stringify([...left]))) {
     left.delete(id);
   }
   for (const id of left) rmSync(pathOf(account, id), { force: true });
@@ -125,7 +125,7 @@ export async function sweepFiles(account: Account): Promise<void> {
   if (!existsSync(folder) || account.isNewer) return;
   const names = await readdir(folder);
   for (let at = 0; at < names.length; at += BATCH_SIZE) {
-    for (const name of unnamed(account, names.slice(at, at + BATCH_SIZE))) {
+    for (const name of findUnused(account, names.slice(at, at + BATCH_SIZE))) {
       const path = join(folder, name);
       const file = statSync(path, { throwIfNoEntry: false });
       if (file && Date.now() - file.mtimeMs > NEW_FOR_MS) rmSync(path);
@@ -138,10 +138,11 @@ export async function sweepFiles(account: Account): Promise<void> {
  * Returns the files that no row uses. Checks the copies after the account, and for each batch again. A restore makes a copy right
  * before it removes rows, so these rows are always found in one of both.
  */
-function unnamed(account: Account, ids: string[]): Set<string> {
+function findUnused(account: Account, ids: string[]): Set<string> {
   const left = new Set(ids);
   const leaveOut = (db: Pick<Db, "all">) => {
-    for (const id of fileIds(db, account.tables, AMONG, JSON.stringify([...left]))) left.delete(id);
+    for (const id of fileIdsInRows(db, account.tables, AMONG, JSON.stringify([...left])))
+      left.delete(id);
   };
   leaveOut(account);
   for (const path of copiesOf(account.path)) {
@@ -159,7 +160,7 @@ function unnamed(account: Account, ids: string[]): Set<string> {
  * Returns the ids in all rows, even deleted ones, because these may be restored. `condition` is SQL that follows the column's
  * name.
  */
-export function* fileIds(
+export function* fileIdsInRows(
   db: Pick<Db, "all">,
   tables: Tables,
   condition: string,

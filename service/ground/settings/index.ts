@@ -8,7 +8,7 @@ import { changing } from "../records/changes.ts";
 import type { Db } from "../store/sqlite.ts";
 import { createProfile, profilePatch, updateUser, userOf } from "./profile.ts";
 import { settingMigrations, settingTables } from "./schema.ts";
-import { forget, readSetting, writeSetting } from "./stored.ts";
+import { deleteSetting, readSetting, writeSetting } from "./stored.ts";
 
 const key = text(100);
 const cells = z.number().int().min(0).max(1_000);
@@ -70,7 +70,7 @@ function serveLayout(app: App, path: string, name: string, schema: z.ZodType<obj
     return c.json({ layout } satisfies LayoutReply<object>);
   });
   app.delete(path, (c) => {
-    c.var.account.write((tx) => forget(tx, name));
+    c.var.account.write((tx) => deleteSetting(tx, name));
     return c.json({ layout: null } satisfies LayoutReply<object>);
   });
 }

@@ -7,7 +7,7 @@ import type { Service } from "../service.ts";
 
 const MAX_FORMER_SLUGS = 5;
 
-export function accountCalled({ directory }: Service, slug: string): string | undefined {
+export function accountBySlug({ directory }: Service, slug: string): string | undefined {
   return directory.get<{ id: string }>(
     `SELECT id FROM identities WHERE slug = ?1
      UNION ALL SELECT user_id FROM former_slugs WHERE slug = ?1`,
@@ -17,9 +17,9 @@ export function accountCalled({ directory }: Service, slug: string): string | un
 
 /** "manage" counts as taken, because guests manage their bookings at that address. */
 export const isSlugTaken = (service: Service, id: string, slug: string): boolean =>
-  slug === "manage" || (accountCalled(service, slug) ?? id) !== id;
+  slug === "manage" || (accountBySlug(service, slug) ?? id) !== id;
 
-export function takeSlug(service: Service, id: string, slug: string): void {
+export function setSlug(service: Service, id: string, slug: string): void {
   if (isSlugTaken(service, id, slug)) {
     throw refuse("CONFLICT", "Someone else has this name already. Try another.");
   }

@@ -9,7 +9,7 @@ import { mergeWithStored } from "../records/changes.ts";
 import type { Service } from "../service.ts";
 import { insert, type Tx, update } from "../store/account.ts";
 import { accountCountry, knownCountry } from "./country.ts";
-import { isSlugTaken, takeSlug } from "./page-names.ts";
+import { isSlugTaken, setSlug } from "./page-names.ts";
 import { freeSlug, slugOf } from "./slugs.ts";
 
 type Login = "id" | "email" | "email_verified" | "slug" | "is_admin" | "mfa_enabled_at";
@@ -68,10 +68,10 @@ export function updateUser(
   id: string,
   { slug, ...patch }: ProfilePatch & { before?: ProfilePatch },
 ): ServiceUser {
-  if (slug) takeSlug(service, id, slug);
+  if (slug) setSlug(service, id, slug);
   const { email } = identityById(service.directory, id);
   service.account(id).write((tx) => {
-    const before = tx.get<Where>("SELECT * FROM users WHERE id = ?", id);
+    const before = tx.get<LocationFields>("SELECT * FROM users WHERE id = ?", id);
     const profile = mergeWithStored({ ...before, country: accountCountry(tx) }, patch);
     const country = countryAfter(before, profile);
     update(tx, "users", id, { ...(country && { country }), ...profile });
@@ -89,7 +89,7 @@ export function updateUser(
   return userOf(service, id);
 }
 
-type Where = Pick<ServiceUser, "timezone" | "onboarding_completed_at"> & {
+type LocationFields = Pick<ServiceUser, "timezone" | "onboarding_completed_at"> & {
   country: CountryCode | null;
 };
 
@@ -97,7 +97,10 @@ type Where = Pick<ServiceUser, "timezone" | "onboarding_completed_at"> & {
  * Derives the country from the time zone until the account is set up. Later, a new time zone may only mean that the user is
  * travelling, and the phone numbers still belong to the old country.
  */
-function countryAfter(before: Where | undefined, { timezone }: ProfilePatch): string | undefined {
+function countryAfter(
+  before: LocationFields | undefined,
+  { timezone }: ProfilePatch,
+): string | undefined {
   const isSettled = before?.country && before.onboarding_completed_at;
   return timezone && !isSettled ? countryOfZone(timezone) : undefined;
 }
@@ -123,7 +126,7 @@ export function ensureSlug(service: Service, id: string): void {
   const person = `${first_name ?? ""} ${last_name ?? ""}`;
   const names = [company_name, display_name, person, email.replace(/@.*/, "")];
   const name = names.find((text) => slugOf(text ?? "").length > 2) ?? "shop";
-  takeSlug(
+  setSlug(
     service,
     id,
     freeSlug(name, (wanted) => isSlugTaken(service, id, wanted)),

@@ -24,10 +24,10 @@ export function readSetting<S extends z.ZodType>(
 }
 
 export function writeSetting(tx: Tx, key: string, value: object): void {
-  forget(tx, key);
+  deleteSetting(tx, key);
   insert(tx, "settings", { key, value: JSON.stringify(value) });
 }
 
-export function forget(tx: Tx, key: string): void {
+export function deleteSetting(tx: Tx, key: string): void {
   tx.run("DELETE FROM settings WHERE key = ?", key);
 }

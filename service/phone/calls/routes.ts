@@ -6,7 +6,7 @@ import { CONTACTS_WITH_TEXT } from "../../../domain/rows/contacts.ts";
 import { foldText } from "../../../domain/text.ts";
 import { deleteAgentCall } from "../../frontdesk/calls/settle.ts";
 import type { App } from "../../ground/area.ts";
-import { dropFiles } from "../../ground/files/store.ts";
+import { deleteUnusedFiles } from "../../ground/files/store.ts";
 import { flag, readQuery, text } from "../../ground/http/read.ts";
 import { schedule } from "../../ground/jobs/jobs.ts";
 import { refuse } from "../../ground/refusal.ts";
@@ -160,5 +160,5 @@ function deleteCall(account: Account, id: string): void {
     }
     return call_sid && deleteAgentCall(tx, call_sid);
   });
-  dropFiles(account, [recording_file, receptionistFile]);
+  deleteUnusedFiles(account, [recording_file, receptionistFile]);
 }

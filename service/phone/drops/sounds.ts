@@ -1,5 +1,5 @@
 import type { VoicemailDrop } from "../../../domain/api/phone/calls.ts";
-import { dropFiles, storeFile } from "../../ground/files/store.ts";
+import { deleteUnusedFiles, storeFile } from "../../ground/files/store.ts";
 import { refuse } from "../../ground/refusal.ts";
 import { type Account, update } from "../../ground/store/account.ts";
 import type { Db } from "../../ground/store/sqlite.ts";
@@ -33,5 +33,5 @@ export async function storeDropSound(
     update(tx, "voicemail_drops", id, { audio_file, duration_ms, ...from });
     updateAnsweringSoon(tx);
   });
-  dropFiles(account, [former]);
+  deleteUnusedFiles(account, [former]);
 }

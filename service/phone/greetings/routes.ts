@@ -7,7 +7,7 @@ import type { NumberReply } from "../../../domain/api/phone.ts";
 import { assertReady } from "../../frontdesk/agent/readiness.ts";
 import type { App } from "../../ground/area.ts";
 import { bodyLimit } from "../../ground/files/content.ts";
-import { dropFiles } from "../../ground/files/store.ts";
+import { deleteUnusedFiles } from "../../ground/files/store.ts";
 import { line, prose, readBody, text, unused } from "../../ground/http/read.ts";
 import { changing, mergeWithStored } from "../../ground/records/changes.ts";
 import { refuse } from "../../ground/refusal.ts";
@@ -60,7 +60,7 @@ export function greetingRoutes(app: App, service: Service): void {
       update(tx, "twilio_numbers", id, { voicemail_greeting_url: null, greeting_file: null });
       updateAnsweringSoon(tx);
     });
-    dropFiles(account, [former]);
+    deleteUnusedFiles(account, [former]);
     return c.json({ ok: true });
   });
 

@@ -1,4 +1,4 @@
-import { dropFiles, storeFile } from "../../ground/files/store.ts";
+import { deleteUnusedFiles, storeFile } from "../../ground/files/store.ts";
 import type { Service } from "../../ground/service.ts";
 import { type Account, update } from "../../ground/store/account.ts";
 import type { Db } from "../../ground/store/sqlite.ts";
@@ -19,7 +19,7 @@ export async function storeGreeting(
     update(tx, "twilio_numbers", id, { voicemail_greeting_url, greeting_file: file });
     updateAnsweringSoon(tx);
   });
-  dropFiles(account, [former]);
+  deleteUnusedFiles(account, [former]);
 }
 
 export function greetingFile(db: Db, id: string): string | null {
