@@ -107,7 +107,7 @@ test.each([
 
     const invoices = await Promise.all(ids.map((id) => shop.invoice(id)));
     const ledgers = await Promise.all(ids.map((id) => shop.ledger(id)));
-    const sum = (amounts: number[]) => amounts.reduce((all, one) => all + one, 0);
+    const sum = (amounts: number[]) => amounts.reduce((all, amount) => all + amount, 0);
     for (const [i, { total, balance, amount_paid }] of invoices.entries()) {
       const noted = sum(ledgers[i]?.payments.map(({ amount }) => amount.minor) ?? []);
       expect([noted, total.minor - balance.minor]).toEqual([amount_paid.minor, amount_paid.minor]);

@@ -207,8 +207,8 @@ function updateAction<S extends z.ZodType, Made>(
   return { ...recordAction(told, schema, run), takes: z.object(shape) };
 }
 
-function irreversible<Fields, Made>(one: Action<Fields, Made>): Action<Fields, Made> {
-  return { ...one, sends: true };
+function irreversible<Fields, Made>(action: Action<Fields, Made>): Action<Fields, Made> {
+  return { ...action, sends: true };
 }
 
 /** Some areas export only the output type of their schemas. */

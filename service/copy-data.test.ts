@@ -146,7 +146,9 @@ test("a copy ignores files that are deleted meanwhile, and contains damaged acco
   await churn;
   expect(damaged).toEqual([second?.path]);
   const names = readdirSync(join(copy, "accounts")).filter((name) => /^[^p].*\.db$/.test(name));
-  expect(names.sort()).toEqual([first, second, third, fourth].map((one) => `${one?.id}.db`).sort());
+  expect(names.sort()).toEqual(
+    [first, second, third, fourth].map((account) => `${account?.id}.db`).sort(),
+  );
 });
 
 test("a copy that fails leaves no incomplete folder", async () => {

@@ -190,7 +190,7 @@ function serveAreas(app: Hono, service: Service, areas: Area[]): void {
     const mayWrite = c.req.method !== "GET" && c.req.path !== SQL_PATH;
     const untilFree = async () => {
       await openInTurn(account, service.updates);
-      // Whoever can't get at their records can still sign out.
+      // Users can sign out even if their records can't be opened.
       if (mayWrite && account.isOpen) await waitUntilFree(account);
     };
     c.set("untilFree", untilFree);

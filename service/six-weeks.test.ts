@@ -56,7 +56,9 @@ async function shop() {
   await put("POST", "/twilio-numbers/connect", { ...twilio.login, selected_sids });
   const sender = { from_email: "hi@shop.example", from_name: "Maya" };
   await put("POST", "/resend/connect", { api_key: `re_${"x".repeat(20)}`, ...sender });
-  const mailboxes = ["maya@shop.test", "office@shop.test"].map((one) => mailServer?.mailbox(one));
+  const mailboxes = ["maya@shop.test", "office@shop.test"].map((address) =>
+    mailServer?.mailbox(address),
+  );
   const toSmtp = await cable(mailboxes[0]?.smtp_port ?? 0);
   const cables = [toTwilio, toResend, toSmtp];
   for (const mailbox of mailboxes) {
@@ -70,8 +72,8 @@ async function shop() {
    * Connects the first `wanted` of the cables, and disconnects the others. The last one leads to the second mailbox.
    */
   async function reach(wanted: number) {
-    for (const one of cables.slice(reached, wanted)) await one.plug();
-    for (const one of cables.slice(wanted, reached)) one.pull();
+    for (const cable of cables.slice(reached, wanted)) await cable.plug();
+    for (const cable of cables.slice(wanted, reached)) cable.pull();
     reached = wanted;
   }
   const all = cables.length;
@@ -147,10 +149,10 @@ mailTest(
       due.push(`${email} Any questions?`, `${email} Last call`, `${phone} Still there?`);
     const regulars: Person[] = [];
     for (let n = 0; n < REGULARS; n++) {
-      const one = await join();
-      await put("PATCH", `/contacts/${one.id}/tags`, { add: [regular] });
-      staysSilent(one);
-      regulars.push(one);
+      const person = await join();
+      await put("PATCH", `/contacts/${person.id}/tags`, { add: [regular] });
+      staysSilent(person);
+      regulars.push(person);
     }
 
     await put("PUT", "/invoice-settings/reminders", { enabled: true, days: [3], before: [] });

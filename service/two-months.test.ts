@@ -75,7 +75,7 @@ mailTest("after two months, everybody has got each message once", async () => {
       return { ...fields, id: await id("POST", "/contacts", fields) };
     }),
   );
-  for (const one of people) await call("PATCH", `/contacts/${one.id}/tags`, { add: [tag] });
+  for (const person of people) await call("PATCH", `/contacts/${person.id}/tags`, { add: [tag] });
   const [ada, ben] = people as [(typeof people)[0], (typeof people)[0]];
 
   const draft = {
@@ -109,7 +109,7 @@ mailTest("after two months, everybody has got each message once", async () => {
     await on.service.tick();
     await id("PATCH", "/invoice-settings", { next_number });
     const { invoices } = (await call<InvoicesReply>("GET", "/invoices?status=draft")).body;
-    for (const one of invoices) await call("DELETE", `/invoices/${one.id}`);
+    for (const invoice of invoices) await call("DELETE", `/invoices/${invoice.id}`);
   }
 
   /** How many messages with these words people should get. */
@@ -133,9 +133,9 @@ mailTest("after two months, everybody has got each message once", async () => {
     const isAway = day >= HOLIDAYS[0] && day <= HOLIDAYS[1];
     if (weekday === 0 || weekday > 4 || isAway) continue;
     const isOffline = day === 14 || day === 15;
-    if (day === 14) for (const one of cables) one.pull();
+    if (day === 14) for (const cable of cables) cable.pull();
     if (day === 15) await id("PATCH", `/contacts/${ada.id}`, { email: "ada@right.test" });
-    if (day === 16) for (const one of cables) await one.plug();
+    if (day === 16) for (const cable of cables) await cable.plug();
     // Guests come on Thursdays. They are reminded an hour before.
     for (const time of weekday === 4 ? ["13:30", "14:30", "16:30"] : ["13:30", "16:30"]) {
       on.setTime(dayAfter(day).replace("00:00", time));
@@ -185,7 +185,7 @@ mailTest("after two months, everybody has got each message once", async () => {
   const heard = [...mails, ...texts.map(({ body }) => body)];
   const got = Object.keys(due).map((words) => [
     words,
-    heard.filter((one) => one.includes(words)).length,
+    heard.filter((message) => message.includes(words)).length,
   ]);
   expect(Object.fromEntries(got)).toEqual(due);
   expect(heard.length).toBe(Object.values(due).reduce((sum, count) => sum + count));

@@ -79,7 +79,10 @@ function attentionFor({ user, mailboxes, resend, email, sms, tenant }: Facts): s
       last_sync_error && `${email_address} doesn't sync: ${last_sync_error}`,
     ]),
     resend?.last_error && `Resend: ${resend.last_error}`,
-    ...failed.map((one) => one && one[0] > 0 && `${one[0]} ${one[1]} failed since yesterday.`),
+    ...failed.map(
+      (failure) =>
+        failure && failure[0] > 0 && `${failure[0]} ${failure[1]} failed since yesterday.`,
+    ),
   ].filter((text) => typeof text === "string" && text !== "") as string[];
 }
 

@@ -55,14 +55,14 @@ export function removeExamples(tx: Tx): number {
   const made = examplesIn(tx);
   if (!made || made.contacts.length === 0) return made?.removed ?? 0;
   let removed = 0;
-  for (const one of TABLES) {
-    const { table } = one;
+  for (const exampleTable of TABLES) {
+    const { table } = exampleTable;
     const links = linksTo(tx.tables, table).filter((link) => !HISTORY.includes(link.table));
     for (const id of made[table]) {
       const isReferredTo = links.some((link) =>
         tx.get(`SELECT 1 FROM ${link.table} WHERE ${link.column} = ? AND deleted_at IS NULL`, id),
       );
-      if (isReferredTo || !isUnused(tx, made, one, id)) continue;
+      if (isReferredTo || !isUnused(tx, made, exampleTable, id)) continue;
       for (const part of cascadingLinks(tx.tables, table))
         tx.run(`DELETE FROM ${part.table} WHERE ${part.column} = ?`, id);
       const entity = entityOf(table);
