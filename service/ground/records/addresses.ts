@@ -1,4 +1,4 @@
-/** Postal addresses, the same for contacts and companies. A record that has any has exactly one primary one. */
+/** Stores the postal addresses of contacts and companies. If a record has addresses, exactly one of them is the primary one. */
 import { z } from "zod";
 import type { AddressesReply, AddressFields } from "../../../domain/api/records.ts";
 import { countryName } from "../../../domain/countries.ts";
@@ -11,11 +11,11 @@ import type { Db } from "../store/sqlite.ts";
 import { assertNoConflict, changesOf, changing } from "./changes.ts";
 
 export interface AddressOwner {
-  /** The table of its records, which is also the path of their endpoints. */
+  /** The table of the records, which is also the path of their routes. */
   records: "contacts" | "companies";
   table: string;
   column: string;
-  /** Called after each change of a record's addresses. Refuses a record that isn't there. */
+  /** Is called after each change of a record's addresses. Throws if the record doesn't exist. */
   changed(tx: Tx, recordId: string): void;
 }
 
@@ -41,7 +41,7 @@ export function addressRoutes(app: App, owner: AddressOwner): void {
 
   app.post(path, async (c) => {
     const given = await readBody(c, fields.extend({ country: text(200).nullish() }));
-    // An empty text is a choice: no country. The form promises a default to who makes none.
+    // An empty text means "no country". If the field is missing, the account's country is used, as the form says.
     const country = given.country?.trim() ?? countryName(accountCountry(c.var.account));
     const address = { ...given, country: country || null };
     const id = c.req.param("id");
@@ -81,7 +81,7 @@ function addAddress(
   return settled(tx, owner, recordId, address.is_primary ? id : undefined);
 }
 
-/** Stores an address beside the others of its record, which is not told of it. */
+/** Stores an address without calling `changed`. */
 export function insertAddress(
   tx: Tx,
   owner: AddressOwner,
@@ -93,7 +93,7 @@ export function insertAddress(
     .map((other) => other.created_at)
     .sort()
     .at(-1);
-  // Who added an address finds it by its time, so no two of a record have the same.
+  // Clients find the new address by its time, so no two addresses of a record may have the same.
   const time = Math.max(Date.parse(tx.now), newest ? Date.parse(newest) + 1 : 0);
   return insert(tx, owner.table, {
     ...address,
@@ -129,7 +129,7 @@ function deleteAddress(tx: Tx, owner: AddressOwner, recordId: string, id: string
   return settled(tx, owner, recordId);
 }
 
-/** Records whose primary address was taken away have their oldest one in its place. */
+/** Makes the oldest address the primary one in records that have lost theirs. */
 export function keepPrimary(
   tx: Tx,
   { table, column }: Pick<AddressOwner, "table" | "column">,
@@ -143,7 +143,7 @@ export function keepPrimary(
   );
 }
 
-/** Sees that one address is the primary one: the one named, else the one that was, else the oldest. */
+/** Makes sure that one address is the primary one: the given one, otherwise the present one, otherwise the oldest. */
 function settled(tx: Tx, owner: AddressOwner, recordId: string, primary?: string): Addresses {
   const chosen = primary ?? addressesOf(tx, owner, recordId)[0]?.id;
   tx.run(

@@ -1,11 +1,11 @@
-/** What an update really changes, and whether it may. */
+/** Compares an update with the stored record: finds the real changes, and conflicts with the changes of other people. */
 import { z } from "zod";
 import { isSame, mergeChanges } from "../../../domain/changes.ts";
 import { refuse } from "../refusal.ts";
 
 /**
- * The fields by which a patch differs from what is stored, or null when it changes nothing: a request that is repeated
- * after a lost reply must not tell the log, webhooks and workflows twice.
+ * Returns the fields of a patch that differ from the stored ones, or null if none does. Then don't record a change: a request
+ * that is repeated after a lost reply must not start webhooks and workflows twice.
  */
 export function changesOf<Patch extends object>(before: object, patch: Patch): Patch | null {
   const stored = before as Record<string, unknown>;
@@ -20,9 +20,9 @@ type Values = Record<string, unknown>;
 type Fields = object & { custom_fields?: Record<string, string | null> };
 
 /**
- * Two people may have the same record open: what each changes is kept, unless both changed the same field. `before` is
- * what the user began from, as far as it was changed. What is stored already counts as changed by this very request,
- * which may come a second time.
+ * Throws if two people have changed the same field of a record. `before` has the values that the user saw when they began to
+ * edit, for the changed fields. If the new value is stored already, that is no conflict, because the same request may come
+ * twice.
  */
 export function assertNoConflict(
   record: object & { custom_field_values?: string },
@@ -39,8 +39,8 @@ export function assertNoConflict(
 }
 
 /**
- * The same where a field has parts that count by themselves, as lists and tables have: what is to be stored, with what
- * others have changed in other parts since `before`.
+ * Merges the changes of two people also within a field, such as a list, and returns the fields to store. Throws if both have
+ * changed the same part. `before` has the values that the user saw when they began to edit.
  */
 export function mergeWithStored<Fields extends object>(
   stored: object,
@@ -58,23 +58,23 @@ export function mergeWithStored<Fields extends object>(
   return { ...fields, ...Object.fromEntries(changed.map(([name, { value }]) => [name, value])) };
 }
 
-/** A body that also tells from what its user began. */
+/** Returns a schema that also accepts `before`, the values that the user saw when they began to edit. */
 export const changing = <Shape extends z.ZodRawShape>(fields: z.ZodObject<Shape>) =>
   fields.safeExtend({ before: beganFrom(fields) } as never) as unknown as z.ZodType<
     z.output<typeof fields> & { before?: Partial<z.output<typeof fields>> }
   >;
 
-/** Of what is told there, the fields that count. */
+/** Returns the schema for `before`. Unknown fields are ignored. */
 export function beganFrom<Shape extends z.ZodRawShape>(fields: z.ZodObject<Shape>) {
-  const some = z.object(fields.shape).partial();
+  const partialFields = z.object(fields.shape).partial();
   return z
     .looseObject({})
     .optional()
     .transform((given, context) => {
       if (!given) return undefined;
-      const { data, error } = some.safeParse(given);
+      const { data, error } = partialFields.safeParse(given);
       if (error) context.addIssue({ code: "custom", message: error.issues[0]?.message });
-      // What a schema fills in wasn't there for anybody to begin from.
+      // Removes the defaults that the schema has filled in, because the user didn't see these.
       return Object.fromEntries(Object.entries(data ?? {}).filter(([name]) => name in given));
     });
 }
@@ -82,7 +82,7 @@ export function beganFrom<Shape extends z.ZodRawShape>(fields: z.ZodObject<Shape
 const changedSince = (present: Values) =>
   refuse("CHANGED", "Somebody else has changed the same in the meantime.", { present });
 
-/** The present values of the fields that are neither what the user began from nor what they are to be. */
+/** Returns the present values of the fields that somebody else has changed to something other than the new value. */
 function changedTwice(now: Values, next: Values, before: Values): Values {
   const names = Object.keys(before).filter(
     (name) =>
@@ -93,7 +93,7 @@ function changedTwice(now: Values, next: Values, before: Values): Values {
   return Object.fromEntries(names.map((name) => [name, plain(now[name])]));
 }
 
-/** An empty text is none. */
+/** Treats an empty text as null. */
 const plain = (value: unknown) => (value === "" ? null : (value ?? null));
 
 function nested(name: string, fields: Values): Values {

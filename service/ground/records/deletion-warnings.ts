@@ -1,5 +1,5 @@
 /**
- * What else goes or stays with deleted records, for the question that comes before (`told` in `store/tables.ts`):
+ * Builds warnings that are shown before records are deleted (`deletionWarning` in `store/tables.ts`):
  *
  *   deletionWarning: countWarning(["contacts"], (ofThese) => `SELECT count(*) AS n FROM visits WHERE ${ofThese}`, [
  *     "1 visit stays.",

@@ -45,7 +45,7 @@ test("a deleted timer lets another one start, and comes back as worked time", as
   expect(body.entries).toContainEqual(expect.objectContaining({ id, running: false }));
 });
 
-test("a tag that thousands had comes back to them, and to nobody who had lost it before", async () => {
+test("a restored tag comes back to thousands of contacts, but not to those who had lost it before", async () => {
   const { call, account } = await testService().signUp();
   const { tag } = (await call<TagReply>("POST", "/tags", { name: "Spring fair" })).body;
   account.write((tx) => {
@@ -61,7 +61,7 @@ test("a tag that thousands had comes back to them, and to nobody who had lost it
   expect(living()).toBe(2_475);
 });
 
-test("a new one of its name keeps a deleted one away, one that was there all along doesn't", async () => {
+test("a record can't be restored beside a new one of the same name, but can beside one that was always there", async () => {
   const service = testService();
   const { call } = await service.signUp();
   const undone = async (kind: UndoableTable, path: string, wasThere: boolean) => {

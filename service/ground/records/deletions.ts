@@ -1,4 +1,4 @@
-/** What the page asks before it deletes something, and how a slip is taken back right after it. */
+/** Serves the warnings before something is deleted, and the "Undo" right after it. */
 import { z } from "zod";
 import {
   type ConsequencesReply,
@@ -21,7 +21,7 @@ import { bringToMany } from "./widespread.ts";
 const asked = z.object({
   kind: z.enum(TABLES_WITH_WARNING),
   ids: idList,
-  /** What takes its place. */
+  /** The id of the record that takes the place of the deleted one, such as the next status. */
   next: text(100).optional(),
 });
 
@@ -38,36 +38,37 @@ export const deletions: Area = {
     app.post("/undo", async (c) => {
       const { kind, ids } = await readBody(c, undone);
       const { account } = c.var;
-      // Of several at once, such as tasks, none has much.
+      // Only a single record, such as a tag, can have thousands of rows. Kinds that are deleted together, such as tasks, have
+      // few.
       const [id = "", ...others] = ids;
       if (others.length === 0 && goneIn(account, kind, id)) await bringToMany(account, kind, id);
-      await writeInChunks(account, ids, (tx, some) => {
-        for (const one of some) undoDeletion(tx, kind, one);
+      await writeInChunks(account, ids, (tx, chunk) => {
+        for (const id of chunk) undoDeletion(tx, kind, id);
       });
       return c.json({ ok: true });
     });
   },
 };
 
-const MOST_TOLD = 5;
+const MAX_WARNINGS = 5;
 
 async function consequencesOf(
   account: Account,
   { kind, ids, next }: z.output<typeof asked>,
 ): Promise<string[]> {
   const deleted = { table: kind, ids: JSON.stringify(ids), now: account.now().toISOString() };
-  const told = Object.values(account.tables).flatMap(
+  const warnings = Object.values(account.tables).flatMap(
     (choice) => choice.deletionWarning?.(account, deleted) ?? [],
   );
-  // Nothing asks for people, companies or deals by name.
-  const asking = kind in DELETED_KINDS ? [] : ids;
-  const lost = await mapWithPauses(asking, (id) => usesThatStop(account, kind, id, next));
-  const all = [...told, ...lost.flat()];
-  const more = all.length - MOST_TOLD;
-  return more > 1 ? [...all.slice(0, MOST_TOLD), `So it is with ${more} others.`] : all;
+  // No workflow or filter depends on single contacts, companies or deals.
+  const mentioned = kind in DELETED_KINDS ? [] : ids;
+  const stopping = await mapWithPauses(mentioned, (id) => usesThatStop(account, kind, id, next));
+  const all = [...warnings, ...stopping.flat()];
+  const more = all.length - MAX_WARNINGS;
+  return more > 1 ? [...all.slice(0, MAX_WARNINGS), `So it is with ${more} others.`] : all;
 }
 
-/** With all that went with it. */
+/** Restores a record with all rows that were deleted with it. */
 function undoDeletion(tx: Tx, table: string, id: string): void {
   const from = goneIn(tx, table, id);
   if (!from) return;
@@ -77,20 +78,20 @@ function undoDeletion(tx: Tx, table: string, id: string): void {
   });
   restamp(tx, table, "id", [id], { from, to: null });
   for (const { part, column, ids } of parts) dropTwins(tx, part, ids, column);
-  // From now on another one of its name stays away.
+  // Sets `updated_at`, so that a deleted record of the same name can't be restored beside this one.
   update(tx, table, id, {});
   resumeUses(tx, table, id);
   tx.tables[table]?.undone?.(tx, id);
 }
 
-/** When it was deleted; null where it is back already. */
+/** Returns when the record was deleted, or null if it is restored already. Throws if it can't be restored. */
 function goneIn(db: Db & TablesOf, table: string, id: string): string | null {
   const gone = db.get<{ deleted_at: string | null }>(`SELECT * FROM ${table} WHERE id = ?`, id);
   if (!gone) throw refuse("NOT_FOUND", "This is gone for good.");
   if (!gone.deleted_at) return null;
   const { same = [] } = db.tables[table] ?? {};
   const equal = same.map((column) => `AND folded(t.${column}) IS folded(o.${column})`).join(" ");
-  // Two stages may have had one name all along.
+  // Only counts records changed since the deletion, because two stages may always have had the same name.
   const another = `SELECT 1 FROM ${table} t JOIN ${table} o ON o.id = ?
     WHERE t.deleted_at IS NULL AND t.updated_at > o.deleted_at ${equal}`;
   if (same.length > 0 && db.get(another, id)) {

@@ -1,6 +1,6 @@
 /**
- * Deleting and restoring, the same for every kind of record. One delete operation gives one stamp to its records and
- * to all that goes with them; restoring brings back exactly what carries that stamp.
+ * Deletes and restores records of every kind. One delete operation gives the same `deleted_at` ("stamp") to its records and
+ * to all rows that belong to them. Restoring brings back exactly the rows with that stamp.
  */
 import type { DeletionReply } from "../../../domain/api/records.ts";
 import type { DeletionEvent, EventPayloads } from "../../../domain/events.ts";
@@ -13,10 +13,10 @@ export interface RecordKind {
   /** Its name in the activity log. */
   entity: string;
   table: string;
-  /** What the log and the events tell of a record. */
+  /** Returns what the log and the events contain about a record. */
   describe(row: object): DeletionEvent;
   deletedEvent: Extract<keyof EventPayloads, `${string}.deleted`>;
-  /** Of those that can be restored by themselves. */
+  /** The event for restored records, and how to read its payload. */
   restored?: { event: RestoredEvent; read(db: Db, id: string): EventPayloads[RestoredEvent] };
 }
 
@@ -29,19 +29,22 @@ interface Deleted {
   deleted_at: string;
 }
 
-/** The ids travel as one JSON argument, so that a statement takes any number of them. */
+/** All ids are one JSON argument, so that there can be any number of them. */
 const NAMED = "IN (SELECT value FROM json_each(?))";
 
-/** Of one delete, in one request. */
-const MOST_RESTORED = 1_000;
+/** How many records of one deletion a request restores at most. */
+const MAX_RESTORED = 1_000;
 
-/** Deletes any number of records as one deletion, while others are served. `leave` is called for some right before. */
+/**
+ * Deletes any number of records as one deletion, in chunks, so that other requests are served in between. Calls
+ * `beforeDelete` with the ids of each chunk.
+ */
 export async function deleteMany(
   account: Account,
   kind: RecordKind,
   ids: string[],
   first?: string,
-  leave?: (tx: Tx, some: string[]) => void,
+  beforeDelete?: (tx: Tx, chunk: string[]) => void,
 ): Promise<Deletion> {
   const living = account.all<{ id: string }>(
     `SELECT id FROM ${kind.table} WHERE id ${NAMED} AND deleted_at IS NULL`,
@@ -49,10 +52,10 @@ export async function deleteMany(
   );
   if (living.length === 0) return lastDeletion(account, kind, ids, first);
   let deleted_at = first;
-  const parts = await writeInChunks(account, inOrder(ids, living), (tx, some) => {
-    leave?.(tx, some);
-    // Somebody else may have deleted these meanwhile.
-    const deletion = deleteLiving(tx, kind, some, deleted_at);
+  const parts = await writeInChunks(account, inOrder(ids, living), (tx, chunk) => {
+    beforeDelete?.(tx, chunk);
+    // Undefined if somebody else has deleted all of these meanwhile.
+    const deletion = deleteLiving(tx, kind, chunk, deleted_at);
     deleted_at = deletion?.deleted_at ?? deleted_at;
     return deletion?.ids ?? [];
   });
@@ -61,13 +64,13 @@ export async function deleteMany(
 }
 
 /**
- * Deletes the living among the ids. Asked again after a lost reply, when all of them are gone, it answers from the
- * rows what it answered the first time. A delete that goes in parts names the stamp of the first one for the others.
+ * Deletes those of the records that aren't deleted yet. If all are, the request is probably repeated after a lost reply, so
+ * this returns the same reply as the first time. A deletion in several requests passes the stamp of the first one as `first`.
  */
 export const deleteRecords = (tx: Tx, kind: RecordKind, ids: string[], first?: string): Deletion =>
   deleteLiving(tx, kind, ids, first) ?? lastDeletion(tx, kind, ids, first);
 
-/** Undefined where none of them lives. */
+/** Like `deleteRecords`, but returns undefined if all records are deleted already. */
 export function deleteLiving(
   tx: Tx,
   kind: RecordKind,
@@ -112,7 +115,7 @@ function lastDeletion(tx: Db, kind: RecordKind, ids: string[], first?: string): 
     ids,
     dead.filter((row) => row.deleted_at === stamp),
   );
-  // Where another delete took more than these, undoing it by its mark would bring back the rest as well.
+  // If the last deletion had other records too, an undo by its stamp would restore those as well. So return no stamp then.
   const taken = tx.get<{ n: number }>(
     `SELECT count(*) AS n FROM ${kind.table} WHERE deleted_at = ?`,
     stamp,
@@ -121,16 +124,19 @@ function lastDeletion(tx: Db, kind: RecordKind, ids: string[], first?: string): 
   return { deleted: gone.length, ids: gone, deleted_at: isSame ? stamp : undefined };
 }
 
-/** The records of one delete, a thousand at a time. */
+/** Returns the ids of one deletion, at most a thousand. */
 export const deletedAt = (db: Db, { table }: RecordKind, stamp: string): string[] =>
   db
-    .all<Deleted>(`SELECT id FROM ${table} WHERE deleted_at = ? LIMIT ${MOST_RESTORED}`, stamp)
+    .all<Deleted>(`SELECT id FROM ${table} WHERE deleted_at = ? LIMIT ${MAX_RESTORED}`, stamp)
     .map(({ id }) => id);
 
-/** By account, until when was deleted what goes for good at this moment. It takes a while, and nobody gets half of it back. */
+/**
+ * Marks the accounts in which deleted records are being removed for good: those deleted until the given time. They can't be
+ * restored any more, because some of their rows may be missing already.
+ */
 export const goingForGood = new Map<string, string>();
 
-/** Answers the ids of those that came back. */
+/** Returns the ids of the restored records. */
 export function restoreRecords(tx: Tx, kind: RecordKind, ids: string[]): string[] {
   const gone = tx.all<Deleted>(
     `SELECT * FROM ${kind.table} WHERE id ${NAMED} AND deleted_at > ?`,
@@ -138,8 +144,8 @@ export function restoreRecords(tx: Tx, kind: RecordKind, ids: string[]): string[
     goingForGood.get(tx.userId) ?? "",
   );
   for (const [stamp, rows] of Map.groupBy(gone, (row) => row.deleted_at)) {
-    const some = rows.map((row) => row.id);
-    restamp(tx, kind.table, "id", some, { from: stamp, to: null });
+    const ids = rows.map((row) => row.id);
+    restamp(tx, kind.table, "id", ids, { from: stamp, to: null });
   }
   for (const row of gone) {
     const metadata = kind.describe({ ...row });
@@ -148,8 +154,8 @@ export function restoreRecords(tx: Tx, kind: RecordKind, ids: string[]): string[
   return gone.map((row) => row.id);
 }
 
-/** Once they stand where they belong. */
-export function tellRestored(tx: Tx, { entity, restored }: RecordKind, ids: string[]): void {
+/** Publishes the events for restored records. Call it when the records are complete, such as with a stage that still exists. */
+export function publishRestored(tx: Tx, { entity, restored }: RecordKind, ids: string[]): void {
   if (!restored) return;
   const { event, read } = restored;
   for (const id of ids) {

@@ -1,16 +1,19 @@
-/** Ids by which one record names another. */
+/** Checks the ids by which one record links to another. */
 import { faulty } from "../refusal.ts";
 import type { Tx } from "../store/account.ts";
 import type { Db } from "../store/sqlite.ts";
 import type { Tables } from "../store/tables.ts";
 
-/** Refuses the id of a record that isn't there, or is another account's. */
+/** Throws if a field links to a record that doesn't exist or is deleted. */
 export function checkLinks(tx: Tx, fields: object): void {
   const [lost] = lostIn(tx, fields);
   if (lost) throw faulty(lost, "is no longer there");
 }
 
-/** For what comes in by itself, and mustn't be lost because its company was deleted meanwhile. */
+/**
+ * Removes links to deleted records. Use it for automatic changes, which must not fail because a company was deleted
+ * meanwhile.
+ */
 export function withoutLost<Fields extends object>(tx: Tx, fields: Fields): Fields {
   const lost = lostIn(tx, fields);
   const there = Object.entries(fields).filter(([field]) => !lost.includes(field));
@@ -26,14 +29,14 @@ function lostIn(tx: Tx, fields: object): string[] {
   });
 }
 
-/** A column of this name names the same kind of record wherever it stands. */
+/** Finds the table to which a column links. Columns of the same name link to the same table everywhere. */
 function targetOf(tables: Tables, column: string): string | undefined {
   for (const { links } of Object.values(tables)) {
     if (Object.hasOwn(links, column)) return links[column]?.to[0];
   }
 }
 
-/** Whether the column takes no null, so that its row can't outlive what it names. */
+/** True if the column can't be null, so that its row can't exist without the linked one. */
 export function isRequired(db: Db, { table, column }: { table: string; column: string }): boolean {
   return (
     db.get(`SELECT 1 FROM pragma_table_info('${table}') WHERE name = ? AND "notnull"`, column) !==

@@ -1,24 +1,30 @@
-/** Finds what a column's text calls by its name or id, and what it says once that is called otherwise (`uses.ts`). */
+/**
+ * Finds the tags, stages and the like ("things") that stored texts name, such as the steps of a workflow, and changes the
+ * names in these texts (`uses.ts`).
+ */
 import type { Tx } from "../store/account.ts";
 import type { Db } from "../store/sqlite.ts";
 import type { Tables } from "../store/tables.ts";
 
-/** What others may name. */
+/** Something that texts name: a tag, stage, status, pipeline or field. */
 export interface Thing {
   /** "choices" for a choice of a custom field, which has no row of its own. */
   table: string;
   id: string;
-  /** As they call it: a tag's name, but the key of a custom field. */
+  /** The name as used in the texts: a tag's name, but the key of a custom field. */
   name: string;
-  /** As people read it, where that is something else. */
+  /** The name that people see, if it is another one. */
   label?: string;
-  /** The kind of record that it is for. */
+  /** The kind of record that a custom field is for. */
   entity?: string;
   /** The key of the custom field that a choice belongs to. */
   field?: string;
 }
 
-/** What was read comes back, or what the thing is called from now on. */
+/**
+ * Each function gets the name or id that was read from a text. Returns the thing's new one, or the same if it is another
+ * thing's.
+ */
 interface Calls {
   name(read: unknown): unknown;
   id(read: unknown): unknown;
@@ -26,26 +32,29 @@ interface Calls {
 
 export interface Mention {
   thing: Thing;
-  /** By conditions and audiences. They ask for this one alone, and mean nothing without it. */
+  /** For conditions and audiences that depend on this thing alone, and mean nothing without it. */
   asked: Calls;
-  /** By one of several of which any will do, while another one is there (`isImported`): that one goes on without it. */
+  /**
+   * For a list of which any thing is enough. While another one of the list exists (`isThere`), the condition works without
+   * this one.
+   */
   offered: Calls;
-  /** By what can't be done without it, but as well with what takes its place. */
+  /** For steps that need this thing, but work as well with the one that takes its place. */
   needed: Calls;
-  /** By what puts it on others, and goes on without it. */
+  /** For steps that give the thing to records, and go on without it. */
   given: Calls;
-  /** Returns false for the name or id of the thing itself, and of others of its kind that are deleted already. */
+  /** Returns false for the name or id of this thing, and of other things of its kind that are deleted. */
   isThere(called: unknown): boolean;
   /**
-   * Returns the new name of a thing whose old one another thing keeps, such as a stage that several pipelines have. What
-   * keeps out both by that name has to keep out the new one, too.
+   * Returns the new name if another thing keeps the old one, such as a stage of the same name in another pipeline. A
+   * condition that excludes both by their name then has to exclude the new name too.
    */
   also(read: unknown): string | undefined;
-  /** Words that stand beside its id, to be read. */
+  /** Changes the readable words that are stored beside an id. */
   words(id: unknown, words: unknown): unknown;
 }
 
-/** For `JSON.parse` of a column. */
+/** Returns the second argument for `JSON.parse` of a column. */
 export type Mentions = (
   mention: Mention,
   row: Readonly<Row>,
@@ -53,47 +62,47 @@ export type Mentions = (
 
 export interface Names {
   columns: Record<string, Mentions>;
-  /** Other columns that these have to know. */
+  /** Other columns that the functions in `columns` have to read. */
   beside?: string[];
-  /** What becomes of a row that asks for what is gone, or needs it. Its column `missing` lists all that is gone. */
+  /** Handles a row that depends on a deleted thing. The row's column `missing` lists all deleted things that it depends on. */
   without?: {
-    /** For the question that comes before. */
+    /** Returns the warning that is shown before the thing is deleted. */
     told(row: Readonly<Row>): string | undefined;
-    /** Stops what the row does. `isStopped` is true if it lacks something else already. */
+    /** Stops the row's work. `isStopped` is true if another thing was missing already. */
     stop?(tx: Tx, id: string, isStopped: boolean): void;
-    /** Starts again what `stop` has stopped: all that was missing is back, as after an undo. */
+    /** Starts the work again, when all missing things exist again, such as after an undo. */
     goOn?(tx: Tx, id: string): void;
   };
 }
 
-/** How a row calls it. */
+/** How a row uses the thing. */
 type Role = "asked" | "offered" | "needed" | "given";
 
 export interface TablesOf {
   readonly tables: Tables;
 }
 
-/** What it is called from now on; where only `needed` is told, what asks for it is left as it is. */
+/** The thing to name from now on. If only `needed` is set, conditions and audiences keep the old name. */
 export type Next = Partial<Record<"asked" | "needed", Thing>>;
 
 type Row = Record<string, unknown>;
 
-interface Found {
+interface RowWithMention {
   table: string;
   row: Row;
   roles: Set<Role>;
   changes: Record<string, string>;
 }
 
-/** The rows that name it, and what their columns hold once it is called otherwise. */
-export function mentionsOf(db: Db & TablesOf, thing: Thing, next: Next): Found[] {
+/** Finds the rows that name a thing, and returns the new content of their columns. */
+export function mentionsOf(db: Db & TablesOf, thing: Thing, next: Next): RowWithMention[] {
   const others = othersBeside(db, thing);
   return Object.entries(db.tables).flatMap(([table, { names }]) => {
     if (!names) return [];
     const { columns, beside = [], without } = names;
     const texts = Object.keys(columns);
     const read = ["id", "name", ...texts, ...beside, ...(without ? ["missing"] : [])];
-    // People and deals are called by their ids alone, which few texts hold.
+    // Contacts and deals are named only by their ids. Few texts contain one, so SQL can find these texts.
     const isCalled = thing.name ? "1" : texts.map((text) => `instr(${text}, ?1)`).join(" OR ");
     const rows = db.all<Row>(
       `SELECT ${read.join(", ")} FROM ${table} WHERE deleted_at IS NULL AND (${isCalled})`,
@@ -108,9 +117,13 @@ export function mentionsOf(db: Db & TablesOf, thing: Thing, next: Next): Found[]
   });
 }
 
-/** Of the columns given, those that say something else by now. */
-function changesIn(row: Row, columns: Names["columns"], mention: Mention): Found["changes"] {
-  const changes: Found["changes"] = {};
+/** Returns the columns whose content changes. */
+function changesIn(
+  row: Row,
+  columns: Names["columns"],
+  mention: Mention,
+): RowWithMention["changes"] {
+  const changes: RowWithMention["changes"] = {};
   for (const [column, mentions] of Object.entries(columns)) {
     const json = row[column];
     if (typeof json !== "string" || !json) continue;
@@ -120,7 +133,10 @@ function changesIn(row: Row, columns: Names["columns"], mention: Mention): Found
   return changes;
 }
 
-/** `roles` fills as a row is read. Another pipeline may have a stage of the same name: then only the id tells. */
+/**
+ * `roles` is filled while a row is read. If another thing has the same name, such as a stage of another pipeline, only the id
+ * counts.
+ */
 function lookingFor(
   thing: Thing,
   { asked, needed = asked }: Next,
@@ -170,7 +186,7 @@ interface Others {
   gone: Set<string>;
 }
 
-/** Reads nothing for people and deals, which are called by their ids alone, or for choices, which have no rows. */
+/** Reads nothing for contacts and deals, which are named only by their ids, or for choices, which have no rows. */
 function othersBeside(db: Db, { table, id, name, entity, field }: Thing): Others {
   const [column, isAlike] =
     table === "custom_fields" ? ["field_key", "entity_type = ?2"] : ["name", "?2 IS NULL"];
@@ -188,6 +204,6 @@ function othersBeside(db: Db, { table, id, name, entity, field }: Thing): Others
   return { living: called(0), gone: called(1) };
 }
 
-/** Stages stand behind the name of their pipeline. */
+/** Replaces only the end, because the name of a stage follows that of its pipeline. */
 const replaceEnd = (words: string, end: string, next: string): string =>
   words.endsWith(end) ? words.slice(0, -end.length) + next : words;

@@ -1,9 +1,7 @@
 /**
- * What an account forgets by itself, each day. Deleted records can be restored for 30 days; then they are gone for good,
- * with all that only they had, and so is what was removed from others. So are events that some listener could not be told
- * of in all that time, since they carry copies of records.
+ * Removes deleted records for good after 30 days, with all rows that belong to them. Runs each day. Also removes events that
+ * a listener couldn't handle in all that time, because they contain copies of records.
  */
-
 import { setImmediate } from "node:timers/promises";
 import { DAY_MS } from "../../../domain/durations.ts";
 import type { Area } from "../area.ts";
@@ -18,11 +16,14 @@ import { goingForGood } from "./lifecycle.ts";
 import { letGo, letGoOfMany, waysToLetGo } from "./unlink-deleted.ts";
 
 const DAYS_KEPT = 30;
-/** One contact may have thousands of lines in the log. */
-const RECORDS_AT_ONCE = 20;
+/** Few, because one contact may have thousands of lines in the log. */
+const BATCH_SIZE = 20;
 
-/** What was deleted is found without a look at all the rest; and so is what names it. */
-const FOUND = `
+/**
+ * Indexes that find deleted rows, and rows that link to them, without reading whole tables. A released migration, so never
+ * change it.
+ */
+const INDEXES = `
   ${[
     "contact_addresses contact_tags contact_consents contact_photos company_addresses company_tags",
     "custom_field_values deals deal_tags tasks task_series notes record_files time_entries",
@@ -41,8 +42,8 @@ const FOUND = `
   CREATE INDEX document_mails_invoice ON document_mails (invoice_id);
 `;
 
-interface Seen extends CountedDay {
-  /** The last thing that had been deleted then. All that was deleted before it lay there already. */
+interface PurgeDay extends CountedDay {
+  /** The newest `deleted_at` on that day. All rows with an older one were deleted by then. */
   newest: string;
 }
 
@@ -51,15 +52,15 @@ export const purging: Area = {
     {
       name: "purge:1",
       writtenAt: "2026-12-31",
-      // From then on it schedules itself.
+      // Adds the first job. Each run schedules the next one.
       run: `INSERT INTO jobs (id, kind, key, due_at, payload, created_at)
             VALUES ('purge', 'purge', '', '', '{}', '')`,
     },
-    { name: "purge:found", writtenAt: "2027-01-01T11:15", run: FOUND },
+    { name: "purge:found", writtenAt: "2027-01-01T11:15", run: INDEXES },
     {
       name: "purge:events",
       writtenAt: "2027-01-01T12:15",
-      // Thousands may wait to be heard when somebody is merged or goes for good.
+      // Thousands of events may be waiting when a contact is merged or removed.
       run: "CREATE INDEX events_about ON events (entity_id)",
     },
   ],
@@ -67,7 +68,7 @@ export const purging: Area = {
     purge: {
       async run({ account, payload }) {
         const now = account.now();
-        // So older versions kept them.
+        // Older versions stored the days as `seen`.
         const seen = payload.seen?.map((newest) => ({ newest, ...fromOldCount(now, 1) }));
         const before = payload.days ?? seen ?? [];
         const days = withToday(before, now, { newest: newestDeletion(account) });
@@ -76,16 +77,17 @@ export const purging: Area = {
         const kept = { days: days.slice(outdated.length) };
         return (tx) => schedule(tx, { kind: "purge", key: "", dueAt: DAY_MS, payload: kept });
       },
-    } satisfies JobHandler<{ days?: Seen[]; seen?: string[] }>,
+    } satisfies JobHandler<{ days?: PurgeDay[]; seen?: string[] }>,
   },
 };
 
-/** Takes away for good what was deleted until a time. */
+/** Removes all records for good that were deleted until the given time. */
 export async function purge(account: Account, until: string): Promise<void> {
   await forget(account, "events", until, "created_at");
   goingForGood.set(account.id, until);
   try {
-    // Parts stand behind what they go with. Taken along by it, they would all go in one go.
+    // Starts with the last tables, because their rows belong to those of earlier ones. Otherwise thousands would be deleted
+    // at once.
     for (const table of tablesWhere(account.tables, (choice) => choice.purged).reverse()) {
       await forget(account, table, until);
     }
@@ -95,7 +97,7 @@ export async function purge(account: Account, until: string): Promise<void> {
   await sweepFiles(account);
 }
 
-/** How many deleted records there are from until a time. */
+/** Counts the records that were deleted until the given time. */
 export const purgeable = (account: Account, until: string): number =>
   tablesWhere(account.tables, (choice) => choice.purged)
     .map(
@@ -115,8 +117,8 @@ async function forget(
 ): Promise<void> {
   const old = account.all<{ id: string }>(`SELECT id FROM ${table} WHERE ${time} <= ?`, until);
   const ids = old.map(({ id }) => id);
-  /** Some may have come back meanwhile. */
-  const still = (db: Db, some: string[]) =>
+  /** Returns those that are still deleted, because some may have been restored meanwhile. */
+  const stillDeleted = (db: Db, some: string[]) =>
     db
       .all<{ id: string }>(
         `SELECT id FROM ${table} WHERE id IN (SELECT value FROM json_each(?)) AND +${time} <= ?`,
@@ -125,20 +127,21 @@ async function forget(
       )
       .map(({ id }) => id);
   const ways = linksTo(account.tables, table).length > 0 ? waysToLetGo(account, table) : [];
-  const most = ways.length > 0 ? RECORDS_AT_ONCE : ids.length;
-  for (let at = 0; at < ids.length; at += most) {
-    const some = ids.slice(at, at + most);
-    await letGoOfMany(account, ways, (db) => still(db, some));
+  const size = ways.length > 0 ? BATCH_SIZE : ids.length;
+  for (let at = 0; at < ids.length; at += size) {
+    const batch = ids.slice(at, at + size);
+    await letGoOfMany(account, ways, (db) => stillDeleted(db, batch));
     await setImmediate();
-    const goForGood = (tx: Tx, few: string[]) => {
-      const gone = still(tx, few);
+    const removeRows = (tx: Tx, chunk: string[]) => {
+      const gone = stillDeleted(tx, chunk);
       letGo(tx, ways, gone);
       tx.run(
         `DELETE FROM ${table} WHERE id IN (SELECT value FROM json_each(?))`,
         JSON.stringify(gone),
       );
     };
-    await writeInChunks(account, some, goForGood, ways.length > 0 ? RECORDS_AT_ONCE : undefined);
+    await writeInChunks(account, batch, removeRows, ways.length > 0 ? BATCH_SIZE : undefined);
+
     await setImmediate();
   }
 }

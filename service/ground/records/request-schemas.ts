@@ -1,18 +1,18 @@
-/** What requests may write to a record, by the table of its fields. */
+/** Creates the schemas for requests that add or change a record, from the table of its fields. */
 import { z } from "zod";
 import type { Field, FieldTable, Values } from "../../../domain/fields/table.ts";
 import { MAX_CENTS } from "../../../domain/money.ts";
 import { line, name, prose, text } from "../http/read.ts";
 
-/** What a request gives a record's custom fields, by field key. */
+/** The values of custom fields, by field key. */
 const fieldValues = z.record(z.string(), text().nullable());
 
 interface OwnFields {
-  /** By field key; null clears a value. */
+  /** Values by field key. Null deletes a value. */
   custom_fields?: Record<string, string | null>;
 }
 
-/** What a change may hold: the new values, and those that its user began from. */
+/** The new values, and in `before` those that the user saw when they began to edit. */
 type Patch<T extends FieldTable> = Partial<Values<T>> &
   OwnFields & { before?: Partial<Values<T>> & OwnFields };
 
@@ -20,16 +20,18 @@ type Names<T extends FieldTable> = {
   [K in keyof T]: T[K]["type"] extends "name" ? K : never;
 }[keyof T];
 
-/** A new record has to have its name. */
+/** A new record must have a name. */
 type NewRecord<T extends FieldTable> = Pick<Values<T>, Names<T>> & Partial<Values<T>> & OwnFields;
 
 export function bodiesOf<T extends FieldTable>(table: T) {
   const fields = z.object({ ...schemasOf(table), custom_fields: fieldValues.optional() });
-  const some = fields.partial();
-  // The types of a schema that is put together from a table can't be worked out, so they are told here.
+  const partialFields = fields.partial();
+  // TypeScript can't derive the types of a schema that is built from a table, so they are given here.
   return {
     created: fields as unknown as z.ZodType<NewRecord<T>>,
-    patch: some.extend({ before: some.optional() }) as unknown as z.ZodType<Patch<T>>,
+    patch: partialFields.extend({ before: partialFields.optional() }) as unknown as z.ZodType<
+      Patch<T>
+    >,
   };
 }
 
@@ -38,7 +40,7 @@ export function schemasOf(table: FieldTable): Record<string, z.ZodType> {
   return Object.fromEntries(entries);
 }
 
-/** For `values` in an area's `schema.ts`: what stands in the columns of a record beyond their type. */
+/** Returns the checks for `values` in an area's `schema.ts`, for the columns whose type alone isn't enough. */
 export function columnValues(table: FieldTable): Record<string, z.ZodType> {
   const isChecked = ({ type }: Field) => typeof type !== "string" || CHECKED.includes(type);
   return schemasOf(Object.fromEntries(Object.entries(table).filter(([, it]) => isChecked(it))));
@@ -64,7 +66,7 @@ const SCHEMAS: Record<Extract<Field["type"], string>, (longest?: number) => z.Zo
   link: () => line(100),
 };
 
-/** Kept in one form, so that times compare as texts. */
+/** Converts times to one form, so that they can be compared as texts. */
 export const time = text(60).transform((value, context) => {
   try {
     const { epochMilliseconds } = Temporal.Instant.from(value);

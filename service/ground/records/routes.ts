@@ -1,4 +1,4 @@
-/** The endpoints that every kind of record has for deleting, listing what was deleted, and restoring. */
+/** Adds the routes that every kind of record has: delete, list the deleted ones, and restore. */
 import { z } from "zod";
 import type {
   DeletedRecord,
@@ -13,25 +13,25 @@ import {
   deletedAt,
   deleteMany,
   deleteRecords,
+  publishRestored,
   type RecordKind,
   restoreRecords,
-  tellRestored,
 } from "./lifecycle.ts";
 
-interface Shown {
-  /** SQL over the kind's table, for the list of deleted records. */
+interface DeletedList {
+  /** SQL for the name and the details in the list of deleted records. */
   name: string;
   detail: string;
-  /** Where the name stands in the order of letters already. */
+  /** SQL for the alphabetical order, if a column has it already. */
   order?: string;
-  /** What a restored record needs before it can be shown again. */
+  /** Completes restored records before they are shown again. */
   restored?: (tx: Tx, ids: string[]) => void;
 }
 
-/** Stands before a kind's own `/:id` routes, which would else take "deleted" for an id. */
-export function recycleRoutes(app: App, kind: RecordKind, shown: Shown): void {
+/** Call it before adding the kind's own `/:id` routes, because those would take "deleted" for an id. */
+export function recycleRoutes(app: App, kind: RecordKind, list: DeletedList): void {
   const path = `/${kind.table}`;
-  const { order = "folded(name)" } = shown;
+  const { order = "folded(name)" } = list;
 
   app.delete(path, async (c) => {
     const body = await readBody(c, z.object({ ids: idList, deleted_at: text(40).optional() }));
@@ -48,7 +48,7 @@ export function recycleRoutes(app: App, kind: RecordKind, shown: Shown): void {
       z.object({ limit: count(500, 100), offset: count(1_000_000_000, 0) }),
     );
     const items = c.var.account.all<DeletedRecord>(
-      `SELECT id, ${shown.name} AS name, ${shown.detail} AS detail, deleted_at FROM ${kind.table}
+      `SELECT id, ${list.name} AS name, ${list.detail} AS detail, deleted_at FROM ${kind.table}
        WHERE deleted_at IS NOT NULL ORDER BY deleted_at DESC, ${order} LIMIT ? OFFSET ?`,
       limit,
       offset,
@@ -66,10 +66,10 @@ export function recycleRoutes(app: App, kind: RecordKind, shown: Shown): void {
     );
     const { account } = c.var;
     const ids = "ids" in what ? what.ids : deletedAt(account, kind, what.deleted_at);
-    const parts = await writeInChunks(account, ids, (tx, some) => {
-      const back = restoreRecords(tx, kind, some);
-      shown.restored?.(tx, back);
-      tellRestored(tx, kind, back);
+    const parts = await writeInChunks(account, ids, (tx, chunk) => {
+      const back = restoreRecords(tx, kind, chunk);
+      list.restored?.(tx, back);
+      publishRestored(tx, kind, back);
       return back.length;
     });
     const restored = parts.reduce((sum, count) => sum + count, 0);

@@ -1,6 +1,6 @@
 /**
- * What searches look at, kept beside each record: its names, and apart from them the rest, folded, so that accents and
- * capitals don't matter. Whoever writes a record or its addresses refreshes them.
+ * Keeps the columns that searches use up to date. Each record has one with its names and one with all other details, both
+ * without accents and capitals. After changing a record or its addresses, update them.
  */
 import { foldText } from "../../../domain/text.ts";
 import type { Db } from "../store/sqlite.ts";
@@ -9,7 +9,7 @@ export interface Searchable {
   table: string;
   /** Columns that a quick search may find. */
   names: string[];
-  /** Columns that only the search of a list looks at, besides the addresses. */
+  /** Columns that only the search within a list finds. It finds the addresses too. */
   details: string[];
   addresses: { table: string; column: string };
   phones?: string[];
@@ -17,7 +17,7 @@ export interface Searchable {
 
 type Texts = Record<string, string | null | undefined>;
 
-/** What a record's row keeps for searches. A new record brings it along and has no places yet. */
+/** Returns the values of a record's search columns. `places` is the text of its addresses; a new record has none. */
 export function searchColumns(
   { names, details, phones = [] }: Searchable,
   record: Texts,
@@ -32,12 +32,12 @@ export function searchColumns(
   };
 }
 
-/** Whether searches look at any of the columns that change. */
+/** True if any of the changed columns is used by searches. */
 export function isSearched({ names, details, phones = [] }: Searchable, changes: object): boolean {
   return [...names, ...details, ...phones].some((name) => name in changes);
 }
 
-/** Of the records named, or of all. */
+/** Updates the search columns of the given records, or of all. */
 export function refreshSearch(db: Db, what: Searchable, ids?: string[]): void {
   const { table, names, details, addresses, phones = [] } = what;
   const rows = db.all<Texts>(

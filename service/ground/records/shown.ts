@@ -1,4 +1,4 @@
-/** One record as screens see it, read by what their lists are read by. */
+/** Reads one record with the same query as the lists on the screen. */
 import { type Rows, selectJson } from "../../../domain/rows/sql.ts";
 import { refuse } from "../refusal.ts";
 import type { Db } from "../store/sqlite.ts";

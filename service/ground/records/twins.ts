@@ -1,10 +1,10 @@
-/** What a record has only once, such as a tag, may have been given to it again before it came back. */
+/** Removes duplicates after a restore. For example, a contact may have got the same tag again before the old one was restored. */
 import type { Db } from "../store/sqlite.ts";
 import type { TablesOf } from "./mentions.ts";
 
 /**
- * Of equal rows one stays: the one that was there, else the first of those that came back. `thing` is the column of what
- * alone has come back, such as `tag_id`.
+ * Keeps one of several equal rows: the one that was there already, otherwise the first of the restored ones. If only one
+ * linked record was restored, such as a tag, `thing` is its column: `tag_id`.
  */
 export function dropTwins(tx: Db & TablesOf, table: string, back: string[], thing?: string): void {
   for (const [column, { once = [] }] of Object.entries(tx.tables[table]?.links ?? {})) {

@@ -1,13 +1,13 @@
 /**
- * What changes many records at once, such as an import, can be taken back for as long as deleted records can:
+ * Makes it possible to undo changes of many records, such as an import, for 30 days. All changes of one call are a "batch":
  *
- *   recorded(tx, { id: batch_id, name: "imported · Spring" }, (tx) => importContacts(tx, body));
+ *   withUndo(tx, { id: batch_id, name: "imported · Spring" }, (tx) => importContacts(tx, body));
  *
- * It notes what was there before, whichever function writes it. `moveBack` puts that back where nobody has changed it
- * since, and answers what the batch had made, whose areas know how to delete it.
+ * Triggers note the former values, whichever function changes a row. `takeBack` restores the values that nobody has changed
+ * since, and returns the rows that the batch has added, so that their areas can delete them.
  *
- * Batches can be taken back in any order. What a later one builds on stays, and its notes go to that later one, so that
- * all is as before once both are taken back.
+ * Batches can be undone in any order. If a later batch needs a row, the row stays, and the notes about it are passed on to
+ * that later batch. So everything is as before when both are undone.
  */
 import { deletionStamp, type Tx } from "../store/account.ts";
 import type { Migration } from "../store/migrations.ts";
@@ -84,16 +84,17 @@ const RECORDED = [
   "contact_addresses",
   "company_addresses",
   "custom_field_values",
-  // Who wants no messages.
+  // People who want no messages.
   "campaign_unsubscribes",
   "comm_optout_contacts",
   "email_suppressions",
 ];
-/** They stay for as long as anything names them, such as a workflow that was made since. */
+/** An undo keeps these rows while anything uses them, such as a workflow that was added since. */
 const SHARED = ["companies", "tags"];
 const RECORDS = ["contacts", "companies", "deals"];
-/** What follows from the rest, or goes on changing. */
-const OTHERS = /^(id|user_id|created_at|updated_at|last_contacted_at|searchable_.*|.*_digits)$/;
+/** Columns that aren't noted, because they are derived from others, or change all the time. */
+const IGNORED_COLUMNS =
+  /^(id|user_id|created_at|updated_at|last_contacted_at|searchable_.*|.*_digits)$/;
 
 interface Batch {
   id: string;
@@ -106,15 +107,15 @@ export function withUndo<T>(tx: Tx, { id, name }: Batch, run: (tx: Tx) => T): T 
   const triggers = RECORDED.flatMap((table) => triggersFor(tx, table, id));
   for (const { sql } of triggers) tx.run(sql);
   const result = run({ ...tx, batch: id });
-  // What fails is rolled back as a whole, with these.
+  // If `run` throws, the transaction is rolled back, and these triggers with it.
   for (const trigger of triggers) tx.run(`DROP TRIGGER temp.${trigger.name}`);
   return result;
 }
 
-/** Marks in `was` a row that a batch has found, whether it changed it or not. */
+/** The value of `was` for a row that a batch has found, but not changed. */
 const FOUND = "{}";
 
-/** Notes what an import has found, so that it stays when an earlier import that made or changed it is taken back. */
+/** Notes the rows that an import has found. They stay when an earlier import that has added or changed them is undone. */
 export function noteFound(tx: Tx, table: string, ids: Iterable<string>): void {
   if (!tx.batch) return;
   tx.run(
@@ -127,8 +128,8 @@ export function noteFound(tx: Tx, table: string, ids: Iterable<string>): void {
 }
 
 /**
- * Some rows say already what somebody wants to note. Returns those that make a new row unnecessary: what a batch has made may
- * be taken back, so only another batch can rely on it.
+ * Returns those of the given rows that make a new row with the same content unnecessary. Rows added by a batch don't count
+ * outside of batches, because an undo of the batch would delete them.
  */
 export function reliable<Row extends { id: string }>(tx: Tx, table: string, rows: Row[]): Row[] {
   const ids = rows.map(({ id }) => id);
@@ -140,15 +141,15 @@ export function reliable<Row extends { id: string }>(tx: Tx, table: string, rows
     "SELECT row_id FROM batch_changes WHERE row_id IN (SELECT value FROM json_each(?)) AND was IS NULL",
     JSON.stringify(ids),
   );
-  const passing = new Set(made.map(({ row_id }) => row_id));
-  return rows.filter(({ id }) => !passing.has(id));
+  const undoable = new Set(made.map(({ row_id }) => row_id));
+  return rows.filter(({ id }) => !undoable.has(id));
 }
 
 function triggersFor(db: Db, table: string, batch: string): { name: string; sql: string }[] {
   const columns = db
     .all<{ name: string }>(`SELECT name FROM pragma_table_info('${table}')`)
     .map(({ name }) => name)
-    .filter((name) => !OTHERS.test(name));
+    .filter((name) => !IGNORED_COLUMNS.test(name));
   const note = (row: string, was: string) =>
     `INSERT INTO batch_changes (batch_id, of, row_id, was) VALUES ('${batch}', '${table}', ${row}.id, ${was})`;
   const each = columns.map((name) => `SELECT '${name}' AS n, OLD.${name} AS o, NEW.${name} AS w`);
@@ -167,7 +168,7 @@ function triggersFor(db: Db, table: string, batch: string): { name: string; sql:
 export const batches = (db: Db): (Batch & { created_at: string })[] =>
   db.all("SELECT id, name, created_at FROM batches ORDER BY created_at DESC LIMIT 20");
 
-/** Of its own deletion at first, then of what is deleted as it is taken back. */
+/** Returns the `deleted_at` of a batch. During an undo, this is the one that the deleted records get. */
 export const stampOf = (db: Db, id: string): string | undefined =>
   db.get<{ deleted_at: string }>("SELECT deleted_at FROM batches WHERE id = ?", id)?.deleted_at;
 
@@ -175,7 +176,10 @@ export function keepStamp(tx: Tx, id: string, stamp = stampOf(tx, id)): void {
   tx.run("UPDATE batches SET deleted_at = ? WHERE id = ?", stamp ?? null, id);
 }
 
-/** Who was known before an import, and was merged into somebody it had made, stays when that is taken back. */
+/**
+ * Call it when two contacts are merged. If the kept one was added by an import and the other one was not, the kept one stays
+ * when the import is undone.
+ */
 export function keepMerged(tx: Tx, keptId: string, otherId: string): void {
   const made = "of = 'contacts' AND was IS NULL AND row_id";
   tx.run(
@@ -188,7 +192,7 @@ export function keepMerged(tx: Tx, keptId: string, otherId: string): void {
   tx.run(found, keptId, otherId);
 }
 
-/** Renames a choice in the notes about values of a custom field, so that taking a batch back doesn't bring back the old word. */
+/** Renames a choice of a custom field in the noted values, so that an undo doesn't restore the old name. */
 export function renameNoted(tx: Tx, valueIds: string[], from: string, to: string): void {
   const [was, is] = ["was ->> '$.value[0]'", "was ->> '$.value[1]'"];
   tx.run(
@@ -202,23 +206,24 @@ export function renameNoted(tx: Tx, valueIds: string[], from: string, to: string
 }
 
 export interface TakenBack {
-  /** By table, the ids of what it had made, the last first. */
+  /** The ids of the rows that the batch has added, by table, the newest first. */
   made: Map<string, string[]>;
-  /** What was put back, each with its former columns and what stood there instead. */
+  /** The restored rows. `was` has the values by column, from before and after the batch. */
   changed: { of: string; id: string; was: Record<string, [before: unknown, after: unknown]> }[];
-  /** How many records stay as they are, by the name of the later batch that found them. */
+  /** Counts the records that stay, because a later batch needs them. `name` is that of the later batch. */
   kept: { name: string; count: number }[];
   isLeft: boolean;
 }
 
-/** Others wait meanwhile. */
-const AT_ONCE = 250;
+/** Few, because other requests wait meanwhile. */
+const BATCH_SIZE = 250;
 
 /**
- * In this order, each by an index of its own: what belongs to a record goes along with it, to come back with it, and
- * nobody names a company or a tag any more that was made for others.
+ * The order in which rows are undone. Contacts and deals come first, so that the rows that belong to them are deleted with
+ * them, and can be restored with them. Companies and tags come last, because nothing uses them any more by then. Each
+ * condition has an index.
  */
-const IN_TURN = [
+const UNDO_ORDER = [
   "was IS NULL AND of IN ('contacts', 'deals')",
   "was IS NOT NULL",
   "of = 'companies'",
@@ -233,13 +238,13 @@ interface Noted {
   was: string | null;
 }
 
-/** Some of it, the last first. */
+/** Undoes the next part of a batch, the newest changes first. Call it again while `isLeft` is true. */
 export function takeBack(tx: Tx, id: string): TakenBack {
   let rows: Noted[] = [];
-  const turn = IN_TURN.findIndex((which) => {
+  const step = UNDO_ORDER.findIndex((which) => {
     rows = tx.all<Noted>(
       `SELECT number, of, row_id, was FROM batch_changes WHERE batch_id = ? AND ${which}
-       ORDER BY number DESC LIMIT ${AT_ONCE}`,
+       ORDER BY number DESC LIMIT ${BATCH_SIZE}`,
       id,
     );
     return rows.length > 0;
@@ -249,7 +254,7 @@ export function takeBack(tx: Tx, id: string): TakenBack {
 
   const changed = rows.filter(({ of, row_id, was }) => was && putBack(tx, of, row_id, was));
   const inUse = new Set(rows.filter((row) => !row.was && isNamed(tx, row)));
-  const isLeft = (turn >= 0 && turn < IN_TURN.length - 1) || rows.length === AT_ONCE;
+  const isLeft = (step >= 0 && step < UNDO_ORDER.length - 1) || rows.length === BATCH_SIZE;
   for (const row of rows) {
     const next = inUse.has(row) ? nextNaming(tx, id, row) : nextChanging(tx, id, row);
     if (next) tx.run("UPDATE batch_changes SET batch_id = ? WHERE number = ?", next, row.number);
@@ -268,8 +273,10 @@ export function takeBack(tx: Tx, id: string): TakenBack {
 }
 
 /**
- * Hands all notes about what later imports have found to the next of these. Undefined where there is no such thing. Of an
- * edit of many records, which has found none of them by itself, each field counts alone.
+ * Keeps the rows that later imports have found, by passing all notes about them on to the next of these imports. Returns
+ * undefined if there are no such rows. If this batch is an edit of many records, it has neither added nor found rows, so its
+ * changes are undone anyway.
+
  */
 function leaveFound(tx: Tx, id: string, rows: Noted[]): TakenBack["kept"] | undefined {
   const found = tx.all<{ of: string; row_id: string; next: string; name: string }>(
@@ -298,7 +305,7 @@ function leaveFound(tx: Tx, id: string, rows: Noted[]): TakenBack["kept"] | unde
   });
 }
 
-/** Finds the next batch that has changed the row, too. It can put back only what this one has left there. */
+/** Finds the next batch that has changed the row too. Its undo needs the notes of this one to restore the first value. */
 function nextChanging(tx: Tx, id: string, { of, row_id, number, was }: Noted): string | undefined {
   if (was === FOUND || (!was && RECORDS.includes(of))) return undefined;
   return tx.get<{ batch_id: string }>(
@@ -310,7 +317,7 @@ function nextChanging(tx: Tx, id: string, { of, row_id, number, was }: Noted): s
   )?.batch_id;
 }
 
-/** Lists the columns that name a shared thing, besides the log. A company's own addresses and tags don't count. */
+/** Lists the columns that link to a company or tag, without the activity log. A company's own addresses and tags don't count. */
 const naming = (tx: Tx, table: string): LinkFrom[] =>
   linksTo(tx.tables, table).filter(
     ({ kind, deleted, once }) => !once?.length && (!kind || deleted === "goes"),
@@ -326,7 +333,7 @@ const isNamed = (tx: Tx, { of, row_id }: Noted): boolean =>
   ) ||
     (of === "tags" && isMentioned(tx, of, row_id)));
 
-/** Finds another batch that made, changed or found a row that names a shared thing. */
+/** Finds another batch that has added, changed or found a row that links to the company or tag. */
 function nextNaming(tx: Tx, id: string, { of, row_id }: Noted): string | undefined {
   for (const { table, column } of naming(tx, of)) {
     const next = tx.get<{ batch_id: string }>(
@@ -340,7 +347,7 @@ function nextNaming(tx: Tx, id: string, { of, row_id }: Noted): string | undefin
   return undefined;
 }
 
-/** Where nobody has changed it since; answers whether anything was. */
+/** Restores the columns that nobody has changed since. Returns false if there were none. */
 function putBack(tx: Tx, table: string, id: string, was: string): boolean {
   const columns = Object.keys(JSON.parse(was));
   if (columns.length === 0) return false;

@@ -1,6 +1,6 @@
 /**
- * What lives on without a record that is gone for good stops naming it: a contact's deals, or a note that came back with its
- * deal. What has to name it goes as well.
+ * Removes the links to records that are deleted for good, such as that of a deal to its contact. If a row can't exist without
+ * the link, the row is deleted too.
  */
 import type { Account, Tx } from "../store/account.ts";
 import { writeInChunks } from "../store/chunks.ts";
@@ -9,12 +9,12 @@ import { entityOf, linksTo } from "../store/tables.ts";
 import { isRequired } from "./links.ts";
 import type { TablesOf } from "./mentions.ts";
 
-/** In SQL, at the time `?1`. */
+/** How to remove the links in one table, in SQL. `?1` is the present time. */
 export interface Way {
   table: string;
-  /** Which rows name the records whose ids are `?2`. */
+  /** The condition for rows that link to the records with the ids `?2`. */
   names: string;
-  /** What becomes of them, one after the other. */
+  /** The beginnings of the statements to run, in this order. The condition follows. */
   ends: string[];
 }
 
@@ -30,17 +30,20 @@ export function waysToLetGo(db: Db & TablesOf, gone: string): Way[] {
       `UPDATE ${table} SET ${emptied} WHERE`,
     ];
     const ofKind = kind ? `${kind} = '${entityOf(gone)}' AND` : "";
-    return livingAndDeleted(db, table).map((some) => ({
+    return livingAndDeleted(db, table).map((living) => ({
       table,
-      names: `${ofKind} ${column} ${THESE} ${some}`,
+      names: `${ofKind} ${column} ${THESE} ${living}`,
       ends,
     }));
   });
-  return gone === "contacts" ? [...ways, TOLD] : ways;
+  return gone === "contacts" ? [...ways, LOG_OF_CONTACT] : ways;
 }
 
-/** It tells their name, number and words. What became of deals and invoices belongs to these. */
-const TOLD: Way = {
+/**
+ * These lines contain the contact's name, number and words. Lines about deals and invoices stay, because they belong to
+ * those.
+ */
+const LOG_OF_CONTACT: Way = {
   table: "activity",
   names: `json_extract(metadata, '$.contact_id') ${THESE}
     AND +entity_type IN ('sms', 'email', 'call', 'task', 'note')`,
@@ -54,11 +57,12 @@ export function letGo(tx: Tx, ways: Way[], ids: string[]): void {
   }
 }
 
-const MANY = 500;
+const BATCH_SIZE = 500;
 
 /**
- * Ahead of it, while others are served: somebody may have thousands of lines in the log. Less than many stay. `gone` is asked
- * each time, since somebody may bring a record back meanwhile.
+ * Removes most of the links in chunks, so that other requests are served in between, because a contact may have thousands of
+ * lines in the log. Leaves less than one batch in each table, for `letGo`. Calls `gone` each time, because somebody may
+ * restore a record meanwhile.
  */
 export async function letGoOfMany(
   account: Account,
@@ -69,15 +73,15 @@ export async function letGoOfMany(
   for (const { table, names, ends } of ways) {
     const next = () =>
       account.all<{ place: number }>(
-        `SELECT rowid AS place FROM ${table} WHERE ${names} LIMIT ${MANY}`,
+        `SELECT rowid AS place FROM ${table} WHERE ${names} LIMIT ${BATCH_SIZE}`,
         now,
         JSON.stringify(gone(account)),
       );
-    for (let rows = next(); rows.length === MANY; rows = next()) {
-      await writeInChunks(account, rows, (tx, some) => {
+    for (let rows = next(); rows.length === BATCH_SIZE; rows = next()) {
+      await writeInChunks(account, rows, (tx, chunk) => {
         const these = JSON.stringify(gone(tx));
-        // The place of a row that has gone since may be another one's by now.
-        const places = JSON.stringify(some.map(({ place }) => place));
+        // The condition is checked again, because the `rowid` of a deleted row may belong to another one by now.
+        const places = JSON.stringify(chunk.map(({ place }) => place));
         const among = `rowid IN (SELECT value FROM json_each(?3)) AND ${names}`;
         for (const end of ends) tx.run(`${end} ${among}`, now, these, places);
       });
@@ -85,7 +89,7 @@ export async function letGoOfMany(
   }
 }
 
-/** Apart, since many an index holds the living only. */
+/** Returns separate conditions for deleted and other rows, because many indexes contain only rows that aren't deleted. */
 function livingAndDeleted(db: Db, table: string): string[] {
   const isMarked = db.get("SELECT 1 FROM pragma_table_info(?) WHERE name = 'deleted_at'", table);
   return isMarked ? ["AND deleted_at IS NULL", "AND deleted_at IS NOT NULL"] : [""];

@@ -1,6 +1,7 @@
 /**
- * Steps, filters and mappings call tags, stages and the like by their names, as people do, or by their ids. Beside its
- * tables each area says where, and what becomes of a row that asks for something that is gone:
+ * Keeps workflows, filters and the like working when a tag, stage, status, pipeline or field ("thing") is renamed, merged or
+ * deleted. Their texts name these things by name or id. Each area declares which columns do, and what happens to a row when
+ * its thing is deleted:
  *
  *   workflows: {
  *     …
@@ -10,7 +11,7 @@
  *     },
  *   }
  *
- * Whoever renames, merges or deletes such a thing says so here, and all that names it follows.
+ * When you rename, merge, delete or restore such a thing, call the function for it below.
  */
 import { z } from "zod";
 import { type Tx, update } from "../store/account.ts";
@@ -20,13 +21,13 @@ import { mentionsOf, type Next, type TablesOf, type Thing } from "./mentions.ts"
 
 export type { Mention, Names, Thing } from "./mentions.ts";
 
-/** Before it has its new name. */
+/** Changes the name of a thing in all texts. Call it before the thing itself is renamed. */
 export function renameUses(tx: Tx, table: string, id: string, name: string): void {
   const thing = thingOf(tx, table, id);
   if (thing && thing.name !== name) rewrite(tx, thing, { asked: { ...thing, name } });
 }
 
-/** The same for a choice of a custom field, which is called by its word. */
+/** Like `renameUses`, for a choice of a custom field. */
 export function carryChoice(
   tx: Tx,
   field: { id: string; entity_type: string; field_key: string },
@@ -38,13 +39,16 @@ export function carryChoice(
   rewrite(tx, choice, { asked: { ...choice, name: to } });
 }
 
-/** It is one with another now, which goes by its id. */
+/** Makes all texts name another thing, with which this one is merged. Call it before this one is deleted. */
 export function replaceUses(tx: Tx, table: string, id: string, into: string): void {
   const [thing, next] = [thingOf(tx, table, id), thingOf(tx, table, into)];
   if (thing && next) rewrite(tx, thing, { asked: next });
 }
 
-/** Before it is deleted. Steps go on with what takes its place; what asks for it stops, and says why. */
+/**
+ * Call it before a thing is deleted. Steps continue with the thing `next`, if there is one. Conditions that depend on the
+ * deleted thing stop their workflow or view, which then shows the reason.
+ */
 export function stopUses(tx: Tx, table: string, id: string, next?: string | null): void {
   const thing = thingOf(tx, table, id);
   if (!thing) return;
@@ -53,14 +57,14 @@ export function stopUses(tx: Tx, table: string, id: string, next?: string | null
     const id = row.id as string;
     const missing = readMissing(row.missing as string | null);
     without.stop?.(tx, id, missing.length > 0);
-    if (missing.some((one) => isSame(one, lost))) continue;
+    if (missing.some((thing) => isSame(thing, lost))) continue;
     update(tx, of, id, { missing: JSON.stringify([...missing, lost]) });
   }
   const instead = next && thingOf(tx, table, next);
   if (instead) rewrite(tx, thing, { needed: instead });
 }
 
-/** After it was restored. What also asks for something else that was deleted stays stopped until that is back, too. */
+/** Call it after a thing was restored. Starts the rows again that depend on it, except those that still miss another thing. */
 export function resumeUses(tx: Tx, table: string, id: string): void {
   const thing = thingOf(tx, table, id);
   if (!thing) return;
@@ -72,7 +76,7 @@ export function resumeUses(tx: Tx, table: string, id: string): void {
     );
     for (const row of stopped) {
       const missing = readMissing(row.missing);
-      const others = missing.filter((one) => !isSame(one, found));
+      const others = missing.filter((thing) => !isSame(thing, found));
       if (others.length === missing.length) continue;
       const isWhole = others.length === 0;
       update(tx, of, row.id, { missing: isWhole ? null : JSON.stringify(others) });
@@ -81,13 +85,13 @@ export function resumeUses(tx: Tx, table: string, id: string): void {
   }
 }
 
-/** Returns whether a filter, a step or the like calls the thing by its name or id. */
+/** True if a filter, a step or the like names the thing. */
 export function isMentioned(db: Db & TablesOf, table: string, id: string): boolean {
   const thing = thingOf(db, table, id);
   return thing !== undefined && mentionsOf(db, thing, {}).length > 0;
 }
 
-/** What will stop, in sentences. */
+/** Returns sentences about the workflows and the like that stop when the thing is deleted. */
 export function usesThatStop(
   tx: Db & TablesOf,
   table: string,
@@ -99,11 +103,11 @@ export function usesThatStop(
   return stoppingWithout(tx, thing, next).flatMap(({ row, without }) => without.told(row) ?? []);
 }
 
-/** Something deleted that a row asks for, by the name that people know it by. */
+/** A deleted thing that a row depends on, with the name that people see. */
 const missingThing = z.object({ table: z.string(), name: z.string() });
 type MissingThing = z.output<typeof missingThing>;
 
-/** For the column `missing`. */
+/** Checks the column `missing`. */
 export const listOfMissing = jsonOf(z.array(missingThing), "a list of what is missing");
 
 const readMissing = (json: string | null): MissingThing[] => JSON.parse(json ?? "[]");
@@ -118,7 +122,7 @@ export interface Stopped {
   missing: string | null;
 }
 
-/** Returns why a row does nothing, in sentences: its own problem, and each thing that it asks for in vain. */
+/** Returns sentences that explain why a row is stopped: its own problem, and each deleted thing that it depends on. */
 export function problemOf({ problem, missing }: Stopped): string | null {
   const losses = readMissing(missing).map(
     ({ table, name }) => `The ${WORDS[table] ?? "record"} “${name}” that it asks for was deleted.`,
@@ -140,7 +144,7 @@ function thingOf(db: Db, table: string, id: string): Thing | undefined {
     id,
   );
   if (!row) return undefined;
-  // People and deals are called by their ids alone.
+  // Contacts and deals have no name here, because texts name them only by their ids.
   const { name = "", field_key, entity_type: entity } = row;
   return table === "custom_fields"
     ? { table, id, name: field_key, label: name, entity }

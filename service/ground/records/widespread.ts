@@ -1,6 +1,6 @@
 /**
- * What thousands of records may have, such as a tag or the value of a field. The tag goes first, and then each record loses it;
- * coming back, it is the last. So nobody sees half of it, and others are served in between.
+ * Deletes and restores a tag or field that thousands of records may have, in chunks, so that other requests are served in
+ * between. The tag itself is deleted first and restored last, so that nobody sees it on only half of the records.
  */
 import { type Account, deletionStamp, restamp } from "../store/account.ts";
 import { writeInChunks } from "../store/chunks.ts";
@@ -8,7 +8,7 @@ import { cascadingLinks } from "../store/tables.ts";
 import { dropTwins } from "./twins.ts";
 import { stopUses } from "./uses.ts";
 
-/** Asked again, as when it broke off halfway, it goes on. */
+/** If this was interrupted, call it again to finish the rest. */
 export async function deleteWidespread(account: Account, table: string, id: string): Promise<void> {
   account.write((tx) => {
     stopUses(tx, table, id);
@@ -21,33 +21,33 @@ export async function deleteWidespread(account: Account, table: string, id: stri
       `SELECT id FROM ${part} WHERE ${column} = ? AND deleted_at IS NULL`,
       id,
     );
-    await writeInChunks(account, living, (tx, some) => {
-      // Somebody may have wanted it back meanwhile.
+    await writeInChunks(account, living, (tx, chunk) => {
+      // Stops if somebody has restored the tag meanwhile.
       const to = tx.get<{ stamp: string }>(isGone, id)?.stamp;
-      const ids = some.map((one) => one.id);
+      const ids = chunk.map((row) => row.id);
       if (to) restamp(tx, part, "id", ids, { from: null, to });
     });
   }
 }
 
-const MANY = 1_000;
+const BATCH_SIZE = 1_000;
 
-/** All but the last few, who come back with the thing itself. */
+/** Restores most of the rows of a tag. The last few, less than a batch, are restored together with the tag itself. */
 export async function bringToMany(account: Account, table: string, id: string): Promise<void> {
   for (const { table: part, column } of cascadingLinks(account.tables, table)) {
     const nextGone = () =>
       account.all<{ id: string; stamp: string }>(
         `SELECT p.id, p.deleted_at AS stamp
          FROM ${table} t JOIN ${part} p ON p.deleted_at = t.deleted_at AND +p.${column} = t.id
-         WHERE t.id = ? LIMIT ${MANY}`,
+         WHERE t.id = ? LIMIT ${BATCH_SIZE}`,
         id,
       );
-    for (let gone = nextGone(); gone.length === MANY; gone = nextGone()) {
+    for (let gone = nextGone(); gone.length === BATCH_SIZE; gone = nextGone()) {
       const from = gone[0]?.stamp ?? null;
-      const ids = gone.map((one) => one.id);
-      await writeInChunks(account, ids, (tx, some) => {
-        restamp(tx, part, "id", some, { from, to: null });
-        dropTwins(tx, part, some, column);
+      const ids = gone.map((row) => row.id);
+      await writeInChunks(account, ids, (tx, chunk) => {
+        restamp(tx, part, "id", chunk, { from, to: null });
+        dropTwins(tx, part, chunk, column);
       });
     }
   }
