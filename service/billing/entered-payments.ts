@@ -6,7 +6,7 @@ import { PAYMENT_METHODS } from "../../domain/invoices.ts";
 import { moneyValue } from "../../domain/money.ts";
 import { priced } from "../../domain/papers.ts";
 import { type line, text } from "../ground/http/read.ts";
-import { schemasOf } from "../ground/records/request-schemas.ts";
+import { fieldSchemas } from "../ground/records/request-schemas.ts";
 import { faulty, refuse } from "../ground/refusal.ts";
 import type { Service } from "../ground/service.ts";
 import type { Account } from "../ground/store/account.ts";
@@ -17,7 +17,7 @@ import { invoiceById } from "./invoices.ts";
 import { assertPayable, paymentById, recordPayment, toPayment } from "./payments.ts";
 import { assertNotAhead, date, amount as typedAmount } from "./request-schemas.ts";
 
-const notes = schemasOf(PAYMENT_FIELDS) as Record<keyof PaymentNotes, ReturnType<typeof line>>;
+const notes = fieldSchemas(PAYMENT_FIELDS) as Record<keyof PaymentNotes, ReturnType<typeof line>>;
 
 export const enteredPayment = z.object({
   ...notes,

@@ -14,7 +14,7 @@ import type {
 } from "../../domain/api/billing/payments.ts";
 import type { App } from "../ground/area.ts";
 import { flag, readBody, readQuery } from "../ground/http/read.ts";
-import { changing, mergeWithStored } from "../ground/records/changes.ts";
+import { mergeWithStored, withBefore } from "../ground/records/changes.ts";
 import { refuse } from "../ground/refusal.ts";
 import type { Service } from "../ground/service.ts";
 import type { Account } from "../ground/store/account.ts";
@@ -112,7 +112,7 @@ function scheduleRoutes(app: App): void {
   });
   app.get("/invoices/:id/recurring", (c) => c.json(replyOf(c.var.account, c.req.param("id"))));
   app.put("/invoices/:id/recurring", async (c) => {
-    const { before, goes_on, ...body } = await readBody(c, changing(scheduleBody));
+    const { before, goes_on, ...body } = await readBody(c, withBefore(scheduleBody));
     const { account } = c.var;
     const id = c.req.param("id");
     account.write((tx) => {

@@ -12,7 +12,7 @@ import {
 } from "../../domain/meetings.ts";
 import { isZone } from "../../domain/zones.ts";
 import { line, name, prose, text } from "../ground/http/read.ts";
-import { changing } from "../ground/records/changes.ts";
+import { withBefore } from "../ground/records/changes.ts";
 
 /** The editor sends an empty text for a missing time. */
 const clock = z
@@ -84,7 +84,7 @@ export const newMeetingType = fields.partial().required({
   slug: true,
   availability: true,
 }) as unknown as z.ZodType<NewMeetingType>;
-export const meetingTypePatch = changing(fields.partial()) as unknown as z.ZodType<
+export const meetingTypePatch = withBefore(fields.partial()) as unknown as z.ZodType<
   MeetingTypeFields & { before?: MeetingTypeFields }
 >;
 

@@ -6,13 +6,13 @@ import { COMPANY_ROWS } from "../../domain/rows/companies.ts";
 import type { AddressOwner } from "../ground/records/addresses.ts";
 import { assertNoConflict, changesOf } from "../ground/records/changes.ts";
 import type { RecordKind } from "../ground/records/lifecycle.ts";
+import { readRecord } from "../ground/records/read-record.ts";
 import {
   isSearched,
   refreshSearch,
   type Searchable,
   searchColumns,
 } from "../ground/records/search.ts";
-import { shown } from "../ground/records/shown.ts";
 import { refuse } from "../ground/refusal.ts";
 import { insert, type Tx, update } from "../ground/store/account.ts";
 import { recordChange } from "../ground/store/change.ts";
@@ -64,7 +64,7 @@ function companyById(db: Db, id: string): CompanyRecord {
 
 /** Returns the company as screens show it. */
 export function shownCompany(db: Db, id: string): Company {
-  return shown(db, COMPANY_ROWS, id);
+  return readRecord(db, COMPANY_ROWS, id);
 }
 
 export function createCompany(

@@ -13,13 +13,13 @@ import type { AddressOwner } from "../ground/records/addresses.ts";
 import { assertNoConflict, changesOf } from "../ground/records/changes.ts";
 import type { RecordKind } from "../ground/records/lifecycle.ts";
 import { checkLinks } from "../ground/records/links.ts";
+import { readRecord } from "../ground/records/read-record.ts";
 import {
   isSearched,
   refreshSearch,
   type Searchable,
   searchColumns,
 } from "../ground/records/search.ts";
-import { shown } from "../ground/records/shown.ts";
 import { refuse } from "../ground/refusal.ts";
 import { accountCountry, typedPhone } from "../ground/settings/country.ts";
 import { insert, type Tx, update } from "../ground/store/account.ts";
@@ -77,7 +77,7 @@ export function contactById(db: Db, id: string): ContactRecord {
 
 /** Returns the contact as screens show it. */
 export function shownContact(db: Db, id: string): Contact {
-  return shown(db, CONTACT_ROWS, id);
+  return readRecord(db, CONTACT_ROWS, id);
 }
 
 export function createContact(tx: Tx, fields: ContactFields): ContactRecord {

@@ -3,11 +3,11 @@ import { z } from "zod";
 import { BULK_FIELDS, CONSENT_CHANNELS } from "../../domain/api/contacts.ts";
 import { CONTACT_FIELDS } from "../../domain/fields/contacts.ts";
 import { idList, line, text } from "../ground/http/read.ts";
-import { bodiesOf } from "../ground/records/request-schemas.ts";
+import { requestSchemas } from "../ground/records/request-schemas.ts";
 
 const id = text(100);
 
-export const { created: newContact, patch: contactPatch } = bodiesOf(CONTACT_FIELDS);
+export const { created: newContact, patch: contactPatch } = requestSchemas(CONTACT_FIELDS);
 
 const many = { ids: idList, batch_id: z.uuid().optional() };
 export const bulkUpdate = z.union([

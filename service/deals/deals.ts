@@ -7,7 +7,7 @@ import { zonedTimeToInstant } from "../../domain/zones.ts";
 import { assertNoConflict, changesOf } from "../ground/records/changes.ts";
 import type { RecordKind } from "../ground/records/lifecycle.ts";
 import { checkLinks } from "../ground/records/links.ts";
-import { shown } from "../ground/records/shown.ts";
+import { readRecord } from "../ground/records/read-record.ts";
 import { refuse } from "../ground/refusal.ts";
 import { accountZone } from "../ground/settings/zone.ts";
 import { insert, type Tx, update } from "../ground/store/account.ts";
@@ -33,7 +33,7 @@ export function dealById(db: Db, id: string): DealRecord {
 
 /** Returns the deal as screens show it. */
 export function shownDeal(db: Db, id: string): Deal {
-  return shown(db, DEAL_ROWS, id);
+  return readRecord(db, DEAL_ROWS, id);
 }
 
 export function createDeal(tx: Tx, fields: DealFields & { title: string }): DealRecord {

@@ -4,7 +4,7 @@ import type { DealStageReply, PipelineReply, PipelinesReply } from "../../domain
 import { tradeOf } from "../../domain/trades.ts";
 import type { App } from "../ground/area.ts";
 import { color, idList, name, readBody, text } from "../ground/http/read.ts";
-import { changing, mergeWithStored } from "../ground/records/changes.ts";
+import { mergeWithStored, withBefore } from "../ground/records/changes.ts";
 import { renameUses } from "../ground/records/uses.ts";
 import { update } from "../ground/store/account.ts";
 import { writeInChunks } from "../ground/store/chunks.ts";
@@ -48,7 +48,7 @@ export function stageRoutes(app: App): void {
 
   app.patch("/deal-stages/:id", async (c) => {
     const position = z.number().int().min(0).optional();
-    const patch = await readBody(c, changing(stage.extend({ position })));
+    const patch = await readBody(c, withBefore(stage.extend({ position })));
     const changed = c.var.account.write((tx) => updateStage(tx, c.req.param("id"), patch));
     return c.json({ stage: changed } satisfies DealStageReply);
   });
@@ -82,7 +82,7 @@ export function stageRoutes(app: App): void {
   });
 
   app.patch("/pipelines/:id", async (c) => {
-    const body = await readBody(c, changing(z.object({ name: name() })));
+    const body = await readBody(c, withBefore(z.object({ name: name() })));
     const id = c.req.param("id");
     const pipeline = c.var.account.write((tx) => {
       const patch = mergeWithStored(pipelineById(tx, id), body);

@@ -9,7 +9,7 @@ import type {
 import { tradeOf } from "../../domain/trades.ts";
 import type { App } from "../ground/area.ts";
 import { color, idList, name, readBody, text } from "../ground/http/read.ts";
-import { changing, mergeWithStored } from "../ground/records/changes.ts";
+import { mergeWithStored, withBefore } from "../ground/records/changes.ts";
 import { renameUses, stopUses } from "../ground/records/uses.ts";
 import { refuse } from "../ground/refusal.ts";
 import { type Account, insert, softDelete, type Tx, update } from "../ground/store/account.ts";
@@ -48,7 +48,7 @@ export function statusRoutes(app: App): void {
   });
 
   app.patch(`${path}/:id`, async (c) => {
-    const patch = await readBody(c, changing(status.partial()));
+    const patch = await readBody(c, withBefore(status.partial()));
     const changed = c.var.account.write((tx) => updateStatus(tx, c.req.param("id"), patch));
     return c.json({ status: changed } satisfies ContactStatusReply);
   });

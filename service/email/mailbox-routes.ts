@@ -9,7 +9,7 @@ import type {
 } from "../../domain/api/email.ts";
 import type { App } from "../ground/area.ts";
 import { emailAddress, readBody, readQuery, text } from "../ground/http/read.ts";
-import { changing } from "../ground/records/changes.ts";
+import { withBefore } from "../ground/records/changes.ts";
 import type { Service } from "../ground/service.ts";
 import type { Db } from "../ground/store/sqlite.ts";
 import {
@@ -75,7 +75,7 @@ export function mailboxRoutes(app: App, service: Service): void {
   });
 
   app.patch("/email-accounts/:id", async (c) => {
-    const body = await readBody(c, changing(signature));
+    const body = await readBody(c, withBefore(signature));
     c.var.account.write((tx) => setSignature(tx, c.req.param("id"), body));
     return c.json({ ok: true });
   });

@@ -10,7 +10,7 @@ import { isEmailAddress } from "../../domain/email-text.ts";
 import { contactName } from "../../domain/rows/sql.ts";
 import type { App } from "../ground/area.ts";
 import { readBody, text } from "../ground/http/read.ts";
-import { reliable } from "../ground/records/undo.ts";
+import { permanentRows } from "../ground/records/undo.ts";
 import { insert, type Tx } from "../ground/store/account.ts";
 import { mapWithPauses, writeInChunks } from "../ground/store/chunks.ts";
 import type { Db } from "../ground/store/sqlite.ts";
@@ -96,7 +96,7 @@ export function suppress(tx: Tx, email: string, source: Source): void {
       source === "bounced" ||
       (source !== "unsubscribed" && reason.source !== "bounced"),
   );
-  if (reliable(tx, "email_suppressions", sufficient).length > 0) return;
+  if (permanentRows(tx, "email_suppressions", sufficient).length > 0) return;
   insert(tx, "email_suppressions", { email, source });
 }
 

@@ -2,7 +2,7 @@
 import type { FrontdeskModeSettings } from "../../domain/api/frontdesk.ts";
 import type { App } from "../ground/area.ts";
 import { readBody } from "../ground/http/read.ts";
-import { changing } from "../ground/records/changes.ts";
+import { withBefore } from "../ground/records/changes.ts";
 import { refuse } from "../ground/refusal.ts";
 import type { Service } from "../ground/service.ts";
 import { applyNow, whyWaiting } from "../phone/answering/apply-now.ts";
@@ -19,7 +19,7 @@ export function modeRoutes(app: App, service: Service): void {
   });
 
   app.patch("/frontdesk-settings", async (c) => {
-    const patch = await readBody(c, changing(modeChanges));
+    const patch = await readBody(c, withBefore(modeChanges));
     const { account } = c.var;
     for (const [day, ranges] of Object.entries(patch.hours?.days ?? {})) {
       if (ranges.every(([start, end]) => start !== end)) continue;

@@ -2,7 +2,7 @@
 import type { ContactRecord } from "../../domain/api/contacts.ts";
 import { findContact } from "../contacts/contacts.ts";
 import { contactWith, unlinkEmails } from "../email/partner.ts";
-import type { TakenBack } from "../ground/records/undo.ts";
+import type { UndoResult } from "../ground/records/undo.ts";
 import type { Tx } from "../ground/store/account.ts";
 import { unlinkCalls } from "../phone/calls/link-contacts.ts";
 import { contactsByPhone, unlinkTexts } from "../texts/texts.ts";
@@ -16,7 +16,7 @@ const PHONES = ["phone", "phone_secondary"] as const;
 export function unlinkMessages(
   tx: Tx,
   deletedIds: string[],
-  changed: TakenBack["changed"],
+  changed: UndoResult["changed"],
 ): () => Set<string> {
   const phones = new Set<string | null>();
   const emails = new Set<string | null>();

@@ -5,10 +5,10 @@ import { logBulkUndo } from "../contacts/bulk.ts";
 import { contactKind, contactSearch } from "../contacts/contacts.ts";
 import { dealKind } from "../deals/deals.ts";
 import { keepPrimary } from "../ground/records/addresses.ts";
+import { deleteDuplicates } from "../ground/records/duplicates.ts";
 import { deleteLiving } from "../ground/records/lifecycle.ts";
 import { refreshSearch } from "../ground/records/search.ts";
-import { dropTwins } from "../ground/records/twins.ts";
-import { keepStamp, stampOf, takeBack } from "../ground/records/undo.ts";
+import { batchStamp, setBatchStamp, undoNextPart } from "../ground/records/undo.ts";
 import { softDelete, type Tx } from "../ground/store/account.ts";
 import { withoutEvents } from "../ground/store/acting.ts";
 import { removeOptOuts } from "../texts/opt-outs.ts";
@@ -22,16 +22,17 @@ const SEARCHABLE = { contacts: contactSearch, companies: companySearch };
 export function undoBatch(txWithEvents: Tx, id: string): UndoneReply {
   const tx = withoutEvents(txWithEvents);
   // All parts get the deletion time of the first one, so that one click restores them all.
-  const stamp = stampOf(tx, id);
-  const { made, changed, kept, isLeft } = takeBack(tx, id);
+  const stamp = batchStamp(tx, id);
+  const { made, changed, kept, isLeft } = undoNextPart(tx, id);
   const changedIn = (table: string) => changed.flatMap((row) => (row.of === table ? [row.id] : []));
-  for (const table of new Set(changed.map(({ of }) => of))) dropTwins(tx, table, changedIn(table));
+  for (const table of new Set(changed.map(({ of }) => of)))
+    deleteDuplicates(tx, table, changedIn(table));
   const values = [...changedIn("custom_field_values"), ...(made.get("custom_field_values") ?? [])];
   logBulkUndo(tx, id, [...changedIn("contacts"), ...ownersOfValues(tx, values)]);
   const relinkMessages = unlinkMessages(tx, made.get("contacts") ?? [], changed);
   for (const [table, ids] of made) {
     const kind = KINDS[table as keyof typeof KINDS];
-    if (kind) keepStamp(tx, id, deleteLiving(tx, kind, ids, stamp)?.deleted_at);
+    if (kind) setBatchStamp(tx, id, deleteLiving(tx, kind, ids, stamp)?.deleted_at);
     else if (table === "comm_optout_contacts") removeOptOuts(tx, ids);
     else
       for (const rowId of ids)

@@ -4,7 +4,7 @@
  */
 import { phoneKey } from "../../domain/phone.ts";
 import { optedOut } from "../../domain/rows/sql.ts";
-import { reliable } from "../ground/records/undo.ts";
+import { permanentRows } from "../ground/records/undo.ts";
 import { insert, type Tx } from "../ground/store/account.ts";
 import type { Db } from "../ground/store/sqlite.ts";
 
@@ -33,7 +33,7 @@ export function unsubscribe(tx: Tx, contact_id: string, channel: "email" | "sms"
     contact_id,
     channel,
   );
-  if (reliable(tx, "campaign_unsubscribes", known).length > 0) return;
+  if (permanentRows(tx, "campaign_unsubscribes", known).length > 0) return;
   insert(tx, "campaign_unsubscribes", { contact_id, channel });
 }
 

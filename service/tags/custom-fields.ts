@@ -13,9 +13,9 @@ import { foldText } from "../../domain/text.ts";
 import { readAs, writesDayFirst } from "../../domain/typed.ts";
 import type { App } from "../ground/area.ts";
 import { name, readBody, readQuery } from "../ground/http/read.ts";
-import { changing, mergeWithStored } from "../ground/records/changes.ts";
-import { renameNoted } from "../ground/records/undo.ts";
-import { carryChoice } from "../ground/records/uses.ts";
+import { mergeWithStored, withBefore } from "../ground/records/changes.ts";
+import { renameNotedChoice } from "../ground/records/undo.ts";
+import { renameChoiceUses } from "../ground/records/uses.ts";
 import { deleteWidespread } from "../ground/records/widespread.ts";
 import { refuse } from "../ground/refusal.ts";
 import { accountCountry } from "../ground/settings/country.ts";
@@ -55,7 +55,7 @@ export function customFieldRoutes(app: App): void {
   });
 
   app.patch("/custom-fields/:id", async (c) => {
-    const changes = await readBody(c, changing(patch.extend({ follows: follows.optional() })));
+    const changes = await readBody(c, withBefore(patch.extend({ follows: follows.optional() })));
     const custom_field = c.var.account.write((tx) =>
       updateCustomField(tx, c.req.param("id"), changes),
     );
@@ -119,10 +119,10 @@ function updateCustomField(
 
 /** Changes the word in records, in notes for an undo, and in filters, steps and the like that name it. */
 function renameChoice(tx: Tx, field: CustomFieldRecord, { from, to }: RenamedChoice): void {
-  carryChoice(tx, field, from, to);
+  renameChoiceUses(tx, field, from, to);
   const values = "SELECT id FROM custom_field_values WHERE custom_field_id = ?";
   const valueIds = tx.all<{ id: string }>(values, field.id).map(({ id }) => id);
-  renameNoted(tx, valueIds, from, to);
+  renameNotedChoice(tx, valueIds, from, to);
   tx.run(
     `UPDATE custom_field_values SET value = ?, updated_at = ? WHERE custom_field_id = ? AND value = ?`,
     to,

@@ -11,7 +11,7 @@ import {
 import { FIRST_VIEWS } from "../../domain/first-records.ts";
 import type { App } from "../ground/area.ts";
 import { color, name, readBody, readQuery, text } from "../ground/http/read.ts";
-import { changing, mergeWithStored } from "../ground/records/changes.ts";
+import { mergeWithStored, withBefore } from "../ground/records/changes.ts";
 import { type Mention, type Names, problemOf, type Stopped } from "../ground/records/uses.ts";
 import { refuse } from "../ground/refusal.ts";
 import { insert, softDelete, type Tx, update } from "../ground/store/account.ts";
@@ -39,7 +39,7 @@ export function savedViewRoutes(app: App): void {
   });
 
   app.patch("/saved-views/:id", async (c) => {
-    const body = await readBody(c, changing(view.partial()));
+    const body = await readBody(c, withBefore(view.partial()));
     const id = c.req.param("id");
     const saved_view = c.var.account.write((tx) => {
       const patch = mergeWithStored(savedViewById(tx, id), body);
@@ -113,7 +113,9 @@ export const viewNames: Names = {
     },
   },
   beside: ["entity_type"],
-  without: { told: ({ name }) => `The view “${name}” shows nothing until its filter is changed.` },
+  without: {
+    warning: ({ name }) => `The view “${name}” shows nothing until its filter is changed.`,
+  },
 };
 
 function inCondition(mention: Mention, condition: Condition): Condition | Condition[] {

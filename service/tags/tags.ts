@@ -6,7 +6,7 @@ import { TAG_COLORS } from "../../domain/tag-colors.ts";
 import { safeNormalize } from "../../domain/text.ts";
 import type { App } from "../ground/area.ts";
 import { color, idList, name, readBody } from "../ground/http/read.ts";
-import { changing, mergeWithStored } from "../ground/records/changes.ts";
+import { mergeWithStored, withBefore } from "../ground/records/changes.ts";
 import { withUndo } from "../ground/records/undo.ts";
 import { renameUses } from "../ground/records/uses.ts";
 import { deleteWidespread } from "../ground/records/widespread.ts";
@@ -67,7 +67,7 @@ export function tagRoutes(app: App): void {
   app.patch("/tags/:id", async (c) => {
     const position = z.number().int().min(0);
     const body = tag.extend({ is_pinned: z.literal([0, 1]), position }).partial();
-    const changes = await readBody(c, changing(body));
+    const changes = await readBody(c, withBefore(body));
     const changed = c.var.account.write((tx) => updateTag(tx, c.req.param("id"), changes));
     return c.json({ tag: changed } satisfies TagReply);
   });

@@ -4,13 +4,13 @@ import type { TaskBefore, TaskFields } from "../../domain/api/tasks.ts";
 import { TASK_FIELDS } from "../../domain/fields/tasks.ts";
 import { isZone } from "../../domain/zones.ts";
 import { prose, text } from "../ground/http/read.ts";
-import { beganFrom } from "../ground/records/changes.ts";
-import { schemasOf } from "../ground/records/request-schemas.ts";
+import { beforeSchema } from "../ground/records/changes.ts";
+import { fieldSchemas } from "../ground/records/request-schemas.ts";
 
 const flag = z.union([z.boolean(), z.number()]).nullish();
 
 const fields = z.object({
-  ...schemasOf(TASK_FIELDS),
+  ...fieldSchemas(TASK_FIELDS),
   description: prose(TASK_FIELDS.notes.maxLength),
   kind: z.enum(["task", "event", "meeting"]).nullish(),
   is_done: flag,
@@ -20,16 +20,16 @@ const fields = z.object({
 });
 const hours = z.array(z.number().int().min(1).max(8_760)).max(10);
 
-// `schemasOf` loses the exact types, so they are named here.
+// `fieldSchemas` loses the exact types, so they are named here.
 export const newTask = fields.extend({
   reminder_sms_hours: hours.optional(),
 }) as unknown as z.ZodType<TaskFields & { title: string }>;
 
 const { title, notes, location, due_at, end_at, color_id, contact_id, company_id } = TASK_FIELDS;
 const texts = { title, notes, location, due_at, end_at };
-const began = z.object(schemasOf({ ...texts, color_id, contact_id, company_id }));
+const began = z.object(fieldSchemas({ ...texts, color_id, contact_id, company_id }));
 export const taskPatch = fields
   .partial()
-  .extend({ before: beganFrom(began) }) as unknown as z.ZodType<
+  .extend({ before: beforeSchema(began) }) as unknown as z.ZodType<
   TaskFields & { before?: TaskBefore }
 >;

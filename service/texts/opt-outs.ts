@@ -9,7 +9,7 @@ import { lastTenDigits } from "../../domain/rows/sql.ts";
 import { foldText } from "../../domain/text.ts";
 import type { App } from "../ground/area.ts";
 import { readBody, text } from "../ground/http/read.ts";
-import { reliable } from "../ground/records/undo.ts";
+import { permanentRows } from "../ground/records/undo.ts";
 import { typedPhone } from "../ground/settings/country.ts";
 import { insert, type Tx, update } from "../ground/store/account.ts";
 import { recordChange } from "../ground/store/change.ts";
@@ -101,7 +101,9 @@ export function optOut(tx: Tx, phones: readonly string[], source: string): void 
   const entries = entriesOf(tx, phones).filter(
     (entry) => source !== "stop_keyword" || entry.source === source,
   );
-  const listedKeys = new Set(reliable(tx, "comm_optout_contacts", entries).map(({ key }) => key));
+  const listedKeys = new Set(
+    permanentRows(tx, "comm_optout_contacts", entries).map(({ key }) => key),
+  );
   for (const phone_number of phones) {
     if (listedKeys.has(phoneKey(phone_number))) continue;
     listedKeys.add(phoneKey(phone_number));

@@ -9,7 +9,7 @@ import {
 import { FIRST_TEMPLATES } from "../../domain/first-records.ts";
 import type { App } from "../ground/area.ts";
 import { name, readBody, readQuery, text } from "../ground/http/read.ts";
-import { changing, mergeWithStored } from "../ground/records/changes.ts";
+import { mergeWithStored, withBefore } from "../ground/records/changes.ts";
 import { refuse } from "../ground/refusal.ts";
 import { insert, softDelete, type Tx, update } from "../ground/store/account.ts";
 import type { Db } from "../ground/store/sqlite.ts";
@@ -39,7 +39,7 @@ export function templateRoutes(app: App): void {
   );
 
   app.patch("/templates/:id", async (c) => {
-    const body = await readBody(c, changing(template.partial()));
+    const body = await readBody(c, withBefore(template.partial()));
     const id = c.req.param("id");
     const changed = c.var.account.write((tx) => {
       update(tx, "message_templates", id, mergeWithStored(templateById(tx, id), body));

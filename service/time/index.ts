@@ -11,7 +11,7 @@ import type {
 } from "../../domain/api/time.ts";
 import type { Area } from "../ground/area.ts";
 import { count, line, readBody, readQuery, text } from "../ground/http/read.ts";
-import { assertNoConflict, changing } from "../ground/records/changes.ts";
+import { assertNoConflict, withBefore } from "../ground/records/changes.ts";
 import { time } from "../ground/records/request-schemas.ts";
 import { changeEntry, deleteEntry, logTime } from "./entries.ts";
 import { loadTimeEntries, loadTimeEntry } from "./list.ts";
@@ -132,7 +132,7 @@ export const timeTracking: Area = {
     });
 
     app.patch("/time-entries/:id", async (c) => {
-      const { before, ...patch } = await readBody(c, changing(entry));
+      const { before, ...patch } = await readBody(c, withBefore(entry));
       const id = c.req.param("id");
       if (before) assertNoConflict(toSentFields(loadTimeEntry(c.var.account, id)), patch, before);
       c.var.account.write((tx) => changeEntry(tx, id, patch));

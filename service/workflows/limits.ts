@@ -3,7 +3,7 @@ import { z } from "zod";
 import type { SendCaps } from "../../domain/api/workflows.ts";
 import type { App } from "../ground/area.ts";
 import { readBody } from "../ground/http/read.ts";
-import { changing, mergeWithStored } from "../ground/records/changes.ts";
+import { mergeWithStored, withBefore } from "../ground/records/changes.ts";
 import { deleteSetting, readSetting, writeSetting } from "../ground/settings/stored.ts";
 import { accountDay } from "../ground/settings/zone.ts";
 import type { Account } from "../ground/store/account.ts";
@@ -21,7 +21,7 @@ const NO_CAPS = { email: null, sms: null };
 export function limitRoutes(app: App): void {
   app.get("/workflows/send-caps", (c) => c.json(capsOf(c.var.account)));
   app.put("/workflows/send-caps", async (c) => {
-    const changes = await readBody(c, changing(WORKFLOW_CAPS.schema.partial()));
+    const changes = await readBody(c, withBefore(WORKFLOW_CAPS.schema.partial()));
     const { account } = c.var;
     const stored = capsOf(account).caps;
     const caps = { ...stored, ...mergeWithStored(stored, changes) };
@@ -37,7 +37,7 @@ export function limitRoutes(app: App): void {
     c.json({ window: readSetting(c.var.account, key, schema) }),
   );
   app.put("/workflows/send-window", async (c) => {
-    const body = await readBody(c, changing(z.object({ window: schema.nullable() })));
+    const body = await readBody(c, withBefore(z.object({ window: schema.nullable() })));
     const window = c.var.account.write((tx) => {
       const { window } = mergeWithStored({ window: readSetting(tx, key, schema) }, body);
       if (window) writeSetting(tx, key, window);

@@ -186,7 +186,7 @@ export const workflowNames: Names = {
   },
   beside: ["is_active", "trigger_event"],
   without: {
-    told: ({ name, is_active }) => (is_active ? `The workflow “${name}” pauses.` : undefined),
+    warning: ({ name, is_active }) => (is_active ? `The workflow “${name}” pauses.` : undefined),
     // Workflows that were paused before get the entry in `missing`, too, so that users see it when they resume them.
     stop: (tx, id, isStopped) =>
       void tx.run(
@@ -195,7 +195,7 @@ export const workflowNames: Names = {
         isStopped ? 1n : 0n,
         id,
       ),
-    goOn(tx, id) {
+    resume(tx, id) {
       const resumed = tx.run(
         "UPDATE workflows SET is_active = 1, resumes = 0, last_status = NULL WHERE id = ? AND resumes",
         id,

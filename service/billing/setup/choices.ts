@@ -8,7 +8,7 @@ import type {
 } from "../../../domain/api/billing/settings.ts";
 import { toMinor } from "../../../domain/money.ts";
 import { name, text } from "../../ground/http/read.ts";
-import { assertNoConflict, changing, mergeWithStored } from "../../ground/records/changes.ts";
+import { assertNoConflict, mergeWithStored, withBefore } from "../../ground/records/changes.ts";
 import { readSetting, writeSetting } from "../../ground/settings/stored.ts";
 import { accountDay } from "../../ground/settings/zone.ts";
 import type { Tx } from "../../ground/store/account.ts";
@@ -94,7 +94,7 @@ const reminders = z.object({
 const { before: days_before, ...others } = reminders.shape;
 /** Older desktops send the days before the due date as `before`. */
 export const reminderPatch = z.union([
-  changing(z.object({ ...others, days_before }).partial()),
+  withBefore(z.object({ ...others, days_before }).partial()),
   reminders
     .partial()
     .required({ before: true })

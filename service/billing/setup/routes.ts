@@ -15,7 +15,7 @@ import type {
 } from "../../../domain/api/billing/settings.ts";
 import type { App } from "../../ground/area.ts";
 import { line, name, prose, readBody, readQuery, text, unused } from "../../ground/http/read.ts";
-import { changing, mergeWithStored } from "../../ground/records/changes.ts";
+import { mergeWithStored, withBefore } from "../../ground/records/changes.ts";
 import { faulty } from "../../ground/refusal.ts";
 import type { Service } from "../../ground/service.ts";
 import { writeSetting } from "../../ground/settings/stored.ts";
@@ -71,7 +71,7 @@ export function settingsRoutes(app: App, service: Service): void {
   app.get("/invoice-settings", (c) => c.json(settingsReply(c.var.account)));
 
   app.patch("/invoice-settings", async (c) => {
-    const body = await readBody(c, changing(settingsPatch));
+    const body = await readBody(c, withBefore(settingsPatch));
     const { account } = c.var;
     const logo = body.logo_url === undefined ? undefined : readLogo(account, body.logo_url);
     account.write((tx) => {
@@ -144,7 +144,7 @@ function choiceRoutes(app: App): void {
     c.json({ presets: taxPresetsOf(c.var.account) } satisfies TaxPresetsReply),
   );
   app.put("/invoice-settings/tax-presets", async (c) => {
-    const body = await readBody(c, changing(z.object({ presets: taxPresets })));
+    const body = await readBody(c, withBefore(z.object({ presets: taxPresets })));
     const presets = c.var.account.write((tx) => saveTaxPresets(tx, body));
     return c.json({ presets } satisfies TaxPresetsReply);
   });
@@ -153,7 +153,7 @@ function choiceRoutes(app: App): void {
     c.json({ numbers: taxNumbersOf(c.var.account) } satisfies TaxNumbersReply),
   );
   app.put("/invoice-settings/tax-numbers", async (c) => {
-    const body = await readBody(c, changing(z.object({ numbers: taxNumbers })));
+    const body = await readBody(c, withBefore(z.object({ numbers: taxNumbers })));
     const numbers = c.var.account.write((tx) => {
       const { numbers } = mergeWithStored({ numbers: taxNumbersOf(tx) }, body);
       writeSetting(tx, "tax_numbers", numbers);
@@ -166,7 +166,7 @@ function choiceRoutes(app: App): void {
     c.json({ time_billing: timeBillingOf(c.var.account) } satisfies TimeBillingReply),
   );
   app.put("/invoice-settings/time-billing", async (c) => {
-    const body = await readBody(c, changing(timeBilling));
+    const body = await readBody(c, withBefore(timeBilling));
     const time_billing = c.var.account.write((tx) => {
       const next = mergeWithStored(timeBillingOf(tx), body);
       if (next.default_rate !== null && hourlyRate(next.default_rate, ownCurrency(tx)) === null) {
@@ -214,7 +214,7 @@ function itemRoutes(app: App): void {
     return c.json({ item } satisfies SavedItemReply, 201);
   });
   app.patch("/invoice-items/:id", async (c) => {
-    const body = await readBody(c, changing(itemBody));
+    const body = await readBody(c, withBefore(itemBody));
     const item = c.var.account.write((tx) => changeItem(tx, c.req.param("id"), body));
     return c.json({ item } satisfies SavedItemReply);
   });
@@ -250,12 +250,12 @@ function profileRoutes(app: App): void {
     return c.json({ profiles, profile } satisfies BillingProfilesReply);
   });
   app.post("/billing-profiles", async (c) => {
-    const body = await readBody(c, changing(profileBody));
+    const body = await readBody(c, withBefore(profileBody));
     const profile = c.var.account.write((tx) => createProfile(tx, body));
     return c.json({ profile } satisfies BillingProfileReply, 201);
   });
   app.patch("/billing-profiles/:id", async (c) => {
-    const body = await readBody(c, changing(profileBody));
+    const body = await readBody(c, withBefore(profileBody));
     const profile = c.var.account.write((tx) => updateProfile(tx, c.req.param("id"), body));
     return c.json({ profile } satisfies BillingProfileReply);
   });

@@ -41,7 +41,8 @@ export const audienceNames: Names = {
   },
   beside: ["status"],
   without: {
-    told: ({ name }) => `The campaign “${name}” goes to nobody until its audience is chosen anew.`,
+    warning: ({ name }) =>
+      `The campaign “${name}” goes to nobody until its audience is chosen anew.`,
     stop: (tx, id, isStopped) =>
       void tx.run(
         `UPDATE campaigns SET stopped_in = CASE WHEN ${IS_ACTIVE} THEN status WHEN ? THEN stopped_in END,
@@ -49,7 +50,7 @@ export const audienceNames: Names = {
         isStopped ? 1n : 0n,
         id,
       ),
-    goOn(tx, id) {
+    resume(tx, id) {
       const stopped = "SELECT stopped_in, scheduled_at FROM campaigns WHERE id = ?";
       const { stopped_in: status, scheduled_at } = tx.get<Stopped>(stopped, id) as Stopped;
       if (!status) return;

@@ -13,7 +13,7 @@ import { withKeys } from "../../../domain/lead-forms.ts";
 import { shopOf } from "../../billing/shop.ts";
 import type { App } from "../../ground/area.ts";
 import { color, name, readBody, text } from "../../ground/http/read.ts";
-import { changing } from "../../ground/records/changes.ts";
+import { withBefore } from "../../ground/records/changes.ts";
 import { checkLinks } from "../../ground/records/links.ts";
 import { refuse } from "../../ground/refusal.ts";
 import type { Service } from "../../ground/service.ts";
@@ -106,7 +106,7 @@ export function formRoutes(app: App, service: Service): void {
   });
 
   app.patch("/forms/:id", async (c) => {
-    const changes = await readBody(c, changing(form));
+    const changes = await readBody(c, withBefore(form));
     const { account } = c.var;
     const id = c.req.param("id");
     const changed = account.write((tx) => {

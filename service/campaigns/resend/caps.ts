@@ -8,7 +8,7 @@ import { nextTime } from "../../../domain/due-times.ts";
 import { dateKeyInZone, zonedTimeToInstant } from "../../../domain/zones.ts";
 import type { App } from "../../ground/area.ts";
 import { readBody, text } from "../../ground/http/read.ts";
-import { assertNoConflict, changing } from "../../ground/records/changes.ts";
+import { assertNoConflict, withBefore } from "../../ground/records/changes.ts";
 import { readSetting, writeSetting } from "../../ground/settings/stored.ts";
 import { accountZone } from "../../ground/settings/zone.ts";
 import type { Db } from "../../ground/store/sqlite.ts";
@@ -29,7 +29,7 @@ export function capRoutes(app: App): void {
   app.get("/sending-settings", (c) => c.json(settingsOf(c.var.account, c.var.account.now())));
 
   app.patch("/sending-settings", async (c) => {
-    const { domain, before, ...wanted } = await readBody(c, changing(change));
+    const { domain, before, ...wanted } = await readBody(c, withBefore(change));
     const limit = wanted.daily_email_send_cap;
     const { account } = c.var;
     account.write((tx) => {

@@ -11,7 +11,7 @@ import { escapeHtml } from "../../../domain/email-text.ts";
 import type { App } from "../../ground/area.ts";
 import { publicAddress } from "../../ground/http/public-address.ts";
 import { emailAddress, line, readBody, text } from "../../ground/http/read.ts";
-import { changing, mergeWithStored } from "../../ground/records/changes.ts";
+import { mergeWithStored, withBefore } from "../../ground/records/changes.ts";
 import { refuse } from "../../ground/refusal.ts";
 import type { Service } from "../../ground/service.ts";
 import {
@@ -84,7 +84,7 @@ export function resendRoutes(app: App, service: Service): void {
   });
 
   app.patch("/resend/sender", async (c) => {
-    const { before, from_name = null, ...rest } = await readBody(c, changing(sender));
+    const { before, from_name = null, ...rest } = await readBody(c, withBefore(sender));
     const { account } = c.var;
     const { from_email } = account.write((tx) => {
       const next = mergeWithStored(connectedResend(tx), { ...rest, from_name, before });

@@ -5,7 +5,7 @@ import { act } from "../../actions.ts";
 import { contactById } from "../../contacts/contacts.ts";
 import { stagesOf } from "../../deals/stages.ts";
 import { typedValue } from "../../deals/typed-value.ts";
-import { withoutLost } from "../../ground/records/links.ts";
+import { withoutDeletedLinks } from "../../ground/records/links.ts";
 import { faulty, refuse } from "../../ground/refusal.ts";
 import { typedPhone } from "../../ground/settings/country.ts";
 import type { Tx } from "../../ground/store/account.ts";
@@ -82,7 +82,7 @@ const ACTIONS: Record<InboundAction, ActionFunction> = {
     const cents = value_cents ? Number(value_cents) : centsIn(context, value);
     const { id, title } = actLeniently(context, "deal.create", {
       ...linksOf(earlier, "contact_id", "company_id"),
-      ...withoutLost(tx, fields),
+      ...withoutDeletedLinks(tx, fields),
       ...(stage_id && { stage_id }),
       ...(cents && { value_cents: cents }),
       ...(fields.close_date && { close_date: dayOf(tx, fields.close_date) }),
@@ -104,7 +104,7 @@ const ACTIONS: Record<InboundAction, ActionFunction> = {
     const before = leftovers.length;
     const { id, title, description } = actLeniently(context, "task.create", {
       ...linksOf(earlier, "contact_id", "company_id", "deal_id"),
-      ...withoutLost(tx, fields),
+      ...withoutDeletedLinks(tx, fields),
       ...(due_at && { due_at: timeOf(tx, due_at) }),
       ...(end_at && { end_at: timeOf(tx, end_at) }),
     });
@@ -143,7 +143,7 @@ function createContact(
   const { notes, ...others } = fields;
   const words = textOf(notes) ?? "";
   const isLong = words.length > MAX_LISTED_LENGTH;
-  const person = withoutLost(context.tx, personOf(isLong ? others : fields));
+  const person = withoutDeletedLinks(context.tx, personOf(isLong ? others : fields));
   const { id } = actLeniently(context, "contact.create", {
     ...linksOf(earlier, "company_id"),
     ...person,

@@ -7,7 +7,7 @@ import type {
 } from "../../../domain/api/connections.ts";
 import type { App } from "../../ground/area.ts";
 import { readBody } from "../../ground/http/read.ts";
-import { changing } from "../../ground/records/changes.ts";
+import { withBefore } from "../../ground/records/changes.ts";
 import type { Service } from "../../ground/service.ts";
 import { softDelete } from "../../ground/store/account.ts";
 import {
@@ -36,7 +36,7 @@ export function linkRoutes(app: App, service: Service): void {
   });
 
   app.patch(`${PATH}/:id`, async (c) => {
-    const changes = await readBody(c, changing(linkChanges));
+    const changes = await readBody(c, withBefore(linkChanges));
     const id = c.req.param("id");
     c.var.account.write((tx) => updateLink(tx, id, changes));
     return c.json({ webhook: toInboundWebhook(linkById(c.var.account, id)) });

@@ -3,7 +3,7 @@ import { z } from "zod";
 import type { AgentAccount, FrontdeskBriefReply } from "../../../domain/api/frontdesk.ts";
 import type { App } from "../../ground/area.ts";
 import { readBody, text } from "../../ground/http/read.ts";
-import { changing, mergeWithStored } from "../../ground/records/changes.ts";
+import { mergeWithStored, withBefore } from "../../ground/records/changes.ts";
 import type { Service } from "../../ground/service.ts";
 import type { Db } from "../../ground/store/sqlite.ts";
 import { updateAnsweringSoon } from "../../phone/answering/scheduling.ts";
@@ -42,7 +42,7 @@ export function agentRoutes(app: App, service: Service): void {
   app.get("/frontdesk-brief", (c) => c.json(briefReply(service, c.var.account)));
 
   app.put("/frontdesk-brief", async (c) => {
-    const body = await readBody(c, changing(z.object({ brief: briefSchema })));
+    const body = await readBody(c, withBefore(z.object({ brief: briefSchema })));
     const { account } = c.var;
     account.write((tx) => {
       const stored = savedBrief(tx) ?? briefTemplate(tx).brief;

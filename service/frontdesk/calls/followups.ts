@@ -7,7 +7,7 @@ import { formatPhone } from "../../../domain/phone.ts";
 import { act } from "../../actions.ts";
 import type { App } from "../../ground/area.ts";
 import { readBody, readQuery, text } from "../../ground/http/read.ts";
-import { changing, mergeWithStored } from "../../ground/records/changes.ts";
+import { mergeWithStored, withBefore } from "../../ground/records/changes.ts";
 import { insert, type Tx } from "../../ground/store/account.ts";
 import { actingAs } from "../../ground/store/acting.ts";
 import type { Db } from "../../ground/store/sqlite.ts";
@@ -28,7 +28,7 @@ export function followupRoutes(app: App): void {
   app.get("/followup-rules", (c) => c.json({ rules: rulesWhere(c.var.account, "1") }));
 
   app.put("/followup-rules", async (c) => {
-    const { before, ...body } = await readBody(c, changing(rule));
+    const { before, ...body } = await readBody(c, withBefore(rule));
     const [stored] = c.var.account.write((tx) => {
       const { outcome, playbook_key } = body;
       const [known] = rulesWhere(tx, "outcome = ? AND playbook_key IS ?", outcome, playbook_key);

@@ -4,7 +4,7 @@ import type { FrontdeskSpending, SpendingCaps } from "../../../domain/api/frontd
 import { dateKeyInZone, zonedTimeToInstant } from "../../../domain/zones.ts";
 import type { App } from "../../ground/area.ts";
 import { readBody } from "../../ground/http/read.ts";
-import { changing, mergeWithStored } from "../../ground/records/changes.ts";
+import { mergeWithStored, withBefore } from "../../ground/records/changes.ts";
 import { accountZone } from "../../ground/settings/zone.ts";
 import type { Db } from "../../ground/store/sqlite.ts";
 import { timeAfter } from "../../ground/store/times.ts";
@@ -18,7 +18,7 @@ export function spendingRoutes(app: App): void {
   app.get("/frontdesk-spending", (c) => c.json(spendingOf(c.var.account, c.var.account.now())));
 
   app.put("/frontdesk-spending", async (c) => {
-    const wanted = await readBody(c, changing(caps));
+    const wanted = await readBody(c, withBefore(caps));
     const { account } = c.var;
     account.write((tx) => {
       const config = savedConfig(tx) ?? { ...configSchema.parse({}), enabled: true };

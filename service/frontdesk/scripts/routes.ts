@@ -3,7 +3,7 @@ import type { z } from "zod";
 import type { IlvyConfig, IlvyPlaybook } from "../../../domain/api/frontdesk.ts";
 import type { App } from "../../ground/area.ts";
 import { readBody, text, unused } from "../../ground/http/read.ts";
-import { changing, mergeWithStored } from "../../ground/records/changes.ts";
+import { mergeWithStored, withBefore } from "../../ground/records/changes.ts";
 import { refuse } from "../../ground/refusal.ts";
 import { insert, softDelete, type Tx, update } from "../../ground/store/account.ts";
 import type { Db } from "../../ground/store/sqlite.ts";
@@ -60,7 +60,7 @@ export function scriptRoutes(app: App): void {
   });
 
   app.put("/playbooks", async (c) => {
-    const wanted = await readBody(c, changing(playbookBody));
+    const wanted = await readBody(c, withBefore(playbookBody));
     return c.json({ playbook: c.var.account.write((tx) => savePlaybook(tx, wanted)) });
   });
 

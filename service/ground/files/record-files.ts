@@ -9,7 +9,7 @@ import {
 } from "../../../domain/api/files.ts";
 import type { App } from "../area.ts";
 import { name, readBody, readQuery, text } from "../http/read.ts";
-import { changing, mergeWithStored } from "../records/changes.ts";
+import { mergeWithStored, withBefore } from "../records/changes.ts";
 import { faulty, refuse } from "../refusal.ts";
 import { type Account, insert, update } from "../store/account.ts";
 import type { Db } from "../store/sqlite.ts";
@@ -95,7 +95,7 @@ export function recordFileRoutes(app: App): void {
   });
 
   app.patch("/record-files/:id", async (c) => {
-    const fields = await readBody(c, changing(z.object({ name: name() })));
+    const fields = await readBody(c, withBefore(z.object({ name: name() })));
     const { account } = c.var;
     const id = c.req.param("id");
     account.write((tx) => {

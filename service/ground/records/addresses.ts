@@ -8,7 +8,7 @@ import { refuse } from "../refusal.ts";
 import { accountCountry } from "../settings/country.ts";
 import { insert, softDelete, type Tx, update } from "../store/account.ts";
 import type { Db } from "../store/sqlite.ts";
-import { assertNoConflict, changesOf, changing } from "./changes.ts";
+import { assertNoConflict, changesOf, withBefore } from "./changes.ts";
 
 export interface AddressOwner {
   /** The table of the records, which is also the path of their routes. */
@@ -50,7 +50,7 @@ export function addressRoutes(app: App, owner: AddressOwner): void {
   });
 
   app.patch(`${path}/:address`, async (c) => {
-    const patch = await readBody(c, changing(fields));
+    const patch = await readBody(c, withBefore(fields));
     const { id, address } = c.req.param();
     const addresses = c.var.account.write((tx) => updateAddress(tx, owner, id, address, patch));
     return c.json({ addresses } satisfies AddressesReply);
@@ -78,7 +78,7 @@ function addAddress(
   address: AddressFields,
 ): Addresses {
   const id = insertAddress(tx, owner, recordId, address, addressesOf(tx, owner, recordId));
-  return settled(tx, owner, recordId, address.is_primary ? id : undefined);
+  return ensurePrimary(tx, owner, recordId, address.is_primary ? id : undefined);
 }
 
 /** Stores an address without calling `changed`. */
@@ -119,14 +119,14 @@ function updateAddress(
   const changes = changesOf(before, patch);
   if (!changes && !(is_primary && !before.is_primary)) return addresses;
   update(tx, owner.table, id, { ...changes });
-  return settled(tx, owner, recordId, is_primary ? id : undefined);
+  return ensurePrimary(tx, owner, recordId, is_primary ? id : undefined);
 }
 
 function deleteAddress(tx: Tx, owner: AddressOwner, recordId: string, id: string): Addresses {
   const addresses = addressesOf(tx, owner, recordId);
   if (!addresses.some((address) => address.id === id)) return addresses;
   softDelete(tx, owner.table, id);
-  return settled(tx, owner, recordId);
+  return ensurePrimary(tx, owner, recordId);
 }
 
 /** Makes the oldest address the primary one in records that have lost theirs. */
@@ -144,7 +144,7 @@ export function keepPrimary(
 }
 
 /** Makes sure that one address is the primary one: the given one, otherwise the present one, otherwise the oldest. */
-function settled(tx: Tx, owner: AddressOwner, recordId: string, primary?: string): Addresses {
+function ensurePrimary(tx: Tx, owner: AddressOwner, recordId: string, primary?: string): Addresses {
   const chosen = primary ?? addressesOf(tx, owner, recordId)[0]?.id;
   tx.run(
     `UPDATE ${owner.table} SET is_primary = (id = ?)

@@ -31,11 +31,11 @@ export function assertNoConflict(
 ): void {
   const values = JSON.parse(record.custom_field_values ?? "{}");
   const present = {
-    ...changedTwice({ ...record }, patch, before),
-    ...nested("custom_fields", changedTwice(values, custom_fields, valuesBefore)),
+    ...findConflicts({ ...record }, patch, before),
+    ...nested("custom_fields", findConflicts(values, custom_fields, valuesBefore)),
   };
   if (Object.keys(present).length === 0) return;
-  throw changedSince(present);
+  throw conflictError(present);
 }
 
 /**
@@ -53,19 +53,19 @@ export function mergeWithStored<Fields extends object>(
   );
   const clashes = changed.filter(([, { clashes }]) => clashes);
   if (clashes.length > 0) {
-    throw changedSince(Object.fromEntries(clashes.map(([name]) => [name, plain(present[name])])));
+    throw conflictError(Object.fromEntries(clashes.map(([name]) => [name, plain(present[name])])));
   }
   return { ...fields, ...Object.fromEntries(changed.map(([name, { value }]) => [name, value])) };
 }
 
 /** Returns a schema that also accepts `before`, the values that the user saw when they began to edit. */
-export const changing = <Shape extends z.ZodRawShape>(fields: z.ZodObject<Shape>) =>
-  fields.safeExtend({ before: beganFrom(fields) } as never) as unknown as z.ZodType<
+export const withBefore = <Shape extends z.ZodRawShape>(fields: z.ZodObject<Shape>) =>
+  fields.safeExtend({ before: beforeSchema(fields) } as never) as unknown as z.ZodType<
     z.output<typeof fields> & { before?: Partial<z.output<typeof fields>> }
   >;
 
 /** Returns the schema for `before`. Unknown fields are ignored. */
-export function beganFrom<Shape extends z.ZodRawShape>(fields: z.ZodObject<Shape>) {
+export function beforeSchema<Shape extends z.ZodRawShape>(fields: z.ZodObject<Shape>) {
   const partialFields = z.object(fields.shape).partial();
   return z
     .looseObject({})
@@ -79,11 +79,11 @@ export function beganFrom<Shape extends z.ZodRawShape>(fields: z.ZodObject<Shape
     });
 }
 
-const changedSince = (present: Values) =>
+const conflictError = (present: Values) =>
   refuse("CHANGED", "Somebody else has changed the same in the meantime.", { present });
 
 /** Returns the present values of the fields that somebody else has changed to something other than the new value. */
-function changedTwice(now: Values, next: Values, before: Values): Values {
+function findConflicts(now: Values, next: Values, before: Values): Values {
   const names = Object.keys(before).filter(
     (name) =>
       Object.hasOwn(next, name) &&

@@ -13,35 +13,35 @@ import { type Account, restamp, type Tx, update } from "../store/account.ts";
 import { mapWithPauses, writeInChunks } from "../store/chunks.ts";
 import type { Db } from "../store/sqlite.ts";
 import { cascadingLinks } from "../store/tables.ts";
+import { deleteDuplicates } from "./duplicates.ts";
 import type { TablesOf } from "./mentions.ts";
-import { dropTwins } from "./twins.ts";
 import { resumeUses, usesThatStop } from "./uses.ts";
-import { bringToMany } from "./widespread.ts";
+import { restoreMost } from "./widespread.ts";
 
-const asked = z.object({
+const consequencesBody = z.object({
   kind: z.enum(TABLES_WITH_WARNING),
   ids: idList,
   /** The id of the record that takes the place of the deleted one, such as the next status. */
   next: text(100).optional(),
 });
 
-const undone = z.object({ kind: z.enum(UNDOABLE_TABLES), ids: idList });
+const undoBody = z.object({ kind: z.enum(UNDOABLE_TABLES), ids: idList });
 
 export const deletions: Area = {
   routes(app) {
     app.post("/consequences", async (c) => {
-      const body = await readBody(c, asked);
+      const body = await readBody(c, consequencesBody);
       return c.json({
         consequences: await consequencesOf(c.var.account, body),
       } satisfies ConsequencesReply);
     });
     app.post("/undo", async (c) => {
-      const { kind, ids } = await readBody(c, undone);
+      const { kind, ids } = await readBody(c, undoBody);
       const { account } = c.var;
       // Only a single record, such as a tag, can have thousands of rows. Kinds that are deleted together, such as tasks, have
       // few.
       const [id = "", ...others] = ids;
-      if (others.length === 0 && goneIn(account, kind, id)) await bringToMany(account, kind, id);
+      if (others.length === 0 && deletedAt(account, kind, id)) await restoreMost(account, kind, id);
       await writeInChunks(account, ids, (tx, chunk) => {
         for (const id of chunk) undoDeletion(tx, kind, id);
       });
@@ -54,7 +54,7 @@ const MAX_WARNINGS = 5;
 
 async function consequencesOf(
   account: Account,
-  { kind, ids, next }: z.output<typeof asked>,
+  { kind, ids, next }: z.output<typeof consequencesBody>,
 ): Promise<string[]> {
   const deleted = { table: kind, ids: JSON.stringify(ids), now: account.now().toISOString() };
   const warnings = Object.values(account.tables).flatMap(
@@ -70,14 +70,14 @@ async function consequencesOf(
 
 /** Restores a record with all rows that were deleted with it. */
 function undoDeletion(tx: Tx, table: string, id: string): void {
-  const from = goneIn(tx, table, id);
+  const from = deletedAt(tx, table, id);
   if (!from) return;
   const parts = cascadingLinks(tx.tables, table).map(({ table: part, column }) => {
     const gone = `SELECT id FROM ${part} WHERE ${column} = ? AND +deleted_at = ?`;
     return { part, column, ids: tx.all<{ id: string }>(gone, id, from).map((row) => row.id) };
   });
   restamp(tx, table, "id", [id], { from, to: null });
-  for (const { part, column, ids } of parts) dropTwins(tx, part, ids, column);
+  for (const { part, column, ids } of parts) deleteDuplicates(tx, part, ids, column);
   // Sets `updated_at`, so that a deleted record of the same name can't be restored beside this one.
   update(tx, table, id, {});
   resumeUses(tx, table, id);
@@ -85,7 +85,7 @@ function undoDeletion(tx: Tx, table: string, id: string): void {
 }
 
 /** Returns when the record was deleted, or null if it is restored already. Throws if it can't be restored. */
-function goneIn(db: Db & TablesOf, table: string, id: string): string | null {
+function deletedAt(db: Db & TablesOf, table: string, id: string): string | null {
   const gone = db.get<{ deleted_at: string | null }>(`SELECT * FROM ${table} WHERE id = ?`, id);
   if (!gone) throw refuse("NOT_FOUND", "This is gone for good.");
   if (!gone.deleted_at) return null;

@@ -7,7 +7,7 @@ import { contactKind, createContact } from "../../contacts/contacts.ts";
 import { type Client, testService } from "../../testing.ts";
 import { deletionStamp, insert } from "../store/account.ts";
 import { cascadingLinks, type Tables } from "../store/tables.ts";
-import { deletedAt, deleteMany, deleteRecords, restoreRecords } from "./lifecycle.ts";
+import { deleteMany, deleteRecords, idsDeletedAt, restoreRecords } from "./lifecycle.ts";
 import { purge } from "./purge.ts";
 
 /** What goes with the rows of a table, with the parts of parts, each behind what it goes with. */
@@ -142,7 +142,7 @@ test("what somebody else deletes among many stays a delete of its own", async ()
   const own = await deleting;
   expect(own.deleted + others.deleted).toBe(50);
   for (const { ids, deleted_at = "" } of [own, others]) {
-    expect(deletedAt(account, contactKind, deleted_at).toSorted()).toEqual(ids.toSorted());
+    expect(idsDeletedAt(account, contactKind, deleted_at).toSorted()).toEqual(ids.toSorted());
   }
 });
 

@@ -30,7 +30,7 @@ interface Deleted {
 }
 
 /** All ids are one JSON argument, so that there can be any number of them. */
-const NAMED = "IN (SELECT value FROM json_each(?))";
+const IN_IDS = "IN (SELECT value FROM json_each(?))";
 
 /** How many records of one deletion a request restores at most. */
 const MAX_RESTORED = 1_000;
@@ -47,7 +47,7 @@ export async function deleteMany(
   beforeDelete?: (tx: Tx, chunk: string[]) => void,
 ): Promise<Deletion> {
   const living = account.all<{ id: string }>(
-    `SELECT id FROM ${kind.table} WHERE id ${NAMED} AND deleted_at IS NULL`,
+    `SELECT id FROM ${kind.table} WHERE id ${IN_IDS} AND deleted_at IS NULL`,
     JSON.stringify(ids),
   );
   if (living.length === 0) return lastDeletion(account, kind, ids, first);
@@ -79,7 +79,7 @@ export function deleteLiving(
 ): Deletion | undefined {
   const list = JSON.stringify(ids);
   const living = tx.all(
-    `SELECT * FROM ${kind.table} WHERE id ${NAMED} AND deleted_at IS NULL`,
+    `SELECT * FROM ${kind.table} WHERE id ${IN_IDS} AND deleted_at IS NULL`,
     list,
   );
   if (living.length === 0) return undefined;
@@ -104,7 +104,7 @@ export function deleteLiving(
 
 function lastDeletion(tx: Db, kind: RecordKind, ids: string[], first?: string): Deletion {
   const dead = tx.all<Deleted>(
-    `SELECT id, deleted_at FROM ${kind.table} WHERE id ${NAMED} AND deleted_at IS NOT NULL`,
+    `SELECT id, deleted_at FROM ${kind.table} WHERE id ${IN_IDS} AND deleted_at IS NOT NULL`,
     JSON.stringify(ids),
   );
   const stamp = dead
@@ -125,7 +125,7 @@ function lastDeletion(tx: Db, kind: RecordKind, ids: string[], first?: string): 
 }
 
 /** Returns the ids of one deletion, at most a thousand. */
-export const deletedAt = (db: Db, { table }: RecordKind, stamp: string): string[] =>
+export const idsDeletedAt = (db: Db, { table }: RecordKind, stamp: string): string[] =>
   db
     .all<Deleted>(`SELECT id FROM ${table} WHERE deleted_at = ? LIMIT ${MAX_RESTORED}`, stamp)
     .map(({ id }) => id);
@@ -134,14 +134,14 @@ export const deletedAt = (db: Db, { table }: RecordKind, stamp: string): string[
  * Marks the accounts in which deleted records are being removed for good: those deleted until the given time. They can't be
  * restored any more, because some of their rows may be missing already.
  */
-export const goingForGood = new Map<string, string>();
+export const purgingUntil = new Map<string, string>();
 
 /** Returns the ids of the restored records. */
 export function restoreRecords(tx: Tx, kind: RecordKind, ids: string[]): string[] {
   const gone = tx.all<Deleted>(
-    `SELECT * FROM ${kind.table} WHERE id ${NAMED} AND deleted_at > ?`,
+    `SELECT * FROM ${kind.table} WHERE id ${IN_IDS} AND deleted_at > ?`,
     JSON.stringify(ids),
-    goingForGood.get(tx.userId) ?? "",
+    purgingUntil.get(tx.userId) ?? "",
   );
   for (const [stamp, rows] of Map.groupBy(gone, (row) => row.deleted_at)) {
     const ids = rows.map((row) => row.id);

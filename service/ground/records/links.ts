@@ -6,7 +6,7 @@ import type { Tables } from "../store/tables.ts";
 
 /** Throws if a field links to a record that doesn't exist or is deleted. */
 export function checkLinks(tx: Tx, fields: object): void {
-  const [lost] = lostIn(tx, fields);
+  const [lost] = brokenLinks(tx, fields);
   if (lost) throw faulty(lost, "is no longer there");
 }
 
@@ -14,13 +14,13 @@ export function checkLinks(tx: Tx, fields: object): void {
  * Removes links to deleted records. Use it for automatic changes, which must not fail because a company was deleted
  * meanwhile.
  */
-export function withoutLost<Fields extends object>(tx: Tx, fields: Fields): Fields {
-  const lost = lostIn(tx, fields);
+export function withoutDeletedLinks<Fields extends object>(tx: Tx, fields: Fields): Fields {
+  const lost = brokenLinks(tx, fields);
   const there = Object.entries(fields).filter(([field]) => !lost.includes(field));
   return Object.fromEntries(there) as Fields;
 }
 
-function lostIn(tx: Tx, fields: object): string[] {
+function brokenLinks(tx: Tx, fields: object): string[] {
   return Object.entries(fields).flatMap(([field, id]) => {
     const table = id ? targetOf(tx.tables, field) : undefined;
     const isThere =

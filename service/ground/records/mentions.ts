@@ -25,7 +25,7 @@ export interface Thing {
  * Each function gets the name or id that was read from a text. Returns the thing's new one, or the same if it is another
  * thing's.
  */
-interface Calls {
+interface Renaming {
   name(read: unknown): unknown;
   id(read: unknown): unknown;
 }
@@ -33,16 +33,16 @@ interface Calls {
 export interface Mention {
   thing: Thing;
   /** For conditions and audiences that depend on this thing alone, and mean nothing without it. */
-  asked: Calls;
+  asked: Renaming;
   /**
    * For a list of which any thing is enough. While another one of the list exists (`isThere`), the condition works without
    * this one.
    */
-  offered: Calls;
+  offered: Renaming;
   /** For steps that need this thing, but work as well with the one that takes its place. */
-  needed: Calls;
+  needed: Renaming;
   /** For steps that give the thing to records, and go on without it. */
-  given: Calls;
+  given: Renaming;
   /** Returns false for the name or id of this thing, and of other things of its kind that are deleted. */
   isThere(called: unknown): boolean;
   /**
@@ -67,11 +67,11 @@ export interface Names {
   /** Handles a row that depends on a deleted thing. The row's column `missing` lists all deleted things that it depends on. */
   without?: {
     /** Returns the warning that is shown before the thing is deleted. */
-    told(row: Readonly<Row>): string | undefined;
+    warning(row: Readonly<Row>): string | undefined;
     /** Stops the row's work. `isStopped` is true if another thing was missing already. */
     stop?(tx: Tx, id: string, isStopped: boolean): void;
     /** Starts the work again, when all missing things exist again, such as after an undo. */
-    goOn?(tx: Tx, id: string): void;
+    resume?(tx: Tx, id: string): void;
   };
 }
 
@@ -96,7 +96,7 @@ interface RowWithMention {
 
 /** Finds the rows that name a thing, and returns the new content of their columns. */
 export function mentionsOf(db: Db & TablesOf, thing: Thing, next: Next): RowWithMention[] {
-  const others = othersBeside(db, thing);
+  const others = readOthers(db, thing);
   return Object.entries(db.tables).flatMap(([table, { names }]) => {
     if (!names) return [];
     const { columns, beside = [], without } = names;
@@ -109,7 +109,7 @@ export function mentionsOf(db: Db & TablesOf, thing: Thing, next: Next): RowWith
       ...(thing.name ? [] : [thing.id]),
     );
     return rows.flatMap((row) => {
-      const { mention, roles } = lookingFor(thing, next, others);
+      const { mention, roles } = createMention(thing, next, others);
       const changes = changesIn(row, columns, mention);
       const isFound = roles.size > 0 || Object.keys(changes).length > 0;
       return isFound ? [{ table, row, roles, changes }] : [];
@@ -137,14 +137,14 @@ function changesIn(
  * `roles` is filled while a row is read. If another thing has the same name, such as a stage of another pipeline, only the id
  * counts.
  */
-function lookingFor(
+function createMention(
   thing: Thing,
   { asked, needed = asked }: Next,
   others: Others,
 ): { mention: Mention; roles: Set<Role> } {
   const roles = new Set<Role>();
   const isShared = !thing.name || others.living.has(plain(thing.name));
-  const calls = (role: Role, next: Thing | undefined): Calls => {
+  const calls = (role: Role, next: Thing | undefined): Renaming => {
     const see = (isIt: boolean, read: unknown, now: unknown) => {
       if (isIt) roles.add(role);
       return isIt && next ? now : read;
@@ -169,7 +169,7 @@ function lookingFor(
       isShared && asked && asked.id === thing.id && isNamed(thing, read) ? asked.name : undefined,
     words: (id, words) =>
       needed && (id === thing.id || id === needed.id)
-        ? replaceEnd(`${words}`, thing.name, needed.name)
+        ? replaceAtEnd(`${words}`, thing.name, needed.name)
         : words,
   };
   return { mention, roles };
@@ -187,7 +187,7 @@ interface Others {
 }
 
 /** Reads nothing for contacts and deals, which are named only by their ids, or for choices, which have no rows. */
-function othersBeside(db: Db, { table, id, name, entity, field }: Thing): Others {
+function readOthers(db: Db, { table, id, name, entity, field }: Thing): Others {
   const [column, isAlike] =
     table === "custom_fields" ? ["field_key", "entity_type = ?2"] : ["name", "?2 IS NULL"];
   const rows =
@@ -205,5 +205,5 @@ function othersBeside(db: Db, { table, id, name, entity, field }: Thing): Others
 }
 
 /** Replaces only the end, because the name of a stage follows that of its pipeline. */
-const replaceEnd = (words: string, end: string, next: string): string =>
+const replaceAtEnd = (words: string, end: string, next: string): string =>
   words.endsWith(end) ? words.slice(0, -end.length) + next : words;

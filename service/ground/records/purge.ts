@@ -12,8 +12,8 @@ import type { Account, Tx } from "../store/account.ts";
 import { writeInChunks } from "../store/chunks.ts";
 import type { Db } from "../store/sqlite.ts";
 import { linksTo, tablesWhere } from "../store/tables.ts";
-import { goingForGood } from "./lifecycle.ts";
-import { letGo, letGoOfMany, waysToLetGo } from "./unlink-deleted.ts";
+import { purgingUntil } from "./lifecycle.ts";
+import { unlinkDeleted, unlinkMostDeleted, unlinkRules } from "./unlink-deleted.ts";
 
 const DAYS_KEPT = 30;
 /** Few, because one contact may have thousands of lines in the log. */
@@ -83,16 +83,16 @@ export const purging: Area = {
 
 /** Removes all records for good that were deleted until the given time. */
 export async function purge(account: Account, until: string): Promise<void> {
-  await forget(account, "events", until, "created_at");
-  goingForGood.set(account.id, until);
+  await removeOld(account, "events", until, "created_at");
+  purgingUntil.set(account.id, until);
   try {
     // Starts with the last tables, because their rows belong to those of earlier ones. Otherwise thousands would be deleted
     // at once.
     for (const table of tablesWhere(account.tables, (choice) => choice.purged).reverse()) {
-      await forget(account, table, until);
+      await removeOld(account, table, until);
     }
   } finally {
-    goingForGood.delete(account.id);
+    purgingUntil.delete(account.id);
   }
   await sweepFiles(account);
 }
@@ -109,7 +109,7 @@ export const purgeable = (account: Account, until: string): number =>
     )
     .reduce((sum, count) => sum + count, 0);
 
-async function forget(
+async function removeOld(
   account: Account,
   table: string,
   until: string,
@@ -126,15 +126,15 @@ async function forget(
         until,
       )
       .map(({ id }) => id);
-  const ways = linksTo(account.tables, table).length > 0 ? waysToLetGo(account, table) : [];
+  const ways = linksTo(account.tables, table).length > 0 ? unlinkRules(account, table) : [];
   const size = ways.length > 0 ? BATCH_SIZE : ids.length;
   for (let at = 0; at < ids.length; at += size) {
     const batch = ids.slice(at, at + size);
-    await letGoOfMany(account, ways, (db) => stillDeleted(db, batch));
+    await unlinkMostDeleted(account, ways, (db) => stillDeleted(db, batch));
     await setImmediate();
     const removeRows = (tx: Tx, chunk: string[]) => {
       const gone = stillDeleted(tx, chunk);
-      letGo(tx, ways, gone);
+      unlinkDeleted(tx, ways, gone);
       tx.run(
         `DELETE FROM ${table} WHERE id IN (SELECT value FROM json_each(?))`,
         JSON.stringify(gone),

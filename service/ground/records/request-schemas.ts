@@ -23,8 +23,8 @@ type Names<T extends FieldTable> = {
 /** A new record must have a name. */
 type NewRecord<T extends FieldTable> = Pick<Values<T>, Names<T>> & Partial<Values<T>> & OwnFields;
 
-export function bodiesOf<T extends FieldTable>(table: T) {
-  const fields = z.object({ ...schemasOf(table), custom_fields: fieldValues.optional() });
+export function requestSchemas<T extends FieldTable>(table: T) {
+  const fields = z.object({ ...fieldSchemas(table), custom_fields: fieldValues.optional() });
   const partialFields = fields.partial();
   // TypeScript can't derive the types of a schema that is built from a table, so they are given here.
   return {
@@ -35,7 +35,7 @@ export function bodiesOf<T extends FieldTable>(table: T) {
   };
 }
 
-export function schemasOf(table: FieldTable): Record<string, z.ZodType> {
+export function fieldSchemas(table: FieldTable): Record<string, z.ZodType> {
   const entries = Object.entries(table).map(([key, field]) => [key, schemaOf(field)]);
   return Object.fromEntries(entries);
 }
@@ -43,7 +43,7 @@ export function schemasOf(table: FieldTable): Record<string, z.ZodType> {
 /** Returns the checks for `values` in an area's `schema.ts`, for the columns whose type alone isn't enough. */
 export function columnValues(table: FieldTable): Record<string, z.ZodType> {
   const isChecked = ({ type }: Field) => typeof type !== "string" || CHECKED.includes(type);
-  return schemasOf(Object.fromEntries(Object.entries(table).filter(([, it]) => isChecked(it))));
+  return fieldSchemas(Object.fromEntries(Object.entries(table).filter(([, it]) => isChecked(it))));
 }
 
 const CHECKED = ["count", "money", "day", "day or time"];

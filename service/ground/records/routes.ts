@@ -10,9 +10,9 @@ import { count, idList, readBody, readQuery, text } from "../http/read.ts";
 import type { Tx } from "../store/account.ts";
 import { writeInChunks } from "../store/chunks.ts";
 import {
-  deletedAt,
   deleteMany,
   deleteRecords,
+  idsDeletedAt,
   publishRestored,
   type RecordKind,
   restoreRecords,
@@ -65,7 +65,7 @@ export function recycleRoutes(app: App, kind: RecordKind, list: DeletedList): vo
       z.union([z.object({ ids: idList }), z.object({ deleted_at: text(40).min(1) })]),
     );
     const { account } = c.var;
-    const ids = "ids" in what ? what.ids : deletedAt(account, kind, what.deleted_at);
+    const ids = "ids" in what ? what.ids : idsDeletedAt(account, kind, what.deleted_at);
     const parts = await writeInChunks(account, ids, (tx, chunk) => {
       const back = restoreRecords(tx, kind, chunk);
       list.restored?.(tx, back);
@@ -73,7 +73,7 @@ export function recycleRoutes(app: App, kind: RecordKind, list: DeletedList): vo
       return back.length;
     });
     const restored = parts.reduce((sum, count) => sum + count, 0);
-    const isLeft = "deleted_at" in what && deletedAt(account, kind, what.deleted_at).length > 0;
+    const isLeft = "deleted_at" in what && idsDeletedAt(account, kind, what.deleted_at).length > 0;
     return c.json({
       restored,
       ...(restored > 0 && isLeft && { more: true }),

@@ -3,7 +3,7 @@
  *
  *   withUndo(tx, { id: batch_id, name: "imported · Spring" }, (tx) => importContacts(tx, body));
  *
- * Triggers note the former values, whichever function changes a row. `takeBack` restores the values that nobody has changed
+ * Triggers note the former values, whichever function changes a row. `undoNextPart` restores the values that nobody has changed
  * since, and returns the rows that the batch has added, so that their areas can delete them.
  *
  * Batches can be undone in any order. If a later batch needs a row, the row stays, and the notes about it are passed on to
@@ -73,7 +73,7 @@ export const batchTables: Tables = {
   batch_changes: { ...OWN, purged: false, links: { batch_id: outlives("batches") } },
 };
 
-const RECORDED = [
+const TRACKED_TABLES = [
   "contacts",
   "companies",
   "deals",
@@ -90,8 +90,8 @@ const RECORDED = [
   "email_suppressions",
 ];
 /** An undo keeps these rows while anything uses them, such as a workflow that was added since. */
-const SHARED = ["companies", "tags"];
-const RECORDS = ["contacts", "companies", "deals"];
+const SHARED_TABLES = ["companies", "tags"];
+const RECORD_TABLES = ["contacts", "companies", "deals"];
 /** Columns that aren't noted, because they are derived from others, or change all the time. */
 const IGNORED_COLUMNS =
   /^(id|user_id|created_at|updated_at|last_contacted_at|searchable_.*|.*_digits)$/;
@@ -104,7 +104,7 @@ interface Batch {
 export function withUndo<T>(tx: Tx, { id, name }: Batch, run: (tx: Tx) => T): T {
   if (!/^[\w-]{1,100}$/.test(id)) throw new Error(`"${id}" can't name a batch.`);
   tx.run("INSERT OR IGNORE INTO batches VALUES (?, ?, ?, ?)", id, name, tx.now, deletionStamp(tx));
-  const triggers = RECORDED.flatMap((table) => triggersFor(tx, table, id));
+  const triggers = TRACKED_TABLES.flatMap((table) => triggersFor(tx, table, id));
   for (const { sql } of triggers) tx.run(sql);
   const result = run({ ...tx, batch: id });
   // If `run` throws, the transaction is rolled back, and these triggers with it.
@@ -131,7 +131,11 @@ export function noteFound(tx: Tx, table: string, ids: Iterable<string>): void {
  * Returns those of the given rows that make a new row with the same content unnecessary. Rows added by a batch don't count
  * outside of batches, because an undo of the batch would delete them.
  */
-export function reliable<Row extends { id: string }>(tx: Tx, table: string, rows: Row[]): Row[] {
+export function permanentRows<Row extends { id: string }>(
+  tx: Tx,
+  table: string,
+  rows: Row[],
+): Row[] {
   const ids = rows.map(({ id }) => id);
   if (tx.batch) {
     noteFound(tx, table, ids);
@@ -169,10 +173,10 @@ export const batches = (db: Db): (Batch & { created_at: string })[] =>
   db.all("SELECT id, name, created_at FROM batches ORDER BY created_at DESC LIMIT 20");
 
 /** Returns the `deleted_at` of a batch. During an undo, this is the one that the deleted records get. */
-export const stampOf = (db: Db, id: string): string | undefined =>
+export const batchStamp = (db: Db, id: string): string | undefined =>
   db.get<{ deleted_at: string }>("SELECT deleted_at FROM batches WHERE id = ?", id)?.deleted_at;
 
-export function keepStamp(tx: Tx, id: string, stamp = stampOf(tx, id)): void {
+export function setBatchStamp(tx: Tx, id: string, stamp = batchStamp(tx, id)): void {
   tx.run("UPDATE batches SET deleted_at = ? WHERE id = ?", stamp ?? null, id);
 }
 
@@ -193,7 +197,7 @@ export function keepMerged(tx: Tx, keptId: string, otherId: string): void {
 }
 
 /** Renames a choice of a custom field in the noted values, so that an undo doesn't restore the old name. */
-export function renameNoted(tx: Tx, valueIds: string[], from: string, to: string): void {
+export function renameNotedChoice(tx: Tx, valueIds: string[], from: string, to: string): void {
   const [was, is] = ["was ->> '$.value[0]'", "was ->> '$.value[1]'"];
   tx.run(
     `UPDATE batch_changes SET was = json_replace(was,
@@ -205,7 +209,7 @@ export function renameNoted(tx: Tx, valueIds: string[], from: string, to: string
   );
 }
 
-export interface TakenBack {
+export interface UndoResult {
   /** The ids of the rows that the batch has added, by table, the newest first. */
   made: Map<string, string[]>;
   /** The restored rows. `was` has the values by column, from before and after the batch. */
@@ -231,7 +235,7 @@ const UNDO_ORDER = [
   "true",
 ];
 
-interface Noted {
+interface BatchChange {
   number: number;
   of: string;
   row_id: string;
@@ -239,24 +243,24 @@ interface Noted {
 }
 
 /** Undoes the next part of a batch, the newest changes first. Call it again while `isLeft` is true. */
-export function takeBack(tx: Tx, id: string): TakenBack {
-  let rows: Noted[] = [];
+export function undoNextPart(tx: Tx, id: string): UndoResult {
+  let rows: BatchChange[] = [];
   const step = UNDO_ORDER.findIndex((which) => {
-    rows = tx.all<Noted>(
+    rows = tx.all<BatchChange>(
       `SELECT number, of, row_id, was FROM batch_changes WHERE batch_id = ? AND ${which}
        ORDER BY number DESC LIMIT ${BATCH_SIZE}`,
       id,
     );
     return rows.length > 0;
   });
-  const left = leaveFound(tx, id, rows);
+  const left = keepFoundRows(tx, id, rows);
   if (left) return { made: new Map(), changed: [], kept: left, isLeft: true };
 
-  const changed = rows.filter(({ of, row_id, was }) => was && putBack(tx, of, row_id, was));
-  const inUse = new Set(rows.filter((row) => !row.was && isNamed(tx, row)));
+  const changed = rows.filter(({ of, row_id, was }) => was && restoreValues(tx, of, row_id, was));
+  const inUse = new Set(rows.filter((row) => !row.was && isInUse(tx, row)));
   const isLeft = (step >= 0 && step < UNDO_ORDER.length - 1) || rows.length === BATCH_SIZE;
   for (const row of rows) {
-    const next = inUse.has(row) ? nextNaming(tx, id, row) : nextChanging(tx, id, row);
+    const next = inUse.has(row) ? nextBatchLinking(tx, id, row) : nextBatchChanging(tx, id, row);
     if (next) tx.run("UPDATE batch_changes SET batch_id = ? WHERE number = ?", next, row.number);
     else tx.run("DELETE FROM batch_changes WHERE number = ?", row.number);
   }
@@ -278,7 +282,7 @@ export function takeBack(tx: Tx, id: string): TakenBack {
  * changes are undone anyway.
 
  */
-function leaveFound(tx: Tx, id: string, rows: Noted[]): TakenBack["kept"] | undefined {
+function keepFoundRows(tx: Tx, id: string, rows: BatchChange[]): UndoResult["kept"] | undefined {
   const found = tx.all<{ of: string; row_id: string; next: string; name: string }>(
     `SELECT n.of, n.row_id, later.batch_id AS next, b.name, min(later.number)
      FROM batch_changes n
@@ -297,17 +301,21 @@ function leaveFound(tx: Tx, id: string, rows: Noted[]): TakenBack["kept"] | unde
     const hand = "UPDATE batch_changes SET batch_id = ?1 WHERE +batch_id = ?2 AND row_id IN";
     tx.run(`${hand} (SELECT value FROM json_each(?3))`, next, id, ids);
     for (const { table, column } of cascadingLinks(tx.tables, of)) {
-      if (!RECORDED.includes(table)) continue;
+      if (!TRACKED_TABLES.includes(table)) continue;
       const parts = `SELECT id FROM ${table} WHERE ${column} IN (SELECT value FROM json_each(?3))`;
       tx.run(`${hand} (${parts})`, next, id, ids);
     }
-    return RECORDS.includes(of) ? [{ name, count: some.length }] : [];
+    return RECORD_TABLES.includes(of) ? [{ name, count: some.length }] : [];
   });
 }
 
 /** Finds the next batch that has changed the row too. Its undo needs the notes of this one to restore the first value. */
-function nextChanging(tx: Tx, id: string, { of, row_id, number, was }: Noted): string | undefined {
-  if (was === FOUND || (!was && RECORDS.includes(of))) return undefined;
+function nextBatchChanging(
+  tx: Tx,
+  id: string,
+  { of, row_id, number, was }: BatchChange,
+): string | undefined {
+  if (was === FOUND || (!was && RECORD_TABLES.includes(of))) return undefined;
   return tx.get<{ batch_id: string }>(
     `SELECT batch_id FROM batch_changes
      WHERE row_id = ? AND number > ? AND batch_id <> ? AND was <> '${FOUND}' ORDER BY number LIMIT 1`,
@@ -318,14 +326,14 @@ function nextChanging(tx: Tx, id: string, { of, row_id, number, was }: Noted): s
 }
 
 /** Lists the columns that link to a company or tag, without the activity log. A company's own addresses and tags don't count. */
-const naming = (tx: Tx, table: string): LinkFrom[] =>
+const linksToShared = (tx: Tx, table: string): LinkFrom[] =>
   linksTo(tx.tables, table).filter(
     ({ kind, deleted, once }) => !once?.length && (!kind || deleted === "goes"),
   );
 
-const isNamed = (tx: Tx, { of, row_id }: Noted): boolean =>
-  SHARED.includes(of) &&
-  (naming(tx, of).some((link) =>
+const isInUse = (tx: Tx, { of, row_id }: BatchChange): boolean =>
+  SHARED_TABLES.includes(of) &&
+  (linksToShared(tx, of).some((link) =>
     tx.get(
       `SELECT 1 FROM ${link.table} WHERE ${link.column} = ? AND deleted_at IS NULL LIMIT 1`,
       row_id,
@@ -334,8 +342,8 @@ const isNamed = (tx: Tx, { of, row_id }: Noted): boolean =>
     (of === "tags" && isMentioned(tx, of, row_id)));
 
 /** Finds another batch that has added, changed or found a row that links to the company or tag. */
-function nextNaming(tx: Tx, id: string, { of, row_id }: Noted): string | undefined {
-  for (const { table, column } of naming(tx, of)) {
+function nextBatchLinking(tx: Tx, id: string, { of, row_id }: BatchChange): string | undefined {
+  for (const { table, column } of linksToShared(tx, of)) {
     const next = tx.get<{ batch_id: string }>(
       `SELECT n.batch_id FROM ${table} t CROSS JOIN batch_changes n ON n.row_id = t.id
        WHERE t.${column} = ? AND t.deleted_at IS NULL AND n.batch_id <> ? LIMIT 1`,
@@ -348,7 +356,7 @@ function nextNaming(tx: Tx, id: string, { of, row_id }: Noted): string | undefin
 }
 
 /** Restores the columns that nobody has changed since. Returns false if there were none. */
-function putBack(tx: Tx, table: string, id: string, was: string): boolean {
+function restoreValues(tx: Tx, table: string, id: string, was: string): boolean {
   const columns = Object.keys(JSON.parse(was));
   if (columns.length === 0) return false;
   const isAsLeft = (name: string) => `${name} IS ?1 ->> '$.${name}[1]'`;

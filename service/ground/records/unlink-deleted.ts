@@ -10,50 +10,50 @@ import { isRequired } from "./links.ts";
 import type { TablesOf } from "./mentions.ts";
 
 /** How to remove the links in one table, in SQL. `?1` is the present time. */
-export interface Way {
+export interface UnlinkRule {
   table: string;
   /** The condition for rows that link to the records with the ids `?2`. */
-  names: string;
+  condition: string;
   /** The beginnings of the statements to run, in this order. The condition follows. */
-  ends: string[];
+  statements: string[];
 }
 
 const THESE = "IN (SELECT value FROM json_each(?2))";
 
-export function waysToLetGo(db: Db & TablesOf, gone: string): Way[] {
-  const ways = linksTo(db.tables, gone).flatMap((link) => {
+export function unlinkRules(db: Db & TablesOf, gone: string): UnlinkRule[] {
+  const rules = linksTo(db.tables, gone).flatMap((link) => {
     const { table, column, kind, says = [], spared = () => "0" } = link;
     const goes = link.forgotten || isRequired(db, link);
     const emptied = [column, ...says].map((name) => `${name} = NULL`).join(", ");
-    const ends = [
+    const statements = [
       ...(goes ? [`DELETE FROM ${table} WHERE NOT (${spared("?1")}) AND`] : []),
       `UPDATE ${table} SET ${emptied} WHERE`,
     ];
     const ofKind = kind ? `${kind} = '${entityOf(gone)}' AND` : "";
     return livingAndDeleted(db, table).map((living) => ({
       table,
-      names: `${ofKind} ${column} ${THESE} ${living}`,
-      ends,
+      condition: `${ofKind} ${column} ${THESE} ${living}`,
+      statements,
     }));
   });
-  return gone === "contacts" ? [...ways, LOG_OF_CONTACT] : ways;
+  return gone === "contacts" ? [...rules, LOG_OF_CONTACT] : rules;
 }
 
 /**
  * These lines contain the contact's name, number and words. Lines about deals and invoices stay, because they belong to
  * those.
  */
-const LOG_OF_CONTACT: Way = {
+const LOG_OF_CONTACT: UnlinkRule = {
   table: "activity",
-  names: `json_extract(metadata, '$.contact_id') ${THESE}
+  condition: `json_extract(metadata, '$.contact_id') ${THESE}
     AND +entity_type IN ('sms', 'email', 'call', 'task', 'note')`,
-  ends: ["DELETE FROM activity WHERE"],
+  statements: ["DELETE FROM activity WHERE"],
 };
 
-export function letGo(tx: Tx, ways: Way[], ids: string[]): void {
+export function unlinkDeleted(tx: Tx, rules: UnlinkRule[], ids: string[]): void {
   const these = JSON.stringify(ids);
-  for (const { names, ends } of ways) {
-    for (const end of ends) tx.run(`${end} ${names}`, tx.now, these);
+  for (const { condition, statements } of rules) {
+    for (const statement of statements) tx.run(`${statement} ${condition}`, tx.now, these);
   }
 }
 
@@ -61,19 +61,19 @@ const BATCH_SIZE = 500;
 
 /**
  * Removes most of the links in chunks, so that other requests are served in between, because a contact may have thousands of
- * lines in the log. Leaves less than one batch in each table, for `letGo`. Calls `gone` each time, because somebody may
+ * lines in the log. Leaves less than one batch in each table, for `unlinkDeleted`. Calls `gone` each time, because somebody may
  * restore a record meanwhile.
  */
-export async function letGoOfMany(
+export async function unlinkMostDeleted(
   account: Account,
-  ways: Way[],
+  rules: UnlinkRule[],
   gone: (db: Db) => string[],
 ): Promise<void> {
   const now = account.now().toISOString();
-  for (const { table, names, ends } of ways) {
+  for (const { table, condition, statements } of rules) {
     const next = () =>
       account.all<{ place: number }>(
-        `SELECT rowid AS place FROM ${table} WHERE ${names} LIMIT ${BATCH_SIZE}`,
+        `SELECT rowid AS place FROM ${table} WHERE ${condition} LIMIT ${BATCH_SIZE}`,
         now,
         JSON.stringify(gone(account)),
       );
@@ -82,8 +82,8 @@ export async function letGoOfMany(
         const these = JSON.stringify(gone(tx));
         // The condition is checked again, because the `rowid` of a deleted row may belong to another one by now.
         const places = JSON.stringify(chunk.map(({ place }) => place));
-        const among = `rowid IN (SELECT value FROM json_each(?3)) AND ${names}`;
-        for (const end of ends) tx.run(`${end} ${among}`, now, these, places);
+        const among = `rowid IN (SELECT value FROM json_each(?3)) AND ${condition}`;
+        for (const statement of statements) tx.run(`${statement} ${among}`, now, these, places);
       });
     }
   }

@@ -7,7 +7,7 @@
  *     …
  *     names: {
  *       columns: { steps: namesInWorkflows },
- *       without: { told: ({ name }) => `The workflow “${name}” pauses.`, stop: pause, goOn: resume },
+ *       without: { warning: ({ name }) => `The workflow “${name}” pauses.`, stop: pause, resume },
  *     },
  *   }
  *
@@ -28,7 +28,7 @@ export function renameUses(tx: Tx, table: string, id: string, name: string): voi
 }
 
 /** Like `renameUses`, for a choice of a custom field. */
-export function carryChoice(
+export function renameChoiceUses(
   tx: Tx,
   field: { id: string; entity_type: string; field_key: string },
   from: string,
@@ -53,7 +53,7 @@ export function stopUses(tx: Tx, table: string, id: string, next?: string | null
   const thing = thingOf(tx, table, id);
   if (!thing) return;
   const lost = asMissing(thing);
-  for (const { of, row, without } of stoppingWithout(tx, thing, next)) {
+  for (const { of, row, without } of usesThatNeed(tx, thing, next)) {
     const id = row.id as string;
     const missing = readMissing(row.missing as string | null);
     without.stop?.(tx, id, missing.length > 0);
@@ -80,7 +80,7 @@ export function resumeUses(tx: Tx, table: string, id: string): void {
       if (others.length === missing.length) continue;
       const isWhole = others.length === 0;
       update(tx, of, row.id, { missing: isWhole ? null : JSON.stringify(others) });
-      if (isWhole) names.without.goOn?.(tx, row.id);
+      if (isWhole) names.without.resume?.(tx, row.id);
     }
   }
 }
@@ -100,7 +100,7 @@ export function usesThatStop(
 ): string[] {
   const thing = thingOf(tx, table, id);
   if (!thing) return [];
-  return stoppingWithout(tx, thing, next).flatMap(({ row, without }) => without.told(row) ?? []);
+  return usesThatNeed(tx, thing, next).flatMap(({ row, without }) => without.warning(row) ?? []);
 }
 
 /** A deleted thing that a row depends on, with the name that people see. */
@@ -130,7 +130,7 @@ export function problemOf({ problem, missing }: Stopped): string | null {
   return [problem, ...losses].filter(Boolean).join(" ") || null;
 }
 
-function stoppingWithout(db: Db & TablesOf, thing: Thing, next?: string | null) {
+function usesThatNeed(db: Db & TablesOf, thing: Thing, next?: string | null) {
   return mentionsOf(db, thing, {}).flatMap(({ table, row, roles }) => {
     const without = db.tables[table]?.names?.without;
     const isLost = roles.has("asked") || (roles.has("needed") && !next);

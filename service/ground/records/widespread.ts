@@ -5,7 +5,7 @@
 import { type Account, deletionStamp, restamp } from "../store/account.ts";
 import { writeInChunks } from "../store/chunks.ts";
 import { cascadingLinks } from "../store/tables.ts";
-import { dropTwins } from "./twins.ts";
+import { deleteDuplicates } from "./duplicates.ts";
 import { stopUses } from "./uses.ts";
 
 /** If this was interrupted, call it again to finish the rest. */
@@ -33,7 +33,7 @@ export async function deleteWidespread(account: Account, table: string, id: stri
 const BATCH_SIZE = 1_000;
 
 /** Restores most of the rows of a tag. The last few, less than a batch, are restored together with the tag itself. */
-export async function bringToMany(account: Account, table: string, id: string): Promise<void> {
+export async function restoreMost(account: Account, table: string, id: string): Promise<void> {
   for (const { table: part, column } of cascadingLinks(account.tables, table)) {
     const nextGone = () =>
       account.all<{ id: string; stamp: string }>(
@@ -47,7 +47,7 @@ export async function bringToMany(account: Account, table: string, id: string): 
       const ids = gone.map((row) => row.id);
       await writeInChunks(account, ids, (tx, chunk) => {
         restamp(tx, part, "id", chunk, { from, to: null });
-        dropTwins(tx, part, chunk, column);
+        deleteDuplicates(tx, part, chunk, column);
       });
     }
   }

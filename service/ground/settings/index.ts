@@ -4,7 +4,7 @@ import type { UserReply } from "../../../domain/api/identity.ts";
 import type { Appearance, LayoutReply, NotificationPrefs } from "../../../domain/api/settings.ts";
 import type { App, Area } from "../area.ts";
 import { readBody, text } from "../http/read.ts";
-import { changing } from "../records/changes.ts";
+import { withBefore } from "../records/changes.ts";
 import type { Db } from "../store/sqlite.ts";
 import { createProfile, profilePatch, updateUser, userOf } from "./profile.ts";
 import { settingMigrations, settingTables } from "./schema.ts";
@@ -26,7 +26,7 @@ export const settings: Area = {
   routes(app, service) {
     app.get("/me", (c) => c.json({ user: userOf(service, c.var.account.id) } satisfies UserReply));
     app.patch("/me", async (c) => {
-      const patch = await readBody(c, changing(profilePatch));
+      const patch = await readBody(c, withBefore(profilePatch));
       return c.json({ user: updateUser(service, c.var.account.id, patch) } satisfies UserReply);
     });
 

@@ -9,10 +9,10 @@ export function foldAgain(db: Db): void {
      WHERE t.type = 'table' AND c.name IN ('searchable_text', 'searchable_details')`,
   );
   for (const { table, column } of columns) {
-    const rows = db.all<{ rowid: number; text: string }>(
-      `SELECT rowid, ${column} AS text FROM ${table} WHERE ${column} GLOB '*[^ -&(-~]*'`,
+    const rows = db.all<{ place: number; text: string }>(
+      `SELECT rowid AS place, ${column} AS text FROM ${table} WHERE ${column} GLOB '*[^ -&(-~]*'`,
     );
-    for (const { rowid, text } of rows) {
+    for (const { place: rowid, text } of rows) {
       const folded = foldText(text);
       if (folded !== text)
         db.run(`UPDATE ${table} SET ${column} = ? WHERE rowid = ?`, folded, rowid);

@@ -9,7 +9,7 @@ import { businessOf } from "../../billing/settings.ts";
 import type { App } from "../../ground/area.ts";
 import { readBody, text } from "../../ground/http/read.ts";
 import { listenAsync } from "../../ground/jobs/events.ts";
-import { changing, mergeWithStored } from "../../ground/records/changes.ts";
+import { mergeWithStored, withBefore } from "../../ground/records/changes.ts";
 import { Refusal } from "../../ground/refusal.ts";
 import { readSetting, writeSetting } from "../../ground/settings/stored.ts";
 import { insert, type Tx } from "../../ground/store/account.ts";
@@ -44,7 +44,7 @@ export function missedTextRoutes(app: App): void {
   app.get("/missed-call-text", (c) => c.json(toMissedCallText(c.var.account)));
 
   app.put("/missed-call-text", async (c) => {
-    const body = await readBody(c, changing(changes));
+    const body = await readBody(c, withBefore(changes));
     const { account } = c.var;
     account.write((tx) => {
       const before = settingsOf(tx);

@@ -3,7 +3,7 @@ import { z } from "zod";
 import type { CallSettings } from "../../../domain/api/phone/calls.ts";
 import type { App } from "../../ground/area.ts";
 import { readBody, text } from "../../ground/http/read.ts";
-import { assertNoConflict, changing } from "../../ground/records/changes.ts";
+import { assertNoConflict, withBefore } from "../../ground/records/changes.ts";
 import { faulty, refuse } from "../../ground/refusal.ts";
 import { typedPhone } from "../../ground/settings/country.ts";
 import { update } from "../../ground/store/account.ts";
@@ -29,7 +29,7 @@ export function callSettingsRoutes(app: App): void {
       mobile_fallback_number: typed,
       before,
       ...patch
-    } = await readBody(c, changing(changes));
+    } = await readBody(c, withBefore(changes));
     const mobile = typed && typedPhone(c.var.account, typed);
     if (typed && !mobile) throw faulty("mobile_fallback_number", "is no number that can be read");
     const { account } = c.var;

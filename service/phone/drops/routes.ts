@@ -5,7 +5,7 @@ import { connectedElevenLabs } from "../../frontdesk/agent/account.ts";
 import type { App } from "../../ground/area.ts";
 import { bodyLimit } from "../../ground/files/content.ts";
 import { name, readBody, text } from "../../ground/http/read.ts";
-import { changing, mergeWithStored } from "../../ground/records/changes.ts";
+import { mergeWithStored, withBefore } from "../../ground/records/changes.ts";
 import { refuse } from "../../ground/refusal.ts";
 import type { Service } from "../../ground/service.ts";
 import { type Account, insert, softDelete, update } from "../../ground/store/account.ts";
@@ -43,7 +43,7 @@ export function dropRoutes(app: App, service: Service): void {
   leaveDropRoutes(app, service);
 
   app.patch("/voicemail-drops/:id", async (c) => {
-    const body = await readBody(c, changing(named));
+    const body = await readBody(c, withBefore(named));
     const id = c.req.param("id");
     c.var.account.write((tx) => {
       update(tx, "voicemail_drops", id, mergeWithStored(storedDrop(tx, id), body));

@@ -9,7 +9,7 @@ import type { App } from "../../ground/area.ts";
 import { bodyLimit } from "../../ground/files/content.ts";
 import { deleteUnusedFiles } from "../../ground/files/store.ts";
 import { line, prose, readBody, text, unused } from "../../ground/http/read.ts";
-import { changing, mergeWithStored } from "../../ground/records/changes.ts";
+import { mergeWithStored, withBefore } from "../../ground/records/changes.ts";
 import { refuse } from "../../ground/refusal.ts";
 import type { Service } from "../../ground/service.ts";
 import { update } from "../../ground/store/account.ts";
@@ -32,7 +32,7 @@ const upload = z.object({ audio_b64: soundField(MAX_BYTES), mime_type: unused })
 
 export function greetingRoutes(app: App, service: Service): void {
   app.patch("/twilio-numbers/:id", async (c) => {
-    const body = await readBody(c, changing(changes));
+    const body = await readBody(c, withBefore(changes));
     const id = c.req.param("id");
     const number = c.var.account.write((tx) => {
       const patch = mergeWithStored(numberById(tx, id), body);

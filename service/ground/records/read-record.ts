@@ -3,7 +3,7 @@ import { type Rows, selectJson } from "../../../domain/rows/sql.ts";
 import { refuse } from "../refusal.ts";
 import type { Db } from "../store/sqlite.ts";
 
-export function shown<Row>(db: Db, rows: Rows<Row>, id: string): Row {
+export function readRecord<Row>(db: Db, rows: Rows<Row>, id: string): Row {
   const { as } = rows;
   const row = db.get<{ json: string }>(
     `${selectJson(rows)} WHERE ${as}.id = ? AND ${as}.deleted_at IS NULL`,

@@ -6,7 +6,12 @@ import type { TablesOf } from "./mentions.ts";
  * Keeps one of several equal rows: the one that was there already, otherwise the first of the restored ones. If only one
  * linked record was restored, such as a tag, `thing` is its column: `tag_id`.
  */
-export function dropTwins(tx: Db & TablesOf, table: string, back: string[], thing?: string): void {
+export function deleteDuplicates(
+  tx: Db & TablesOf,
+  table: string,
+  back: string[],
+  thing?: string,
+): void {
   for (const [column, { once = [] }] of Object.entries(tx.tables[table]?.links ?? {})) {
     if (once.length === 0 || (thing && !once.includes(thing))) continue;
     const equal = [column, ...once].map((name) => `AND twin.${name} IS ${table}.${name}`).join(" ");
