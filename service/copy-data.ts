@@ -1,7 +1,4 @@
-/**
- * Copies all data of the service, even while it runs. A plain copy of databases that are being written would be
- * damaged.
- */
+/** Copies all data even while the service runs. A plain copy of open databases would be damaged. */
 import {
   chmodSync,
   copyFileSync,
@@ -18,10 +15,7 @@ import { isAway } from "./ground/data-folder.ts";
 import { FILES_END } from "./ground/files/store.ts";
 import { copyDatabase } from "./ground/store/copies.ts";
 
-/**
- * Renames the copy to `target` when it is complete. Returns the paths of damaged accounts, which are copied as they
- * are.
- */
+/** Returns the paths of damaged accounts, which are copied as they are. */
 export async function copyData(dataDir: string, target: string): Promise<string[]> {
   if (isAway(join(dataDir, "directory.db"))) {
     throw new Error(`There is no account service in ${dataDir}.`);
@@ -48,7 +42,7 @@ async function copyAll(from: string, to: string): Promise<string[]> {
   const damaged: string[] = [];
   for (const name of readdirSync(join(from, "accounts")).filter((name) => name.endsWith(".db"))) {
     const [account, copy] = [join(from, "accounts", name), join(to, "accounts", name)];
-    // Files are copied before and after the database, so that the copy has every file that the database names.
+    // Files are copied twice, so that the copy has each one that its database names.
     copyFiles(account + FILES_END, copy + FILES_END);
     await copyDatabase(account, copy).catch((error) => {
       // The account was deleted meanwhile.
@@ -63,7 +57,7 @@ async function copyAll(from: string, to: string): Promise<string[]> {
   return damaged;
 }
 
-/** Copies a file, or the files of a folder that the copy doesn't have yet. Ignores files that are deleted meanwhile. */
+/** Copies a file, or the missing files of a folder. Ignores files that are deleted meanwhile. */
 function copyFiles(from: string, to: string): void {
   try {
     if (statSync(from).isDirectory()) {

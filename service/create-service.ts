@@ -1,4 +1,4 @@
-/** Creates the account service without a port. `index.ts` listens on a port for it; tests call `fetch` directly. */
+/** The account service without its port. Tests call `fetch` directly. */
 import { join } from "node:path";
 import { Hono, type HonoRequest } from "hono";
 import { recordFailures } from "./admin/failures.ts";
@@ -29,8 +29,8 @@ import { startWorkshop } from "./ground/workshop/workshop.ts";
 import type { workerFunctions } from "./worker-functions.ts";
 
 /**
- * Bytes. Updating an account of this size takes some seconds. A smaller one is updated at once on the user's own
- * computer, because starting another process would take longer.
+ * Bytes. On the user's own computer, smaller accounts are updated at once, because another process would take longer to
+ * start.
  */
 const MAX_QUICK_UPDATE_BYTES = 500 * 1024 ** 2;
 const HELPER_WAIT_MS = 10 * 60_000;
@@ -41,12 +41,9 @@ export interface ServiceOptions {
   now?: Clock;
   /** Addresses and credentials of providers, such as Twilio. */
   env?: Record<string, string | undefined>;
-  /**
-   * True if the program has started the service for the user of this computer. Email addresses then need no
-   * confirmation.
-   */
+  /** The program has started the service for the user of this computer. Email addresses need no confirmation. */
   ownComputer?: boolean;
-  /** True in a process that helps the main one (`http/helpers.ts`). */
+  /** A process that helps the main one (`http/helpers.ts`). */
   isHelper?: boolean;
   /** The address at which other computers reach the service. Links in emails begin with it. */
   publicUrl?: () => string;
@@ -69,7 +66,7 @@ export function createService(options: ServiceOptions): Service {
     ownComputer,
     assertExists: (id) => identityById(directory, id),
     assertUpdated: (id) => service.updates?.assertFinished(id),
-    // A helper works for one account at a time and doesn't open others. Nobody else needs the process while it waits.
+    // A helper works for one account at a time, so nobody else is kept waiting.
     ...(options.isHelper && { mostOpen: 1, patience: HELPER_WAIT_MS }),
   });
 
@@ -147,16 +144,13 @@ export function createService(options: ServiceOptions): Service {
   }
   const continueCleanUp = leavingLater(areas, service);
   const app = new Hono();
-  // The main process records the failures of its helpers, because it passes their replies on.
+  // The main process records the failures of its helpers.
   if (!options.isHelper) app.use(recordFailures(service));
   serveAreas(app, service, areas);
   return service;
 }
 
-/**
- * Even a full account must accept requests to sign out, to close it, to pay and to opt out. Desktops only set marks by
- * SQL.
- */
+/** Even a full account accepts requests to sign out, close it, pay and opt out. Desktops only set marks by SQL. */
 const SMALL_REQUESTS = /^\/(logout|me\/|sms-optouts|email-suppressions|internal\/)|\/payments$/;
 
 function useOf({ method, path }: HonoRequest): Use {

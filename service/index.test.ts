@@ -8,7 +8,6 @@ import { join } from "node:path";
 import { text } from "node:stream/consumers";
 import { expect, onTestFinished, test } from "vitest";
 
-/** The fields of the replies that these tests read. */
 interface Answer {
   token: string;
   user: { is_admin: number };
@@ -50,7 +49,6 @@ function dataFolder() {
       };
       return { child, port, call };
     },
-    /** Returns the error message with which the service ends. */
     async complaint(env = {}) {
       const child = run([], env);
       const said = await text(child.stderr);
@@ -103,7 +101,7 @@ test("after a crash under load, it has the same port and every write that it con
   const names = rows.map(([name]) => name);
   expect(answered.filter((name) => !names.includes(name))).toEqual([]);
   expect(names.length).toBeLessThanOrEqual(sent);
-  // Each contact has its entry in the activity log, so none was stored halfway.
+  // Each contact has its entry in the log, so none was stored halfway.
   expect(rows.every(([, logged]) => logged)).toBe(true);
 });
 
@@ -163,7 +161,7 @@ test("only tests can set the clock", async () => {
 
 test("when it stops while desktops are connected, each account is one complete file", async () => {
   const folder = dataFolder();
-  // A service that the program has started needs no confirmed email address.
+  // The service of the program needs no confirmed email address.
   const own = await folder.start();
   const { token } = (await own.call("POST", "/signup", maya)).body;
   own.child.stdin.end();

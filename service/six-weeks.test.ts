@@ -1,6 +1,6 @@
 /**
- * Tests six weeks of a shop whose computer sleeps at night and loses its network for hours. One of its two mailboxes
- * can't be read for a week. Many messages wait for replies then: none may be lost, sent twice or stay paused.
+ * Six weeks of a shop whose computer sleeps at night and loses its network, and whose second mailbox can't be read for
+ * a week. None of the waiting messages may be lost, sent twice or stay paused.
  */
 import { expect, vi } from "vitest";
 import type { CampaignReply } from "../domain/api/campaigns/campaigns.ts";
@@ -21,7 +21,7 @@ const DAYS = 42;
 const ZONE = "America/Toronto";
 const timeOf = (day: number, time: string) =>
   MONDAY.add({ days: day }).toZonedDateTime({ timeZone: ZONE, plainTime: time }).toInstant();
-/** The second mailbox can't be read for a week, from the third Monday on. */
+/** From the third Monday on, for a week. */
 const CUT_OFF = 14;
 const REGULARS = 4;
 
@@ -68,9 +68,7 @@ async function shop() {
     cables.push(toImap);
   }
   let reached = cables.length;
-  /**
-   * Connects the first `wanted` of the cables, and disconnects the others. The last one leads to the second mailbox.
-   */
+  /** Connects only the first cables. The last one leads to the second mailbox. */
   async function reach(wanted: number) {
     for (const cable of cables.slice(reached, wanted)) await cable.plug();
     for (const cable of cables.slice(wanted, reached)) cable.pull();
@@ -131,7 +129,7 @@ mailTest(
       trigger_config: { ...mondays, timezone: ZONE, audience: { tags: ["Regular"] } },
       steps: [say("News of the week")],
     });
-    // Because of this limit, two of the regulars get the news a day later, and reminders for Monday are sent on Sunday.
+    // Two of the regulars get the news a day later, and reminders for Monday are sent on Sunday.
     await put("PUT", "/workflows/send-caps", { sms: REGULARS - 2 });
     const window = { days: [1, 2, 3, 4, 5], start_hour: 9, end_hour: 17 };
     await put("PUT", "/workflows/send-window", { window });
@@ -197,7 +195,7 @@ mailTest(
       if (weekday === 6) continue;
       if (day % 3 === 0) await liveThrough(day, "08:55");
       await reach(isCutOff(day) ? all - 1 : all);
-      // If fetching new messages takes long, waiting messages are tried again after three minutes.
+      // After slow fetching, waiting messages are tried again after three minutes.
       await liveThrough(day, "10:01", "10:04");
       // Only the time in which a mailbox couldn't be read counts.
       if (isCutOff(day)) await liveThrough(day, "11:30", "13:00", "14:30", "16:00");

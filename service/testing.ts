@@ -21,9 +21,7 @@ export interface TestService {
   setTime(time: string | number): void;
   /** Moves the clock forward, and runs the jobs of each day. */
   passDays(days: number): Promise<void>;
-  /** Creates an account and signs in. */
   signUp(email?: string): Promise<Client>;
-  /** Starts the service again with the same data. */
   restart(): void;
 }
 

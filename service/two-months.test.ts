@@ -1,6 +1,6 @@
 /**
- * Tests two months of a shop whose computer sleeps at night and over holidays and loses its network. Once the shop
- * moves to a new computer, and once it restores a copy.
+ * Two months of a shop whose computer sleeps over holidays and loses its network. It moves once, and restores a copy
+ * once.
  */
 
 import { rmSync } from "node:fs";
@@ -97,10 +97,7 @@ mailTest("after two months, everybody has got each message once", async () => {
   const copies = join(tmpdir(), `halvery-two-months-${process.pid}`);
   onTestFinished(() => rmSync(copies, { recursive: true, force: true }));
   const copyTo = (name: string) => copyData(on.service.dataDir, join(copies, name));
-  /**
-   * Continues with a copy. The user enters the next invoice number, and deletes drafts of invoices that were sent
-   * already.
-   */
+  /** The user enters the next invoice number, and deletes drafts of invoices that were sent already. */
   async function startFrom(name: string, next_number: number) {
     const time = now().toISOString();
     on.service.close();
@@ -112,7 +109,7 @@ mailTest("after two months, everybody has got each message once", async () => {
     for (const invoice of invoices) await call("DELETE", `/invoices/${invoice.id}`);
   }
 
-  /** How many messages with these words people should get. */
+  /** How many messages should have these words. */
   const due = {
     "Welcome P": people.length,
     "Open late today": 0,
@@ -124,7 +121,7 @@ mailTest("after two months, everybody has got each message once", async () => {
     Planned: 0,
     // One for each of the eight Mondays.
     "Invoice INV-": 8,
-    // The last invoice isn't overdue yet, and one was forgotten when the copy was restored.
+    // The last invoice isn't overdue yet, and the copy lacks one.
     "Reminder: invoice": 6,
   };
   const dayAfter = (day: number, days = 0) => new Date(FIRST + (day + days) * DAY_MS).toISOString();
@@ -171,7 +168,7 @@ mailTest("after two months, everybody has got each message once", async () => {
       await copyTo("moved");
       await startFrom("moved", 7);
     }
-    // The copy is older than the invoice of the following Monday, which only its reader knows about.
+    // The copy lacks the invoice of the following Monday.
     if (day === 38) await copyTo("thursday");
     if (day === 42) await startFrom("thursday", 8);
   }

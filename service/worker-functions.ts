@@ -1,6 +1,6 @@
 /**
- * Functions that run in other processes (`workshop/workshop.ts`), because they may take long or never end. Only these
- * processes load the modules, which import as little as possible. Each function can only use its input.
+ * Functions that run in other processes (`workshop/workshop.ts`), because they may take long or never end. They can use
+ * only their input. Their modules import as little as possible.
  */
 import type { Work } from "./ground/workshop/workshop.ts";
 

@@ -1,4 +1,4 @@
-/** The one window: drawn by our own browser, or, where there is none, a page in any browser. */
+/** The program's only window. Our own browser shows it. If there is none, the user opens the page in any browser. */
 import type { KeptBrowser } from "./kept-browser.ts";
 import { type OwnWindow, openOwnWindow } from "./own-window.ts";
 import type { FromPage, MenuEntry, MenuTarget } from "./page/messages.ts";
@@ -11,10 +11,9 @@ export interface WindowOptions {
   width: number;
   height: number;
   development: boolean;
-  /** The user closes the window. */
+  /** Called when the user closes the window. */
   onClose(): "hide" | "close";
   onClosed(): void;
-  /** The page leads to another address. */
   onLink(url: string): void;
   contextMenu(target: MenuTarget): MenuEntry[];
   onPageLog(text: string): void;
@@ -57,7 +56,7 @@ export function createWindow(options: WindowOptions, parts: Parts): ShellWindow 
     if (options.development) window.inspect().catch(() => {});
   }
 
-  /** Whoever asks for a window meanwhile gets the same one. */
+  /** Several callers get the same window. */
   async function openOnce(hidden: boolean): Promise<void> {
     if (own) return;
     opening ??= open(hidden).finally(() => {

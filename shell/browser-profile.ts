@@ -1,4 +1,4 @@
-/** The folders in which the browsers that we start keep what they need. */
+/** The profile folders of the browsers that we start. */
 import { createHash } from "node:crypto";
 import {
   accessSync,
@@ -15,12 +15,12 @@ import { homedir, hostname, tmpdir } from "node:os";
 import { join } from "node:path";
 
 const STARTS_SNAP = /\/snap\/bin\/([\w-]+)/;
-/** Bytes. A script is shorter, and every browser longer. */
+/** Bytes. Scripts are smaller than this, browsers larger. */
 const LONGEST_SCRIPT = 64 * 1024;
 
 /**
- * The only folder where a browser from a snap package, such as Ubuntu's Chromium, can write and everybody else can read:
- * it sees no hidden folders of the user, and has a folder for temporary files of its own. Null for all other browsers.
+ * Returns the only folder that both we and a browser from a snap package, such as Ubuntu's Chromium, can use. Such a
+ * browser can't see hidden folders or the system's temporary files. Null for all other browsers.
  */
 export function snapFolder(executable: string, home = homedir()): string | null {
   const [, name] = STARTS_SNAP.exec(executable) ?? STARTS_SNAP.exec(scriptOf(executable)) ?? [];
@@ -32,26 +32,26 @@ function scriptOf(executable: string): string {
   try {
     return statSync(executable).size > LONGEST_SCRIPT ? "" : readFileSync(executable, "latin1");
   } catch {
-    // It may be started, but not read.
+    // Files can be executable without being readable.
     return "";
   }
 }
 
-/** The profile of the window. Each data folder has its own. */
+/** Each data folder has its own profile. */
 export function windowProfile(executable: string, dataDir: string, home?: string): string {
   const snap = snapFolder(executable, home);
   if (!snap) return join(dataDir, "window");
   return join(snap, `halvery-${createHash("sha256").update(dataDir).digest("hex").slice(0, 16)}`);
 }
 
-/** A new folder for one use, to be deleted when the browser has ended. */
+/** Creates a folder for a single use. Delete it when the browser has ended. */
 export function temporaryProfile(executable: string, use: string): string {
   const folder = snapFolder(executable) ?? tmpdir();
   mkdirSync(folder, { recursive: true, mode: 0o700 });
   return mkdtempSync(join(folder, `halvery-${use}-`));
 }
 
-/** Answers the profile's folder: for this once another one, where nothing can be written. */
+/** Returns the folder of the profile. If nothing can be written there, it is a temporary one. */
 export function prepareProfile(executable: string, wanted: string): string {
   try {
     return prepare(wanted);
@@ -60,7 +60,7 @@ export function prepareProfile(executable: string, wanted: string): string {
   }
 }
 
-/** What a browser offers around its pages would only confuse here. */
+/** Turns off features of the browser that would confuse users, such as storing passwords. */
 function prepare(profile: string): string {
   const file = join(profile, "Default/Preferences");
   if (existsSync(file)) {
@@ -80,13 +80,13 @@ function prepare(profile: string): string {
   return profile;
 }
 
-/** Nobody else uses this profile, so its browser has lost its program. On Windows none is left behind. */
+/** Ends a browser that a crashed program has left behind. Windows ends them itself. */
 export function endForgotten(profile: string): void {
   try {
     const holder = readlinkSync(join(profile, "SingletonLock"));
     const start = `${hostname()}-`;
     if (holder.startsWith(start)) process.kill(Number(holder.slice(start.length)));
   } catch {
-    // It has just ended.
+    // The browser has just ended.
   }
 }

@@ -1,4 +1,4 @@
-/** The browser that draws the window, with a profile of its own. */
+/** Starts the browser that shows the window. */
 import { spawn } from "node:child_process";
 import { rmSync } from "node:fs";
 import { setTimeout as sleep } from "node:timers/promises";
@@ -6,7 +6,10 @@ import { endForgotten, prepareProfile } from "./browser-profile.ts";
 import { connectPipe, type DevtoolsPipe, PIPE_STDIO } from "./devtools-pipe.ts";
 import type { Door } from "./door.ts";
 
-/** The page's address in our own browser, whatever port the server has: local storage hangs on it. */
+/**
+ * The page's address in our own browser, whatever port the server has. It must not change, because local storage
+ * belongs to it.
+ */
 export const PAGE_ORIGIN = "http://localhost";
 
 export interface BrowserOptions {
@@ -14,17 +17,17 @@ export interface BrowserOptions {
   /** Folder of the profile. */
   profile: string;
   headless: boolean;
-  /** A port for tests and tools, on 127.0.0.1 only. */
+  /** The port for tests and tools. Only this computer can reach it. */
   devtoolsPort: string | undefined;
   door: Door;
-  /** What the page may use, of the browser's own list of permissions. */
+  /** The browser's permissions that the page gets. */
   permissions: string[];
 }
 
 export interface Browser {
   readonly pipe: DevtoolsPipe;
   readonly version: string;
-  /** The new page arrives as an event of the pipe. */
+  /** The new page is reported as an event of the pipe. */
   openPage(address: string): Promise<void>;
   close(): Promise<void>;
 }
@@ -39,27 +42,28 @@ export async function startBrowser(options: BrowserOptions): Promise<Browser> {
     "--no-first-run",
     "--no-default-browser-check",
     "--disable-background-networking",
-    // Hidden in the tray, calls and reminders go on at full speed.
+    // Keeps calls and reminders working at full speed while the window is hidden in the tray.
     "--disable-background-timer-throttling",
     "--disable-renderer-backgrounding",
     "--disable-backgrounding-occluded-windows",
     "--disable-extensions",
     "--disable-sync",
-    // Scroll bars lie over the page and fade, so that nothing moves when one is needed.
+    // Draws scroll bars on top of the page, so that nothing moves when one appears.
     "--enable-features=OverlayScrollbar",
-    // The profile holds nothing but the secret of this launch: no question for the key ring's password.
+    // Doesn't use the key ring, which would ask for its password. The profile's only secret is the cookie of this
+    // launch.
     "--password-store=basic",
     "--use-mock-keychain",
     "--class=Halvery",
     `--host-resolver-rules=MAP localhost:80 127.0.0.1:${door.port}`,
-    // A headless browser knows no such bars.
+    // A headless browser can't draw such scroll bars.
     ...(headless ? ["--headless", "--hide-scrollbars"] : []),
     ...(devtoolsPort ? [`--remote-debugging-port=${devtoolsPort}`] : []),
     ...usualFlags(),
   ]);
   const granted = options.permissions.map((name) => [name, "granted"]);
   const denied = ["geolocation", "notifications"].map((name) => [name, "denied"]);
-  // It takes as long as a window does to open, so nobody waits for it here.
+  // Nobody waits for the cookie here, because it takes as long as opening a window.
   door.handover = pipe
     .send("Storage.setCookies", {
       cookies: [{ ...door.cookie, url: `${PAGE_ORIGIN}/`, httpOnly: true, sameSite: "Strict" }],
@@ -90,10 +94,9 @@ export async function startBrowser(options: BrowserOptions): Promise<Browser> {
     pipe,
     version: product,
     async openPage(address) {
-      // A headless browser takes no second launch over.
+      // A headless browser can't be started a second time to open a window.
       if (headless) return void (await pipe.send("Target.createTarget", { url: address }));
-      // Only a second launch opens a window without tabs and address bar. "test-type" keeps a bar away that
-      // warns of the resolver rule.
+      // Only a second start opens a window without address bar. "test-type" hides a warning about the resolver rule.
       const args = [
         `--user-data-dir=${profile}`,
         `--app=${address}`,
@@ -101,42 +104,44 @@ export async function startBrowser(options: BrowserOptions): Promise<Browser> {
         ...usualFlags(),
       ];
       const launch = spawn(executable, args, { stdio: "ignore", detached: OUTLIVES_TERMINAL });
-      // Alone, it would become a browser of its own, and keep the profile from the next start.
+      // Without the first browser, this one would stay open and lock the profile.
       pipe.closed.then(() => launch.kill());
       await new Promise((resolve, reject) => launch.on("error", reject).on("exit", resolve));
     },
     async close() {
       await pipe.send("Browser.close").catch(() => {});
-      // It writes its last after the pipe has closed.
+      // The browser still writes to the profile after the pipe has closed.
       await exitCode;
       if (profile !== options.profile) rmSync(profile, { recursive: true, force: true });
     },
   };
 }
 
-/** A terminal that closes tells all that was started in it to end. On Windows it doesn't, and this would open another. */
+/** A closing terminal ends its processes unless they are detached. Windows doesn't, and would open another terminal. */
 const OUTLIVES_TERMINAL = process.platform !== "win32";
 
-/** What costs time and memory, and nobody here would ever see. */
+/** Browser features that cost time and memory without any use here. */
 const LEFT_OUT = [
-  // It passes over what was compiled before, so that every start would compile the page anew.
+  // Ignores the cache of compiled code, so each start would take longer.
   "BackgroundResourceFetch",
   "Translate",
-  // A second page kept in store: there is but one.
+  // Keeps a second page ready, but there is only one.
   "SpareRendererForSitePerProcess",
-  // An address bar draws its suggestions with pages of its own, and a headless window has one.
+  // Loads pages for the suggestions of the address bar, even in headless browsers.
   "WebUIOmniboxPopup",
   "WebUIOmniboxAimPopup",
 ];
 
-/** For every browser that we start. */
+/** Flags for every browser that we start. */
 export function usualFlags(): string[] {
   const flags = [`--disable-features=${LEFT_OUT.join(",")}`];
   // Chromium refuses to run as root with its sandbox.
   return process.getuid?.() === 0 ? [...flags, "--no-sandbox"] : flags;
 }
 
-/** A browser that is left from a killed program takes the launch over, and is gone in a moment. */
+/**
+ * If a killed program has left a browser behind, that one takes over the start, and ours ends. So it is tried again.
+ */
 const PATIENCE_MS = 5000;
 const MOMENT_MS = 1500;
 

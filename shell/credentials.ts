@@ -1,8 +1,8 @@
-/** Encrypts with a key that lies in the key store of the system. */
+/** Encrypts secrets with a key from the system's key store. */
 import { createCipheriv, createDecipheriv, createHash, randomBytes } from "node:crypto";
 import type { Credentials } from "./shell.ts";
 
-/** `testKey` stands in for the system's store. */
+/** `testKey` replaces the key store in tests. */
 export async function openCredentials(testKey: string | undefined): Promise<Credentials> {
   const key = testKey ? createHash("sha256").update(testKey).digest() : await storedKey();
   return key ? credentialsWith(key) : NOT_THERE;
@@ -21,7 +21,7 @@ function refuse(): never {
 async function storedKey(): Promise<Buffer | null> {
   try {
     const { AsyncEntry } = await import("@napi-rs/keyring");
-    // Without this the library falls back to a store that forgets at the next start of the computer.
+    // The library's default may be a store that is empty after a restart.
     const options = { linux: { store: "secret-service" as const } };
     const entry = new AsyncEntry("Halvery", "encryption key", options);
     const stored = await entry.getPassword();
@@ -34,7 +34,7 @@ async function storedKey(): Promise<Buffer | null> {
   }
 }
 
-/** The bytes: 12 of the nonce, 16 of the proof, then the text. */
+/** The result has 12 bytes of nonce, 16 bytes of authentication tag, and then the text. */
 function credentialsWith(key: Buffer): Credentials {
   return {
     available: true,

@@ -1,4 +1,4 @@
-/** Plays the panel and the notification server of a desktop, on a bus of the test's own. */
+/** Plays the panel and the notification server of a desktop. */
 import { type ChildProcess, spawn, spawnSync } from "node:child_process";
 import { once } from "node:events";
 import { mkdtempSync, readFileSync, rmSync } from "node:fs";
@@ -38,7 +38,7 @@ afterAll(() => {
   rmSync(folder, { recursive: true, force: true });
 });
 
-/** Answers calls to a well-known name, and notes them. */
+/** Answers calls to a well-known name, and records them. */
 async function play(name: string, answers: Record<string, [signature: string, body: unknown[]]>) {
   panel.addMethodHandler((call: dbus.Message) => {
     const answer = call.interface === name && answers[call.member];
@@ -113,40 +113,37 @@ desktopTest("an icon that can't be read is an error", async () => {
   await expect(showTray(bus, options)).rejects.toThrow("ENOENT");
 });
 
-desktopTest(
-  "a notification shows a stranger's words as they are, and its click comes back",
-  async () => {
-    expect((await openNotifications(bus, ICON)).supported).toBe(false);
-    const server = "org.freedesktop.Notifications";
-    await play(server, { GetCapabilities: ["as", [["body", "body-markup"]]], Notify: ["u", [7]] });
-    const notifications = await openNotifications(bus, ICON);
-    expect(notifications.supported).toBe(true);
+desktopTest("a notification shows a stranger's text unchanged, and reports clicks", async () => {
+  expect((await openNotifications(bus, ICON)).supported).toBe(false);
+  const server = "org.freedesktop.Notifications";
+  await play(server, { GetCapabilities: ["as", [["body", "body-markup"]]], Notify: ["u", [7]] });
+  const notifications = await openNotifications(bus, ICON);
+  expect(notifications.supported).toBe(true);
 
-    const onClick = vi.fn();
-    notifications.show({ title: "Text from Anna", body: "<b>1 < 2 & 3", onClick });
-    await expect
-      .poll(() => heard.at(-1)?.slice(0, 6))
-      .toEqual(["Notify", "Halvery", 0, ICON, "Text from Anna", "&lt;b&gt;1 &lt; 2 &amp; 3"]);
-    const click = (id: number) =>
-      panel.send(
-        dbus.Message.newSignal("/org/freedesktop/Notifications", server, "ActionInvoked", "us", [
-          id,
-          "default",
-        ]),
-      );
-    click(8);
-    click(7);
-    await expect.poll(() => onClick).toHaveBeenCalledTimes(1);
-  },
-);
+  const onClick = vi.fn();
+  notifications.show({ title: "Text from Anna", body: "<b>1 < 2 & 3", onClick });
+  await expect
+    .poll(() => heard.at(-1)?.slice(0, 6))
+    .toEqual(["Notify", "Halvery", 0, ICON, "Text from Anna", "&lt;b&gt;1 &lt; 2 &amp; 3"]);
+  const click = (id: number) =>
+    panel.send(
+      dbus.Message.newSignal("/org/freedesktop/Notifications", server, "ActionInvoked", "us", [
+        id,
+        "default",
+      ]),
+    );
+  click(8);
+  click(7);
+  await expect.poll(() => onClick).toHaveBeenCalledTimes(1);
+});
 
-desktopTest("file dialogs are the desktop's, or else the browser's", async () => {
+desktopTest("file dialogs come from the desktop, otherwise from the browser", async () => {
   const others = { saveAs: async () => "by the browser", chooseFiles: async () => [] };
   const asked: unknown[] = [];
   let chosen = "";
   let hasDialogs = false;
   panel.addMethodHandler((call: dbus.Message) => {
-    // Answered as unknown then.
+    // The bus then reports an unknown method.
     if (!hasDialogs || call.interface !== "org.freedesktop.portal.FileChooser") return false;
     const [, title, { handle_token }] = call.body;
     asked.push(title);
@@ -164,7 +161,7 @@ desktopTest("file dialogs are the desktop's, or else the browser's", async () =>
   expect(await dialogsOfDesktop(bus, others).saveAs("a.csv", "a,b")).toBe("by the browser");
   hasDialogs = true;
   const dialogs = dialogsOfDesktop(bus, others);
-  // What is saved is only fetched once there is a place for it.
+  // The content is fetched only after the user has chosen where to save it.
   expect(await dialogs.saveAs("a.csv", broken(), "Export contacts")).toBeNull();
   chosen = join(folder, "Kunden ä.csv");
   expect(await dialogs.saveAs("a.csv", "a,b", "Export contacts")).toBe(chosen);

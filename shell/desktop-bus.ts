@@ -1,17 +1,17 @@
-/** The bus on which the programs of a Linux desktop talk to each other. */
+/** D-Bus, by which the programs of a Linux desktop communicate. */
 import { existsSync } from "node:fs";
 import type { Message, MessageBus, interface as members } from "dbus-next";
 
 export interface DesktopBus {
-  /** Rejects when nobody of that name answers. */
+  /** Rejects if no program with that name answers. */
   call(to: Address, member: string, signature: string, body: unknown[]): Promise<unknown[]>;
-  /** Answers how to stop that. */
+  /** Returns a function that stops listening. */
   onSignal(
     from: Omit<Address, "name">,
     member: string,
     listener: (body: unknown[]) => void,
   ): () => void;
-  /** Offers an object to others. `values` holds its properties' values and its methods. */
+  /** Offers an object to other programs. `values` contains its properties and methods. */
   offer(path: string, name: string, members: Members, values: object): void;
   variant(signature: string, value: unknown): unknown;
   readonly ownName: string;
@@ -26,7 +26,7 @@ interface Address {
 
 type Members = Parameters<typeof members.Interface.configureMembers>[0];
 
-/** Null where there is none. */
+/** Returns null if there is no bus. */
 export async function connectDesktopBus(): Promise<DesktopBus | null> {
   const usual = `/run/user/${process.getuid?.()}/bus`;
   const address =
@@ -72,7 +72,7 @@ function offerBus(dbus: typeof import("dbus-next"), bus: MessageBus): DesktopBus
       };
     },
     offer(path, name, described, values) {
-      // The library reads an object's members off its class.
+      // The library reads the members from the class of the object.
       const Offered = class extends dbus.interface.Interface {};
       Object.assign(Offered.prototype, values);
       Offered.configureMembers(described);

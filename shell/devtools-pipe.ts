@@ -1,11 +1,11 @@
-/** Talks to a browser that was started with `--remote-debugging-pipe`; no port is open for that. */
+/** Controls a browser that was started with `--remote-debugging-pipe`. */
 import type { ChildProcess } from "node:child_process";
 import type { Readable, Writable } from "node:stream";
 
 export interface DevtoolsPipe {
-  /** Rejects with the browser's own message, and when the browser ends before it answers. */
+  /** Rejects with the browser's message, or if the browser ends before it answers. */
   send<T = unknown>(method: string, params?: object, sessionId?: string): Promise<T>;
-  /** The listener hears the events of every session. Answers how to stop that. */
+  /** Receives the events of all sessions. Returns a function that stops listening. */
   onEvent(listener: (event: DevtoolsEvent) => void): () => void;
   readonly closed: Promise<void>;
 }
@@ -22,7 +22,7 @@ interface Reply {
   error?: { message: string };
 }
 
-/** The standard streams of such a browser: descriptors 3 (to it) and 4 (from it) are the pipe. */
+/** The browser reads from descriptor 3, and writes to descriptor 4. */
 export const PIPE_STDIO = ["ignore", "ignore", "ignore", "pipe", "pipe"] as const;
 
 export function connectPipe(browser: ChildProcess): DevtoolsPipe {
@@ -43,7 +43,7 @@ export function connectPipe(browser: ChildProcess): DevtoolsPipe {
     output.on("close", end);
     browser.on("error", end);
   });
-  // A write to a browser that has just ended fails here; `closed` tells the rest.
+  // Writing to a browser that has just ended fails. `closed` reports that already.
   input.on("error", () => {});
   output.on("error", () => {});
   readMessages(output, (text) => {
@@ -77,7 +77,6 @@ export function connectPipe(browser: ChildProcess): DevtoolsPipe {
   };
 }
 
-/** Each message ends with a zero byte. */
 function readMessages(stream: Readable, onMessage: (text: string) => void): void {
   let parts: Buffer[] = [];
   stream.on("data", (chunk: Buffer) => {

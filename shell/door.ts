@@ -1,18 +1,18 @@
 /**
- * The port where the page will be served, and the secret that lets a browser in. Both are there at once, so that the
- * browser can start while the server's libraries load.
+ * The port of the page's server, and the secret that a browser needs. Both exist before the server, so that the browser
+ * can start while the server's libraries load.
  */
 import { randomBytes } from "node:crypto";
 import { type AddressInfo, createServer, type Server } from "node:net";
 
 export interface Door {
   readonly port: number;
-  /** By which an ordinary browser finds the page. */
+  /** The host name in the link for an ordinary browser. */
   readonly host: string;
   readonly cookie: LaunchCookie;
-  /** The page's server takes their place. */
+  /** The page's server replaces these listeners. */
   readonly listeners: [Server, ...Server[]];
-  /** Resolves once our own browser has taken the cookie; absent where no window of ours will come. */
+  /** Resolves when our own browser has the cookie. Missing if no window of our own will open. */
   handover?: Promise<void>;
 }
 
@@ -22,8 +22,8 @@ export interface LaunchCookie {
 }
 
 /**
- * At the wanted port, or at any free one when it is taken. The name is the page's own: browsers send a cookie to every
- * port of the same host, and at 127.0.0.1 somebody else may listen at some of them.
+ * Uses another port if the wanted one is taken. The host name is random, because browsers send a cookie to all ports of
+ * the same host, and other programs may listen at 127.0.0.1.
  */
 export async function openDoor(name: string, wanted = 0): Promise<Door> {
   const listeners = await listenBoth(wanted);
@@ -33,14 +33,14 @@ export async function openDoor(name: string, wanted = 0): Promise<Door> {
   return { port, host: `${name}.localhost:${port}`, listeners, cookie };
 }
 
-/** Browsers look for such a name at ::1 first, where somebody else could listen at the same port. */
+/** Browsers look up such a name at ::1 first, where another program could listen at the same port. */
 async function listenBoth(wanted: number): Promise<Door["listeners"]> {
   for (let port = wanted; ; port = 0) {
     const first = await listen(port, "127.0.0.1");
     if (!first) continue;
     const { port: taken } = first.address() as AddressInfo;
     const second = await listen(taken, "::1").catch((error: NodeJS.ErrnoException) => {
-      // Nobody can listen there.
+      // This computer has no such address.
       if (["EADDRNOTAVAIL", "EAFNOSUPPORT"].includes(error.code ?? "")) return undefined;
       throw error;
     });
@@ -50,7 +50,7 @@ async function listenBoth(wanted: number): Promise<Door["listeners"]> {
   }
 }
 
-/** Null where the port is taken. */
+/** Returns null if the port is taken. */
 function listen(port: number, address: string): Promise<Server | null> {
   const server = createServer();
   return new Promise((resolve, reject) => {

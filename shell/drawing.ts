@@ -1,4 +1,4 @@
-/** What draws the window: a browser of this computer, and the port where it finds the page. */
+/** Starts the browser that shows the window, and opens the port where it finds the page. */
 import { randomBytes } from "node:crypto";
 import { existsSync, mkdirSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
@@ -10,22 +10,22 @@ import { type KeptBrowser, keepBrowser } from "./kept-browser.ts";
 
 export interface DrawingOptions {
   dataDir: string;
-  /** What the page may use, by the browser's names. */
+  /** The browser's permissions that the page gets. */
   permissions: string[];
 }
 
 export interface Drawing {
-  /** Null where no browser is installed. */
+  /** Null if no browser is installed. */
   readonly executable: string | null;
   readonly door: Door;
   readonly browser: KeptBrowser;
 }
 
-/** An ordinary browser ties the page's local storage to name and port, so both stay the same where they can. */
+/** Ordinary browsers store data by host name and port, so both stay the same if possible. */
 const USUAL_PORT = 41780;
 const USUAL_NAME = "page-name";
 
-/** Nobody else on this computer may guess it. */
+/** The name is random, so that no other program on this computer can guess it. */
 function usualName(dataDir: string): string {
   const file = join(dataDir, USUAL_NAME);
   const name = randomBytes(10).toString("hex");
@@ -35,22 +35,22 @@ function usualName(dataDir: string): string {
     mkdirSync(dataDir, { recursive: true });
     writeFileSync(file, name, { mode: 0o600 });
   } catch {
-    // The program tells its user that nothing can be written here.
+    // The program tells the user later that the folder can't be written.
   }
   return name;
 }
 
-/** Whether there is a place for windows and the system's dialogs. */
+/** Whether windows and dialogs of the system can be shown. */
 export const hasDisplay = (): boolean =>
   process.platform !== "linux" || Boolean(process.env.DISPLAY || process.env.WAYLAND_DISPLAY);
 
-/** Answers at once, while the browser starts. */
+/** Returns before the browser has started. */
 export async function startDrawing(options: DrawingOptions): Promise<Drawing> {
   const { env } = process;
   const headless = env.HALVERY_HEADLESS === "1";
   const executable = findBrowser();
   const drawsWindow = executable !== null && (headless || hasDisplay());
-  // Also where we draw the window: should the browser fail, the page opens in an ordinary one after all.
+  // If our window fails, the user can still open the page in an ordinary browser.
   const door = await openDoor(usualName(options.dataDir), USUAL_PORT);
   const browser = keepBrowser(async () => {
     if (!drawsWindow) return null;

@@ -1,4 +1,4 @@
-/** Asks the user where to save, and what to open. */
+/** Asks the user where to save a file, and which files to open. */
 import { randomUUID } from "node:crypto";
 import { mkdtemp, readdir, rm, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
@@ -8,12 +8,12 @@ import { SHELL_PATH, type ToPage } from "./page/messages.ts";
 import type { ChooseOptions, Shell } from "./shell.ts";
 
 export interface FileDialogs extends Pick<Shell, "saveAs" | "chooseFiles"> {
-  /** Answers the page's requests for what a dialog saves, and takes what one opens. */
+  /** Answers the page's requests for files that are being saved, and receives files that the user has chosen. */
   handle(request: Request): Promise<Response | null>;
   close(): Promise<void>;
 }
 
-/** Without dialogs, for tests: saves into the folder, and opens what lies in its folder "open". */
+/** For tests: saves files into the folder, and opens those in its subfolder "open". */
 export function dialogsWithin(folder: string): FileDialogs {
   return {
     async saveAs(name, content) {
@@ -32,7 +32,7 @@ export function dialogsWithin(folder: string): FileDialogs {
   };
 }
 
-/** `own` is our own window, or null for a page in an ordinary browser. */
+/** `own` returns our own window, or null if the page is shown in an ordinary browser. */
 export function dialogsOfBrowser(
   tellPage: (message: ToPage) => void,
   own: () => OwnWindow | null,
@@ -46,7 +46,7 @@ export function dialogsOfBrowser(
     return path;
   }
 
-  /** Files from an ordinary browser come without their path, so they are kept here until the end. */
+  /** Ordinary browsers upload files without their path, so they are stored here until the program ends. */
   function receiveFiles(accept: string, multiple: boolean): Promise<string[]> {
     const paths: string[] = [];
     return new Promise((resolve) => {
@@ -70,10 +70,10 @@ export function dialogsOfBrowser(
 
   return {
     async saveAs(name, content) {
-      /** Null when the user gave the download up. */
+      /** Resolves with null if the user cancels the download. */
       const { promise: taken, resolve: setTaken } = Promise.withResolvers<string | null>();
       let failure: unknown;
-      /** A content that can't be had would pass for a disk that is full. */
+      /** Remembers an error of the content. Otherwise it would look like a full disk. */
       async function* pieces() {
         try {
           if (isInPieces(content)) yield* content;

@@ -1,4 +1,4 @@
-/** The Chromium-family browser that is on this computer. */
+/** Finds a browser of the Chromium family on this computer. */
 import { existsSync } from "node:fs";
 import { delimiter, join } from "node:path";
 
@@ -29,7 +29,7 @@ const FIXED_PLACES: Partial<Record<NodeJS.Platform, string[]>> = {
   }),
 };
 
-/** Its path, or null. `HALVERY_BROWSER` names another one. */
+/** Returns the browser's path, or null. `HALVERY_BROWSER` replaces the search. */
 export function findBrowser(env: NodeJS.ProcessEnv = process.env): string | null {
   if (env.HALVERY_BROWSER) return existsSync(env.HALVERY_BROWSER) ? env.HALVERY_BROWSER : null;
   const folders = (env.PATH ?? "").split(delimiter).filter(Boolean);

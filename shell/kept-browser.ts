@@ -1,10 +1,10 @@
-/** The browser that draws the window, started again when it has crashed. */
+/** Starts the window's browser again when it has crashed. */
 import type { Browser } from "./browser.ts";
 
 export interface KeptBrowser {
-  /** Null where none can draw a window. */
+  /** Null if no browser can show a window. */
   readonly current: Promise<Browser | null>;
-  /** After a crash. False where starting it again is of no use. */
+  /** Call this after a crash. Returns false if another start would be useless. */
   startAgain(): Promise<boolean>;
   close(): Promise<void>;
 }

@@ -1,4 +1,4 @@
-/** Makes the system start this program from its menu, and for links of a scheme of its own. */
+/** Adds the program to the system's menu, and lets it open links such as "halvery-v2:…". */
 import { execFile } from "node:child_process";
 import { mkdirSync, writeFileSync } from "node:fs";
 import { homedir } from "node:os";
@@ -12,11 +12,11 @@ export interface LinkScheme {
   scheme: string;
   name: string;
   icon: string;
-  /** The program and its arguments; the link comes after them. */
+  /** The program and its arguments. The link is added as the last one. */
   command: string[];
 }
 
-/** Rejects where the system refuses. On macOS only packaged programs can have a scheme. */
+/** Rejects if the system refuses. On macOS, only packaged programs can register links. */
 export async function registerLinkScheme(link: LinkScheme): Promise<void> {
   if (process.platform === "linux") await registerOnLinux(link);
   else if (process.platform === "win32") await registerOnWindows(link);
@@ -40,8 +40,8 @@ async function registerOnLinux({ scheme, name, icon, command }: LinkScheme): Pro
 }
 
 /**
- * By the rules of desktop entries: escaped once as an argument, and once more as a value of the file. Plain words stay
- * bare, since some readers know no quotes.
+ * Desktop entries need two escapes: as an argument, and as a value of the file. Simple words get no quotes, because
+ * some programs can't read them.
  */
 function quoted(argument: string): string {
   if (/^[\w./+-]+$/.test(argument)) return argument;

@@ -3,7 +3,7 @@ import { expect, test } from "vitest";
 import type { DevtoolsEvent } from "./devtools-pipe.ts";
 import { followDownload } from "./native-dialogs.ts";
 
-/** What Chromium reports of a download, with the time for which its dialog stands open in between. */
+/** Reports a download as Chromium does. Between the reports, its dialog is open for a while. */
 async function save(end: object, choosesPlace: boolean): Promise<string | null> {
   let report = (_: DevtoolsEvent) => {};
   const onEvent = (listener: typeof report) => {
@@ -21,7 +21,7 @@ async function save(end: object, choosesPlace: boolean): Promise<string | null> 
   return saved;
 }
 
-test("a save that fails is told apart from one that the user calls off", async () => {
+test("a failed save is an error, and a cancelled one isn't", async () => {
   expect(await save({ state: "completed", filePath: "/home/a.csv" }, true)).toBe("/home/a.csv");
   expect(await save({ state: "canceled" }, false)).toBeNull();
   await expect(save({ state: "canceled" }, true)).rejects.toThrow("could not be saved");

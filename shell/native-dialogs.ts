@@ -1,4 +1,4 @@
-/** The system's own file dialogs, as the browser shows them for its pages. */
+/** Opens the system's file dialogs through the browser. */
 import type { DevtoolsPipe } from "./devtools-pipe.ts";
 import type { PageTarget } from "./own-window.ts";
 
@@ -6,7 +6,7 @@ interface RemoteObject {
   objectId?: string;
 }
 
-/** Runs in the page, as text. */
+/** This text runs in the page. */
 const ASK_FOR_FILES = `(input) => new Promise((resolve) => {
   const chooser = Object.assign(document.createElement("input"), input);
   chooser.addEventListener("change", () => resolve([...chooser.files]));
@@ -14,7 +14,7 @@ const ASK_FOR_FILES = `(input) => new Promise((resolve) => {
   chooser.click();
 })`;
 
-/** Answers the paths, which a page itself never learns. */
+/** Returns the paths of the chosen files. Scripts of the page itself can't read them. */
 export async function chooseInPage(
   { pipe, session }: PageTarget,
   accept: string,
@@ -23,7 +23,7 @@ export async function chooseInPage(
   const send = <T>(method: string, params: object) => pipe.send<T>(method, params, session);
   const { result: files } = await send<{ result: RemoteObject }>("Runtime.evaluate", {
     expression: `(${ASK_FOR_FILES})(${JSON.stringify({ type: "file", accept, multiple })})`,
-    // Only as the user's own doing may a page open the dialog.
+    // Browsers open the dialog only after an action of the user.
     userGesture: true,
     awaitPromise: true,
   });
@@ -41,12 +41,12 @@ export async function chooseInPage(
 }
 
 /**
- * A save that fails looks like one that the user calls off, but for the time: the browser reports once more when a
- * place is chosen, and is silent while the dialog stands open.
+ * Milliseconds. The browser reports a failed save like a cancelled one, but only the failed one has another report just
+ * before, when the user chooses a folder.
  */
 const JUST_REPORTED = 300;
 
-/** Answers where the user saved the download, or null when it was cancelled. */
+/** Returns the path where the user has saved the download, or null if they have cancelled it. */
 export function followDownload(
   pipe: Pick<DevtoolsPipe, "onEvent" | "closed">,
   url: string,

@@ -1,4 +1,4 @@
-/** Shows a page while the program has no window of its own. */
+/** Shows a message in a small window, before the program has its own. */
 import { spawn } from "node:child_process";
 import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
@@ -12,7 +12,7 @@ import { openWithSystem } from "./system-open.ts";
 
 export interface Note {
   close(): void;
-  /** Resolves when the user or the program has closed it, or when nothing can show it. */
+  /** Resolves when the user or the program has closed the window, or if it can't be shown. */
   closed: Promise<void>;
 }
 
@@ -27,11 +27,11 @@ export function showNote(html: string): Note {
   const window = spawn(
     browser,
     [
-      // Browsers in a sandbox can't read files of ours.
+      // A browser in a sandbox can't read our files.
       `--app=data:text/html;charset=utf-8,${encodeURIComponent(html)}`,
       `--user-data-dir=${profile}`,
       "--window-size=720,360",
-      // Or a bar would warn of the sandbox that root can't have.
+      // This flag hides a warning that the browser runs without a sandbox, which is necessary for root.
       "--test-type",
       "--no-first-run",
       "--no-default-browser-check",
@@ -44,7 +44,7 @@ export function showNote(html: string): Note {
   const closed = new Promise<void>((resolve) => {
     window.on("error", () => resolve()).on("exit", () => resolve());
   }).then(async () => {
-    // Its processes write their last after it.
+    // Other processes of the browser still write to the profile for a moment.
     await pause(500);
     rmSync(profile, { recursive: true, force: true, maxRetries: 10 });
   });

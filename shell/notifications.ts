@@ -1,4 +1,4 @@
-/** Desktop notifications of Linux. */
+/** Shows desktop notifications on Linux. */
 import type { DesktopBus } from "./desktop-bus.ts";
 import type { Notifications } from "./shell.ts";
 

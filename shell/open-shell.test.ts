@@ -66,7 +66,7 @@ beforeAll(async () => {
     onPageLog: (text) => void asked.push(text),
   });
   await shell.window.open();
-  // The library misses frames that come while it connects.
+  // Playwright misses frames that arrive while it connects.
   await loaded;
   profile = windowProfile(findBrowser() ?? "", folder);
   const [port] = readFileSync(join(profile, "DevToolsActivePort"), "utf8").split("\n");
@@ -85,7 +85,7 @@ beforeEach(() => void asked.splice(0));
 
 const heard = (expected: string[]) => expect.poll(() => asked).toEqual(expected);
 
-test("links that lead away are handed over, and the page stays", async () => {
+test("links to other addresses are reported, and the page stays open", async () => {
   await page.click("#web");
   await heard(["https://example.com/"]);
   await page.click("#web", { button: "middle" });
@@ -108,7 +108,7 @@ test("links that lead away are handed over, and the page stays", async () => {
   expect(browser.contexts()[0]?.pages()).toHaveLength(1);
 });
 
-test("the page may use the microphone and copy, and nothing else", async () => {
+test("the page can use only the microphone and the clipboard", async () => {
   const state = (name: string) =>
     page.evaluate(`navigator.permissions.query({ name: "${name}" }).then((p) => p.state)`);
   expect(await state("microphone")).toBe("granted");
@@ -116,7 +116,7 @@ test("the page may use the microphone and copy, and nothing else", async () => {
   expect(await state("notifications")).toBe("denied");
 });
 
-test("a right-click offers what fits, and editing reaches the field", async () => {
+test("a right-click opens a menu, and its editing commands work in the field", async () => {
   await page.click("#web", { button: "right" });
   await page.getByRole("menuitem", { name: "https://example.com/" }).waitFor();
   await page.keyboard.press("Escape");
@@ -129,14 +129,14 @@ test("a right-click offers what fits, and editing reaches the field", async () =
   expect(await page.getByRole("menuitem").count()).toBe(0);
 });
 
-test("only the softphone's lines reach the log", async () => {
+test("only messages of the softphone are logged", async () => {
   await page.evaluate("console.log('anna@shop.test'); console.warn('[voice] ready', 5)");
   await heard(["[voice] ready 5"]);
 });
 
 test("files are opened by their real path", async () => {
   const path = join(folder, "page/app.js");
-  // Playwright's own way hands over a copy without a path.
+  // Playwright's own function would upload a copy without a path.
   const devtools = await page.context().newCDPSession(page);
   await devtools.send("Page.enable");
   await devtools.send("Page.setInterceptFileChooserDialog", { enabled: true });
@@ -151,8 +151,8 @@ test("prints a document without running its scripts", async () => {
   expect(Buffer.from(pdf).toString("latin1")).toMatch(/^%PDF-/);
 });
 
-test("closing hides the window with its page, or ends it; a reload asks nothing", async () => {
-  // Leaves the answer to the shell.
+test("closing hides or closes the window, and a reload asks nothing", async () => {
+  // Without this listener, Playwright would answer the dialog itself.
   page.on("dialog", () => {});
   await page.fill("input", "unsaved");
   await page.close({ runBeforeUnload: true });

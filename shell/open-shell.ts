@@ -1,4 +1,3 @@
-/** Puts the desktop together: the page's server, the window, and what the system offers. */
 import { createWindow, type ShellWindow, type WindowOptions } from "./app-window.ts";
 import { openCredentials } from "./credentials.ts";
 import { connectDesktopBus } from "./desktop-bus.ts";
@@ -16,16 +15,16 @@ import { showTray, type Tray } from "./tray.ts";
 
 export interface ShellOptions extends WindowOptions {
   drawing: Drawing;
-  /** Answers a folder of built files, or the address of a development server. Asked while the browser starts. */
+  /** Returns the folder of built files, or the address of a development server. */
   page(): string | Promise<string>;
   contentSecurityPolicy: string;
   /** A PNG file for notifications. */
   icon: string;
 
-  /** The path of the page's socket, and what answers its frames. */
+  /** The path of the socket to the main process. */
   bridgePath: string;
   connect(send: (frame: Uint8Array) => void): BridgeEnd;
-  /** May answer a request of the page before its files do. */
+  /** Can answer a request of the page before its files are searched. */
   handle(request: Request): Promise<Response | null>;
 }
 
@@ -44,7 +43,7 @@ export async function openShell(options: ShellOptions): Promise<Shell> {
     : dialogsOfBrowser(pages.tell, () => window.own);
 
   const page = await options.page();
-  // Its libraries load while the browser starts.
+  // The server's libraries load while the browser starts.
   const { servePage } = await import("./page-server.ts");
   const server = servePage({
     door,
@@ -83,7 +82,7 @@ export async function openShell(options: ShellOptions): Promise<Shell> {
     },
     async openExternal(url) {
       if (display) return openWithSystem(url);
-      // The browser that shows the page opens no files for it.
+      // The ordinary browser can show the page, but opens no files for it.
       if (url.startsWith("file:")) throw new Error("Without a display no program can open a file.");
       pages.tell({ newTab: url });
     },
@@ -111,7 +110,7 @@ export async function openShell(options: ShellOptions): Promise<Shell> {
 async function script(request: Request, development: boolean): Promise<Response | null> {
   const { pathname, port } = new URL(request.url);
   if (pathname !== PAGE_SCRIPT) return null;
-  // Only our own window has the page under an address without a port.
+  // Only our own window uses an address without a port.
   const setting = { ownWindow: port === "", development, socketPath: SHELL_SOCKET };
   return new Response(await pageScript(setting), {
     headers: { "content-type": "text/javascript; charset=utf-8", "cache-control": "no-store" },

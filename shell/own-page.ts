@@ -1,21 +1,24 @@
-/** What the browser asks of us while the page lives: where it may go, and what closing its window means. */
+/** Decides which addresses the page may open, and what happens when the user closes the window. */
 import { PAGE_ORIGIN } from "./browser.ts";
 import type { PageTarget } from "./own-window.ts";
 import { SHELL_PATH } from "./page/messages.ts";
 
 export interface PagePolicy {
-  /** The user closes the window. */
+  /** Called when the user closes the window. */
   onClose(): "hide" | "close";
   hide(): Promise<void>;
-  /** The page wants to go to another address. */
+  /** The page tries to open another address. */
   onForeignLink(url: string): void;
 }
 
-/** A navigation asks the page as closing does, but it has just been announced then. */
+/**
+ * Milliseconds. The browser asks the page before both closing and navigating, but only a navigation is announced just
+ * before.
+ */
 const JUST_NOW = 500;
 
 export function followPage({ pipe, targetId, session }: PageTarget, policy: PagePolicy): void {
-  // What fails here fails because the window is going away.
+  // These commands fail only when the window closes.
   const send = (method: string, params?: object) =>
     void pipe.send(method, params, session).catch(() => {});
   let leavesAt = Number.NEGATIVE_INFINITY;
@@ -24,9 +27,9 @@ export function followPage({ pipe, targetId, session }: PageTarget, policy: Page
     if (sessionId !== session) return;
     switch (method) {
       case "Page.loadEventFired":
-        // Earlier, it would send each file of the page on a detour.
+        // Before the page is loaded, this would delay each of its files.
         send("Fetch.enable", { patterns: [{ resourceType: "Document" }, PICTURES] });
-        // A page that the user never touched would close unasked.
+        // The browser closes a page without asking if the user has never clicked in it. This counts as a click.
         return send("Runtime.evaluate", { expression: "1", userGesture: true });
       case "Page.frameRequestedNavigation":
       case "Page.frameStartedNavigating":
@@ -48,7 +51,7 @@ export function followPage({ pipe, targetId, session }: PageTarget, policy: Page
   async function beforeUnload(): Promise<void> {
     const closes = performance.now() - leavesAt > JUST_NOW;
     let hides = false;
-    // While the question stands, the page is frozen: it needs its answer in any case.
+    // The page is frozen until this is answered.
     try {
       hides = closes && policy.onClose() === "hide";
       if (hides) await policy.hide();
@@ -58,7 +61,7 @@ export function followPage({ pipe, targetId, session }: PageTarget, policy: Page
     send("Page.handleJavaScriptDialog", { accept: !hides });
   }
 
-  /** A refused request leaves the page as it is. */
+  /** If a request is refused, the page stays open. */
   function passOrRefuse(paused: PausedRequest): void {
     const { requestId, frameId, request, responseHeaders } = paused;
     if (responseHeaders) {
@@ -76,10 +79,10 @@ export function followPage({ pipe, targetId, session }: PageTarget, policy: Page
   }
 }
 
-/** What a page shows from elsewhere, as letters do. */
+/** Pictures from other servers, such as those in emails. */
 const PICTURES = { urlPattern: "https://*", resourceType: "Image", requestStage: "Response" };
 
-/** A drawing of a few lines can keep the window busy for ever. */
+/** Even a small SVG can keep the window busy for ever. */
 const isDrawing = ({ name, value }: { name: string; value: string }) =>
   name.toLowerCase() === "content-type" && /svg/i.test(value);
 
@@ -87,6 +90,6 @@ interface PausedRequest {
   requestId: string;
   frameId: string;
   request: { url: string };
-  /** Once there is an answer. */
+  /** Only set when the response has arrived. */
   responseHeaders?: { name: string; value: string }[];
 }

@@ -11,7 +11,7 @@ export interface OwnWindowOptions extends Omit<PagePolicy, "hide"> {
   width: number;
   height: number;
   memory: PageMemory;
-  /** Begins as it was hidden before. */
+  /** Whether the window was hidden before a crash, so that it opens hidden again. */
   hidden: boolean;
 }
 
@@ -19,17 +19,16 @@ export interface OwnWindow {
   show(): Promise<void>;
   edit(command: EditCommand): Promise<void>;
   inspect(): Promise<void>;
-  /** The paths of the files that the user chose in the system's dialog. */
+  /** Returns the paths of the files that the user chooses in the system's dialog. */
   chooseFiles(accept: string, multiple: boolean): Promise<string[]>;
-  /** Where the user saves the download of this address; null when it was cancelled. */
+  /** Returns where the user saves the download from this address, or null if they cancel. */
   savedPath(path: string): Promise<string | null>;
-  /** Not shown, by a close that hides. */
   readonly isHidden: boolean;
-  /** Tells whether the user closed it, or its browser has ended. */
+  /** "crashed" means that the browser has ended. */
   readonly closed: Promise<"closed" | "crashed">;
 }
 
-/** One page of the browser, and how to speak to it. */
+/** A page of the browser, and the session for its commands. */
 export interface PageTarget {
   pipe: DevtoolsPipe;
   targetId: string;
@@ -61,7 +60,7 @@ export async function openOwnWindow(
   pipe.closed.then(() => setClosed("crashed"));
   closed.then(stopListening);
 
-  /** The new page waits until it has been told to go on. */
+  /** A new page doesn't load until it is told to continue. */
   function attached({ params }: DevtoolsEvent): void {
     const { sessionId: session, targetInfo } = params as unknown as {
       sessionId: string;
@@ -70,7 +69,7 @@ export async function openOwnWindow(
     const { targetId, type, url } = targetInfo;
     const isPage = type === "page" && !url.startsWith("devtools:");
     if (isPage && own) {
-      // A browser window that some key or link opened beside ours.
+      // Some keys and links open another browser window.
       pipe.send("Target.closeTarget", { targetId }).catch(() => {});
       return;
     }

@@ -1,25 +1,25 @@
 /**
- * Brings a page back that has crashed, alone or with its browser: to where it was, and with all that it stored. A browser
- * writes that to the disk only now and then, so that one which is killed has forgotten what was typed last.
+ * Restores the address and local storage of a page after a crash. The browser itself would lose what the user typed
+ * last, because it writes to the disk only now and then.
  */
 import { PAGE_ORIGIN } from "./browser.ts";
 import type { PageTarget } from "./own-window.ts";
 
 export interface PageMemory {
-  /** Where the next window begins. */
+  /** The address that the next window opens. */
   readonly address: string;
-  /** To be called before any script of the page has run. */
+  /** Call this before any script of the page runs. */
   follow(page: PageTarget): void;
 }
 
-/** Tells the page that it was there before. */
+/** Tells the page that it opens after a crash. */
 const AGAIN = "?again";
-/** A page that crashes as soon as it is there leaves some rest to everything else. */
+/** Milliseconds. Keeps a page that crashes again and again from using up the computer. */
 const PAUSE_BETWEEN_CRASHES = 10_000;
 
 type Stored = [name: string, value: string | null];
 
-/** Runs in the page, as text. */
+/** This text runs in the page. */
 const PUT_BACK = `(cleared, items) => {
   if (window !== top) return;
   if (cleared) localStorage.clear();
@@ -31,7 +31,7 @@ const PUT_BACK = `(cleared, items) => {
 
 export function rememberPage(): PageMemory {
   let address = `${PAGE_ORIGIN}/`;
-  /** Only what has changed since the start. */
+  /** Contains only what has changed since the start. */
   const changed = new Map<string, string | null>();
   let cleared = false;
   let crashedAt = Number.NEGATIVE_INFINITY;
@@ -57,9 +57,9 @@ export function rememberPage(): PageMemory {
           const comeBack = () => send("Page.navigate", { url: address }).catch(() => {});
           setTimeout(comeBack, isFirst ? 0 : PAUSE_BETWEEN_CRASHES);
         } else if (method === "Page.loadEventFired") {
-          // Earlier, the page would wait for it.
+          // Before the page is loaded, it would have to wait for this.
           send("DOMStorage.enable").catch(() => {});
-          // Or a later reload would bring back what is old by then.
+          // Removes the script, because a later reload would otherwise restore old values.
           if (script) script.then((remove) => remove()).catch(() => {});
         } else if (!storageId?.isLocalStorage) return;
         else if (method === "DOMStorage.domStorageItemRemoved") changed.set(key, null);

@@ -1,8 +1,8 @@
-/** The shell's own script in the page, as text. */
+/** Builds the shell's script for the page. */
 import { type PageSetting, SHELL_PATH } from "./page/messages.ts";
 
 export const PAGE_SCRIPT = `${SHELL_PATH}page.js`;
-/** Runs whenever it arrives, so that its answer may wait until the program knows how its start went. */
+/** Its response may wait until the program knows whether it has started correctly. */
 export const LATE_SCRIPT = `${SHELL_PATH}late.js`;
 
 export async function pageScript(setting: PageSetting): Promise<string> {
@@ -13,7 +13,7 @@ export async function pageScript(setting: PageSetting): Promise<string> {
   return `(${start})(${JSON.stringify(setting)}, ${menu});`;
 }
 
-/** Node takes the types out as it loads a module, so a function's own text is what a browser reads. */
+/** Node removes the types on loading, so the text of a function is plain JavaScript. */
 async function textOf(module: string, name: string): Promise<string> {
   const loaded: Record<string, unknown> = await import(new URL(module, import.meta.url).href);
   return String(loaded[name]);

@@ -22,7 +22,7 @@ async function serve(options: Partial<PageServerOptions> = {}): Promise<PageServ
   return { ...server, ...door };
 }
 
-/** Not every system knows such names; browsers do. */
+/** Connects by IP address, because not every system can look up such names, as browsers do. */
 async function visit({ port, host }: Door, link: string, headers = {}, at = "127.0.0.1") {
   const { pathname: path } = new URL(link, `http://${host}`);
   const asked = get({ host: at, port, path, headers: { ...headers, host } });
@@ -30,7 +30,7 @@ async function visit({ port, host }: Door, link: string, headers = {}, at = "127
   return { status: reply.statusCode, headers: reply.headers, text: await text(reply) };
 }
 
-/** Node's own client sends any Host and Origin that it is told. */
+/** Node's client can send any Host and Origin header. */
 function connect(server: Door, headers: Record<string, string>): Promise<string> {
   const socket = new WebSocket(`ws://127.0.0.1:${server.port}/bridge`, { headers });
   return new Promise((resolve) => {
@@ -52,14 +52,14 @@ test("only a page of this launch gets the socket", async () => {
   expect(await connect(server, { ...own, host: "localhost", origin: "http://localhost" })).toBe(
     "welcome",
   );
-  // Pages of other ports count as the same site, so the browser gives them the cookie.
+  // Pages from other ports count as the same site, so the browser sends them the cookie.
   expect(await connect(server, { ...own, origin: "http://localhost:3000" })).toBe(refused);
   expect(await connect(server, { ...own, origin: "https://evil.example" })).toBe(refused);
   expect(await connect(server, { ...own, cookie: `${server.cookie.name}=guess` })).toBe(refused);
-  // Whoever listens at another port of it would get the cookie.
+  // Another program at a different port of this host could receive the cookie.
   const shared = `127.0.0.1:${server.port}`;
   expect(await connect(server, { host: shared, origin: `http://${shared}`, cookie })).toBe(refused);
-  // A name of an attacker that leads to this computer.
+  // An attacker's name that leads to this computer.
   const rebound = {
     host: `evil.example:${server.port}`,
     origin: `http://evil.example:${server.port}`,
@@ -67,8 +67,8 @@ test("only a page of this launch gets the socket", async () => {
   expect(await connect(server, { ...rebound, cookie })).toBe(refused);
 });
 
-/** Errors that nobody caught fail the run. */
-test("odd paths, broken frames and connections that are broken off harm nobody", async () => {
+/** The test fails if an error isn't caught. */
+test("strange paths, invalid frames and interrupted connections do no harm", async () => {
   const server = await serve();
   const { host } = server;
   const own = `Cookie: ${server.cookie.name}=${server.cookie.value}\r\nOrigin: http://${host}\r\n`;
@@ -92,7 +92,7 @@ test("odd paths, broken frames and connections that are broken off harm nobody",
   expect((await visit(server, server.newLink())).status).toBe(200);
 });
 
-test("files need the secret, and a link gives it once", async () => {
+test("files need the secret, and a link provides it once", async () => {
   const server = await serve();
   const home = `http://${server.host}/`;
   expect((await visit(server, home)).status).toBe(403);
@@ -108,7 +108,7 @@ test("files need the secret, and a link gives it once", async () => {
   expect(file.headers["content-security-policy"]).toBe("default-src 'self'");
 });
 
-test("where browsers look first for the page's name nobody else listens", async () => {
+test("no other program can listen at the address that browsers try first", async () => {
   const server = await serve();
   const { status } = await visit(server, server.newLink(), {}, "::1");
   expect(status).toBe(200);
@@ -119,7 +119,7 @@ test("where browsers look first for the page's name nobody else listens", async 
   expect((await serve({ door: await openDoor("own", port) })).port).not.toBe(port);
 });
 
-test("a window that asked before it had the secret is told to come again, until it did", async () => {
+test("a window without its secret reloads until it has the secret", async () => {
   const { promise: handover, resolve } = Promise.withResolvers<void>();
   const door = Object.assign(await openDoor("own"), { handover });
   const { cookie } = await serve({ door });
@@ -132,7 +132,7 @@ test("a window that asked before it had the secret is told to come again, until 
   expect((await ask()).status).toBe(403);
 });
 
-test("a taken port is no obstacle", async () => {
+test("if the port is taken, another one is used", async () => {
   const other = createServer().listen(0, "127.0.0.1");
   await new Promise((resolve) => other.once("listening", resolve));
   onTestFinished(() => void other.close());

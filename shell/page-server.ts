@@ -1,6 +1,6 @@
 /**
- * Serves the page and its sockets on this computer alone. Every program of this computer can reach that port, so only a
- * browser that holds the secret of this launch gets anything.
+ * Serves the page and its sockets. Every program on this computer can reach the port, so a browser needs the secret of
+ * this launch.
  */
 import { randomBytes, timingSafeEqual } from "node:crypto";
 import { createServer, type IncomingHttpHeaders } from "node:http";
@@ -14,12 +14,12 @@ export interface PageServerOptions {
   source: PageSource;
   contentSecurityPolicy: string;
   sockets: Record<string, (socket: WebSocket) => void>;
-  /** Answers what isn't a file of the page. */
+  /** Answers requests for anything but the page's files. */
   handle(request: Request): Promise<Response | null>;
 }
 
 export interface PageServer {
-  /** Lets one browser in, once. */
+  /** Returns a link that works once, for one browser. */
   newLink(): string;
   close(): Promise<void>;
 }
@@ -38,7 +38,7 @@ export function servePage(options: PageServerOptions): PageServer {
   server.listen(listener);
   for (const other of others) other.on("connection", (socket) => server.emit("connection", socket));
 
-  /** Of the browser whose window was let in. */
+  /** The handover of the browser that has used its cookie. */
   let heard: Door["handover"];
 
   async function respond(request: Request): Promise<Response> {
@@ -47,7 +47,7 @@ export function servePage(options: PageServerOptions): PageServer {
     if (!isOurHost(headers.host, door)) return refused();
     if (links.delete(url.pathname)) return letIn(cookie);
     if (!holds(headers.cookie, cookie)) {
-      // Our own window may have asked before its browser had the cookie, and is heard only now.
+      // Our own window may request the page before its browser has the cookie, so it is told to reload.
       await door.handover;
       return door.handover !== heard ? comeAgain("0") : refused();
     }
@@ -68,7 +68,7 @@ export function servePage(options: PageServerOptions): PageServer {
   const upgrades = new WebSocketServer({ noServer: true });
   server.on("upgrade", (request, stream, head) => {
     const { headers } = request;
-    // Whoever breaks off leaves an error that nobody else hears.
+    // Without this listener, an interrupted connection would end the program.
     stream.on("error", () => stream.destroy());
     const connect = options.sockets[request.url?.split("?")[0] ?? ""];
     const mayConnect =
@@ -99,7 +99,7 @@ export function servePage(options: PageServerOptions): PageServer {
   };
 }
 
-/** Our own window says `localhost`, other browsers what stands in the link. Other names point to a trick. */
+/** Our own window uses `localhost`, ordinary browsers use the name in the link. Requests to other names are attacks. */
 function isOurHost(host: string | undefined, door: Door): boolean {
   return host === "localhost" || host === door.host;
 }
@@ -116,7 +116,7 @@ function letIn({ name, value }: LaunchCookie): Response {
   return response;
 }
 
-/** By a step of the page itself: after a redirect the browser would hold a new cookie back. */
+/** Lets the page reload itself, because after a redirect the browser wouldn't send a new cookie. */
 function comeAgain(when: "0" | "0;url=/"): Response {
   return new Response(`<meta http-equiv="refresh" content="${when}">`, {
     headers: { "content-type": "text/html; charset=utf-8", "cache-control": "no-store" },

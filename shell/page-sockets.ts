@@ -1,19 +1,19 @@
-/** The two sockets of a page: the main process's frames cross on one, the shell's own messages on the other. */
+/** The two sockets of a page: one for frames of the main process, one for messages of the shell. */
 import type { WebSocket } from "ws";
 import { type FromPage, SHELL_PATH, type ToPage } from "./page/messages.ts";
 
 export const SHELL_SOCKET = `${SHELL_PATH}socket`;
 
 export interface PageSockets {
-  /** What the server does with a new socket, by its path. */
+  /** What the server does with a new socket, by path. */
   readonly byPath: Record<string, (socket: WebSocket) => void>;
-  /** Reaches the page that the user looked at last. */
+  /** Sends to the page that was used last. */
   tell(message: ToPage): void;
   push(frame: Uint8Array): void;
   isFocused(): boolean;
 }
 
-/** What answers the frames of one page. */
+/** Handles the frames of one page. */
 export interface BridgeEnd {
   receive(frame: Uint8Array): void;
   close(): void;
@@ -26,7 +26,7 @@ interface Options {
 }
 
 export function listenToPages({ bridgePath, connect, onMessage }: Options): PageSockets {
-  // An ordinary browser may show several pages; the latest stands first.
+  // An ordinary browser may show several pages. The one that was used last comes first.
   const bridges: WebSocket[] = [];
   const shells: WebSocket[] = [];
   const focused = new Set<WebSocket>();

@@ -4,7 +4,7 @@ import { join } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
 import { filesFrom } from "./page-source.ts";
 
-test("serves the folder's files and nothing beside it", async () => {
+test("serves only files within the folder", async () => {
   const root = mkdtempSync(join(tmpdir(), "halvery-files-"));
   onTestFinished(() => rmSync(root, { recursive: true }));
   mkdirSync(join(root, "page"));

@@ -1,9 +1,9 @@
-/** Where the page's files come from: a folder of built files, or a development server. */
+/** Reads the page's files from a folder, or from a development server. */
 import { readFile } from "node:fs/promises";
 import { extname, join, normalize, sep } from "node:path";
 import { LATE_SCRIPT, PAGE_SCRIPT } from "./page-script.ts";
 
-/** Answers the file that the page asks for, or null. */
+/** Returns the requested file, or null. */
 export type PageSource = (url: URL) => Promise<Response | null>;
 
 export function filesFrom(folder: string): PageSource {
@@ -15,7 +15,7 @@ export function filesFrom(folder: string): PageSource {
     if (!content) return null;
     const type = TYPES[extname(file)] ?? "application/octet-stream";
     if (type === TYPES[".html"]) return page(content.toString());
-    // Built files carry a hash of their content in their name.
+    // The names of built files contain a hash of their content.
     const cache = path.startsWith("/assets/") ? "max-age=31536000, immutable" : "no-cache";
     return new Response(content, { headers: { "content-type": type, "cache-control": cache } });
   };
@@ -35,7 +35,7 @@ export function filesOfServer(address: string): PageSource {
   };
 }
 
-/** Marks the page as ours, and puts the shell's scripts before its own. */
+/** Marks the page as part of the desktop program, and adds the shell's scripts before its own. */
 function page(html: string): Response {
   const marked = html
     .replace(/<html\b/i, '<html data-host="desktop"')

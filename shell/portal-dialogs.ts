@@ -1,6 +1,6 @@
 /**
- * The file dialogs of a Linux desktop. Unlike the browser's they have titles, and tell the place before the content has
- * to be there. Without them, those of the browser do.
+ * The file dialogs of a Linux desktop. Unlike the browser's, they have titles, and the user chooses the folder before
+ * the content has to be ready.
  */
 import { createWriteStream, existsSync, readFileSync } from "node:fs";
 import { rename, rm } from "node:fs/promises";
@@ -18,14 +18,14 @@ type Dialogs = Pick<Shell, "saveAs" | "chooseFiles">;
 
 const DESKTOP = { name: "org.freedesktop.portal.Desktop", path: "/org/freedesktop/portal/desktop" };
 const CHOOSER = { ...DESKTOP, interface: "org.freedesktop.portal.FileChooser" };
-/** For the desktop to say that it shows the dialog. */
+/** Milliseconds until the desktop has to confirm that it shows the dialog. */
 const PATIENCE = 5_000;
 
 export function dialogsOfDesktop(bus: DesktopBus, others: Dialogs): Dialogs {
   let isThere = true;
   let count = 0;
 
-  /** Answers the chosen paths, none when the user thinks better of it, or null without such a dialog. */
+  /** Returns the chosen paths, an empty list if the user cancels, or null if there is no such dialog. */
   async function ask(member: string, title: string, options: object): Promise<string[] | null> {
     const token = `halvery${++count}`;
     const sender = bus.ownName.slice(1).replaceAll(".", "_");
@@ -66,7 +66,7 @@ export function dialogsOfDesktop(bus: DesktopBus, others: Dialogs): Dialogs {
     async chooseFiles(wanted = {}) {
       const { extensions, multiple = false, title = "Open file" } = wanted;
       const endings = extensions?.map((extension) => `*.${extension}`);
-      // As one entry, since the user rarely cares which of them it is.
+      // One entry for all types, because users rarely want to choose between them.
       const filter = endings && [[endings.join(", "), endings.map((ending) => [0, ending])]];
       const options = {
         multiple: bus.variant("b", multiple),
@@ -77,7 +77,7 @@ export function dialogsOfDesktop(bus: DesktopBus, others: Dialogs): Dialogs {
   };
 }
 
-/** Each language has its own name for it. */
+/** The folder has a different name in each language. */
 function downloadsFolder(): string {
   const settings = join(
     process.env.XDG_CONFIG_HOME || join(homedir(), ".config"),
@@ -88,7 +88,7 @@ function downloadsFolder(): string {
   return folder.replace("$HOME", homedir());
 }
 
-/** In one step at the end, so that a failure leaves a file that was there before. */
+/** Writes to a temporary file first, so that a failure doesn't destroy an existing file. */
 async function write(path: string, content: Parameters<Shell["saveAs"]>[1]): Promise<void> {
   const unfinished = `${path}.part`;
   const pieces = isInPieces(content) ? content : [content];
@@ -97,7 +97,7 @@ async function write(path: string, content: Parameters<Shell["saveAs"]>[1]): Pro
     await rename(unfinished, path);
   } catch (error) {
     await rm(unfinished, { force: true }).catch(() => {});
-    // What the content itself fails with is told as it is.
+    // Errors of the content are thrown unchanged.
     throw (error as NodeJS.ErrnoException).syscall ? new Error(NOT_SAVED, { cause: error }) : error;
   }
 }

@@ -1,4 +1,4 @@
-/** Prints HTML to PDF, in a headless browser that lives for this one document. */
+/** Prints HTML to PDF. Each document gets its own headless browser. */
 import { spawn } from "node:child_process";
 import { rm } from "node:fs/promises";
 import { usualFlags } from "./browser.ts";
@@ -28,9 +28,9 @@ export async function printToPdf(
       targetId,
       flatten: true,
     });
-    // The text of a record has no business to run anything.
+    // Records may contain scripts of strangers.
     await pipe.send("Emulation.setScriptExecutionDisabled", { value: true }, sessionId);
-    // Not by a file: a browser in a sandbox may not find it, and would print an empty sheet.
+    // A browser in a sandbox can't read files of ours, and would print an empty page.
     await pipe.send("Page.setDocumentContent", { frameId: targetId, html }, sessionId);
     const { stream } = await pipe.send<{ stream: string }>(
       "Page.printToPDF",
@@ -47,7 +47,7 @@ export async function printToPdf(
 
 const PIECE = 1024 * 1024;
 
-/** In pieces, since a long document as one message would hold the program up. */
+/** In pieces, because a single large message would block the program. */
 async function contentOf(pipe: DevtoolsPipe, sessionId: string, handle: string): Promise<Buffer> {
   const pieces: Buffer[] = [];
   for (let isOver = false; !isOver; ) {

@@ -1,30 +1,29 @@
-/** What the desktop offers to the main process. `openShell` gives one; a test may pass a record of its own. */
+/** What the desktop offers to the main process. */
 
 export interface Shell {
   readonly window: AppWindow;
   readonly credentials: Credentials;
   readonly notifications: Notifications;
 
-  /** Puts the icon into the system's tray. Rejects when the icon can't be read. */
+  /** Shows the icon in the system's tray. Rejects if the icon can't be read. */
   showTray(tray: TrayOptions): Promise<void>;
-  /** There is a tray, and our icon stands in it. */
+  /** Whether the tray exists and shows our icon. */
   readonly inTray: boolean;
 
-  /** Opens an address with the program the system has for it. */
   openExternal(url: string): Promise<void>;
   /** Shows a file in its folder without opening it. */
   showInFolder(path: string): Promise<void>;
 
   /**
-   * Asks where to save, and saves there. Answers the path, or null when the user cancelled. Large contents come in
-   * pieces, since joining them would hold everything up, and may be fetched once the place is known.
+   * Asks the user where to save, and saves there. Returns the path, or null if the user cancels. Large contents come in
+   * pieces, because joining them would block the program. They may be fetched only after the user has chosen a folder.
    */
   saveAs(
     name: string,
     content: string | Uint8Array | AsyncIterable<Uint8Array>,
     title?: string,
   ): Promise<string | null>;
-  /** Asks for files to open. Answers their paths; none when the user cancelled. */
+  /** Asks for files to open. Returns their paths, or an empty list if the user cancels. */
   chooseFiles(options?: ChooseOptions): Promise<string[]>;
 
   printToPdf(html: string, options?: PrintOptions): Promise<Uint8Array>;
@@ -35,7 +34,7 @@ export interface Shell {
 }
 
 export interface ChooseOptions {
-  /** Endings without the dot, such as "csv"; all files when left out. */
+  /** Extensions without the dot, such as "csv". The default is all files. */
   extensions?: string[];
   multiple?: boolean;
   title?: string;
@@ -45,27 +44,27 @@ export interface PrintOptions {
   paper?: "letter" | "a4";
   /** Inches. */
   margins?: { top: number; bottom: number; left: number; right: number };
-  /** Elements of the classes "pageNumber" and "totalPages" are filled in; the page's styles don't reach them. */
+  /**
+   * The browser fills in elements with the classes "pageNumber" and "totalPages". The styles of the page don't apply to
+   * them.
+   */
   headerHtml?: string;
   footerHtml?: string;
 }
 
-/** The one window. Calls do nothing while there is none. */
+/** Calls do nothing while there is no window. */
 export interface AppWindow {
   open(): Promise<void>;
   readonly isOpen: boolean;
-  /** Shown if hidden, restored if minimised, focused. */
+  /** Shows, restores and focuses the window. */
   show(): Promise<void>;
   /** Sets the page's hash route, such as "#/tasks". */
   navigate(hash: string): Promise<void>;
-  /** The window is there, visible and has the focus. */
+  /** Whether the window is visible and has the focus. */
   isFocused(): boolean;
-  /** Sends a frame that the page didn't ask for. */
+  /** Sends a frame that isn't a reply. */
   push(frame: Uint8Array): void;
-  /**
-   * Where no window can be drawn: a link that opens the page in a browser of this computer, once. Each call
-   * gives a new one.
-   */
+  /** Returns a new link that opens the page once in an ordinary browser. Null if the window can be shown. */
   link(): string | null;
 }
 
@@ -78,11 +77,11 @@ export interface TrayOptions {
   onClick(): void;
 }
 
-/** The key store of the system. Where there is none, nothing can be encrypted, and callers keep secrets in memory. */
+/** The system's key store. If there is none, nothing can be encrypted, and callers have to keep secrets in memory. */
 export interface Credentials {
   readonly available: boolean;
   encrypt(text: string): Uint8Array;
-  /** Throws when the bytes were not encrypted by this user on this computer. */
+  /** Throws if another user or computer has encrypted the bytes. */
   decrypt(bytes: Uint8Array): string;
 }
 

@@ -4,14 +4,14 @@ import { join } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
 import { claimInstance } from "./single-instance.ts";
 
-test("a start that can't write its key, as on a full disk, still goes on and can tell its user so", async () => {
+test("a start that can't write its key, as on a full disk, still works", async () => {
   const folder = mkdtempSync(join(tmpdir(), "halvery-instance-"));
   onTestFinished(() => rmSync(folder, { recursive: true }));
   mkdirSync(join(folder, "instance-key"));
   expect(await claimInstance(folder, async () => [])).toMatchObject({ first: true });
 });
 
-test("a further start that gets no answer asks again, until the first one is ready or gone", async () => {
+test("a second start without an answer asks again, until the first one is ready", async () => {
   const folder = mkdtempSync(join(tmpdir(), "halvery-instance-"));
   onTestFinished(() => rmSync(folder, { recursive: true }));
   const first = await claimInstance(folder, async () => []);

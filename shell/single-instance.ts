@@ -1,4 +1,6 @@
-/** One program for each user and data folder. A further start hands its arguments to the first one, and ends. */
+/**
+ * Each user and data folder has one running program. A second start passes its arguments to the first one, and ends.
+ */
 import { createHash, randomBytes, timingSafeEqual } from "node:crypto";
 import { mkdirSync, readFileSync, unlinkSync, writeFileSync } from "node:fs";
 import { connect, createServer, type Server, type Socket } from "node:net";
@@ -10,18 +12,18 @@ export type Instance =
   | {
       first: true;
       /**
-       * The listener's answer is for the user of the further start. Without one, that start waits for this one's end
-       * and takes its place.
+       * The second start shows the returned text to its user. If it is null, the second start waits until this program
+       * ends, and replaces it.
        */
       onFurtherStart(listener: (args: string[]) => Promise<string | null>): void;
     }
   | { first: false; answer: string };
 
-/** After 12 seconds, a first instance that neither answers nor ends is given up. */
+/** After 12 seconds without an answer, the start fails. */
 const MAX_TRIES = 120;
 const PAUSE_MS = 100;
 
-/** `args` is asked only when there is a first instance to be told. */
+/** `args` is called only if another instance is running. */
 export async function claimInstance(
   dataDir: string,
   args: () => Promise<string[]>,
@@ -29,7 +31,7 @@ export async function claimInstance(
   try {
     mkdirSync(dataDir, { recursive: true, mode: 0o700 });
   } catch {
-    // The program tells its user in a window.
+    // The program shows this error later in a window.
   }
   const name = socketName(dataDir);
   const keyFile = join(dataDir, "instance-key");
@@ -43,9 +45,9 @@ export async function claimInstance(
   }
 }
 
-/** On Linux a name without a file: it vanishes with its process. */
+/** On Linux, the name isn't a file and disappears with the process. */
 function socketName(dataDir: string): string {
-  // Containers may run under a user without a name.
+  // In containers, the user may have no name.
   const user = process.getuid?.() ?? userInfo().username;
   const folder = createHash("sha256").update(dataDir).digest("hex").slice(0, 16);
   if (process.platform === "linux") return `\0halvery-${user}-${folder}`;
@@ -64,13 +66,13 @@ function listen(name: string): Promise<Server | null> {
   });
 }
 
-/** Other users can reach the name as well, so only who can read the key file is heard. */
+/** Other users can connect to the socket too, so a caller has to know the content of the key file. */
 function firstInstance(server: Server, keyFile: string): Instance {
   const key = randomBytes(32).toString("hex");
   try {
     writeFileSync(keyFile, key, { mode: 0o600 });
   } catch (error) {
-    // On a full disk the program still tells its user so; only further starts aren't heard.
+    // On a full disk, the program still starts, to tell the user about it. Second starts can't reach it then.
     console.error("[shell] Further starts can't be heard:", (error as Error).message);
   }
   const { promise: ready, resolve: setListener } =
@@ -86,7 +88,7 @@ function firstInstance(server: Server, keyFile: string): Instance {
   return { first: true, onFurtherStart: setListener };
 }
 
-/** Null when nobody answered. */
+/** Returns null if nobody has answered. */
 async function handOver(name: string, keyFile: string, args: string[]): Promise<string | null> {
   try {
     const key = readFileSync(keyFile, "utf8");
@@ -100,7 +102,7 @@ async function handOver(name: string, keyFile: string, args: string[]): Promise<
   }
 }
 
-/** Leaves the other direction open. */
+/** Waits until the other side has sent everything. The socket can still send. */
 function readAll(socket: Socket): Promise<string> {
   return new Promise((resolve, reject) => {
     let text = "";

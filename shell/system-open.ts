@@ -1,4 +1,4 @@
-/** Hands addresses and files to the programs that the system has for them. */
+/** Opens addresses and files with the system's programs for them. */
 import { spawn } from "node:child_process";
 import { dirname } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
@@ -13,10 +13,10 @@ export function openWithSystem(url: string): Promise<void> {
   return run("xdg-open", [url]);
 }
 
-/** Selected in the file manager, where that can be asked for; otherwise its folder opens. */
+/** Selects the file in the file manager. If that isn't possible, opens its folder. */
 export async function showFile(path: string, bus: DesktopBus | null): Promise<void> {
   if (process.platform === "darwin") return run("open", ["-R", path]);
-  // It tells a failure whatever it did.
+  // Explorer always reports a failure, even when it has worked.
   if (process.platform === "win32") return run("explorer.exe", ["/select,", path]).catch(() => {});
   const manager = "org.freedesktop.FileManager1";
   const to = { name: manager, path: "/org/freedesktop/FileManager1", interface: manager };
@@ -24,7 +24,7 @@ export async function showFile(path: string, bus: DesktopBus | null): Promise<vo
   await (asked ?? Promise.reject()).catch(() => openWithSystem(pathToFileURL(dirname(path)).href));
 }
 
-/** Some systems' helpers end at once, others only with the program they opened: no failure by now counts as opened. */
+/** Some commands end only with the program that they open. No error until then means that it has worked. */
 const PATIENCE_MS = 3000;
 
 function run(command: string, args: string[]): Promise<void> {

@@ -1,4 +1,4 @@
-/** The icon in the tray of a Linux desktop. */
+/** Shows an icon in the tray of a Linux desktop. */
 import { access } from "node:fs/promises";
 import { basename, dirname } from "node:path";
 import type { DesktopBus } from "./desktop-bus.ts";
@@ -18,7 +18,7 @@ export interface Tray {
   readonly shown: boolean;
 }
 
-/** Rejects when the icon can't be read. A desktop without a tray leaves it not shown. */
+/** Rejects if the icon can't be read. On a desktop without a tray, `shown` stays false. */
 export async function showTray(bus: DesktopBus, options: TrayOptions): Promise<Tray> {
   await access(options.icon);
   offerIcon(bus, options);
@@ -30,7 +30,7 @@ export async function showTray(bus: DesktopBus, options: TrayOptions): Promise<T
       () => false,
     );
   let shown = await register();
-  // The panel may start after us, or start again.
+  // The panel can start later than this program, or restart.
   bus.onSignal(BUS, "NameOwnerChanged", async ([name, , owner]) => {
     if (name === WATCHER.name) shown = owner !== "" && (await register());
   });
@@ -77,7 +77,7 @@ function offerIcon(bus: DesktopBus, { icon, tooltip, onClick }: TrayOptions): vo
   );
 }
 
-/** Entry 0 is the menu itself; its lines are numbered from 1. */
+/** Entry 0 is the menu itself. Its lines have numbers from 1. */
 function offerMenu(bus: DesktopBus, menu: TrayOptions["menu"]): void {
   const properties = [
     { "children-display": bus.variant("s", "submenu") },

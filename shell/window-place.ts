@@ -1,4 +1,4 @@
-/** Where the window stands on the screen, and whether it shows. */
+/** Controls the size, position and state of the window. */
 import { setTimeout as sleep } from "node:timers/promises";
 import type { PageTarget } from "./own-window.ts";
 
@@ -25,28 +25,28 @@ async function setBounds({ pipe, targetId }: PageTarget, bounds: Bounds): Promis
 const LOOKS = 40;
 const LOOK_EVERY = 50;
 
-/** The desktop carries it out later, and forgets it when the next wish comes before that. */
+/** Waits for the change, because the desktop would otherwise ignore the next one. */
 async function setState(page: PageTarget, windowState: string): Promise<void> {
   const former = await stateOf(page);
   if (former === windowState) return;
   await setBounds(page, { windowState });
-  // A window that was maximised is so again instead of normal.
+  // A maximised window may return to that state instead of "normal".
   for (let look = 0; look < LOOKS && (await stateOf(page)) === former; look++) {
     await sleep(LOOK_EVERY);
   }
 }
 
-/** Answers whether the window filled the screen. */
+/** Returns whether the window was in full screen mode. */
 export async function minimize(page: PageTarget): Promise<boolean> {
   const filled = (await stateOf(page)) === "fullscreen";
-  // The browser refuses to go straight from the one to the other.
+  // The browser can't minimise a window directly from full screen mode.
   if (filled) await setState(page, "normal");
   await setState(page, "minimized");
   return filled;
 }
 
 export async function bringBack(page: PageTarget, filled: boolean): Promise<void> {
-  // Any other state is the user's choice. Also a window that was maximised comes back as it was.
+  // Any other state is the user's choice.
   if ((await stateOf(page)) === "minimized") {
     await setState(page, "normal");
     if (filled) await setState(page, "fullscreen");
@@ -58,14 +58,14 @@ export async function fitToScreen(
   page: PageTarget,
   wanted: { width: number; height: number },
 ): Promise<void> {
-  // Older browsers don't tell.
+  // Older browsers can't report the size of the screen.
   const told = await page.pipe
     .send<{ screenInfos: ScreenSpace[] }>("Emulation.getScreenInfos", {}, page.session)
     .catch(() => null);
   for (const bounds of placeOn(told?.screenInfos[0], wanted)) await setBounds(page, bounds);
 }
 
-/** What the screen has free beside the system's own bars. */
+/** The free space on the screen, without the system's bars. */
 export interface ScreenSpace {
   availLeft: number;
   availTop: number;
@@ -73,10 +73,10 @@ export interface ScreenSpace {
   availHeight: number;
 }
 
-/** The title bar that the system may put on top of the window. It tells nobody how high that is. */
+/** Pixels for a title bar that the system may add. Its real height is unknown. */
 const TITLE_BAR = 48;
 
-/** The steps that put the window wholly on the screen: in its middle, or, where the wanted size has no room, all over. */
+/** Puts the window into the middle of the screen, or maximises it if the screen is too small. */
 export function placeOn(
   screen: ScreenSpace | undefined,
   wanted: { width: number; height: number },

@@ -1,4 +1,4 @@
-/** The page in an ordinary browser, on a computer that can't draw the window. */
+/** Tests the page in an ordinary browser, on a computer without a display. */
 import { mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
@@ -57,7 +57,7 @@ test("a file is saved by the browser", async () => {
   expect(readFileSync(await download.path(), "utf8")).toBe("a,b");
 });
 
-test("a file that breaks off isn't told as saved", async () => {
+test("an interrupted file doesn't count as saved", async () => {
   async function* broken() {
     yield Buffer.from("a,b");
     throw new Error("The service is away.");
@@ -65,7 +65,7 @@ test("a file that breaks off isn't told as saved", async () => {
   await expect(shell.saveAs("a.csv", broken())).rejects.toThrow("The service is away.");
 });
 
-test("chosen files are handed over", async () => {
+test("chosen files are uploaded", async () => {
   page.once("filechooser", (chooser) =>
     chooser.setFiles([
       { name: "a.csv", mimeType: "text/csv", buffer: Buffer.from("one") },
@@ -82,7 +82,7 @@ test("chosen files are handed over", async () => {
   expect(await shell.chooseFiles()).toEqual([]);
 });
 
-test("an outside address opens beside the page", async () => {
+test("another address opens in a new tab", async () => {
   const opening = page.context().waitForEvent("page");
   await page.click("body");
   await shell.openExternal("https://example.com/consent");

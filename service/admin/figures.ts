@@ -1,7 +1,4 @@
-/**
- * Copies the figures that the staff console lists from each account to the directory: at most once a minute while the
- * account is used, and only if they have changed.
- */
+/** Copies the figures that the staff console lists to the directory, at most once a minute for each account in use. */
 
 import { MINUTE_MS } from "../../domain/durations.ts";
 import { daysAgo, noteHappening } from "../ground/identity/happenings.ts";

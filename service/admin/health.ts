@@ -1,4 +1,3 @@
-/** Reads the health of an account from its own database. Parts that can't be read are reported in `errors`. */
 import { statSync } from "node:fs";
 import { basename } from "node:path";
 import type { AccountHealth, AdminUserRow } from "../../domain/api/admin.ts";

@@ -1,4 +1,4 @@
-/** Adds up figures of all accounts. Reads only the directory, so it is fast even with many accounts. */
+/** Reads only the directory, so it is fast even with many accounts. */
 import type { AdminOverview, TenantSchemaStatus } from "../../domain/api/admin.ts";
 import { daysAgo } from "../ground/identity/happenings.ts";
 import type { Service } from "../ground/service.ts";

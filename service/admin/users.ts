@@ -1,4 +1,4 @@
-/** Lists the accounts. Reads only the directory, so it is fast even with many accounts. */
+/** Reads only the directory, so it is fast even with many accounts. */
 import type { AdminUserRow, UserQuery } from "../../domain/api/admin.ts";
 import type { Db } from "../ground/store/sqlite.ts";
 

@@ -1,6 +1,6 @@
 /**
- * Draws a menu at the pointer. The focus stays where it is, since the editing commands act on it. Like
- * `startPage` it is sent as text, and can't use anything outside itself.
+ * Draws a menu without moving the focus, because the editing commands need it. Like `startPage`, it is sent as text, so
+ * it can't use anything outside itself.
  */
 import type { FromPage, MenuEntry } from "./messages.ts";
 
@@ -77,7 +77,7 @@ export function showContextMenu(
   for (const type of ["blur", "resize"]) {
     addEventListener(type, (event) => event.target === window && close(), everywhere);
   }
-  // A dialog underneath takes a press outside itself as a wish to close it, and the focus goes with a press.
+  // A dialog below the menu would close at a click outside itself, and a click would also move the focus.
   for (const type of ["pointerdown", "mousedown", "contextmenu"]) {
     host.addEventListener(type, (event) => {
       event.preventDefault();

@@ -1,6 +1,6 @@
-/** What the shell and its own script in the page tell each other, as JSON text over a socket of their own. */
+/** Messages between the shell and its script in the page. They are sent as JSON over a separate socket. */
 
-/** Everything of the shell's own lies under this path. */
+/** All paths of the shell begin with this. */
 export const SHELL_PATH = "/shell/";
 
 export type FromPage =
@@ -14,15 +14,15 @@ export type FromPage =
 export type ToPage =
   | { hash: string }
   | { menu: MenuEntry[]; x: number; y: number }
-  /** For a page in an ordinary browser: open it in another tab. */
+  /** Opens an address in another tab, when the page is shown in an ordinary browser. */
   | { newTab: string }
   | { download: string }
-  /** Let the user choose files, and send each to this address. */
+  /** Lets the user choose files, and uploads each of them to this address. */
   | { upload: string; accept: string; multiple: boolean };
 
 export type EditCommand = "undo" | "redo" | "cut" | "copy" | "paste" | "selectAll";
 
-/** What lies under the pointer. */
+/** The link or text under the pointer. */
 export interface MenuTarget {
   x: number;
   y: number;
@@ -37,9 +37,9 @@ type MenuAction =
   { openLink: string } | { copyText: string } | { edit: EditCommand } | { inspect: true };
 
 export interface PageSetting {
-  /** Our own window, not a tab of some browser. */
+  /** Whether the page is in our own window, and not in a tab of an ordinary browser. */
   ownWindow: boolean;
-  /** Reloading and the developer tools stay within reach. */
+  /** Allows reloading and the developer tools. */
   development: boolean;
   socketPath: string;
 }

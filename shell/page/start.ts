@@ -1,6 +1,6 @@
 /**
- * The shell's own script in the page, before all others. It is sent as the text of this one function, which
- * therefore can't use anything outside itself.
+ * The shell's script in the page, which runs before all others. It is sent as text, so it can't use anything outside
+ * itself.
  */
 import type { FromPage, MenuEntry, MenuTarget, PageSetting, ToPage } from "./messages.ts";
 
@@ -13,7 +13,7 @@ type ShowMenu = (
 export function startPage(setting: PageSetting, showMenu: ShowMenu): void {
   const socket = new WebSocket(`${location.origin.replace(/^http/, "ws")}${setting.socketPath}`);
   const unsent: string[] = [];
-  /** Before it is replaced below, or a tab that the shell asks for would ask the shell. */
+  /** `window.open` is replaced below, so the original is stored here. */
   const openTab = window.open.bind(window);
   const send = (message: FromPage) => {
     const text = JSON.stringify(message);
@@ -28,7 +28,7 @@ export function startPage(setting: PageSetting, showMenu: ShowMenu): void {
   reportFocus();
   reportVoiceLog();
   if (setting.ownWindow) {
-    // The shell decides what closing means; see there.
+    // The shell decides what happens on closing (`own-page.ts`).
     addEventListener("beforeunload", (event) => event.preventDefault());
     addEventListener("keydown", stopBrowserKeys, true);
     window.open = (url) => {
@@ -36,7 +36,7 @@ export function startPage(setting: PageSetting, showMenu: ShowMenu): void {
       return null;
     };
     watch(document);
-    // Mails stand in frames that run no scripts; their links are followed from here.
+    // Emails are shown in frames without scripts, so their links are handled here.
     document.addEventListener(
       "load",
       ({ target }) => {
@@ -57,7 +57,7 @@ export function startPage(setting: PageSetting, showMenu: ShowMenu): void {
     } else chooseAndUpload(message);
   }
 
-  /** A page that has to ask its user first takes over. */
+  /** Lets the page handle the event first, for example to ask about unsaved text. */
   function goTo(hash: string): void {
     const event = new CustomEvent("shell:go", { detail: hash, cancelable: true });
     if (dispatchEvent(event)) location.hash = hash;
@@ -66,7 +66,7 @@ export function startPage(setting: PageSetting, showMenu: ShowMenu): void {
   function reportFocus(): void {
     let last = false;
     const report = () => {
-      // Focus that moves into a frame blurs the window, yet the user is still here.
+      // When the focus moves into a frame, the window loses it, although the user is still here.
       const focused = document.hasFocus() && document.visibilityState === "visible";
       if (focused !== last) send({ focused });
       last = focused;
@@ -89,7 +89,7 @@ export function startPage(setting: PageSetting, showMenu: ShowMenu): void {
     }
   }
 
-  /** Keys that would open browser windows and pages, or drop what the user has typed. */
+  /** Stops keys that would open browser windows, or delete what the user has typed. */
   function stopBrowserKeys(event: KeyboardEvent): void {
     const key = event.key.toLowerCase();
     const command = (event.ctrlKey || event.metaKey) && !event.altKey;
@@ -103,7 +103,9 @@ export function startPage(setting: PageSetting, showMenu: ShowMenu): void {
     if (browser || ((reload || tools) && !setting.development)) event.preventDefault();
   }
 
-  /** A file dropped beside the places that take one would replace the page, or be saved once more. */
+  /**
+   * Refuses files that are dropped next to an upload area, because the browser would open them in place of the page.
+   */
   function refuseStrayFiles(event: DragEvent): void {
     const taken = event.defaultPrevented || (event.target as Element).matches?.("input[type=file]");
     if (taken || !event.dataTransfer?.types.includes("Files")) return;
@@ -112,7 +114,7 @@ export function startPage(setting: PageSetting, showMenu: ShowMenu): void {
   }
 
   function watch(page: Document, frame?: HTMLIFrameElement): void {
-    // The page's own places have theirs first.
+    // Upload areas of the page handle the event first.
     for (const type of ["dragenter", "dragover", "drop"] as const) {
       page.defaultView?.addEventListener(type, refuseStrayFiles);
     }
