@@ -20,7 +20,7 @@ const LAYERS: [layer: string, names: string[], shared: string][] = [
   [
     "service/ground",
     foldersIn("service/ground"),
-    "guests http jobs mail paper providers store workshop",
+    "guests http jobs mail paper providers store workers",
   ],
   [
     "renderer",

@@ -23,7 +23,7 @@ import { createDeal, updateDeal } from "./deals/deals.ts";
 import { dealPatch, newDeal } from "./deals/fields.ts";
 import { writeEmail } from "./email/write.ts";
 import { check, emailAddress, name, text } from "./ground/http/read.ts";
-import { faulty, refuse } from "./ground/refusal.ts";
+import { refuse, refuseField } from "./ground/refusal.ts";
 import type { Tx } from "./ground/store/account.ts";
 import { withoutEvents } from "./ground/store/acting.ts";
 import { findOrCreateTag, linkTag, tagNamed } from "./tags/tags.ts";
@@ -163,7 +163,7 @@ export function act<Name extends ActionName>(
   id?: string,
 ): ReturnType<Actions[Name]["run"]> {
   const { takes, run, changes } = ACTIONS[name] as Action;
-  if (changes && !id) throw faulty("id", "is missing");
+  if (changes && !id) throw refuseField("id", "is missing");
   return run(tx, check(takes, fields, "INVALID_BODY"), id) as ReturnType<Actions[Name]["run"]>;
 }
 

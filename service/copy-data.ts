@@ -11,13 +11,13 @@ import {
 } from "node:fs";
 import { join } from "node:path";
 import { isDamaged } from "../domain/storage-faults.ts";
-import { isAway } from "./ground/data-folder.ts";
+import { isMissingOrEmpty } from "./ground/data-folder.ts";
 import { FILES_END } from "./ground/files/store.ts";
 import { copyDatabase } from "./ground/store/copies.ts";
 
 /** Returns the paths of damaged accounts, which are copied as they are. */
 export async function copyData(dataDir: string, target: string): Promise<string[]> {
-  if (isAway(join(dataDir, "directory.db"))) {
+  if (isMissingOrEmpty(join(dataDir, "directory.db"))) {
     throw new Error(`There is no account service in ${dataDir}.`);
   }
   if (existsSync(target)) throw new Error(`There is something at ${target} already.`);

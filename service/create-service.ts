@@ -6,16 +6,16 @@ import { recordFigures, recordTrouble } from "./admin/figures.ts";
 import { areas } from "./areas.ts";
 import { openAccounts } from "./ground/accounts.ts";
 import type { App, Area } from "./ground/area.ts";
+import { cleanUpOutside, cleanupRetries } from "./ground/clean-up-outside.ts";
 import { prepareFolder } from "./ground/data-folder.ts";
-import { openNamed } from "./ground/guests/private-links.ts";
+import { openAccountsInPath } from "./ground/guests/private-links.ts";
 import { replyToFailure } from "./ground/http/failure.ts";
 import { isHeavy, startHelpers } from "./ground/http/helpers.ts";
-import { answerRepeated } from "./ground/http/repeated.ts";
+import { replyToRepeated } from "./ground/http/repeated.ts";
 import { SQL_PATH } from "./ground/http/sql-proxy.ts";
 import { startSqlWorkers } from "./ground/http/sql-workers.ts";
 import { identityById, openDirectory } from "./ground/identity/directory.ts";
 import { assertLasts, sessionOf } from "./ground/identity/sessions.ts";
-import { cleanUpOutside, leavingLater } from "./ground/leaving.ts";
 import { refuse } from "./ground/refusal.ts";
 import type { Service } from "./ground/service.ts";
 import type { Clock } from "./ground/store/account.ts";
@@ -25,7 +25,7 @@ import { openSecrets } from "./ground/store/secrets.ts";
 import { accountSizes, NO_LIMITS, type Use } from "./ground/store/sizes.ts";
 import { waitUntilFree } from "./ground/store/wait-until-free.ts";
 import { startUpdates } from "./ground/updates.ts";
-import { startWorkshop } from "./ground/workshop/workshop.ts";
+import { startWorkers } from "./ground/workers/workers.ts";
 import type { workerFunctions } from "./worker-functions.ts";
 
 /**
@@ -87,13 +87,13 @@ export function createService(options: ServiceOptions): Service {
       updates: startUpdates(accounts.steps, ownComputer ? MAX_QUICK_UPDATE_BYTES : 0),
     }),
     ...(!ownComputer && !options.isHelper && { sqlWorkers: startSqlWorkers() }),
-    workshop: startWorkshop<typeof workerFunctions>(WORKER_FUNCTIONS),
+    workers: startWorkers<typeof workerFunctions>(WORKER_FUNCTIONS),
     account: accounts.get,
     createAccountFile(id) {
       service.sizes.assertDisk(places.accounts);
       accounts.create(id);
     },
-    leaveOthers: (account) => cleanUpOutside(areas, service, account),
+    cleanUpOutside: (account) => cleanUpOutside(areas, service, account),
     async signOutOthers(userId) {
       const account = service.account(userId);
       for (const area of areas) await area.signOut?.(service, account);
@@ -128,8 +128,8 @@ export function createService(options: ServiceOptions): Service {
     sendLastMessages: (patience) => accounts.sendLastMessages(service, patience),
     finishJobs: accounts.finishJobs,
     async endWorkers() {
-      const { sqlWorkers, helpers, updates, workshop } = service;
-      const all = [sqlWorkers, helpers, updates, workshop];
+      const { sqlWorkers, helpers, updates, workers } = service;
+      const all = [sqlWorkers, helpers, updates, workers];
       await Promise.all(all.map((workers) => workers?.close()));
     },
     close() {
@@ -142,7 +142,7 @@ export function createService(options: ServiceOptions): Service {
   for (const { id } of directory.all<{ id: string }>("SELECT id FROM removed_accounts")) {
     service.removeAccount(id);
   }
-  const continueCleanUp = leavingLater(areas, service);
+  const continueCleanUp = cleanupRetries(areas, service);
   const app = new Hono();
   // The main process records the failures of its helpers.
   if (!options.isHelper) app.use(recordFailures(service));
@@ -163,7 +163,7 @@ function serveAreas(app: Hono, service: Service, areas: Area[]): void {
   // Older desktops recognise by these first words that the service is older than they are, so don't change them.
   app.notFound((c) => replyToFailure(refuse("NOT_FOUND", `There is nothing at ${c.req.path}.`)));
   app.use(async (c, next) => {
-    await openNamed(service, c.req.path);
+    await openAccountsInPath(service, c.req.path);
     await next();
   });
   for (const area of areas) area.publicRoutes?.(app, service);
@@ -191,7 +191,7 @@ function serveAreas(app: Hono, service: Service, areas: Area[]): void {
     await untilFree();
     await next();
   });
-  answerRepeated(signedIn, service);
+  replyToRepeated(signedIn, service);
   for (const area of areas) area.routes?.(signedIn, service);
   app.route("/", signedIn);
 }

@@ -7,14 +7,14 @@ import { join, resolve } from "node:path";
 import { pipeline } from "node:stream/promises";
 import { createService } from "./create-service.ts";
 import { backupStream } from "./data/backup.ts";
-import { isAway } from "./ground/data-folder.ts";
+import { isMissingOrEmpty } from "./ground/data-folder.ts";
 import { FILES_END } from "./ground/files/store.ts";
 import { identityByEmail } from "./ground/identity/directory.ts";
 import { copyDatabase } from "./ground/store/copies.ts";
 
 export async function exportAccount(dataDir: string, email: string, target: string): Promise<void> {
   const from = resolve(dataDir);
-  if (isAway(join(from, "directory.db")))
+  if (isMissingOrEmpty(join(from, "directory.db")))
     throw new Error(`There is no account service in ${from}.`);
   if (existsSync(target)) throw new Error(`There is something at ${target} already.`);
   const draft = resolve(`${target}.unfinished`);

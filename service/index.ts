@@ -32,11 +32,11 @@ import { exportAccount } from "./export-account.ts";
 import { assertOwnName, proxyWatch } from "./ground/http/caller.ts";
 import { replyToFailure } from "./ground/http/failure.ts";
 import { AS_HELPER, OWN_COMPUTER } from "./ground/http/helpers.ts";
-import { oneByOne, turns } from "./ground/http/turns.ts";
+import { limitPerCaller, onePerEventLoopRound } from "./ground/http/turns.ts";
+import { startHttpServer } from "./ground/http-server.ts";
 import { changeStaff, dropTwoFactor } from "./ground/identity/commands.ts";
 import { isOurToken } from "./ground/identity/sessions.ts";
 import { watchClock } from "./ground/jobs/clock-check.ts";
-import { listen } from "./ground/listen.ts";
 import { lockFolder } from "./ground/lock.ts";
 import { startHelper } from "./helper.ts";
 
@@ -96,8 +96,8 @@ async function startService(): Promise<void> {
     publicUrl: () => publicUrl ?? "",
   });
 
-  const inTurn = turns();
-  const strangersOneByOne = oneByOne();
+  const inTurn = limitPerCaller();
+  const strangersOneByOne = onePerEventLoopRound();
   const watchProxy = proxyWatch(service.ownComputer ? "" : service.publicUrl);
   async function handle(request: Request, caller: string): Promise<Response> {
     try {
@@ -119,7 +119,7 @@ async function startService(): Promise<void> {
   }
 
   const port = Number(env.HALVERY_SERVICE_PORT ?? 0);
-  const listening = await listen(handle, { dataDir, host, port });
+  const listening = await startHttpServer(handle, { dataDir, host, port });
   // The service listens on all addresses then, so it needs a name for links.
   const name = ["0.0.0.0", "::"].includes(host) ? hostname() : host;
   publicUrl ??= `http://${name}:${listening.port}`;

@@ -1,8 +1,8 @@
 /**
- * Functions that run in other processes (`workshop/workshop.ts`), because they may take long or never end. They can use
+ * Functions that run in other processes (`workers/workers.ts`), because they may take long or never end. They can use
  * only their input. Their modules import as little as possible.
  */
-import type { Work } from "./ground/workshop/workshop.ts";
+import type { WorkerFunction } from "./ground/workers/workers.ts";
 
 export const workerFunctions = {
   "email.read": {
@@ -35,10 +35,10 @@ export const workerFunctions = {
     seconds: 20,
     megabytes: 1_024,
   },
-} satisfies Record<string, Work>;
+} satisfies Record<string, WorkerFunction>;
 
 type WorkerFunctions = typeof workerFunctions;
 
-declare module "./ground/workshop/workshop.ts" {
-  interface OwnWorks extends WorkerFunctions {}
+declare module "./ground/workers/workers.ts" {
+  interface OwnFunctions extends WorkerFunctions {}
 }

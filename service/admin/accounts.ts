@@ -1,8 +1,8 @@
 /** Actions of staff on an account. Each one is logged. */
 import type { AdminMailReply, DeletedAccountReply } from "../../domain/api/admin.ts";
 import { closeAccount } from "../ground/identity/accounts.ts";
+import { noteHappening } from "../ground/identity/admin-log.ts";
 import { type Identity, identityById } from "../ground/identity/directory.ts";
-import { noteHappening } from "../ground/identity/happenings.ts";
 import { sendConfirmation } from "../ground/identity/mails.ts";
 import { sendOwnMail, withoutMailServer } from "../ground/mail/mail.ts";
 import { refuse } from "../ground/refusal.ts";

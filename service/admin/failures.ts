@@ -2,7 +2,7 @@
 import type { MiddlewareHandler } from "hono";
 import { routePath } from "hono/route";
 import type { ErrorBucket } from "../../domain/api/admin.ts";
-import { DAYS_KEPT, daysAgo, noteHappening } from "../ground/identity/happenings.ts";
+import { DAYS_KEPT, daysAgo, noteHappening } from "../ground/identity/admin-log.ts";
 import type { Session } from "../ground/identity/sessions.ts";
 import type { Service } from "../ground/service.ts";
 import type { Db } from "../ground/store/sqlite.ts";

@@ -1,7 +1,7 @@
 /** Copies the figures that the staff console lists to the directory, at most once a minute for each account in use. */
 
 import { MINUTE_MS } from "../../domain/durations.ts";
-import { daysAgo, noteHappening } from "../ground/identity/happenings.ts";
+import { daysAgo, noteHappening } from "../ground/identity/admin-log.ts";
 import type { Service } from "../ground/service.ts";
 import type { Account } from "../ground/store/account.ts";
 import type { Db } from "../ground/store/sqlite.ts";

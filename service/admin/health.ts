@@ -3,7 +3,7 @@ import { basename } from "node:path";
 import type { AccountHealth, AdminUserRow } from "../../domain/api/admin.ts";
 import { listInvoices } from "../billing/list.ts";
 import { findDomain, resendAccount } from "../campaigns/resend/connection.ts";
-import { daysAgo } from "../ground/identity/happenings.ts";
+import { daysAgo } from "../ground/identity/admin-log.ts";
 import type { Service } from "../ground/service.ts";
 import type { Account } from "../ground/store/account.ts";
 import type { Db } from "../ground/store/sqlite.ts";

@@ -1,7 +1,7 @@
 /** Maintenance that staff starts by hand. */
 import { setImmediate } from "node:timers/promises";
 import type { PurgeReply } from "../../domain/api/admin.ts";
-import { daysAgo } from "../ground/identity/happenings.ts";
+import { daysAgo } from "../ground/identity/admin-log.ts";
 import { purge, purgeable } from "../ground/records/purge.ts";
 import type { Service } from "../ground/service.ts";
 import type { Account } from "../ground/store/account.ts";

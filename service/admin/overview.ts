@@ -1,6 +1,6 @@
 /** Reads only the directory, so it is fast even with many accounts. */
 import type { AdminOverview, TenantSchemaStatus } from "../../domain/api/admin.ts";
-import { daysAgo } from "../ground/identity/happenings.ts";
+import { daysAgo } from "../ground/identity/admin-log.ts";
 import type { Service } from "../ground/service.ts";
 import type { Db } from "../ground/store/sqlite.ts";
 import { failuresSince } from "./failures.ts";

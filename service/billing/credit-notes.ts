@@ -1,7 +1,7 @@
 /** Issues credit notes. They lower what is owed on an issued invoice, together with its taxes. */
 import type { CreditNote, CreditNoteBody } from "../../domain/api/billing/payments.ts";
 import { moneyValue, percentOfMinor } from "../../domain/money.ts";
-import { faulty, refuse } from "../ground/refusal.ts";
+import { refuse, refuseField } from "../ground/refusal.ts";
 import { accountDay } from "../ground/settings/zone.ts";
 import { insert, type Tx, update } from "../ground/store/account.ts";
 import { recordChange } from "../ground/store/change.ts";
@@ -50,7 +50,7 @@ export function issueCreditNote(tx: Tx, invoiceId: string, body: CreditNoteBody)
   assertPayable(tx, invoiceId);
   const { currency, balance_minor } = invoice;
   const price = minorOf(body.amount, currency, "amount");
-  if (price <= 0) throw faulty("amount", "is not above 0");
+  if (price <= 0) throw refuseField("amount", "is not above 0");
   const { total_minor, taxed } = creditTotals(tx, invoice, body, price);
   if (total_minor > balance_minor) {
     const { display } = moneyValue(balance_minor, currency);

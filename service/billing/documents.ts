@@ -6,7 +6,7 @@ import type { BilledDocument, DraftVersion } from "../../domain/api/billing/docu
 import { MAX_CENTS, moneyValue, toMinor } from "../../domain/money.ts";
 import { foldText } from "../../domain/text.ts";
 import { changesOf } from "../ground/records/changes.ts";
-import { faulty, refuse } from "../ground/refusal.ts";
+import { refuse, refuseField } from "../ground/refusal.ts";
 import type { Tx } from "../ground/store/account.ts";
 import type { Db } from "../ground/store/sqlite.ts";
 import { customerOf, printedCustomer } from "./customers.ts";
@@ -150,7 +150,7 @@ export function toBilledDocument(db: Db, row: DocumentFields): BilledDocument {
 /** Reads an amount in the smallest unit of the currency. Refuses amounts that are too large. */
 export function minorOf(typed: string, currency: string, field: string): number {
   const minor = toMinor(typed, currency);
-  if (minor === null) throw faulty(field, "is not an amount such as 1,234.50");
-  if (minor > MAX_CENTS || minor < -MAX_CENTS) throw faulty(field, "is too much");
+  if (minor === null) throw refuseField(field, "is not an amount such as 1,234.50");
+  if (minor > MAX_CENTS || minor < -MAX_CENTS) throw refuseField(field, "is too much");
   return Number(minor);
 }

@@ -7,7 +7,7 @@ import { moneyValue } from "../../domain/money.ts";
 import { priced } from "../../domain/papers.ts";
 import { type line, text } from "../ground/http/read.ts";
 import { fieldSchemas } from "../ground/records/request-schemas.ts";
-import { faulty, refuse } from "../ground/refusal.ts";
+import { refuse, refuseField } from "../ground/refusal.ts";
 import type { Service } from "../ground/service.ts";
 import type { Account } from "../ground/store/account.ts";
 import { runOnce } from "../ground/store/once.ts";
@@ -56,7 +56,7 @@ export async function enterPayment(
         throw refuse("CHANGED", message, { present: { balance } });
       }
       const amount_minor = minorOf(amount, currency, "amount");
-      if (amount_minor <= 0) throw faulty("amount", "is not above 0");
+      if (amount_minor <= 0) throw refuseField("amount", "is not above 0");
       assertNotAhead(tx, "received_at", payment.received_at);
       return recordPayment(tx, invoiceId, { ...payment, amount_minor });
     }),

@@ -156,7 +156,7 @@ export async function pdfOf(
   document: DocumentFields,
 ): Promise<{ pdf?: Uint8Array; problem: string | null }> {
   const typeset = (logo?: Uint8Array) =>
-    service.workshop.run(account, "paper.set", { ...paper, shop: { ...paper.shop, logo } });
+    service.workers.run(account, "paper.set", { ...paper, shop: { ...paper.shop, logo } });
   const logo = await imageContent(account, businessOn(account, document).logo).catch(() => null);
   if (logo) {
     const pdf = await typeset(logo).catch(() => undefined);

@@ -2,7 +2,7 @@
 import type { SavedItem } from "../../domain/api/billing/saved.ts";
 import { convertPrice } from "../../domain/exchange.ts";
 import { checkLinks } from "../ground/records/links.ts";
-import { faulty } from "../ground/refusal.ts";
+import { refuseField } from "../ground/refusal.ts";
 import type { Tx } from "../ground/store/account.ts";
 import { minorOf } from "./documents.ts";
 import { assertNotAhead, type DocumentBody } from "./request-schemas.ts";
@@ -55,7 +55,7 @@ function readLine(
     unit_price ?? (line.item_id && priceOf(itemById(tx, line.item_id), currency, prices));
   if (!price) {
     const why = line.item_id ? `: there is no exchange rate for ${currency} yet` : "";
-    throw faulty(`${at}.unit_price`, `is missing${why}`);
+    throw refuseField(`${at}.unit_price`, `is missing${why}`);
   }
   return {
     ...line,

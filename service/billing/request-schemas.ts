@@ -3,7 +3,7 @@ import { z } from "zod";
 import { addDays, normalizeTaxRate } from "../../domain/invoices.ts";
 import { parseDecimal } from "../../domain/money.ts";
 import { count, name, prose, text, unused } from "../ground/http/read.ts";
-import { faulty } from "../ground/refusal.ts";
+import { refuseField } from "../ground/refusal.ts";
 import { accountDay } from "../ground/settings/zone.ts";
 import type { Tx } from "../ground/store/account.ts";
 
@@ -23,7 +23,7 @@ export const date = z.iso
 /** Refuses dates far in the future, because a mistyped year would keep the entry out of every report. */
 export function assertNotAhead(tx: Tx, field: string, day: string): void {
   if (day > addDays(accountDay(tx), MAX_DAYS_AHEAD))
-    throw faulty(field, "is more than a year ahead");
+    throw refuseField(field, "is more than a year ahead");
 }
 
 const MAX_DAYS_AHEAD = 366;

@@ -4,7 +4,7 @@
  */
 import { setImmediate } from "node:timers/promises";
 import type { MeetingType } from "../../domain/api/calendar.ts";
-import { LONGEST_TURN, turns } from "../ground/http/turns.ts";
+import { limitPerCaller, MAX_TURN_MS } from "../ground/http/turns.ts";
 import type { Account } from "../ground/store/account.ts";
 import { findOpenTimes } from "./bookings.ts";
 import { addDays, bookableDays, type Days } from "./open-times.ts";
@@ -12,7 +12,7 @@ import { addDays, bookableDays, type Days } from "./open-times.ts";
 const TIMEOUT_MS = 60_000;
 /** Each chunk also reads some days before and after it, so smaller ones don't pay. */
 const MIN_DAYS = 7;
-const inTurn = turns({ longest: TIMEOUT_MS });
+const inTurn = limitPerCaller({ longest: TIMEOUT_MS });
 const running = new WeakMap<Account, Map<string, Promise<number[]>>>();
 
 /** Returns epoch milliseconds. `moved` is the meeting that is to be moved. */
@@ -47,7 +47,7 @@ async function searchInChunks(
     const last = end <= to ? addDays(end, -1) : to;
     const start = performance.now();
     found.push(...findOpenTimes(account, type, { from: first, to: last }, now, moved));
-    const tookLong = performance.now() - start > LONGEST_TURN / 2;
+    const tookLong = performance.now() - start > MAX_TURN_MS / 2;
     length = tookLong ? Math.max(MIN_DAYS, length / 2) : length * 2;
     first = addDays(last, 1);
     if (first <= to) await setImmediate();

@@ -2,7 +2,7 @@
 
 import type { Consent, ConsentChannel, ConsentMap } from "../../domain/api/contacts.ts";
 import { DAY_MS } from "../../domain/durations.ts";
-import { faulty } from "../ground/refusal.ts";
+import { refuseField } from "../ground/refusal.ts";
 import { insert, type Tx } from "../ground/store/account.ts";
 import type { Db } from "../ground/store/sqlite.ts";
 import { contactById } from "./contacts.ts";
@@ -39,7 +39,7 @@ export function recordConsent(
 ): ConsentMap {
   // In the user's time zone, it may already be the next day.
   if (Date.parse(given_at) > Date.parse(tx.now) + DAY_MS) {
-    throw faulty("given_at", "lies in the future");
+    throw refuseField("given_at", "lies in the future");
   }
   clearConsent(tx, contactId, channel);
   insert(tx, "contact_consents", {

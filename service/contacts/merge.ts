@@ -10,7 +10,7 @@ import { renameGuest } from "../calendar/titles.ts";
 import { refreshSearch } from "../ground/records/search.ts";
 import { keepMerged } from "../ground/records/undo.ts";
 import { replaceUses } from "../ground/records/uses.ts";
-import { faulty } from "../ground/refusal.ts";
+import { refuseField } from "../ground/refusal.ts";
 import { type Account, insert, type Tx, update } from "../ground/store/account.ts";
 import { recordChange } from "../ground/store/change.ts";
 import { writeInChunks } from "../ground/store/chunks.ts";
@@ -31,7 +31,7 @@ export async function mergeContacts(
   { keep_id, merge_ids }: MergeBody,
 ): Promise<number> {
   const ids = [...new Set(merge_ids)];
-  if (ids.includes(keep_id)) throw faulty("merge_ids", "holds the contact that is to stay");
+  if (ids.includes(keep_id)) throw refuseField("merge_ids", "holds the contact that is to stay");
   contactById(account, keep_id);
   const others = unmerged(account, keep_id, ids).map(({ id }) => id);
   await writeInChunks(account, others, (tx, batch) => mergeBatch(tx, keep_id, batch), BATCH_SIZE);

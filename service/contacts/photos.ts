@@ -6,7 +6,7 @@ import { bodyLimit, contentType, fileContent, isPicture } from "../ground/files/
 import { assertRoom, MAX_PREVIEW_BYTES } from "../ground/files/record-files.ts";
 import { deleteUnusedFiles, readFile, storeFile } from "../ground/files/store.ts";
 import { readBody } from "../ground/http/read.ts";
-import { faulty } from "../ground/refusal.ts";
+import { refuseField } from "../ground/refusal.ts";
 import { type Account, insert } from "../ground/store/account.ts";
 import { contactById } from "./contacts.ts";
 
@@ -25,7 +25,7 @@ export function contactPhotoRoutes(app: App): void {
     const { photo_b64: content } = await readBody(c, body, bodyLimit(MAX_PREVIEW_BYTES));
     const content_type = contentType(content);
     if (!isPicture(content_type)) {
-      throw faulty("photo_b64", "is no picture that can be shown; use a JPEG or PNG");
+      throw refuseField("photo_b64", "is no picture that can be shown; use a JPEG or PNG");
     }
     const { account } = c.var;
     const contact_id = c.req.param("id");

@@ -175,10 +175,10 @@ test("a link shows only the signer's own fields, and nothing after the document 
 test("many requests of one signer at once don't block others", async () => {
   const { halvery, send, links, guest } = await signingAccount();
   const [path] = await links((await send()).id);
-  const { workshop } = halvery.service;
-  const { run } = workshop;
+  const { workers } = halvery.service;
+  const { run } = workers;
   let [underWay, most] = [0, 0];
-  vi.spyOn(workshop, "run").mockImplementation((...order) => {
+  vi.spyOn(workers, "run").mockImplementation((...order) => {
     most = Math.max(most, ++underWay);
     return run(...order).finally(() => underWay--);
   });

@@ -20,7 +20,7 @@ export async function readUploadedPdf(
   { b64 }: z.output<typeof uploadedPdf>,
 ): Promise<ReadPdf> {
   try {
-    return await service.workshop.run(account, "pdf.read", b64);
+    return await service.workers.run(account, "pdf.read", b64);
   } catch (error) {
     if (!(error instanceof Refusal) || error.code !== "STOPPED") throw error;
     throw refuse(

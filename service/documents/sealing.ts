@@ -42,9 +42,9 @@ export const sealJob: JobHandler<{ id: string }> = {
     const pdf = await readUnchangedFile(account, request.file, request.original_sha256);
     const marks = marksSoFar(request, signers);
     const certificate = certificateOf(service, account, request, signers);
-    const signed = await service.workshop.run(account, "pdf.stamp", { pdf, marks, certificate });
+    const signed = await service.workers.run(account, "pdf.stamp", { pdf, marks, certificate });
     const hash = sha256(signed);
-    const certificatePdf = await service.workshop.run(account, "pdf.certificate", {
+    const certificatePdf = await service.workers.run(account, "pdf.certificate", {
       ...certificate,
       facts: [...certificate.facts, { label: "Signed copy (SHA-256)", value: hash }],
     });

@@ -147,7 +147,7 @@ async function printPrefilled(
   const marks = marksOf(prefillFields, answers);
   if (marks.length === 0 && file) return { file, size_bytes: 0, original_sha256: sha256(pdf) };
   const content =
-    marks.length === 0 ? pdf : await service.workshop.run(account, "pdf.stamp", { pdf, marks });
+    marks.length === 0 ? pdf : await service.workers.run(account, "pdf.stamp", { pdf, marks });
   assertRoom(account, content.length);
   return {
     file: await saveFile(account, content),

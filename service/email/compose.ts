@@ -2,7 +2,7 @@
 import { randomUUID } from "node:crypto";
 import type { EmailAddress } from "../../domain/api/email.ts";
 import { isEmailAddress, plainTextToHtml } from "../../domain/email-text.ts";
-import { faulty } from "../ground/refusal.ts";
+import { refuseField } from "../ground/refusal.ts";
 import { insert, type Tx, update } from "../ground/store/account.ts";
 import type { About } from "../ground/store/messages.ts";
 import type { Db } from "../ground/store/sqlite.ts";
@@ -39,7 +39,8 @@ export async function readRecipients(field: string, typed = ""): Promise<EmailAd
     ({ address, name }) => address || name,
   );
   return found.map(({ address = "", name }) => {
-    if (!isEmailAddress(address)) throw faulty(field, `holds no valid address: ${address || name}`);
+    if (!isEmailAddress(address))
+      throw refuseField(field, `holds no valid address: ${address || name}`);
     return { email: address, ...(name && { name }) };
   });
 }

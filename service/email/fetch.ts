@@ -21,9 +21,9 @@ import type { ReceivedAttachment, ReceivedMail } from "./read-mail.ts";
 export type MailReader = (raw: Uint8Array) => Promise<ReceivedMail>;
 
 export const mailReader =
-  ({ workshop }: Service, account: Account): MailReader =>
+  ({ workers }: Service, account: Account): MailReader =>
   (raw) =>
-    workshop.run(account, "email.read", raw);
+    workers.run(account, "email.read", raw);
 
 export interface FetchedMail {
   uid: number;

@@ -121,7 +121,7 @@ mailTest(
 mailTest("an email that takes too long to read is stored with its headers", async () => {
   const { halvery, connect, receive, fetch, threads, messages } = await mailAccount();
   const stopped = refuse("STOPPED", "This took too long.");
-  vi.spyOn(halvery.service.workshop, "run").mockRejectedValueOnce(stopped);
+  vi.spyOn(halvery.service.workers, "run").mockRejectedValueOnce(stopped);
   await receive(rawMail({ Subject: "Endless" }));
   await connect();
   expect(await fetch()).toBe(1);

@@ -6,7 +6,7 @@ import { setTimeout as pause } from "node:timers/promises";
 import { EMAIL_TOO_LATE, type EmailAddress } from "../../domain/api/email.ts";
 import { smtpOptions } from "../../domain/mail-servers.ts";
 import type { ProblemCode } from "../../domain/problems.ts";
-import { isStranger } from "../ground/identity/newcomers.ts";
+import { isStranger } from "../ground/identity/sign-up-rules.ts";
 import { isSurelyNotSent } from "../ground/jobs/attempt.ts";
 import { RETRY_CLAIM_MS } from "../ground/jobs/claims.ts";
 import { type Job, type JobHandler, schedule } from "../ground/jobs/jobs.ts";

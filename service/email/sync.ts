@@ -3,7 +3,7 @@
  * in small portions, so that a mailbox of any size can be used at once.
  */
 import { MINUTE_MS } from "../../domain/durations.ts";
-import { noteHappening } from "../ground/identity/happenings.ts";
+import { noteHappening } from "../ground/identity/admin-log.ts";
 import { type JobHandler, schedule } from "../ground/jobs/jobs.ts";
 import type { ImapFlow } from "../ground/providers/mail-servers.ts";
 import { Refusal } from "../ground/refusal.ts";

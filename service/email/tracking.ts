@@ -3,8 +3,8 @@
  * emails aren't tracked.
  */
 import type { Hono } from "hono";
-import { notHere } from "../ground/guests/frame.ts";
-import { accountNamed } from "../ground/guests/private-links.ts";
+import { notFoundPage } from "../ground/guests/frame.ts";
+import { accountById } from "../ground/guests/private-links.ts";
 import { publicAddress } from "../ground/http/public-address.ts";
 import type { Service } from "../ground/service.ts";
 import type { Account } from "../ground/store/account.ts";
@@ -62,8 +62,8 @@ export function serveTracking(app: Hono, service: Service): void {
     // Redirect only to addresses from an email, because otherwise anybody could use the service for misleading links.
     if (!isSigned("click", [account, message, mark], target)) return c.notFound();
     // A suspended account may have sent misleading links, which must not work under the name of this service.
-    const sender = accountNamed(service, account);
-    if (!sender || isSuspended(sender, "email")) return notHere();
+    const sender = accountById(service, account);
+    if (!sender || isSuspended(sender, "email")) return notFoundPage();
     countInBackground("click", account, message);
     return c.redirect(target);
   });

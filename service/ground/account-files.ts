@@ -5,7 +5,7 @@
 import { readdirSync, readFileSync, renameSync, rmSync, statSync, writeFileSync } from "node:fs";
 import { basename, join } from "node:path";
 import { isDamaged, isDiskFull } from "../../domain/storage-faults.ts";
-import { isAway } from "./data-folder.ts";
+import { isMissingOrEmpty } from "./data-folder.ts";
 import { FILES_END } from "./files/store.ts";
 import { type Refusal, refuse } from "./refusal.ts";
 import { copiesOf, deleteOldCopies } from "./store/copies.ts";
@@ -36,8 +36,8 @@ interface Options {
 }
 
 /** For so long a failed update isn't tried again, since it may take long each time, unless the file was replaced. */
-const AFTER_FAILURE = 60_000;
-const MOST_OPEN = 1_500;
+const RETRY_AFTER_MS = 60_000;
+const MAX_OPEN_FILES = 1_500;
 
 export function accountFiles(options: Options): AccountFiles {
   const { folder, steps, connecting, ownComputer, assertExists, prepare } = options;
@@ -63,7 +63,7 @@ export function accountFiles(options: Options): AccountFiles {
     return unavailable(
       "The file with your records is damaged, and nothing more is saved in it",
       id,
-      `Export what can still be read. To go on, ${wayBack(pathOf(id))}`,
+      `Export what can still be read. To go on, ${recoverySteps(pathOf(id))}`,
       fault,
     );
   }
@@ -71,7 +71,7 @@ export function accountFiles(options: Options): AccountFiles {
   function missing(id: string): Refusal {
     assertExists(id);
     const path = pathOf(id);
-    const remedy = `Put it back with ${basename(path)}-wal, if that is missing too, and try again. If it is lost, ${wayBack(path)}`;
+    const remedy = `Put it back with ${basename(path)}-wal, if that is missing too, and try again. If it is lost, ${recoverySteps(path)}`;
     return unavailable("The file with your records is missing", id, remedy);
   }
 
@@ -88,7 +88,7 @@ export function accountFiles(options: Options): AccountFiles {
     }
     if (isDamaged(error)) {
       const what = "The file with your records is damaged and can't be opened";
-      return unavailable(what, id, `To go on, ${wayBack(pathOf(id))}`, error);
+      return unavailable(what, id, `To go on, ${recoverySteps(pathOf(id))}`, error);
     }
     if (!isInStep || isDiskFull(error)) return undefined;
     return unavailable(
@@ -110,17 +110,17 @@ export function accountFiles(options: Options): AccountFiles {
     },
     open(id) {
       const path = pathOf(id);
-      if (isAway(path)) throw missing(id);
+      if (isMissingOrEmpty(path)) throw missing(id);
       const failure = failures.get(id);
       const { mtimeMs: changed } = statSync(path);
-      if (failure?.changed === changed && performance.now() - failure.at < AFTER_FAILURE) {
+      if (failure?.changed === changed && performance.now() - failure.at < RETRY_AFTER_MS) {
         throw failure.refusal;
       }
       failures.delete(id);
       deleteOldCopies(path);
       try {
         const connection = openUpToDate(path, steps, connecting);
-        return orClose(connection, () => prepare(id, connection));
+        return orCloseConnection(connection, () => prepare(id, connection));
       } catch (error) {
         if (error instanceof NoRecords) throw missing(id);
         const refusal = whyClosed(id, error);
@@ -133,14 +133,14 @@ export function accountFiles(options: Options): AccountFiles {
 }
 
 /** Each takes up to six of the system's handles, and there are connections, too. */
-export function mostOpenFiles(): number {
+export function maxOpenFiles(): number {
   try {
     const limits = readFileSync("/proc/self/limits", "utf8");
     const handles = Number(/^Max open files\s+(\d+)/m.exec(limits)?.[1]);
-    return Math.min(MOST_OPEN, Math.ceil(handles / 10)) || MOST_OPEN;
+    return Math.min(MAX_OPEN_FILES, Math.ceil(handles / 10)) || MAX_OPEN_FILES;
   } catch {
     // Other systems have enough for that.
-    return MOST_OPEN;
+    return MAX_OPEN_FILES;
   }
 }
 
@@ -153,9 +153,9 @@ export function openUpToDate(
   connecting?: Connecting,
 ): Connection {
   const nothing = `There are no records in ${path}.`;
-  if (isAway(path)) throw new NoRecords(nothing);
+  if (isMissingOrEmpty(path)) throw new NoRecords(nothing);
   const connection = openSqlite(path, connecting);
-  return orClose(connection, () => {
+  return orCloseConnection(connection, () => {
     if (!connection.get("SELECT 1 FROM sqlite_schema LIMIT 1")) throw new NoRecords(nothing);
     runMigrations(connection, steps);
   });
@@ -173,11 +173,11 @@ export function makeTables(path: string, steps: Migration[]): void {
     return;
   }
   const connection = openSqlite(path);
-  orClose(connection, () => runMigrations(connection, steps)).close();
+  orCloseConnection(connection, () => runMigrations(connection, steps)).close();
   emptyFiles.set(made, readFileSync(path));
 }
 
-function orClose(connection: Connection, begin: () => void): Connection {
+function orCloseConnection(connection: Connection, begin: () => void): Connection {
   try {
     begin();
     return connection;
@@ -187,7 +187,7 @@ function orClose(connection: Connection, begin: () => void): Connection {
   }
 }
 
-function wayBack(path: string): string {
+function recoverySteps(path: string): string {
   const [newest] = copiesOf(path);
   const backup = "sign up with another address and restore a backup there.";
   if (!newest) return backup;

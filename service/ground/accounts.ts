@@ -4,7 +4,7 @@
  */
 import { setTimeout as pause } from "node:timers/promises";
 import { isDamaged } from "../../domain/storage-faults.ts";
-import { accountFiles, makeTables, mostOpenFiles, openUpToDate } from "./account-files.ts";
+import { accountFiles, makeTables, maxOpenFiles, openUpToDate } from "./account-files.ts";
 import type { Area } from "./area.ts";
 import { handleRestoredCopy } from "./jobs/brought-back.ts";
 import {
@@ -69,7 +69,7 @@ export interface AccountsOptions {
   inspectAfter?: number;
 }
 
-interface Known extends OpenAccount {
+interface AccountEntry extends OpenAccount {
   /** The same without a limit to its size. */
   unlimited: Account;
   usedAt: number;
@@ -79,13 +79,13 @@ interface Known extends OpenAccount {
  * On the user's own computer, a write may wait for an import even if that stops all other requests. It may hold what a provider
  * has just answered.
  */
-const OWN_PATIENCE = 2_000;
-const CLOSED_UNUSED = 10 * 60_000;
-const LOOK_AGAIN = 50;
+const OWN_COMPUTER_TIMEOUT_MS = 2_000;
+const CLOSE_AFTER_IDLE_MS = 10 * 60_000;
+const POLL_MS = 50;
 
 export function openAccounts(options: AccountsOptions): Accounts {
   const { folder, directory, areas, watch, now, ownComputer, assertExists } = options;
-  const { sizes = NO_LIMITS, mostOpen = mostOpenFiles() } = options;
+  const { sizes = NO_LIMITS, mostOpen = maxOpenFiles() } = options;
   const tables = Object.assign({}, ...areas.map((area) => area.tables)) as Tables;
   const steps = areas.flatMap((area) => area.migrations ?? []);
   const listeners = Object.assign({}, ...areas.map((area) => area.listeners)) as Listeners;
@@ -98,7 +98,7 @@ export function openAccounts(options: AccountsOptions): Accounts {
     folder,
     steps,
     connecting: {
-      patience: options.patience ?? (ownComputer ? OWN_PATIENCE : undefined),
+      patience: options.patience ?? (ownComputer ? OWN_COMPUTER_TIMEOUT_MS : undefined),
       // Of a thousand files; what reads much on a shared service does so in other processes.
       ...(!ownComputer && mostOpen > 1 && { cacheMegabytes: 4 }),
     },
@@ -115,13 +115,13 @@ export function openAccounts(options: AccountsOptions): Accounts {
   });
   const inspector = startInspector(options.inspectAfter);
   const damaged = new Map<string, Refusal>();
-  const known = new Map<string, Known>();
+  const known = new Map<string, AccountEntry>();
   /** Those with an open file, the least recently used first. */
-  const open = new Map<string, Known>();
+  const open = new Map<string, AccountEntry>();
   const room = openJobSlots();
   let isClosed = false;
 
-  function find(id: string): Known {
+  function find(id: string): AccountEntry {
     const there = known.get(id);
     if (there) return there;
     const unlimited = openAccount({
@@ -182,7 +182,7 @@ export function openAccounts(options: AccountsOptions): Accounts {
 
   function closeUnused(id: string): void {
     const entry = open.get(id);
-    if (entry?.jobs.isIdle() && performance.now() - entry.usedAt > CLOSED_UNUSED) close(id);
+    if (entry?.jobs.isIdle() && performance.now() - entry.usedAt > CLOSE_AFTER_IDLE_MS) close(id);
   }
 
   async function idle(): Promise<void> {
@@ -230,7 +230,7 @@ export function openAccounts(options: AccountsOptions): Accounts {
         [...open.values()].filter(({ account }) => hasLastMessages(account, handlers, listeners));
       while (performance.now() < giveUpAt && sending().length > 0) {
         await rounds.startAll(service, []);
-        await pause(LOOK_AGAIN);
+        await pause(POLL_MS);
       }
     },
     async finishJobs() {

@@ -40,7 +40,7 @@ export interface Area {
   jobs?: JobHandlers;
   /** What it does on events (`jobs/events.ts`), by names that never change. */
   listeners?: Listeners;
-  /** What it has put at others goes before an account is closed (`leaving.ts`). */
+  /** What it has put at others goes before an account is closed (`clean-up-outside.ts`). */
   onAccountClose?: AccountCleanup;
   /** Ends what works in the account without a session, when its user signs everybody else out. */
   signOut?: (service: Service, account: Account) => Promise<void>;

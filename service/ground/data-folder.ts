@@ -11,7 +11,7 @@ import {
 import { join } from "node:path";
 
 /** What lies in it. Whatever stands inside of a closed folder is closed with it. */
-const OWN = /^(accounts|outbox|lock|lock-holder|port|secret\.key|directory\.db(-wal|-shm)?)$/;
+const OWN_FILES = /^(accounts|outbox|lock|lock-holder|port|secret\.key|directory\.db(-wal|-shm)?)$/;
 
 /**
  * Makes it when there is none, and closes it to other users of the computer: it may have come from a copy, or from a
@@ -20,7 +20,7 @@ const OWN = /^(accounts|outbox|lock|lock-holder|port|secret\.key|directory\.db(-
 export function prepareFolder(dataDir: string): { accounts: string; directory: string } {
   const accounts = join(dataDir, "accounts");
   const directory = join(dataDir, "directory.db");
-  if (isAway(directory) && existsSync(accounts) && readdirSync(accounts).length > 0) {
+  if (isMissingOrEmpty(directory) && existsSync(accounts) && readdirSync(accounts).length > 0) {
     throw new Error(
       `The list of accounts is missing: ${directory}. Nothing was created in its place. Put the file back and start again.`,
     );
@@ -28,7 +28,7 @@ export function prepareFolder(dataDir: string): { accounts: string; directory: s
   mkdirSync(accounts, { recursive: true, mode: 0o700 });
   // SQLite would let everybody read a file that it makes.
   closeSync(openSync(directory, "a", 0o600));
-  for (const name of readdirSync(dataDir).filter((name) => OWN.test(name))) {
+  for (const name of readdirSync(dataDir).filter((name) => OWN_FILES.test(name))) {
     const path = join(dataDir, name);
     const isFolder = statSync(path).isDirectory();
     chmodSync(path, isFolder ? 0o700 : 0o600);
@@ -37,6 +37,6 @@ export function prepareFolder(dataDir: string): { accounts: string; directory: s
 }
 
 /** Missing, or without anything in it, as a database never is once it has been used. */
-export function isAway(path: string): boolean {
+export function isMissingOrEmpty(path: string): boolean {
   return (statSync(path, { throwIfNoEntry: false })?.size ?? 0) === 0;
 }

@@ -4,11 +4,11 @@ import { join } from "node:path";
 import { DatabaseSync } from "node:sqlite";
 
 /** A former service may still be writing its last. */
-const PATIENCE = 3_000;
+const TIMEOUT_MS = 3_000;
 const SQLITE_BUSY = 5;
 
 /** Kept from being collected, which would free the lock. */
-let held: DatabaseSync;
+let lock: DatabaseSync;
 
 /**
  * Takes the folder until this process ends, however it ends: the system frees the locks of a killed process. Answers
@@ -24,12 +24,12 @@ export function lockFolder(folder: string, starter?: number): boolean {
 }
 
 function take(folder: string): boolean {
-  held = new DatabaseSync(join(folder, "lock"), { timeout: PATIENCE });
+  lock = new DatabaseSync(join(folder, "lock"), { timeout: TIMEOUT_MS });
   try {
-    held.exec("BEGIN EXCLUSIVE");
+    lock.exec("BEGIN EXCLUSIVE");
     return true;
   } catch (error) {
-    held.close();
+    lock.close();
     if ((error as { errcode?: number }).errcode === SQLITE_BUSY) return false;
     throw error;
   }

@@ -17,7 +17,7 @@ export function refuse(code: RefusalCode, message: string, details: object = {})
 }
 
 /** Refuses a value by what its field is called: `faulty("due_at", "is missing")` says "Due at is missing." */
-export function faulty(
+export function refuseField(
   field: string,
   fault: string,
   code: "INVALID_BODY" | "INVALID_QUERY" = "INVALID_BODY",

@@ -6,13 +6,13 @@ import type { Account, Clock } from "./store/account.ts";
 import type { Secrets } from "./store/secrets.ts";
 import type { Sizes, Use } from "./store/sizes.ts";
 import type { Updates } from "./updates.ts";
-import type { Workshop } from "./workshop/workshop.ts";
+import type { Workers } from "./workers/workers.ts";
 
-export interface Left {
+export interface CleanupResult {
   /** What the user has to know of it; null when all is gone. */
-  told: string | null;
+  message: string | null;
   /** What it takes to try again, sealed; null when there is nothing to try. */
-  kept: Uint8Array | null;
+  retryData: Uint8Array | null;
 }
 
 export interface Service {
@@ -30,12 +30,12 @@ export interface Service {
   readonly sqlWorkers?: SqlWorkers;
   readonly updates?: Updates;
   /** Does what may take long or never end, in processes that can be ended. */
-  readonly workshop: Workshop;
+  readonly workers: Workers;
   account(id: string, use?: Use): Account;
   /** Makes the file of a new account. */
   createAccountFile(id: string): void;
   /** Takes away what lies at others for an account that is about to be closed, as far as they answer soon. */
-  leaveOthers(account: Account): Promise<Left>;
+  cleanUpOutside(account: Account): Promise<CleanupResult>;
   /** Ends what works in the account without a session, such as assistants. */
   signOutOthers(userId: string): Promise<void>;
   /** Deletes the file of an account that the directory has let go; when it can't, the next start does. */

@@ -11,19 +11,19 @@ import { DAY_MS } from "../../domain/durations.ts";
 import { refuse } from "./refusal.ts";
 import type { Account } from "./store/account.ts";
 import { isUpToDate, type Migration } from "./store/migrations.ts";
-import { startCrew, type Worker } from "./workshop/crew.ts";
+import { startPool, type Worker } from "./workers/pool.ts";
 
-type Updated = Pick<Account, "id" | "path" | "isOpen">;
+type AccountFile = Pick<Account, "id" | "path" | "isOpen">;
 
 export interface Updates {
   /** Resolves when the file can be opened without a wait. What stood in the way of its update shows when it is opened. */
-  finished(account: Updated): Promise<void>;
+  finished(account: AccountFile): Promise<void>;
   /** The same for a request, which waits for some seconds only. */
-  soonFinished(account: Updated): Promise<void>;
+  soonFinished(account: AccountFile): Promise<void>;
   /** Refuses while the file is being updated. */
   assertFinished(id: string): void;
   /** Updates them all, a few at a time. */
-  begin(accounts: Iterable<Updated>): Promise<void>;
+  begin(accounts: Iterable<AccountFile>): Promise<void>;
   close(): Promise<void>;
 }
 
@@ -40,24 +40,24 @@ interface Update {
 }
 
 const ENTRY = join(import.meta.dirname, "../updater.ts");
-const MOST = 4;
+const MAX_UPDATES = 4;
 /** Milliseconds. Desktops wait three times as long for an answer. */
-const PATIENCE = 10_000;
+const REQUEST_TIMEOUT_MS = 10_000;
 
 /** Files that aren't larger than `little` bytes are updated when they are opened, which takes less time than a process. */
 export function startUpdates(steps: Migration[], little = 0): Updates {
   /** Each is tried once. What fails here would fail again, and takes long each time. */
   const updates = new Map<string, Update>();
   let isClosed = false;
-  const crew = startCrew<Task>({
-    hire,
+  const crew = startPool<Task>({
+    startWorker,
     fail: ({ resolve }) => resolve(),
-    stopped: "This update was stopped.",
-    most: MOST,
-    mostForOne: 1,
+    stoppedMessage: "This update was stopped.",
+    maxWorkers: MAX_UPDATES,
+    maxPerAccount: 1,
     // A large one that was cut off would only begin again.
-    turn: DAY_MS,
-    endedUnused: 5_000,
+    guaranteedMs: DAY_MS,
+    idleMs: 5_000,
   });
 
   function needsProcess(path: string): boolean {
@@ -68,7 +68,7 @@ export function startUpdates(steps: Migration[], little = 0): Updates {
     }
   }
 
-  function updateOf({ id, path }: Updated): Update {
+  function updateOf({ id, path }: AccountFile): Update {
     const known = updates.get(id);
     if (known) return known;
     const { promise, resolve } = Promise.withResolvers<void>();
@@ -85,7 +85,7 @@ export function startUpdates(steps: Migration[], little = 0): Updates {
     return update;
   }
 
-  async function finished(account: Updated): Promise<void> {
+  async function finished(account: AccountFile): Promise<void> {
     if (!account.isOpen && !isClosed) await updateOf(account).ended;
   }
 
@@ -95,7 +95,7 @@ export function startUpdates(steps: Migration[], little = 0): Updates {
       if (account.isOpen || isClosed) return;
       const { ended, begunAt } = updateOf(account);
       if (begunAt === undefined) return;
-      const left = begunAt + PATIENCE - performance.now();
+      const left = begunAt + REQUEST_TIMEOUT_MS - performance.now();
       await Promise.race([ended, pause(Math.max(0, left), undefined, { ref: false })]);
     },
     assertFinished(id) {
@@ -113,7 +113,7 @@ export function startUpdates(steps: Migration[], little = 0): Updates {
           await setImmediate();
         }
       };
-      await Promise.all(Array.from({ length: MOST }, line));
+      await Promise.all(Array.from({ length: MAX_UPDATES }, line));
     },
     close() {
       isClosed = true;
@@ -122,7 +122,7 @@ export function startUpdates(steps: Migration[], little = 0): Updates {
   };
 }
 
-function hire(done: () => void): Worker<Task> {
+function startWorker(done: () => void): Worker<Task> {
   let task: Task | undefined;
   const child = fork(ENTRY, { stdio: ["ignore", "inherit", "inherit", "ipc"] });
   child.on("message", () => {

@@ -1,6 +1,6 @@
 import type { Context } from "hono";
 import { z } from "zod";
-import { accountNamed } from "../ground/guests/private-links.ts";
+import { accountById } from "../ground/guests/private-links.ts";
 import { publicAddress } from "../ground/http/public-address.ts";
 import { readForm } from "../ground/http/read.ts";
 import { isSignedByTwilio } from "../ground/providers/twilio.ts";
@@ -14,7 +14,7 @@ const fields = z.record(z.string(), z.string());
 /** Reads a request from Twilio, for the account in its address. Refuses requests without Twilio's signature. */
 export async function readTwilioRequest(c: Context, service: Service) {
   const form = await readForm(c, fields);
-  const account = accountNamed(service, c.req.param("account") ?? "");
+  const account = accountById(service, c.req.param("account") ?? "");
   const token = account && signingToken(service, account, form.AccountSid ?? "");
   const address = `${publicAddress(service)}${c.req.path}`;
   const signature = c.req.header("x-twilio-signature");

@@ -2,7 +2,7 @@
 
 import { isCustomRule, type RepeatPreset } from "../../domain/recurrence.ts";
 import { changesOf } from "../ground/records/changes.ts";
-import { faulty } from "../ground/refusal.ts";
+import { refuseField } from "../ground/refusal.ts";
 import { type Tx, update } from "../ground/store/account.ts";
 import { contentOf, saveSeries } from "./dates.ts";
 import { dropDates } from "./deletion.ts";
@@ -107,7 +107,7 @@ function timeChanges(
 ): Pick<SeriesChange, "date" | "start_time" | "seconds"> {
   const isSame = before.due_at === after.due_at && before.end_at === after.end_at;
   if (isSame && !isNewRepeat) return {};
-  if (!after.due_at) throw faulty("due_at", "is missing: the dates of a series need a time");
+  if (!after.due_at) throw refuseField("due_at", "is missing: the dates of a series need a time");
   const is = localTimes(after.due_at, after.end_at, zone);
   if (isNewRepeat || !before.due_at) return is;
   const was = localTimes(before.due_at, before.end_at, zone);

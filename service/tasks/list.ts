@@ -8,7 +8,7 @@ import { foldText } from "../../domain/text.ts";
 import { dateKeyInZone, zonedTimeToInstant } from "../../domain/zones.ts";
 import { count, text } from "../ground/http/read.ts";
 import { time } from "../ground/records/request-schemas.ts";
-import { faulty } from "../ground/refusal.ts";
+import { refuseField } from "../ground/refusal.ts";
 import { accountZone } from "../ground/settings/zone.ts";
 import type { Account } from "../ground/store/account.ts";
 import { projectWithPauses } from "./projection.ts";
@@ -39,7 +39,7 @@ export async function listTasks(account: Account, query: TaskQuery): Promise<Tas
   const { from, to } = query.due === "today" ? today(account) : query;
   const isWindow = from !== undefined && to !== undefined;
   if (isWindow && Date.parse(to) - Date.parse(from) > MAX_PERIOD_MS) {
-    throw faulty("to", "is more than 400 days after from", "INVALID_QUERY");
+    throw refuseField("to", "is more than 400 days after from", "INVALID_QUERY");
   }
   const stored = query.expand ? [] : storedTasks(account, { ...query, from, to });
   const hasProjected = isWindow && query.status !== "done" && !query.search;

@@ -4,7 +4,7 @@ import type { ProjectedOccurrence } from "../../domain/api/tasks.ts";
 import { contactName } from "../../domain/rows/sql.ts";
 import { TASK_JOINS } from "../../domain/rows/tasks.ts";
 import { dateKeyInZone } from "../../domain/zones.ts";
-import { LONGEST_TURN } from "../ground/http/turns.ts";
+import { MAX_TURN_MS } from "../ground/http/turns.ts";
 import { refuse } from "../ground/refusal.ts";
 import type { Db } from "../ground/store/sqlite.ts";
 import { datesFrom, dayAfter, dayBefore, type Stretch, timesOf } from "./series.ts";
@@ -43,7 +43,7 @@ export async function projectWithPauses(db: Db, window: Period): Promise<Project
     if (found.push(date) > MAX_DATES) {
       throw refuse("STOPPED", "There are too many dates in this time. Ask for fewer days.");
     }
-    if (performance.now() - pausedAt < LONGEST_TURN) continue;
+    if (performance.now() - pausedAt < MAX_TURN_MS) continue;
     await setImmediate();
     pausedAt = performance.now();
   }

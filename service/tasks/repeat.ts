@@ -1,7 +1,7 @@
 /** Makes tasks repeat, and applies changes of one date to its series. */
 
 import { presetRule, type RepeatPreset, zoneOfSeries } from "../../domain/recurrence.ts";
-import { faulty } from "../ground/refusal.ts";
+import { refuseField } from "../ground/refusal.ts";
 import { accountZone } from "../ground/settings/zone.ts";
 import { type Tx, update } from "../ground/store/account.ts";
 import { contentOf, loadSeries, saveSeries } from "./dates.ts";
@@ -26,7 +26,7 @@ export function startSeries(
   { recurrence, recurrence_end_date: end = null, timezone }: RepeatChange & New,
 ): void {
   const { due_at, end_at } = task;
-  if (!due_at) throw faulty("due_at", "is missing: a repeating task needs its first date");
+  if (!due_at) throw refuseField("due_at", "is missing: a repeating task needs its first date");
   const shop = accountZone(tx);
   const zone = zoneOfSeries({ due_at, end_at }, shop, timezone ?? shop);
   const { date, ...times } = localTimes(due_at, end_at, zone);
@@ -74,7 +74,8 @@ export function changeRepeat(tx: Tx, before: TaskRow, change: RepeatChange): voi
 }
 
 function withEnd(series: Series, end: string | null, date: string): Series {
-  if (end && end < date) throw faulty("recurrence_end_date", "is before the date of this task");
+  if (end && end < date)
+    throw refuseField("recurrence_end_date", "is before the date of this task");
   const last = series.at(-1);
   const open = series.map((stretch) =>
     stretch === last ? { ...stretch, until_date: null } : stretch,

@@ -6,7 +6,7 @@ import { type TaskColumns, taskPatchToCloud } from "../../domain/rows/tasks.ts";
 import { endAfterMove } from "../../domain/whole-days.ts";
 import { changesOf } from "../ground/records/changes.ts";
 import { checkLinks } from "../ground/records/links.ts";
-import { faulty } from "../ground/refusal.ts";
+import { refuseField } from "../ground/refusal.ts";
 import { accountZone } from "../ground/settings/zone.ts";
 import { insert, type Tx, update } from "../ground/store/account.ts";
 import { recordChange } from "../ground/store/change.ts";
@@ -124,13 +124,13 @@ function resolveChanges(tx: Tx, before: TaskValues, patch: TaskColumns): TaskCol
 
   const changes = changesOf(before, next) ?? {};
   if (next.end_at && next.due_at && next.end_at < next.due_at) {
-    throw faulty("end_at", "is before the start");
+    throw refuseField("end_at", "is before the start");
   }
   if (changes.recurrence && !next.due_at) {
-    throw faulty("due_at", "is missing: a repeating task needs its first date");
+    throw refuseField("due_at", "is missing: a repeating task needs its first date");
   }
   for (const name of ["recurrence_root", "recurrence_exceptions"] as const) {
-    if (name in changes) throw faulty(name, "is kept by the series itself");
+    if (name in changes) throw refuseField(name, "is kept by the series itself");
   }
   checkLinks(tx, changes);
   return changes;

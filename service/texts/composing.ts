@@ -4,7 +4,7 @@ import type { SentTextReply } from "../../domain/api/texts.ts";
 import { contactById } from "../contacts/contacts.ts";
 import type { App } from "../ground/area.ts";
 import { readBody, text } from "../ground/http/read.ts";
-import { faulty } from "../ground/refusal.ts";
+import { refuseField } from "../ground/refusal.ts";
 import type { Service } from "../ground/service.ts";
 import { typedPhone } from "../ground/settings/country.ts";
 import type { Account, Tx } from "../ground/store/account.ts";
@@ -86,11 +86,11 @@ interface OutgoingText {
  */
 export function writeText(tx: Tx, draft: OutgoingText, at?: string | null): string {
   const to = typedPhone(tx, draft.to);
-  if (!to) throw faulty("to", "is no phone number that can be read");
+  if (!to) throw refuseField("to", "is no phone number that can be read");
   const allowedAt = admit(tx, { channel: "text", to, at, about: draft.about });
   const sendAt = at && allowedAt;
   const { media = [] } = draft;
-  if (!draft.body.trim() && media.length === 0) throw faulty("body", "is missing");
+  if (!draft.body.trim() && media.length === 0) throw refuseField("body", "is missing");
 
   const contactId = draft.contact_id ?? contactByPhone(tx, to)?.id ?? null;
   const contact = contactId ? contactById(tx, contactId) : null;

@@ -10,12 +10,12 @@ import { DAY_MS } from "../../domain/durations.ts";
 import type { App } from "../ground/area.ts";
 import { bodyLimit, contentType, fileContent } from "../ground/files/content.ts";
 import { deleteUnusedFiles, fileStream, readFile, storeFile } from "../ground/files/store.ts";
-import { accountNamed } from "../ground/guests/private-links.ts";
+import { accountById } from "../ground/guests/private-links.ts";
 import { publicAddress } from "../ground/http/public-address.ts";
 import { readBody, text } from "../ground/http/read.ts";
 import { type JobHandler, schedule } from "../ground/jobs/jobs.ts";
 import { hostPicture } from "../ground/providers/twilio-pictures.ts";
-import { faulty, Refusal, refuse } from "../ground/refusal.ts";
+import { Refusal, refuse, refuseField } from "../ground/refusal.ts";
 import type { Service } from "../ground/service.ts";
 import { type Account, insert, type Tx, update } from "../ground/store/account.ts";
 import type { Db } from "../ground/store/sqlite.ts";
@@ -52,7 +52,7 @@ export function pictureRoutes(app: App, service: Service): void {
     const { data_b64: content } = await readBody(c, upload, bodyLimit(MAX_BYTES));
     const type = contentType(content);
     const extension = EXTENSIONS[type];
-    if (!extension) throw faulty("data_b64", "is no JPG, PNG or GIF");
+    if (!extension) throw refuseField("data_b64", "is no JPG, PNG or GIF");
     const { account } = c.var;
     // Otherwise the provider couldn't fetch the picture. Screens tell the user then that pictures can't be sent yet.
     if (!publicAddress(service) && !connectedTwilio(service, account)) {
@@ -88,7 +88,7 @@ export function pictureRoutes(app: App, service: Service): void {
 export function publicPictureRoutes(app: Hono, service: Service): void {
   app.get("/twilio/:account/pictures/:name", (c) => {
     const id = c.req.param("name").split(".")[0] ?? "";
-    const account = accountNamed(service, c.req.param("account"));
+    const account = accountById(service, c.req.param("account"));
     const since = timeAfter(service.now().toISOString(), -2 * DAY_MS);
     const medium = account?.get<Medium>(
       `SELECT * FROM sms_media WHERE id = ? AND file IS NOT NULL AND updated_at > ?
@@ -104,7 +104,7 @@ export function publicPictureRoutes(app: Hono, service: Service): void {
 export function uploadedPictures(db: Db, mediaIds: readonly string[]): Medium[] {
   const ids = [...new Set(mediaIds)];
   if (ids.length > MAX_PICTURES) {
-    throw faulty("media_ids", `holds more than ${MAX_PICTURES} pictures`);
+    throw refuseField("media_ids", `holds more than ${MAX_PICTURES} pictures`);
   }
   return ids.map((id) => mediumById(db, id.split(".")[0] ?? ""));
 }

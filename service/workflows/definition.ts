@@ -15,7 +15,7 @@ import { stepNumberLabel } from "../../domain/workflows/variables.ts";
 import { MAX_INLINE_WAIT_SECONDS } from "../../domain/workflows/waits.ts";
 import { isZone } from "../../domain/zones.ts";
 import { check, line, name, text } from "../ground/http/read.ts";
-import { faulty, refuse } from "../ground/refusal.ts";
+import { refuse, refuseField } from "../ground/refusal.ts";
 import type { Db } from "../ground/store/sqlite.ts";
 import { ARMS } from "./next-step.ts";
 
@@ -118,7 +118,7 @@ export function checkDefinition(db: Db, fields: WorkflowInput): WorkflowDefiniti
   if (type === "scheduled") assertSchedule(config);
   const isKnownEvent = WORKFLOW_TRIGGER_EVENTS.some((name) => name === event);
   if (type === "entity_event" && !isKnownEvent)
-    throw faulty("trigger_event", "is none that there is");
+    throw refuseField("trigger_event", "is none that there is");
   // With the name of an event here, that event would start the workflow.
   const isWebhook = db.get(
     "SELECT 1 FROM inbound_webhooks WHERE id = ? AND deleted_at IS NULL",

@@ -7,7 +7,7 @@ import { siteAddress } from "../../ground/guests/shop.ts";
 import { pageRoute } from "../../ground/http/page.ts";
 import { readForm, text } from "../../ground/http/read.ts";
 import { countTry } from "../../ground/identity/tries.ts";
-import { arrive } from "../../ground/providers/arrivals.ts";
+import { arrive } from "../../ground/providers/confirm-connection.ts";
 import { BACK } from "../../ground/providers/connecting.ts";
 import { Refusal, refuse } from "../../ground/refusal.ts";
 import type { Service } from "../../ground/service.ts";

@@ -6,7 +6,7 @@ import type { RefundBody, RefundReply } from "../../../domain/api/billing/paymen
 import { isStripeCardPayment } from "../../../domain/invoices.ts";
 import { currencyDigits, moneyValue } from "../../../domain/money.ts";
 import { toStripeAmount } from "../../ground/providers/stripe.ts";
-import { faulty, Refusal, refuse } from "../../ground/refusal.ts";
+import { Refusal, refuse, refuseField } from "../../ground/refusal.ts";
 import type { Service } from "../../ground/service.ts";
 import { type Account, insert, type Tx, update } from "../../ground/store/account.ts";
 import { runOnce } from "../../ground/store/once.ts";
@@ -67,7 +67,7 @@ const OWED_AGAIN =
 function requestRefund(tx: Tx, payment_id: string, amount: string | undefined): string {
   const [{ currency }, amount_minor] = checkRefund(tx, payment_id, amount);
   if (toStripeAmount(amount_minor, currency, currencyDigits(currency)) === null) {
-    throw faulty("amount", "is none that a card can be paid");
+    throw refuseField("amount", "is none that a card can be paid");
   }
   checkStripeSoon(tx);
   return insert(tx, "card_refunds", { payment_id, amount_minor });
@@ -120,7 +120,7 @@ function checkRefund(
   const remaining = refundable(tx, payment);
   if (remaining <= 0) throw refuse("CONFLICT", "All of this payment was given back already.");
   const amount_minor = amount === undefined ? remaining : minorOf(amount, currency, "amount");
-  if (amount_minor <= 0) throw faulty("amount", "is not above 0");
+  if (amount_minor <= 0) throw refuseField("amount", "is not above 0");
   if (amount_minor > remaining) {
     const { display } = moneyValue(remaining, currency);
     throw refuse("CONFLICT", `Only ${currency} ${display} of this payment is left to give back.`);

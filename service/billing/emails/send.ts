@@ -9,7 +9,7 @@ import { assertFewHosted, type ChosenSender, writeToCustomer } from "../../email
 import { keepFile } from "../../email/kept-files.ts";
 import { waitUntilSent } from "../../email/sending.ts";
 import { line, prose, text } from "../../ground/http/read.ts";
-import { faulty, refuse } from "../../ground/refusal.ts";
+import { refuse, refuseField } from "../../ground/refusal.ts";
 import type { Service } from "../../ground/service.ts";
 import type { Account, Tx } from "../../ground/store/account.ts";
 import type { About } from "../../ground/store/messages.ts";
@@ -177,8 +177,9 @@ function readAddresses(typed: string): EmailAddress[] {
     .map((email) => email.trim())
     .filter(Boolean);
   const wrong = all.find((email) => !isEmailAddress(email));
-  if (wrong) throw faulty("to", `holds “${wrong}”, which is no e-mail address`);
-  if (all.length > MAX_RECIPIENTS) throw faulty("to", `names more than ${MAX_RECIPIENTS} people`);
+  if (wrong) throw refuseField("to", `holds “${wrong}”, which is no e-mail address`);
+  if (all.length > MAX_RECIPIENTS)
+    throw refuseField("to", `names more than ${MAX_RECIPIENTS} people`);
   return [...new Set(all)].map((email) => ({ email }));
 }
 

@@ -2,8 +2,8 @@
 import { html } from "hono/html";
 import { priced } from "../../../domain/papers.ts";
 import { asSentence } from "../../../domain/text.ts";
-import { contactLine } from "../../ground/guests/ask.ts";
 import { settled } from "../../ground/guests/paper-page.ts";
+import { contactLine } from "../../ground/guests/shop-contact.ts";
 import type { Account } from "../../ground/store/account.ts";
 import { isBeingChecked } from "../cards/checkouts.ts";
 import { payableByCard } from "../cards/payable.ts";

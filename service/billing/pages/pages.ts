@@ -2,10 +2,10 @@
 import type { Context, Hono } from "hono";
 import { html } from "hono/html";
 import { z } from "zod";
-import { contactLine } from "../../ground/guests/ask.ts";
-import { leadTo, notHere, pageFile } from "../../ground/guests/frame.ts";
+import { notFoundPage, pageFile, redirectByPage } from "../../ground/guests/frame.ts";
 import { showPaperPage } from "../../ground/guests/paper-page.ts";
 import { siteAddress } from "../../ground/guests/shop.ts";
+import { contactLine } from "../../ground/guests/shop-contact.ts";
 import { inGuestsTurn } from "../../ground/guests/turns.ts";
 import { callerOf } from "../../ground/http/caller.ts";
 import { name, prose, readForm } from "../../ground/http/read.ts";
@@ -64,7 +64,7 @@ export function serveDocumentPages(app: Hono, service: Service): void {
 
     app.get(route, async (c) => {
       const opened = open(c);
-      if (!opened) return notHere();
+      if (!opened) return notFoundPage();
       const { back, paid } = c.req.query();
       const isBack = (back ?? paid) !== undefined;
       if (isBack || isBeingChecked(opened.account, paidDocumentOf(opened))) {
@@ -75,7 +75,7 @@ export function serveDocumentPages(app: Hono, service: Service): void {
 
     app.get(`${route}/pdf`, async (c) => {
       const opened = open(c);
-      if (!opened) return notHere();
+      if (!opened) return notFoundPage();
       countTry(service, `pdf:${callerOf(c)}`, MAX_PDFS);
       return inGuestsTurn(opened.account, callerOf(c), () =>
         documentReply(service, opened.account, kind, opened.id),
@@ -90,16 +90,16 @@ export function serveDocumentPages(app: Hono, service: Service): void {
     ) =>
       app.post(`${route}/${what}`, async (c) => {
         const openedBefore = open(c);
-        if (!openedBefore) return notHere();
+        if (!openedBefore) return notFoundPage();
         try {
           countTry(service, `press:${callerOf(c)}`, MAX_REQUESTS);
           const form = await readForm(c, schema);
           await waitUntilFree(openedBefore.account);
           // The link may have been revoked while a slow request came in.
           const opened = open(c);
-          if (!opened) return notHere();
+          if (!opened) return notFoundPage();
           const next = await run(opened, form);
-          return next === opened.path ? c.redirect(next, 303) : leadTo(next, ON_TO_PAYMENT);
+          return next === opened.path ? c.redirect(next, 303) : redirectByPage(next, ON_TO_PAYMENT);
         } catch (error) {
           if (!(error instanceof Refusal)) throw error;
           return showDocument(openedBefore, problemText(openedBefore, error));

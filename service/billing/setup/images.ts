@@ -5,9 +5,9 @@ import type { App } from "../../ground/area.ts";
 import { bodyLimit, contentType, fileContent, isPicture } from "../../ground/files/content.ts";
 import { assertRoom } from "../../ground/files/record-files.ts";
 import { fileStream, readFile, storeFile } from "../../ground/files/store.ts";
-import { accountNamed } from "../../ground/guests/private-links.ts";
+import { accountById } from "../../ground/guests/private-links.ts";
 import { readBody, text } from "../../ground/http/read.ts";
-import { faulty, refuse } from "../../ground/refusal.ts";
+import { refuse, refuseField } from "../../ground/refusal.ts";
 import type { Service } from "../../ground/service.ts";
 import { type Account, insert } from "../../ground/store/account.ts";
 import { imageAddress } from "../settings.ts";
@@ -44,7 +44,7 @@ export function imageRoutes(app: App): void {
 export function publicImageRoutes(app: Hono, service: Service): void {
   app.get("/images/:account/:id", async (c) => {
     const { account: accountId, id } = c.req.param();
-    const account = accountNamed(service, accountId);
+    const account = accountById(service, accountId);
     if (!account) throw noImage();
     const { file, content_type } = imageById(account, id);
     // The type may come from a forged backup, and browsers would run a web page under the shop's name.
@@ -71,10 +71,10 @@ export function readLogo(account: Account, address: string | null): string | nul
   if (!address) return null;
   const id = address.split("/").at(-1) ?? "";
   if (imageAddress(account.id, id) !== address)
-    throw faulty("logo_url", "names no image of this account");
+    throw refuseField("logo_url", "names no image of this account");
   const { content_type } = imageById(account, id);
   if (!["image/png", "image/jpeg"].includes(content_type)) {
-    throw faulty("logo_url", "is neither a PNG nor a JPG, which all mail programs show");
+    throw refuseField("logo_url", "is neither a PNG nor a JPG, which all mail programs show");
   }
   return id;
 }

@@ -16,7 +16,7 @@ import type {
 import type { App } from "../../ground/area.ts";
 import { line, name, prose, readBody, readQuery, text, unused } from "../../ground/http/read.ts";
 import { mergeWithStored, withBefore } from "../../ground/records/changes.ts";
-import { faulty } from "../../ground/refusal.ts";
+import { refuseField } from "../../ground/refusal.ts";
 import type { Service } from "../../ground/service.ts";
 import { writeSetting } from "../../ground/settings/stored.ts";
 import { softDelete } from "../../ground/store/account.ts";
@@ -170,7 +170,7 @@ function choiceRoutes(app: App): void {
     const time_billing = c.var.account.write((tx) => {
       const next = mergeWithStored(timeBillingOf(tx), body);
       if (next.default_rate !== null && hourlyRate(next.default_rate, ownCurrency(tx)) === null) {
-        throw faulty("default_rate", "is not an hourly rate such as 85.00");
+        throw refuseField("default_rate", "is not an hourly rate such as 85.00");
       }
       writeSetting(tx, "time_billing", next);
       return next;

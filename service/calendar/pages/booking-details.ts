@@ -1,7 +1,7 @@
 /** The page of a booking, where its guest can reply, move it or cancel it. */
 import { html } from "hono/html";
 import type { MeetingType } from "../../../domain/api/calendar.ts";
-import { contactLineIfAny, type ShopContact } from "../../ground/guests/ask.ts";
+import { contactLineIfAny, type ShopContact } from "../../ground/guests/shop-contact.ts";
 import type { Account } from "../../ground/store/account.ts";
 import { subjectFor } from "../guests.ts";
 import { locationForGuest } from "../places.ts";

@@ -7,8 +7,8 @@ import { MINUTE_MS } from "../../../domain/durations.ts";
 import { foldText } from "../../../domain/text.ts";
 import { dateKeyInZone, isZone } from "../../../domain/zones.ts";
 import { shopOf } from "../../billing/shop.ts";
-import { message } from "../../ground/guests/frame.ts";
-import { assertNotFull } from "../../ground/guests/full.ts";
+import { messageCard } from "../../ground/guests/frame.ts";
+import { assertNotFull } from "../../ground/guests/size-limit.ts";
 import { callerOf } from "../../ground/http/caller.ts";
 import { emailAddress, readBody, text } from "../../ground/http/read.ts";
 import { countTry } from "../../ground/identity/tries.ts";
@@ -172,7 +172,7 @@ export const showNotFound = () =>
   showBookingPage({
     title: "Nothing to book here",
     status: 404,
-    body: message(
+    body: messageCard(
       "Nothing to book here",
       "Check the link, or ask whoever gave it to you for a new one.",
     ),

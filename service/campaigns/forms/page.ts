@@ -2,7 +2,7 @@
 import { html } from "hono/html";
 import type { LeadFormField } from "../../../domain/api/campaigns/forms.ts";
 import { type FormTextLine, formLook, parseFormText } from "../../../domain/lead-forms.ts";
-import { inOnePiece, pageFile, showGuestPage } from "../../ground/guests/frame.ts";
+import { inlineStyles, pageFile, showGuestPage } from "../../ground/guests/frame.ts";
 import type { Shop } from "../../ground/guests/shop.ts";
 import { type Answers, choicesOf, MAX_ANSWER_LENGTH } from "./answers.ts";
 import type { StoredForm } from "./forms.ts";
@@ -39,7 +39,7 @@ export const showForm = ({ form, shop, path, isFramed, body, status }: FormPage)
 export async function previewOf(form: StoredForm, shop: Shop): Promise<string> {
   const body = questions(form, { answers: {}, opened: "" });
   const page = await showForm({ form, shop, path: "", isFramed: false, body });
-  return `${inOnePiece(await page.text())}<style>${lookSheet(form)}</style>`;
+  return `${inlineStyles(await page.text())}<style>${lookSheet(form)}</style>`;
 }
 
 export function lookSheet(form: StoredForm): string {

@@ -3,9 +3,9 @@ import type { Context, Hono } from "hono";
 import { z } from "zod";
 import { shopOf } from "../../billing/shop.ts";
 import { findContact } from "../../contacts/contacts.ts";
-import { leadTo, message, showGuestPage } from "../../ground/guests/frame.ts";
-import { assertNotFull } from "../../ground/guests/full.ts";
+import { messageCard, redirectByPage, showGuestPage } from "../../ground/guests/frame.ts";
 import { openPrivateToken } from "../../ground/guests/private-links.ts";
+import { assertNotFull } from "../../ground/guests/size-limit.ts";
 import { callerOf } from "../../ground/http/caller.ts";
 import { readForm } from "../../ground/http/read.ts";
 import { countTry } from "../../ground/identity/tries.ts";
@@ -105,7 +105,11 @@ export function serveForms(app: Hono, service: Service): void {
     if (form.redirect_url) {
       return isByScript
         ? c.json({ redirect: form.redirect_url })
-        : leadTo(form.redirect_url, { title: "Thank you", link: "Go on", mayBeFramed: true });
+        : redirectByPage(form.redirect_url, {
+            title: "Thank you",
+            link: "Go on",
+            mayBeFramed: true,
+          });
     }
     const thanksText = thanks(form);
     return isByScript
@@ -183,5 +187,5 @@ const formGone = () =>
     title: "This form is gone",
     status: 404,
     mayBeFramed: true,
-    body: message("This form is gone", "Check the link, or ask whoever gave it to you."),
+    body: messageCard("This form is gone", "Check the link, or ask whoever gave it to you."),
   });

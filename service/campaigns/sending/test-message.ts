@@ -2,7 +2,7 @@
 import { isEmailAddress } from "../../../domain/email-text.ts";
 import { fillTemplateVariables, type TemplateContact } from "../../../domain/placeholders.ts";
 import { handToResend } from "../../email/resend.ts";
-import { faulty, refuse } from "../../ground/refusal.ts";
+import { refuse, refuseField } from "../../ground/refusal.ts";
 import type { Service } from "../../ground/service.ts";
 import type { Account } from "../../ground/store/account.ts";
 import type { Db } from "../../ground/store/sqlite.ts";
@@ -28,7 +28,7 @@ export async function sendTest(
   if (!first) throw refuse("CONFLICT", "Write the first step of the series first.");
   const { step, content } = first;
   if (step.channel === "sms") return sendTestText(service, account, to, content.body ?? "");
-  if (!isEmailAddress(to)) throw faulty("to", "is not an email address");
+  if (!isEmailAddress(to)) throw refuseField("to", "is not an email address");
   account.write((tx) => admit(tx, { channel: "email", to }));
   // This link unsubscribes nobody, because it contains the id of no recipient.
   const unsubscribe = unsubscribeLink(service, account, account.id, { id: account.id }) ?? {

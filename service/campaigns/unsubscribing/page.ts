@@ -5,7 +5,7 @@
 import type { Hono } from "hono";
 import { html } from "hono/html";
 import { shopOf } from "../../billing/shop.ts";
-import { message, showGuestPage } from "../../ground/guests/frame.ts";
+import { messageCard, showGuestPage } from "../../ground/guests/frame.ts";
 import type { Shop } from "../../ground/guests/shop.ts";
 import type { Service } from "../../ground/service.ts";
 import { writeWhenFree } from "../../ground/store/wait-until-free.ts";
@@ -50,7 +50,10 @@ export function serveUnsubscribing(app: Hono, service: Service): void {
 }
 
 const done = (shop: string, address: string) =>
-  message("You are unsubscribed", `${shop} sends no more newsletters and offers to ${address}.`);
+  messageCard(
+    "You are unsubscribed",
+    `${shop} sends no more newsletters and offers to ${address}.`,
+  );
 
 /** For links from a test message, or from older emails whose recipient was deleted. */
 const unmatched = (shop: Shop) =>
@@ -58,7 +61,7 @@ const unmatched = (shop: Shop) =>
     title: "Unsubscribe",
     shop,
     status: 404,
-    body: message(
+    body: messageCard(
       "This link names nobody any more",
       `Reply to the mail instead, and ${shop.name} can take you off the list.`,
     ),
@@ -68,5 +71,8 @@ const unknown = () =>
   showGuestPage({
     title: "Nothing to unsubscribe from",
     status: 404,
-    body: message("Nothing to unsubscribe from", "Check the link, or open it in the mail again."),
+    body: messageCard(
+      "Nothing to unsubscribe from",
+      "Check the link, or open it in the mail again.",
+    ),
   });

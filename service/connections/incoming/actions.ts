@@ -6,7 +6,7 @@ import { contactById } from "../../contacts/contacts.ts";
 import { stagesOf } from "../../deals/stages.ts";
 import { typedValue } from "../../deals/typed-value.ts";
 import { withoutDeletedLinks } from "../../ground/records/links.ts";
-import { faulty, refuse } from "../../ground/refusal.ts";
+import { refuse, refuseField } from "../../ground/refusal.ts";
 import { typedPhone } from "../../ground/settings/country.ts";
 import type { Tx } from "../../ground/store/account.ts";
 import { actingAs } from "../../ground/store/acting.ts";
@@ -201,7 +201,7 @@ function tagAction(
     const { kind, id } = record;
     const table = TABLES[kind];
     if (!tx.get(`SELECT id FROM ${table} WHERE id = ? AND deleted_at IS NULL`, id)) {
-      throw faulty("entity_id", "names no record of this account");
+      throw refuseField("entity_id", "names no record of this account");
     }
     act(tx, action, { record: table, record_ids: [id], tag_name: fields.tag_name });
     return { status, detail: textOf(fields.tag_name) ?? null };
@@ -218,7 +218,8 @@ interface RecordReference {
 function recordIn(type: Value | undefined, id: Value | undefined): RecordReference | undefined {
   if (!type || !id) return undefined;
   const kind = textOf(type) ?? "";
-  if (!Object.hasOwn(TABLES, kind)) throw faulty("entity_type", "is no contact, company or deal");
+  if (!Object.hasOwn(TABLES, kind))
+    throw refuseField("entity_type", "is no contact, company or deal");
   return { kind: kind as Kind, id: textOf(id) ?? "" };
 }
 

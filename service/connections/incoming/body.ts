@@ -1,6 +1,6 @@
 /** Reads posted JSON and forms into one value, from which a mapping takes its fields. */
 import type { Context } from "hono";
-import { readArriving } from "../../ground/http/arriving.ts";
+import { readRequestBytes } from "../../ground/http/arriving.ts";
 import { MOST_FIELDS } from "../../ground/http/read.ts";
 import { refuse } from "../../ground/refusal.ts";
 
@@ -9,7 +9,7 @@ const MAX_DEPTH = 32;
 
 type Members = Record<string, unknown>;
 
-export const readPosted = (c: Context): Promise<Buffer> => readArriving(c, MAX_BYTES);
+export const readPosted = (c: Context): Promise<Buffer> => readRequestBytes(c, MAX_BYTES);
 
 export async function parsePosted(bytes: Buffer, type = ""): Promise<unknown> {
   const [, kind] = /^(multipart\/form-data|application\/x-www-form-urlencoded)\b/i.exec(type) ?? [];

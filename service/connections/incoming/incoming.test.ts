@@ -9,7 +9,7 @@ import type {
 import { HOUR_MS } from "../../../domain/durations.ts";
 import { cpuTimeOf } from "../../../domain/testing.ts";
 import { backupOf, password, restore } from "../../data/testing.ts";
-import { listen } from "../../ground/listen.ts";
+import { startHttpServer } from "../../ground/http-server.ts";
 import { signatureOf } from "../../ground/providers/webhooks.ts";
 import { slowRequest, testService } from "../../testing.ts";
 import { step, workflowsOf } from "../../workflows/testing.ts";
@@ -20,7 +20,7 @@ async function shop({ isListening = false } = {}) {
   if (isListening) {
     const { service } = on;
     const address = { dataDir: service.dataDir, host: "127.0.0.1", port: 0 };
-    const { port, close } = await listen(
+    const { port, close } = await startHttpServer(
       (request, caller) => service.fetch(request, caller),
       address,
     );

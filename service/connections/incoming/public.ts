@@ -4,7 +4,7 @@ import { timingSafeEqual } from "node:crypto";
 import { BlockList, isIP } from "node:net";
 import type { Context, Hono } from "hono";
 import { MINUTE_MS } from "../../../domain/durations.ts";
-import { message, showGuestPage } from "../../ground/guests/frame.ts";
+import { messageCard, showGuestPage } from "../../ground/guests/frame.ts";
 import { openPrivateToken } from "../../ground/guests/private-links.ts";
 import { callerOf } from "../../ground/http/caller.ts";
 import { causesIn, signatureOf } from "../../ground/providers/webhooks.ts";
@@ -27,7 +27,7 @@ export function serveLinks(app: Hono, service: Service): void {
   app.get("/hooks/:token", () =>
     showGuestPage({
       title: "A link for programs",
-      body: message(
+      body: messageCard(
         "This link is for programs",
         "Paste it where your form, your shop or your booking tool asks for a webhook address. What it sends here then comes into Halvery. There is nothing to see in a browser.",
       ),

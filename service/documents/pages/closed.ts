@@ -4,9 +4,9 @@ import { html } from "hono/html";
 import { DAY_MS } from "../../../domain/durations.ts";
 import { shopOf } from "../../billing/shop.ts";
 import { canWriteToCustomers } from "../../email/customers.ts";
-import { contactLine } from "../../ground/guests/ask.ts";
-import { message, showGuestPage } from "../../ground/guests/frame.ts";
+import { messageCard, showGuestPage } from "../../ground/guests/frame.ts";
 import type { Shop } from "../../ground/guests/shop.ts";
+import { contactLine } from "../../ground/guests/shop-contact.ts";
 import { publicAddress } from "../../ground/http/public-address.ts";
 import type { Service } from "../../ground/service.ts";
 import { isTooLate, lastDay } from "../last-day.ts";
@@ -27,7 +27,7 @@ export function signedCopyFor({ account, request, signer }: OpenedLink): string 
 export function showClosed(service: Service, opened: OpenedLink, path: string): Promise<Response> {
   const shop = shopOf(service, opened.account);
   const [title, text, more] = pageText(service, opened, shop, path);
-  return showGuestPage({ title, shop, body: message(title, text, more) });
+  return showGuestPage({ title, shop, body: messageCard(title, text, more) });
 }
 
 function pageText(

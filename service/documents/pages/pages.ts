@@ -7,9 +7,9 @@ import type { SigningField } from "../../../domain/api/documents.ts";
 import { fileName } from "../../../domain/file-name.ts";
 import { SIGNER_COLORS } from "../../../domain/signing.ts";
 import { shopOf } from "../../billing/shop.ts";
-import { contactLineIfAny } from "../../ground/guests/ask.ts";
-import { notHere, pageFile } from "../../ground/guests/frame.ts";
+import { notFoundPage, pageFile } from "../../ground/guests/frame.ts";
 import { showPaperPage } from "../../ground/guests/paper-page.ts";
+import { contactLineIfAny } from "../../ground/guests/shop-contact.ts";
 import { inGuestsTurn } from "../../ground/guests/turns.ts";
 import { callerOf } from "../../ground/http/caller.ts";
 import { pdfReply } from "../../ground/http/pdf-reply.ts";
@@ -66,7 +66,7 @@ export function serveSigningPages(app: Hono, service: Service): void {
 
   app.get("/s/:token", (c) => {
     const opened = openSigningLink(service, c.req.param("token"));
-    if (!opened) return notHere();
+    if (!opened) return notFoundPage();
     const page = isInTurn(opened) ? showDocument : showClosed;
     return page(service, opened, c.req.path);
   });
@@ -74,7 +74,7 @@ export function serveSigningPages(app: Hono, service: Service): void {
   app.get("/s/:token/signed", async (c) => {
     const opened = openSigningLink(service, c.req.param("token"));
     const copy = opened && signedCopyFor(opened);
-    if (!copy) return notHere();
+    if (!copy) return notFoundPage();
     countTry(service, `pdf:${callerOf(c)}`, MAX_REQUESTS);
     return pdfReply(
       await streamUnchangedFile(opened.account, copy, opened.request.signed_sha256),
@@ -84,7 +84,7 @@ export function serveSigningPages(app: Hono, service: Service): void {
 
   app.get("/s/:token/pdf", async (c) => {
     const opened = openInTurn(c);
-    if (!opened) return notHere();
+    if (!opened) return notFoundPage();
     countTry(service, `pdf:${callerOf(c)}`, MAX_REQUESTS);
     const { account, request, signers } = opened;
     const name = fileName(request.title, ".pdf");
@@ -96,7 +96,7 @@ export function serveSigningPages(app: Hono, service: Service): void {
       );
     }
     const filled = await inGuestsTurn(account, callerOf(c), async () =>
-      service.workshop.run(account, "pdf.stamp", { pdf: await contentOf(opened), marks }),
+      service.workers.run(account, "pdf.stamp", { pdf: await contentOf(opened), marks }),
     );
     return pdfReply(filled, name);
   });
@@ -104,13 +104,13 @@ export function serveSigningPages(app: Hono, service: Service): void {
   app.get("/s/:token/pages/:page", async (c) => {
     const opened = openInTurn(c);
     const page = Number(c.req.param("page"));
-    if (!opened?.request.pages[page]) return notHere();
+    if (!opened?.request.pages[page]) return notFoundPage();
     countTry(service, `page:${callerOf(c)}`, MAX_PICTURES);
     const { signal } = c.req.raw;
     const picture = await inGuestsTurn(opened.account, callerOf(c), async () => {
       const marks = marksSoFar(opened.request, opened.signers).filter((mark) => mark.page === page);
       const order = { pdf: await contentOf(opened), page, marks };
-      return service.workshop.run(opened.account, "pdf.draw", order, signal);
+      return service.workers.run(opened.account, "pdf.draw", order, signal);
     });
     return new Response(Buffer.from(picture), {
       headers: { "content-type": "image/jpeg", "cache-control": "no-store" },

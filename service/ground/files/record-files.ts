@@ -10,7 +10,7 @@ import {
 import type { App } from "../area.ts";
 import { name, readBody, readQuery, text } from "../http/read.ts";
 import { mergeWithStored, withBefore } from "../records/changes.ts";
-import { faulty, refuse } from "../refusal.ts";
+import { refuse, refuseField } from "../refusal.ts";
 import { type Account, insert, update } from "../store/account.ts";
 import type { Db } from "../store/sqlite.ts";
 import { isCounted, tablesWhere } from "../store/tables.ts";
@@ -120,7 +120,7 @@ export function recordFileRoutes(app: App): void {
   app.put("/record-files/:id/thumb", async (c) => {
     const body = z.object({ thumb_b64: fileContent(MAX_PREVIEW_BYTES) });
     const { thumb_b64: preview } = await readBody(c, body, bodyLimit(MAX_PREVIEW_BYTES));
-    if (!isPicture(contentType(preview))) throw faulty("thumb_b64", "is no picture");
+    if (!isPicture(contentType(preview))) throw refuseField("thumb_b64", "is no picture");
     const { account } = c.var;
     const { id, thumb: former } = fileById(account, c.req.param("id"));
     await storeFile(account, preview, (tx, thumb) => update(tx, "record_files", id, { thumb }));

@@ -50,7 +50,7 @@ ${[COMMON, ...files].map(linkTo)}
 <div class="page">
   ${
     shop &&
-    html`<header class="shop">${signOf(shop)}${shop.name}${
+    html`<header class="shop">${logoOrInitials(shop)}${shop.name}${
       contact.length > 0 &&
       html`<address>${contact.map((line) => html`<div>${line}</div>`)}</address>`
     }</header>`
@@ -75,14 +75,14 @@ const HEADERS = {
 };
 
 /** For pages that only say something. */
-export const message = (title: string, text: unknown, more?: unknown) =>
+export const messageCard = (title: string, text: unknown, more?: unknown) =>
   html`<main class="card small told"><h1>${title}</h1><p>${text}</p>${more}</main>`;
 
 /**
  * Leads to another site after a form of a page was sent. A redirect doesn't: browsers refuse it by the rules of the page that
  * the form is on (`form-action`).
  */
-export async function leadTo(
+export async function redirectByPage(
   url: string,
   { title, link, ...page }: Omit<GuestPage, "body"> & { link: string },
 ): Promise<Response> {
@@ -93,12 +93,12 @@ export async function leadTo(
 }
 
 /** The same for whatever isn't there, so that nobody learns what there was. */
-export const notHere = () =>
+export const notFoundPage = () =>
   showGuestPage({
     title: "Nothing to see here",
     status: 404,
     mayBeFramed: true,
-    body: message(
+    body: messageCard(
       "Nothing to see here",
       "This link was taken back, or it isn't complete. Ask whoever gave it to you for a new one.",
     ),
@@ -112,7 +112,7 @@ export interface PageFile {
 }
 
 const TYPES: Record<string, string> = { ".css": "text/css", ".js": "text/javascript" };
-const known = new Map<string, PageFile>();
+const pageFiles = new Map<string, PageFile>();
 
 /**
  * A style sheet or a script of pages; its name stands for it among those of all areas. A script may import others that
@@ -123,12 +123,12 @@ export function pageFile(file: URL): PageFile {
   const name = basename(path);
   const content = readFileSync(path, "utf8").replace(
     /(?<=\bfrom ")\.\/([\w-]+\.js)/g,
-    (_, imported: string) => known.get(imported)?.address ?? "",
+    (_, imported: string) => pageFiles.get(imported)?.address ?? "",
   );
   const version = createHash("sha256").update(content).digest("hex").slice(0, 12);
   const type = TYPES[extname(name)] as string;
   const served = { address: `/assets/${name}?${version}`, content, type };
-  known.set(name, served);
+  pageFiles.set(name, served);
   return served;
 }
 
@@ -141,7 +141,7 @@ export function servePageFiles(app: Hono): void {
     }),
   );
   app.get("/assets/:name", (c, next) => {
-    const file = known.get(c.req.param("name"));
+    const file = pageFiles.get(c.req.param("name"));
     if (!file) return next();
     return c.body(file.content, 200, {
       "content-type": `${file.type}; charset=utf-8`,
@@ -151,11 +151,11 @@ export function servePageFiles(app: Hono): void {
 }
 
 /** The same page for a frame that can load nothing: its styles lie within, its scripts are gone. */
-export const inOnePiece = (page: string): string =>
+export const inlineStyles = (page: string): string =>
   page
     .replace(
       /<link rel="stylesheet" href="\/assets\/([^"?]+)[^"]*">/g,
-      (_, name: string) => `<style>${known.get(name)?.content}</style>`,
+      (_, name: string) => `<style>${pageFiles.get(name)?.content}</style>`,
     )
     .replace(/<link\b[^>]*>|<script\b[^>]*><\/script>/g, "");
 
@@ -166,7 +166,7 @@ const linkTo = ({ address, type }: PageFile) =>
     ? html`<link rel="stylesheet" href="${address}">`
     : html`<script type="module" src="${address}"></script>`;
 
-const signOf = ({ name, logo }: Pick<Shop, "name" | "logo">) =>
+const logoOrInitials = ({ name, logo }: Pick<Shop, "name" | "logo">) =>
   logo ? html`<img src="${logo}" alt="">` : html`<span aria-hidden="true">${initials(name)}</span>`;
 
 function initials(name: string): string {

@@ -25,9 +25,9 @@ type Purpose =
 
 export const newKey = (): string => randomUUID();
 
-const PROOF = 18;
-const ID = 16;
-const UUID = 36;
+const SIGNATURE_BYTES = 18;
+const ID_BYTES = 16;
+const UUID_LENGTH = 36;
 
 /** What is `said` with it outlives the record: whoever has the token can read it, and nobody can change it. */
 export function privateToken(
@@ -39,7 +39,7 @@ export function privateToken(
 ): string {
   const ids = Buffer.from((accountId + id).replaceAll("-", ""), "hex");
   const body = Buffer.concat([ids, Buffer.from(said)]);
-  return Buffer.concat([body, proofOf(service, purpose, body)]).toString("base64url");
+  return Buffer.concat([body, signatureOf(service, purpose, body)]).toString("base64url");
 }
 
 /** The account and the id that a token stands for, and what it says; nothing for one that was never given out. */
@@ -49,41 +49,48 @@ export function openPrivateToken(
   token: string,
 ): { account: Account; id: string; said: string } | undefined {
   const bytes = Buffer.from(token, "base64url");
-  if (bytes.length < 2 * ID + PROOF) return undefined;
-  const body = bytes.subarray(0, -PROOF);
-  if (!timingSafeEqual(bytes.subarray(-PROOF), proofOf(service, purpose, body))) return undefined;
-  const account = accountNamed(service, uuid(body.subarray(0, ID)));
-  const said = body.subarray(2 * ID).toString();
-  return account && { account, id: uuid(body.subarray(ID, 2 * ID)), said };
+  if (bytes.length < 2 * ID_BYTES + SIGNATURE_BYTES) return undefined;
+  const body = bytes.subarray(0, -SIGNATURE_BYTES);
+  if (!timingSafeEqual(bytes.subarray(-SIGNATURE_BYTES), signatureOf(service, purpose, body)))
+    return undefined;
+  const account = accountById(service, uuid(body.subarray(0, ID_BYTES)));
+  const said = body.subarray(2 * ID_BYTES).toString();
+  return account && { account, id: uuid(body.subarray(ID_BYTES, 2 * ID_BYTES)), said };
 }
 
 /** Returns the id that a token names, whichever service gave it out. It proves nothing, so it opens nothing to strangers. */
 export function idIn(token: string): string | undefined {
   const bytes = Buffer.from(token, "base64url");
-  return bytes.length < 2 * ID + PROOF ? undefined : uuid(bytes.subarray(ID, 2 * ID));
+  return bytes.length < 2 * ID_BYTES + SIGNATURE_BYTES
+    ? undefined
+    : uuid(bytes.subarray(ID_BYTES, 2 * ID_BYTES));
 }
 
 /**
  * Opens the files of the accounts that an address names, by id or by token. The first use after an update may take
  * minutes, and this lets others be served meanwhile.
  */
-export async function openNamed(service: Service, path: string): Promise<void> {
+export async function openAccountsInPath(service: Service, path: string): Promise<void> {
   for (const part of path.split("/")) {
     const token = Buffer.from(part, "base64url");
-    const id = token.length < 2 * ID + PROOF ? part : uuid(token.subarray(0, ID));
-    const account = id.length === UUID ? accountNamed(service, id) : undefined;
+    const id =
+      token.length < 2 * ID_BYTES + SIGNATURE_BYTES ? part : uuid(token.subarray(0, ID_BYTES));
+    const account = id.length === UUID_LENGTH ? accountById(service, id) : undefined;
     if (account) await openInTurn(account, service.updates);
   }
 }
 
 /** The account in a public address; nothing once it was closed. */
-export function accountNamed(service: Service, id: string): Account | undefined {
+export function accountById(service: Service, id: string): Account | undefined {
   const isThere = service.directory.get("SELECT 1 FROM identities WHERE id = ?", id);
   return isThere && service.account(id);
 }
 
-function proofOf({ secrets }: Service, purpose: Purpose, body: Buffer): Buffer {
-  return createHmac("sha256", secrets.key(purpose)).update(body).digest().subarray(0, PROOF);
+function signatureOf({ secrets }: Service, purpose: Purpose, body: Buffer): Buffer {
+  return createHmac("sha256", secrets.key(purpose))
+    .update(body)
+    .digest()
+    .subarray(0, SIGNATURE_BYTES);
 }
 
 const uuid = (bytes: Buffer): string =>

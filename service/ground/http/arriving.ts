@@ -6,40 +6,41 @@ import { refuse } from "../refusal.ts";
 import { callerOf } from "./caller.ts";
 
 export const MEGABYTE = 1024 * 1024;
-export const USUAL = 2 * MEGABYTE;
+export const DEFAULT_MAX_BYTES = 2 * MEGABYTE;
 /** Of one account: several of the largest uploads. */
-const MOST_ARRIVING = 300 * MEGABYTE;
+const MAX_BYTES_PER_ACCOUNT = 300 * MEGABYTE;
 /** Of one caller who isn't signed in, who may also take only so long. */
-const MOST_OF_STRANGER = 30 * MEGABYTE;
-const LONGEST_OF_STRANGER = 120_000;
+const MAX_BYTES_PER_STRANGER = 30 * MEGABYTE;
+const STRANGER_TIMEOUT_MS = 120_000;
 /** A backup of gigabytes comes in over a home's line. */
-export const LONGEST_REQUEST = HOUR_MS;
+export const REQUEST_TIMEOUT_MS = HOUR_MS;
 /** How much of unfinished requests is kept, by whose they are. */
-const arriving = new Map<string, number>();
+const bytesByCaller = new Map<string, number>();
 /** Beyond it, only requests of the usual size are read. */
-const MOST_OF_ALL = 5 * MOST_ARRIVING;
-let allArriving = 0;
+const MAX_BYTES_OF_ALL = 5 * MAX_BYTES_PER_ACCOUNT;
+let totalBytes = 0;
 
 /** Uploads that are begun and never ended would else fill the memory of everybody. */
-export async function readArriving(c: Context, limit: number): Promise<Buffer> {
+export async function readRequestBytes(c: Context, limit: number): Promise<Buffer> {
   const user = c.get("session")?.userId;
   const whose = user ?? callerOf(c);
-  const most = user ? MOST_ARRIVING : MOST_OF_STRANGER;
+  const most = user ? MAX_BYTES_PER_ACCOUNT : MAX_BYTES_PER_STRANGER;
   let size = 0;
   const keep = (more: number) => {
     size += more;
-    allArriving += more;
-    const theirs = (arriving.get(whose) ?? 0) + more;
-    if (theirs > 0) arriving.set(whose, theirs);
-    else arriving.delete(whose);
+    totalBytes += more;
+    const theirs = (bytesByCaller.get(whose) ?? 0) + more;
+    if (theirs > 0) bytesByCaller.set(whose, theirs);
+    else bytesByCaller.delete(whose);
     return theirs;
   };
   try {
     const onMore = (more: number) => {
-      const isFull = keep(more) > most || (size > USUAL && allArriving > MOST_OF_ALL);
+      const isFull =
+        keep(more) > most || (size > DEFAULT_MAX_BYTES && totalBytes > MAX_BYTES_OF_ALL);
       if (isFull) throw refuse("RATE_LIMITED", "Too much is being uploaded. Try again later.");
     };
-    const longest = user ? LONGEST_REQUEST : LONGEST_OF_STRANGER;
+    const longest = user ? REQUEST_TIMEOUT_MS : STRANGER_TIMEOUT_MS;
     const bytes = await readBytes(c.req.raw, limit, { onMore, longest });
     // Meanwhile an import may have begun, and the sender may have been signed out.
     await c.get("untilFree")?.();

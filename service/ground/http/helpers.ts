@@ -14,9 +14,9 @@ import { refuse } from "../refusal.ts";
 import type { Service } from "../service.ts";
 import type { Account, Clock } from "../store/account.ts";
 import { whileAtWork } from "../store/wait-until-free.ts";
-import { atMost } from "../workshop/at-most.ts";
-import { startCrew, type Worker } from "../workshop/crew.ts";
-import { begun, received } from "./received.ts";
+import { limitPerAccount } from "../workers/at-most.ts";
+import { startPool, type Worker } from "../workers/pool.ts";
+import { peekBody, storeBody } from "./received.ts";
 
 export interface Helpers {
   /** Gives back what is so little that it is done sooner than a process starts. */
@@ -43,13 +43,13 @@ export const OWN_COMPUTER = "own-computer";
 export const HELPER_KEY = { variable: "HALVERY_HELPER_KEY", header: "x-halvery-helper" };
 const STOPPED = "This was stopped halfway. Nothing was saved. Try again.";
 /** Of one account, each with a file of its own. */
-const MOST_REQUESTS = 4;
+const MAX_REQUESTS_PER_ACCOUNT = 4;
 const KILOBYTE = 1024;
 /** Bytes. An import is as long as its rows, and everything else as the account. */
-const LITTLE = { request: 16 * KILOBYTE, account: 16 * KILOBYTE ** 2 };
+const MAX_BYTES_HERE = { request: 16 * KILOBYTE, account: 16 * KILOBYTE ** 2 };
 const IMPORT = /^POST \/import\//;
 /** Bytes of a reply that wait here for who fetches slowly, so that others get the process sooner. */
-const FETCHED_AHEAD = 32 * 1024 * 1024;
+const MAX_BUFFERED_BYTES = 32 * 1024 * 1024;
 
 export const isHeavy = (request: Request): boolean => HEAVY.test(lineOf(request));
 
@@ -63,32 +63,33 @@ export function startHelpers({
   ownComputer,
   now,
 }: Pick<Service, "dataDir" | "ownComputer" | "now">): Helpers {
-  const limited = atMost(
-    MOST_REQUESTS,
+  const limited = limitPerAccount(
+    MAX_REQUESTS_PER_ACCOUNT,
     "Other imports, exports or backups of yours are still under way.",
   );
-  const crew = startCrew<Task>({
-    hire: (done) => hire([AS_HELPER, dataDir, ownComputer ? OWN_COMPUTER : ""], now, done),
+  const crew = startPool<Task>({
+    startWorker: (done) =>
+      startHelper([AS_HELPER, dataDir, ownComputer ? OWN_COMPUTER : ""], now, done),
     fail: ({ reject }, refusal) => reject(refusal),
-    stopped: STOPPED,
-    most: 8,
+    stoppedMessage: STOPPED,
+    maxWorkers: 8,
     // They write in the same file by turns. A third would only wait there.
-    mostForOne: 2,
-    turn: 60_000,
-    endedUnused: 30_000,
+    maxPerAccount: 2,
+    guaranteedMs: 60_000,
+    idleMs: 30_000,
   });
 
   return {
     pass: ({ id: account, path }, request) =>
       limited(account, async () => {
-        const start = request.body && (await begun(request.body, LITTLE.request));
+        const start = request.body && (await peekBody(request.body, MAX_BYTES_HERE.request));
         const { size = 0 } = statSync(path, { throwIfNoEntry: false }) ?? {};
-        const isShort = (start?.bytes ?? 0) <= LITTLE.request;
-        if (isShort && (size <= LITTLE.account || IMPORT.test(lineOf(request)))) {
+        const isShort = (start?.bytes ?? 0) <= MAX_BYTES_HERE.request;
+        if (isShort && (size <= MAX_BYTES_HERE.account || IMPORT.test(lineOf(request)))) {
           return start ? new Request(request, { body: start.body, duplex: "half" }) : request;
         }
         // Where strangers send, none of them may keep a process waiting.
-        const body = start && (ownComputer ? start.body : await received(start.body, dataDir));
+        const body = start && (ownComputer ? start.body : await storeBody(start.body, dataDir));
         const { promise, resolve, reject } = Promise.withResolvers<Response>();
         const task = { account, request, body, resolve, reject };
         const leave = () => {
@@ -108,7 +109,7 @@ export function startHelpers({
   };
 }
 
-function hire(args: string[], now: Clock, done: () => void): Worker<Task> {
+function startHelper(args: string[], now: Clock, done: () => void): Worker<Task> {
   const key = randomUUID();
   // It may be gone after an update.
   const child = spawn(process.execPath, [existsSync(BUILT) ? BUILT : SOURCE, ...args], {
@@ -125,7 +126,7 @@ function hire(args: string[], now: Clock, done: () => void): Worker<Task> {
     const asked = ask((await address) + pathname + search, {
       method: request.method,
       headers: {
-        ...named(request.headers, ["authorization", "content-type", "user-agent"]),
+        ...pickHeaders(request.headers, ["authorization", "content-type", "user-agent"]),
         [HELPER_KEY.header]: key,
         // Tests move their clock.
         date: now().toISOString(),
@@ -139,8 +140,8 @@ function hire(args: string[], now: Clock, done: () => void): Worker<Task> {
     // Whoever asked has left. The connection would keep what nobody reads, megabytes each time.
     if (request.signal.aborted) return void reply.destroy();
     const given = new Headers(reply.headers as Record<string, string>);
-    const headers = named(given, ["content-type", "connection"]);
-    const { stream, taken } = ahead(Readable.toWeb(reply) as Bytes);
+    const headers = pickHeaders(given, ["content-type", "connection"]);
+    const { stream, taken } = bufferReply(Readable.toWeb(reply) as Bytes);
     resolve(new Response(stream, { status: reply.statusCode, headers }));
     await taken;
   }
@@ -158,15 +159,15 @@ type Piece = Uint8Array<ArrayBuffer>;
 type Bytes = ReadableStream<Piece>;
 
 /** `taken` resolves when all of it has left the process that it comes from, or nobody wants the rest. */
-function ahead(body: Bytes): { stream: Bytes; taken: Promise<void> } {
+function bufferReply(body: Bytes): { stream: Bytes; taken: Promise<void> } {
   const { promise: taken, resolve } = Promise.withResolvers<void>();
   const ends = { flush: () => resolve(), cancel: () => resolve() };
-  const room = { highWaterMark: FETCHED_AHEAD, size: (piece: Uint8Array) => piece.length };
+  const room = { highWaterMark: MAX_BUFFERED_BYTES, size: (piece: Uint8Array) => piece.length };
   const buffer = new TransformStream<Piece, Piece>(ends, undefined, room);
   return { stream: body.pipeThrough(buffer), taken };
 }
 
-function named(headers: Headers, names: string[]): Record<string, string> {
+function pickHeaders(headers: Headers, names: string[]): Record<string, string> {
   return Object.fromEntries(
     names.flatMap((name) => {
       const value = headers.get(name);

@@ -2,8 +2,8 @@
 import type { Context } from "hono";
 import { z } from "zod";
 import { isEmailAddress } from "../../../domain/email-text.ts";
-import { faulty, refuse } from "../refusal.ts";
-import { MEGABYTE, readArriving, USUAL } from "./arriving.ts";
+import { refuse, refuseField } from "../refusal.ts";
+import { DEFAULT_MAX_BYTES, MEGABYTE, readRequestBytes } from "./arriving.ts";
 import { unknownField } from "./unknown-field.ts";
 
 /** For requests of those who aren't signed in. */
@@ -55,10 +55,10 @@ export const prose = (longest = 20_000) =>
 export async function readBody<S extends z.ZodType>(
   c: Context,
   schema: S,
-  { limit = USUAL } = {},
+  { limit = DEFAULT_MAX_BYTES } = {},
 ): Promise<z.output<S>> {
   const bytes = await readJson(c, limit);
-  if (limit <= USUAL && hasManyParts(bytes)) {
+  if (limit <= DEFAULT_MAX_BYTES && hasManyParts(bytes)) {
     throw refuse("INVALID_JSON", "The request holds too many lists.");
   }
   const value = contentOf(bytes);
@@ -73,7 +73,7 @@ export async function readBody<S extends z.ZodType>(
 
 /** The text of a request that says that it is JSON. */
 export async function readJson(c: Context, limit: number): Promise<Buffer> {
-  const bytes = await readArriving(c, limit);
+  const bytes = await readRequestBytes(c, limit);
   // Any web page may send texts to any address; for JSON its browser asks first.
   if (bytes.length > 0 && !/^application\/json\b/i.test(c.req.header("content-type") ?? "")) {
     throw refuse("INVALID_JSON", "The request is not marked as JSON.");
@@ -94,7 +94,7 @@ function contentOf(bytes: Buffer): unknown {
 
 /** What a form of one of our own pages sends. */
 export async function readForm<S extends z.ZodType>(c: Context, schema: S): Promise<z.output<S>> {
-  const form = (await readArriving(c, MEGABYTE)).toString();
+  const form = (await readRequestBytes(c, MEGABYTE)).toString();
   if (form.split("&", MOST_FIELDS + 1).length > MOST_FIELDS) {
     throw refuse("INVALID_BODY", "The form holds too many fields.");
   }
@@ -119,7 +119,9 @@ export function check<S extends z.ZodType>(
   if (result.success) return result.data;
   const [issue] = result.error.issues;
   const fault = issue?.message ?? "Not readable";
-  throw issue?.path.length ? faulty(issue.path.join("."), fault, code) : refuse(code, `${fault}.`);
+  throw issue?.path.length
+    ? refuseField(issue.path.join("."), fault, code)
+    : refuse(code, `${fault}.`);
 }
 
 function hasManyParts(bytes: Buffer): boolean {

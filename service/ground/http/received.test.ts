@@ -2,7 +2,7 @@ import { mkdtempSync, readdirSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { expect, onTestFinished, test, vi } from "vitest";
-import { received } from "./received.ts";
+import { storeBody } from "./received.ts";
 
 vi.mock("node:fs/promises", async (original) => ({
   ...(await original<typeof import("node:fs/promises")>()),
@@ -16,7 +16,7 @@ test("on a disk that is nearly full, small requests are taken in and large ones 
   const megabyte = new Uint8Array(2 ** 20);
   const sent = (megabytes: number) => new Response(new Blob(Array(megabytes).fill(megabyte))).body;
   const take = async (megabytes: number) => {
-    const body = await received(sent(megabytes) as ReadableStream<Uint8Array>, folder);
+    const body = await storeBody(sent(megabytes) as ReadableStream<Uint8Array>, folder);
     return (await new Response(body).bytes()).length;
   };
   expect(await take(3)).toBe(3 * 2 ** 20);

@@ -14,13 +14,16 @@ import { streamOf } from "../stream.ts";
 type Bytes = ReadableStream<Uint8Array<ArrayBuffer>>;
 
 const GIGABYTE = 1024 ** 3;
-const LARGEST = largestBackup(process.env);
+const MAX_BYTES = largestBackup(process.env);
 /** Several large ones at once may not take the room in which all others save. */
 const LEFT_FREE = 2 * GIGABYTE;
-const LARGE = GIGABYTE / 16;
-const LOOK_EVERY = LARGE / 16;
+const LARGE_BYTES = GIGABYTE / 16;
+const CHECK_EVERY_BYTES = LARGE_BYTES / 16;
 
-export async function received(source: ReadableStream<Uint8Array>, folder: string): Promise<Bytes> {
+export async function storeBody(
+  source: ReadableStream<Uint8Array>,
+  folder: string,
+): Promise<Bytes> {
   const path = join(folder, `passing-${randomUUID()}`);
   const file = await open(path, "wx+", 0o600);
   try {
@@ -31,11 +34,11 @@ export async function received(source: ReadableStream<Uint8Array>, folder: strin
     for await (const piece of source) {
       size += piece.length;
       if (size >= nextLook) {
-        await assertRoom(folder, size < LARGE ? KEPT_FREE_BYTES : LEFT_FREE);
-        nextLook += LOOK_EVERY;
+        await assertRoom(folder, size < LARGE_BYTES ? KEPT_FREE_BYTES : LEFT_FREE);
+        nextLook += CHECK_EVERY_BYTES;
       }
-      if (size > LARGEST) {
-        throw refuse("BODY_TOO_LARGE", `This is larger than ${LARGEST / GIGABYTE} GB.`);
+      if (size > MAX_BYTES) {
+        throw refuse("BODY_TOO_LARGE", `This is larger than ${MAX_BYTES / GIGABYTE} GB.`);
       }
       await file.writeFile(piece);
     }
@@ -47,7 +50,7 @@ export async function received(source: ReadableStream<Uint8Array>, folder: strin
 }
 
 /** The first pieces show whether there is much to come. `bytes` are those of them, or all. */
-export async function begun(
+export async function peekBody(
   source: ReadableStream<Uint8Array>,
   most: number,
 ): Promise<{ bytes: number; body: ReadableStream<Uint8Array> }> {

@@ -12,7 +12,7 @@ import { runOnceAsync } from "../store/done-once.ts";
 const CREATED = 201;
 
 /** Characters. A longer answer only shows something, such as the text of an email, which can be read again. */
-const LONG = 20_000;
+const MAX_STORED_LENGTH = 20_000;
 
 interface Answer {
   status: number;
@@ -20,7 +20,7 @@ interface Answer {
   text: string | null;
 }
 
-export function answerRepeated(app: App, { secrets }: Service): void {
+export function replyToRepeated(app: App, { secrets }: Service): void {
   app.use(async (c, next) => {
     const id = c.req.header(REQUEST_ID_HEADER);
     if (!id || c.req.method !== "POST") return next();
@@ -38,7 +38,10 @@ export function answerRepeated(app: App, { secrets }: Service): void {
           if (c.error) throw c.error;
           const { status } = c.res;
           const text = await c.res.clone().text();
-          return { status, text: status === CREATED || text.length < LONG ? text : null };
+          return {
+            status,
+            text: status === CREATED || text.length < MAX_STORED_LENGTH ? text : null,
+          };
         },
         // Some answers hold a secret that is shown only once.
         toStored: ({ status, text }) =>

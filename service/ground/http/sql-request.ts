@@ -3,7 +3,7 @@ import { z } from "zod";
 import type { SqlProxy } from "../store/guard.ts";
 import { parseBody } from "./read.ts";
 
-export const LONGEST_SQL_REQUEST = 8 * 1024 * 1024;
+export const MAX_SQL_REQUEST_BYTES = 8 * 1024 * 1024;
 
 const value = z.union([z.string(), z.number(), z.boolean(), z.null()]);
 const statement = z.object({

@@ -20,7 +20,7 @@ interface OpenFile {
 
 /** Node makes the usual ones refuse to wait. */
 const PIPE = 3;
-const MOST_FILES = 4;
+const MAX_OPEN_FILES = 4;
 const access = JSON.parse(process.argv[2] ?? "{}") as TableAccess;
 /** The least recently used first. */
 const files = new Map<string, OpenFile>();
@@ -58,7 +58,7 @@ function fileAt(path: string): OpenFile {
   }
   files.set(path, file);
   for (const [other, { close }] of files) {
-    if (files.size <= MOST_FILES) break;
+    if (files.size <= MAX_OPEN_FILES) break;
     files.delete(other);
     close();
   }

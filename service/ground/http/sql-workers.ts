@@ -8,7 +8,7 @@ import { type Refusal, refuse } from "../refusal.ts";
 import type { Account } from "../store/account.ts";
 import { clientAccess } from "../store/tables.ts";
 import { MOST_MEGABYTES } from "../store/watchdog.ts";
-import { startCrew, type Worker } from "../workshop/crew.ts";
+import { startPool, type Worker } from "../workers/pool.ts";
 import { frame, frameReader } from "./sql-frames.ts";
 import { openReply, type Reply } from "./sql-reply.ts";
 import { tooManyLists, waitingBytes } from "./waiting-bytes.ts";
@@ -22,10 +22,13 @@ export interface SqlWorkers {
 const ENTRY = join(import.meta.dirname, "sql-worker.ts");
 const MEGABYTE = 1024 * 1024;
 /** Of one account, the longest list and some others. */
-const MOST_WAITING = { ofOne: 320 * MEGABYTE, ofAll: Math.min(1024 * MEGABYTE, totalmem() / 8) };
+const MAX_WAITING_BYTES = {
+  ofOne: 320 * MEGABYTE,
+  ofAll: Math.min(1024 * MEGABYTE, totalmem() / 8),
+};
 /** Together they take no more than two thirds of the machine's memory, however much each of them needs. */
-const ROOM_FOR = Math.floor((totalmem() * 2) / 3 / MEGABYTE / MOST_MEGABYTES);
-const MOST = Math.max(2, Math.min(8, ROOM_FOR));
+const WORKERS_THAT_FIT = Math.floor((totalmem() * 2) / 3 / MEGABYTE / MOST_MEGABYTES);
+const MAX_WORKERS = Math.max(2, Math.min(8, WORKERS_THAT_FIT));
 
 interface Query {
   account: string;
@@ -37,16 +40,16 @@ interface Query {
 
 export function startSqlWorkers(): SqlWorkers {
   /** Until their replies are fetched. */
-  const waiting = waitingBytes<Query>(MOST_WAITING);
+  const waiting = waitingBytes<Query>(MAX_WAITING_BYTES);
   let access = "";
-  const crew = startCrew<Query>({
-    hire: (done) => hire(access, endLargest, done),
+  const crew = startPool<Query>({
+    startWorker: (done) => startWorker(access, endLargest, done),
     fail: ({ reply }, refusal) => reply.fail(refusal),
-    stopped: "This took too long or too much memory.",
-    most: MOST,
-    mostForOne: Math.floor(MOST * 0.75),
-    turn: 3_000,
-    endedUnused: 60_000,
+    stoppedMessage: "This took too long or too much memory.",
+    maxWorkers: MAX_WORKERS,
+    maxPerAccount: Math.floor(MAX_WORKERS * 0.75),
+    guaranteedMs: 3_000,
+    idleMs: 60_000,
   });
 
   function endLargest(): void {
@@ -75,7 +78,7 @@ export function startSqlWorkers(): SqlWorkers {
   };
 }
 
-function hire(access: string, onMuch: () => void, done: () => void): Worker<Query> {
+function startWorker(access: string, onMuch: () => void, done: () => void): Worker<Query> {
   const child = spawn(process.execPath, [ENTRY, access], {
     stdio: ["ignore", "inherit", "inherit", "pipe"],
     windowsHide: true,

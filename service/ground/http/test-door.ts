@@ -11,13 +11,13 @@ import type { Service } from "../service.ts";
 import { readBody } from "./read.ts";
 
 /** Takes what stands in the request, and answers what became of it. */
-export type TakesIn = (
+export type TestReceiver = (
   service: Service,
   request: Record<string, unknown>,
 ) => object | Promise<object>;
 
 /** By what is handed in: "text", "email", … */
-export function testDoor(kinds: Record<string, TakesIn>): Area {
+export function testInbound(kinds: Record<string, TestReceiver>): Area {
   return {
     publicRoutes(app, service) {
       if (service.env.HALVERY_TEST !== "1") return;

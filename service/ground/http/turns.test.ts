@@ -1,9 +1,9 @@
 import { setTimeout as pause } from "node:timers/promises";
 import { expect, test } from "vitest";
-import { oneByOne, turns } from "./turns.ts";
+import { limitPerCaller, onePerEventLoopRound } from "./turns.ts";
 
 test("a thousand requests of one caller hold up nobody else, and a slow one not even its own", async () => {
-  const inTurn = turns();
+  const inTurn = limitPerCaller();
   const order: string[] = [];
   const send = (caller: string, takes = 1) =>
     inTurn(caller, () => pause(takes)).then(() => order.push(caller));
@@ -19,7 +19,7 @@ test("a thousand requests of one caller hold up nobody else, and a slow one not 
 });
 
 test("of ten thousand requests of one caller most are refused, and those of others aren't", async () => {
-  const inTurn = turns();
+  const inTurn = limitPerCaller();
   const send = (caller: string) => inTurn(caller, () => pause(0));
   const flood = Array.from({ length: 10_000 }, () => send("flood"));
   const refused = Promise.allSettled(flood).then(
@@ -31,7 +31,7 @@ test("of ten thousand requests of one caller most are refused, and those of othe
 });
 
 test("requests that are answered at once leave others a pause, too", async () => {
-  const inTurn = turns();
+  const inTurn = limitPerCaller();
   let answered = 0;
   const flood = Array.from({ length: 100 }, () =>
     inTurn("flood", async () => {
@@ -45,7 +45,7 @@ test("requests that are answered at once leave others a pause, too", async () =>
 });
 
 test("a flood from a thousand addresses leaves others a pause after each request", async () => {
-  const begin = oneByOne();
+  const begin = onePerEventLoopRound();
   let begun = 0;
   const endless = () => {
     begun++;

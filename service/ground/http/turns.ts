@@ -4,8 +4,8 @@
  */
 import { refuse } from "../refusal.ts";
 
-export function turns({
-  longest = LONGEST_TURN,
+export function limitPerCaller({
+  longest = MAX_TURN_MS,
   atOnce = 4,
 } = {}): <T>(caller: string, run: () => Promise<T>) => Promise<T> {
   const lines = new Map<string, { begun: number; waiting: (() => void)[] }>();
@@ -14,7 +14,7 @@ export function turns({
     const line = lines.get(caller) ?? { begun: 0, waiting: [] };
     lines.set(caller, line);
     if (line.begun < atOnce) line.begun++;
-    else if (line.waiting.length >= MOST_WAITING) throw tooMany();
+    else if (line.waiting.length >= MAX_WAITING) throw tooMany();
     else await new Promise<void>((resolve) => line.waiting.push(resolve));
 
     let hasTurn = true;
@@ -30,7 +30,7 @@ export function turns({
     const watch = () => {
       const due = performance.now() + longest;
       // When this process was busy, it wasn't the request that took long.
-      const look = () => (performance.now() - due > LATE ? watch() : passOn());
+      const look = () => (performance.now() - due > LATE_MS ? watch() : passOn());
       timer = setTimeout(look, longest);
     };
     watch();
@@ -43,7 +43,7 @@ export function turns({
  * Begins no more than one in each round of the event loop, so that others are answered in between: who has a whole network
  * of the newer addresses seems to be thousands of callers.
  */
-export function oneByOne(): <T>(run: () => Promise<T>) => Promise<T> {
+export function onePerEventLoopRound(): <T>(run: () => Promise<T>) => Promise<T> {
   const waiting: (() => void)[] = [];
   const beginNext = () => {
     waiting.shift()?.();
@@ -58,9 +58,9 @@ export function oneByOne(): <T>(run: () => Promise<T>) => Promise<T> {
 }
 
 /** What each of them has sent so far lies in memory meanwhile. */
-const MOST_WAITING = 2_000;
+const MAX_WAITING = 2_000;
 const tooMany = () =>
   refuse("RATE_LIMITED", "Too much is asked for at the same time. Try again in a minute.");
 /** Milliseconds for which one request may keep all others waiting. */
-export const LONGEST_TURN = 50;
-const LATE = 5;
+export const MAX_TURN_MS = 50;
+const LATE_MS = 5;

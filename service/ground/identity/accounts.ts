@@ -8,9 +8,9 @@ import { forgetMails } from "../mail/mail.ts";
 import { refuse } from "../refusal.ts";
 import type { Service } from "../service.ts";
 import { updateUser } from "../settings/profile.ts";
+import { forgetHappenings, noteHappening } from "./admin-log.ts";
 import { type Identity, identityById } from "./directory.ts";
-import { forgetHappenings, noteHappening } from "./happenings.ts";
-import { assertWelcome } from "./newcomers.ts";
+import { assertWelcome } from "./sign-up-rules.ts";
 import { forgetTries } from "./tries.ts";
 
 export interface NewAccount {
@@ -118,7 +118,7 @@ export const isUnused = ({ email_verified_at, last_login_at }: Identity): boolea
 
 /** For one that somebody has worked in. Answers what they have to know of what is left at others. */
 export async function closeAccount(service: Service, id: string): Promise<string | null> {
-  const { told, kept } = await service.leaveOthers(service.account(id));
+  const { message: told, retryData: kept } = await service.cleanUpOutside(service.account(id));
   deleteAccount(service, id, kept);
   return told;
 }

@@ -1,6 +1,6 @@
 /** What only a command on the service's machine does with a user. It works beside a running service. */
 import { join } from "node:path";
-import { isAway } from "../data-folder.ts";
+import { isMissingOrEmpty } from "../data-folder.ts";
 import { openSecrets } from "../store/secrets.ts";
 import {
   type Directory,
@@ -32,7 +32,7 @@ function changeUser(
   change: (directory: Directory, identity: Identity) => string,
 ): string {
   const path = join(dataDir, "directory.db");
-  if (isAway(path)) return `There is no account service in ${dataDir}.`;
+  if (isMissingOrEmpty(path)) return `There is no account service in ${dataDir}.`;
   const directory = openDirectory(path, openSecrets(dataDir).key("sessions"));
   try {
     const identity = identityByEmail(directory, email.trim().toLowerCase());

@@ -1,7 +1,7 @@
 /** Who may sign in: accounts, passwords, codes and sessions. */
 import type { Area } from "../area.ts";
 import { servePageFont } from "../http/page.ts";
-import { serveArrivals } from "../providers/arrivals.ts";
+import { serveArrivals } from "../providers/confirm-connection.ts";
 import { serveConnecting } from "../providers/connecting.ts";
 import { serveGoogleSignIn } from "./google.ts";
 import { serveLinkPages } from "./link-pages.ts";

@@ -12,10 +12,10 @@ import type { Service } from "../service.ts";
 import { identityById } from "./directory.ts";
 import { type Link, type LinkPurpose, openLink, voidLinks } from "./links.ts";
 import { changeEmail } from "./mails.ts";
-import { isOpenToAll } from "./newcomers.ts";
 import { hashPassword, newPassword } from "./passwords.ts";
 import { checkPassword } from "./proof.ts";
 import { endSessions } from "./sessions.ts";
+import { isOpenToAll } from "./sign-up-rules.ts";
 import { forgetTries, limitTries, uncountTry } from "./tries.ts";
 
 interface LinkPage {

@@ -8,8 +8,8 @@ import { DAY_MS } from "../../../domain/durations.ts";
 import { refuse } from "../refusal.ts";
 import type { Service } from "../service.ts";
 import { openInTurn } from "../store/opened.ts";
+import { noteHappening } from "./admin-log.ts";
 import type { Directory, Identity } from "./directory.ts";
-import { noteHappening } from "./happenings.ts";
 import { assertPasswordUnchanged } from "./proof.ts";
 import { countTry } from "./tries.ts";
 

@@ -14,10 +14,10 @@ import { type Identity, identityByEmail } from "./directory.ts";
 import { type KnownComputer, proofOfComputer, readComputer } from "./known-computers.ts";
 import { setPassword } from "./link-pages.ts";
 import { sendConfirmation, sendPasswordReset } from "./mails.ts";
-import { isProgram } from "./newcomers.ts";
 import { hashPassword, isPassword, NOBODYS_PASSWORD, newPassword } from "./passwords.ts";
 import { checkSecondFactor, type Proof, wrongLogin } from "./proof.ts";
 import { startSession } from "./sessions.ts";
+import { isProgram } from "./sign-up-rules.ts";
 import { countTry, limitTries, slowDown, uncountTry } from "./tries.ts";
 
 export const emailAddress = text(254)

@@ -17,10 +17,10 @@ const paper: Paper = {
   language: "en",
 };
 
-test("a paper is set in the workshop, and nothing that stands on it acts", async () => {
+test("a paper becomes a PDF, and code in its texts does not run", async () => {
   const { service, signUp } = testService();
   const { account } = await signUp();
-  const set = (one: Paper) => service.workshop.run(account, "paper.set", one);
+  const set = (one: Paper) => service.workers.run(account, "paper.set", one);
   const pdf = Buffer.from(await set(paper));
   expect(pdf.subarray(0, 5).toString()).toBe("%PDF-");
   // Hundreds of lines go on over pages.

@@ -1,4 +1,4 @@
-/** Sets papers as PDF. It runs in the workshop: `service.workshop.run(account, "paper.set", paper)`. */
+/** Sets papers as PDF. It runs in a worker process: `service.workers.run(account, "paper.set", paper)`. */
 import { readdirSync, readFileSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { NodeCompiler, type NodeTypstDocument } from "@myriaddreamin/typst-ts-node-compiler";

@@ -21,7 +21,7 @@ import { readForm, readQuery, text } from "../http/read.ts";
 import { countTry } from "../identity/tries.ts";
 import { refuse } from "../refusal.ts";
 import type { Service } from "../service.ts";
-import { arrive } from "./arrivals.ts";
+import { arrive } from "./confirm-connection.ts";
 import type { OAuthLogin, OAuthParty, OAuthTokens } from "./oauth.ts";
 
 interface Wish {

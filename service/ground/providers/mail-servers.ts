@@ -3,7 +3,7 @@ import type { ImapFlow } from "imapflow";
 import type { MailServers } from "../../../domain/api/email.ts";
 import { connectionFailure, imapOptions, type MailLogin } from "../../../domain/mail-servers.ts";
 import { Refusal, refuse } from "../refusal.ts";
-import { leadsInside } from "./inside.ts";
+import { leadsInside } from "./private-network.ts";
 
 export type { ImapFlow };
 

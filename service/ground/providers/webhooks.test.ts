@@ -4,7 +4,7 @@ import type { AddressInfo } from "node:net";
 import { join } from "node:path";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { testService } from "../../testing.ts";
-import { addressesByName, assertAllowed } from "./inside.ts";
+import { addressesByName, assertAllowed } from "./private-network.ts";
 import { chatBody, plainAt, post, signatureOf } from "./webhooks.ts";
 
 const names = vi.hoisted(() => new Map<string, string>());

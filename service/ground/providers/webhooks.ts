@@ -17,9 +17,9 @@ import { request as requestHttps } from "node:https";
 import { isIP, type LookupFunction } from "node:net";
 import { MINUTE_MS } from "../../../domain/durations.ts";
 import { isSurelyNotSent } from "../jobs/attempt.ts";
-import { faulty, Refusal, refuse } from "../refusal.ts";
+import { Refusal, refuse, refuseField } from "../refusal.ts";
 import type { Service } from "../service.ts";
-import { addressesByName, assertAllowed } from "./inside.ts";
+import { addressesByName, assertAllowed } from "./private-network.ts";
 
 export interface Post {
   url: string;
@@ -121,7 +121,7 @@ export const plainAt = (address: string): ((words: string) => string) =>
 export function assertAddress(service: Service, address: string): URL {
   const url = URL.parse(address.trim());
   if (!url || !/^https?:$/.test(url.protocol)) {
-    throw faulty("url", "has to be a whole address, such as https://example.com/hook");
+    throw refuseField("url", "has to be a whole address, such as https://example.com/hook");
   }
   const host = hostOf(url);
   if (isIP(host)) assertAllowed(service, host, portIn(url));

@@ -1,5 +1,5 @@
 /** Checks the ids by which one record links to another. */
-import { faulty } from "../refusal.ts";
+import { refuseField } from "../refusal.ts";
 import type { Tx } from "../store/account.ts";
 import type { Db } from "../store/sqlite.ts";
 import type { Tables } from "../store/tables.ts";
@@ -7,7 +7,7 @@ import type { Tables } from "../store/tables.ts";
 /** Throws if a field links to a record that doesn't exist or is deleted. */
 export function checkLinks(tx: Tx, fields: object): void {
   const [lost] = brokenLinks(tx, fields);
-  if (lost) throw faulty(lost, "is no longer there");
+  if (lost) throw refuseField(lost, "is no longer there");
 }
 
 /**

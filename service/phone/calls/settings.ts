@@ -4,7 +4,7 @@ import type { CallSettings } from "../../../domain/api/phone/calls.ts";
 import type { App } from "../../ground/area.ts";
 import { readBody, text } from "../../ground/http/read.ts";
 import { assertNoConflict, withBefore } from "../../ground/records/changes.ts";
-import { faulty, refuse } from "../../ground/refusal.ts";
+import { refuse, refuseField } from "../../ground/refusal.ts";
 import { typedPhone } from "../../ground/settings/country.ts";
 import { update } from "../../ground/store/account.ts";
 import type { Db } from "../../ground/store/sqlite.ts";
@@ -31,7 +31,8 @@ export function callSettingsRoutes(app: App): void {
       ...patch
     } = await readBody(c, withBefore(changes));
     const mobile = typed && typedPhone(c.var.account, typed);
-    if (typed && !mobile) throw faulty("mobile_fallback_number", "is no number that can be read");
+    if (typed && !mobile)
+      throw refuseField("mobile_fallback_number", "is no number that can be read");
     const { account } = c.var;
     if (numbersOf(account).some(({ phone_number }) => phone_number === mobile)) {
       throw refuse("CONFLICT", "This is the number that is called: its calls would go round.");

@@ -5,7 +5,7 @@
 import { createHmac, timingSafeEqual } from "node:crypto";
 import type { Hono } from "hono";
 import { DAY_MS } from "../../../domain/durations.ts";
-import { accountNamed } from "../../ground/guests/private-links.ts";
+import { accountById } from "../../ground/guests/private-links.ts";
 import { refuse } from "../../ground/refusal.ts";
 import type { Service } from "../../ground/service.ts";
 import type { Account } from "../../ground/store/account.ts";
@@ -32,7 +32,7 @@ export function soundRoutes(app: Hono, service: Service): void {
     const given = Buffer.from(proof);
     const isOurs = given.length === expected.length && timingSafeEqual(given, expected);
     const isOver = Number(lastDay) > 0 && service.now().getTime() >= Number(lastDay) * DAY_MS;
-    const account = isOurs && accountNamed(service, id);
+    const account = isOurs && accountById(service, id);
     if (!account) throw refuse("NOT_FOUND", "There is no such recording.");
     if (isOver) throw refuse("LINK_EXPIRED", "This link no longer works. Play it in Halvery.");
     return soundReply(account, file);

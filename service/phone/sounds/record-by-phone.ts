@@ -1,7 +1,7 @@
 /** Lets users record a sound by phone: calls them, and downloads what they have said. */
 import { type JobHandler, schedule } from "../../ground/jobs/jobs.ts";
 import { callsOf } from "../../ground/providers/twilio-calls.ts";
-import { faulty } from "../../ground/refusal.ts";
+import { refuseField } from "../../ground/refusal.ts";
 import type { Service } from "../../ground/service.ts";
 import { typedPhone } from "../../ground/settings/country.ts";
 import type { Account } from "../../ground/store/account.ts";
@@ -36,7 +36,7 @@ export async function callToRecord(
   wanted: SpokenSound,
 ): Promise<string> {
   const to = typedPhone(account, phone);
-  if (!to) throw faulty("phone", "is no number that can be read");
+  if (!to) throw refuseField("phone", "is no number that can be read");
   account.write((tx) => admit(tx, { channel: "call", to }));
   const twilio = twilioFor(service, account);
   const account_sid = lineOf(account, from)?.account_sid ?? twilio.login.accountSid;

@@ -3,7 +3,7 @@ import { callContact, contactFor } from "../../frontdesk/calls/outgoing.ts";
 import { SPENT, spentUntil } from "../../frontdesk/calls/spending.ts";
 import type { JobContext } from "../../ground/jobs/jobs.ts";
 import { chatBody, type Post, plainAt, post } from "../../ground/providers/webhooks.ts";
-import { faulty, Refusal } from "../../ground/refusal.ts";
+import { Refusal, refuseField } from "../../ground/refusal.ts";
 import type { Actor, Tx } from "../../ground/store/account.ts";
 import { actingAs } from "../../ground/store/acting.ts";
 import { timeAfter } from "../../ground/store/times.ts";
@@ -40,7 +40,7 @@ export const fireWebhook: OutsideAction = async (context) => {
   const isWhole = /^\s*\{\{/.test(typed);
   const url = fill(typed, values, isWhole ? {} : { encode: encodeURIComponent });
   const method = (config.method || "POST").trim().toUpperCase();
-  if (!METHODS.includes(method)) throw faulty("method", `can't be "${method}"`);
+  if (!METHODS.includes(method)) throw refuseField("method", `can't be "${method}"`);
   const { trigger, entity } = values;
   const plain = plainAt(url);
   const line = [by.name, plain(String(entity.name ?? trigger.event ?? ""))]

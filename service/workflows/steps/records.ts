@@ -7,7 +7,7 @@ import type { FieldTable } from "../../../domain/fields/table.ts";
 import { TASK_FIELDS } from "../../../domain/fields/tasks.ts";
 import { dateKeyInZone, zonedTimeToInstant } from "../../../domain/zones.ts";
 import { type ActionName, act } from "../../actions.ts";
-import { faulty, refuse } from "../../ground/refusal.ts";
+import { refuse, refuseField } from "../../ground/refusal.ts";
 import { typedDay } from "../../ground/settings/country.ts";
 import { accountZone } from "../../ground/settings/zone.ts";
 import type { Db } from "../../ground/store/sqlite.ts";
@@ -44,7 +44,7 @@ const NO_RECORD = "This run is about no record of that kind.";
 function recordFor({ run, values }: StepContext, wanted: string): TargetRecord | undefined {
   const ownType = run.entity_type ?? "";
   const type = wanted || (Object.hasOwn(KINDS, ownType) ? ownType : "contact");
-  if (!Object.hasOwn(KINDS, type)) throw faulty("entity_type", `can't be "${type}"`);
+  if (!Object.hasOwn(KINDS, type)) throw refuseField("entity_type", `can't be "${type}"`);
   const id =
     type === ownType
       ? run.entity_id
@@ -120,7 +120,7 @@ export const updateField: StepAction = (context) => {
   if (!fieldRule)
     throw refuse("INVALID_BODY", `A ${record.type} has no field "${field}" to change.`);
   const isNumber = fieldRule.type === "count" || fieldRule.type === "money";
-  if (isNumber && !/^\d+$/.test(value)) throw faulty(field, `can't be "${value}"`);
+  if (isNumber && !/^\d+$/.test(value)) throw refuseField(field, `can't be "${value}"`);
   const { type: entity_type, id: entity_id } = record;
   const read = isNumber
     ? Number(value)

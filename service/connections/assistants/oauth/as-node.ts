@@ -1,7 +1,7 @@
 /** Converts requests for the OAuth library, which expects those of Node's own server. */
 import type { IncomingMessage, ServerResponse } from "node:http";
 import type { Context } from "hono";
-import { readArriving } from "../../../ground/http/arriving.ts";
+import { readRequestBytes } from "../../../ground/http/arriving.ts";
 import type { Service } from "../../../ground/service.ts";
 
 /** Bytes. Anyone can register a program, and registrations are kept for a day. */
@@ -12,7 +12,7 @@ const load = () => import("fetch-to-node");
 /** Reads the whole body first. */
 export async function wholeRequest(c: Context): Promise<Request> {
   const { url, method, headers } = c.req.raw;
-  const bytes = new Uint8Array(await readArriving(c, MAX_BYTES));
+  const bytes = new Uint8Array(await readRequestBytes(c, MAX_BYTES));
   return new Request(url, { method, headers, body: bytes.length > 0 ? bytes : undefined });
 }
 

@@ -5,7 +5,7 @@
 import { lookup } from "node:dns/promises";
 import { BlockList, isIP } from "node:net";
 import { networkInterfaces } from "node:os";
-import { portOf } from "../listen.ts";
+import { portOf } from "../http-server.ts";
 import { refuse } from "../refusal.ts";
 import type { Service } from "../service.ts";
 

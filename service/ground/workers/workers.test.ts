@@ -3,21 +3,21 @@ import { once } from "node:events";
 import { join } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
 import type { workerFunctions } from "./testing.ts";
-import { startWorkshop } from "./workshop.ts";
+import { startWorkers } from "./workers.ts";
 
 const LIST = join(import.meta.dirname, "testing.ts");
 const DENIED = { message: expect.stringContaining("restricted") };
 const ana = { id: "ana" };
 const ben = { id: "ben" };
 
-function workshop() {
-  const shop = startWorkshop<typeof workerFunctions>(LIST);
+function testWorkers() {
+  const shop = startWorkers<typeof workerFunctions>(LIST);
   onTestFinished(shop.close);
   return shop;
 }
 
 test("input and output cross with their types, and the process stays for the next", async () => {
-  const { run } = workshop();
+  const { run } = testWorkers();
   const input = { bytes: new Uint8Array([1, 2]), at: new Date(5) };
   const first = await run(ana, "echo", input);
   expect(first).toEqual({ ...input, pid: expect.any(Number) });
@@ -35,7 +35,7 @@ test.each([
   ["write", join(import.meta.dirname, "written"), DENIED],
   ["call", "http://127.0.0.1:8080", { cause: DENIED }],
 ] as const)("to %s fails by itself, and others go on", async (name, input, failure) => {
-  const { run } = workshop();
+  const { run } = testWorkers();
   const failed = expect(run(ana, name, input as never)).rejects.toMatchObject(failure);
   await run(ben, "wait", 1);
   await failed;
@@ -43,7 +43,7 @@ test.each([
 });
 
 test("who doesn't wait any more leaves the line", async () => {
-  const { run } = workshop();
+  const { run } = testWorkers();
   const leaving = new AbortController();
   const all = Array.from({ length: 8 }, () => run(ana, "wait", 50));
   const left = run(ana, "wait", 50, leaving.signal);
@@ -53,10 +53,10 @@ test("who doesn't wait any more leaves the line", async () => {
 });
 
 test("a process that hangs ends with a service that was killed", async () => {
-  const shop = JSON.stringify(join(import.meta.dirname, "workshop.ts"));
+  const shop = JSON.stringify(join(import.meta.dirname, "workers.ts"));
   const program = `
-    import { startWorkshop } from ${shop};
-    const { run } = startWorkshop(${JSON.stringify(LIST)});
+    import { startWorkers } from ${shop};
+    const { run } = startWorkers(${JSON.stringify(LIST)});
     console.log((await run({ id: "ana" }, "echo", {})).pid);
     run({ id: "ana" }, "endless", null);`;
   const service = spawn(process.execPath, ["--input-type=module-typescript", "-e", program], {

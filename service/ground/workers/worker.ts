@@ -2,14 +2,14 @@
 import { pathToFileURL } from "node:url";
 import { Refusal } from "../refusal.ts";
 import { startTimeLimit, startWatchdog } from "../store/watchdog.ts";
-import type { Works } from "./workshop.ts";
+import type { FunctionList } from "./workers.ts";
 
-export interface Order {
+export interface FunctionCall {
   name: string;
   input: unknown;
 }
 
-export interface Answer {
+export interface Reply {
   output?: unknown;
   refusal?: Pick<Refusal, "code" | "message" | "details">;
   error?: unknown;
@@ -17,15 +17,15 @@ export interface Answer {
   isFit: boolean;
 }
 
-const MOST_KEPT = 400;
+const MAX_MEGABYTES_KEPT = 400;
 const heldMegabytes = () => process.memoryUsage.rss() / 1024 ** 2;
 
 startWatchdog();
 const { workerFunctions } = (await import(pathToFileURL(process.argv[2] ?? "").href)) as {
-  workerFunctions: Works;
+  workerFunctions: FunctionList;
 };
 process.on("disconnect", () => process.exit());
-process.on("message", async ({ name, input }: Order) => {
+process.on("message", async ({ name, input }: FunctionCall) => {
   const work = workerFunctions[name];
   if (!work) throw new Error(`There is no work called ${name}.`);
   const end = startTimeLimit(name, { ...work, megabytes: heldMegabytes() + work.megabytes });
@@ -34,15 +34,15 @@ process.on("message", async ({ name, input }: Order) => {
     .then((run) => run(input as never))
     .then((output) => ({ output }), failure);
   end();
-  const isFit = heldMegabytes() < MOST_KEPT;
+  const isFit = heldMegabytes() < MAX_MEGABYTES_KEPT;
   try {
-    process.send?.({ ...answer, isFit } satisfies Answer);
+    process.send?.({ ...answer, isFit } satisfies Reply);
   } catch (error) {
-    process.send?.({ error, isFit } satisfies Answer);
+    process.send?.({ error, isFit } satisfies Reply);
   }
 });
 
-function failure(error: unknown): Omit<Answer, "isFit"> {
+function failure(error: unknown): Omit<Reply, "isFit"> {
   if (!(error instanceof Refusal)) return { error };
   const { code, message, details } = error;
   return { refusal: { code, message, details } };

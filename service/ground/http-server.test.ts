@@ -4,7 +4,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
 import { expect, onTestFinished, test } from "vitest";
-import { listen } from "./listen.ts";
+import { startHttpServer } from "./http-server.ts";
 
 test("who asks and never reads the answer is left, who waits for long work isn't", async () => {
   const dataDir = mkdtempSync(join(tmpdir(), "halvery-listen-"));
@@ -12,7 +12,11 @@ test("who asks and never reads the answer is left, who waits for long work isn't
     if (url.endsWith("/long")) await pause(1_500);
     return new Response(url.endsWith("/long") ? "done" : Buffer.alloc(50_000_000));
   };
-  const { port, close } = await listen(answer, { dataDir, host: "127.0.0.1", port: 0 }, 500);
+  const { port, close } = await startHttpServer(
+    answer,
+    { dataDir, host: "127.0.0.1", port: 0 },
+    500,
+  );
   onTestFinished(async () => {
     await close();
     rmSync(dataDir, { recursive: true });

@@ -14,22 +14,22 @@ export interface Worker<Task> {
   dismiss(): void;
 }
 
-export interface CrewOptions<Task> {
+export interface PoolOptions<Task> {
   /** `done` is to be called after each task, with false when the process isn't fit for another one. */
-  hire(done: (isFit?: boolean) => void): Worker<Task>;
+  startWorker(done: (isFit?: boolean) => void): Worker<Task>;
   /** It didn't come to its end. */
   fail(task: Task, refusal: Refusal): void;
   /** What to say where its process ended by itself, or by its watchdog. */
-  stopped: string;
+  stoppedMessage: string;
   /** How many work at a time, and how many of them for one account. */
-  most: number;
-  mostForOne: number;
+  maxWorkers: number;
+  maxPerAccount: number;
   /** Milliseconds that each has for certain, whoever waits. */
-  turn: number;
-  endedUnused: number;
+  guaranteedMs: number;
+  idleMs: number;
 }
 
-export interface Crew<Task> {
+export interface Pool<Task> {
   /** Begins it when it is the account's turn. */
   send(task: Task): void;
   /** Nobody waits for it any more. It doesn't begin, or ends soon. */
@@ -38,7 +38,7 @@ export interface Crew<Task> {
   close(): Promise<void>;
 }
 
-interface Member<Task> {
+interface PoolProcess<Task> {
   worker: Worker<Task>;
   task?: Task;
   since: number;
@@ -50,12 +50,12 @@ interface Member<Task> {
 }
 
 /** To end a process costs more than to let it finish something short. */
-const LEFT_TO_FINISH = 1_000;
+const GRACE_MS = 1_000;
 
-export function startCrew<Task extends { account: string }>(
-  options: CrewOptions<Task>,
-): Crew<Task> {
-  const members = new Set<Member<Task>>();
+export function startPool<Task extends { account: string }>(
+  options: PoolOptions<Task>,
+): Pool<Task> {
+  const members = new Set<PoolProcess<Task>>();
   const waiting = new Set<Task>();
   /** The number of each account's last turn. */
   const served = new Map<string, number>();
@@ -70,7 +70,7 @@ export function startCrew<Task extends { account: string }>(
       const underWay = Map.groupBy(busy, ({ task }) => task?.account);
       const task = nextOf((account) => underWay.get(account)?.length ?? 0);
       if (!task) return;
-      if (busy.length >= options.most) {
+      if (busy.length >= options.maxWorkers) {
         if (!underWay.has(task.account)) makeRoom(busy);
         return;
       }
@@ -93,7 +93,7 @@ export function startCrew<Task extends { account: string }>(
     for (const task of waiting) {
       const own = underWay(task.account);
       const rank = own * (turns + 1) + (served.get(task.account) ?? 0);
-      if (own >= options.mostForOne || rank >= lowest) continue;
+      if (own >= options.maxPerAccount || rank >= lowest) continue;
       first = task;
       lowest = rank;
     }
@@ -101,10 +101,10 @@ export function startCrew<Task extends { account: string }>(
   }
 
   /** Whoever has worked longest ends, as soon as its turn is over. */
-  function makeRoom(busy: Member<Task>[]): void {
+  function makeRoom(busy: PoolProcess<Task>[]): void {
     if (busy.some(({ isEnding }) => isEnding)) return;
     const longest = busy.reduce((one, other) => (other.since < one.since ? other : one));
-    const left = longest.since + options.turn - performance.now();
+    const left = longest.since + options.guaranteedMs - performance.now();
     if (left > 0) {
       timer = setTimeout(next, left).unref();
       return;
@@ -113,7 +113,7 @@ export function startCrew<Task extends { account: string }>(
     longest.worker.process.kill("SIGKILL");
   }
 
-  function begin(member: Member<Task>, task: Task): void {
+  function begin(member: PoolProcess<Task>, task: Task): void {
     clearTimeout(member.timer);
     member.task = task;
     member.since = performance.now();
@@ -122,15 +122,15 @@ export function startCrew<Task extends { account: string }>(
     member.worker.begin(task);
   }
 
-  function hire(): Member<Task> {
-    const worker = options.hire((isFit = true) => {
+  function hire(): PoolProcess<Task> {
+    const worker = options.startWorker((isFit = true) => {
       member.task = undefined;
       clearTimeout(member.timer);
-      if (isFit) member.timer = setTimeout(dismiss, options.endedUnused, member).unref();
+      if (isFit) member.timer = setTimeout(dismiss, options.idleMs, member).unref();
       else dismiss(member);
       next();
     });
-    const member: Member<Task> = { worker, since: 0 };
+    const member: PoolProcess<Task> = { worker, since: 0 };
     members.add(member);
     worker.process.on("error", (error) => console.error("[service]", error));
     worker.process.on("close", () => {
@@ -144,13 +144,13 @@ export function startCrew<Task extends { account: string }>(
     return member;
   }
 
-  function whyItEnded({ isEnding, worker }: Member<Task>): Refusal {
+  function whyItEnded({ isEnding, worker }: PoolProcess<Task>): Refusal {
     if (isEnding) return takesLong();
     const hasBegun = worker.process.pid !== undefined && !isClosed;
-    return hasBegun ? refuse("STOPPED", options.stopped) : notNow();
+    return hasBegun ? refuse("STOPPED", options.stoppedMessage) : notNow();
   }
 
-  function dismiss(member: Member<Task>): void {
+  function dismiss(member: PoolProcess<Task>): void {
     members.delete(member);
     member.worker.dismiss();
   }
@@ -164,10 +164,7 @@ export function startCrew<Task extends { account: string }>(
       if (waiting.delete(task)) return;
       const member = [...members].find((one) => one.task === task);
       if (!member) return;
-      member.timer = setTimeout(
-        () => member.worker.process.kill("SIGKILL"),
-        LEFT_TO_FINISH,
-      ).unref();
+      member.timer = setTimeout(() => member.worker.process.kill("SIGKILL"), GRACE_MS).unref();
     },
     async close() {
       isClosed = true;

@@ -1,7 +1,7 @@
 import { refuse } from "../refusal.ts";
 
 /** Runs what accounts ask for, and refuses whatever one of them begins while so many of its own are under way. */
-export function atMost(most: number, refusal: string) {
+export function limitPerAccount(most: number, refusal: string) {
   const underWay = new Map<string, number>();
   return async <T>(account: string, run: () => Promise<T>): Promise<T> => {
     const before = underWay.get(account) ?? 0;

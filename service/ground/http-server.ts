@@ -4,37 +4,37 @@ import type { Server } from "node:http";
 import type { AddressInfo, Socket } from "node:net";
 import { join } from "node:path";
 import { createAdaptorServer, type HttpBindings } from "@hono/node-server";
-import { LONGEST_REQUEST } from "./http/arriving.ts";
+import { REQUEST_TIMEOUT_MS } from "./http/arriving.ts";
 import { callerAddress } from "./http/caller.ts";
 
-export interface Place {
+export interface ListenOptions {
   dataDir: string;
   host: string;
   /** 0 for any. */
   port: number;
 }
 
-export interface Listening {
+export interface HttpServer {
   port: number;
   /** Takes no more requests; resolves when those under way are answered. */
   close(): Promise<void>;
 }
 
-const KEPT_OPEN = 120_000;
-const LONGEST_UNREAD = 120_000;
-const REMEMBERED = "port";
+const KEEP_ALIVE_MS = 120_000;
+const UNREAD_TIMEOUT_MS = 120_000;
+const PORT_FILE = "port";
 
 /** At which it listens, or did when it last ran; 0 where it never has. */
 export function portOf(dataDir: string): number {
-  const file = join(dataDir, REMEMBERED);
+  const file = join(dataDir, PORT_FILE);
   return (existsSync(file) && Number(readFileSync(file, "utf8"))) || 0;
 }
 
-export async function listen(
+export async function startHttpServer(
   answer: (request: Request, caller: string) => Promise<Response>,
-  { dataDir, host, port }: Place,
-  longestUnread = LONGEST_UNREAD,
-): Promise<Listening> {
+  { dataDir, host, port }: ListenOptions,
+  longestUnread = UNREAD_TIMEOUT_MS,
+): Promise<HttpServer> {
   const server = createAdaptorServer({
     fetch(request, env) {
       const { remoteAddress } = (env as HttpBindings).incoming.socket;
@@ -43,9 +43,9 @@ export async function listen(
     },
   }) as Server;
   // Desktops ask every few seconds; a new connection each time costs more than the answer.
-  server.keepAliveTimeout = KEPT_OPEN;
-  server.requestTimeout = LONGEST_REQUEST;
-  leaveWhoStopsReading(server, longestUnread);
+  server.keepAliveTimeout = KEEP_ALIVE_MS;
+  server.requestTimeout = REQUEST_TIMEOUT_MS;
+  closeUnreadConnections(server, longestUnread);
   const former = portOf(dataDir);
   try {
     await bind(server, port || former, host);
@@ -58,7 +58,7 @@ export async function listen(
     await bind(server, 0, host);
   }
   const { port: taken } = server.address() as AddressInfo;
-  writeFileSync(join(dataDir, REMEMBERED), String(taken));
+  writeFileSync(join(dataDir, PORT_FILE), String(taken));
   return {
     port: taken,
     close: () => new Promise((resolve) => server.close(() => resolve())),
@@ -66,7 +66,7 @@ export async function listen(
 }
 
 /** An answer that is asked for and never fetched would lie in memory for good. Long work may go on in silence. */
-function leaveWhoStopsReading(server: Server, after: number): void {
+function closeUnreadConnections(server: Server, after: number): void {
   const atWork = new WeakSet<Socket>();
   server.on("request", ({ socket }, response) => {
     atWork.add(socket);

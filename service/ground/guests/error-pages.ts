@@ -4,13 +4,13 @@
  */
 import type { Context, Hono } from "hono";
 import type { RefusalBody } from "../../../domain/errors.ts";
-import { message, notHere, showGuestPage } from "./frame.ts";
+import { messageCard, notFoundPage, showGuestPage } from "./frame.ts";
 
-const BELOW = /^\/(book|f|i|q|s|unsubscribe)(\/|$)/;
+const GUEST_PATHS = /^\/(book|f|i|q|s|unsubscribe)(\/|$)/;
 /** The part of an address that opens a page; behind it come its files and what is pressed there. */
-const PAGE = /^\/(book\/[^/]+|f|i|q|s|unsubscribe)\/[^/]+/;
+const GUEST_PAGE = /^\/(book\/[^/]+|f|i|q|s|unsubscribe)\/[^/]+/;
 
-export function guideAstray(app: Hono): void {
+export function showErrorPages(app: Hono): void {
   app.use(async (c, next) => {
     await next();
     const { res } = c;
@@ -29,10 +29,10 @@ function pageFor(c: Context, status: number, { error, message: text }: RefusalBo
   const { pathname, search } = new URL(c.req.url);
   if (error !== "UNAUTHORIZED" && error !== "NOT_FOUND") {
     const title = "That didn't work";
-    return showGuestPage({ title, status, mayBeFramed: true, body: message(title, text) });
+    return showGuestPage({ title, status, mayBeFramed: true, body: messageCard(title, text) });
   }
-  const [meant = pathname] = PAGE.exec(pathname) ?? [];
-  return c.req.method === "GET" && meant !== pathname ? c.redirect(meant + search) : notHere();
+  const [meant = pathname] = GUEST_PAGE.exec(pathname) ?? [];
+  return c.req.method === "GET" && meant !== pathname ? c.redirect(meant + search) : notFoundPage();
 }
 
 /** Who signs in, or sends and wants JSON, is a program. */
@@ -40,5 +40,5 @@ function isForPerson({ req }: Context): boolean {
   const accepted = req.header("accept") ?? "";
   const isProgram = /json/.test(accepted + req.header("content-type"));
   if (req.header("authorization") || isProgram) return false;
-  return accepted.includes("text/html") || BELOW.test(req.path);
+  return accepted.includes("text/html") || GUEST_PATHS.test(req.path);
 }

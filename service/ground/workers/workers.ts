@@ -1,7 +1,7 @@
 /**
  * Does what may take long or never end, such as reading a stranger's file, in processes that can be ended:
  *
- *   const pdf = await service.workshop.run(account, "billing.pdf", invoice);
+ *   const pdf = await service.workers.run(account, "billing.pdf", invoice);
  *
  * `worker-functions.ts` says which function that is, and how long and how large it may get. Input and output cross as copies:
  * plain records, lists, dates, bytes. The function can read no file of the service and reach no network, so it is given
@@ -14,61 +14,64 @@ import { availableParallelism } from "node:os";
 import { join } from "node:path";
 import { refuse } from "../refusal.ts";
 import type { Account } from "../store/account.ts";
-import { atMost } from "./at-most.ts";
-import { startCrew, type Worker } from "./crew.ts";
-import type { Answer, Order } from "./worker.ts";
+import { limitPerAccount } from "./at-most.ts";
+import { startPool, type Worker } from "./pool.ts";
+import type { FunctionCall, Reply } from "./worker.ts";
 
-export interface Work {
+export interface WorkerFunction {
   load(): Promise<(input: never) => unknown>;
   /** Beyond these it is ended. What former works have left in memory doesn't count. */
   seconds: number;
   megabytes: number;
 }
 
-export type Works = Record<string, Work>;
+export type FunctionList = Record<string, WorkerFunction>;
 
 /** Those of this service; `worker-functions.ts` lists them. */
 // biome-ignore lint/suspicious/noEmptyInterface: it is filled there
-export interface OwnWorks {}
+export interface OwnFunctions {}
 
-type Does<W> = W extends { load(): Promise<infer Does extends (input: never) => unknown> }
+type FunctionOf<W> = W extends { load(): Promise<infer Does extends (input: never) => unknown> }
   ? Does
   : never;
 
-export interface Workshop<All = OwnWorks> {
+export interface Workers<All = OwnFunctions> {
   /** The signal tells that nobody waits for it any more. */
   run<Name extends keyof All & string>(
     account: Pick<Account, "id">,
     name: Name,
-    input: Parameters<Does<All[Name]>>[0],
+    input: Parameters<FunctionOf<All[Name]>>[0],
     signal?: AbortSignal,
-  ): Promise<Awaited<ReturnType<Does<All[Name]>>>>;
+  ): Promise<Awaited<ReturnType<FunctionOf<All[Name]>>>>;
   close(): Promise<void>;
 }
 
 interface Task {
   account: string;
-  order: Order;
+  order: FunctionCall;
   resolve(output: unknown): void;
   reject(error: unknown): void;
 }
 
 const ENTRY = join(import.meta.dirname, "worker.ts");
 const PROGRAM = join(import.meta.dirname, "../../..");
-const MOST = Math.max(2, Math.min(4, availableParallelism() - 1));
-const MOST_OF_AN_ACCOUNT = 200;
+const MAX_WORKERS = Math.max(2, Math.min(4, availableParallelism() - 1));
+const MAX_TASKS_PER_ACCOUNT = 200;
 
 /** `list` is the module that holds the works. */
-export function startWorkshop<All = OwnWorks>(list: string): Workshop<All> {
-  const limited = atMost(MOST_OF_AN_ACCOUNT, "Too much is under way. Try again in a minute.");
-  const crew = startCrew<Task>({
-    hire: (done) => hire(list, done),
+export function startWorkers<All = OwnFunctions>(list: string): Workers<All> {
+  const limited = limitPerAccount(
+    MAX_TASKS_PER_ACCOUNT,
+    "Too much is under way. Try again in a minute.",
+  );
+  const crew = startPool<Task>({
+    startWorker: (done) => startWorker(list, done),
     fail: ({ reject }, refusal) => reject(refusal),
-    stopped: "This took too long or too much memory, and was stopped.",
-    most: MOST,
-    mostForOne: MOST - 1,
-    turn: 10_000,
-    endedUnused: 60_000,
+    stoppedMessage: "This took too long or too much memory, and was stopped.",
+    maxWorkers: MAX_WORKERS,
+    maxPerAccount: MAX_WORKERS - 1,
+    guaranteedMs: 10_000,
+    idleMs: 60_000,
   });
 
   return {
@@ -94,7 +97,7 @@ export function startWorkshop<All = OwnWorks>(list: string): Workshop<All> {
   };
 }
 
-function hire(list: string, done: (isFit?: boolean) => void): Worker<Task> {
+function startWorker(list: string, done: (isFit?: boolean) => void): Worker<Task> {
   let task: Task | undefined;
   const child = fork(ENTRY, [list], {
     serialization: "advanced",
@@ -112,7 +115,7 @@ function hire(list: string, done: (isFit?: boolean) => void): Worker<Task> {
     env: { SystemRoot: process.env.SystemRoot },
     stdio: ["ignore", "inherit", "inherit", "ipc"],
   });
-  child.on("message", (answer: Answer) => {
+  child.on("message", (answer: Reply) => {
     const { output, refusal, error } = answer;
     if (refusal) task?.reject(refuse(refusal.code, refusal.message, refusal.details));
     else if (error) task?.reject(error);

@@ -7,12 +7,12 @@ import { refuse } from "../refusal.ts";
 import type { Service } from "../service.ts";
 import type { Account } from "../store/account.ts";
 import { count, countOf } from "../store/counts.ts";
-import { contactLineText, type ShopContact } from "./ask.ts";
+import { contactLineText, type ShopContact } from "./shop-contact.ts";
 
 export function assertNotFull(service: Service, account: Account, shop: ShopContact): void {
   const full = service.sizes.whyFull(account);
   if (!full) return;
-  tellOwner(account, full.message);
+  notifyOwner(account, full.message);
   throw refuse(
     full.code,
     `This can't be taken here at the moment. ${contactLineText(shop, "directly")}`,
@@ -20,7 +20,7 @@ export function assertNotFull(service: Service, account: Account, shop: ShopCont
 }
 
 /** Once a day: they would else wonder why nobody writes any more. */
-function tellOwner(account: Account, why: string): void {
+function notifyOwner(account: Account, why: string): void {
   const today = account.now().toISOString().slice(0, 10);
   if (countOf(account, TURNED_AWAY, today) > 0) return;
   account.write((tx) => {

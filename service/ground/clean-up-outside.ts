@@ -8,19 +8,19 @@ import { setTimeout as pause } from "node:timers/promises";
 import { deserialize, serialize } from "node:v8";
 import { DAY_MS, HOUR_MS } from "../../domain/durations.ts";
 import type { AccountCleanup, Area } from "./area.ts";
-import type { Left, Service } from "./service.ts";
+import type { CleanupResult, Service } from "./service.ts";
 import type { Account } from "./store/account.ts";
 import type { Row, Value } from "./store/sqlite.ts";
 
-const PATIENCE = 10_000;
-const TRIED_EVERY = HOUR_MS;
-const TRIED_FOR = 30 * DAY_MS;
+const TIMEOUT_MS = 10_000;
+const RETRY_EVERY_MS = HOUR_MS;
+const RETRY_FOR_MS = 30 * DAY_MS;
 
 export async function cleanUpOutside(
   areas: Area[],
   service: Service,
   account: Account,
-): Promise<Left> {
+): Promise<CleanupResult> {
   const open = new Set(areas.flatMap(({ onAccountClose: leave }) => leave ?? []));
   const ended: string[] = [];
   const all = [...open].map(async (one) => {
@@ -32,63 +32,69 @@ export async function cleanUpOutside(
       console.warn("[service] Something is left at others:", (error as Error).message);
     }
   });
-  await Promise.race([Promise.all(all), pause(PATIENCE, undefined, { ref: false })]);
-  if (open.size === 0) return { told: ended.join(" ") || null, kept: null };
+  await Promise.race([Promise.all(all), pause(TIMEOUT_MS, undefined, { ref: false })]);
+  if (open.size === 0) return { message: ended.join(" ") || null, retryData: null };
   try {
     return {
-      told: [...ended, TRYING, ...wordsOf(open, account)].join(" "),
-      kept: keep(service, account, open),
+      message: [...ended, TRYING, ...manualSteps(open, account)].join(" "),
+      retryData: sealRetryData(service, account, open),
     };
   } catch {
     // The file can't be read, and with it the logins.
-    return { told: ended.join(" ") || null, kept: null };
+    return { message: ended.join(" ") || null, retryData: null };
   }
 }
 
 const TRYING =
   "Not everybody could be reached. Halvery tries again for a month, whenever it runs. If you won't start it again, do it yourself:";
 
-const wordsOf = (open: Set<AccountCleanup>, account: Account): string[] =>
+const manualSteps = (open: Set<AccountCleanup>, account: Account): string[] =>
   [...open].map(({ byHand }) => byHand(account)).filter(Boolean);
 
-function keep({ secrets }: Service, account: Account, open: Set<AccountCleanup>): Uint8Array {
+function sealRetryData(
+  { secrets }: Service,
+  account: Account,
+  open: Set<AccountCleanup>,
+): Uint8Array {
   const tables = [...open].flatMap(({ needs }) => needs);
   const rows = tables.map((table) => [table, account.all(`SELECT * FROM ${table}`)]);
   return secrets.seal(serialize(rows).toString("base64"), account.id);
 }
 
 /** To be called often. Resolves when nothing is under way. */
-export function leavingLater(areas: Area[], service: Service): () => Promise<void> {
+export function cleanupRetries(areas: Area[], service: Service): () => Promise<void> {
   let next = Number.NEGATIVE_INFINITY;
   let underWay = Promise.resolve();
   return () => {
     const now = service.now().getTime();
-    if (now < next && next - now <= TRIED_EVERY) return underWay;
-    next = now + TRIED_EVERY;
+    if (now < next && next - now <= RETRY_EVERY_MS) return underWay;
+    next = now + RETRY_EVERY_MS;
     underWay = underWay
-      .then(() => tryAll(areas, service))
+      .then(() => retryAll(areas, service))
       .catch((error) => console.error("[service]", error));
     return underWay;
   };
 }
 
-async function tryAll(areas: Area[], service: Service): Promise<void> {
+async function retryAll(areas: Area[], service: Service): Promise<void> {
   const { directory, now } = service;
-  for (const { id, since, kept } of directory.all<Leaving>("SELECT * FROM leaving_accounts")) {
-    const isLeft = await tryAgain(areas, service, id, kept);
-    if (isLeft && now().getTime() - Date.parse(since) < TRIED_FOR) continue;
+  for (const { id, since, kept } of directory.all<LeavingAccount>(
+    "SELECT * FROM leaving_accounts",
+  )) {
+    const isLeft = await retry(areas, service, id, kept);
+    if (isLeft && now().getTime() - Date.parse(since) < RETRY_FOR_MS) continue;
     directory.run("DELETE FROM leaving_accounts WHERE id = ?", id);
   }
 }
 
-interface Leaving {
+interface LeavingAccount {
   id: string;
   since: string;
   kept: Uint8Array;
 }
 
 /** In an account that holds nothing else, and is gone again afterwards. */
-async function tryAgain(
+async function retry(
   areas: Area[],
   service: Service,
   id: string,
@@ -110,7 +116,7 @@ async function tryAgain(
         }
       }
     });
-    return (await cleanUpOutside(areas, service, account)).kept !== null;
+    return (await cleanUpOutside(areas, service, account)).retryData !== null;
   } catch (error) {
     console.error(`[service] What account ${id} has left at others:`, error);
     return true;

@@ -1,7 +1,7 @@
 import type { ChildProcess } from "node:child_process";
 import { EventEmitter } from "node:events";
 import { expect, test, vi } from "vitest";
-import { type Crew, startCrew } from "./crew.ts";
+import { type Pool, startPool } from "./pool.ts";
 
 interface Task {
   account: string;
@@ -12,8 +12,8 @@ interface Task {
 function crew() {
   const underWay = new Map<string, () => void>();
   const ended: string[] = [];
-  const { send, drop }: Crew<Task> = startCrew({
-    hire(done) {
+  const { send, drop }: Pool<Task> = startPool({
+    startWorker(done) {
       const child = new EventEmitter();
       const kill = () => child.emit("close");
       return {
@@ -26,11 +26,11 @@ function crew() {
       underWay.delete(name);
       ended.push(`${name}${code === "RATE_LIMITED" ? " made room" : ""}`);
     },
-    stopped: "It ended.",
-    most: 2,
-    mostForOne: 2,
-    turn: 3_000,
-    endedUnused: 60_000,
+    stoppedMessage: "It ended.",
+    maxWorkers: 2,
+    maxPerAccount: 2,
+    guaranteedMs: 3_000,
+    idleMs: 60_000,
   });
   return {
     ended,
