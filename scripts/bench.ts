@@ -1,5 +1,5 @@
-// `npm run bench`: what the program does with a large account, each figure beside what it may be at most. It takes some
-// ten minutes on a quiet machine. `npm run bench -- email` measures one part only.
+// `npm run bench` measures speed and memory with a large account, and compares each figure with its limit. It takes
+// about ten minutes on a quiet computer. `npm run bench -- email` measures only one part.
 import { contactFigures } from "./bench/contacts.ts";
 import { emailFigures } from "./bench/email.ts";
 import { sharedFigures } from "./bench/shared.ts";
@@ -11,7 +11,7 @@ export interface Figure {
   name: string;
   value: number;
   most: number;
-  /** "×" for ratios within this run, "ms", "MB". */
+  /** "×" for ratios, "ms" or "MB". */
   unit: string;
 }
 
@@ -22,12 +22,11 @@ const PARTS = {
   shared: sharedFigures,
   years: yearsFigures,
 };
-/** Something that never comes isn't waited for all night. */
 const LONGEST = 20 * 60_000;
 const WIDTH = 84;
 
 ensureBrowser();
-// What is being measured ends with this process.
+// Ends the measured programs together with this process.
 for (const signal of ["SIGINT", "SIGTERM"]) process.once(signal, () => process.exit(1));
 setTimeout(() => {
   console.error("This takes too long, so it ends here.");

@@ -1,4 +1,4 @@
-// The browser that draws the window: found on this computer, or installed where that takes one command.
+// Finds the browser that shows the window, or installs it on Debian.
 import { spawnSync } from "node:child_process";
 import { existsSync } from "node:fs";
 import { findBrowser } from "../shell/find-browser.ts";

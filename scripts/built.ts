@@ -1,4 +1,5 @@
-// What is built before it runs, one folder for each state of its sources: a program that runs keeps the files it began with.
+// Builds the page and the account service. Each state of the sources has its own folder, so that a running program
+// keeps its files.
 
 import { spawnSync } from "node:child_process";
 import {
@@ -22,35 +23,40 @@ const DIST = join(ROOT, "dist");
 const PAGE_SOURCES = ["renderer", "bridge", "domain", "vite.config.ts", "package-lock.json"];
 const SERVICE_SOURCES = ["service", "domain", "vite.service.ts", "package-lock.json"];
 const LONGEST_BUILD = 120_000;
-/** The folders that were answered first. */
+/** The folders that this process has used first. */
 const began = new Map<string, string>();
-/** The locks by which this process keeps others from deleting what it uses. The system frees them when it ends. */
+/**
+ * Open locks that keep other processes from deleting these folders. The system releases them when this process ends.
+ */
 const uses = new Map<string, DatabaseSync>();
 
-/** Names the state of the sources. To look at all of them takes long, so what this process began with says most of it. */
+/**
+ * Identifies the state of the sources. Reading all of them takes long, so it uses the folders that this process began
+ * with.
+ */
 export function versionOfSources(): string {
   const page = began.get("production") ?? folderOf("production", PAGE_SOURCES);
   const service = began.get("service") ?? folderOf("service", SERVICE_SOURCES);
   return [page, service, stateOf(["main", "shell"])].join();
 }
 
-/** Whether a start has nothing to build. */
+/** True if nothing has to be built before the start. */
 export const isBuilt = (): boolean =>
   existsSync(folderOf("production", PAGE_SOURCES)) &&
   existsSync(folderOf("service", SERVICE_SOURCES));
 
-/** Answers the folder of the page's files. The gallery is a page for tests and developers. */
+/** Returns the folder of the page's files. The gallery is a page for tests and developers. */
 export function builtPage(mode: "production" | "gallery" = "production"): string {
   return built("the window's page", mode, PAGE_SOURCES, ["--mode", mode]);
 }
 
-/** Answers the file that starts the account service. */
+/** Returns the file that starts the account service. */
 export function builtService(): string {
   const args = ["--config", "vite.service.ts"];
   return join(built("the account service", "service", SERVICE_SOURCES, args), "service.mjs");
 }
 
-/** Answers their folder; builds them first when a source has changed. */
+/** Builds first if a source has changed. */
 function built(what: string, name: string, sources: string[], args: string[]): string {
   const folder = folderOf(name, sources);
   if (!began.has(name)) began.set(name, folder);
@@ -61,7 +67,8 @@ function built(what: string, name: string, sources: string[], args: string[]): s
   } catch (error) {
     throw new Error(explain(error));
   }
-  // Tests start side by side, and one build will do for all. The system frees the lock of a killed process.
+  // Several tests may start at the same time, and need only one build. The system releases the lock if a process is
+  // killed.
   const turn = new DatabaseSync(join(DIST, `${name}.lock`), { timeout: LONGEST_BUILD });
   try {
     turn.exec("BEGIN EXCLUSIVE");
@@ -79,10 +86,10 @@ function built(what: string, name: string, sources: string[], args: string[]): s
 const lockOf = (folder: string) => join(folder, "in-use");
 
 function use(folder: string): string {
-  // Former versions have built without that file.
+  // Builds of earlier versions have no such file.
   if (uses.has(folder) || !existsSync(lockOf(folder))) return folder;
   const lock = new DatabaseSync(lockOf(folder));
-  // Who reads shares the file with other readers, until the transaction ends.
+  // Several readers share this lock until the transaction ends.
   lock.exec("BEGIN; SELECT * FROM sqlite_schema");
   uses.set(folder, lock);
   return folder;
@@ -122,13 +129,13 @@ function build(folder: string, args: string[]): boolean {
     [vite, "build", ...args, "--bypass-lock", "--outDir", unfinished, "--logLevel", "error"],
     {
       cwd: ROOT,
-      // Tests have a value of their own, with which the page would be larger, slower, and kept for users too.
+      // Tests set another value, with which the page would be larger and slower, also for users.
       env: { ...process.env, NODE_ENV: "production" },
       stdio: "inherit",
     },
   );
   if (status !== 0) return false;
-  // Other users of this computer may only read here.
+  // Other users of this computer may not be able to write here later.
   writeFileSync(lockOf(unfinished), "");
   renameSync(unfinished, folder);
   return true;

@@ -1,4 +1,4 @@
-// `npm run check -- FOLDER…`: form, lint, import directions, types and tests of the folders named, or of all.
+// `npm run check -- FOLDER…` checks formatting, lint rules, types and tests of these folders, or of all.
 import { spawnSync } from "node:child_process";
 import { mkdirSync } from "node:fs";
 import { snapFolder } from "../shell/browser-profile.ts";
@@ -18,7 +18,7 @@ const steps: [tool: string, ...args: string[]][] = [
 
 ensureBrowser();
 ensureMailServer();
-// The tests hand files to the browser, and it to them. A snap shares no other folder with them.
+// Tests and browser exchange files. A browser from a snap package can only use this folder.
 const shared = snapFolder(findBrowser() ?? "");
 if (shared) {
   mkdirSync(shared, { recursive: true });

@@ -1,4 +1,4 @@
-// `npm run dev`: the program with developer tools, and a page that follows every change of its sources.
+// `npm run dev` starts the program with developer tools. The page reloads when its sources change.
 import { once } from "node:events";
 import { type AddressInfo, createServer as createNetServer } from "node:net";
 import { createServer } from "vite";
@@ -11,7 +11,7 @@ await run({
   args: process.argv.slice(2),
   prepare: ensureBrowser,
   async page() {
-    // The page comes through the shell, from another address: it must be told where to hear of changes.
+    // The page is served by the shell, so Vite has to tell it the address that reports changes.
     const host = "127.0.0.1";
     const port = await freePort();
     const ws = { host, clientPort: port };

@@ -1,5 +1,5 @@
-// Installs the packages, on any Node from 20 on. They take their place as a whole: what was cut off, as by an empty
-// battery, never counts as installed, and a program that is open keeps its own until then.
+// Installs the packages, with any Node from 20 on. They are moved to their final folder only when they are complete, so
+// that an interrupted installation never counts, and a running program keeps its packages until then.
 import { spawn } from "node:child_process";
 import { createHash } from "node:crypto";
 import {
@@ -22,21 +22,21 @@ import { fileURLToPath } from "node:url";
 const ROOT = join(fileURLToPath(import.meta.url), "../..");
 const PACKAGES = join(ROOT, "node_modules");
 const DIST = join(ROOT, "dist");
-/** The Node that the packages bring, and everything runs on. */
+/** The Node from the packages, which runs everything else. */
 export const NODE = join(PACKAGES, "node/bin", process.platform === "win32" ? "node.exe" : "node");
-/** Changed every second while somebody installs. */
+/** This file exists while a process installs. The process updates it every second. */
 const TURN = join(DIST, "installing");
 const STALE = 20_000;
 const OFFLINE =
   /\b(EAI_AGAIN|ENOTFOUND|ECONNREFUSED|ECONNRESET|ENETUNREACH|EHOSTUNREACH|ETIMEDOUT|ERR_SOCKET_TIMEOUT|FETCH_ERROR)\b/;
 
-/** Whether the packages are there, with `all` also those that only developers need. */
+/** `all` includes the packages that only developers need. */
 export function isInstalled(all = false) {
   const mark = readIfThere(join(PACKAGES, ".installed"));
   return mark === markOf(true) || (!all && mark === markOf(false));
 }
 
-/** Rejects with a sentence for the user. */
+/** Rejects with a message for the user. */
 export async function install(all = false) {
   try {
     if (!isInstalled(all)) {
@@ -48,7 +48,7 @@ export async function install(all = false) {
   } catch (error) {
     throw new Error(explain(error));
   }
-  // npm was told to run no scripts of packages, and this one fetches its program with one.
+  // npm runs no scripts of packages here, but this package downloads Node with a script.
   if (!existsSync(NODE)) {
     throw new Error("Node.js 26 is missing. Type: npm rebuild node --ignore-scripts=false");
   }
@@ -57,19 +57,19 @@ export async function install(all = false) {
 async function installAnew(all) {
   console.log("Installing packages. This takes a minute or two…");
   removeUnfinished();
-  // A name of its own: an npm that outlived its start may still write into the former one.
+  // The folder gets a new name, because an npm that is still running may write to the earlier one.
   const folder = mkdtempSync(join(DIST, "packages-"));
   try {
     for (const name of ["package.json", "package-lock.json", ".npmrc"]) {
       if (existsSync(join(ROOT, name))) copyFileSync(join(ROOT, name), join(folder, name));
     }
-    // Without a network, npm would try for minutes.
+    // Checks the network first, because npm would otherwise try for minutes.
     const reached = await npm(folder, "ping", "--fetch-retries=0", "--fetch-timeout=15000");
     if (OFFLINE.test(reached.complaint)) throw reached;
     const done = await npm(folder, "ci", all ? "--include=dev" : "--omit=dev");
     if (done.code !== 0) throw done;
     writeFileSync(join(folder, "node_modules/.installed"), markOf(all));
-    // Else a power cut could leave empty files under their final names.
+    // Otherwise a power cut could leave empty files in the final folder.
     await run("sync", process.platform === "linux" ? ["-f", folder] : [], folder).catch(() => {});
     if (existsSync(PACKAGES)) renameSync(PACKAGES, join(folder, "former"));
     renameSync(join(folder, "node_modules"), PACKAGES);
@@ -83,12 +83,12 @@ function removeUnfinished() {
     try {
       rmSync(join(DIST, name), { recursive: true, force: true });
     } catch {
-      // Such an npm is still at it. The next time removes the rest.
+      // An npm is still writing there. The next installation removes the rest.
     }
   }
 }
 
-/** One start installs, and others wait for it. One that was killed is waited for no longer than `STALE`. */
+/** Only one process installs, and the others wait. If it was killed, they continue after `STALE`. */
 async function inTurn(work) {
   for (let waits = false; !take(); waits = true) {
     if (!waits) console.log("Another start is installing the packages. Waiting for it…");
@@ -119,13 +119,12 @@ function take() {
 }
 
 function npm(folder, ...args) {
-  // It lies beside the Node that runs this, also where a desktop's PATH lacks them.
+  // npm is in the same folder as Node, which may be missing in the PATH of a desktop.
   const PATH = `${process.env.PATH ?? ""}${delimiter}${dirname(process.execPath)}`;
   const quiet = ["--no-audit", "--no-fund", "--loglevel=error"];
   return run("npm", [...args, ...quiet], folder, { ...process.env, PATH });
 }
 
-/** Answers how it ended and what it complained of. */
 function run(command, args, cwd, env = process.env) {
   return new Promise((resolve, reject) => {
     const shell = process.platform === "win32";
@@ -148,7 +147,7 @@ function run(command, args, cwd, env = process.env) {
 }
 
 /**
- * What the user can do about a failure to install or to build.
+ * Tells the user how to solve a problem with installing or building.
  * @param {any} failure
  */
 export function explain({ code, path, message, complaint }) {

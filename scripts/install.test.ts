@@ -14,7 +14,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
 
-/** A program of two files in a folder of its own, with an npm that does as it is told. */
+/** Creates a small program in a temporary folder, with a fake npm. */
 function program() {
   const root = mkdtempSync(join(tmpdir(), "halvery-install-"));
   onTestFinished(() => rmSync(root, { recursive: true, force: true, maxRetries: 10 }));
@@ -30,7 +30,7 @@ function program() {
   return {
     root,
     write,
-    /** What it does when it is told to install. */
+    /** Sets what the fake npm does when it installs. */
     npm(installs: string) {
       write(
         "bin/npm",
@@ -59,7 +59,7 @@ const HALF = "mkdir -p node_modules/node/bin";
 const WHOLE = `${HALF}; ln -s ${process.execPath} node_modules/node/bin/node`;
 
 test.skipIf(process.platform === "win32").each(["the first", "an update's"])(
-  "%s installation that was cut off begins anew",
+  "%s installation starts again after an interruption",
   async (which) => {
     const { root, npm, write, start, calls } = program();
     if (which !== "the first") {
@@ -71,7 +71,7 @@ test.skipIf(process.platform === "win32").each(["the first", "an update's"])(
     const cut = start();
     await expect.poll(() => existsSync(join(root, "half"))).toBe(true);
     cut.kill();
-    // As if that had been a while ago.
+    // Simulates that the interruption was a while ago.
     rmSync(join(root, "dist/installing"));
     npm(WHOLE);
     expect(await start().ended).toMatch(/^Installing .*\nstarted$/);
@@ -108,13 +108,13 @@ test.skipIf(process.platform === "win32")(
   },
 );
 
-test.skipIf(process.platform === "win32")("what is missing is said in a sentence", async () => {
+test.skipIf(process.platform === "win32")("errors tell the user what is missing", async () => {
   const { write, npm, start } = program();
   npm(`echo "npm error code ENOSPC" >&2; exit 1`);
   expect(await start().ended).toMatch(/^Installing .*\nThe disk is full\. .*\n$/);
   write("bin/npm", `#!/bin/sh\necho "npm error code EAI_AGAIN" >&2; exit 1`);
   expect(await start().ended).toMatch(/^Installing .*\nHalvery has to fetch .* start again\.\n$/);
-  // As with "ignore-scripts=true".
+  // Happens with the npm setting "ignore-scripts=true".
   npm("mkdir -p node_modules/node");
   const missing = "Node.js 26 is missing. Type: npm rebuild node --ignore-scripts=false\n";
   expect(await start().ended).toMatch(new RegExp(`^Installing .*\n${missing}$`));

@@ -1,5 +1,5 @@
-// The mail server of the tests (`service/email/mail-server.ts`), installed where that takes one command. Without it,
-// the tests that need one are left out.
+// Installs the mail server of the tests (`service/email/mail-server.ts`) on Debian. Without it, the tests that need it
+// are skipped.
 import { spawnSync } from "node:child_process";
 import { existsSync } from "node:fs";
 

@@ -1,5 +1,5 @@
-// What the menu entry and links start: the program as it was last started by hand. There is no terminal, so that what
-// takes long or fails is told in a window.
+// The start from the system's menu and from links, with the settings of the last start by hand. There is no terminal,
+// so errors are shown in a window.
 import { spawn } from "node:child_process";
 import { enableCompileCache } from "node:module";
 import { join } from "node:path";
@@ -12,7 +12,7 @@ import { bypassProxy } from "./own-computer.mjs";
 
 const showFailure = (failure: string) => showNote(notePage(failure)).closed;
 
-// As `run.mjs` has it.
+// `run.mjs` sets the same folder.
 process.env.NODE_COMPILE_CACHE ??= join(import.meta.dirname, "../node_modules/.cache/node");
 enableCompileCache(process.env.NODE_COMPILE_CACHE);
 restoreStartSettings();
@@ -20,10 +20,7 @@ bypassProxy();
 const { start } = await import("./start.ts");
 await start(showFailure, bringUpToDate);
 
-/**
- * Only the first start does this, so a program that is open keeps its packages. Its window offers to start the newer
- * one.
- */
+/** Only the first start does this, so a running program keeps its packages. Its window offers to restart. */
 async function bringUpToDate(): Promise<void> {
   const hasPackages = isInstalled();
   if (hasPackages && isBuilt()) return;
@@ -38,7 +35,7 @@ async function bringUpToDate(): Promise<void> {
   }
   if (hasPackages) return;
   await note.closed;
-  // They may have brought another Node. The next start waits for the end of this one.
+  // The packages may contain a newer Node. The new process waits until this one ends.
   spawn(process.execPath, process.argv.slice(1), { stdio: "inherit", detached: true }).unref();
   process.exit();
 }

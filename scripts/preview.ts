@@ -1,4 +1,4 @@
-// `npm run preview`: the interface on example data in any browser, without the program behind it.
+// `npm run preview` shows the interface with example data in any browser, without the program behind it.
 import { createServer } from "vite";
 
 const server = await createServer();

@@ -6,7 +6,7 @@ import { join } from "node:path";
 import { onTestFinished, test } from "vitest";
 import { newDataDir, signedUpPage, startProgram } from "../main/app/testing.ts";
 
-test("what npm started ends with npm", async () => {
+test("processes that npm has started end with npm", async () => {
   const data = mkdtempSync(join(tmpdir(), "halvery-run-"));
   onTestFinished(() => rmSync(data, { recursive: true }));
   const start = `"${process.execPath}" "${import.meta.dirname}/run.mjs" service/index.ts`;
@@ -15,7 +15,7 @@ test("what npm started ends with npm", async () => {
   });
   await once(shell.stdout, "data");
   shell.kill("SIGTERM");
-  // The last one who could write into it has ended.
+  // Waits until the last process that could write to the folder has ended.
   await once(shell.stdout, "close");
 });
 

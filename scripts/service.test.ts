@@ -8,7 +8,7 @@ import { expect, onTestFinished, test } from "vitest";
 const SCRIPT = join(import.meta.dirname, "service.ts");
 
 test.runIf(process.platform === "linux")(
-  "a company's service comes back at its port however it ended, and ends when told to",
+  "after a crash, a company's service has the same port again, and it ends on request",
   async () => {
     const dataDir = mkdtempSync(join(tmpdir(), "halvery-service-"));
     onTestFinished(() => rmSync(dataDir, { recursive: true, force: true }));
@@ -31,7 +31,7 @@ test.runIf(process.platform === "linux")(
     process.kill(Number(readFileSync(children, "utf8")), "SIGKILL");
     expect(String(await once(started.stdout, "data"))).toBe(address);
 
-    // Now its service has nobody who would end it.
+    // Nobody ends this service now.
     started.kill("SIGKILL");
     await ended;
     const next = start();

@@ -1,4 +1,4 @@
-// `npm run service`: the account service for a company's desktops. One that dies is started again.
+// `npm run service` runs the account service for the desktops of a company, and restarts it after a crash.
 import { type ChildProcess, spawn } from "node:child_process";
 import { once } from "node:events";
 import { join } from "node:path";
@@ -11,7 +11,7 @@ let isEnding = false;
 for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"] as const) {
   process.on(signal, () => {
     isEnding = true;
-    // Ctrl+C reaches it by itself, too.
+    // Ctrl+C also reaches the service directly.
     service?.kill("SIGTERM");
   });
 }
@@ -22,7 +22,7 @@ while (!isEnding) {
     stdio: ["inherit", "pipe", "inherit"],
   });
   service = running;
-  // The first that it says is its address.
+  // The service prints its address when it has started.
   let hasStarted = false;
   running.stdout.on("data", (text: Buffer) => {
     hasStarted = true;

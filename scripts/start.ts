@@ -1,4 +1,4 @@
-// `npm start`: the program as its users run it.
+// `npm start` runs the program for its users.
 import { join } from "node:path";
 import { run } from "../main/app/index.ts";
 import { saveStartSettings } from "../main/app/start-settings.ts";

@@ -16,7 +16,6 @@ export interface AdminUserRow {
 }
 
 export interface UserQuery {
-  /** Searches email addresses and names. */
   text?: string;
   kind?: "all" | "unverified" | "admin";
   sort?: "newest" | "oldest" | "last_seen" | "email";
@@ -118,7 +117,6 @@ export interface AccountHealth {
   contacts: { count: number } | null;
   invoices: { outstanding: number; overdue: number } | null;
   tenant: {
-    /** The name of the database file. */
     db_name: string;
     size_bytes: number;
     schema_version: number | null;

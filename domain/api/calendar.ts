@@ -1,5 +1,3 @@
-/** Bookable meetings and connected calendars. */
-
 export type MeetingLocation =
   "video" | "google-meet" | "zoom" | "teams" | "phone" | "in-person" | "custom";
 
@@ -9,7 +7,6 @@ export interface MeetingType {
   name: string;
   /** The last part of the address of its booking page. */
   slug: string;
-  /** Is shown on the booking page. */
   description: string | null;
   duration_min: number;
   /** Time that stays free between two meetings. */
@@ -41,7 +38,6 @@ export interface Hours {
   end: string;
 }
 
-/** When a meeting type can be booked. */
 export interface Availability extends Hours {
   /** 0 is Sunday. */
   days: number[];
@@ -74,7 +70,7 @@ export interface MeetingTypesReply {
   site: BookingSite;
 }
 
-/** Says from where the pages of the service can be opened. */
+/** From where the pages of the service can be opened. */
 export type Reach = "everybody" | "this network" | "this computer";
 
 /** Where people book, and whether emails reach them. */
@@ -94,7 +90,6 @@ export interface CalendarFeedReply {
   reach: Reach;
 }
 
-/** Shows what an import of bookings from another program would do. */
 export interface BookingsPreview {
   meeting_types: {
     create: number;
@@ -133,7 +128,6 @@ export interface BookingsImportReply {
   };
 }
 
-/** The times at which a meeting type can be booked. */
 export interface SlotsReply {
   slots: string[];
 }
@@ -188,7 +182,7 @@ export interface CalendarSyncReply {
 /** The connected calendars that can hold copies of the account's entries. */
 export type OutsideCalendarName = "google" | "microsoft";
 
-/** An event of a connected calendar, Google or Microsoft. */
+/** Also used for events of Microsoft calendars. */
 export interface GoogleCalendarEvent {
   id: string;
   summary: string;

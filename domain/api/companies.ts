@@ -9,14 +9,13 @@ export interface CompanyFields extends Partial<Values<typeof COMPANY_FIELDS>> {
   custom_fields?: Record<string, string | null>;
 }
 
-/** A company as it is stored. */
 export interface CompanyRecord extends StoredRecord, Values<typeof COMPANY_FIELDS> {}
 
 /** A company as lists and pages show it. */
 export interface Company extends CompanyRecord {
   contact_count: number;
   deal_count: number;
-  /** The total value of its won deals. */
+  /** Of its won deals. */
   revenue_cents: number;
   last_activity_at: string | null;
   /** All its addresses in one text, for searching. */

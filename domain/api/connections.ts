@@ -13,7 +13,6 @@ export interface WebhookSubscription {
   /** The webhook is paused after 20 failures. */
   consecutive_failures: number;
   last_delivered_at: number | null;
-  /** The HTTP status of the last attempt. */
   last_status: number | null;
 }
 
@@ -145,7 +144,6 @@ export interface McpKeyCreated {
   key: McpKey;
 }
 
-/** The address to which assistants connect. */
 export interface McpEndpoint {
   url: string;
   reach: Reach;

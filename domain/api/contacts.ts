@@ -10,7 +10,6 @@ export interface ContactFields extends Partial<Values<typeof CONTACT_FIELDS>> {
   custom_fields?: Record<string, string | null>;
 }
 
-/** A contact as it is stored. */
 export interface ContactRecord extends StoredRecord, Values<typeof CONTACT_FIELDS> {
   first_name: string;
   last_contacted_at: string | null;
@@ -63,7 +62,6 @@ export interface BulkUpdateReply {
   skipped: number;
 }
 
-/** Contacts with the same email address or phone number. */
 export interface DuplicateGroup {
   on: "email" | "phone";
   /** The shared address, or the complete number. */
@@ -95,7 +93,6 @@ export interface Consent {
   /** Who recorded the consent: the user, a form that the person filled in, or another program. */
   source: "user" | "form" | "api";
   form_name?: string;
-  /** The text to which the person agreed. */
   wording?: string;
 }
 

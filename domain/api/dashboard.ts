@@ -54,7 +54,6 @@ export interface StoppedConnection {
 export interface DashboardFigures {
   stopped: StoppedConnection[];
   contact_count: number;
-  /** The stages of deals that are neither won nor lost, in their order. */
   open_stages: StageFigures[];
   open_count: number;
   quiet_count: number;

@@ -1,4 +1,3 @@
-/** Deals, stages, pipelines and contact statuses. */
 import type { DEAL_FIELDS } from "../fields/deals.ts";
 import type { Values } from "../fields/table.ts";
 import type { StoredRecord } from "./records.ts";
@@ -10,7 +9,6 @@ export interface DealFields extends Partial<Values<typeof DEAL_FIELDS>> {
   custom_fields?: Record<string, string | null>;
 }
 
-/** A deal as it is stored. */
 export interface DealRecord extends StoredRecord, Values<typeof DEAL_FIELDS> {
   stage_id: string;
   /** When the deal was won or lost. Null while it is open, in the rows that screens get. */
@@ -90,7 +88,6 @@ export interface ContactStatusRecord {
 
 export interface ContactStatusesReply {
   statuses: ContactStatusRecord[];
-  /** Contacts without a status. */
   none_count: number;
 }
 

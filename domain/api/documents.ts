@@ -12,7 +12,6 @@ export interface SignerRole {
   label: string;
   /** Starts at 1. The sender signs last. */
   order: number;
-  /** True for the role of the user. */
   is_sender?: boolean;
 }
 
@@ -28,7 +27,6 @@ export interface SigningField {
   w: number;
   h: number;
   required: boolean;
-  /** The question that the field asks. */
   label: string | null;
   /** Only for choices. */
   options?: string[];
@@ -127,7 +125,6 @@ export interface SigningRequestFilter {
 export interface SigningRequestsReply {
   requests: SigningRequest[];
   has_more: boolean;
-  /** How many documents match the filter. */
   total: number;
 }
 
@@ -142,7 +139,6 @@ export interface RequestSigner {
   name: string;
   /** Empty if the contact has no address. */
   email: string;
-  /** The key of the role. */
   role: string;
   role_label: string;
   is_sender: boolean;
@@ -180,7 +176,6 @@ export interface SigningEvent {
     | "copy_sent"
     | "voided"
     | "expired";
-  /** The text to show for the event. */
   label: string;
   who: string | null;
   ip: string | null;
@@ -193,7 +188,6 @@ export interface SigningRequestReply {
   request: SigningRequest & {
     message: string | null;
     pages: PdfPageSize[];
-    /** Whether the signers sign one after another. */
     ordered: boolean;
     /** Nobody can sign after this time. */
     expires_at: string;
@@ -234,7 +228,6 @@ export type SigningRequestBody = Pick<SendBody, "send_via" | "from_email"> &
     prefill?: Record<string, string | boolean>;
   };
 
-/** What the screen has to know before a document is sent. */
 export interface SigningSite {
   /** From where the links will open. Invitations are emailed only if it is everybody. */
   reach: Reach;

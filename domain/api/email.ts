@@ -1,5 +1,3 @@
-/** Mailboxes, emails and their templates. */
-
 /**
  * The servers of a mailbox. "Secure" means TLS from the start. Otherwise the connection begins without TLS and then
  * switches to it.
@@ -47,7 +45,6 @@ export interface MailboxesReply {
 }
 
 export interface FetchReply {
-  /** How many new messages arrived. */
   inserted: number;
 }
 
@@ -217,7 +214,7 @@ export interface NewMessage {
   in_reply_to?: string;
   from_email?: string;
   from_name?: string | null;
-  /** The address for replies. The default is the sender. */
+  /** The default is the sender. */
   reply_to?: string;
   track_opens?: boolean;
   scheduled_send_at?: string;

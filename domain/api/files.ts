@@ -18,7 +18,6 @@ export interface RecordFile {
 export interface RecordFilesReply {
   /** Newest first. */
   files: RecordFile[];
-  /** Counts all files of the account. */
   used_bytes: number;
   quota_bytes: number;
 }
@@ -34,7 +33,6 @@ export interface RecordFileBody {
   name: string;
   content_type?: string;
   data_b64: string;
-  /** A small preview picture. */
   thumb_b64?: string;
 }
 

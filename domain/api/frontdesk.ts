@@ -10,7 +10,6 @@ export interface AgentAccount {
 
 export type TopicAction = "answer" | "book" | "message";
 
-/** All that the receptionist knows about the business. */
 export interface FrontdeskBrief {
   business_name: string;
   where: string;
@@ -49,7 +48,6 @@ export type BriefHint =
 export interface FrontdeskBriefReply {
   /** Null until the user has saved one. */
   brief: FrontdeskBrief | null;
-  /** A suggestion for the user's trade. */
   template: {
     label: string;
     brief: FrontdeskBrief;
@@ -61,7 +59,6 @@ export interface FrontdeskBriefReply {
 
 export type FrontdeskCountry = "US" | "CA";
 
-/** The receptionist's own number. */
 export interface FrontdeskNumberReply {
   number: Pick<TwilioNumber, "id" | "phone_number" | "ilvy_answers_inbound"> | null;
   can_provision: boolean;
@@ -145,10 +142,8 @@ export const CALL_OUTCOMES = [
 
 export type CallOutcome = (typeof CALL_OUTCOMES)[number];
 
-/** A call that the receptionist took or made. */
 export interface AiCall {
   id: string;
-  /** The id of the call at the phone provider. */
   call_sid: string;
   direction: "inbound" | "outbound";
   contact_id: string | null;
@@ -157,7 +152,6 @@ export interface AiCall {
   /** The number of the other person, for calls in both directions. Null if the caller hides it. */
   to_e164: string | null;
   started_at: string;
-  /** Null until the call ends. */
   ended_at: string | null;
   duration_sec: number;
   /** The price that ElevenLabs charges, in US cents. Null until ElevenLabs has reported it. */
@@ -276,7 +270,6 @@ export interface ScheduledCall {
   playbook_key: string | null;
   scheduled_at: string;
   status: "scheduled" | "placed" | "failed" | "canceled";
-  /** Why the call wasn't made. */
   error_message: string | null;
 }
 

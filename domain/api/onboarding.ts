@@ -2,7 +2,6 @@ export interface SetupChecklistItem {
   key: string;
   title: string;
   detail: string;
-  /** The page where the user does the step. */
   href: string;
   /** The service has found that the step is done. */
   done: boolean;

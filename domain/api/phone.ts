@@ -12,9 +12,7 @@ export interface TwilioNumber {
   ilvy_answers_inbound: 0 | 1;
   voicemail_greeting_text: string | null;
   voicemail_greeting_url: string | null;
-  /** The number belongs to the receptionist. */
   frontdesk_managed: 0 | 1;
-  /** Why calls to the number don't arrive. */
   problem: string | null;
   created_at: string;
   updated_at: string;
@@ -65,7 +63,6 @@ export interface TwilioBalance {
   balance?: string;
   currency?: string;
   fetched_at?: string;
-  /** Why the balance isn't available. */
   reason?: "not_connected" | "auth_rejected" | "unreachable";
   /** Set with "auth_rejected" after a restore, because backups contain no login. */
   is_login_missing?: boolean;
@@ -95,7 +92,6 @@ export interface NumberOffer {
 export interface NumberOffers {
   country: string;
   numbers: NumberOffer[];
-  /** What Twilio charges for such a number each month. */
   monthly_price?: { amount: string; currency: string };
 }
 

@@ -84,7 +84,6 @@ export interface ConsequencesReply {
   consequences: string[];
 }
 
-/** An address of a contact or company. */
 export interface AddressFields {
   /** "home", "work", "mailing", "other", or any other word. */
   label?: string | null;

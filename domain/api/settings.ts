@@ -40,7 +40,7 @@ export interface NewMessages {
   cursor: MessageCursor;
   sms: { from: string | null; preview: string; thread_key: string }[];
   email: { from: string | null; subject: string | null }[];
-  /** Calls that nobody answered. */
+  /** Missed calls. */
   calls?: { from: string | null; left_message: 0 | 1 }[];
   /** What guests have done with their bookings. */
   bookings?: { action: "booked" | "booking_rescheduled" | "booking_cancelled"; name: string }[];

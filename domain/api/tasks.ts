@@ -1,4 +1,3 @@
-/** Tasks, events, meetings and notes. */
 import type { Values } from "../fields/table.ts";
 import type { TASK_FIELDS } from "../fields/tasks.ts";
 import type { OutsideCalendarName } from "./calendar.ts";
@@ -64,7 +63,6 @@ export interface TasksReply {
 
 /** What happened to the linked event in the user's calendar. Empty if there is none. */
 export interface TaskDeletion {
-  /** The calendars that contain the event. */
   calendars?: OutsideCalendarName[];
   google?: "pending" | "not_editable" | "failed" | "not_yours";
 }
@@ -73,7 +71,6 @@ export interface GoogleLink {
   linked: boolean;
   organizer_is_you: boolean;
   guest_count: number;
-  /** The calendars that contain the event. */
   calendars?: OutsideCalendarName[];
 }
 

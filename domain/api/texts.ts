@@ -46,7 +46,6 @@ export interface SmsMessage {
   twilio_sid: string | null;
   status: TextStatus | null;
   error_code: string | null;
-  /** Why the text didn't arrive. */
   error_message: string | null;
   /** Set on a failed text that may have arrived anyway. */
   problem_code?: Extract<ProblemCode, "MAYBE_SENT"> | null;
@@ -106,7 +105,6 @@ export interface PollReply {
   inserted: number;
 }
 
-/** A number to which no texts are sent. */
 export interface SmsOptOut {
   phone_number: string;
   contact_id: string | null;

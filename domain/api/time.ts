@@ -1,4 +1,3 @@
-/** Tracked time. */
 import type { InvoiceStatus } from "./billing/invoices.ts";
 
 export interface TimeEntry {
@@ -17,7 +16,6 @@ export interface TimeEntry {
   contact_name: string | null;
   company_name: string | null;
   deal_title: string | null;
-  /** Whether the entry can be put on an invoice. */
   billable: boolean;
   /** The price of an hour, as decimal text in `currency`. */
   rate: string | null;
@@ -92,7 +90,6 @@ export interface WorkedTime {
 
 export interface TimeSummary {
   totals: WorkedTime & { billable_sec: number };
-  /** Only customers with time in the period. */
   customers: (WorkedTime & {
     key: string;
     name: string;

@@ -37,7 +37,6 @@ export interface WorkflowCondition {
 /** An empty group is always true. If both lists are filled, both must match. */
 export interface WorkflowConditionGroup {
   all?: WorkflowCondition[];
-  /** At least one of the conditions must match. */
   any?: WorkflowCondition[];
 }
 
@@ -133,7 +132,6 @@ export interface WorkflowDefinition {
 }
 
 export interface WorkflowChanges extends Partial<WorkflowDefinition> {
-  /** Sets `consecutive_failures` to 0. */
   reset_failures?: boolean;
   /**
    * The values with which the user began. If somebody else has changed them since, the request is refused with the code
@@ -145,7 +143,6 @@ export interface WorkflowChanges extends Partial<WorkflowDefinition> {
 export interface WorkflowSummary extends WorkflowDefinition {
   id: string;
   trigger_config: ScheduleConfig | null;
-  /** How many runs wait in a step. */
   paused_runs: number;
   consecutive_failures: number;
   /** "auto_paused" after 20 failed runs in a row. The service has then turned the workflow off. */
@@ -171,7 +168,6 @@ export interface StepResult {
 export interface WorkflowRun {
   id: string;
   status: RunStatus;
-  /** Tells the user what started the run. */
   triggered_by: string;
   contact?: { id: string; name: string } | null;
   started_at: number;

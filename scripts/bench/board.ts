@@ -1,4 +1,4 @@
-/** The board of deals, with thousands of cards in a column: a card that is carried by hand and by keyboard. */
+/** Measures moving a card on the board of deals, with thousands of cards in a column. */
 import type { Figure } from "../bench.ts";
 import { missedFrames } from "./frames.ts";
 import type { Program } from "./program.ts";
@@ -6,7 +6,7 @@ import type { Program } from "./program.ts";
 const TRIES = 5;
 const CARD = `document.querySelector("main [data-card]")`;
 
-/** A round over all columns and down one of them, as fast as a hand. */
+/** Moves the card over all columns and down one of them, as fast as a person would. */
 const BY_HAND = {
   begin: `
     const card = ${CARD};
@@ -25,7 +25,7 @@ const press = (code: string) =>
 
 const BY_KEYBOARD = {
   begin: `${CARD}.focus(); ${press("Space")} await new Promise((done) => setTimeout(done));`,
-  // Ten steps a second, there and back.
+  // Ten key presses a second, back and forth.
   each: `if (i % 6 === 0) { if (i % 60 < 30) ${press("ArrowRight")} else ${press("ArrowLeft")} }`,
   end: press("Escape"),
 };

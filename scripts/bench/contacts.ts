@@ -1,4 +1,4 @@
-/** Contacts: loading them all, searching them, and what else lists records. */
+/** Measures loading and searching all contacts, and other lists of records. */
 import { DatabaseSync } from "node:sqlite";
 import type { Figure } from "../bench.ts";
 import { boardFigures } from "./board.ts";
@@ -8,10 +8,10 @@ import { pageFigures } from "./pages.ts";
 import { type Program, startLargeProgram } from "./program.ts";
 
 const LOADS = 3;
-/** What else runs on the computer disturbs: the best of a few tries is the program's own. */
+/** Other programs can slow down a try, so only the fastest counts. */
 const TIMES = 5;
 
-/** What screens ask for besides the whole list of contacts. Each finds something in the example account. */
+/** What screens request besides all contacts. Each request finds something in the example account. */
 export const OPERATIONS = [
   "contacts.list({ query: 'élodie 47' })",
   "contacts.list({ query: '555 toronto' })",
@@ -97,7 +97,7 @@ async function loadAll({ inPage, report, memory }: Program): Promise<Figure[]> {
   ];
 }
 
-/** The least that a list costs: the same rows, finished, out of one table and into JSON. */
+/** Measures the minimum time for a list: reading the same rows from a single table, and converting them to JSON. */
 function withoutProgram(rows: object[]): () => number {
   const db = new DatabaseSync("");
   const columns = Object.keys(rows[0] ?? {});
@@ -145,7 +145,7 @@ function timeInPage(inPage: Program["inPage"], operation: string): Promise<numbe
   })()`);
 }
 
-/** Between two frames that the page could draw while it waits. */
+/** The longest time between two frames while the page waits for the result. */
 function longestFreeze(inPage: Program["inPage"], operation: string): Promise<number> {
   return inPage(`(async () => {
     let last = performance.now();

@@ -1,4 +1,4 @@
-/** An account as large as a busy shop's after years: the same records at every run. */
+/** Creates an account like that of a busy shop after years. Each run creates the same records. */
 import { PDFDocument } from "@cantoo/pdf-lib";
 import { foldText } from "../../domain/text.ts";
 import { WORKFLOW_TEMPLATES } from "../../domain/workflows/templates.ts";
@@ -20,7 +20,7 @@ export const SIZE = {
   texts: 50_000,
   emails: 5_000,
   hours: 5_000,
-  /** And as many quotes. */
+  /** The account has as many quotes. */
   invoices: 2_000,
 };
 
@@ -36,7 +36,6 @@ const CITIES = "Toronto Montréal Łódź Zürich Kraków Porto Québec Malmö A
 const TRADES = ["Real estate", "Plumbing", "Catering", "Law", "Design", "Fitness"];
 const COLORS = ["#16A34A", "#B91C1C", "#0EA5E9", "#A1A1AA"];
 
-/** Fills a new account. */
 export function fillAccount(account: Account, size = SIZE): void {
   account.write((tx) => {
     const tags = many(20, (i) => insert(tx, "tags", { name: `Tag ${i}`, color: pick(COLORS, i) }));
@@ -80,7 +79,7 @@ export function fillAccount(account: Account, size = SIZE): void {
       }),
     );
     many(size.texts, (i) => addText(tx, i, pick(contacts, i % 2_000)));
-    // Nobody answers there; what it holds has been read already.
+    // No server exists at this address. The emails count as fetched.
     insert(tx, "email_accounts", {
       id: "bench",
       email_address: "shop@mail.invalid",
@@ -111,7 +110,7 @@ export function fillAccount(account: Account, size = SIZE): void {
   });
 }
 
-/** Of what an account has few of, for the pages that show one. */
+/** Adds one record for each page that shows a single one. */
 export async function addOneOfEach(
   post: (path: string, record: object) => Promise<void>,
 ): Promise<void> {
@@ -164,7 +163,7 @@ function addContact(tx: Tx, i: number, statuses: string[], companies: string[]):
   });
 }
 
-/** Tags, field values and addresses: some records have several, others none, such as every other deal. */
+/** Some records get several tags, values and addresses, others none. */
 function addDetails(
   tx: Tx,
   entity: "contact" | "company" | "deal",
@@ -226,7 +225,7 @@ const documentFor = (contact: string, i: number) => ({
   })),
 });
 
-/** Two thousand conversations, every third text an answer. */
+/** Creates two thousand conversations, in which every third text is a reply. */
 function addText(tx: Tx, i: number, contact: string): void {
   const isAnswer = i % 3 === 0;
   insert(tx, "sms_messages", {
@@ -256,9 +255,9 @@ function addDeals(tx: Tx, count: number, contacts: string[], companies: string[]
     insert(tx, "deals", {
       title: `Deal ${i}`,
       value_cents: (i % 900) * 1_000,
-      // More than half stand in the first stage: few shops tidy up what never came to anything.
+      // More than half of the deals are in the first stage, because few shops remove old ones.
       stage_id: i % 2 ? (stages[0] as string) : pick(stages, i / 2),
-      // A board that is worked with has long lost the order in which its deals were made.
+      // In a used board, the deals are no longer in the order of their creation.
       position: (i * 7_919) % count,
       contact_id: pick(contacts, i * 11),
       company_id: pick(companies, i * 3),

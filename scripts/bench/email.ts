@@ -1,4 +1,4 @@
-/** A mailbox of 20,000 e-mails: how long the service takes for the inbox, a search in it and a conversation. */
+/** Measures how fast the service reads a mailbox of 20,000 emails. */
 import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
@@ -54,7 +54,7 @@ function figure(name: string, most: number, run: () => unknown): Figure {
   return { name, value: took.sort((a, b) => a - b)[TRIES >> 1] ?? 0, most, unit: "ms" };
 }
 
-/** Three are a conversation. */
+/** Three emails in a row are a conversation. */
 export function receive(tx: Tx, n: number): void {
   const words = Array.from({ length: 150 }, (_, i) => WORDS[(n * 7 + i * i) % WORDS.length]);
   if (n % 2_500 === 7) words.push("zebrawood");

@@ -1,15 +1,15 @@
-/** How smoothly the page moves. */
+/** Measures how smoothly the page moves. */
 
 const FRAMES = 200;
 
 interface Steps {
   begin: string;
-  /** What happens in frame `i`. */
+  /** Runs in frame `i`. */
   each: string;
   end?: string;
 }
 
-/** A script for the page; it answers how many of a hundred frames came late. */
+/** Builds a script for the page. It returns the percentage of late frames. */
 export const missedFrames = ({ begin, each, end = "" }: Steps) => `(async () => {
   ${begin}
   let last = await new Promise(requestAnimationFrame);

@@ -1,18 +1,18 @@
-/** The list of all contacts as its user sees it: scrolling, a typed search, and what the searches leave in memory. */
+/** Measures scrolling and searching the list of all contacts, and the memory that searches use. */
 import type { Figure } from "../bench.ts";
 import { SIZE } from "./data.ts";
 import { missedFrames } from "./frames.ts";
 import type { Program } from "./program.ts";
 
-/** Few of them have such a name, and each search finds others. */
+/** Each search finds only a few contacts. */
 const SEARCHES = [
   ["garcia 12", "larsen 34", "moreau 41", "huang 23"],
   ["brandt 31", "jansen 14", "kowalski 22", "nguyen 30"],
 ];
-/** What else runs on the computer disturbs: the best of a few tries is the program's own. */
+/** Other programs can slow down a try, so only the fastest counts. */
 const TRIES = 5;
 const FROM_TOP = `const list = document.querySelector("main table").parentElement; list.scrollTop = 0;`;
-/** How long the page waits for further keys. */
+/** How long the page waits for more key presses before it searches. */
 const TYPING_PAUSE = 200;
 
 export async function listFigures({ inPage, openHome, pageMemory }: Program): Promise<Figure[]> {
@@ -60,7 +60,7 @@ export async function listFigures({ inPage, openHome, pageMemory }: Program): Pr
 
 const ROW_COUNT = `document.querySelector("main table")?.getAttribute("aria-rowcount")`;
 
-/** Waits for what the page shows. */
+/** Waits until the condition is true in the page. */
 const untilPage = (isShown: string) => `(async () => {
   while (!(${isShown})) await new Promise(requestAnimationFrame);
 })()`;
@@ -71,7 +71,7 @@ const type = (text: string) => `{
   box.dispatchEvent(new Event("input", { bubbles: true }));
 }`;
 
-/** Milliseconds until only people are drawn who are called so, or whose company is. */
+/** Returns the milliseconds until the list shows only people whose name or company matches. */
 const typed = (search: string) => `(async () => {
   const name = "${search.split(" ")[0]}";
   const folded = (row) => row.textContent.normalize("NFD").replace(/\\p{M}/gu, "").toLowerCase();
@@ -82,7 +82,7 @@ const typed = (search: string) => `(async () => {
     const rows = [...document.querySelectorAll("main tbody tr:has(a)")];
     if (rows.length > 0 && rows.every((row) => folded(row).includes(name))) break;
   }
-  // The next task runs once the frame is drawn.
+  // This task runs after the frame is drawn.
   await new Promise((next) => { const c = new MessageChannel(); c.port1.onmessage = next; c.port2.postMessage(0); });
   return performance.now() - start;
 })()`;

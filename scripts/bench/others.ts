@@ -1,4 +1,4 @@
-/** A shared service while one of its users does what concerns thousands of records: how long it answers nobody else. */
+/** Measures how long a shared service answers nobody else while a user changes thousands of records. */
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import { monitorEventLoopDelay } from "node:perf_hooks";
@@ -13,14 +13,14 @@ import { PERSON } from "./program.ts";
 interface Shop {
   account: Account;
   call<T = Record<string, string>>(method: string, path: string, body?: object): Promise<T>;
-  /** A second of the service's own work, such as sending. */
+  /** Runs the service's own work for a second, such as sending. */
   pass(): Promise<void>;
 }
 
 const MOST = 50;
 const RESOLUTION = 1;
 
-/** One after another, in the words of who does it. */
+/** The actions run one after another. Each name completes "others wait while somebody …". */
 const ACTS: Record<string, (shop: Shop) => Promise<unknown>> = {
   "saves a contact": ({ call }) => call("POST", "/contacts", { first_name: "Ada" }),
   "sends a campaign and stops it": async (shop) => {
@@ -120,7 +120,7 @@ export async function othersFigures(dataDir: string): Promise<Figure[]> {
   loop.enable();
   const figures: Figure[] = [];
   for (const [name, act] of Object.entries(ACTS)) {
-    // It counts from its second look on.
+    // The monitor counts only from its second measurement on.
     loop.reset();
     await sleep(20);
     await act(shop);
@@ -134,7 +134,7 @@ export async function othersFigures(dataDir: string): Promise<Figure[]> {
   return figures;
 }
 
-/** Takes every mail. */
+/** Accepts every email. */
 async function resendStandIn() {
   const domain = { id: "d1", name: "shop.example", status: "verified", open_tracking: true };
   let last = 0;

@@ -1,29 +1,31 @@
-/** From a click to what it paints: every route of every page, its tabs, and the dialogs named below. */
+/** Measures the time from a click until the result is drawn, for all pages, their tabs, and some dialogs. */
 import { join } from "node:path";
 import type { Figure } from "../bench.ts";
 import type { Program } from "./program.ts";
 
-/** What else runs on the computer disturbs: the best of a few tries is the program's own. */
+/** Other programs can slow down a try, so only the fastest counts. */
 const TRIES = 3;
 const MOST = 100;
-/** Nothing changed for so long, and nothing says that it loads: the page stands. */
+/** A page counts as finished if nothing has changed for this time and nothing is loading. */
 const QUIET = 250;
 
-// By a path that the types of this side don't follow: they know no page.
+// The path is a variable, because this project's types don't include pages.
 const table = join(import.meta.dirname, "../../renderer/app/pages.ts");
 const { PAGES }: { PAGES: { routes: string[]; load?: unknown }[] } = await import(table);
 
-/** Longer than this it isn't waited for. */
+/** The longest wait for a page. */
 const LONGEST = 5_000;
 
-/** Where the records of a route are listed, unless that is called as its first part: `api.deals.list()`. */
+/**
+ * The functions that list the records of a route. By default, the first part of the route names it: `api.deals.list()`.
+ */
 const LISTS: Record<string, string> = {
   "/campaigns/forms/:id": "forms",
   "/documents/:id": "documents.requests",
   "/documents/templates/:id": "documents.templates",
 };
 
-/** The buttons that open one, by the route of their page. */
+/** Names of buttons that open dialogs, by the route of their page. */
 const DIALOGS: Record<string, string[]> = {
   "/contacts": ["New contact", "Import"],
   "/contacts/:id": ["Email", "Book", "Edit"],
@@ -40,7 +42,7 @@ export async function pageFigures({ inPage }: Program): Promise<Figure[]> {
   const figures = new Map<string, number>();
   const measure = async (name: string, script: string) => {
     const took = await inPage<number>(script);
-    // It was open, or is the same page.
+    // The dialog was open already, or the link leads to the same page.
     if (took === 0) return;
     figures.set(name, Math.min(took, figures.get(name) ?? Number.POSITIVE_INFINITY));
   };
@@ -69,7 +71,7 @@ export async function pageFigures({ inPage }: Program): Promise<Figure[]> {
 
 const TABS = `document.querySelectorAll("main [role=tab]")`;
 
-/** The route with a record that there is, or null. */
+/** Returns the route with the id of an existing record, or null. */
 function existing(route: string): string {
   if (!route.includes(":")) return JSON.stringify(route.replace("/*", ""));
   return `(async () => {
@@ -79,7 +81,7 @@ function existing(route: string): string {
   })()`;
 }
 
-/** Milliseconds until what the act changed is on the screen. */
+/** Returns the milliseconds until everything that the action changes is drawn. */
 const untilPainted = (act: string) => `(async () => {
   const follow = (path) => {
     const link = document.querySelector('a[href="#' + path + '"]') ?? document.createElement("a");
@@ -102,7 +104,7 @@ const untilPainted = (act: string) => `(async () => {
   const afterPaint = new MessageChannel();
   afterPaint.port1.onmessage = () => (painted = performance.now());
   const watch = new MutationObserver((changes) => {
-    // Counts beside the pages come when they like.
+    // The counts in the sidebar can change at any time.
     if (changes.every(({ target }) => target.parentElement?.closest("nav"))) return;
     changed = performance.now();
     requestAnimationFrame(() => afterPaint.port2.postMessage(null));

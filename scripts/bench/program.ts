@@ -1,4 +1,4 @@
-/** The real program, also on a large account. */
+/** Starts the real program, also with a large account. */
 import { type ChildProcess, execFileSync, spawn } from "node:child_process";
 import { once } from "node:events";
 import { existsSync, mkdtempSync, readFileSync, rmSync } from "node:fs";
@@ -11,15 +11,14 @@ import { addOneOfEach, fillAccount } from "./data.ts";
 import type { Report } from "./watch.ts";
 
 export interface Program {
-  /** Runs a script in the page of a signed-in user, and answers what it comes to. */
+  /** Returns the result of the script. */
   inPage<T>(script: string): Promise<T>;
-  /** Past the first steps, to where a user's day begins. */
   openHome(): Promise<void>;
-  /** What happened in the main process since the last call. */
+  /** Returns what has happened in the main process since the last call. */
   report(): Promise<Report>;
-  /** Megabytes of the main process and the account service together. */
+  /** Of the main process and the account service, in megabytes. */
   memory(): number;
-  /** Megabytes that the page's scripts hold. */
+  /** In megabytes. */
   pageMemory(): Promise<number>;
   close(): Promise<void>;
 }
@@ -61,7 +60,7 @@ export async function startLargeProgram(
   };
 }
 
-/** Ends with this process at the latest. */
+/** Ends the process together with this one. */
 export function bound(child: ChildProcess): ChildProcess {
   const end = () => child.kill();
   process.once("exit", end);
@@ -69,7 +68,7 @@ export function bound(child: ChildProcess): ChildProcess {
   return child;
 }
 
-/** The program as `npm start` runs it, in a window without a display. */
+/** Starts the program like `npm start`, in a headless browser. */
 export async function startProgram(folder: string) {
   const started = spawn(
     process.execPath,
@@ -98,10 +97,7 @@ export async function startProgram(folder: string) {
   };
 }
 
-/**
- * The page of the browser that has just been started with this profile. The usual library for this listens to all that
- * the page receives, which slows long lists down.
- */
+/** Connects to the page of a browser. Playwright would slow down long lists, because it listens to everything. */
 export async function openPage(profile: string, program: ChildProcess) {
   const portFile = join(profile, "DevToolsActivePort");
   let address: string | undefined;
@@ -143,7 +139,7 @@ interface Evaluated<T> {
   exceptionDetails?: { exception: { description: string } };
 }
 
-/** `fillMore` goes on where `data.ts` ends. */
+/** `fillMore` adds records to those from `data.ts`. */
 export async function prepareAccount(
   dataDir: string,
   fillMore?: (account: Account) => void,
@@ -167,7 +163,7 @@ export async function prepareAccount(
   service.close();
 }
 
-/** Of the main process and the account service that it started. */
+/** Counts the main process and the account service that it has started. */
 function residentMegabytes(main: number | undefined): number {
   const processes = execFileSync("ps", ["-A", "-o", "pid=,ppid=,rss=,args="], { encoding: "utf8" })
     .split("\n")

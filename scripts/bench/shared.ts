@@ -1,4 +1,4 @@
-/** A shared service: how long somebody's save takes while other desktops load their lists. */
+/** Measures how long a save takes on a shared service while other desktops load their lists. */
 import { type ChildProcess, fork, spawn } from "node:child_process";
 import { once } from "node:events";
 import { mkdtempSync, rmSync } from "node:fs";
@@ -29,7 +29,7 @@ export async function sharedFigures(): Promise<Figure[]> {
   process.env.HV_WORKER_API_URL = /http:\S+/.exec(String(said))?.[0];
   keepNothing();
   const { token } = await signIn(PERSON.email, PERSON.password);
-  // In a process of their own, or their work would slow the saves that are measured here.
+  // The desktops run in another process, because their work would slow down the measured saves.
   const desktops = bound(fork(import.meta.filename, [token]));
   await once(desktops, "message");
 
@@ -56,7 +56,7 @@ function keepNothing(): void {
   openSession("", { available: false, encrypt: () => new Uint8Array(), decrypt: () => "" });
 }
 
-/** Each asks for its next list as soon as it has one. */
+/** Each desktop loads its list again and again. */
 async function loadLists(token: string): Promise<void> {
   keepNothing();
   saveSessionToken(token);

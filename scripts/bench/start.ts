@@ -1,4 +1,4 @@
-/** How long the program takes to a screen that can be used, against a bare browser with an empty window. */
+/** The start of the program until a screen can be used, compared with a browser and an empty window. */
 import { spawn } from "node:child_process";
 import { once } from "node:events";
 import { mkdtempSync, rmSync } from "node:fs";
@@ -21,7 +21,7 @@ export async function startFigures(): Promise<Figure[]> {
   const signedOut: number[] = [];
   const signedIn: number[] = [];
   const browser: number[] = [];
-  // The first start makes what later ones find.
+  // The first start creates files that later ones only read, so it doesn't count.
   for (let i = 0; i <= TIMES; i++) {
     signedOut.push(await timeProgram(join(folder, "program"), SIGN_IN));
     signedIn.push(await timeProgram(join(folder, "home"), HOME));
@@ -45,7 +45,7 @@ export async function startFigures(): Promise<Figure[]> {
   ];
 }
 
-/** Leaves a large account signed in. */
+/** Creates a large account, and signs in. */
 async function signIn(folder: string): Promise<void> {
   await prepareAccount(join(folder, "service"));
   const { page, close } = await startProgram(folder);

@@ -1,10 +1,10 @@
-/** Runs inside the main process while it is measured, and tells the measuring one what happened since it last asked. */
+/** Runs in the measured main process, and reports on request what has happened since the last report. */
 import { monitorEventLoopDelay, PerformanceObserver } from "node:perf_hooks";
 
 export interface Report {
   /** Milliseconds. */
   longestBlock: number;
-  /** How long the account service took for each request, the transfer included. */
+  /** The time of each request to the account service in milliseconds, including the transfer. */
   requests: number[];
 }
 

@@ -1,4 +1,4 @@
-/** What an account holds after years in every area: copies of what `data.ts` has made, which SQLite writes by itself. */
+/** Adds records of several years in all areas. SQLite copies them from those of `data.ts`. */
 import type { CampaignTotals } from "../../domain/api/campaigns/campaigns.ts";
 import { type Account, insert, type Tx } from "../../service/ground/store/account.ts";
 import { dropIndexes } from "../../service/ground/store/indexes.ts";
@@ -8,9 +8,9 @@ import { SIZE } from "./data.ts";
 interface Copies {
   table: string;
   count: number;
-  /** In SQL, which knows the copy's number `n`, a time `at` and the id of somebody, `person`. All else is copied. */
+  /** SQL for the columns that differ. Available are the copy's number `n`, a time `at` and a contact `person`. */
   columns: Record<string, string>;
-  /** Where the account has nothing to copy yet. */
+  /** The first row, if the account has none to copy. */
   example?: Record<string, Value>;
 }
 
@@ -18,10 +18,10 @@ const CAMPAIGNS = 200;
 const RECIPIENTS = 1_000_000;
 const WORKFLOWS = 100;
 const FIRST_DAY = Date.UTC(2024, 0, 1) / 1_000;
-/** Seconds, evenly filled. */
+/** In seconds. The records are spread evenly. */
 const THREE_YEARS = 1_000 * 86_400;
 
-/** Who calls today is seldom who stands beside yesterday's caller in the file. */
+/** Spreads consecutive records over contacts that are far apart in the file, as in real accounts. */
 const FAR = 7_919;
 
 const TOTALS: CampaignTotals = {
@@ -37,7 +37,6 @@ const TOTALS: CampaignTotals = {
 const id = (n: string) => `printf('%08x-0000-7000-8000-000000000000', ${n})`;
 const campaign = id(`n / ${RECIPIENTS / CAMPAIGNS}`);
 
-/** Most people are written to by mail. */
 const texted = "(SELECT id FROM contacts WHERE rowid = n % 5000 + 1)";
 
 const YEARS: Copies[] = [
@@ -120,7 +119,7 @@ const YEARS: Copies[] = [
     table: "campaigns",
     count: CAMPAIGNS,
     columns: { updated_at: "at", name: "'News ' || n" },
-    // Counted when they ended.
+    // Campaigns count their totals when they end.
     example: { name: "News", channel: "email", status: "sent", totals: JSON.stringify(TOTALS) },
   },
   {
@@ -156,7 +155,7 @@ const YEARS: Copies[] = [
   { table: "workflows", count: WORKFLOWS, columns: { name: "'Workflow ' || n", is_active: "0" } },
   {
     table: "workflow_runs",
-    // As many as each of them keeps.
+    // Each workflow keeps this many runs.
     count: WORKFLOWS * 1_000,
     columns: { entity_id: "person", workflow_id: id(`n % ${WORKFLOWS}`) },
     example: {
@@ -180,7 +179,7 @@ const YEARS: Copies[] = [
   },
 ];
 
-/** Goes on with an account that `fillAccount` has filled. */
+/** Continues with an account from `fillAccount`. */
 export function addYears(account: Account): void {
   account.connection.raw.exec("PRAGMA synchronous = OFF");
   for (const copies of YEARS) account.write((tx) => copy(tx, copies));

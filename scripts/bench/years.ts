@@ -1,4 +1,4 @@
-/** The same program after years: each page and list again, in an account that has a past in every area. */
+/** Measures all pages and lists again in an account with records of several years. */
 import { cpSync, mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
@@ -9,7 +9,7 @@ import { pageFigures } from "./pages.ts";
 import { prepareAccount, startLargeProgram } from "./program.ts";
 import { addYears } from "./years-data.ts";
 
-/** Of what the smaller account has few. */
+/** The smaller account has only a few of these records. */
 const GROWN = [
   "tasks.list({ open: true })",
   "tasks.counts()",
@@ -29,7 +29,7 @@ const GROWN = [
   "dashboard.figures()",
   "db.stats()",
 ];
-/** The page asks for these of a span of time. */
+/** The page never requests all tasks at once, only those of a period. */
 const ALL_AT_ONCE = "tasks.list()";
 
 export async function yearsFigures(): Promise<Figure[]> {
@@ -38,7 +38,6 @@ export async function yearsFigures(): Promise<Figure[]> {
     await prepareAccount(folder, addYears);
     return [...(await programFigures(folder)), ...(await othersFigures(folder))];
   } finally {
-    // Gigabytes.
     rmSync(folder, { recursive: true, force: true, maxRetries: 10 });
   }
 }

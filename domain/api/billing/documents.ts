@@ -29,7 +29,7 @@ interface InvoiceLine {
   /** The only tax rate of the line. Only older documents have it, in place of `taxes`. */
   tax_rate?: string | null;
   time_entry_id: string | null;
-  /** The amount after the discount, before tax. */
+  /** After the discount, before tax. */
   net: MoneyValue;
 }
 

@@ -36,7 +36,6 @@ export interface InvoicePayload extends DocumentPayload {
 
 export interface InvoiceFilter extends DocumentFilter {
   status?: InvoiceStatus;
-  /** Finds only invoices with an open balance. */
   outstanding?: boolean;
   /** Puts the earliest due date first, instead of the newest invoice. */
   due_first?: boolean;
@@ -56,10 +55,8 @@ export interface InvoiceReply {
 /** Newest first. The sums and counts are filtered by customer, but not by status or text. */
 export interface InvoicesReply {
   invoices: Invoice[];
-  /** How many invoices match the whole filter. */
   total: number;
   outstanding: ByCurrency;
-  /** How many invoices are overdue. */
   overdue_by_currency: ByCurrency;
   status_totals: Record<"outstanding" | "all" | "draft" | "paid", number>;
 }

@@ -1,4 +1,3 @@
-/** Payments, refunds and credit notes. */
 import type { PaymentNotes } from "../../fields/payments.ts";
 import type { PAYMENT_METHODS } from "../../invoices.ts";
 import type { MoneyValue } from "../../money.ts";
@@ -17,7 +16,6 @@ export interface InvoicePayment extends PaymentNotes {
 }
 
 export interface LedgerEntry extends InvoicePayment {
-  /** The part of the payment that hasn't been refunded. */
   left: MoneyValue;
 }
 
@@ -37,7 +35,6 @@ export interface PaymentBody extends Partial<PaymentNotes> {
   balance?: number;
   method: PaymentMethod;
   received_at: string;
-  /** Emails a receipt to the customer. */
   send_receipt: boolean;
 }
 

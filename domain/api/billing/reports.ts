@@ -1,5 +1,3 @@
-/** Reports about unpaid invoices, revenue and taxes. */
-
 export type BillingReportKind = BillingReport["kind"];
 export type BillingReport = AgingReport | RevenueReport | TaxReport;
 

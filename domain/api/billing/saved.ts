@@ -53,6 +53,5 @@ export interface BillingProfileReply {
 
 export interface BillingProfilesReply {
   profiles: BillingProfile[];
-  /** The profile of the contact or company in the query. */
   profile: BillingProfile | null;
 }

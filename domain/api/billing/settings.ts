@@ -1,4 +1,3 @@
-/** The business as its customers see it. */
 export interface BusinessDetails {
   business_name: string | null;
   business_email: string | null;

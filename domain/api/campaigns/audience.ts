@@ -12,7 +12,6 @@ export type AudienceRule =
 /** If both lists are filled, both must match. If both are empty, nobody is chosen. */
 export interface AudienceFilter {
   all?: AudienceRule[];
-  /** At least one of the rules must match. */
   any?: AudienceRule[];
   /** Ids of contacts who are added, even if they match no rule. */
   include_contacts?: string[];

@@ -93,16 +93,13 @@ export interface Campaign {
   content: MessageContent;
   steps: CampaignStep[];
   ab_test_config: AbTestConfig | null;
-  /** Null until the user chooses an audience. */
   audience_filter: AudienceFilter | null;
   /** Null means any hour. */
   sending_window: SendWindow | null;
   scheduled_at: string | null;
-  /** Null until the first message is sent. */
   send_started_at: string | null;
   updated_at: string;
   totals: CampaignTotals;
-  /** Why the campaign failed or is paused. */
   problem: string | null;
   /**
    * When the next message is due, within the sending window and the day's limit. Only set while the campaign is being
@@ -111,7 +108,6 @@ export interface Campaign {
   goes_on_at: string | null;
 }
 
-/** A campaign in lists, without its messages. */
 export interface CampaignRow
   extends Omit<Campaign, "content" | "steps" | "ab_test_config" | "sending_window" | "goes_on_at"> {
   content: Pick<EmailDesign, "kind">;
@@ -121,7 +117,6 @@ export interface CampaignRow
 export interface CampaignQuery {
   channel?: CampaignChannel;
   status?: CampaignStatus;
-  /** Part of the name. */
   q?: string;
   kind?: "campaign" | "newsletter";
   /** 100 by default, at most 200. */
@@ -166,7 +161,6 @@ export interface CampaignChanges extends CampaignBody {
 }
 
 export interface SendNowReply {
-  /** How many people will receive it. */
   queued: number;
 }
 
@@ -186,7 +180,7 @@ export interface CampaignTemplate {
   id: string;
   name: string;
   channel: CampaignChannel;
-  /** The trade for which the template is meant. */
+  /** The trade. */
   vertical: string;
   description: string;
   send_mode: "now" | "drip";

@@ -32,7 +32,6 @@ export interface LeadFormField {
   consent?: "email" | "sms" | "both";
   /** The value of a "hidden" field when the link has no parameter for it. */
   default?: string;
-  /** The text of a "section". */
   text?: string;
 }
 
@@ -86,7 +85,6 @@ export interface FormSubmission {
   created_at: string;
   /** The campaign whose link led to the form. */
   source_campaign_name: string | null;
-  /** By field key. */
   data: Record<string, string>;
 }
 
@@ -133,7 +131,6 @@ export interface SubmissionEvent extends FormSubmission {
   form_name: string;
   email: string | null;
   phone: string | null;
-  /** True if the submission created the contact. */
   is_new: boolean;
   source_campaign_id: string | null;
 }

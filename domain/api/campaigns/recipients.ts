@@ -42,7 +42,6 @@ export interface RecipientPage {
   recipients: CampaignRecipient[];
   has_more: boolean;
   next_offset: number | null;
-  /** How many recipients match the filter. */
   total: number;
 }
 

@@ -17,7 +17,7 @@ interface DomainCap {
   remaining_today: number;
 }
 
-/** The state of the user's own Resend account. */
+/** The user's own Resend account. */
 export interface ResendStatus {
   connected: boolean;
   /** Whether Resend reports opens, clicks, bounces and deliveries. Missing while that is unknown. */

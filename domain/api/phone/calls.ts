@@ -1,5 +1,3 @@
-/** Calls, voicemail and voicemail drops. */
-
 /**
  * How a call ended. An incoming call that nobody answered is "missed", or "voicemail" if the caller left a message. For
  * outgoing calls, "no-answer", "busy", "failed" and "canceled" (the user hung up first) are the words of the provider.
@@ -7,7 +5,6 @@
 export type CallStatus =
   "completed" | "missed" | "voicemail" | "rejected" | "no-answer" | "busy" | "failed" | "canceled";
 
-/** Who spoke with the other person. */
 export type AnsweredBy = "user" | "mobile" | "receptionist";
 
 export interface CallRecord {
@@ -44,7 +41,6 @@ export interface CallsQuery {
   voicemail?: boolean;
   /** Finds only incoming calls that nobody answered. */
   missed?: boolean;
-  /** Words of a name, a number or a transcription. */
   search?: string;
   /** Finds calls from this time on, and before `to`. */
   from?: string;
@@ -121,7 +117,6 @@ export interface VoicemailDrop {
   has_audio: boolean;
   duration_ms: number | null;
   source: "phone" | "upload" | "ilvy_tts" | null;
-  /** The text that the AI voice reads. */
   script_text: string | null;
   /** Changes with each recording. A player needs no sign-in for it. */
   audio_url: string | null;
