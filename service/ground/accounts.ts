@@ -190,7 +190,16 @@ export function openAccounts(options: AccountsOptions): Accounts {
     while (busy().next().value) await Promise.all(busy().map(({ jobs }) => jobs.idle()));
   }
 
-  const rounds = openRounds({ find, open, closeUnused, dueTimes, listeners, room, now, watch });
+  const rounds = openRounds({
+    find,
+    open,
+    closeUnused,
+    dueTimes,
+    listeners,
+    slots: room,
+    now,
+    watch,
+  });
 
   return {
     steps,

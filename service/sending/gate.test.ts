@@ -49,7 +49,6 @@ test("people who opted out get no messages, and a suspended account sends none u
   account.write((tx) => suspend(tx, ["text"]));
   expect(() => account.write((tx) => admit(tx, text))).toThrow("can't send texts at the moment");
   // Automatic messages are stored, and wait.
-
   account.write((tx) => admit(actingAs(tx, workflow), text));
   account.write((tx) => suspend(tx, []));
   account.write((tx) => optOut(tx, [text.to], "manual"));

@@ -4,7 +4,7 @@ import { watchClock } from "./clock-check.ts";
 
 const SECOND_MS = 1_000;
 
-test("a clock that jumps ahead is believed after a minute, and at once when it jumps back", () => {
+test("a clock that jumps ahead is trusted after a minute, or at once when it jumps back", () => {
   let ahead = 0;
   let elapsed = 0;
   const isSteady = watchClock(

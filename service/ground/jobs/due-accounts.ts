@@ -18,11 +18,11 @@ export interface OpenAccount {
   account: Account;
   jobs: JobRunner;
   /** The result of the last check. */
-  look?: {
+  lastCheck?: {
     writes: number;
     due: string | null;
     /** When to check again in any case, as a time of `performance.now()`. */
-    again: number;
+    checkAgainAt: number;
   };
 }
 
@@ -38,7 +38,7 @@ interface Options {
   closeUnused(id: string): void;
   dueTimes: DueTimes;
   listeners: Listeners;
-  room: JobSlots;
+  slots: JobSlots;
   now: Clock;
   /** Is called after each check of an account. */
   watch?: Watch;
@@ -57,46 +57,50 @@ export interface Rounds {
 }
 
 export function openRounds(options: Options): Rounds {
-  const { find, open, closeUnused, dueTimes, listeners, room, now, watch } = options;
+  const { find, open, closeUnused, dueTimes, listeners, slots, now, watch } = options;
   /**
    * Accounts that are being checked. A round starts each second, but thousands of events in one account take longer than
    * that.
    */
-  const atWork = new Set<string>();
+  const beingChecked = new Set<string>();
   let opening: Promise<void> | undefined;
   let savedAt = 0;
   let isFirst = true;
 
-  function rests({ account, look }: OpenAccount): boolean {
-    if (!look || look.writes !== account.writes) return false;
-    const isDue = look.due !== null && look.due <= now().toISOString();
-    return !isDue && performance.now() < look.again;
+  function needsNoCheck({ account, lastCheck }: OpenAccount): boolean {
+    if (!lastCheck || lastCheck.writes !== account.writes) return false;
+    const isDue = lastCheck.due !== null && lastCheck.due <= now().toISOString();
+    return !isDue && performance.now() < lastCheck.checkAgainAt;
   }
 
   async function startOf(service: Service, id: string): Promise<void> {
-    if (atWork.has(id)) return;
-    atWork.add(id);
-    const working = find(id);
-    const { account, jobs } = working;
-    const found = (due: string | null, wait: number) => {
-      working.look = { writes: account.writes, due, again: performance.now() + wait };
+    if (beingChecked.has(id)) return;
+    beingChecked.add(id);
+    const openAccount = find(id);
+    const { account, jobs } = openAccount;
+    const noteCheck = (due: string | null, wait: number) => {
+      openAccount.lastCheck = {
+        writes: account.writes,
+        due,
+        checkAgainAt: performance.now() + wait,
+      };
     };
     try {
       // For example by an import. Don't wait for it, because all requests would wait too.
       if (account.connection.isLocked()) return;
       while (passOnEvents(account, listeners)) await setImmediate();
       jobs.start(service);
-      found(nextDue(account), CHECK_AGAIN_MS);
+      noteCheck(nextDue(account), CHECK_AGAIN_MS);
       watch?.worked(service, account);
       closeUnused(id);
     } catch (error) {
       if (isBusy(error)) return;
       const later = logAndRetryLater(now, id, error);
-      found(later, MINUTE_MS);
+      noteCheck(later, MINUTE_MS);
       dueTimes.noteNextDue(id, later);
       watch?.failed(service, account, error);
     } finally {
-      atWork.delete(id);
+      beingChecked.delete(id);
     }
   }
 
@@ -108,7 +112,7 @@ export function openRounds(options: Options): Rounds {
       updated?.catch((error) => console.error("[jobs]", error));
     }
     for (const id of ids) {
-      if (room.isClosed) return;
+      if (slots.isClosed) return;
       if (open.has(id) || dueTimes.hasNothingDue(id)) continue;
       await service.updates?.finished(find(id).account);
       const start = performance.now();
@@ -124,9 +128,9 @@ export function openRounds(options: Options): Rounds {
   return {
     startOf,
     async startAll(service, ids) {
-      for (const [id, working] of [...open]) {
-        if (room.isClosed) return;
-        if (rests(working)) continue;
+      for (const [id, account] of [...open]) {
+        if (slots.isClosed) return;
+        if (needsNoCheck(account)) continue;
         await startOf(service, id);
         await setImmediate();
       }

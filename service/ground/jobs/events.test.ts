@@ -18,7 +18,7 @@ async function listening(listeners: Listeners) {
     tx.run("DELETE FROM jobs");
     tx.run("DELETE FROM events");
   });
-  /** As after a start of the service. */
+  /** Runs all due jobs with a new runner, as after a start of the service. */
   const tick = async () => {
     passOnEvents(account, listeners);
     const room = openJobSlots();
@@ -30,7 +30,7 @@ async function listening(listeners: Listeners) {
   return { account, tick, left, setTime: tests.setTime };
 }
 
-test("each listener hears an event once, also when another one fails", async () => {
+test("each listener handles an event once, even if another one fails", async () => {
   const heard: string[] = [];
   let isDown = true;
   const { account, tick, left, setTime } = await listening({
@@ -59,7 +59,7 @@ test("each listener hears an event once, also when another one fails", async () 
   expect(left()).toBe(0);
 });
 
-test("who has nothing to do with an event is given no job, and who can't tell is", async () => {
+test("a listener gets a job only if it wants the event, or if `wants` throws", async () => {
   const heard: string[] = [];
   const hear = (_: Tx, { entity_id }: { entity_id: string }) => heard.push(entity_id);
   const { account, tick, left } = await listening({
@@ -84,7 +84,7 @@ test("who has nothing to do with an event is given no job, and who can't tell is
   expect(left()).toBe(0);
 });
 
-test("a reset takes events that nobody has heard yet along", async () => {
+test("events that were deleted by a reset are not handled any more", async () => {
   const heard: string[] = [];
   const listeners = { "test.hear": listen(["contact.created"], (_, { id }) => heard.push(id)) };
   const { account, tick } = await listening(listeners);
@@ -96,7 +96,7 @@ test("a reset takes events that nobody has heard yet along", async () => {
   expect(account.all("SELECT id FROM jobs")).toEqual([]);
 });
 
-test("listeners that start each other come to an end", async () => {
+test("listeners that start each other are stopped", async () => {
   const { account, tick, left } = await listening({
     "test.copy": listen(["contact.created"], (tx, { payload }) => {
       createContact(tx, { first_name: `${payload.first_name}+` });
@@ -108,7 +108,7 @@ test("listeners that start each other come to an end", async () => {
   expect(left()).toBe(0);
 });
 
-test("an area hears of what was saved before the service ended", async () => {
+test("events from before a restart are handled after it", async () => {
   const { service, signUp, setTime } = testService();
   const { account } = await signUp();
   const heard: string[] = [];

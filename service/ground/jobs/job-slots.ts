@@ -4,8 +4,8 @@
  * don't hold up the others.
  */
 export interface JobSlots {
-  /** Adds an account that has jobs to start. Its `beginOne` is called when it is its turn. */
-  lineUp(runner: WaitingAccount): void;
+  /** Adds an account that has jobs to start. Its `startNextJob` is called when it is its turn. */
+  addWaiting(account: WaitingAccount): void;
   /** Call it when a job has ended. */
   endJob(): void;
   /** No job starts after this. */
@@ -15,9 +15,9 @@ export interface JobSlots {
 
 export interface WaitingAccount {
   /** Returns how many jobs of the account are running. */
-  underWay(): number;
+  runningJobs(): number;
   /** Starts a job if one is due. Returns false if there was none. */
-  beginOne(): boolean;
+  startNextJob(): boolean;
 }
 
 const SLOTS = 200;
@@ -30,7 +30,7 @@ const MAX_BATCH_MS = 10;
 
 export function openJobSlots(slots = SLOTS): JobSlots {
   const kept = slots / 4;
-  const line = new Set<WaitingAccount>();
+  const waiting = new Set<WaitingAccount>();
   let free = slots;
   let isClosed = false;
   /** True while `serve` is planned. Without this, each job that ends before that would start more jobs at once. */
@@ -47,28 +47,28 @@ export function openJobSlots(slots = SLOTS): JobSlots {
   function serve(): void {
     if (isPlanned) return;
     const start = performance.now();
-    let begun = 0;
+    let started = 0;
     // An account that is added again during this loop comes last, but still in this loop.
-    for (const runner of line) {
+    for (const runner of waiting) {
       if (isClosed || free === 0) return;
-      if (begun === BATCH_SIZE || performance.now() - start > MAX_BATCH_MS) {
+      if (started === BATCH_SIZE || performance.now() - start > MAX_BATCH_MS) {
         serveLater();
         return;
       }
-      if (free <= kept && runner.underWay() > 0) continue;
-      line.delete(runner);
-      // Counts the slot before the job starts, because `beginOne` may call `serve` again.
+      if (free <= kept && runner.runningJobs() > 0) continue;
+      waiting.delete(runner);
+      // Counts the slot before the job starts, because `startNextJob` may call `serve` again.
       free--;
-      if (runner.beginOne()) {
-        begun++;
-        line.add(runner);
+      if (runner.startNextJob()) {
+        started++;
+        waiting.add(runner);
       } else free++;
     }
   }
 
   return {
-    lineUp(runner) {
-      line.add(runner);
+    addWaiting(runner) {
+      waiting.add(runner);
       serve();
     },
     endJob() {

@@ -12,14 +12,14 @@ import { jobRunner } from "./runner.ts";
 
 const SECOND_MS = 1_000;
 
-/** An account whose only jobs are those of the test, by these handlers. */
+/** Creates an account whose only jobs are those of the test. */
 async function account(handlers: JobHandlers) {
   const tests = testService();
   const { account } = await tests.signUp();
   account.write((tx) => tx.run("DELETE FROM jobs"));
   const add = (kind: string, job: Partial<JobToDo> = {}) =>
     account.write((tx) => schedule(tx, { kind, key: "k", dueAt: tx.now, ...job }));
-  /** As the service does after a start. */
+  /** Creates a new runner, as after a restart of the service. */
   const restart = () => {
     const runner = jobRunner(account, handlers, openJobSlots(), () => {});
     return { ...runner, start: () => runner.start(tests.service) };
@@ -32,7 +32,7 @@ async function account(handlers: JobHandlers) {
   return { setTime: tests.setTime, account, add, run, restart, ...runner };
 }
 
-test("a failing job is tried again ever more rarely, and never lost", async () => {
+test("a failing job is tried again after ever longer pauses, and never lost", async () => {
   const tries: number[] = [];
   const {
     account: own,
@@ -59,7 +59,7 @@ test("a failing job is tried again ever more rarely, and never lost", async () =
   expect(tries.at(-1)).toBe(12);
 });
 
-test("what was taken while another process writes in the account is told as sent", async () => {
+test("a message that was sent while another process writes counts as sent", async () => {
   const told: string[] = [];
   const {
     account: own,
@@ -82,7 +82,7 @@ test("what was taken while another process writes in the account is told as sent
   expect(told).toEqual(["sent"]);
 });
 
-test("while another process writes, what is due waits without keeping anybody waiting", async () => {
+test("while another process writes, due jobs wait without blocking other requests", async () => {
   const begun: string[] = [];
   const own = await account({
     send: { run: ({ job }) => void begun.push(job.key ?? "") },
@@ -90,7 +90,7 @@ test("while another process writes, what is due waits without keeping anybody wa
   await own.run();
   own.add("send");
   const other = await lockDatabase(own.account);
-  // It would wait for the other process.
+  // A write would wait for the other process, and block all requests meanwhile.
   const write = vi.spyOn(own.account, "write");
   own.start();
   expect(write).not.toHaveBeenCalled();
@@ -99,11 +99,11 @@ test("while another process writes, what is due waits without keeping anybody wa
   expect(begun).toEqual(["k"]);
 });
 
-test("others are served while hundreds of jobs are due at once", async () => {
+test("other requests are served while hundreds of jobs are due at once", async () => {
   const { account: own, add, run, setTime } = await account({ note: { run: () => {} } });
   for (let i = 0; i < 200; i++) add("note", { key: `${i}` });
   let isDone = false;
-  // While the journal is shortened, the file may be locked for a moment. That ends a round early, or puts a job off by a minute.
+  // While the journal is shortened, the file may be locked for a moment. Then some jobs only run a minute later.
   const runAll = async () => {
     while (nextDue(own)) {
       await run();
@@ -119,7 +119,7 @@ test("others are served while hundreds of jobs are due at once", async () => {
   expect(turns).toBeGreaterThan(20);
 });
 
-test("a job that is scheduled anew while it runs runs again, and never beside itself", async () => {
+test("a job that is scheduled again while it runs starts again after it has ended", async () => {
   const seen: unknown[] = [];
   let running = 0;
   const { add, run } = await account({
@@ -190,7 +190,7 @@ test.each([
   expect(nextDue(own)).toBeNull();
 });
 
-test("without a network one asks for all every few minutes, and then all go at once", async () => {
+test("without a network one job tries for all every few minutes, and then all run at once", async () => {
   let isOnline = false;
   let asked = 0;
   const sent: string[] = [];
@@ -237,7 +237,7 @@ test("what was cut off while the clock was ahead is settled once the clock is ri
   expect(told).toEqual(["unknown", "synced"]);
 });
 
-test("what was scheduled while the clock was ahead is due when it should be", async () => {
+test("jobs that were scheduled while the clock was ahead get the right time", async () => {
   const ran: string[] = [];
   const tests = await account({
     now: { run: () => void ran.push("now") },
@@ -262,7 +262,7 @@ test("what was scheduled while the clock was ahead is due when it should be", as
   expect(nextDue(tests.account)).toBe("2027-05-01T08:00:00.000Z");
 });
 
-test("accounts take turns, and one whose jobs never end leaves places to others", async () => {
+test("accounts take turns, and one whose jobs never end leaves slots to others", async () => {
   const done: string[] = [];
   const room = openJobSlots(8);
   const worker = async (handlers: JobHandlers) => {
@@ -285,7 +285,7 @@ test("accounts take turns, and one whose jobs never end leaves places to others"
   await expect.poll(() => done).toEqual(["a", "b", "c"]);
 });
 
-test("thousands of events in one account hold up no job of another", async () => {
+test("thousands of events in one account don't hold up the jobs of another", async () => {
   const tests = testService();
   const busy = (await tests.signUp("busy@shop.test")).account;
   const { account } = await tests.signUp("ana@shop.test");
@@ -311,7 +311,7 @@ test("thousands of events in one account hold up no job of another", async () =>
   await first;
 });
 
-test("what the service died in before it was handed over is repeated", async () => {
+test("a job that a crash has interrupted before `handOver` runs again", async () => {
   let runs = 0;
   const { add, start, restart, setTime } = await account({
     purge: { run: () => (++runs === 1 ? never : undefined) },
@@ -324,7 +324,7 @@ test("what the service died in before it was handed over is repeated", async () 
   expect(runs).toBe(2);
 });
 
-test("a slow job holds up none but those of its lane", async () => {
+test("a slow job only holds up the jobs of its lane", async () => {
   const done: string[] = [];
   let finishSlow = () => {};
   const { add, start, idle } = await account({
@@ -343,7 +343,7 @@ test("a slow job holds up none but those of its lane", async () => {
   expect(done).toEqual(["other mailbox", "none", "same mailbox"]);
 });
 
-test("a bulk send keeps its pace, also after a pause, and leaves others their turn", async () => {
+test("a bulk send keeps its pace, even after a pause, and other jobs run in between", async () => {
   let sent = 0;
   const others: number[] = [];
   const {
@@ -371,12 +371,12 @@ test("a bulk send keeps its pace, also after a pause, and leaves others their tu
   expect(others[0]).toBeLessThan(5);
   setTime(60 * MINUTE_MS);
   expect(await minute()).toBeOneOf([120, 121, 122]);
-  // A clock that was an hour ahead for a moment stops nothing.
+  // Sending goes on if the clock was an hour ahead for a moment.
   setTime(-60 * MINUTE_MS);
   expect(await minute()).toBeOneOf([120, 121, 122]);
 });
 
-test("what is being sent can't be moved or taken back any more", async () => {
+test("a job that is being sent can't be rescheduled or cancelled", async () => {
   const {
     account: own,
     add,
@@ -384,17 +384,17 @@ test("what is being sent can't be moved or taken back any more", async () => {
   } = await account({
     text: { run: ({ handOver }) => handOver(() => never), uncertain() {} },
   });
-  const takeBack = () => own.write((tx) => unschedule(tx, "text", "k"));
+  const cancel = () => own.write((tx) => unschedule(tx, "text", "k"));
   add("text", { dueAt: "2027-04-01T09:00:00.000Z" });
-  takeBack();
+  cancel();
   expect(nextDue(own)).toBeNull();
   add("text");
   start();
-  expect(takeBack).toThrow("too late");
+  expect(cancel).toThrow("too late");
   expect(() => add("text")).toThrow("too late");
 });
 
-test("jobs run on time in accounts that nobody opens, whose files are closed in between", async () => {
+test("jobs run on time in accounts that nobody opens, and their files are closed in between", async () => {
   const service = testService();
   const { call, account } = await service.signUp();
   await call("POST", "/contacts", { first_name: "Ana" });

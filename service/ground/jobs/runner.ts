@@ -21,7 +21,7 @@ const MAX_RUNNING = 8;
 const MAX_OF_A_KIND = 4;
 const SECOND_MS = 1_000;
 
-interface Timed extends Job {
+interface StoredJob extends Job {
   /** Milliseconds, if the job was scheduled for some time from now and not for a time of day. */
   wait: number | null;
   scheduled_at: string;
@@ -31,14 +31,14 @@ interface Timed extends Job {
  * True if the job waits for another try of `uncertain`. If it is due later than its `wait` allows, it was started while the clock
  * was ahead, and doesn't wait.
  */
-const isPutOff = ({ state, due_at, wait }: Timed, now: string): boolean =>
+const isWaitingForUncertain = ({ state, due_at, wait }: StoredJob, now: string): boolean =>
   state === "sending" && due_at > now && wait !== null && due_at <= timeAfter(now, wait);
 
 /** Calls `onIdle` whenever the last running job has ended. */
 export function jobRunner(
   account: Account,
   handlers: JobHandlers,
-  room: JobSlots,
+  slots: JobSlots,
   onIdle: () => void,
 ): JobRunner {
   const underWay = new Map<string, { job: Job; ended: Promise<void> }>();
@@ -51,9 +51,9 @@ export function jobRunner(
   let service: Service;
   let failure: unknown;
 
-  const inLine: WaitingAccount = {
-    underWay: () => underWay.size,
-    beginOne() {
+  const waitingAccount: WaitingAccount = {
+    runningJobs: () => underWay.size,
+    startNextJob() {
       if (underWay.size >= MAX_RUNNING) return false;
       try {
         // For example by an import. Don't wait, because all requests would wait too. The next round tries again.
@@ -70,7 +70,7 @@ export function jobRunner(
 
   function startDue(): void {
     failure = undefined;
-    room.lineUp(inLine);
+    slots.addWaiting(waitingAccount);
     if (failure) throw failure;
   }
 
@@ -81,7 +81,7 @@ export function jobRunner(
     // Thousands of jobs may be due at once, so serve other requests in between.
     await setImmediate();
     underWay.delete(job.id);
-    room.endJob();
+    slots.endJob();
     try {
       startDue();
       if (underWay.size === 0) onIdle();
@@ -122,7 +122,7 @@ export function jobRunner(
   /** Corrects jobs that were scheduled while the clock was ahead. Otherwise they would wait until that time really comes. */
   function correctFutureTimes(): void {
     account.write((tx) => {
-      const ahead = tx.all<Timed>(
+      const ahead = tx.all<StoredJob>(
         `SELECT * FROM jobs
          WHERE state = 'waiting' AND due_at > ?1 AND (scheduled_at > ?1 OR wait IS NOT NULL)`,
         tx.now,
@@ -145,13 +145,13 @@ export function jobRunner(
       if (now < lastStart) correctFutureTimes();
       lastStart = now;
       // These jobs aren't running. The service ended meanwhile, or couldn't write that they are done.
-      const abandoned = account.all<Timed>(
+      const abandoned = account.all<StoredJob>(
         `SELECT * FROM jobs WHERE state IN ('running', 'sending')
            AND id NOT IN (SELECT value FROM json_each(?))`,
         JSON.stringify([...underWay.keys()]),
       );
       for (const job of abandoned) {
-        if (!isPutOff(job, now))
+        if (!isWaitingForUncertain(job, now))
           handleFailure(account, handlers, job, "The service ended meanwhile.");
       }
       startDue();
@@ -169,7 +169,6 @@ function pacemaker(handlers: JobHandlers) {
   const stepOf = (kind: string) =>
     MINUTE_MS / (handlers[kind]?.perMinute ?? Number.POSITIVE_INFINITY);
   // A time that is further away than a step was set while the clock was ahead.
-
   const rests = (kind: string, from: number, now: number) =>
     from > now && from <= now + stepOf(kind);
   return {

@@ -15,13 +15,13 @@ test.each<[kind: UndoableTable, path: string, body: object, deletedBy?: string]>
   ["playbooks", "/playbooks", script, "key"],
   ["voicemail_drops", "/voicemail-drops", { name: "Missed you" }],
 ])(
-  "what was deleted among %s comes back as it was, and only once",
+  "an undo restores a deleted row of %s as it was, and only once",
   async (kind, path, body, by = "id") => {
     const { call } = await testService().signUp();
     const list = async () => Object.values((await call<object>("GET", path)).body).flat();
     expect((await call("POST", path, body)).status).toBeLessThan(300);
     const before = await list();
-    const made = before.find((one) => Object.hasOwn(Object(one), "id")) as Record<string, string>;
+    const made = before.find((row) => Object.hasOwn(Object(row), "id")) as Record<string, string>;
     expect((await call("DELETE", `${path}/${made[by]}`)).status).toBe(200);
     expect(await list()).not.toContainEqual(made);
     for (const _ of ["pressed", "pressed again"]) {
@@ -31,7 +31,7 @@ test.each<[kind: UndoableTable, path: string, body: object, deletedBy?: string]>
   },
 );
 
-test("a deleted timer lets another one start, and comes back as worked time", async () => {
+test("after a running timer was deleted another one can start, and an undo restores the first one as stopped", async () => {
   const service = testService();
   const { call } = await service.signUp();
   service.setTime("2027-03-01T10:00:00Z");

@@ -10,17 +10,17 @@ import { cascadingLinks, type Tables } from "../store/tables.ts";
 import { deleteMany, deleteRecords, idsDeletedAt, restoreRecords } from "./lifecycle.ts";
 import { purge } from "./purge.ts";
 
-/** What goes with the rows of a table, with the parts of parts, each behind what it goes with. */
+/** Finds all tables whose rows are deleted with those of a table, directly or through other tables. */
 function allPartsOf(tables: Tables, owner: string): Set<string> {
   const found = new Set([owner]);
-  // Those that are added on the way get their turn, too.
+  // The loop also visits the tables that are added during it.
   for (const table of found)
     for (const part of cascadingLinks(tables, table)) found.add(part.table);
   found.delete(owner);
   return found;
 }
 
-/** Every row of a contact and of what goes with it. */
+/** Returns all contacts and deals, and all rows that belong to contacts. */
 function everything({ account }: Client): unknown {
   return ["contacts", "deals", ...allPartsOf(account.tables, "contacts")].map((table) =>
     account.all(`SELECT * FROM ${table} ORDER BY id`),
@@ -64,7 +64,7 @@ async function contactWithAll(client: Client): Promise<string> {
   return id;
 }
 
-test("undo brings back what a delete took and nothing that was removed earlier", async () => {
+test("an undo restores all rows of a deletion, but none that were deleted before", async () => {
   const client = await testService().signUp();
   const id = await contactWithAll(client);
   client.account.write((tx) => {
@@ -91,7 +91,7 @@ test("undo brings back what a delete took and nothing that was removed earlier",
   expect(everything(client)).toEqual(before);
 });
 
-test("1001 contacts deleted in two requests at the same moment come back one delete at a time", async () => {
+test("1001 contacts deleted in two requests at the same moment are restored one deletion at a time", async () => {
   const client = await testService().signUp();
   const ids = client.account.write((tx) =>
     Array.from({ length: 1001 }, (_, i) => createContact(tx, { first_name: `${i}` }).id),
@@ -99,7 +99,7 @@ test("1001 contacts deleted in two requests at the same moment come back one del
   const first = await client.call("DELETE", "/contacts", { ids: ids.slice(0, 1000) });
   const second = await client.call("DELETE", "/contacts", { ids: ids.slice(1000) });
   expect(first.body.deleted).toBe(1000);
-  // Another window deletes some of them too: its undo must not bring back the rest.
+  // Another window deletes some of them too. Its undo must not restore the others.
   const some = await client.call("DELETE", "/contacts", { ids: ids.slice(0, 2) });
   expect(some.body).toEqual({ deleted: 2, ids: ids.slice(0, 2) });
 
@@ -109,7 +109,7 @@ test("1001 contacts deleted in two requests at the same moment come back one del
   expect((await restore(first.body.deleted_at)).body).toEqual({ restored: 0 });
 });
 
-test("what was deleted is listed, newest first, with its number in all", async () => {
+test("deleted records are listed, the newest first, with their total number", async () => {
   const client = await testService().signUp();
   const add = async (fields: object) =>
     (await client.call<{ contact: { id: string } }>("POST", "/contacts", fields)).body.contact.id;
@@ -130,7 +130,7 @@ test("what was deleted is listed, newest first, with its number in all", async (
   expect(together.body).toMatchObject({ items: names.toReversed().map((name) => ({ name })) });
 });
 
-test("what somebody else deletes among many stays a delete of its own", async () => {
+test("records that somebody else deletes during a large deletion stay a separate deletion", async () => {
   const { account } = await testService().signUp();
   const ids = account.write((tx) => Array.from({ length: 50 }, () => createContact(tx, {}).id));
   const gone = () => account.all("SELECT id FROM contacts WHERE deleted_at IS NOT NULL").length;
@@ -146,7 +146,7 @@ test("what somebody else deletes among many stays a delete of its own", async ()
   }
 });
 
-test("after 30 days a deleted contact is gone for good, and its deals live on without it", async () => {
+test("after 30 days a deleted contact is removed for good, and its deals stay without it", async () => {
   const server = testService();
   const client = await server.signUp();
   const id = await contactWithAll(client);
@@ -202,7 +202,7 @@ test("a clock that is 40 days ahead for a moment purges nothing, and the next pu
 test.each([
   ["once a week, after six of them", 7, 6],
   ["once in six weeks, soon after the second time", 42, 2],
-])("who opens the program %s has what they deleted gone for good", async (_, apart, times) => {
+])("deleted records are removed for good if the program is opened %s", async (_, apart, times) => {
   const server = testService();
   const { account } = await server.signUp();
   account.write((tx) => deleteRecords(tx, contactKind, [createContact(tx, {}).id]));
@@ -230,7 +230,7 @@ test("a clock that is 40 days ahead for some days purges nothing", async () => {
   expect(account.all("SELECT id FROM contacts")).toEqual([]);
 });
 
-test("who is going for good comes back no more, and no other loses a line", async () => {
+test("a contact that is being removed can't be restored, and no other one loses lines of its log", async () => {
   const { account } = await testService().signUp();
   const [ana, bo] = account.write((tx) =>
     ["Ana", "Bo"].map((first_name) => createContact(tx, { first_name }).id),
@@ -248,7 +248,7 @@ test("who is going for good comes back no more, and no other loses a line", asyn
   const purging = purge(account, "9999");
   while (lines() === 2_000) await setImmediate();
   expect(account.write((tx) => restoreRecords(tx, contactKind, [ana]))).toEqual([]);
-  // In the places of the others, as when a backup is put back.
+  // The new lines get the `rowid`s of the old ones, as after a restore.
   tell(bo);
   await purging;
   expect(lines()).toBe(2_000);
@@ -257,7 +257,7 @@ test("who is going for good comes back no more, and no other loses a line", asyn
   expect(account.write((tx) => restoreRecords(tx, contactKind, [bo]))).toEqual([bo]);
 });
 
-test("what came back with its deal stays when its contact goes for good", async () => {
+test("rows that were restored with their deal stay when their contact is removed for good", async () => {
   const server = testService();
   const client = await server.signUp();
   const contact = client.account.write((tx) => createContact(tx, { first_name: "Ana" }).id);
@@ -279,7 +279,7 @@ test("what came back with its deal stays when its contact goes for good", async 
   }
 });
 
-test("what belongs to no record is gone after 30 days, too", async () => {
+test("deleted tags are removed after 30 days too", async () => {
   const halvery = testService();
   const { account, call } = await halvery.signUp();
   const { body } = await call<{ tag: { id: string } }>("POST", "/tags", { name: "VIP" });

@@ -280,7 +280,6 @@ export function undoNextPart(tx: Tx, id: string): UndoResult {
  * Keeps the rows that later imports have found, by passing all notes about them on to the next of these imports. Returns
  * undefined if there are no such rows. If this batch is an edit of many records, it has neither added nor found rows, so its
  * changes are undone anyway.
-
  */
 function keepFoundRows(tx: Tx, id: string, rows: BatchChange[]): UndoResult["kept"] | undefined {
   const found = tx.all<{ of: string; row_id: string; next: string; name: string }>(

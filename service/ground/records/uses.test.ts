@@ -25,7 +25,7 @@ async function shop() {
       (await call<ConsequencesReply>("POST", "/consequences", deleting)).body.consequences,
     remove: (tag: string) => call("DELETE", `/tags/${tag}`),
     undo: (tag: string) => call("POST", "/undo", { kind: "tags", ids: [tag] }),
-    /** Of each view that the test has made, what it lacks. */
+    /** Returns the problem of each view that the test has created. */
     async views() {
       const { saved_views } = (await call<SavedViewsReply>("GET", "/saved-views")).body;
       const own = saved_views.filter(({ filter_json }) => filter_json.includes("own"));
@@ -43,7 +43,7 @@ async function shop() {
   };
 }
 
-test("what keeps people out by a tag stops when that is deleted; what only gives it goes on", async () => {
+test("workflows and campaigns that exclude people by a tag stop when it is deleted; those that only add it go on", async () => {
   const on = await shop();
   const { call, make, workflows } = on;
   const ids = on.account.write((tx) => {
@@ -118,7 +118,7 @@ test("what keeps people out by a tag stops when that is deleted; what only gives
   expect(await on.campaignNow(draft)).toMatchObject({ problem: null });
 });
 
-test("a deleted field stops the views and workflows that ask for it, until it is brought back", async () => {
+test("a deleted field stops the views and workflows that depend on it, until it is restored", async () => {
   const { call, make, workflows, asks } = await shop();
   const field = { entity_type: "contact", name: "No mail", type: "text" };
   const id = await make("/custom-fields", field);
@@ -164,7 +164,7 @@ test("a deleted field stops the views and workflows that ask for it, until it is
   expect(await workflows.get(paused.id)).toMatchObject({ is_active: false, problem: null });
 });
 
-test("steps and series go on with the status and the stage that others went to", async () => {
+test("steps and ongoing campaigns continue with the status and the stage that replace the deleted ones", async () => {
   const on = await shop();
   const { call, make, workflows, account } = on;
   const [former, next] = [
@@ -207,7 +207,7 @@ test("steps and series go on with the status and the stage that others went to",
 const gone = (...tags: string[]) =>
   tags.map((tag) => `The tag “${tag}” that it asks for was deleted.`).join(" ");
 
-test("what asks for any of several tags goes on with the others, until the last one is deleted", async () => {
+test("a filter for any of several tags works with the others, until the last one is deleted", async () => {
   const { make, workflows, campaign, campaignNow, remove, undo, view, views } = await shop();
   const names = ["Lead", "Hot"];
   const [lead = "", hot = ""] = [
@@ -242,7 +242,7 @@ test("what asks for any of several tags goes on with the others, until the last 
   expect(await lacking()).toEqual({ Any: null, None: gone("Hot"), sale: null, daily: null });
 });
 
-test("after an undo all goes on that stood still for want of the tag, and nothing else", async () => {
+test("when a deleted tag is restored, everything that it had stopped goes on, and nothing else", async () => {
   const on = await shop();
   const { call, make, workflows, account, campaign, campaignNow, remove, undo } = on;
   on.addContacts(1);
@@ -292,7 +292,7 @@ test("after an undo all goes on that stood still for want of the tag, and nothin
   };
   const before = await states();
   expect(before).toMatchObject({ planned: "scheduled", sending: "sending", sent: "sent" });
-  // Nobody needs to hear of what has gone out.
+  // The warning doesn't mention campaigns that were sent already.
   expect((await on.asks({ kind: "tags", ids: [vip] })).join()).not.toContain("“sent”");
 
   await remove(gold);
@@ -311,7 +311,7 @@ test("after an undo all goes on that stood still for want of the tag, and nothin
   expect(on.resend.mails.map(({ to }) => to)).toContainEqual(["ada@x.example"]);
 });
 
-test("a workflow asks for a status by its id, too, and a paper's status is none of a contact's", async () => {
+test("a workflow may name a status by its id, and the status of a quote isn't one of a contact", async () => {
   const { call, make, workflows, asks } = await shop();
   const [sent, other] = [
     await make("/contact-statuses", { name: "Sent" }),
@@ -334,7 +334,7 @@ test("a workflow asks for a status by its id, too, and a paper's status is none 
   expect((await workflows.get(becoming.id)).is_active).toBe(false);
 });
 
-test("an import that is undone leaves its tag where a workflow asks for it", async () => {
+test("an undone import keeps its tag if a workflow uses that", async () => {
   const { call, account, workflows } = await shop();
   const batch_id = "0190d5a0-0000-7000-8000-000000000001";
   const rows = [{ first_name: "Bo", email: "bo@x.example", tags: ["Fair", "Other"] }];

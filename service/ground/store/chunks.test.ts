@@ -3,16 +3,16 @@ import { testService } from "../../testing.ts";
 import { insert } from "./account.ts";
 import { writeInChunks } from "./chunks.ts";
 
-test("others come in between, and what was done before a failure stays", async () => {
+test("other requests are served between chunks, and a failure keeps the earlier chunks", async () => {
   const { account, call } = await testService().signUp();
   const names = Array.from({ length: 40 }, (_, n) => `Tag ${n}`);
   const sizes: number[] = [];
-  const work = writeInChunks(account, names, (tx, some) => {
-    sizes.push(some.length);
-    for (const name of some) {
+  const work = writeInChunks(account, names, (tx, chunk) => {
+    sizes.push(chunk.length);
+    for (const name of chunk) {
       if (name === "Tag 39") throw new Error("The last one fails.");
       insert(tx, "tags", { name });
-      // What takes long.
+      // Makes each tag take 4 ms.
       for (const end = performance.now() + 4; performance.now() < end; );
     }
   });

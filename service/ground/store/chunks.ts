@@ -7,7 +7,6 @@
  * that a user could have made. Each chunk must also check again whether its records still exist and are as expected, because
  * others change, merge, delete and restore them in between. Don't pass on a `rowid`: after a restore it may belong to another
  * row.
-
  */
 import { setImmediate } from "node:timers/promises";
 import type { Account, Tx } from "./account.ts";

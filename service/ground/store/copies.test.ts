@@ -14,7 +14,7 @@ vi.mock("node:fs", async (original) => ({
   statfsSync: () => ({ bavail: disk.megabytes, bsize: 2 ** 20 }),
 }));
 
-/** An account's file of 10 MB, with copies that are so many MB large, the newest first. */
+/** Creates an account's file of 10 MB, and copies of the given sizes in MB, the newest first. */
 function fileWithCopies(...sizes: number[]) {
   const folder = mkdtempSync(join(tmpdir(), "halvery-copies-"));
   onTestFinished(() => rmSync(folder, { recursive: true }));
@@ -31,9 +31,9 @@ function fileWithCopies(...sizes: number[]) {
 
 test.each([
   ["there is room", 210, [10, 10, 10], 0, 3],
-  ["the oldest makes way", 205, [10, 10, 10], 0, 2],
-  ["both older ones make way", 195, [10, 10, 10], 0, 1],
-  ["the newest stays, and then the others needn't go", 185, [10, 10, 10], 5, 3],
+  ["the oldest is deleted", 205, [10, 10, 10], 0, 2],
+  ["both older ones are deleted", 195, [10, 10, 10], 0, 1],
+  ["none is deleted if that can't free enough", 185, [10, 10, 10], 5, 3],
   ["the only one stays", 205, [10], 5, 1],
 ])("a copy leaves room for saving: %s", (_, megabytes, sizes, missing, left) => {
   disk.megabytes = megabytes;
@@ -42,7 +42,7 @@ test.each([
   expect(file.left()).toBe(left);
 });
 
-test("without room for a copy an update goes on, and the log says so", () => {
+test("if the disk is too full for a copy, an update runs without it and logs that", () => {
   const log = vi.spyOn(console, "warn").mockImplementation(() => {});
   disk.megabytes = 150;
   const { path } = fileWithCopies();
@@ -58,7 +58,7 @@ test("without room for a copy an update goes on, and the log says so", () => {
   expect(log.mock.calls).toEqual([[expect.stringContaining("The disk lacks 51 MB")]]);
 });
 
-test("without room for a copy nothing is imported or replaced, and the reply says how much is missing", async () => {
+test("if the disk is too full for a copy, imports and restores are refused with the missing size", async () => {
   disk.megabytes = 10_000;
   const { client } = await accountWithRecords();
   const data = await backupOf(client);
@@ -70,7 +70,7 @@ test("without room for a copy nothing is imported or replaced, and the reply say
   expect(names(client)).toEqual(["Ada"]);
 });
 
-test("what a service that died had not finished goes at the next start", () => {
+test("unfinished copies of a crashed service are deleted at the next start", () => {
   const { path, left } = fileWithCopies(1);
   for (const end of [".new", "-snapshot.new", "-before-update.new", "-before-update.new-wal"]) {
     writeFileSync(path + end, "x");
@@ -79,13 +79,13 @@ test("what a service that died had not finished goes at the next start", () => {
   expect([left(), existsSync(path)]).toEqual([1, true]);
 });
 
-test("copies of other processes go on beside a new one, unless the process has ended", async () => {
+test("a new copy deletes the drafts of ended processes, but not those of running ones", async () => {
   const { path } = (await accountWithRecords()).client.account;
   const copy = `${path}-snapshot`;
   const [running, ended] = [process.ppid, 2 ** 30].map((pid) => `${copy}-${pid}.new`);
   for (const draft of [running, ended]) writeFileSync(draft as string, "x");
   await copyDatabase(path, copy);
-  expect([copy, running, ended].map((one) => existsSync(one as string))).toEqual([
+  expect([copy, running, ended].map((file) => existsSync(file as string))).toEqual([
     true,
     true,
     false,

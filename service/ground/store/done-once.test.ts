@@ -5,7 +5,7 @@ import { refuse } from "../refusal.ts";
 import type { Account } from "./account.ts";
 import { runOnceAsync } from "./done-once.ts";
 
-test("what was done while an import is under way is answered, and not done again", async () => {
+test("work that ends during an import is stored, and not done again", async () => {
   const { account } = await testService().signUp();
   let times = 0;
   const send = () =>
@@ -19,7 +19,7 @@ test("what was done while an import is under way is answered, and not done again
   expect(await send()).toEqual({ sent: 1 });
 });
 
-test("what was refused while an import is under way can be asked for again", async () => {
+test("a request that was refused during an import can be repeated", async () => {
   const { account } = await testService().signUp();
   const refused = runOnceAsync(account, "a text", {
     async run() {
@@ -33,7 +33,7 @@ test("what was refused while an import is under way can be asked for again", asy
   });
 });
 
-test("what was done is answered also where the disk is full by then", async () => {
+test("work that was done returns its reply even if the disk is full by then", async () => {
   const { account } = await testService().signUp();
   const log = vi.spyOn(console, "error").mockReturnValue();
   const run = async ({ write }: Account) => {
@@ -49,7 +49,7 @@ test("what was done is answered also where the disk is full by then", async () =
   log.mockRestore();
 });
 
-test("an id that is used again after a day asks for something new", async () => {
+test("the same id after a day is a new request", async () => {
   const tests = testService();
   const { account } = await tests.signUp();
   let times = 0;
@@ -62,7 +62,7 @@ test("an id that is used again after a day asks for something new", async () => 
   expect(await send()).toEqual({ sent: 2 });
 });
 
-test("what only asks writes nothing, and can be asked for anew after seconds", async () => {
+test("a request that only reads writes nothing, and runs again after some seconds", async () => {
   const { account } = await testService().signUp();
   vi.useFakeTimers({ toFake: ["setTimeout"] });
   onTestFinished(() => void vi.useRealTimers());

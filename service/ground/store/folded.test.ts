@@ -3,7 +3,7 @@ import { createContact } from "../../contacts/contacts.ts";
 import { testService } from "../../testing.ts";
 import { foldAgain } from "./folded.ts";
 
-test("what an earlier version folded in its own way is found again", async () => {
+test("searches find texts that an earlier version has folded differently", async () => {
   const { account } = await testService().signUp();
   const texts = account.write((tx) => {
     createContact(tx, { first_name: "Łukasz", last_name: "O’Neil", city: "Łódź" });

@@ -28,7 +28,7 @@ function openFile(options = {}) {
   return { db, path, write };
 }
 
-test("a long journal goes to its place in the file beside the work, and begins anew", async () => {
+test("the thread moves a long journal to the database, and the journal starts again", async () => {
   const { db, path, write } = openFile();
   const length = () => db.get<{ log: number }>("PRAGMA wal_checkpoint(NOOP)")?.log;
   write();
@@ -38,7 +38,7 @@ test("a long journal goes to its place in the file beside the work, and begins a
   expect(length()).toBeLessThan(10);
 });
 
-test("it does so also for who does one thing at a time, such as a client's SQL", () => {
+test("the thread also does this for a process that never returns to its event loop, such as one for clients' SQL", () => {
   const { db, write } = openFile();
   const left = () => {
     const { log = 0, checkpointed = 0 } =
@@ -47,14 +47,14 @@ test("it does so also for who does one thing at a time, such as a client's SQL",
   };
   for (const _ of ["once", "and again"]) {
     write();
-    // A minute only ends what hangs.
+    // The time limit only matters if the thread hangs.
     const until = performance.now() + 60_000;
     while (left() > 0 && performance.now() < until);
     expect(left()).toBe(0);
   }
 });
 
-test("where no thread can begin, whoever saves moves it, and is answered", () => {
+test("if no thread can start, the write itself moves the journal, and succeeds", () => {
   const { db, path } = openFile();
   const program = `
     import { openSqlite } from "${new URL("./sqlite.ts", import.meta.url)}";
@@ -65,19 +65,19 @@ test("where no thread can begin, whoever saves moves it, and is answered", () =>
     db.close();`;
   const withoutThreads = ["--permission", "--allow-fs-read=*", "--allow-fs-write=*"];
   const args = [...withoutThreads, "--input-type=module", "-e", program, path];
-  const told = execFileSync(process.execPath, args, { encoding: "utf8", stdio: "pipe" });
-  expect(told).toBe("left: 0");
+  const output = execFileSync(process.execPath, args, { encoding: "utf8", stdio: "pipe" });
+  expect(output).toBe("left: 0");
   expect(db.all("SELECT 1 FROM notes")).toHaveLength(1);
 });
 
-test("a file that is closed right after much was written is whole without a journal", () => {
+test("a database that is closed right after a large write is complete without a journal", () => {
   const { db, path, write } = openFile();
   write();
   db.close();
   expect(existsSync(`${path}-wal`)).toBe(false);
 });
 
-test("on a disk that is nearly full, a reading that doesn't end stops what is written beside it", async () => {
+test("if the disk is nearly full, a read that doesn't end makes writes fail", async () => {
   const { db, path, write } = openFile();
   const save = () => db.transaction(write);
   db.run("INSERT INTO notes VALUES ('')");
@@ -94,7 +94,7 @@ test("on a disk that is nearly full, a reading that doesn't end stops what is wr
   disk.megabytes = 10_000;
 });
 
-test("what the disk had no room for takes none of it afterwards", () => {
+test("the journal of a write that filled the disk is shortened again", () => {
   const { db, path } = openFile({ cacheMegabytes: 1 });
   const fail = () =>
     db.transaction(() => {

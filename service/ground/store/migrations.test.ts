@@ -9,7 +9,7 @@ import { UPDATE_COPIES } from "./copies.ts";
 import { type Migration, runMigrations } from "./migrations.ts";
 import { openSqlite } from "./sqlite.ts";
 
-test("an account that the first version made still opens with its records", () => {
+test("an account of the first version still opens with its records", () => {
   const { service } = testService();
   const folder = join(service.dataDir, "accounts");
   mkdirSync(folder, { recursive: true });
@@ -60,7 +60,7 @@ function database() {
   return { db, folder };
 }
 
-test("steps run in the order in which they landed, whichever area they belong to", () => {
+test("the migrations of all areas run in the order in which they were written", () => {
   const { db } = database();
   runMigrations(db, [names, more, loans]);
   expect(db.all("SELECT name FROM schema_steps ORDER BY rowid")).toEqual([
@@ -70,7 +70,7 @@ test("steps run in the order in which they landed, whichever area they belong to
   ]);
 });
 
-test("an account is copied before it changes, and a step that fails leaves it as it was", () => {
+test("an account is copied before its tables change, and a migration that fails changes nothing", () => {
   const { db, folder } = database();
   runMigrations(db, [names]);
   db.run("INSERT INTO a VALUES ('Ana')");

@@ -52,7 +52,6 @@ export function markAsCopy(path: string): void {
 export const isCopy = (db: Db): boolean => read(db, COPIED) !== undefined;
 
 /** Removes the mark, because the copy is the account's file from now on. */
-
 export function becomeAccountFile(tx: Tx): void {
   tx.run("DELETE FROM meta WHERE key = ?", COPIED);
   noteRestored(tx);

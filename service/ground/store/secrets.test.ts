@@ -4,7 +4,7 @@ import { join } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
 import { openSecrets } from "./secrets.ts";
 
-test("a sealed secret opens after a restart, for its owner only", () => {
+test("a secret can be decrypted after a restart, but only for its owner", () => {
   const dir = mkdtempSync(join(tmpdir(), "halvery-secrets-"));
   onTestFinished(() => rmSync(dir, { recursive: true }));
   const sealed = openSecrets(dir).seal("päss", "a");

@@ -16,7 +16,7 @@ const notes = "x".repeat(50_000);
 test.each([
   ["an account that has its full size", "ACCOUNT_FULL", { HALVERY_ACCOUNT_GB: "0.005" }, 10_000],
   ["a disk that is nearly full", "STORAGE_FULL", {}, 90],
-])("on %s nothing more is put, and all else goes on", async (_, error, env, megabytes) => {
+])("on %s nothing more is saved, and everything else works", async (_, error, env, megabytes) => {
   const tests = testService({ ownComputer: false, env });
   const client = await tests.signUp();
   const add = () =>
@@ -30,14 +30,14 @@ test.each([
     for (let times = 0; times < 100 && reply.status < 300; times++) reply = await put();
     expect([reply.status, reply.body]).toMatchObject([507, { error }]);
   }
-  // Who wants to be left alone is.
+  // Opt-outs are still saved.
   for (let i = 0; i < 40; i++) {
     const phones = [`+141655501${10 + i}`];
     expect((await client.call("POST", "/sms-optouts", { phones })).status).toBeLessThan(300);
   }
   expect((await backupOf(client)).tables?.contacts?.length).toBeGreaterThan(0);
   expect((await client.call("DELETE", `/contacts/${id}`)).status).toBe(200);
-  // An empty replace is a reset.
+  // Restoring an empty backup resets the account.
   const reset = { data: { schema_version: 2 }, mode: "replace", password };
   expect((await restore(client, reset)).status).toBe(200);
   const newcomer = { email: "new@shop.test", password: "correct horse" };
@@ -49,7 +49,7 @@ test.each([
   disk.megabytes = 10_000;
 });
 
-test("what has to go on in a full account can't fill the disk, however often it is done", async () => {
+test("the writes that a full account still allows can't fill the disk, however often they are repeated", async () => {
   const tests = testService({ ownComputer: false });
   const client = await tests.signUp();
   const { account } = client;
@@ -73,16 +73,16 @@ test("what has to go on in a full account can't fill the disk, however often it 
       return { status: isDiskFull(error) ? 507 : 500 };
     }
   };
-  const ways = [
+  const writes = [
     () => client.call("POST", "/email-suppressions", { emails: emails() }),
     () => client.call("POST", "/internal/desktop-sql", { sql, args: args() }),
     () => tests.as(token)("POST", "/tools/create_note", note),
     writtenByJob,
   ];
   const before = statSync(account.path).size;
-  for (const way of ways) {
-    let { status } = await way();
-    for (let times = 0; times < 50 && status < 300; times++) ({ status } = await way());
+  for (const write of writes) {
+    let { status } = await write();
+    for (let times = 0; times < 50 && status < 300; times++) ({ status } = await write());
     expect(status).toBe(507);
   }
   account.connection.raw.exec("PRAGMA wal_checkpoint(TRUNCATE)");

@@ -8,7 +8,7 @@ import { settingTables } from "../settings/schema.ts";
 import { storeTables } from "./schema.ts";
 import { entityOf, isCounted, linksTo, tablesWhere } from "./tables.ts";
 
-/** What people set up by hand, and what goes within minutes: to look through all of these takes no time. */
+/** Tables that stay small, because people fill them by hand, or their rows are soon deleted. They need no index. */
 const FEW = new Set(
   `tags contact_statuses saved_views custom_fields meeting_types exchange_rates invoice_items billing_profiles invoice_schedules
    message_templates campaigns lead_forms signing_templates voicemail_drops followup_rules playbooks playbook_drafts
@@ -17,13 +17,13 @@ const FEW = new Set(
   ),
 );
 
-test("every table says what becomes of it, and of all that it names", async () => {
+test("every table and every link to another table is declared", async () => {
   const { account } = await testService().signUp();
   const columns = account
     .all<{ table: string; name: string }>(
       `SELECT t.name AS "table", c.name FROM sqlite_schema t JOIN pragma_table_info(t.name) c
        WHERE t.type = 'table' AND t.name NOT LIKE 'sqlite_%' AND t.name <> 'schema_steps'
-         -- What SQLite keeps for a search of its own.
+         -- The tables that SQLite creates for its full-text search.
          AND t.name NOT IN (SELECT name FROM pragma_table_list WHERE type = 'shadow')`,
     )
     .map(({ table, name }) => `${table}.${name}`);
@@ -41,7 +41,7 @@ test("every table says what becomes of it, and of all that it names", async () =
   );
   expect(declared.filter((column) => !columns.includes(column))).toEqual([]);
 
-  // What is a link in one table is one wherever it stands: a merge or a restore would else leave it behind.
+  // A column that is a link in one table must be declared in all. Otherwise a merge or a restore would forget it.
   const links = new Set(Object.values(account.tables).flatMap(({ links }) => Object.keys(links)));
   const named = columns.filter((column) => links.has(column.split(".")[1] ?? ""));
   expect(named.filter((column) => !declared.includes(column))).toEqual([]);
@@ -52,10 +52,10 @@ test("every table says what becomes of it, and of all that it names", async () =
   expect(targets.filter((table) => !inSchema.has(table))).toEqual([]);
 });
 
-test("deleted rows, and what names a record, are found without a look at all others", async () => {
+test("deleted rows, and rows that link to a record, are found by an index", async () => {
   const { account } = await testService().signUp();
   const { tables } = account;
-  const asked = [
+  const queries = [
     ...tablesWhere(tables, ({ purged }) => purged).map((table) => ({
       table,
       where: "deleted_at <= ''",
@@ -67,7 +67,7 @@ test("deleted rows, and what names a record, are found without a look at all oth
       })),
     ),
   ];
-  const slow = asked.filter(({ table, where }) => {
+  const slow = queries.filter(({ table, where }) => {
     if (FEW.has(table)) return false;
     const plan = account.all<{ detail: string }>(
       `EXPLAIN QUERY PLAN SELECT rowid FROM ${table} WHERE ${where}`,
@@ -77,7 +77,7 @@ test("deleted rows, and what names a record, are found without a look at all oth
   expect(slow).toEqual([]);
 });
 
-test("what serves every area names no area's table, so that whoever changes one finds its readers beside it", async () => {
+test("shared code uses no table of an area, so that all code that reads a table is in its area", async () => {
   const { account } = await testService().signUp();
   const own = { ...storeTables, ...settingTables, ...fileTables, ...batchTables };
   const tables = Object.keys(account.tables).filter((table) => !(table in own));

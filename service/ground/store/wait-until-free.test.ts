@@ -6,7 +6,7 @@ import { lockBriefly, slowRequest, testService } from "../../testing.ts";
 import { insert } from "./account.ts";
 import { waitUntilFree, whileAtWork } from "./wait-until-free.ts";
 
-test("a helper of the service is waited for to its end, and nobody else for good", async () => {
+test("waits for other processes of the service until they end, but not for ever for a strange one", async () => {
   const { account } = await testService().signUp();
   let hours = 0;
   vi.spyOn(performance, "now").mockImplementation(() => ++hours * HOUR_MS);
@@ -18,7 +18,7 @@ test("a helper of the service is waited for to its end, and nobody else for good
   vi.restoreAllMocks();
 });
 
-test("nobody else begins to write between the wait and the save", async () => {
+test("no other process can write between the wait and the save", async () => {
   const { account } = await testService().signUp();
   const other = new DatabaseSync(account.path);
   const begin = () => other.exec("BEGIN IMMEDIATE");
@@ -27,20 +27,20 @@ test("nobody else begins to write between the wait and the save", async () => {
   account.write((tx) => insert(tx, "notes", { body: "Saved" }));
   begin();
   other.exec("COMMIT");
-  // Whoever saves nothing after the wait keeps others waiting for a moment only.
+  // If nothing is saved after the wait, others can soon write again.
   await waitUntilFree(account);
   await setImmediate();
   begin();
   other.close();
 });
 
-test("a save waits for an import that began while it came in", async () => {
+test("a request waits for an import that began while the request arrived", async () => {
   const { service, signUp } = testService();
   const { account, token } = await signUp();
   const saving = slowRequest("http://service/contacts", "application/json", '{"first_name":"Ana"}');
   saving.request.headers.set("authorization", `Bearer ${token}`);
   const reply = service.fetch(saving.request);
-  // It has waited for its turn by then.
+  // By now, the request has passed its first wait.
   await pause(100);
   lockBriefly(account);
   saving.end();
@@ -48,7 +48,7 @@ test("a save waits for an import that began while it came in", async () => {
   expect(account.all("SELECT first_name FROM contacts")).toEqual([{ first_name: "Ana" }]);
 });
 
-test("conversations are read while another process writes", async () => {
+test("conversations can be read while another process writes", async () => {
   const { account, call } = await testService().signUp();
   account.write((tx) => {
     const text = { thread_key: "t", direction: "inbound", status: "received", sent_at: tx.now };
