@@ -1,6 +1,6 @@
 /**
- * The databases of accounts in their folder. Each is opened only once it is there and up to date; what stands in the
- * way is told with what can be done, and nothing is ever created in its place.
+ * Opens the database files of accounts, and brings them up to date first. If a file can't be opened, the error says
+ * what the user can do. A missing file is never replaced by an empty one.
  */
 import { readdirSync, readFileSync, renameSync, rmSync, statSync, writeFileSync } from "node:fs";
 import { basename, join } from "node:path";
@@ -14,12 +14,12 @@ import { type Connecting, type Connection, openSqlite } from "./store/sqlite.ts"
 
 export interface AccountFiles {
   pathOf(id: string): string;
-  /** Makes the database of a new account; `fill` gives it what it starts with. */
+  /** Creates the database of a new account. `fill` writes its first content. */
   create(id: string, fill: (path: string) => void): void;
   open(id: string): Connection;
-  /** Deletes the database and all that lies beside it. */
+  /** Deletes the database and the files beside it. */
   remove(id: string): void;
-  /** What to tell of a database in which damage was found. */
+  /** Returns the error for a damaged database. */
   damaged(id: string, fault: unknown): Refusal;
 }
 
@@ -27,15 +27,17 @@ interface Options {
   folder: string;
   steps: Migration[];
   connecting?: Connecting;
-  /** Whether the user is at the computer that the files are on. */
+  /** Whether the service runs on the user's own computer, where they can repair files. */
   ownComputer: boolean;
-  /** Throws for an id that has no account: somebody may still hold that of a deleted one. */
+  /** Throws if there is no account with this id. Old sessions may still name a deleted account. */
   assertExists(id: string): void;
-  /** What has to be done in a file before anybody uses it. */
+  /** Called with each opened file before anybody uses it. */
   prepare(id: string, connection: Connection): void;
 }
 
-/** For so long a failed update isn't tried again, since it may take long each time, unless the file was replaced. */
+/**
+ * A failed update isn't repeated within this time, because each try may take long. A replaced file is tried at once.
+ */
 const RETRY_AFTER_MS = 60_000;
 const MAX_OPEN_FILES = 1_500;
 
@@ -44,7 +46,10 @@ export function accountFiles(options: Options): AccountFiles {
   const failures = new Map<string, { refusal: Refusal; at: number; changed: number }>();
   const pathOf = (id: string) => join(folder, `${id}.db`);
 
-  /** The log tells whoever runs the service; the reply, who can do nothing about files, only what concerns them. */
+  /**
+   * Logs the path and the fix for whoever runs the service. Users of a shared service can't repair files, so they get
+   * a shorter message.
+   */
   function unavailable(what: string, id: string, remedy: string, cause: unknown = ""): Refusal {
     const full = `${what}: ${pathOf(id)}. ${remedy}`;
     console.error(`[service] ${full}`, cause);
@@ -75,7 +80,7 @@ export function accountFiles(options: Options): AccountFiles {
     return unavailable("The file with your records is missing", id, remedy);
   }
 
-  /** Why the file stays closed; undefined for what may pass by itself. */
+  /** Returns the error to show, or undefined if the problem may pass by itself. */
   function whyClosed(id: string, error: unknown): Refusal | undefined {
     const isInStep = Object(error).step !== undefined;
     if (isInStep && isDamaged(error)) {
@@ -104,7 +109,7 @@ export function accountFiles(options: Options): AccountFiles {
     damaged,
     create(id, fill) {
       const draft = `${id}.db.new`;
-      // Under another name until it holds all that a new account starts with.
+      // Rename the file only when it is complete, so that a crash leaves no half-made account.
       fill(join(folder, draft));
       renameSync(join(folder, draft), pathOf(id));
     },
@@ -132,19 +137,25 @@ export function accountFiles(options: Options): AccountFiles {
   };
 }
 
-/** Each takes up to six of the system's handles, and there are connections, too. */
+/**
+ * Returns how many account files may be open at once. Each needs up to six file handles, and connections need some
+ * too.
+ */
 export function maxOpenFiles(): number {
   try {
     const limits = readFileSync("/proc/self/limits", "utf8");
     const handles = Number(/^Max open files\s+(\d+)/m.exec(limits)?.[1]);
     return Math.min(MAX_OPEN_FILES, Math.ceil(handles / 10)) || MAX_OPEN_FILES;
   } catch {
-    // Other systems have enough for that.
+    // Only Linux has this file. Other systems allow enough handles.
     return MAX_OPEN_FILES;
   }
 }
 
-/** An empty file, such as of a copy that broke off. With tables it would pass for a company without records. */
+/**
+ * Thrown for an empty file, such as an interrupted copy. Creating tables in it would make it look like an account
+ * without records.
+ */
 class NoRecords extends Error {}
 
 export function openUpToDate(
@@ -161,10 +172,13 @@ export function openUpToDate(
   });
 }
 
-/** By the names of the steps that made them. */
+/** Empty databases, by the names of their migrations. */
 const emptyFiles = new Map<string, Buffer>();
 
-/** A new file, with all tables and no records. To make them anew for each account would keep others waiting. */
+/**
+ * Writes a new file with all tables and no records. It copies a finished one, because creating the tables each time
+ * would keep other requests waiting.
+ */
 export function makeTables(path: string, steps: Migration[]): void {
   const made = steps.map(({ name }) => name).join();
   const empty = emptyFiles.get(made);
@@ -192,7 +206,7 @@ function recoverySteps(path: string): string {
   const backup = "sign up with another address and restore a backup there.";
   if (!newest) return backup;
   const day = statSync(newest).mtime.toISOString().slice(0, 10);
-  // What they hold would be written into the copy.
+  // Otherwise SQLite would write the content of these files into the restored copy.
   const beside = `delete ${basename(path)}-wal and ${basename(path)}-shm where there are any`;
   return `quit Halvery, ${beside}, and put the copy of ${day} in its place, which is ${newest}, or ${backup}`;
 }

@@ -1,6 +1,6 @@
 /**
- * The accounts of the service, however many: their files, opened when they are needed and closed when nobody uses them,
- * and the jobs in them.
+ * Manages the accounts of the service: opens their files when they are needed, closes unused ones, and runs their
+ * jobs.
  */
 import { setTimeout as pause } from "node:timers/promises";
 import { isDamaged } from "../../domain/storage-faults.ts";
@@ -30,54 +30,52 @@ import type { Connection } from "./store/sqlite.ts";
 import type { Tables } from "./store/tables.ts";
 
 export interface Accounts {
-  /** By which their files get their tables. */
+  /** The migrations of account files. */
   steps: Migration[];
-  /** The account, whose file is opened on first use. `use` tells how far a full one may still grow. */
+  /** Returns the account. Its file is opened on first use. `use` decides how far a full account may still grow. */
   get(id: string, use?: Use): Account;
-  /** Makes the file of a new account. */
   create(id: string): void;
-  /** Deletes the account's files. */
   remove(id: string): void;
   rounds: Rounds;
   /** Resolves when no job is under way. */
   idle(): Promise<void>;
-  /** Sends what would otherwise wait for the next start, as far as that takes no longer than the milliseconds given. */
+  /** Sends messages that would otherwise wait for the next start, for at most `patience` milliseconds. */
   sendLastMessages(service: Service, patience: number): Promise<void>;
-  /** Begins no further job; resolves when those under way are done. */
+  /** Starts no more jobs. Resolves when the running ones are done. */
   finishJobs(): Promise<void>;
   close(): void;
 }
 
 export interface AccountsOptions {
   folder: string;
-  /** Keeps when each has something to do. */
+  /** Stores when each account's next job is due. */
   directory: Connection;
   areas: Area[];
   watch?: Watch;
   now: Clock;
   sizes?: Sizes;
   ownComputer: boolean;
-  /** Throws for an id that has no account: somebody may still hold that of a deleted one. */
+  /** Throws if there is no account with this id. Old sessions may still name a deleted account. */
   assertExists(id: string): void;
-  /** Throws while another process brings the account's file up to date. */
+  /** Throws while another process updates the account's file. */
   assertUpdated?(id: string): void;
-  /** How many files are open at once. */
+  /** How many files may be open at once. */
   mostOpen?: number;
-  /** Milliseconds that a save waits for one of another process. */
+  /** Milliseconds that a write waits while another process writes. */
   patience?: number;
-  /** Milliseconds from an account's first use to the look for damage in its file. */
+  /** Milliseconds from the first use of an account until its file is checked for damage. */
   inspectAfter?: number;
 }
 
 interface AccountEntry extends OpenAccount {
-  /** The same without a limit to its size. */
+  /** The same account without a size limit. */
   unlimited: Account;
   usedAt: number;
 }
 
 /**
- * On the user's own computer, a write may wait for an import even if that stops all other requests. It may hold what a provider
- * has just answered.
+ * On the user's own computer, a write may wait for an import, even though this stops all other requests. It may hold
+ * a provider's reply that can't be fetched again.
  */
 const OWN_COMPUTER_TIMEOUT_MS = 2_000;
 const CLOSE_AFTER_IDLE_MS = 10 * 60_000;
@@ -99,7 +97,8 @@ export function openAccounts(options: AccountsOptions): Accounts {
     steps,
     connecting: {
       patience: options.patience ?? (ownComputer ? OWN_COMPUTER_TIMEOUT_MS : undefined),
-      // Of a thousand files; what reads much on a shared service does so in other processes.
+      // Thousands of files may be open. On a shared service, long reads run in other processes with caches of their
+      // own.
       ...(!ownComputer && mostOpen > 1 && { cacheMegabytes: 4 }),
     },
     ownComputer,
@@ -116,7 +115,7 @@ export function openAccounts(options: AccountsOptions): Accounts {
   const inspector = startInspector(options.inspectAfter);
   const damaged = new Map<string, Refusal>();
   const known = new Map<string, AccountEntry>();
-  /** Those with an open file, the least recently used first. */
+  /** Accounts with an open file, the least recently used first. */
   const open = new Map<string, AccountEntry>();
   const room = openJobSlots();
   let isClosed = false;
@@ -141,7 +140,7 @@ export function openAccounts(options: AccountsOptions): Accounts {
     return entry;
   }
 
-  /** From then on nothing is saved in the file, which could make it worse. */
+  /** Marks the file as damaged. Nothing more is written to it, because that could make the damage worse. */
   function damagedFor(id: string, fault: unknown): Refusal {
     const refusal = damaged.get(id) ?? files.damaged(id, fault);
     damaged.set(id, refusal);
@@ -171,7 +170,10 @@ export function openAccounts(options: AccountsOptions): Accounts {
     dueTimes.noteNextDue(id, due);
   }
 
-  /** It is closed to make room for others, who have nothing to do with damage in it. */
+  /**
+   * Returns when the next job is due. Damage in this file must not stop the request of another account, for which it
+   * is closed.
+   */
   function dueIn(account: Account): string | null {
     try {
       return nextDue(account);
@@ -205,7 +207,7 @@ export function openAccounts(options: AccountsOptions): Accounts {
     steps,
     get(id, use) {
       const entry = find(id);
-      // Read once a start, and only where somebody is at work.
+      // Check each file once per start, and only when somebody uses the account.
       if (entry.usedAt < 0) {
         inspector.inspect(entry.account.path, (fault) => damagedFor(id, fault));
       }

@@ -8,42 +8,45 @@ import type { Account } from "./store/account.ts";
 import type { Migration } from "./store/migrations.ts";
 import type { Tables } from "./store/tables.ts";
 
-/** Routes of signed-in requests find the account and the session in `c.var`. */
+/** Routes for signed-in users find the account and the session in `c.var`. */
 export type App = Hono<{
   Variables: {
     account: Account;
     session: Session;
     assertSignedIn: () => void;
-    /** Waits while another process writes in the account, such as an import. Requests that only read don't wait. */
+    /** Waits while another process writes in the account, such as an import. Requests that only read don't need it. */
     untilFree: () => Promise<void>;
   };
 }>;
 
 export interface AccountCleanup {
-  /** Takes it away; fails while somebody can't be reached. Answers what only the user can do there. */
+  /**
+   * Removes what the account has set up at a provider. Throws if the provider can't be reached. Returns what only the
+   * user can do there.
+   */
   run(service: Service, account: Account): Promise<string | null>;
-  /** The tables by which it knows what is there, with the login. */
+  /** The tables that `run` reads, including the one with the login. */
   needs: string[];
-  /** How the user can do it without Halvery; empty where there is nothing. */
+  /** Tells the user how to do it without Halvery. Empty if there is nothing to do. */
   byHand(account: Account): string;
 }
 
 export interface Area {
   migrations?: Migration[];
-  /** What becomes of each table that the steps make. */
+  /** How each table behaves on deletes, exports and restores. */
   tables?: Tables;
   /** Routes for a signed-in account. */
   routes?: (app: App, service: Service) => void;
-  /** Routes that anyone may call: sign-in, public pages. */
+  /** Routes that need no sign-in, such as public pages. */
   publicRoutes?: (app: Hono, service: Service) => void;
-  /** Work for later (`jobs/jobs.ts`), by names that never change. */
+  /** Handlers of jobs (`jobs/jobs.ts`). Their names are stored, so they never change. */
   jobs?: JobHandlers;
-  /** What it does on events (`jobs/events.ts`), by names that never change. */
+  /** Listeners to events (`jobs/events.ts`). Their names are stored, so they never change. */
   listeners?: Listeners;
-  /** What it has put at others goes before an account is closed (`clean-up-outside.ts`). */
+  /** Removes what the area has set up at providers before an account is closed (`clean-up-outside.ts`). */
   onAccountClose?: AccountCleanup;
-  /** Ends what works in the account without a session, when its user signs everybody else out. */
+  /** Ends access without a session, such as that of assistants, when the user signs out everywhere else. */
   signOut?: (service: Service, account: Account) => Promise<void>;
-  /** What a new account starts with. */
+  /** Writes the first records of a new account. */
   seed?: (account: Account) => void;
 }

@@ -1,7 +1,8 @@
 /**
- * What areas have put at outside parties is taken away there before an account is closed: a receptionist would else go on
- * answering, at the cost of somebody who can't stop her any more. The account goes at once all the same. Where somebody
- * couldn't be reached, only what is needed for that is kept, with the login there, and tried again for a month.
+ * Removes what an account has set up at providers before the account is closed. Otherwise a receptionist, for
+ * example, would go on answering calls at the user's expense, and the user could no longer stop her. The account
+ * itself is closed at once. If a provider can't be reached, only the login and the rows that this cleanup needs are
+ * kept, and it is tried again for a month.
  */
 
 import { setTimeout as pause } from "node:timers/promises";
@@ -40,7 +41,7 @@ export async function cleanUpOutside(
       retryData: sealRetryData(service, account, open),
     };
   } catch {
-    // The file can't be read, and with it the logins.
+    // The account's file can't be read, so neither can the logins at the providers.
     return { message: ended.join(" ") || null, retryData: null };
   }
 }
@@ -61,7 +62,7 @@ function sealRetryData(
   return secrets.seal(serialize(rows).toString("base64"), account.id);
 }
 
-/** To be called often. Resolves when nothing is under way. */
+/** Returns a function that retries open cleanups once an hour. Call it often. It resolves when no retry is running. */
 export function cleanupRetries(areas: Area[], service: Service): () => Promise<void> {
   let next = Number.NEGATIVE_INFINITY;
   let underWay = Promise.resolve();
@@ -93,7 +94,7 @@ interface LeavingAccount {
   kept: Uint8Array;
 }
 
-/** In an account that holds nothing else, and is gone again afterwards. */
+/** Puts the kept rows into a temporary account, runs the cleanup there, and deletes the account again. */
 async function retry(
   areas: Area[],
   service: Service,

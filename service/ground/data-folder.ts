@@ -1,4 +1,4 @@
-/** The folder of all accounts, as the service finds it. */
+/** Prepares the folder that holds the data of the service. */
 import {
   chmodSync,
   closeSync,
@@ -10,12 +10,12 @@ import {
 } from "node:fs";
 import { join } from "node:path";
 
-/** What lies in it. Whatever stands inside of a closed folder is closed with it. */
+/** The service's own files. Closing a folder also protects the files in it. */
 const OWN_FILES = /^(accounts|outbox|lock|lock-holder|port|secret\.key|directory\.db(-wal|-shm)?)$/;
 
 /**
- * Makes it when there is none, and closes it to other users of the computer: it may have come from a copy, or from a
- * time before this. Throws when the list of accounts has gone missing, before anything is created in its place.
+ * Creates the folder if needed, and denies access to other users of the computer, because a copied or older folder
+ * may be open to them. Throws if the list of accounts is missing, before a new one would take its place.
  */
 export function prepareFolder(dataDir: string): { accounts: string; directory: string } {
   const accounts = join(dataDir, "accounts");
@@ -26,7 +26,7 @@ export function prepareFolder(dataDir: string): { accounts: string; directory: s
     );
   }
   mkdirSync(accounts, { recursive: true, mode: 0o700 });
-  // SQLite would let everybody read a file that it makes.
+  // SQLite would create the file so that everybody can read it.
   closeSync(openSync(directory, "a", 0o600));
   for (const name of readdirSync(dataDir).filter((name) => OWN_FILES.test(name))) {
     const path = join(dataDir, name);
@@ -36,7 +36,7 @@ export function prepareFolder(dataDir: string): { accounts: string; directory: s
   return { accounts, directory };
 }
 
-/** Missing, or without anything in it, as a database never is once it has been used. */
+/** True if the file is missing or empty. A database that was used is never empty. */
 export function isMissingOrEmpty(path: string): boolean {
   return (statSync(path, { throwIfNoEntry: false })?.size ?? 0) === 0;
 }

@@ -1,4 +1,4 @@
-/** Puts the service behind a port. Where none is set it takes the one it had before, so that its links stay good. */
+/** Serves the service over HTTP. If no port is set, it uses its former port, so that links to it keep working. */
 import { existsSync, readFileSync, writeFileSync } from "node:fs";
 import type { Server } from "node:http";
 import type { AddressInfo, Socket } from "node:net";
@@ -10,13 +10,13 @@ import { callerAddress } from "./http/caller.ts";
 export interface ListenOptions {
   dataDir: string;
   host: string;
-  /** 0 for any. */
+  /** 0 for any free port. */
   port: number;
 }
 
 export interface HttpServer {
   port: number;
-  /** Takes no more requests; resolves when those under way are answered. */
+  /** Stops taking requests. Resolves when the running ones are answered. */
   close(): Promise<void>;
 }
 
@@ -24,7 +24,7 @@ const KEEP_ALIVE_MS = 120_000;
 const UNREAD_TIMEOUT_MS = 120_000;
 const PORT_FILE = "port";
 
-/** At which it listens, or did when it last ran; 0 where it never has. */
+/** Returns the port of the last start, or 0 if there was none. */
 export function portOf(dataDir: string): number {
   const file = join(dataDir, PORT_FILE);
   return (existsSync(file) && Number(readFileSync(file, "utf8"))) || 0;
@@ -42,7 +42,7 @@ export async function startHttpServer(
       return answer(request, caller);
     },
   }) as Server;
-  // Desktops ask every few seconds; a new connection each time costs more than the answer.
+  // Desktops send a request every few seconds, and a new connection each time costs more than the reply.
   server.keepAliveTimeout = KEEP_ALIVE_MS;
   server.requestTimeout = REQUEST_TIMEOUT_MS;
   closeUnreadConnections(server, longestUnread);
@@ -65,7 +65,10 @@ export async function startHttpServer(
   };
 }
 
-/** An answer that is asked for and never fetched would lie in memory for good. Long work may go on in silence. */
+/**
+ * Closes connections whose client doesn't read its reply, because the reply would stay in memory for ever.
+ * Connections that wait for a slow reply stay open.
+ */
 function closeUnreadConnections(server: Server, after: number): void {
   const atWork = new WeakSet<Socket>();
   server.on("request", ({ socket }, response) => {

@@ -1,18 +1,18 @@
-/** One service a data folder: two would run each job twice. */
+/** Makes sure that only one service uses a data folder, because two would run each job twice. */
 import { mkdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { DatabaseSync } from "node:sqlite";
 
-/** A former service may still be writing its last. */
+/** The previous service may still be finishing its writes. */
 const TIMEOUT_MS = 3_000;
 const SQLITE_BUSY = 5;
 
-/** Kept from being collected, which would free the lock. */
+/** Keeps the connection from being garbage-collected, which would release the lock. */
 let lock: DatabaseSync;
 
 /**
- * Takes the folder until this process ends, however it ends: the system frees the locks of a killed process. Answers
- * false when another service has it. `starter` is the program that started this one and ends it.
+ * Locks the folder until this process ends. The system releases the locks of a killed process. Returns false if
+ * another service has the folder. `starter` is the id of the program that started this process and will end it.
  */
 export function lockFolder(folder: string, starter?: number): boolean {
   mkdirSync(folder, { recursive: true, mode: 0o700 });
@@ -35,7 +35,7 @@ function take(folder: string): boolean {
   }
 }
 
-/** A service whose starter was killed lives on, in the middle of a long statement or for good. */
+/** Kills a service whose starter is gone, since nobody else would end it. */
 function endOrphan(holder: string): boolean {
   try {
     const [pid = 0, starter = 0] = readFileSync(holder, "utf8").split(" ").map(Number);

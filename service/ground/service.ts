@@ -1,4 +1,4 @@
-/** What every part of the account service is given: its clock, its settings, its accounts. */
+/** Everything that the areas of the service need: clock, settings, accounts, workers. */
 import type { Helpers } from "./http/helpers.ts";
 import type { SqlWorkers } from "./http/sql-workers.ts";
 import type { Directory } from "./identity/directory.ts";
@@ -9,9 +9,9 @@ import type { Updates } from "./updates.ts";
 import type { Workers } from "./workers/workers.ts";
 
 export interface CleanupResult {
-  /** What the user has to know of it; null when all is gone. */
+  /** Tells the user what is left at providers. Null if nothing is. */
   message: string | null;
-  /** What it takes to try again, sealed; null when there is nothing to try. */
+  /** Encrypted data for another try. Null if there is nothing to try. */
   retryData: Uint8Array | null;
 }
 
@@ -24,37 +24,39 @@ export interface Service {
   readonly directory: Directory;
   readonly secrets: Secrets;
   readonly sizes: Sizes;
-  /** What helpers are passed they do themselves. */
+  /** Processes for heavy requests. Undefined within a helper, which does the work itself. */
   readonly helpers?: Helpers;
-  /** Other processes for what many ask for at once: one's own computer does without. */
+  /** Processes for the SQL of clients. Undefined on the user's own computer. */
   readonly sqlWorkers?: SqlWorkers;
   readonly updates?: Updates;
-  /** Does what may take long or never end, in processes that can be ended. */
+  /** Runs functions that may take long or never end, in processes that can be killed. */
   readonly workers: Workers;
   account(id: string, use?: Use): Account;
-  /** Makes the file of a new account. */
   createAccountFile(id: string): void;
-  /** Takes away what lies at others for an account that is about to be closed, as far as they answer soon. */
+  /** Removes what the account has set up at providers, as far as they reply soon. */
   cleanUpOutside(account: Account): Promise<CleanupResult>;
-  /** Ends what works in the account without a session, such as assistants. */
+  /** Ends access without a session, such as that of assistants. */
   signOutOthers(userId: string): Promise<void>;
-  /** Deletes the file of an account that the directory has let go; when it can't, the next start does. */
+  /** Deletes the file of an account that the directory no longer lists. If that fails, the next start tries again. */
   removeAccount(id: string): void;
-  /** `caller` is the address that it came from, where it came over a port. */
+  /** `caller` is the client's address, if the request came over a port. */
   fetch(request: Request, caller?: string): Promise<Response>;
-  /** Starts the jobs that are due in an account, for whoever waits for them there. */
+  /** Starts the due jobs of an account, for a request that waits for them. */
   startJobs(account: Account): Promise<void>;
-  /** Starts those of all accounts. After an update of the program, this takes as long as opening them all. */
+  /** Starts the due jobs of all accounts. After an update, this opens every account once. */
   startAllJobs(): Promise<void>;
-  /** When they were last looked for; the service begins without. */
+  /** When due jobs were last started. Undefined before the first time. */
   readonly lastTick: Date | undefined;
-  /** Starts them, and resolves when none is under way. */
+  /** Starts due jobs, and resolves when none is running. */
   tick(): Promise<void>;
-  /** Sends what would otherwise wait for the next start, as far as that takes no longer than the milliseconds given. */
+  /** Sends messages that would otherwise wait for the next start, for at most `patience` milliseconds. */
   sendLastMessages(patience: number): Promise<void>;
-  /** Begins no further job; resolves when those under way are done. */
+  /** Starts no more jobs. Resolves when the running ones are done. */
   finishJobs(): Promise<void>;
-  /** They have files of accounts open, which are whole only when all have closed them. */
+  /**
+   * Ends all worker processes. They keep account files open, which are complete only when every process has closed
+   * them.
+   */
   endWorkers(): Promise<void>;
   close(): void;
 }

@@ -1,8 +1,6 @@
-/** Long replies go out while they are made. */
-
 /**
- * As `ReadableStream.from`, which browsers lack: tests that run the service beside a page are checked with the types of
- * both.
+ * Does the same as `ReadableStream.from`, which browsers lack. Some tests run the service beside a page, so this code
+ * is also checked against the types of browsers.
  */
 export function streamOf(pieces: AsyncIterable<Uint8Array>): ReadableStream<Uint8Array> {
   const iterator = pieces[Symbol.asyncIterator]();

@@ -1,6 +1,7 @@
 /**
- * After an update of the program each account's file lacks tables. They are made in processes of their own, before the account
- * is asked for: a large one takes minutes, and so do thousands. Whoever comes earlier gets theirs next, or is told to wait.
+ * Brings the files of all accounts up to date after an update of the program. Separate processes do this in advance,
+ * because a large file takes minutes, and so do thousands of small ones. A request for an account moves its file to
+ * the front, or tells the user to wait.
  */
 
 import { fork } from "node:child_process";
@@ -16,13 +17,13 @@ import { startPool, type Worker } from "./workers/pool.ts";
 type AccountFile = Pick<Account, "id" | "path" | "isOpen">;
 
 export interface Updates {
-  /** Resolves when the file can be opened without a wait. What stood in the way of its update shows when it is opened. */
+  /** Resolves when the file can be opened without a wait. If its update failed, opening the file reports why. */
   finished(account: AccountFile): Promise<void>;
-  /** The same for a request, which waits for some seconds only. */
+  /** The same for requests, which wait for some seconds only. */
   soonFinished(account: AccountFile): Promise<void>;
-  /** Refuses while the file is being updated. */
+  /** Throws while the file is being updated. */
   assertFinished(id: string): void;
-  /** Updates them all, a few at a time. */
+  /** Updates all files, a few at a time. */
   begin(accounts: Iterable<AccountFile>): Promise<void>;
   close(): Promise<void>;
 }
@@ -35,18 +36,17 @@ interface Task {
 
 interface Update {
   ended: Promise<void>;
-  /** Undefined once it has ended. */
   begunAt?: number;
 }
 
 const ENTRY = join(import.meta.dirname, "../updater.ts");
 const MAX_UPDATES = 4;
-/** Milliseconds. Desktops wait three times as long for an answer. */
+/** Desktops wait three times as long for a reply. */
 const REQUEST_TIMEOUT_MS = 10_000;
 
-/** Files that aren't larger than `little` bytes are updated when they are opened, which takes less time than a process. */
+/** Files of up to `little` bytes are updated when they are opened, which is faster than starting a process. */
 export function startUpdates(steps: Migration[], little = 0): Updates {
-  /** Each is tried once. What fails here would fail again, and takes long each time. */
+  /** Each file is tried once, because a failed update would fail again and take long each time. */
   const updates = new Map<string, Update>();
   let isClosed = false;
   const crew = startPool<Task>({
@@ -55,7 +55,7 @@ export function startUpdates(steps: Migration[], little = 0): Updates {
     stoppedMessage: "This update was stopped.",
     maxWorkers: MAX_UPDATES,
     maxPerAccount: 1,
-    // A large one that was cut off would only begin again.
+    // An interrupted update of a large file would have to begin again.
     guaranteedMs: DAY_MS,
     idleMs: 5_000,
   });
@@ -133,7 +133,7 @@ function startWorker(done: () => void): Worker<Task> {
     process: child,
     begin(next) {
       task = next;
-      // That the process has ended shows in its end, too.
+      // The "close" event of the process reports failures, so ignore them here.
       child.send(next.path, () => {});
     },
     dismiss: () => child.disconnect(),

@@ -1,13 +1,13 @@
 /**
- * Guests never read program text. What a page refuses is told on a page, unless a script of ours has asked, and links that
- * are nearly right lead to the page that they mean.
+ * Makes sure that guests never see JSON. Errors are shown as a page, unless a script of ours sent the request, and
+ * links that are nearly right lead to the page that they mean.
  */
 import type { Context, Hono } from "hono";
 import type { RefusalBody } from "../../../domain/errors.ts";
 import { messageCard, notFoundPage, showGuestPage } from "./frame.ts";
 
 const GUEST_PATHS = /^\/(book|f|i|q|s|unsubscribe)(\/|$)/;
-/** The part of an address that opens a page; behind it come its files and what is pressed there. */
+/** The part of an address that opens a page. What follows are its files and actions. */
 const GUEST_PAGE = /^\/(book\/[^/]+|f|i|q|s|unsubscribe)\/[^/]+/;
 
 export function showErrorPages(app: Hono): void {
@@ -16,10 +16,10 @@ export function showErrorPages(app: Hono): void {
     const { res } = c;
     if (res.ok || !/json/.test(res.headers.get("content-type") ?? "") || !isForPerson(c)) return;
     const refusal = (await res.clone().json()) as Partial<RefusalBody>;
-    // Others have words of their own for what goes wrong.
+    // Errors of other libraries have no message.
     if (!refusal.message) return;
     const page = await pageFor(c, res.status, refusal as RefusalBody);
-    // What was there would leave its headers behind.
+    // Otherwise the headers of the former reply would be kept.
     c.res = undefined;
     c.res = page;
   });
@@ -35,7 +35,7 @@ function pageFor(c: Context, status: number, { error, message: text }: RefusalBo
   return c.req.method === "GET" && meant !== pathname ? c.redirect(meant + search) : notFoundPage();
 }
 
-/** Who signs in, or sends and wants JSON, is a program. */
+/** Requests that sign in, or send or accept JSON, come from programs. */
 function isForPerson({ req }: Context): boolean {
   const accepted = req.header("accept") ?? "";
   const isProgram = /json/.test(accepted + req.header("content-type"));

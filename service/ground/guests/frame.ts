@@ -1,11 +1,12 @@
 /**
- * What all pages for guests have around them: the shop's name, a card, and a line of ours at the foot. An area draws the
- * card and brings its own styles and script:
+ * Draws what all pages for guests share: the shop's name, a card, and "by Halvery" at the foot. An area draws the
+ * content and brings its own styles and script:
  *
  *   const STYLES = pageFile(new URL("booking.css", import.meta.url));
  *   showGuestPage({ title, shop, body: html`<main class="card small told">…</main>`, files: [STYLES] });
  *
- * Guests come with phones that are some years old: `renderer/testing/guests.ts` says which browsers these pages run in.
+ * Guests use phones that are some years old: `renderer/testing/guests.ts` says in which browsers these pages must
+ * run.
  */
 import { createHash } from "node:crypto";
 import { readFileSync } from "node:fs";
@@ -19,14 +20,17 @@ import type { Shop } from "./shop.ts";
 
 interface GuestPage extends Page {
   shop?: Pick<Shop, "name" | "logo">;
-  /** Beside its name: where it is, and how it is reached. */
+  /** Address, phone and email, shown beside the shop's name. */
   contact?: string[];
   files?: PageFile[];
-  /** Other sites may show it inside their own pages. Where a press binds somebody, they could trick them into it. */
+  /**
+   * Lets other sites show the page in a frame. Don't set it where a click is binding, because such a site could trick
+   * people into the click.
+   */
   mayBeFramed?: boolean;
-  /** One does, as its browser says. Older ones don't, so scripts look, too. */
+  /** The browser says that the page is in a frame. Older browsers don't say it, so scripts check it, too. */
   isFramed?: boolean;
-  /** What the line at the foot says before "by Halvery". */
+  /** The word before "by Halvery" at the foot. */
   made?: string;
 }
 
@@ -74,13 +78,13 @@ const HEADERS = {
   "x-robots-tag": "noindex",
 };
 
-/** For pages that only say something. */
+/** A card with only a title and a text. */
 export const messageCard = (title: string, text: unknown, more?: unknown) =>
   html`<main class="card small told"><h1>${title}</h1><p>${text}</p>${more}</main>`;
 
 /**
- * Leads to another site after a form of a page was sent. A redirect doesn't: browsers refuse it by the rules of the page that
- * the form is on (`form-action`).
+ * Leads to another site after a form was sent. A redirect doesn't work, because browsers refuse it by the page's
+ * `form-action` rule.
  */
 export async function redirectByPage(
   url: string,
@@ -92,7 +96,7 @@ export async function redirectByPage(
   return reply;
 }
 
-/** The same for whatever isn't there, so that nobody learns what there was. */
+/** One page for everything that doesn't exist, so that nobody learns what existed once. */
 export const notFoundPage = () =>
   showGuestPage({
     title: "Nothing to see here",
@@ -105,7 +109,7 @@ export const notFoundPage = () =>
   });
 
 export interface PageFile {
-  /** Changes with the content, so that browsers may keep it. */
+  /** Changes with the content, so that browsers can cache the file for ever. */
   address: string;
   content: string;
   type: string;
@@ -115,8 +119,8 @@ const TYPES: Record<string, string> = { ".css": "text/css", ".js": "text/javascr
 const pageFiles = new Map<string, PageFile>();
 
 /**
- * A style sheet or a script of pages; its name stands for it among those of all areas. A script may import others that
- * were given here before it.
+ * Loads a style sheet or script of guest pages. Its file name must be unique among all areas. A script may import
+ * other scripts that were loaded here before.
  */
 export function pageFile(file: URL): PageFile {
   const path = fileURLToPath(file);
@@ -133,7 +137,7 @@ export function pageFile(file: URL): PageFile {
 }
 
 export function servePageFiles(app: Hono): void {
-  // Browsers ask for it by themselves, to show it beside the page's title.
+  // Browsers request this icon by themselves.
   app.get("/favicon.ico", (c) =>
     c.body(ICON, 200, {
       "content-type": "image/svg+xml",
@@ -150,7 +154,7 @@ export function servePageFiles(app: Hono): void {
   });
 }
 
-/** The same page for a frame that can load nothing: its styles lie within, its scripts are gone. */
+/** Puts the styles into the page and removes its scripts, for a frame that can't load files. */
 export const inlineStyles = (page: string): string =>
   page
     .replace(

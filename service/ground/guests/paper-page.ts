@@ -1,6 +1,6 @@
 /**
- * A page with one paper, at whose foot a guest does what is asked of them: pay, accept, sign. The foot is the counter, and
- * stays at the window's lower edge as long as the paper goes on below it.
+ * Draws a page with one document. At its foot, the counter, guests do what is asked: pay, accept or sign. The counter
+ * stays visible at the bottom of the window while the document is longer.
  *
  *   showPaperPage({ title, shop, contact, made: "Invoice", paper: html`…`, counter: html`<p>…</p><button>…`, files });
  */
@@ -29,6 +29,6 @@ export const showPaperPage = ({
     </main>`,
   });
 
-/** How the counter says that nothing is left to do. */
+/** A line in the counter that says that nothing is left to do. */
 export const settled = (tone: "good" | "late" | "over", text: unknown) =>
   html`<p class="settled ${tone}">${text}</p>`;

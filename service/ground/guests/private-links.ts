@@ -1,9 +1,9 @@
 /**
- * Addresses that open one thing to whoever has them: a booking, the calendar, an invoice. They follow from its id and the
- * service's key, so that no database holds what opens them.
+ * Makes links that open one thing, such as a booking or an invoice, for everybody who has the link. Each is signed
+ * with the service's key, so no database contains a working link.
  *
- * What its owner can take back stands for a key beside the record instead of the record's id (`newKey`): without the key
- * the address opens nothing, and a new key makes a new one.
+ * If the owner can revoke a link, store a key beside the record (`newKey`) and use it instead of the record's id.
+ * Without the key the link opens nothing, and a new key makes a new link.
  */
 import { createHmac, randomUUID, timingSafeEqual } from "node:crypto";
 import type { Service } from "../service.ts";
@@ -29,7 +29,10 @@ const SIGNATURE_BYTES = 18;
 const ID_BYTES = 16;
 const UUID_LENGTH = 36;
 
-/** What is `said` with it outlives the record: whoever has the token can read it, and nobody can change it. */
+/**
+ * `said` is extra text that still works after the record is deleted. Everybody with the link can read the text, but
+ * nobody can change it.
+ */
 export function privateToken(
   service: Service,
   purpose: Purpose,
@@ -42,7 +45,7 @@ export function privateToken(
   return Buffer.concat([body, signatureOf(service, purpose, body)]).toString("base64url");
 }
 
-/** The account and the id that a token stands for, and what it says; nothing for one that was never given out. */
+/** Returns the account, the id and the extra text of a token, or undefined if its signature is wrong. */
 export function openPrivateToken(
   service: Service,
   purpose: Purpose,
@@ -58,7 +61,7 @@ export function openPrivateToken(
   return account && { account, id: uuid(body.subarray(ID_BYTES, 2 * ID_BYTES)), said };
 }
 
-/** Returns the id that a token names, whichever service gave it out. It proves nothing, so it opens nothing to strangers. */
+/** Returns the id in a token of any service. The signature isn't checked, so don't give access because of it. */
 export function idIn(token: string): string | undefined {
   const bytes = Buffer.from(token, "base64url");
   return bytes.length < 2 * ID_BYTES + SIGNATURE_BYTES
@@ -67,8 +70,8 @@ export function idIn(token: string): string | undefined {
 }
 
 /**
- * Opens the files of the accounts that an address names, by id or by token. The first use after an update may take
- * minutes, and this lets others be served meanwhile.
+ * Opens the files of the accounts that a path names, by id or by token. The first use after an update may take
+ * minutes, so this waits without keeping other requests waiting.
  */
 export async function openAccountsInPath(service: Service, path: string): Promise<void> {
   for (const part of path.split("/")) {
@@ -80,7 +83,7 @@ export async function openAccountsInPath(service: Service, path: string): Promis
   }
 }
 
-/** The account in a public address; nothing once it was closed. */
+/** Returns the account with this id, or undefined if it was closed. */
 export function accountById(service: Service, id: string): Account | undefined {
   const isThere = service.directory.get("SELECT 1 FROM identities WHERE id = ?", id);
   return isThere && service.account(id);

@@ -1,6 +1,6 @@
 /**
- * "Ask Ott Joinery for a new one: (289) 555-0100 · hello@ott.example", by the phone number and the email of its business
- * details. Whatever sends guests to the shop says so this way, since phones show them nowhere else.
+ * Builds the line "Ask Ott Joinery for a new one: (289) 555-0100 · hello@ott.example" from the business details. Use
+ * it whenever guests should turn to the shop, because small screens don't show these details elsewhere.
  */
 import { html } from "hono/html";
 import type { Shop } from "./shop.ts";
@@ -15,11 +15,11 @@ export function contactLine({ name, phone, email }: ShopContact, what: string) {
   return html`Ask ${name} ${what}${ways.length > 0 ? ": " : "."}${ways[0]}${ways[1] && html` · ${ways[1]}`}`;
 }
 
-/** Where there is nothing else to say than how. */
+/** Returns nothing if the shop has neither phone nor email. */
 export const contactLineIfAny = (shop: ShopContact, what: string) =>
   (shop.phone || shop.email) && contactLine(shop, what);
 
-/** For scripts. */
+/** The same line as plain text. */
 export function contactLineText({ name, phone, email }: ShopContact, what: string): string {
   const ways = [phone, email].filter(Boolean).join(" · ");
   return `Ask ${name} ${what}${ways ? `: ${ways}` : "."}`;

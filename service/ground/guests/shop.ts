@@ -1,14 +1,14 @@
 import type { Service } from "../service.ts";
 
-/** The account as its guests see it: whom they book, pay, or sign for. */
+/** What guests see of an account. */
 export interface Shop {
   name: string;
-  /** With which the owner signs in, and where a reply to mails on the shop's behalf goes. Pages don't tell it. */
+  /** The owner's login. Replies to emails for the shop go there. Pages don't show it. */
   replyTo: string;
-  /** By which customers reach it, as the business says. */
+  /** The contact details for customers. */
   phone: string | null;
   email: string | null;
-  /** The address of its picture, below the service's own. */
+  /** The path of the logo on this service. */
   logo: string | null;
 }
 

@@ -1,6 +1,6 @@
 /**
- * By forms and bookings strangers could make an account larger without end, and fill the disk of all. What customers do in
- * their own matters, such as paying, signing and opting out, is little, and always taken.
+ * Refuses forms and bookings when an account is full, because strangers could otherwise fill the disk. Customers can
+ * always pay, sign and opt out, because this needs little space.
  */
 import { writeToOwner } from "../mail/owner-mail.ts";
 import { refuse } from "../refusal.ts";
@@ -19,7 +19,7 @@ export function assertNotFull(service: Service, account: Account, shop: ShopCont
   );
 }
 
-/** Once a day: they would else wonder why nobody writes any more. */
+/** Emails the owner once a day. Otherwise they would wonder why nobody writes any more. */
 function notifyOwner(account: Account, why: string): void {
   const today = account.now().toISOString().slice(0, 10);
   if (countOf(account, TURNED_AWAY, today) > 0) return;

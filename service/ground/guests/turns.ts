@@ -1,13 +1,13 @@
 /**
- * PDFs and pictures that guests have made, a few at once for each caller, and fewer than the account has places for: the
- * shop has only so many under way, and its guests could else take them all from its owner.
+ * Limits how many PDFs and pictures are made for guests at once, per caller and per account. An account can run only
+ * so many tasks, and guests could otherwise use up all of them.
  *
  *   inGuestsTurn(account, callerOf(c), () => service.workers.run(…))
  */
 import { limitPerCaller } from "../http/turns.ts";
 import type { Account } from "../store/account.ts";
 
-/** Longer than any of them may take. */
+/** Longer than any of these tasks may take. */
 const maxTurnMs = 60_000;
 const ofCaller = limitPerCaller({ longest: maxTurnMs });
 const ofAccount = limitPerCaller({ longest: maxTurnMs, atOnce: 2 });

@@ -1,4 +1,4 @@
-/** The bytes of requests, bounded in size and time, so that uploads keep nobody else from theirs. */
+/** Reads the bytes of requests, with limits for size and time, so that one upload can't block others. */
 
 import type { Context } from "hono";
 import { HOUR_MS } from "../../../domain/durations.ts";
@@ -7,20 +7,22 @@ import { callerOf } from "./caller.ts";
 
 export const MEGABYTE = 1024 * 1024;
 export const DEFAULT_MAX_BYTES = 2 * MEGABYTE;
-/** Of one account: several of the largest uploads. */
+/** Enough for several of the largest uploads. */
 const MAX_BYTES_PER_ACCOUNT = 300 * MEGABYTE;
-/** Of one caller who isn't signed in, who may also take only so long. */
+/** For callers who aren't signed in. */
 const MAX_BYTES_PER_STRANGER = 30 * MEGABYTE;
 const STRANGER_TIMEOUT_MS = 120_000;
-/** A backup of gigabytes comes in over a home's line. */
+/** Long enough for a backup of gigabytes over a slow connection. */
 export const REQUEST_TIMEOUT_MS = HOUR_MS;
-/** How much of unfinished requests is kept, by whose they are. */
+/** Bytes of unfinished requests in memory, by account or caller. */
 const bytesByCaller = new Map<string, number>();
-/** Beyond it, only requests of the usual size are read. */
+/** Above this sum, only requests of the default size are read. */
 const MAX_BYTES_OF_ALL = 5 * MAX_BYTES_PER_ACCOUNT;
 let totalBytes = 0;
 
-/** Uploads that are begun and never ended would else fill the memory of everybody. */
+/**
+ * Reads a request's body. Unfinished uploads count against the limits, because they could otherwise fill the memory.
+ */
 export async function readRequestBytes(c: Context, limit: number): Promise<Buffer> {
   const user = c.get("session")?.userId;
   const whose = user ?? callerOf(c);
@@ -42,7 +44,7 @@ export async function readRequestBytes(c: Context, limit: number): Promise<Buffe
     };
     const longest = user ? REQUEST_TIMEOUT_MS : STRANGER_TIMEOUT_MS;
     const bytes = await readBytes(c.req.raw, limit, { onMore, longest });
-    // Meanwhile an import may have begun, and the sender may have been signed out.
+    // During the upload, an import may have started, or the user may have been signed out.
     await c.get("untilFree")?.();
     c.get("assertSignedIn")?.();
     return bytes;
@@ -53,7 +55,6 @@ export async function readRequestBytes(c: Context, limit: number): Promise<Buffe
 
 interface Reading {
   onMore(size: number): void;
-  /** Whoever isn't signed in may take only so long. */
   longest: number;
 }
 

@@ -1,16 +1,16 @@
-/** Who calls the service, as far as that can be told, and by which name. */
+/** Finds out who sends a request, and under which name of the service. */
 import { hostname } from "node:os";
 import type { Context } from "hono";
 import { refuse } from "../refusal.ts";
 
-/** The address that the port saw; the limits of those who aren't signed in go by it. */
+/** Returns the client's address. Limits for people who aren't signed in count by it. */
 export function callerOf(c: Context): string {
   return (c.env as { caller?: string } | undefined)?.caller ?? "";
 }
 
 /**
- * One text for each caller. A proxy on the service's own computer says for whom it asks; of the newer addresses
- * everybody has a whole network.
+ * Returns one text per caller. A proxy on this computer names the client in a header. With IPv6, everybody has a
+ * whole network of addresses, so only its first half counts.
  */
 export function callerAddress(remote = "", forwardedFor: string | null = null): string {
   const isOwn = /^(::1|(::ffff:)?127\..+)$/.test(remote);
@@ -24,7 +24,7 @@ export function callerAddress(remote = "", forwardedFor: string | null = null): 
   return [...groups, ...Array(zeros).fill("0"), ...after].slice(0, 4).join(":");
 }
 
-/** Says once when the server that speaks HTTPS in the place of this one doesn't tell for whom it asks. */
+/** Logs a warning once if a proxy in front of the service doesn't name its clients. */
 export function proxyWatch(publicUrl: string): (request: Request, caller: string) => void {
   let isWatching = publicUrl.startsWith("https:");
   return ({ headers }, caller) => {
@@ -37,8 +37,8 @@ export function proxyWatch(publicUrl: string): (request: Request, caller: string
 }
 
 /**
- * Refuses names that aren't the service's own: with one of theirs that leads here, other people's pages could read all
- * that it answers.
+ * Refuses requests under a foreign host name. Otherwise another website could point its own name to this service and
+ * read its replies.
  */
 export function assertOwnName(host: string | null, publicUrl: string): void {
   const name = URL.parse(`http://${host}`)?.hostname ?? "";

@@ -1,4 +1,4 @@
-/** Turns every failure into a reply. */
+/** Turns errors into replies. */
 import { REFUSALS, type RefusalBody } from "../../../domain/errors.ts";
 import { isBusy, isDamaged, isDiskFull, isReadOnly } from "../../../domain/storage-faults.ts";
 import { Refusal, refuse } from "../refusal.ts";
@@ -6,7 +6,7 @@ import { Refusal, refuse } from "../refusal.ts";
 export function replyToFailure(error: unknown): Response {
   const refusal = refusalFor(error);
   const body: RefusalBody = { ...refusal.details, error: refusal.code, message: refusal.message };
-  // The rest of a body that is too large or too slow is never read, so nothing else can come over its connection.
+  // The rest of this body is never read, so the connection can't be used again.
   const isCutOff = ["BODY_TOO_LARGE", "STOPPED"].includes(refusal.code);
   const headers = isCutOff ? { connection: "close" } : undefined;
   return Response.json(body, { status: REFUSALS[refusal.code], headers });

@@ -1,6 +1,6 @@
 /**
- * Imports, exports and backups work on a whole account at once, some for many seconds. They are passed on to other processes
- * of the same service, and this one goes on answering everybody.
+ * Passes heavy requests, such as imports, exports and backups, to other processes of this service, so that this
+ * process can go on answering everybody.
  */
 import { spawn } from "node:child_process";
 import { randomUUID } from "node:crypto";
@@ -19,7 +19,7 @@ import { startPool, type Worker } from "../workers/pool.ts";
 import { peekBody, storeBody } from "./received.ts";
 
 export interface Helpers {
-  /** Gives back what is so little that it is done sooner than a process starts. */
+  /** Returns the reply, or the request itself if it is so small that this process handles it faster. */
   pass(account: Account, request: Request): Promise<Response | Request>;
   close(): Promise<void>;
 }
@@ -33,22 +33,22 @@ interface Task {
 }
 
 const SOURCE = join(import.meta.dirname, "../../index.ts");
-/** The service in one file, if this process runs it: it starts four times as fast. */
+/** The built service, if this process runs it. It starts four times as fast as the sources. */
 const BUILT = process.argv[1]?.endsWith("service.mjs") ? process.argv[1] : "";
 const HEAVY = /^\w+ \/(import|export|backup)\/|^GET \/invoices\/reports\/.*format=csv/;
-/** What tells the service's program that it is a helper, and where. */
+/** Arguments that start the service's program as a helper. */
 export const AS_HELPER = "as-helper";
 export const OWN_COMPUTER = "own-computer";
-/** By it a helper tells its service from whoever else on this computer finds its port. */
+/** The key by which a helper recognizes its service, since other programs on this computer can find its port. */
 export const HELPER_KEY = { variable: "HALVERY_HELPER_KEY", header: "x-halvery-helper" };
 const STOPPED = "This was stopped halfway. Nothing was saved. Try again.";
-/** Of one account, each with a file of its own. */
+/** Each of these requests may have a temporary file. */
 const MAX_REQUESTS_PER_ACCOUNT = 4;
 const KILOBYTE = 1024;
-/** Bytes. An import is as long as its rows, and everything else as the account. */
+/** An import takes as long as its rows need, everything else depends on the size of the account. */
 const MAX_BYTES_HERE = { request: 16 * KILOBYTE, account: 16 * KILOBYTE ** 2 };
 const IMPORT = /^POST \/import\//;
-/** Bytes of a reply that wait here for who fetches slowly, so that others get the process sooner. */
+/** Replies are buffered up to this size, so that a slow client doesn't keep the helper busy. */
 const MAX_BUFFERED_BYTES = 32 * 1024 * 1024;
 
 export const isHeavy = (request: Request): boolean => HEAVY.test(lineOf(request));
@@ -73,7 +73,7 @@ export function startHelpers({
     fail: ({ reject }, refusal) => reject(refusal),
     stoppedMessage: STOPPED,
     maxWorkers: 8,
-    // They write in the same file by turns. A third would only wait there.
+    // Both write to the same file, one after the other. A third one would only wait.
     maxPerAccount: 2,
     guaranteedMs: 60_000,
     idleMs: 30_000,
@@ -88,7 +88,7 @@ export function startHelpers({
         if (isShort && (size <= MAX_BYTES_HERE.account || IMPORT.test(lineOf(request)))) {
           return start ? new Request(request, { body: start.body, duplex: "half" }) : request;
         }
-        // Where strangers send, none of them may keep a process waiting.
+        // On a shared service, receive the body first, so that a slow sender doesn't keep a helper busy.
         const body = start && (ownComputer ? start.body : await storeBody(start.body, dataDir));
         const { promise, resolve, reject } = Promise.withResolvers<Response>();
         const task = { account, request, body, resolve, reject };
@@ -99,7 +99,7 @@ export function startHelpers({
         request.signal.addEventListener("abort", leave);
         if (request.signal.aborted) leave();
         else crew.send(task);
-        // What nobody has begun to read stays open else.
+        // Without this, an unread body would stay open.
         return whileAtWork(account, promise).catch(async (refusal) => {
           if (!body?.locked) await body?.cancel();
           throw refusal;
@@ -111,10 +111,10 @@ export function startHelpers({
 
 function startHelper(args: string[], now: Clock, done: () => void): Worker<Task> {
   const key = randomUUID();
-  // It may be gone after an update.
+  // The built file may be gone after an update.
   const child = spawn(process.execPath, [existsSync(BUILT) ? BUILT : SOURCE, ...args], {
     env: { ...process.env, [HELPER_KEY.variable]: key },
-    // It ends when its standard input closes.
+    // The helper ends when its standard input closes.
     stdio: ["pipe", "pipe", "inherit"],
     windowsHide: true,
   });
@@ -122,22 +122,22 @@ function startHelper(args: string[], now: Clock, done: () => void): Worker<Task>
 
   async function carryOut({ request, body, resolve }: Task): Promise<void> {
     const { pathname, search } = new URL(request.url);
-    // `fetch` would give up after five minutes without an answer, which a large backup takes to restore.
+    // `fetch` would give up after five minutes without a reply, but restoring a large backup takes longer.
     const asked = ask((await address) + pathname + search, {
       method: request.method,
       headers: {
         ...pickHeaders(request.headers, ["authorization", "content-type", "user-agent"]),
         [HELPER_KEY.header]: key,
-        // Tests move their clock.
+        // Tests use a clock of their own.
         date: now().toISOString(),
       },
     });
     const answered = once(asked, "response") as Promise<[IncomingMessage]>;
-    // What goes wrong before there is an answer shows there. Whoever refuses a body may answer before its end.
+    // `answered` reports errors before the reply. A helper that refuses a body may reply before the body ends.
     asked.on("error", () => {});
     pipeline(body ?? [], asked).catch(() => {});
     const [reply] = await answered;
-    // Whoever asked has left. The connection would keep what nobody reads, megabytes each time.
+    // The client has left. An unread reply would keep megabytes in memory.
     if (request.signal.aborted) return void reply.destroy();
     const given = new Headers(reply.headers as Record<string, string>);
     const headers = pickHeaders(given, ["content-type", "connection"]);
@@ -149,7 +149,7 @@ function startHelper(args: string[], now: Clock, done: () => void): Worker<Task>
   return {
     process: child,
     begin: (task) =>
-      // What else goes wrong with it shows in its end.
+      // The "close" event of the process reports other failures.
       void carryOut(task).then(done, () => child.kill("SIGKILL")),
     dismiss: () => child.stdin.end(),
   };
@@ -158,7 +158,7 @@ function startHelper(args: string[], now: Clock, done: () => void): Worker<Task>
 type Piece = Uint8Array<ArrayBuffer>;
 type Bytes = ReadableStream<Piece>;
 
-/** `taken` resolves when all of it has left the process that it comes from, or nobody wants the rest. */
+/** Buffers a reply. `taken` resolves when the helper has sent all of it, or when nobody wants the rest. */
 function bufferReply(body: Bytes): { stream: Bytes; taken: Promise<void> } {
   const { promise: taken, resolve } = Promise.withResolvers<void>();
   const ends = { flush: () => resolve(), cancel: () => resolve() };

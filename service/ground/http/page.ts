@@ -43,7 +43,7 @@ async function showPage({ title, body, status = 200 }: Page): Promise<Response> 
   return new Response(page.toString(), { status, headers: HEADERS });
 }
 
-/** A route whose refusals are pages too. */
+/** A route that also shows errors as a page. */
 export function pageRoute(run: (c: Context) => Promise<Page | Response>): Handler {
   return async (c) => {
     try {

@@ -1,4 +1,4 @@
-/** A PDF to be kept under its name. No browser shows it as a page of ours. */
+/** Sends a PDF as a download. Browsers never show it as a page of this site. */
 export function pdfReply(
   content: Uint8Array | ReadableStream<Uint8Array>,
   name = "Document.pdf",

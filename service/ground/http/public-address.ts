@@ -1,9 +1,15 @@
-/** Whether strangers reach the service: outside parties that hand something in, and pictures that they fetch, need it. */
+/**
+ * Tells whether the service can be reached from the internet. Providers need this to send webhooks and to fetch
+ * pictures.
+ */
 import { isIP } from "node:net";
 import type { Reach } from "../../../domain/api/calendar.ts";
 import type { Service } from "../service.ts";
 
-/** The address for them, without a slash at the end; null where the service answers only its own computer or network. */
+/**
+ * Returns the public address without a slash at the end, or null if only this computer or network reaches the
+ * service.
+ */
 export function publicAddress({ publicUrl }: Pick<Service, "publicUrl">): string | null {
   const url = URL.parse(publicUrl);
   if (url?.protocol !== "https:" || isIP(url.hostname.replace(/[[\]]/g, ""))) return null;
@@ -12,7 +18,6 @@ export function publicAddress({ publicUrl }: Pick<Service, "publicUrl">): string
   return isOwn ? null : publicUrl.replace(/\/+$/, "");
 }
 
-/** Who can open the pages of the service. */
 export function reachOf(service: Pick<Service, "publicUrl">): Reach {
   if (publicAddress(service)) return "everybody";
   const host = URL.parse(service.publicUrl)?.hostname ?? "";

@@ -1,4 +1,4 @@
-/** Reading what comes in: checked against a schema, and refused by the name of the faulty field. */
+/** Reads requests and checks them against a schema. Errors name the faulty field. */
 import type { Context } from "hono";
 import { z } from "zod";
 import { isEmailAddress } from "../../../domain/email-text.ts";
@@ -6,12 +6,12 @@ import { refuse, refuseField } from "../refusal.ts";
 import { DEFAULT_MAX_BYTES, MEGABYTE, readRequestBytes } from "./arriving.ts";
 import { unknownField } from "./unknown-field.ts";
 
-/** For requests of those who aren't signed in. */
+/** For requests without a sign-in. */
 export const SHORT = { limit: 0.1 * MEGABYTE };
-/** Lists and objects in JSON of the usual size: millions of them would take half a second to read. */
+/** The most lists and objects in JSON of the default size. Millions of them would take half a second to read. */
 const MOST_PARTS = 50_000;
 const [LIST, OBJECT] = Buffer.from("[{");
-/** Of a form. A quarter of a million would take as long. */
+/** The most fields in a form, for the same reason. */
 export const MOST_FIELDS = 1_000;
 
 /** A text field: 20,000 characters unless the field needs more. */
@@ -20,38 +20,40 @@ export const text = (longest = 20_000) =>
     error: () => `is longer than ${longest.toLocaleString("en")} characters`,
   });
 
-/** What a record is called: never blank. */
+/** The name of a record, which can't be blank. */
 export const name = (longest = 200) => text(longest).trim().min(1, "is missing");
 
 export const emailAddress = text(320).trim().refine(isEmailAddress, "is not an email address");
 
-/** The ids of the records that a request is about. */
 export const idList = z.array(text(100)).max(1_000, "holds more than 1,000 ids");
 
 export const color = z.string().regex(/^#[0-9a-f]{6}$/i, "is not a colour like #2563EB");
 
-/** A yes or no in a query, which "1" and "true" both say. */
+/** A yes or no in a query, such as "1" or "true". */
 export const flag = z.stringbool().optional();
 
-/** One line that may be left out: blanks around it are dropped, and nothing but blanks clears it. */
+/** An optional line of text. It is trimmed, and a blank one becomes null. */
 export const line = (longest = 2_000) =>
   text(longest)
     .transform((typed) => typed.trim() || null)
     .nullish();
 
-/** A field that desktops send and nobody needs, so that theirs aren't refused. */
+/** A field that nobody needs any more. Older desktops still send it, and their requests must not be refused. */
 export const unused = z
   .unknown()
   .transform(() => undefined)
   .optional();
 
-/** Several lines that may be left out, kept as typed; nothing but blanks clears them. */
+/** An optional text of several lines. It is kept as typed, but a blank one becomes null. */
 export const prose = (longest = 20_000) =>
   text(longest)
     .transform((typed) => (typed.trim() ? typed : null))
     .nullish();
 
-/** Of those who are signed in, it refuses what the schema doesn't know: it would be saved as nothing. */
+/**
+ * Reads a JSON body. If the user is signed in, unknown fields are refused, because they would be dropped without
+ * notice.
+ */
 export async function readBody<S extends z.ZodType>(
   c: Context,
   schema: S,
@@ -71,10 +73,11 @@ export async function readBody<S extends z.ZodType>(
   return body;
 }
 
-/** The text of a request that says that it is JSON. */
+/** Reads a body that is marked as JSON. */
 export async function readJson(c: Context, limit: number): Promise<Buffer> {
   const bytes = await readRequestBytes(c, limit);
-  // Any web page may send texts to any address; for JSON its browser asks first.
+  // Any website can make a browser send plain text here. For JSON, the browser asks this service for permission
+  // first.
   if (bytes.length > 0 && !/^application\/json\b/i.test(c.req.header("content-type") ?? "")) {
     throw refuse("INVALID_JSON", "The request is not marked as JSON.");
   }
@@ -92,7 +95,7 @@ function contentOf(bytes: Buffer): unknown {
   }
 }
 
-/** What a form of one of our own pages sends. */
+/** Reads a form that one of our own pages sends. */
 export async function readForm<S extends z.ZodType>(c: Context, schema: S): Promise<z.output<S>> {
   const form = (await readRequestBytes(c, MEGABYTE)).toString();
   if (form.split("&", MOST_FIELDS + 1).length > MOST_FIELDS) {
@@ -109,7 +112,7 @@ export function readQuery<S extends z.ZodType>(c: Context, schema: S): z.output<
 export const count = (most: number, otherwise: number) =>
   z.coerce.number().int().min(0).max(most).default(otherwise);
 
-/** Answers the value as the schema reads it, or refuses by the name of the faulty field. */
+/** Returns the parsed value, or throws an error that names the faulty field. */
 export function check<S extends z.ZodType>(
   schema: S,
   value: unknown,

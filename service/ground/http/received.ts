@@ -1,6 +1,6 @@
 /**
- * Takes the whole body of a request in, into a file, and answers it as one that can be read at once: who sends without
- * end keeps no process busy that others wait for.
+ * Stores a request's body in a temporary file before a helper reads it, so that a slow sender doesn't keep the helper
+ * busy.
  */
 import { randomUUID } from "node:crypto";
 import { open, rm, statfs } from "node:fs/promises";
@@ -15,7 +15,7 @@ type Bytes = ReadableStream<Uint8Array<ArrayBuffer>>;
 
 const GIGABYTE = 1024 ** 3;
 const MAX_BYTES = largestBackup(process.env);
-/** Several large ones at once may not take the room in which all others save. */
+/** Several large uploads at once must leave enough space for everybody else's records. */
 const LEFT_FREE = 2 * GIGABYTE;
 const LARGE_BYTES = GIGABYTE / 16;
 const CHECK_EVERY_BYTES = LARGE_BYTES / 16;
@@ -27,7 +27,7 @@ export async function storeBody(
   const path = join(folder, `passing-${randomUUID()}`);
   const file = await open(path, "wx+", 0o600);
   try {
-    // Without a name it goes when it is closed, however that comes about.
+    // A file without a name disappears when it is closed, even after a crash.
     await rm(path);
     let size = 0;
     let nextLook = 0;
@@ -49,7 +49,10 @@ export async function storeBody(
   }
 }
 
-/** The first pieces show whether there is much to come. `bytes` are those of them, or all. */
+/**
+ * Reads the start of a body, to find out whether it is longer than `most`. `bytes` counts what was read. The returned
+ * body is still complete.
+ */
 export async function peekBody(
   source: ReadableStream<Uint8Array>,
   most: number,

@@ -1,7 +1,7 @@
 /**
- * When a connection breaks, the desktop doesn't know whether the service has done what it was asked, and asks again under the
- * same id. What has made something, and says so by its status 201, isn't made again within a day: the first answer is given
- * once more. All else, such as switching something off, may be wanted anew, so it is remembered for seconds only.
+ * If a connection breaks, the desktop can't know whether its request was carried out, so it sends the request again
+ * under the same id. A request that created something (status 201) gets the first reply again for a day. Other
+ * replies are remembered for seconds only, because the user may want the same action again.
  */
 import { REQUEST_ID_HEADER } from "../../../domain/repeated.ts";
 import type { App } from "../area.ts";
@@ -11,12 +11,12 @@ import { runOnceAsync } from "../store/done-once.ts";
 
 const CREATED = 201;
 
-/** Characters. A longer answer only shows something, such as the text of an email, which can be read again. */
+/** Longer replies only show something, such as the text of an email, which can be read again. */
 const MAX_STORED_LENGTH = 20_000;
 
 interface Answer {
   status: number;
-  /** Null where it is too long to be kept. */
+  /** Null if the text is too long to be kept. */
   text: string | null;
 }
 
@@ -34,7 +34,7 @@ export function replyToRepeated(app: App, { secrets }: Service): void {
           isFirst = true;
           c.set("account", noting);
           await next();
-          // It has been made a reply already.
+          // The error has become a reply already, so throw it again.
           if (c.error) throw c.error;
           const { status } = c.res;
           const text = await c.res.clone().text();
@@ -43,7 +43,7 @@ export function replyToRepeated(app: App, { secrets }: Service): void {
             text: status === CREATED || text.length < MAX_STORED_LENGTH ? text : null,
           };
         },
-        // Some answers hold a secret that is shown only once.
+        // Encrypted, because some replies contain a secret that is shown only once.
         toStored: ({ status, text }) =>
           text !== null && status === CREATED
             ? { sealed: Buffer.from(secrets.seal(text, account.id)).toString("base64") }
@@ -61,7 +61,10 @@ export function replyToRepeated(app: App, { secrets }: Service): void {
   });
 }
 
-/** Whether the record that was made is deleted since: then the same one is wanted anew. Its id is the first in the answer. */
+/**
+ * True if the created record was deleted since, because then the user wants a new one. Its id is the first in the
+ * reply.
+ */
 function isDeleted(account: Account, answer: string): boolean {
   const id = /"id":"([^"]+)"/.exec(answer)?.[1];
   const tables = account.all<{ name: string }>(

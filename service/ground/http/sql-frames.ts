@@ -1,4 +1,7 @@
-/** What a worker and the service tell each other over a pipe: 1 for the last frame or 0, the length, the bytes. */
+/**
+ * The format of messages between the service and an SQL worker: one byte (1 for the last frame, otherwise 0), the
+ * length, and the content.
+ */
 
 const HEAD = 5;
 
@@ -9,7 +12,7 @@ export function frame(last: 0 | 1, bytes: Uint8Array): Buffer {
   return Buffer.concat([head, bytes]);
 }
 
-/** Hands over the last frame as a whole, and the others in whatever parts they come. */
+/** Calls `take` with the complete last frame, and with the other frames in parts as they arrive. */
 export function frameReader(
   take: (isLast: boolean, part: Buffer) => void,
 ): (chunk: Buffer) => void {

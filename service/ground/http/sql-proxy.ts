@@ -1,4 +1,7 @@
-/** The reads of the desktop: SQL against the signed-in account's own file, within what its areas have opened. */
+/**
+ * Runs the SQL of desktops in the signed-in user's account. Only tables and columns that areas have opened can be
+ * used.
+ */
 import { setImmediate } from "node:timers/promises";
 import type { Area } from "../area.ts";
 import { waitUntilFree } from "../store/wait-until-free.ts";
@@ -6,7 +9,7 @@ import { readJson } from "./read.ts";
 import { answerSql, MAX_SQL_REQUEST_BYTES } from "./sql-request.ts";
 
 export const SQL_PATH = "/internal/desktop-sql";
-/** As desktops begin what only reads. Everything else may write, and waits for whoever does. */
+/** Matches requests that only read. Others may write, so they wait while another process writes. */
 const READS = /^\{"sql":"(\s|\\n)*(SELECT|WITH)\b/i;
 const START_LENGTH = 200;
 
@@ -24,12 +27,12 @@ export const sqlProxy: Pick<Area, "routes"> = {
   },
 };
 
-/** Most lists are no longer, and come sooner in one reply than in a stream. */
+/** Most lists fit into these pieces, and one reply is faster than a stream. */
 const PIECES_AT_ONCE = 4;
-/** Milliseconds, where each row takes its time. */
+/** A limit for lists whose rows take long. */
 const MAX_MS_AT_ONCE = 20;
 
-/** Throws what the first pieces throw. Other requests are served between two later ones. */
+/** Returns a short list at once, and a long one as a stream. Other requests are served between its pieces. */
 function streamed(pieces: Generator<Uint8Array, void>): ReadableStream | Uint8Array<ArrayBuffer> {
   const ready: Uint8Array[] = [];
   const start = performance.now();

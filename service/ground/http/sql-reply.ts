@@ -1,17 +1,17 @@
-/** A reply that is passed on as it comes in, as fast as the client takes it; the rest waits here. */
+/** A reply that is sent on while it comes in. What the client hasn't fetched yet waits here. */
 import { type Refusal, refuse } from "../refusal.ts";
 
 export interface Reply {
-  /** Resolves with the first piece, or rejects when there is none. */
+  /** Resolves with the first piece. Rejects if there is none. */
   begun: Promise<ReadableStream<Uint8Array>>;
   add(piece: Uint8Array): void;
   end(): void;
   fail(refusal: Refusal): void;
-  /** Nobody waits for it any more. */
+  /** Call it when nobody waits for the reply any more. */
   giveUp(): void;
-  /** Bytes. */
+  /** Bytes that the client hasn't fetched yet. */
   readonly unfetched: number;
-  /** Whether all of it is fetched, or nobody will. */
+  /** True if the reply was fetched completely, or never will be. */
   readonly isOver: boolean;
 }
 

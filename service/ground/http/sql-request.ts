@@ -1,4 +1,4 @@
-/** What a desktop may ask of its records in SQL, and the finished JSON of the answer. */
+/** Checks SQL requests of desktops, and returns the result as JSON. */
 import { z } from "zod";
 import type { SqlProxy } from "../store/guard.ts";
 import { parseBody } from "./read.ts";
@@ -15,7 +15,7 @@ const request = z.union([
   statement.extend({ format: z.literal("json").optional() }),
 ]);
 
-/** A list comes piece by piece, everything else at once. */
+/** Yields a list in pieces, and everything else at once. */
 export function* answerSql(proxy: SqlProxy, body: Buffer): Generator<Uint8Array, void> {
   const asked = parseBody(body, request);
   if ("batch" in asked) yield json({ results: proxy.runBatch(asked.batch) });

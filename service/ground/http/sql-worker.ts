@@ -1,6 +1,6 @@
 /**
- * A worker of `sql-workers.ts`. It does one thing at a time, waiting included, and ends with the service that started
- * it, or by its watchdog.
+ * The program of a worker of `sql-workers.ts`. It handles one request at a time, and blocks while it waits. It ends
+ * with the service that started it, or is killed by its watchdog.
  */
 import { readSync, statSync, writeSync } from "node:fs";
 import { guardSql, type SqlProxy, type TableAccess } from "../store/guard.ts";
@@ -13,16 +13,16 @@ import { answerSql } from "./sql-request.ts";
 interface OpenFile {
   connection: Connection;
   proxy: SqlProxy;
-  /** Another one means that the file was put back or replaced. */
+  /** A new inode means that the file was replaced. */
   inode: number;
   close(): void;
 }
 
-/** Node makes the usual ones refuse to wait. */
+/** A pipe of its own, because Node makes the standard ones non-blocking. */
 const PIPE = 3;
 const MAX_OPEN_FILES = 4;
 const access = JSON.parse(process.argv[2] ?? "{}") as TableAccess;
-/** The least recently used first. */
+/** Open files, the least recently used first. */
 const files = new Map<string, OpenFile>();
 
 startWatchdog();
@@ -35,7 +35,7 @@ for (;;) {
 }
 process.exit();
 
-/** Answers what went wrong, or null. */
+/** Writes the result. Returns the error, or null. */
 function answer(path: string, mostPages: string, body: Buffer): object | null {
   try {
     const { connection, proxy } = fileAt(path);

@@ -1,4 +1,4 @@
-/** Runs what clients send in SQL outside of the service's own process, which answers everybody else meanwhile. */
+/** Runs the SQL of clients in other processes, so that the service can go on answering everybody. */
 import { spawn } from "node:child_process";
 import { totalmem } from "node:os";
 import { join } from "node:path";
@@ -14,19 +14,19 @@ import { openReply, type Reply } from "./sql-reply.ts";
 import { tooManyLists, waitingBytes } from "./waiting-bytes.ts";
 
 export interface SqlWorkers {
-  /** Answers the finished JSON as soon as it begins. The signal tells that nobody waits for it any more. */
+  /** Returns the JSON as a stream as soon as it begins. Abort the signal when nobody waits for it any more. */
   run(account: Account, body: Buffer, signal: AbortSignal): Promise<ReadableStream<Uint8Array>>;
   close(): Promise<void>;
 }
 
 const ENTRY = join(import.meta.dirname, "sql-worker.ts");
 const MEGABYTE = 1024 * 1024;
-/** Of one account, the longest list and some others. */
+/** One account can have the longest possible list and some others waiting. */
 const MAX_WAITING_BYTES = {
   ofOne: 320 * MEGABYTE,
   ofAll: Math.min(1024 * MEGABYTE, totalmem() / 8),
 };
-/** Together they take no more than two thirds of the machine's memory, however much each of them needs. */
+/** All workers together use at most two thirds of the machine's memory. */
 const WORKERS_THAT_FIT = Math.floor((totalmem() * 2) / 3 / MEGABYTE / MOST_MEGABYTES);
 const MAX_WORKERS = Math.max(2, Math.min(8, WORKERS_THAT_FIT));
 
@@ -39,7 +39,7 @@ interface Query {
 }
 
 export function startSqlWorkers(): SqlWorkers {
-  /** Until their replies are fetched. */
+  /** Queries whose replies are not fully fetched. */
   const waiting = waitingBytes<Query>(MAX_WAITING_BYTES);
   let access = "";
   const crew = startPool<Query>({
@@ -61,7 +61,7 @@ export function startSqlWorkers(): SqlWorkers {
 
   return {
     run(account, body, signal) {
-      // Opens the file, which brings it up to date or tells what is wrong with it.
+      // Opens the file, which updates it or throws if it is damaged.
       account.connection;
       access ||= JSON.stringify(clientAccess(account.tables));
       const { id, path, mostPages } = account;
@@ -90,7 +90,7 @@ function startWorker(access: string, onMuch: () => void, done: () => void): Work
     frameReader((isLast, part) => {
       if (!isLast) {
         reply?.add(part);
-        // Most are fetched as fast as they come.
+        // Most clients fetch as fast as the data comes, so check the limits only if much is waiting.
         if (reply && reply.unfetched > MEGABYTE) onMuch();
         return;
       }
@@ -100,7 +100,7 @@ function startWorker(access: string, onMuch: () => void, done: () => void): Work
       done();
     }),
   );
-  // It shows in the end of the process, too.
+  // The "close" event of the process reports failures, so ignore them here.
   pipe.on("error", () => {});
   return {
     process: child,
@@ -113,7 +113,6 @@ function startWorker(access: string, onMuch: () => void, done: () => void): Work
   };
 }
 
-/** The last frame of a reply holds what went wrong, or null. */
 function failureIn(part: Buffer): Refusal | undefined {
   const failure = JSON.parse(part.toString()) as { code: RefusalCode; message: string } | null;
   return failure ? refuse(failure.code, failure.message) : undefined;

@@ -1,5 +1,5 @@
 /**
- * Lets a test hand something in as an outside party would, with HALVERY_TEST=1 only:
+ * Lets tests hand something in as a provider would. Only works with HALVERY_TEST=1:
  *
  *   POST /test/inbound {"kind": "text", "from": "+14165550111", "to": "+14165550100", "body": "Hello"}
  */
@@ -10,13 +10,13 @@ import { refuse } from "../refusal.ts";
 import type { Service } from "../service.ts";
 import { readBody } from "./read.ts";
 
-/** Takes what stands in the request, and answers what became of it. */
+/** Handles the request, and returns the result for the test. */
 export type TestReceiver = (
   service: Service,
   request: Record<string, unknown>,
 ) => object | Promise<object>;
 
-/** By what is handed in: "text", "email", … */
+/** `kinds` has a receiver for each kind: "text", "email", … */
 export function testInbound(kinds: Record<string, TestReceiver>): Area {
   return {
     publicRoutes(app, service) {

@@ -1,6 +1,6 @@
 /**
- * Begins only a few requests of each caller at a time. Who sends a thousand at once waits for their own, and nobody else
- * does. A turn that takes longer than `longest` counts as over: it waits for something else than this process.
+ * Runs only a few requests per caller at a time, so that somebody who sends a thousand waits only for themselves. A
+ * request that takes longer than `longest` no longer counts, because it waits for something outside of this process.
  */
 import { refuse } from "../refusal.ts";
 
@@ -29,19 +29,19 @@ export function limitPerCaller({
     let timer: NodeJS.Timeout;
     const watch = () => {
       const due = performance.now() + longest;
-      // When this process was busy, it wasn't the request that took long.
+      // If this timer is late, the process was busy, and the request itself may have been fast.
       const look = () => (performance.now() - due > LATE_MS ? watch() : passOn());
       timer = setTimeout(look, longest);
     };
     watch();
-    // Answers that wait for nothing would else follow each other without a pause for anybody.
+    // Without this pause, requests that never wait would follow each other and block everybody else.
     return run().finally(() => setImmediate(passOn));
   };
 }
 
 /**
- * Begins no more than one in each round of the event loop, so that others are answered in between: who has a whole network
- * of the newer addresses seems to be thousands of callers.
+ * Starts only one request per round of the event loop, so that other requests are answered in between. With IPv6, one
+ * person can look like thousands of callers.
  */
 export function onePerEventLoopRound(): <T>(run: () => Promise<T>) => Promise<T> {
   const waiting: (() => void)[] = [];
@@ -57,10 +57,10 @@ export function onePerEventLoopRound(): <T>(run: () => Promise<T>) => Promise<T>
   };
 }
 
-/** What each of them has sent so far lies in memory meanwhile. */
+/** The data of waiting requests stays in memory. */
 const MAX_WAITING = 2_000;
 const tooMany = () =>
   refuse("RATE_LIMITED", "Too much is asked for at the same time. Try again in a minute.");
-/** Milliseconds for which one request may keep all others waiting. */
+/** How long one request may block all others. */
 export const MAX_TURN_MS = 50;
 const LATE_MS = 5;

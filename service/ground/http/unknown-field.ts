@@ -1,7 +1,7 @@
-/** Finds what a request holds and its schema doesn't know. */
+/** Finds fields of a request that its schema doesn't know. */
 import type { z } from "zod";
 
-/** What zod's schemas say of the values within theirs, by their type. */
+/** The parts of zod's schema definitions that are used here. */
 interface Definition {
   type: string;
   shape: Record<string, z.ZodType>;
@@ -14,10 +14,10 @@ interface Definition {
   innerType?: z.ZodType;
 }
 
-/** Who sends a record back as it was read changes nothing by these. */
+/** Clients may send records back as they were read. These fields are ignored. */
 const OF_EVERY_RECORD = ["id", "user_id", "created_at", "updated_at", "deleted_at"];
 
-/** The path of the first such field, or null. The value has passed the schema. */
+/** Returns the path of the first unknown field, or null. The value must have passed the schema. */
 export function unknownField(schema: z.ZodType, value: unknown): string | null {
   if (typeof value !== "object" || value === null) return null;
   const definition = definitionOf(schema);
@@ -38,7 +38,7 @@ export function unknownField(schema: z.ZodType, value: unknown): string | null {
     return found.includes(null) ? null : (found[0] ?? null);
   }
   if (type === "pipe") {
-    // What is changed before it is checked is known by the second part only.
+    // If the value is transformed first, only the second schema knows its fields.
     const changesFirst = definitionOf(definition.in).type === "transform";
     return unknownField(changesFirst ? definition.out : definition.in, value);
   }

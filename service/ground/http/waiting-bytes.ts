@@ -1,7 +1,6 @@
 /**
- * What waits in this process for others: requests for a worker, and replies for desktops on slow lines. Who asks for long
- * lists and never fetches them would else fill the memory of everybody, so it is counted while they grow, and the largest
- * one ends.
+ * Limits the memory for requests that wait for a worker and for replies that desktops fetch slowly. Somebody could
+ * otherwise request long lists, never fetch them, and fill the memory. If there is too much, the largest ones end.
  */
 import { refuse } from "../refusal.ts";
 import type { Reply } from "./sql-reply.ts";
@@ -18,9 +17,9 @@ export interface Most {
 }
 
 export interface WaitingBytes<W> {
-  /** Refuses where there is too much of its account already. */
+  /** Throws if the account has too much waiting already. */
   add(one: W): void;
-  /** To be called when replies have grown. Answers those that have to end. */
+  /** Returns the ones that have to end. Call it when replies have grown. */
   tooLarge(): W[];
 }
 

@@ -1,6 +1,6 @@
 /**
- * Halvery's own mails: confirmations, password resets, notices. They go through the mail server that
- * `HALVERY_SMTP_URL` names; without one each becomes a file in `outbox` that only its owner may read.
+ * Sends Halvery's own emails, such as confirmations and password resets, by the mail server in `HALVERY_SMTP_URL`.
+ * Without one, each email becomes a file in the folder `outbox`, which only the owner of the service can read.
  */
 import { createHash, randomUUID } from "node:crypto";
 import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
@@ -14,23 +14,25 @@ import { loadMailer, type MailServer, sendBySmtp } from "./smtp.ts";
 export interface OwnMail {
   to: string;
   subject: string;
-  /** Paragraphs of plain text. */
   text: string[];
-  /** The one thing to do, after the text. */
+  /** A button below the text. */
   link?: {
     label: string;
     url: string;
-    /** It may stand in the log where no server sends the mail: it opens nothing that is somebody's already. */
+    /**
+     * Allows the link in the log if there is no mail server. Only set it for links that don't open an existing
+     * account.
+     */
     isLogged?: boolean;
   };
-  /** For whom it is written: the recipient sees this name, and a reply goes to them. */
+  /** The person for whom the email is sent. The recipient sees this name, and replies go to this person. */
   behalf?: { name: string; email: string };
 }
 
 const BUTTON =
   "display:inline-block;padding:10px 18px;border-radius:6px;background:#b91c1c;color:#fff;font-weight:600;text-decoration:none";
 
-/** Refuses when no server accepted the mail, or none said so. */
+/** Throws if no server accepted the email, or if it is unknown. */
 export async function sendOwnMail(service: Service, mail: OwnMail): Promise<void> {
   const { to, subject, behalf } = mail;
   const from = behalf
@@ -44,11 +46,11 @@ export async function sendOwnMail(service: Service, mail: OwnMail): Promise<void
 
 export function ownServer({ env }: Service): MailServer | undefined {
   const url = env.HALVERY_SMTP_URL;
-  // A password must not travel in the clear.
+  // With a password, the connection has to be encrypted.
   return url ? { url, requireTLS: new URL(url).username !== "" } : undefined;
 }
 
-/** For who waits for a mail that nobody sends. */
+/** Returns the message to show if no email can be sent. */
 export function withoutMailServer(service: Service): string | undefined {
   if (service.env.HALVERY_SMTP_URL) return undefined;
   return service.ownComputer
@@ -56,7 +58,7 @@ export function withoutMailServer(service: Service): string | undefined {
     : "This service has no mail server. Ask whoever runs it for the link.";
 }
 
-/** The reply to who asked for a mail without being signed in. */
+/** The reply to a request for an email without a sign-in. */
 export const mailReply = (service: Service): MailReply => ({
   ok: true,
   message: withoutMailServer(service),
@@ -68,7 +70,7 @@ export const senderAddress = (service: Service): string =>
 
 function senderOf({ env }: Service): string {
   if (env.HALVERY_MAIL_FROM) return env.HALVERY_MAIL_FROM;
-  // Mail servers refuse senders that can't be answered; most log in with the address that they send from.
+  // Mail servers refuse senders without a real address. Most logins are the address from which they send.
   const login = decodeURIComponent(new URL(env.HALVERY_SMTP_URL || "smtp://localhost").username);
   return `Halvery <${login.includes("@") ? login : "halvery@localhost"}>`;
 }
@@ -96,21 +98,21 @@ async function keepInOutbox(
   console.log(`[mail] No mail server is set. The message to ${message.to} lies in ${file}.${told}`);
 }
 
-/** What lies in the outbox for somebody whose account is gone. */
+/** Deletes the emails in the outbox to somebody whose account is deleted. */
 export function forgetMails(service: Service, address: string): void {
   const outbox = outboxOf(service);
   if (!existsSync(outbox)) return;
   const mark = markOf(address);
   for (const name of readdirSync(outbox)) {
     const file = join(outbox, name);
-    // Older names don't tell whose it is.
+    // Older file names don't contain the recipient.
     const isUnmarked = /^\d+-\w{8}\.eml$/.test(name);
     const isTheirs = isUnmarked ? isTo(readFileSync(file, "utf8"), address) : name.includes(mark);
     if (isTheirs) rmSync(file);
   }
 }
 
-/** By which the mails to somebody are found among thousands, without their address. */
+/** Marks file names by recipient without showing the address. */
 const markOf = (address: string): string =>
   `-${createHash("sha256").update(address).digest("hex").slice(0, 16)}-`;
 
@@ -121,7 +123,7 @@ const isTo = (mail: string, address: string): boolean =>
     .split(/[\s,<>]+/)
     .includes(address) ?? false;
 
-/** As text and as a page. */
+/** Returns the email as plain text and as HTML. */
 export async function bodyOf({
   text,
   link,

@@ -1,4 +1,7 @@
-/** Mails to the account's owner about what needs them, put down in the transaction that makes them necessary. */
+/**
+ * Emails the account's owner about something that needs their attention. The email is scheduled in the same
+ * transaction as its reason.
+ */
 import { randomUUID } from "node:crypto";
 import { identityById } from "../identity/directory.ts";
 import { type JobHandler, schedule } from "../jobs/jobs.ts";
@@ -18,6 +21,6 @@ export const ownerMailJob: JobHandler<Words> = {
     const { email } = identityById(service.directory, account.id);
     await handOver(() => sendOwnMail(service, { to: email, ...payload }));
   },
-  // A second one would say nothing new.
+  // The email may have arrived, and a second one would only repeat it.
   uncertain() {},
 };

@@ -1,4 +1,4 @@
-/** Hands messages to mail servers, and tells a mail that wasn't taken from one of which nobody knows. */
+/** Sends emails by SMTP. Errors distinguish emails that were not sent from those that may have been sent. */
 import { Readable } from "node:stream";
 import type { SendMailOptions } from "nodemailer";
 import type { smtpOptions } from "../../../domain/mail-servers.ts";
@@ -12,18 +12,21 @@ export interface MailServer {
   requireTLS: boolean;
 }
 
-/** Of several recipients, those that the server has refused; the others got the mail. */
+/** A recipient that the server refused. The other recipients got the email. */
 export interface Refused {
   address: string;
   /** In the server's words. */
   reason: string;
 }
 
-/** "5.4.5", and what providers say who have no number for it. That a recipient's mailbox is full is another matter. */
+/**
+ * Matches errors that say that the mailbox has reached its sending limit: the code 5.4.5, or the words of providers
+ * that don't use it. A full mailbox of the recipient is something else.
+ */
 const ENOUGH =
   /\b[45]\.4\.5\b|\b(daily|hourly|sending|outgoing|submission)\b[\w\s-]*\b(limit|quota)|\b(limit|quota)\b[\w\s]*\bper (day|hour)|too many (e-?mails|messages) (sent|today|per)|SubmissionQuota/i;
 
-/** A limit that only this letter, or its recipient, has reached: others still leave. */
+/** Matches limits that concern only this email or its recipient. Other emails can still be sent. */
 const OF_ONE = /\bsize\b|\breceiv|\b[45]\.(2\.3|3\.4)\b/i;
 
 interface Failure {
@@ -33,25 +36,26 @@ interface Failure {
   responseCode?: number;
 }
 
-/** The password is refused, or all that would be sent for now. */
+/** True if the server would refuse any other email as well. */
 const isAboutMailbox = ({ code, command = "", response = "" }: Failure): boolean =>
   code === "EAUTH" ||
   command.startsWith("AUTH") ||
   (ENOUGH.test(response) && !OF_ONE.test(response));
 
-/** What stands there may be no mail server at all. */
+/** Commands before the server has shown that it is a mail server. */
 const GREETINGS = ["CONN", "EHLO", "HELO", "STARTTLS"];
 
 const PATIENCE = { connectionTimeout: 10_000, greetingTimeout: 10_000, socketTimeout: 20_000 };
 
-/** Loaded with the first mail: few starts of the service send any, and it would slow all of them down. */
+/** Loads the library when it is needed, because most starts of the service send no email. */
 export const loadMailer = () => import("nodemailer");
 
 /**
- * Refuses with MAIL_NOT_SENT, which may be tried again unless its details say `final`, or with MAYBE_SENT, which better
- * isn't. Where they say `mailbox`, any other letter would be refused, too. `describe` makes a sentence of the server's
- * reason, for who may know it. `handOver` surrounds only what can't be taken back: the end of the text, until the server
- * has answered it.
+ * Sends an email, and returns the recipients that the server refused. The error code is MAIL_NOT_SENT if the email
+ * wasn't sent. It can be tried again unless `details.final` is true. With MAYBE_SENT, better don't try again.
+ * `details.mailbox` says that the server would refuse any other email, too. `describe` turns the server's reason into
+ * a sentence for people who may read it. `handOver` wraps only the step that can't be undone: from the end of the
+ * text until the server's reply.
  */
 export async function sendBySmtp(
   server: MailServer | ReturnType<typeof smtpOptions>,
@@ -62,7 +66,7 @@ export async function sendBySmtp(
   const { createTransport } = await loadMailer();
   const transport = createTransport({ ...PATIENCE, ...server });
   let handedOver: Promise<Refused[]> | undefined;
-  /** It is read once the server has accepted a recipient. */
+  /** The library reads the text when the server has accepted a recipient. */
   async function* leaving(text: Readable) {
     yield* text;
     const begun = Promise.withResolvers<void>();
@@ -70,7 +74,7 @@ export async function sendBySmtp(
       begun.resolve();
       return outcome;
     });
-    // Taken back in the last moment, it breaks off here.
+    // If the job was cancelled in the last moment, this throws.
     await Promise.race([begun.promise, handedOver]);
   }
   transport.use("stream", (mail, done) => {
@@ -84,7 +88,7 @@ export async function sendBySmtp(
     async (error: Error & Failure) => {
       const { message: reason, responseCode } = error;
       console.error("[mail] The mail server did not take a message:", reason);
-      // It was all there, and then the connection broke: the server may have it.
+      // The connection broke after the whole text was sent, so the server may have the email.
       if (handedOver && !responseCode) {
         throw refuse("MAYBE_SENT", "The mail server gave no answer. The mail may have been sent.");
       }
@@ -93,7 +97,7 @@ export async function sendBySmtp(
       const isConnecting = !responseCode || GREETINGS.includes(error.command ?? "");
       const { host = "", isOwn = true } = "url" in server ? {} : server;
       const told = describe(isConnecting ? await whyNotConnected(host, isOwn, reason) : reason);
-      // Others that wait for the same server needn't each find out (`jobs/attempt.ts`).
+      // Other jobs for the same server then needn't try it, too (`jobs/attempt.ts`).
       const unreached = !responseCode && isUnreached(error) && hostOf(server);
       throw refuse("MAIL_NOT_SENT", told, { final, mailbox, ...(unreached && { unreached }) });
     },

@@ -1,4 +1,4 @@
-/** A mail server without a mailbox behind it: it keeps what it takes. */
+/** A mail server for tests that keeps the emails it gets. */
 import { type AddressInfo, createServer } from "node:net";
 import { createInterface } from "node:readline";
 import PostalMime, { type Email } from "postal-mime";
@@ -10,7 +10,7 @@ export interface MailSink {
   mails(): Promise<Email[]>;
 }
 
-/** It may answer lines that begin with `line` in its own way, or end the connection there. */
+/** On a command that begins with `line`, the server sends `answer`, or closes the connection if there is none. */
 export async function mailSink(line?: string, answer?: string): Promise<MailSink> {
   const taken: string[] = [];
   const server = createServer((socket) => {
@@ -18,7 +18,7 @@ export async function mailSink(line?: string, answer?: string): Promise<MailSink
     socket.on("error", () => {});
     let text: string[] | undefined;
     createInterface(socket).on("line", (got) => {
-      // A line's own dot at its beginning comes doubled.
+      // SMTP doubles a dot at the start of a line.
       if (text && got !== ".") return void text.push(got.replace(/^\./, ""));
       if (line !== undefined && got.startsWith(line)) {
         return answer ? socket.write(`${answer}\r\n`) : socket.destroy();

@@ -10,7 +10,7 @@ const paper: Paper = {
   dates: [{ label: "Due", value: "2027-03-08" }],
   lines: [{ name: "שלום $x$ ـ Ελλάς", about: null, quantity: "1", rate: "5.00", amount: "5.00" }],
   sums: [{ label: "Total", amount: "CAD 5.00", weight: "total" }],
-  // Somebody cut a smile in half.
+  // Half of an emoji.
   remarks: [{ text: "Thanks\n= no heading \ud83d" }],
   footnotes: [],
   size: "A4",
@@ -23,7 +23,6 @@ test("a paper becomes a PDF, and code in its texts does not run", async () => {
   const set = (one: Paper) => service.workers.run(account, "paper.set", one);
   const pdf = Buffer.from(await set(paper));
   expect(pdf.subarray(0, 5).toString()).toBe("%PDF-");
-  // Hundreds of lines go on over pages.
   const long = await set({ ...paper, mark: "Void", lines: Array(500).fill(paper.lines[0]) });
   expect(
     Buffer.from(long)

@@ -1,4 +1,4 @@
-/** Sets papers as PDF. It runs in a worker process: `service.workers.run(account, "paper.set", paper)`. */
+/** Turns documents into PDFs. Runs in a worker process: `service.workers.run(account, "paper.set", paper)`. */
 import { readdirSync, readFileSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { NodeCompiler, type NodeTypstDocument } from "@myriaddreamin/typst-ts-node-compiler";
@@ -12,7 +12,7 @@ const WEIGHTS = ["400Regular", "500Medium", "600SemiBold", "700Bold"].map((name)
 );
 const HANDWRITING = join(folderOf("@expo-google-fonts/caveat"), "500Medium");
 
-/** The program's own faces; what they lack comes from the computer's fonts. */
+/** The program's own fonts. Missing letters come from the fonts of the computer. */
 const fonts = [...WEIGHTS, HANDWRITING].flatMap((folder) =>
   readdirSync(folder)
     .filter((name) => name.endsWith(".ttf"))
@@ -29,7 +29,7 @@ export function setPaper(paper: Paper): Uint8Array {
   });
 }
 
-/** The template finds the data as JSON in `sys.inputs.data`. */
+/** The template reads the data as JSON from `sys.inputs.data`. */
 export function typeset(template: string, data: object): Uint8Array {
   const made = compiler.compile({
     mainFileContent: template,
@@ -46,11 +46,11 @@ export function typeset(template: string, data: object): Uint8Array {
   }
 }
 
-/** Half a letter, which anybody can type into a form or a signature, would keep the paper from ever being set. */
+/** Replaces broken Unicode characters, which anybody can enter in a form. Otherwise the PDF could never be made. */
 const wholeLetters = (_: string, value: unknown): unknown =>
   typeof value === "string" ? value.toWellFormed() : value;
 
-/** The standard for accessible papers allows no letter that no font of this computer has. */
+/** The standard for accessible PDFs fails if no font has one of the letters. Then a normal PDF is made. */
 function asPdf(document: NodeTypstDocument): Uint8Array {
   try {
     return compiler.pdf(document, { pdfStandard: "ua-1" });

@@ -1,6 +1,6 @@
 import { refuse } from "../refusal.ts";
 
-/** Runs what accounts ask for, and refuses whatever one of them begins while so many of its own are under way. */
+/** Limits how many tasks an account has running at once. Refuses any more. */
 export function limitPerAccount(most: number, refusal: string) {
   const underWay = new Map<string, number>();
   return async <T>(account: string, run: () => Promise<T>): Promise<T> => {

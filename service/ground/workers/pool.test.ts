@@ -8,7 +8,7 @@ interface Task {
   name: string;
 }
 
-/** Two processes that work until they are told to be done. */
+/** Two worker processes whose tasks run until `finish` ends them. */
 function crew() {
   const underWay = new Map<string, () => void>();
   const ended: string[] = [];

@@ -1,38 +1,37 @@
 /**
- * Processes that each do one thing at a time, for accounts that take turns. What SQLite or a stranger's file makes a
- * program do can't be told to stop, but a process can be ended without taking anyone along.
+ * Runs tasks in separate processes, one task per process, and lets accounts take turns. SQLite and parsers of
+ * uploaded files can't be interrupted, but a process can be killed without harm to others.
  */
 import type { ChildProcess } from "node:child_process";
 import { setPriority } from "node:os";
 import { type Refusal, refuse } from "../refusal.ts";
 
-/** One process, as whoever starts it talks to it. */
 export interface Worker<Task> {
   process: ChildProcess;
   begin(task: Task): void;
-  /** Tells it to end by itself: nothing is left to do. */
+  /** Lets the process end by itself, because no task is left. */
   dismiss(): void;
 }
 
 export interface PoolOptions<Task> {
-  /** `done` is to be called after each task, with false when the process isn't fit for another one. */
+  /** Starts a process. It calls `done` after each task, with false if the process can't take another one. */
   startWorker(done: (isFit?: boolean) => void): Worker<Task>;
-  /** It didn't come to its end. */
+  /** Called when a task didn't finish. */
   fail(task: Task, refusal: Refusal): void;
-  /** What to say where its process ended by itself, or by its watchdog. */
+  /** The error message if the process ended by itself or was killed by its watchdog. */
   stoppedMessage: string;
-  /** How many work at a time, and how many of them for one account. */
+  /** How many tasks run at once. */
   maxWorkers: number;
   maxPerAccount: number;
-  /** Milliseconds that each has for certain, whoever waits. */
+  /** A task that ran this long may be stopped when other accounts wait. */
   guaranteedMs: number;
   idleMs: number;
 }
 
 export interface Pool<Task> {
-  /** Begins it when it is the account's turn. */
+  /** Starts the task when it is the account's turn. */
   send(task: Task): void;
-  /** Nobody waits for it any more. It doesn't begin, or ends soon. */
+  /** Drops a task that nobody waits for any more. If it runs already, it has a moment to finish. */
   drop(task: Task): void;
   /** Resolves when the last process has ended. */
   close(): Promise<void>;
@@ -42,14 +41,14 @@ interface PoolProcess<Task> {
   worker: Worker<Task>;
   task?: Task;
   since: number;
-  /** Whose data it has in memory. */
+  /** The account whose data the process has in memory. */
   lastAccount?: string;
-  /** To make room. */
+  /** The process is being killed, so that another account gets its turn. */
   isEnding?: boolean;
   timer?: NodeJS.Timeout;
 }
 
-/** To end a process costs more than to let it finish something short. */
+/** Killing a process costs more than letting a short task finish. */
 const GRACE_MS = 1_000;
 
 export function startPool<Task extends { account: string }>(
@@ -79,14 +78,17 @@ export function startPool<Task extends { account: string }>(
       try {
         begin(free.find((one) => one.lastAccount === task.account) ?? free[0] ?? hire(), task);
       } catch (error) {
-        // The system has no process left, for one.
+        // For example, the system can't start another process.
         console.error("[service]", error);
         options.fail(task, notNow());
       }
     }
   }
 
-  /** Of the account with the fewest under way; of equals, the one whose last turn is longest ago. */
+  /**
+   * Returns a task of the account with the fewest running tasks. Among equals, the account whose last turn is oldest
+   * goes first.
+   */
   function nextOf(underWay: (account: string) => number): Task | undefined {
     let first: Task | undefined;
     let lowest = Number.POSITIVE_INFINITY;
@@ -100,7 +102,7 @@ export function startPool<Task extends { account: string }>(
     return first;
   }
 
-  /** Whoever has worked longest ends, as soon as its turn is over. */
+  /** Kills the process that has worked longest, as soon as its guaranteed time is over. */
   function makeRoom(busy: PoolProcess<Task>[]): void {
     if (busy.some(({ isEnding }) => isEnding)) return;
     const longest = busy.reduce((one, other) => (other.since < one.since ? other : one));
@@ -139,7 +141,7 @@ export function startPool<Task extends { account: string }>(
       if (member.task) options.fail(member.task, whyItEnded(member));
       next();
     });
-    // What the service does itself, such as saving, goes first.
+    // Gives the service itself priority, for example when it saves.
     if (worker.process.pid) setPriority(worker.process.pid, 5);
     return member;
   }

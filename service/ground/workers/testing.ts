@@ -1,4 +1,4 @@
-/** Works that misbehave. */
+/** Functions for tests, most of which misbehave. */
 import { readFileSync, writeFileSync } from "node:fs";
 import { refuse } from "../refusal.ts";
 

@@ -1,4 +1,4 @@
-/** A process of the workshop. It ends with the service that started it, or by its watchdog. */
+/** The program of a worker process. It ends with the service that started it, or is killed by its watchdog. */
 import { pathToFileURL } from "node:url";
 import { Refusal } from "../refusal.ts";
 import { startTimeLimit, startWatchdog } from "../store/watchdog.ts";
@@ -13,7 +13,7 @@ export interface Reply {
   output?: unknown;
   refusal?: Pick<Refusal, "code" | "message" | "details">;
   error?: unknown;
-  /** Whether it may do another one, and hasn't grown too large to be kept for that. */
+  /** False if the process has grown too large to take another task. */
   isFit: boolean;
 }
 

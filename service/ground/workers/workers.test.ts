@@ -30,7 +30,7 @@ test.each([
   ["hang", null, { code: "STOPPED" }],
   ["grow", null, { code: "STOPPED" }],
   ["end", null, { code: "STOPPED" }],
-  // What a stranger's file can't do either.
+  // These would let an uploaded file read, write or send data.
   ["read", "/etc/hostname", DENIED],
   ["write", join(import.meta.dirname, "written"), DENIED],
   ["call", "http://127.0.0.1:8080", { cause: DENIED }],

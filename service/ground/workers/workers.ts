@@ -1,12 +1,12 @@
 /**
- * Does what may take long or never end, such as reading a stranger's file, in processes that can be ended:
+ * Runs functions that may take long or never end, such as parsing an uploaded file, in processes that can be killed:
  *
  *   const pdf = await service.workers.run(account, "billing.pdf", invoice);
  *
- * `worker-functions.ts` says which function that is, and how long and how large it may get. Input and output cross as copies:
- * plain records, lists, dates, bytes. The function can read no file of the service and reach no network, so it is given
- * all that it needs. What it refuses (`refuse(…)`) is refused here; where it didn't come to an end the code is STOPPED,
- * and trying again would lead to the same.
+ * `worker-functions.ts` lists the functions with their limits. Input and output are copied, so they can hold only
+ * plain objects, lists, dates and bytes. The function can't read files of the service or use the network, so pass
+ * everything that it needs. Its refusals (`refuse(…)`) are thrown here as well. If it was stopped, the code is
+ * STOPPED, and trying again would fail in the same way.
  */
 import { fork } from "node:child_process";
 import { realpathSync } from "node:fs";
@@ -20,15 +20,15 @@ import type { FunctionCall, Reply } from "./worker.ts";
 
 export interface WorkerFunction {
   load(): Promise<(input: never) => unknown>;
-  /** Beyond these it is ended. What former works have left in memory doesn't count. */
+  /** Limits for one call. Memory that earlier calls left behind doesn't count. */
   seconds: number;
   megabytes: number;
 }
 
 export type FunctionList = Record<string, WorkerFunction>;
 
-/** Those of this service; `worker-functions.ts` lists them. */
-// biome-ignore lint/suspicious/noEmptyInterface: it is filled there
+/** The functions of this service, which `worker-functions.ts` adds. */
+// biome-ignore lint/suspicious/noEmptyInterface: `worker-functions.ts` adds to it
 export interface OwnFunctions {}
 
 type FunctionOf<W> = W extends { load(): Promise<infer Does extends (input: never) => unknown> }
@@ -36,7 +36,7 @@ type FunctionOf<W> = W extends { load(): Promise<infer Does extends (input: neve
   : never;
 
 export interface Workers<All = OwnFunctions> {
-  /** The signal tells that nobody waits for it any more. */
+  /** Runs a function. Abort the signal when nobody waits for the result any more. */
   run<Name extends keyof All & string>(
     account: Pick<Account, "id">,
     name: Name,
@@ -58,7 +58,7 @@ const PROGRAM = join(import.meta.dirname, "../../..");
 const MAX_WORKERS = Math.max(2, Math.min(4, availableParallelism() - 1));
 const MAX_TASKS_PER_ACCOUNT = 200;
 
-/** `list` is the module that holds the works. */
+/** `list` is the path of the module that exports `workerFunctions`. */
 export function startWorkers<All = OwnFunctions>(list: string): Workers<All> {
   const limited = limitPerAccount(
     MAX_TASKS_PER_ACCOUNT,
@@ -87,7 +87,7 @@ export function startWorkers<All = OwnFunctions>(list: string): Workers<All> {
         signal?.addEventListener("abort", giveUp);
         try {
           crew.send(task);
-          // What comes back is what the function of this name answers.
+          // The result has the type that the function of this name returns.
           return (await promise) as never;
         } finally {
           signal?.removeEventListener("abort", giveUp);
@@ -101,17 +101,18 @@ function startWorker(list: string, done: (isFit?: boolean) => void): Worker<Task
   let task: Task | undefined;
   const child = fork(ENTRY, [list], {
     serialization: "advanced",
-    // Whatever a stranger's file brings about, it can't read other files, write any, start programs or reach a network.
+    // Even if an uploaded file takes over the process, it can't read or write other files, start programs or use the
+    // network.
     execArgv: [
       "--no-warnings",
       "--permission",
       `--allow-fs-read=${PROGRAM}`,
-      // It may be a link to elsewhere.
+      // This folder may be a link.
       `--allow-fs-read=${realpathSync(join(PROGRAM, "node_modules"))}`,
       "--allow-addons",
       "--allow-worker",
     ],
-    // Windows needs this one. The service's own hold its secrets.
+    // Windows needs this variable. The service's other variables hold its secrets.
     env: { SystemRoot: process.env.SystemRoot },
     stdio: ["ignore", "inherit", "inherit", "ipc"],
   });
@@ -127,10 +128,10 @@ function startWorker(list: string, done: (isFit?: boolean) => void): Worker<Task
     begin(next) {
       task = next;
       try {
-        // That the process has ended shows in its end, too.
+        // The "close" event of the process reports failures, so ignore them here.
         child.send(next.order, () => {});
       } catch (error) {
-        // The input can't be copied.
+        // The input can't be copied to another process.
         next.reject(error);
         done();
       }
