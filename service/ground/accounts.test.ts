@@ -45,7 +45,7 @@ test.each([
     const before = readdirSync(join(path, ".."));
     service.restart();
 
-    // From none of these can anything be exported.
+    // None of these files can be exported.
     const message = expect.stringMatching(new RegExp(`^(?!.*Export).*${path}`));
     const told = { error: "RECORDS_UNAVAILABLE", message };
     const signIn = { email: "maya@shop.test", password: "correct horse" };
@@ -66,13 +66,13 @@ test("a disk that can't be written is told", async () => {
   const tests = testService();
   const client = await tests.signUp();
   tests.restart();
-  // Nor can SQLite write beside the file.
+  // SQLite can't write next to the file either.
   mkdirSync(`${tests.service.account(client.account.id).path}-wal`);
   const message = expect.stringContaining("can't be written. Nothing was saved.");
   const told = { error: "RECORDS_UNAVAILABLE", message };
   expect((await ask(client)).body).toEqual(told);
 
-  // As the system answers for a file that was open when it made the disk read-only.
+  // The system's error for a file that was open when the disk became read-only.
   const other = await tests.signUp();
   vi.spyOn(other.account.connection, "transaction").mockImplementation(() => {
     throw Object.assign(new Error("disk I/O error"), { errcode: 778 });
@@ -150,7 +150,7 @@ test("damage that hides records is found, told with a way back, and not made wor
   });
   accounts.get("maya").close();
   const whole = readFileSync(path);
-  // A letter of a name changes in the list's index, not in the contact.
+  // Changes a letter of a name in the index, but not in the contact.
   const at = whole.lastIndexOf("person 250");
   const file = openSync(path, "r+");
   writeSync(file, "q", at);
@@ -225,7 +225,7 @@ test("damage in one account is nothing to those who need its place", () => {
   const accounts = manyAccounts({ mostOpen: 1 });
   for (const id of ["ana", "ben"]) accounts.create(id);
   const { path, connection } = accounts.get("ana");
-  // As after a restart, with nothing in memory yet.
+  // Like after a restart, with nothing in memory.
   connection.raw.exec("PRAGMA shrink_memory");
   const { size } = statSync(path);
   writeFileSync(path, Buffer.alloc(size, "no database at all"));

@@ -14,7 +14,7 @@ import type { Updates } from "./updates.ts";
 const steps = areas.flatMap((area) => area.migrations ?? []);
 const old = gunzipSync(readFileSync(join(import.meta.dirname, "store/first-account.db.gz")));
 
-/** Accounts whose files are as the first version left them. */
+/** Accounts with files of the first version. */
 async function oldAccounts(count: number) {
   const tests = testService({ ownComputer: false });
   const clients = await Promise.all(Array.from({ length: count }, () => tests.signUp()));
@@ -25,7 +25,7 @@ async function oldAccounts(count: number) {
   return { tests, clients, paths };
 }
 
-/** On a busy machine an update may take longer than a request waits for it. */
+/** On a busy machine, an update may take longer than a request waits. */
 const answerFor = (client: Client | undefined) =>
   expect.poll(() => client?.call("GET", "/record-files?entity_type=contact&entity_id=x"));
 const FIRST = "SELECT title FROM deals";
@@ -39,7 +39,7 @@ test("accounts get their tables before they are asked for, and whoever comes fir
   await answerFor(ana).toMatchObject({ status: 200 });
   await answerFor(ben).toMatchObject({ status: 200 });
   await all;
-  // Nobody has it open but the service itself, once it is up to date.
+  // Only the service has an updated file open.
   expect(isUpToDate(paths[2] ?? "", steps)).toBe(true);
   for (const [i, { account }] of clients.entries()) {
     expect(account.all(FIRST)).toEqual(DEALS);
@@ -69,7 +69,7 @@ test.each([
     });
     const request = new Request(`http://service${path(id)}`, {
       method: body ? "POST" : "GET",
-      // The programs of others send their own.
+      // Other programs send tokens of their own.
       headers: { "content-type": "application/json", authorization: "Basic of-a-form" },
       body: body && JSON.stringify(body),
     });
@@ -93,7 +93,7 @@ test("what a user sends goes out while all other accounts are still being update
 test("who asks during a long update is told of it after some seconds, and can still sign out", async () => {
   const { tests, clients, paths } = await oldAccounts(1);
   const [ana] = clients;
-  // The update waits for whoever writes.
+  // The update waits while somebody else writes.
   const other = new DatabaseSync(paths[0] ?? "");
   other.exec("BEGIN IMMEDIATE");
   const updated = tests.service.updates?.finished(ana?.account as Account);

@@ -21,7 +21,7 @@ test("a link that is nearly right leads to its page, and no guest reads program 
         : [404, expect.stringContaining("Nothing to see here")],
     );
   }
-  // Browsers ask for pages everywhere, programs for JSON.
+  // Browsers get pages under every address, programs get JSON.
   expect((await open("/contacts", { accept: "text/html,*/*" }))[1]).toContain(
     "Nothing to see here",
   );

@@ -16,7 +16,7 @@ const contacts = (first_name: string) => ({
   request_id: `import of ${first_name}`,
 });
 
-/** Little is done without a helper. */
+/** Small requests run without a helper, so this one is large. */
 async function fill(account: Account): Promise<void> {
   account.write((tx) => tx.run("INSERT INTO meta VALUES ('filler', zeroblob(17000000))"));
   await untilShortened(account.path);
@@ -54,7 +54,7 @@ test("a backup whose user has left before it began isn't kept", async () => {
   await service.fetch(new Request("http://service/backup/export", init));
   const asked = vi.mocked(request).mock.results.at(-1)?.value;
   await expect.poll(() => asked.destroyed).toBe(true);
-  // The helper may have ended before it answered.
+  // The helper may have ended before it replied.
   expect(asked.res?.complete).not.toBe(true);
 });
 

@@ -32,7 +32,7 @@ test("a stranger's form of endless fields isn't read", async () => {
   expect(await reply.json()).toMatchObject({ message: "The form holds too many fields." });
 });
 
-/** Requests that send one part and then nothing more, until they are ended. */
+/** Requests that send one part and then pause until they are ended. */
 function unfinished(many: number, size: number, send: (body: ReadableStream) => Promise<Response>) {
   const part = new Uint8Array(size);
   const ends: (() => void)[] = [];
@@ -104,7 +104,7 @@ test.each([
     { key: "a", name: "A", id: "b", created_at: "", elevenlabs_agent_id: null },
     undefined,
   ],
-  // Desktops have always sent it.
+  // All desktops send this field.
   ["/import/contacts", { custom_name: "A file", rows: [], batch: { last: true } }, undefined],
 ])("of what is sent to %s, a field that nobody knows is named", async (path, sent, field) => {
   const { call } = await testService().signUp();

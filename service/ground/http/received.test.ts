@@ -6,7 +6,7 @@ import { storeBody } from "./received.ts";
 
 vi.mock("node:fs/promises", async (original) => ({
   ...(await original<typeof import("node:fs/promises")>()),
-  // A gigabyte is left.
+  // One gigabyte is free.
   statfs: async () => ({ bavail: 2 ** 18, bsize: 2 ** 12 }),
 }));
 

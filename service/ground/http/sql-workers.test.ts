@@ -48,7 +48,7 @@ test("endless statements end, and hold up nobody else meanwhile", async () => {
     status: 201,
   });
   expect(ended).toBe(0);
-  // In the stranger's own account a save waits for its turn.
+  // A save in the same account has to wait.
   const save = stranger.call("POST", "/contacts", { first_name: "Ada" });
   expect(await writing).toMatchObject({ status: 422, body: { error: "STOPPED" } });
   expect(await save).toMatchObject({ status: 201 });

@@ -57,6 +57,6 @@ test("a flood from a thousand addresses leaves others a pause after each request
   const before = begun;
   await new Promise(setImmediate);
   expect(begun - before).toBeLessThan(3);
-  // None of them has to end for the next one.
+  // The next request starts without waiting for the one before.
   expect(await begin(async () => "answered")).toBe("answered");
 });

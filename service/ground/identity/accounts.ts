@@ -1,4 +1,4 @@
-/** Accounts come and go: a line in the directory, and a file of their own. */
+/** Creates and deletes accounts. Each has a row in the directory and a file of its own. */
 
 import { randomUUID } from "node:crypto";
 import type { Context } from "hono";
@@ -17,9 +17,9 @@ export interface NewAccount {
   email: string;
   passwordHash?: string;
   googleId?: string;
-  /** Somebody has shown that mail to the address reaches them. */
+  /** Whether the user has shown that the email address is theirs. */
   confirmed: boolean;
-  /** Counted among the new ones of this caller until the address is confirmed. */
+  /** The caller's address. It counts against the caller's limit until the email address is confirmed. */
   signed_up_from?: string;
   display_name?: string | null;
   first_name?: string | null;
@@ -29,7 +29,7 @@ export interface NewAccount {
 const LONGEST_UNCONFIRMED = 7 * DAY_MS;
 const FORGOTTEN_AT_ONCE = 3;
 const MOST_UNCONFIRMED = 50;
-/** From however many addresses, which one caller may have by the thousand. Each account takes two megabytes. */
+/** For all callers together, because one person may have thousands of addresses. Each account needs two megabytes. */
 const MOST_UNCONFIRMED_OF_ALL = 2_000;
 
 export function createAccount(
@@ -43,7 +43,8 @@ export function createAccount(
   const time = service.now().toISOString();
   forgetUnconfirmed(service);
   assertFewWait(service, signed_up_from);
-  // The file first: an account in the directory that has none counts as lost.
+  // If creating the file fails, the row isn't stored either. An account in the directory without a file counts as
+  // lost.
   const isAdded = directory.transaction(() => {
     const added = directory.run(
       `INSERT OR IGNORE INTO identities
@@ -73,7 +74,10 @@ export function createAccount(
   }
 }
 
-/** As if for the first time: whoever did it before may not keep the address from its owner. */
+/**
+ * Signs up again with an address that was never confirmed. Otherwise a stranger who entered the address first could
+ * keep its owner out.
+ */
 export function signUpAgain(
   service: Service,
   c: Context,
@@ -97,8 +101,8 @@ export function signUpAgain(
 }
 
 /**
- * Nobody has ever worked in an account whose address wasn't confirmed. Whoever signs up in thousands would else fill the
- * disk for good, and keep others from their own addresses.
+ * Deletes old accounts whose address was never confirmed. Nobody has worked in them, and they could otherwise fill
+ * the disk and block addresses of other people.
  */
 function forgetUnconfirmed(service: Service): void {
   const outdated = service.directory.all<{ id: string }>(
@@ -112,18 +116,18 @@ function forgetUnconfirmed(service: Service): void {
   for (const { id } of outdated) deleteAccount(service, id);
 }
 
-/** Whether nobody has ever worked in the account, because its address was never confirmed. */
+/** True if nobody has ever worked in the account, because its address was never confirmed. */
 export const isUnused = ({ email_verified_at, last_login_at }: Identity): boolean =>
   !email_verified_at && !last_login_at;
 
-/** For one that somebody has worked in. Answers what they have to know of what is left at others. */
+/** Closes an account that was in use. Returns what the user has to know about things that are left at providers. */
 export async function closeAccount(service: Service, id: string): Promise<string | null> {
   const { message: told, retryData: kept } = await service.cleanUpOutside(service.account(id));
   deleteAccount(service, id, kept);
   return told;
 }
 
-/** Each takes room on the disk, and one caller could go on signing up day after day. */
+/** Limits unconfirmed accounts per caller, because each needs disk space. */
 function assertFewWait({ directory }: Service, caller: string | undefined): void {
   if (caller === undefined) return;
   const sql = "SELECT count(*) AS count FROM identities WHERE signed_up_from = ?";
@@ -135,7 +139,10 @@ function assertFewWait({ directory }: Service, caller: string | undefined): void
   );
 }
 
-/** All that signs in to the account ends at once; its file goes now, or at the next start. */
+/**
+ * Deletes an account and everything that signs in to it. Its file is deleted now or, if that fails, at the next
+ * start.
+ */
 export function deleteAccount(service: Service, id: string, kept: Uint8Array | null = null): void {
   const { directory } = service;
   const { email } = identityById(directory, id);
@@ -149,7 +156,7 @@ export function deleteAccount(service: Service, id: string, kept: Uint8Array | n
     directory.run("DELETE FROM identities WHERE id = ?", id);
   });
   for (const what of ["login", "mail"]) forgetTries(service, `${what}:${email}`);
-  // The journal, too, still has what the file no longer holds.
+  // The journal of the database would still contain the deleted rows.
   directory.raw.exec("PRAGMA wal_checkpoint(TRUNCATE)");
   forgetMails(service, email);
   service.removeAccount(id);

@@ -1,4 +1,4 @@
-/** What happens in all accounts, in one line each. */
+/** Logs events of all accounts for the admin console. */
 
 import type { ActivityKind, AdminActivityEvent } from "../../../domain/api/admin.ts";
 import { DAY_MS } from "../../../domain/durations.ts";
@@ -31,11 +31,11 @@ export function noteHappening(
   );
 }
 
-/** Before an account goes. What staff did about it stays. */
+/** Removes the entries of an account before it is deleted. Entries about actions of staff stay. */
 export const forgetHappenings = (db: Db, userId: string): number =>
   db.run("DELETE FROM happenings WHERE user_id = ? AND kind <> 'admin'", userId);
 
-/** The newest first. */
+/** Returns the newest entries first. */
 export const happenings = (db: Db, limit: number, userId?: string): AdminActivityEvent[] =>
   db.all(
     `SELECT h.id, h.at, h.kind, h.text, i.email FROM happenings h LEFT JOIN identities i ON i.id = h.user_id

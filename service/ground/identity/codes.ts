@@ -1,4 +1,4 @@
-/** The codes of an authenticator app (time-based one-time passwords), and the recovery codes in its place. */
+/** Checks codes of authenticator apps (time-based one-time passwords), and makes recovery codes. */
 import { argon2, createHash, createHmac, randomInt, timingSafeEqual } from "node:crypto";
 import { promisify } from "node:util";
 
@@ -6,10 +6,10 @@ const SECONDS = 30;
 /** Clocks differ, and typing takes time. */
 const STEPS_OFF = 1;
 const BASE32 = "ABCDEFGHIJKLMNOPQRSTUVWXYZ234567";
-/** Without signs that look alike. */
+/** Without characters that look alike. */
 const RECOVERY_SIGNS = "ABCDEFGHJKMNPQRSTUVWXYZ23456789";
 
-/** The time step that a code belongs to, or null when it is no code of now. */
+/** Returns the time step of a code, or null if the code isn't valid now. */
 export function stepOfCode(secret: Uint8Array, code: string, now: Date): number | null {
   if (!/^\d{6}$/.test(code)) return null;
   const current = Math.floor(now.getTime() / 1000 / SECONDS);
@@ -27,7 +27,7 @@ export function codeAt(secret: Uint8Array, step: number): string {
   return String((hash.readUInt32BE(offset) & 0x7fffffff) % 1_000_000).padStart(6, "0");
 }
 
-/** What the authenticator app reads from the picture. */
+/** The link in the QR code for the authenticator app. */
 export function authenticatorUri(secret: string, email: string): string {
   const query = new URLSearchParams({ secret, issuer: "Halvery" });
   return `otpauth://totp/${encodeURIComponent(`Halvery:${email}`)}?${query}`;
@@ -39,7 +39,7 @@ export function makeRecoveryCode(): string {
   return `${signs.slice(0, 4).join("")}-${signs.slice(4).join("")}`;
 }
 
-/** Codes are typed with blanks, dashes and small letters. */
+/** Removes spaces and dashes, since people type codes in many ways. */
 export function plainCode(typed: string): string {
   return typed.replace(/[\s-]/g, "").toUpperCase();
 }
@@ -47,8 +47,8 @@ export function plainCode(typed: string): string {
 const derive = promisify(argon2);
 
 /**
- * What is kept of a recovery code. It is slow to work out, since the codes are short, and takes no key of the service:
- * whoever lost that key needs the codes most.
+ * Hashes a recovery code. The hash is slow to compute because the codes are short. It doesn't use the service's
+ * secret key, because recovery codes must still work when that key is lost.
  */
 export async function hashRecoveryCode(userId: string, typed: string): Promise<string> {
   const hash = await derive("argon2id", {

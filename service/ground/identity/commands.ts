@@ -1,4 +1,4 @@
-/** What only a command on the service's machine does with a user. It works beside a running service. */
+/** Commands for whoever runs the service. They also work while the service runs. */
 import { join } from "node:path";
 import { isMissingOrEmpty } from "../data-folder.ts";
 import { openSecrets } from "../store/secrets.ts";
@@ -10,7 +10,7 @@ import {
   openDirectory,
 } from "./directory.ts";
 
-/** Staff may use the console that looks after all accounts. */
+/** Staff can use the console for all accounts. */
 export const changeStaff = (dataDir: string, email: string, isStaff: boolean): string =>
   changeUser(dataDir, email, (directory, identity) => {
     if (!identity.email_verified_at) return `${email} is not confirmed yet.`;
@@ -18,14 +18,14 @@ export const changeStaff = (dataDir: string, email: string, isStaff: boolean): s
     return `${email} is ${isStaff ? "now" : "no longer"} staff.`;
   });
 
-/** For who has lost both the authenticator and the recovery codes, and could never sign in again. */
+/** Turns two-factor sign-in off for users who have lost both the authenticator and the recovery codes. */
 export const dropTwoFactor = (dataDir: string, email: string): string =>
   changeUser(dataDir, email, (directory, { id }) => {
     endTwoFactor(directory, id);
     return `${email} signs in with the password alone.`;
   });
 
-/** Answers what to tell who typed the command. */
+/** Returns the text to print. */
 function changeUser(
   dataDir: string,
   email: string,

@@ -8,7 +8,7 @@ import { testService } from "../../testing.ts";
 
 const hash = (verifier: string) => createHash("sha256").update(verifier).digest("base64url");
 
-/** Stands in for Google: checks what it is asked, and answers for whoever `user` is. */
+/** A fake Google that checks each request and signs in `user`. */
 async function standIn() {
   const { publicKey, privateKey } = await generateKeyPair("RS256");
   const google = { address: "", user: {} as Record<string, unknown> };
@@ -62,7 +62,7 @@ async function standIn() {
 
   return {
     ...service,
-    /** The whole way; answers what the desktop's last question gets. */
+    /** Runs the whole sign-in, and returns the reply to the desktop's last request. */
     async signIn(
       user: object,
       { agree = true, verifier = "", code = "good", agreed = undefined as string | undefined } = {},
@@ -73,7 +73,7 @@ async function standIn() {
       asked = new URL(start.headers.get("location") ?? "").searchParams;
       const state = asked.get("state") ?? "";
       const page = await (await visit(`/auth/google/callback?state=${state}&code=${code}`)).text();
-      // What a stranger could send who only began the sign-in.
+      // A stranger who has only started the sign-in could send this.
       await visit("/auth/google/callback", { state, question: state });
       const question = /name="question" value="(.+?)"/.exec(page)?.[1] ?? "";
       if (agree) await visit("/auth/google/callback", { question });

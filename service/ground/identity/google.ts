@@ -1,10 +1,10 @@
 /**
- * Sign-in with Google from the desktop. It opens our start page in the browser and asks meanwhile, by a nonce of its
- * own, how that ended:
+ * Sign-in with Google from the desktop. The desktop opens our start page in the browser. Meanwhile it polls for the
+ * result, with a nonce of its own:
  *
- *   start page → Google → our callback → the user says yes → the desktop gets its session
+ *   start page → Google → our callback → the user confirms → the desktop gets its session
  *
- * The last question keeps somebody from being signed in to a stranger's program by a link.
+ * The user has to confirm, because otherwise somebody's link could sign them in to that person's program.
  */
 import { createHash, randomBytes } from "node:crypto";
 import type { Context, Hono } from "hono";
@@ -23,34 +23,34 @@ import { startSession } from "./sessions.ts";
 import { countTry } from "./tries.ts";
 
 interface Pending extends GoogleLogin {
-  /** What the desktop's verifier must hash to. */
+  /** The hash of the desktop's verifier. */
   challenge: string;
   since: number;
   user?: GoogleUser;
-  /** Stands only in the page that asks the user: others know the state, too. */
+  /** Only the confirmation page contains this value. Others may know the state. */
   question?: string;
   agreed?: true;
 }
 
 const LASTS = 10 * 60_000;
 const MOST_PENDING = 1_000;
-/** From one address, or anybody could keep all others from signing in. */
+/** Per caller, so that nobody can keep others from signing in. */
 const MOST_OF_ONE_CALLER = 100;
 
 const random = z.string().regex(/^[\w-]{43}$/);
 const polled = z.object({
   nonce: random,
   verifier: random,
-  /** The address that the user has seen and agreed to; older desktops don't ask. */
+  /** The address that the user has confirmed in Halvery's window. Older desktops don't send it. */
   agreed: text(254).optional(),
 });
 const makeRandom = () => randomBytes(32).toString("base64url");
 
 export function serveGoogleSignIn(app: Hono, service: Service): void {
   const google = googleSignIn(service.env);
-  // Without it the desktop finds nothing at these addresses, and says that it can't be used.
+  // If Google isn't set up, the desktop gets "not found" and says so.
   if (!google) return;
-  /** By the desktop's nonce. What is lost in a restart, the user starts again. */
+  /** Logins by the desktop's nonce. After a restart of the service, the user has to start again. */
   const pending = new Map<string, Pending>();
 
   const find = (by: "state" | "question", value: string): Pending => {
@@ -114,7 +114,7 @@ export function serveGoogleSignIn(app: Hono, service: Service): void {
     const login = pending.get(nonce);
     const isOwn = login?.challenge === createHash("sha256").update(verifier).digest("base64url");
     if (!login?.user || !login.agreed || !isOwn || isOver(login)) return c.json({}, 202);
-    // Whoever else has read the address in the browser's arguments may have been quicker.
+    // Somebody else at this computer may have read the link from the browser's arguments, and signed in first.
     if (agreed !== undefined && agreed !== login.user.email) {
       return c.json({ whose: login.user.email }, 202);
     }
@@ -126,7 +126,7 @@ export function serveGoogleSignIn(app: Hono, service: Service): void {
   });
 }
 
-/** The account of a Google user, made when there is none. */
+/** Finds or creates the account of a Google user. */
 function accountOf(
   service: Service,
   c: Context,
@@ -149,7 +149,7 @@ function accountOf(
     });
     return { id, created: true };
   }
-  // Whoever registered an address without showing that it is theirs may not share the account with its owner.
+  // Somebody who registered an address without confirming it must not share the account with the address's owner.
   const isOwner = known.google_id === googleId || confirmed;
   if (!known.email_verified_at || !isOwner) throw unconfirmed(known.email);
   if (known.mfa_enabled_at) {

@@ -1,4 +1,3 @@
-/** Who may sign in: accounts, passwords, codes and sessions. */
 import type { Area } from "../area.ts";
 import { servePageFont } from "../http/page.ts";
 import { serveArrivals } from "../providers/confirm-connection.ts";

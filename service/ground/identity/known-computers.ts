@@ -1,6 +1,6 @@
 /**
- * A computer where somebody has signed in before can show so. Strangers' guesses don't lock them out there. What it
- * shows opens nothing by itself.
+ * Recognizes computers where a user has signed in before, so that strangers' guesses don't lock the user out there.
+ * The token alone doesn't sign anybody in.
  */
 import { randomUUID } from "node:crypto";
 import { jwtVerify, SignJWT } from "jose";
@@ -25,7 +25,7 @@ export async function readComputer(
   return read?.payload.computer ?? { id: randomUUID(), users: [] };
 }
 
-/** What the computer shows from now on. */
+/** Returns the token that the computer sends from now on. */
 export function proofOfComputer(
   { directory }: Service,
   { id, users }: KnownComputer,

@@ -7,7 +7,7 @@ import { testService } from "../../testing.ts";
 const email = "maya@shop.test";
 const password = "correct horse";
 
-/** A service that a company runs for many: addresses must be confirmed. */
+/** A company's service, on which users must confirm their addresses. */
 function sharedService(env = {}) {
   const log = vi.spyOn(console, "log").mockReturnValue();
   const test = testService({ ownComputer: false, publicUrl: () => "https://crm.test", env });
@@ -22,7 +22,7 @@ function sharedService(env = {}) {
         email: address,
         password: using,
       }),
-    /** The links in the mails to an address, in any order. */
+    /** Returns the links in the emails to an address, in any order. */
     linksTo(address: string): string[] {
       const mails = readdirSync(outbox).map((name) => readFileSync(join(outbox, name), "utf8"));
       return mails
@@ -36,7 +36,6 @@ function sharedService(env = {}) {
       const page = await test.service.fetch(new Request(link));
       return { status: page.status, text: await page.text() };
     },
-    /** Presses the page's button. */
     press: async (link: string, fields = {}) => {
       const body = new URLSearchParams({ token: link.split("token=")[1] ?? "", ...fields });
       const page = await test.service.fetch(new Request(link, { method: "POST", body }));
@@ -88,7 +87,7 @@ test("mails without a server are for their owner only, and the log has no link t
   expect(logged()).toContain(file);
   expect(logged()).toContain(service.linksTo(email)[0]);
   await service.call("POST", "/password/reset-request", { email });
-  // It is written after the reply, which doesn't tell whether there is such an address.
+  // The email is written after the reply, so that the reply doesn't show whether the account exists.
   await expect.poll(() => readdirSync(service.outbox).length).toBe(2);
   await expect.poll(() => service.log.mock.calls.length).toBe(2);
   expect(logged()).not.toContain("token");
@@ -158,7 +157,7 @@ test("the login moves to a new address when its link is followed within a day", 
   };
   expect(await pressed("new@shop.test")).toEqual([410]);
 
-  // Somebody has this address, and the mail.
+  // A stranger may have this address, and then also this email.
   await change("mistyped@shop.test");
   expect(await pressed("mistyped@shop.test", "a guess")).toEqual([401]);
   await change();

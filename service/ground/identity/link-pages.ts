@@ -1,6 +1,6 @@
 /**
- * The pages behind the links in our mails. Opening one changes nothing, since mail programs open links by themselves:
- * it takes the press of a button.
+ * Serves the pages behind the links in our emails. Opening a page changes nothing, because mail programs open links
+ * by themselves. The user has to press a button.
  */
 import type { Hono } from "hono";
 import { html } from "hono/html";
@@ -22,7 +22,7 @@ interface LinkPage {
   title: string;
   text: (email: string) => string;
   button: string;
-  /** The page asks for the password that the account has, where it else asks for a new one. */
+  /** Asks for the account's password. Other pages ask for a new one. */
   asksOwnPassword?: true;
   act: (service: Service, link: Link, password: string) => void | Promise<void>;
   done: string;
@@ -34,7 +34,7 @@ const PAGES: Record<LinkPurpose, LinkPage> = {
     text: (email) =>
       `Is ${email} your address? Then choose the password that you will sign in with.`,
     button: "Yes, confirm it",
-    // Whoever signed up with the address may have been somebody else: the password from then counts no more.
+    // The password from the sign-up no longer works, because somebody else may have signed up with this address.
     act: setPassword,
     done: "Your address is confirmed. Go back to Halvery and sign in with this password.",
   },
@@ -42,7 +42,7 @@ const PAGES: Record<LinkPurpose, LinkPage> = {
     title: "Change your login email",
     text: (email) => `From now on you sign in with ${email}.`,
     button: "Use this address",
-    // A mistyped address is somebody's, too, and the mail has reached them.
+    // If the address was mistyped, a stranger has received this email.
     asksOwnPassword: true,
     act: (service, link) =>
       changeEmail(service, identityById(service.directory, link.user_id), link.email),
@@ -85,7 +85,7 @@ export function serveLinkPages(app: Hono, service: Service): void {
         const link = openLink(service, purpose, form.token);
         if (page.asksOwnPassword) {
           await proveOwner(service, link, form.password);
-          // Two presses at once would both have come so far.
+          // Check again, because two clicks at the same time would both get here.
           openLink(service, purpose, form.token);
         }
         voidLinks(service, link.user_id);
@@ -96,7 +96,7 @@ export function serveLinkPages(app: Hono, service: Service): void {
   }
 }
 
-/** Whoever got the mail by mistake may guess. That ends with the link, and keeps the owner from nothing. */
+/** Checks the account's password. After too many wrong ones the link stops working, but the owner can still sign in. */
 async function proveOwner(service: Service, { user_id }: Link, password: string): Promise<void> {
   try {
     await limitTries(service, `link:${user_id}`, () =>
@@ -108,7 +108,7 @@ async function proveOwner(service: Service, { user_id }: Link, password: string)
   }
 }
 
-/** Reading mail to the address proves it, too. */
+/** Sets a new password. This also confirms the address, because the user has read an email that was sent there. */
 export async function setPassword(service: Service, link: Link, password: string): Promise<void> {
   const { signed_up_from } = identityById(service.directory, link.user_id);
   const hash = await hashPassword(password);
@@ -122,15 +122,16 @@ export async function setPassword(service: Service, link: Link, password: string
       link.email,
     );
   await endSessions(service, link.user_id, { change });
-  // A whole office may sign up in one morning. Where everybody may, strangers confirm theirs, too.
+  // A whole office may sign up in one morning, so a confirmed account no longer counts against the caller's limit. If
+  // anybody may sign up, it still counts, because strangers confirm their accounts, too.
   if (signed_up_from !== null && !isOpenToAll(service)) {
     uncountTry(service, `signup:${signed_up_from}`);
   }
-  // Who came here has often guessed at the old one until that was refused.
+  // Users often come here after too many wrong passwords. Let them sign in at once.
   forgetTries(service, `login:${link.email}`);
 }
 
-/** With the address beside it, so that password managers know whose it is. */
+/** Contains the email address, so that password managers save the password for the right account. */
 const newPasswordField = (email: string) => html`
   <input hidden name="email" value="${email}" autocomplete="username">
   <label>New password (8+ characters)

@@ -1,4 +1,4 @@
-/** Links that come by mail, work once, and end after a while. */
+/** Makes and checks the links in our emails. Each works once and expires. */
 
 import { randomBytes } from "node:crypto";
 import { HOUR_MS } from "../../../domain/durations.ts";
@@ -16,11 +16,11 @@ export type LinkPurpose = keyof typeof LINK_LASTS;
 
 export interface Link {
   user_id: string;
-  /** The address that the mail went to. */
+  /** The address to which the email was sent. */
   email: string;
 }
 
-/** Answers the address of the page that the link opens. */
+/** Returns the full link. */
 export function makeLink(
   { directory, now, publicUrl }: Service,
   purpose: LinkPurpose,
@@ -50,7 +50,7 @@ export function openLink({ directory, now }: Service, purpose: LinkPurpose, toke
   throw refuse("LINK_EXPIRED", "This link was used already, or it is too old. Ask for a new one.");
 }
 
-/** Who changes the login or the password makes all links void that were sent before. */
+/** Makes links invalid that were sent before. Call it when the login or the password changes. */
 export function voidLinks({ directory }: Service, userId: string, purpose?: LinkPurpose): void {
   directory.run(
     "DELETE FROM links WHERE user_id = ? AND purpose = coalesce(?, purpose)",

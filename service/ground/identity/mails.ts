@@ -1,4 +1,4 @@
-/** The mails about signing in, and the addresses of who gets them. */
+/** Sends emails about signing in, and changes the login's address. */
 
 import { sendOwnMail } from "../mail/mail.ts";
 import { refuse } from "../refusal.ts";
@@ -8,7 +8,7 @@ import { type Identity, identityByEmail } from "./directory.ts";
 import { makeLink, voidLinks } from "./links.ts";
 import { countTry } from "./tries.ts";
 
-/** To one address in a quarter of an hour, whoever asks. */
+/** To one address within 15 minutes, whoever requests them. */
 const MOST_MAILS = 5;
 
 export async function sendConfirmation(
@@ -50,7 +50,7 @@ export async function sendPasswordReset(service: Service, email: string): Promis
 
 const taken = () => refuse("EMAIL_TAKEN", "There is an account with this address already.");
 
-/** Answers the address that now waits for its link to be followed, or null when the login has changed already. */
+/** Returns the new address if it still has to be confirmed, or null if the login has changed already. */
 export async function startEmailChange(
   service: Service,
   identity: Identity,
@@ -63,9 +63,9 @@ export async function startEmailChange(
     return null;
   }
   countTry(service, `mail:${email}`, MOST_MAILS);
-  // Anybody may have signed up, in order to have us write to strangers.
+  // Limit the emails per account, because somebody may sign up only to send emails to strangers.
   countTry(service, `change:${identity.id}`, MOST_MAILS);
-  // Who asks again may have mistyped the address before.
+  // The earlier address may have been mistyped, so its link must stop working.
   voidLinks(service, identity.id, "change-email");
   await sendOwnMail(service, {
     to: email,
@@ -83,8 +83,9 @@ export async function startEmailChange(
 }
 
 /**
- * Moves the login to an address that has proved to be the user's, and tells the old one. Google's user with the old one
- * may be somebody else from then on, as an employer; with the new one they are let in again.
+ * Changes the login to a confirmed address, and notifies the old one. The Google login is removed, because the old
+ * address may belong to somebody else later, such as an employer. Signing in with Google works again with the new
+ * address.
  */
 export async function changeEmail(
   service: Service,
@@ -92,7 +93,7 @@ export async function changeEmail(
   email: string,
 ): Promise<void> {
   const holder = identityByEmail(service.directory, email);
-  // Anybody may have signed up with the address. Only its owner could follow the link.
+  // Somebody else may have signed up with this address, but only its owner could follow the link.
   if (holder && isUnused(holder)) deleteAccount(service, holder.id);
   const changed = service.directory.run(
     "UPDATE OR IGNORE identities SET email = ?, email_verified_at = ?, google_id = NULL WHERE id = ?",
@@ -101,7 +102,7 @@ export async function changeEmail(
     id,
   );
   if (!changed) throw taken();
-  // The change stands, whether or not the notice gets out; the log tells of the failure.
+  // The login has changed even if this email can't be sent. The log shows the error.
   await sendOwnMail(service, {
     to: old,
     subject: "Your login email has changed",

@@ -1,14 +1,14 @@
-/** Passwords are kept as Argon2id hashes that carry their own parameters. */
+/** Hashes and checks passwords with Argon2id. Each hash contains its parameters. */
 import { argon2, randomBytes, timingSafeEqual } from "node:crypto";
 import { promisify } from "node:util";
 import { z } from "zod";
 
 const PARAMETERS = { parallelism: 1, tagLength: 32, memory: 19_456, passes: 2 };
 
-/** A stranger may be one of thousands who guess, so those whom an account knows don't wait behind them. */
+/** Strangers may send thousands of guesses, so known users don't wait behind them. */
 export type Who = "known" | "stranger";
 
-/** Of the four threads that also read everybody's files. */
+/** Node has four threads for this, which also read files. */
 const AT_ONCE = 2;
 const waiting: Record<Who, (() => void)[]> = { known: [], stranger: [] };
 let underWay = 0;
@@ -17,7 +17,7 @@ async function derive(who: Who, ...asked: Parameters<typeof deriveAtOnce>): Prom
   if (underWay < AT_ONCE) underWay++;
   else await new Promise<void>((resolve) => waiting[who].push(resolve));
   return deriveAtOnce(...asked).finally(() =>
-    // What follows from it may take a moment, as a new account does, and then it is the turn of others.
+    // Let other requests run first, because the code after a check may take long, for example to create an account.
     setImmediate(() => {
       const next = waiting.known.shift() ?? waiting.stranger.shift();
       if (next) next();
@@ -27,7 +27,6 @@ async function derive(who: Who, ...asked: Parameters<typeof deriveAtOnce>): Prom
 }
 const deriveAtOnce = promisify(argon2);
 
-/** A password that is being chosen. */
 export const newPassword = z
   .string()
   .min(8, "is shorter than 8 characters")
@@ -43,7 +42,7 @@ function stored(nonce: Buffer, hash: Buffer): string {
   return `argon2id$${memory}$${passes}$${parallelism}$${nonce.toString("base64")}$${hash.toString("base64")}`;
 }
 
-/** No password comes to this hash, but to find that out takes as long as with any other. */
+/** A hash that no password matches. Checking it takes as long as for a real account. */
 export const NOBODYS_PASSWORD = stored(randomBytes(16), randomBytes(PARAMETERS.tagLength));
 
 export async function isPassword(

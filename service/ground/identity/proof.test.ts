@@ -19,7 +19,7 @@ test("who signs in with two factors is told of a lost key, and gets in by a reco
   const { body } = await call<{ recovery_codes: string[] }>("POST", "/me/mfa/verify", {
     code: code(),
   });
-  // As codes were kept before.
+  // How older versions stored recovery codes.
   const older = secrets.hash(`${account.id}:OLDCODE2`);
   directory.run("INSERT INTO recovery_codes VALUES (?, ?)", account.id, older);
   const signIn = async (second: object) => {

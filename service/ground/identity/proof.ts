@@ -1,4 +1,4 @@
-/** Whether somebody is who they say: by password, and by a code where the account asks for one. */
+/** Checks passwords and second factors. */
 
 import { jwtVerify, SignJWT } from "jose";
 import { HOUR_MS } from "../../../domain/durations.ts";
@@ -15,7 +15,10 @@ export interface Proof {
   code?: string;
 }
 
-/** Before what can't be undone: the password again, and a code when two-factor sign-in is on. */
+/**
+ * Asks for the password again, and for a code if two-factor sign-in is on. Use it before actions that can't be
+ * undone.
+ */
 export function proveUser(
   service: Service,
   userId: string,
@@ -29,10 +32,13 @@ export function proveUser(
   });
 }
 
-/** Longer than any request takes to come in. */
+/** Longer than any upload may take. */
 const PROVEN = 2 * HOUR_MS;
 
-/** For a user who has just been proven: the code in it would be too old once a large backup has come in. */
+/**
+ * Makes a token that shows that the user has just proven who they are. Long uploads send it in place of a code, which
+ * would expire before the upload ends.
+ */
 export function proofOf({ directory, now }: Service, { id }: Session): Promise<string> {
   return new SignJWT({ proven: id })
     .setProtectedHeader({ alg: "HS256" })
@@ -93,7 +99,7 @@ export async function checkSecondFactor(
   await checkCode(service, identity, code);
 }
 
-/** Uses up a code of the authenticator or a recovery code; neither is good twice. */
+/** Checks and uses up a code of the authenticator or a recovery code. No code works twice. */
 export async function checkCode(
   service: Service,
   identity: Identity,
@@ -104,7 +110,7 @@ export async function checkCode(
     ? useAuthenticatorCode(service, identity, code)
     : await useRecoveryCode(service, identity, code);
   if (!used) {
-    // Older recovery codes need the service's key too, and may be right.
+    // Throws if the service's key is lost, because then an older recovery code can't be checked and may be right.
     authenticatorSecret(service, identity);
     throw refuse("WRONG_CODE", "That code isn't right, or it was used already. Try the next one.");
   }

@@ -1,4 +1,7 @@
-/** What a signed-in user does about the login: password, email, two-factor sign-in, sessions, the end of the account. */
+/**
+ * Routes with which signed-in users change their login: password, email, two-factor sign-in, sessions, deleting the
+ * account.
+ */
 import { randomBytes } from "node:crypto";
 import { z } from "zod";
 import type {
@@ -166,7 +169,7 @@ function requireTwoFactor({ directory }: Service, userId: string, on: boolean): 
   throw refuse("CONFLICT", `Two-factor sign-in is ${on ? "off" : "on already"}.`);
 }
 
-/** Shown once; only hashes are kept. Storing them ends the former ones. */
+/** Makes recovery codes, which are shown only once. `store` saves their hashes and deletes the former codes. */
 async function makeRecoveryCodes({ directory }: Service, userId: string) {
   const codes = Array.from({ length: RECOVERY_CODES }, makeRecoveryCode);
   const hashes = await Promise.all(codes.map((code) => hashRecoveryCode(userId, code)));

@@ -1,4 +1,7 @@
-/** Sessions: a signed token names one, and the directory says at every request whether it still lasts. */
+/**
+ * Manages sessions. A signed token names the session, and each request checks in the directory whether it still
+ * exists.
+ */
 
 import { createHmac, randomUUID } from "node:crypto";
 import querystring from "node:querystring";
@@ -18,12 +21,12 @@ export interface Session {
   userId: string;
 }
 
-/** A session that nobody used for so long has ended. */
+/** Sessions end when they aren't used for this time. */
 const LASTS_UNUSED = 90 * DAY_MS;
-/** How exactly the last use is known; writing it down takes as long as many reads. */
+/** How often the last use is saved, because a write takes as long as many reads. */
 const USE_NOTED_EVERY = 10 * 60_000;
 
-/** Of one account in a quarter of an hour. Each leaves something behind for months. */
+/** Per account within 15 minutes, because each session is stored for months. */
 const MOST_SIGN_INS = 100;
 
 /** Signs the user in on a device. `identity` holds the password that was checked. Returns the token. */
@@ -36,7 +39,7 @@ export async function startSession(
   const { id: userId } = identity;
   const account = service.account(userId);
   await openInTurn(account, service.updates);
-  // Whoever can't be shown their account is told why, and isn't signed in.
+  // Throws if the account's file can't be opened. Then the user learns why, and isn't signed in.
   account.connection;
   countTry(service, `session:${userId}`, MOST_SIGN_INS);
   const device = deviceName(userAgent);
@@ -62,13 +65,13 @@ export async function startSession(
   return token;
 }
 
-/** Whether it was given out here, whatever has become of its session: told at once, for each request. */
+/** True if this service has signed the token, even if its session has ended. This is fast enough for every request. */
 export function isOurToken({ directory }: Service, header: string | null): boolean {
   const [, said = "", proof] = /^Bearer (\S+)\.([\w-]+)$/.exec(header ?? "") ?? [];
   return proof === createHmac("sha256", directory.tokenKey).update(said).digest("base64url");
 }
 
-/** The session of a request; refuses in the words by which a desktop knows that it must sign in again. */
+/** Returns the session of a request. Desktops recognize by the error's text that the user has to sign in again. */
 export async function sessionOf(
   { directory, now }: Service,
   header: string | undefined,
@@ -110,11 +113,11 @@ function noteUse(directory: Directory, { id, userId }: Session, now: Date): void
       directory.run("UPDATE identities SET last_login_at = ? WHERE id = ?", time, userId);
     });
   } catch {
-    // A full disk keeps nobody from reading.
+    // Users can still read when the disk is full.
   }
 }
 
-/** Where the user is signed in, the given session first. */
+/** Returns all sessions of the user, the given one first. */
 export function sessionsOf(
   { directory, now }: Service,
   { id, userId }: Session,
@@ -131,7 +134,6 @@ export function sessionsOf(
     .map((session) => ({ ...session, current: session.id === id }));
 }
 
-/** Ends one sign-in; to end what has ended is no failure. */
 export function endSession({ directory }: Service, { id, userId }: Session): void {
   directory.run("DELETE FROM sessions WHERE id = ? AND user_id = ?", id, userId);
 }
@@ -154,7 +156,10 @@ export async function endSessions(
   return ended;
 }
 
-/** The desktop names its computer, URL-encoded since headers hold few letters: "Halvery/1.0 (Maya's%20PC)". */
+/**
+ * Returns a readable name of the device. Desktops send the URL-encoded name of the computer: "Halvery/1.0
+ * (Maya's%20PC)".
+ */
 export function deviceName(userAgent = ""): string {
   const computer = /^Halvery\/\S+ \((.+)\)$/.exec(userAgent)?.[1];
   const name = computer ? `Halvery on ${querystring.unescape(computer)}` : userAgent;

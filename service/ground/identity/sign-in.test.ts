@@ -28,7 +28,7 @@ interface Sessions {
   sessions: { id: string; current: boolean }[];
 }
 
-// The vectors of RFC 6238, cut to six digits.
+// The test vectors of RFC 6238, cut to six digits.
 test.each([
   [59, "287082"],
   [1_111_111_109, "081804"],
@@ -138,7 +138,7 @@ test.each([
 test.each([
   ["", "Missing bearer token"],
   ["nonsense", "Token invalid"],
-  // Signed with nothing.
+  // Without a signature.
   [
     `${btoa('{"alg":"none"}')}.${btoa('{"userId":"a","sid":"b"}')}.`.replaceAll("=", ""),
     "Token invalid",
@@ -224,7 +224,7 @@ test("accounts that nobody confirms go after a week, and the others stay", async
 test("a refused sign-in takes as long without an account as with one", async () => {
   const service = testService();
   await service.signUp("maya@shop.test");
-  // Nearly all of its time goes into this. A clock would measure how busy the machine is, too.
+  // The hash takes nearly all of the time. Measuring the time itself would fail on a busy machine.
   const hashed = async (email: string) => {
     vi.mocked(argon2).mockClear();
     await service.call("POST", "/login", { email, password: "a guess" });
@@ -272,7 +272,7 @@ test("two-factor sign-in asks for a code, and takes none twice", async () => {
   const secret = fromBase32(setup.body.secret);
   expect(setup.body.otpauth_uri).toContain(`secret=${setup.body.secret}`);
   const codeNow = () => codeAt(secret, Math.floor(service.service.now().getTime() / 30_000));
-  // Off until the first code was right.
+  // Two-factor sign-in is off until the first code was right.
   expect((await signIn()).status).toBe(200);
   expect((await maya.call("POST", "/me/mfa/verify", { code: "000000" })).status).toBe(401);
   const verified = await maya.call<{ recovery_codes: string[] }>("POST", "/me/mfa/verify", {
@@ -289,7 +289,7 @@ test("two-factor sign-in asks for a code, and takes none twice", async () => {
   expect((await signIn({ recovery_code: recovery.toLowerCase() })).status).toBe(200);
   expect((await signIn({ recovery_code: recovery })).body.error).toBe("WRONG_CODE");
 
-  // Who only has the password can't put another authenticator in place of this one.
+  // Somebody who only has the password can't replace the authenticator.
   expect((await maya.call("POST", "/me/mfa/setup", { password: PASSWORD })).body.error).toBe(
     "MFA_REQUIRED",
   );
@@ -317,7 +317,7 @@ test("a deleted account is gone, also when the service dies half-way", async () 
   service.service.directory.run("INSERT INTO removed_accounts VALUES (?)", second);
   service.service.directory.run("DELETE FROM identities WHERE id = ?", second);
   expect(existsSync(fileOf(second))).toBe(true);
-  // What can't be deleted waits for another start.
+  // A file that can't be deleted is deleted at a later start.
   mkdirSync(`${fileOf(second)}-snapshot`);
   service.restart();
   expect(existsSync(fileOf(second))).toBe(false);

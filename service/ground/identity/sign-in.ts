@@ -1,4 +1,4 @@
-/** The way in and out: sign-up, sign-in, and the two mails that somebody without a session may ask for. */
+/** Routes for people without a session: sign-up, sign-in, and the two emails that they can request. */
 import type { Context, Hono } from "hono";
 import { z } from "zod";
 import type { SignInOptions, SignInReply, SignUpReply } from "../../../domain/api/identity.ts";
@@ -24,7 +24,7 @@ export const emailAddress = text(254)
   .trim()
   .toLowerCase()
   .regex(/^[^\s@]+@[^\s@]+\.[^\s@]+$/, "is not an email address")
-  // By these signs a mail server would read another address in it, or several.
+  // With these characters, a mail server would read a different address, or several.
   .regex(/^[^,;:<>()"]+$/, "is not an email address");
 
 const code = text(100).optional();
@@ -41,9 +41,9 @@ const signIn = z.object({
   computer: text(4_000).optional(),
 });
 
-/** That somebody without a session has us send, to whomever. */
+/** Emails that one caller can request without a session. */
 const MOST_MAILS = 30;
-/** Wrong passwords from one address, whichever accounts they were for. */
+/** Wrong passwords of one caller, for all accounts together. */
 const MOST_FROM_ONE_ADDRESS = 50;
 
 export function serveSignIn(app: Hono, service: Service): void {
@@ -71,7 +71,7 @@ export function serveSignIn(app: Hono, service: Service): void {
       const token = await startSession(service, identity, c.req.header("user-agent"));
       return c.json({ ok: true, user, token } satisfies SignUpReply);
     }
-    // The account is there either way; signing in offers to send the mail again.
+    // The account exists even if the email can't be sent. The sign-in page offers to send it again.
     const isSent = await sendConfirmation(service, user).then(
       () => true,
       () => false,
@@ -90,7 +90,7 @@ export function serveSignIn(app: Hono, service: Service): void {
     const known = identityByEmail(service.directory, email);
     if (isProgram(service, c)) {
       if (!known) throw refuse("INVALID_CREDENTIALS", elsewhere(email));
-      // Others at this computer may guess, too, and then the owner has to get in.
+      // Other programs on this computer may send wrong passwords, and the owner must still be able to sign in.
       computer.users.push(known.id);
     }
     const identity = await identityOf(service, login, callerOf(c), computer);
@@ -114,12 +114,13 @@ export function serveSignIn(app: Hono, service: Service): void {
     const { email } = await readBody(c, z.object({ email: emailAddress }), SHORT);
     countMail(service, c);
     const reply = mailReply(service);
-    // After the answer: neither that nor its time may tell whether there is such an account.
+    // Send the email after the reply, so that neither the reply nor its time shows whether the account exists.
     if (!reply.isHere) setImmediate(() => sendPasswordReset(service, email).catch(() => {}));
     return c.json(reply);
   });
 
-  // The link would lie in a file beside the records, for whoever uses this computer.
+  // Sets a new password in Halvery's own window. Without a mail server, the link would be in a file that everybody at
+  // this computer can read.
   app.post("/password/here", async (c) => {
     const { email, password } = await readBody(
       c,
@@ -134,11 +135,11 @@ export function serveSignIn(app: Hono, service: Service): void {
   });
 }
 
-/** On a new computer people look for what is on their old one. */
+/** People look for their old records on a new computer. */
 const elsewhere = (email: string) =>
   `Nobody has signed up with ${email} on this computer. If your records are on another one, create an account here, then bring them over under Settings → Backup & export.`;
 
-/** Others at one's own computer don't count for the program. */
+/** Doesn't count requests of our own program, so that other programs on the computer can't block it. */
 function countMail(service: Service, c: Context): void {
   if (!isProgram(service, c)) countTry(service, `mails:${callerOf(c)}`, MOST_MAILS);
 }
@@ -152,7 +153,10 @@ interface Login extends Proof {
   password: string;
 }
 
-/** Whose login it is. Refuses in the same words, and as late, where there is no such account. */
+/**
+ * Checks email, password and code, and returns the account. If there is no such account, the error and the time it
+ * takes are the same.
+ */
 export async function identityOf(
   service: Service,
   { email, password, code }: Login,
@@ -177,7 +181,7 @@ export async function identityOf(
   return identity;
 }
 
-/** On a computer that the account doesn't know. */
+/** Limits wrong passwords on computers that the account doesn't know. */
 async function limitGuesses<T>(
   service: Service,
   caller: string,

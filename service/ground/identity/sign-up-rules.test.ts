@@ -5,7 +5,7 @@ import { testService } from "../../testing.ts";
 
 const password = "correct horse";
 
-/** `caller` is another address for each office. */
+/** Each office has a `caller` address of its own. */
 function serviceWith(env: Record<string, string>, ownComputer = false) {
   const test = testService({ ownComputer, env });
   return {

@@ -1,7 +1,7 @@
 /**
- * Who may have an account here. On a company's service `HALVERY_SIGN_UP` names them; without it everybody may. On one's
- * own computer others reach the service's port, too, so only the program that started the service lets somebody in: it
- * shows the key that it gave the service.
+ * Decides who can have an account. On a company's service, `HALVERY_SIGN_UP` lists addresses and domains. Without it,
+ * anybody can sign up. On a user's own computer, only the program that started the service can create accounts,
+ * because others can reach the service's port, too. The program shows the key that it gave to the service.
  */
 
 import { timingSafeEqual } from "node:crypto";
@@ -15,7 +15,7 @@ import { identityById } from "./directory.ts";
 
 const FIRST_DAYS = 7 * DAY_MS;
 
-/** Whether our own program asks. */
+/** True if the request comes from the program that started the service. */
 export function isProgram({ env }: Service, c: Context): boolean {
   const shown = c.req.header(PROGRAM_KEY_HEADER);
   if (!env.HALVERY_PROGRAM_KEY || !shown) return false;
@@ -38,17 +38,19 @@ export function assertWelcome(service: Service, c: Context, email: string): void
   );
 }
 
-/** Whether strangers can sign up. */
 export const isOpenToAll = (service: Service): boolean =>
   !service.ownComputer && namedOnes(service).length === 0;
 
-/** Whoever signs up to write to others in the company's name does so at once. */
+/**
+ * True in the first days of an account that anybody could create. People who sign up to send spam in a company's name
+ * do so at once.
+ */
 export function isStranger(service: Service, userId: string): boolean {
   const { created_at } = identityById(service.directory, userId);
   return isOpenToAll(service) && service.now().getTime() - Date.parse(created_at) < FIRST_DAYS;
 }
 
-/** Addresses, and domains as "@shop.test", however they were written. */
+/** Returns the allowed addresses, and domains as "@shop.test". */
 const namedOnes = ({ env }: Service): string[] =>
   (env.HALVERY_SIGN_UP ?? "")
     .toLowerCase()

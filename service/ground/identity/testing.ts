@@ -4,7 +4,7 @@ import { identityByEmail } from "./directory.ts";
 import { NOBODYS_PASSWORD } from "./passwords.ts";
 import { endSessions } from "./sessions.ts";
 
-/** Saves another password while a sign-in is under way whose password is still being checked. */
+/** Changes the password while a sign-in with the old one is being checked. */
 export async function changeDuringSignIn(service: Service, email: string): Promise<void> {
   const { directory } = service;
   while (!directory.get("SELECT 1 FROM tries WHERE what = ?", `login:${email}`)) {

@@ -1,4 +1,4 @@
-/** Slows the guessing of passwords and codes down, then refuses it for a while. */
+/** Slows down repeated guesses of passwords and codes, then refuses them for a while. */
 import { setTimeout as pause } from "node:timers/promises";
 import { refuse } from "../refusal.ts";
 import type { Service } from "../service.ts";
@@ -8,26 +8,26 @@ const MOST = 10;
 const UNHINDERED = 5;
 const PAUSE = 400;
 
-/** Runs what checks a secret. Its failures count, until it succeeds. */
+/** Runs a check of a password or code. Failed checks count until one succeeds. */
 export async function limitTries<T>(
   service: Service,
   what: string,
   check: () => T | Promise<T>,
 ): Promise<T> {
-  // Counted before the answer is known, or many tries at once would all be let through.
+  // Count before the check, because otherwise many simultaneous guesses would all be allowed.
   await slowDown(service, what);
   const result = await check();
   forgetTries(service, what);
   return result;
 }
 
-/** For what takes more than an answer, such as a new account: each counts, and from the sixth on it takes longer. */
+/** Counts each call, and pauses from the sixth on. Use it for expensive actions, such as creating an account. */
 export async function slowDown(service: Service, what: string): Promise<void> {
   const count = countTry(service, what, MOST);
   if (count > UNHINDERED) await pause(PAUSE * (count - UNHINDERED));
 }
 
-/** Also those that belong to it: "login:maya@shop.test:…" goes with "login:maya@shop.test". */
+/** Resets a count and those below it: "login:maya@shop.test" also resets "login:maya@shop.test:…". */
 export function forgetTries({ directory }: Service, what: string): void {
   directory.run(
     "DELETE FROM tries WHERE what = ? OR what >= ? AND what < ?",
@@ -37,12 +37,12 @@ export function forgetTries({ directory }: Service, what: string): void {
   );
 }
 
-/** Takes back one that was no guess. */
+/** Takes one back, because it wasn't a wrong guess. */
 export function uncountTry({ directory }: Service, what: string): void {
   directory.run("UPDATE tries SET count = count - 1 WHERE what = ? AND count > 0", what);
 }
 
-/** For what may be done only so many times in a quarter of an hour. Answers how many these are. */
+/** Counts a try, and throws if there were more than `most` within 15 minutes. Returns the number so far. */
 export function countTry({ directory, now }: Service, what: string, most: number): number {
   const time = now().toISOString();
   const old = new Date(now().getTime() - WHILE).toISOString();
@@ -52,11 +52,11 @@ export function countTry({ directory, now }: Service, what: string, most: number
     old,
     time,
   );
-  // Nothing is written for those who go on trying: each time would keep everybody waiting.
+  // Don't write anything here, because somebody who goes on trying would slow down everybody else.
   if (past && past.count >= most) {
     throw refuse("RATE_LIMITED", "Too many tries. Wait 15 minutes and try again.");
   }
-  // Those of the future are from when the computer's clock was wrong.
+  // Rows from the future were written while the computer's clock was wrong.
   directory.run("DELETE FROM tries WHERE since <= ? OR since > ?", old, time);
   directory.run(
     `INSERT INTO tries (what, count, since) VALUES (?, 1, ?)

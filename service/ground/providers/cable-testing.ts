@@ -1,8 +1,8 @@
-/** The way to an outside party, for tests of what happens without a network. */
+/** Simulates the connection to a provider, for tests without a network. */
 import { type AddressInfo, connect, createServer, type Socket } from "node:net";
 import { onTestFinished } from "vitest";
 
-/** Leads to a port on this computer, and can be pulled out and plugged in again. */
+/** Forwards to a port on this computer. It can be disconnected and connected again. */
 export async function cable(to: number) {
   const open = new Set<Socket>();
   const server = createServer((socket) => {

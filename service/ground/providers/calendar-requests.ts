@@ -1,13 +1,13 @@
-/** How calendars elsewhere are asked, and what is said where they don't answer. */
+/** Sends requests to calendar providers, and turns their errors into ours. */
 import type { RefusalCode } from "../../../domain/errors.ts";
 import { refuse } from "../refusal.ts";
 
 interface Party {
-  /** As a sentence begins: "Google Calendar". */
+  /** The provider's name at the start of a sentence: "Google Calendar". */
   calendar: string;
   failed: RefusalCode;
   signedOut: RefusalCode;
-  /** What to do when the sign-in has ended. */
+  /** The message when the sign-in has expired. */
   signIn: string;
 }
 
@@ -39,14 +39,14 @@ export function calendarRequests(
       });
     },
 
-    /** What it answers, or a refusal. */
+    /** Returns the reply's JSON, or throws. */
     async read(response: Response): Promise<unknown> {
       const { ok, status } = response;
       if (ok) return status === 204 ? null : response.json();
       console.error(`[calendar] ${calendar}:`, status, (await response.text()).slice(0, 500));
       if (status === 401) throw refuse(signedOut, signIn);
       throw refuse(failed, `${calendar} didn't take this. It will be tried again.`, {
-        // Where it is about one event, the next may well be taken.
+        // The error concerns only this event, so others can still be sent.
         final: [400, 409, 412, 413, 422].includes(status),
       });
     },

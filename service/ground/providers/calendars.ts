@@ -1,46 +1,46 @@
-/** Calendars kept elsewhere, each behind the same few calls. */
+/** The common interface of calendar providers. */
 import { createHash } from "node:crypto";
 
-/** What both sides hold of an entry. */
+/** The fields that exist on both sides. */
 export interface Entry {
   title: string;
-  /** Instants as ISO text; of a whole day dates, the last one not included. */
+  /** ISO times, or dates for whole days. The end date isn't included. */
   start: string;
   end: string;
   isAllDay: boolean;
   place: string | null;
 }
 
-/** What a copy begins with there. */
+/** The fields of a new copy at the provider. */
 export interface NewCopy extends Entry {
   notes: string | null;
-  /** Nobody can be booked meanwhile. */
+  /** The user can't be booked at this time. */
   isBusy: boolean;
 }
 
-/** What isn't named stays as it is there. */
+/** Fields that are missing stay as they are. */
 export interface Change extends Entry, Partial<Pick<NewCopy, "notes" | "isBusy">> {
-  /** The guests whom the event has there are written to. Microsoft does so in any case. */
+  /** Sends an update to the event's guests. Microsoft always sends one. */
   isNews: boolean;
 }
 
 export interface OutsideEvent extends NewCopy {
   id: string;
-  /** Of a copy that Halvery made. */
+  /** Set if Halvery made this copy. */
   token: string | null;
-  /** Its page there. */
+  /** The event's page at the provider. */
   link: string | null;
-  /** Stands for a series: it takes no time itself, and comes together with all dates that the series has. */
+  /** True for the event that describes a series. It takes no time itself, and all dates of the series come with it. */
   isSeries: boolean;
-  /** Of a date, the id of the event that stands for its series. */
+  /** For a date of a series, the id of the series. */
   series: string | null;
-  /** Belongs to the user alone, or the user said yes: it comes into Halvery. Dates of a series there don't. */
+  /** The user organizes the event or has accepted it, so it is imported. Dates of a series are not imported. */
   isOwn: boolean;
-  /** The user may delete it for everybody. */
+  /** The user can delete the event for everybody. */
   isOrganizer: boolean;
-  /** Only somebody else can move it. */
+  /** Only somebody else can change its time. */
   isFixed: boolean;
-  /** The user has said no. */
+  /** The user has declined. */
   isDeclined: boolean;
   guests: number;
   changedAt: string;
@@ -48,11 +48,11 @@ export interface OutsideEvent extends NewCopy {
 
 export interface Changes {
   events: OutsideEvent[];
-  /** The ids of those that were deleted. */
+  /** Ids of deleted events. */
   gone: string[];
-  /** The ids of those that were deleted, or are no longer in the window. */
+  /** Ids of events that were deleted or moved out of the window. */
   missing: string[];
-  /** To be asked with next time. */
+  /** Pass it to the next call. */
   cursor: string;
 }
 
@@ -62,37 +62,40 @@ export interface Window {
 }
 
 export interface OutsideCalendar {
-  /** All events of the window, or what changed since the cursor; null when that is too long ago. */
+  /** Returns all events of the window, or the changes since the cursor. Null if the cursor has expired. */
   changes(cursor: string | null, window: Window): Promise<Changes | null>;
-  /** Answers the id that it has there. Made twice with one token, it is there once. */
+  /** Returns the id at the provider. Calling it twice with one token makes only one event. */
   create(token: string, copy: NewCopy): Promise<string>;
-  /** False when it is no longer there, or isn't the user's to change. */
+  /** Returns false if the event no longer exists, or the user can't change it. */
   change(id: string, change: Change): Promise<boolean>;
-  /** Guests hear of it. */
+  /** The provider notifies the guests. */
   remove(id: string): Promise<void>;
-  /** Null when there is none of that id. */
+  /** Returns null if there is no event with this id. */
   find(id: string): Promise<OutsideEvent | "deleted" | null>;
-  /** Gives the event a video meeting of its own, once; null where the calendar makes none. */
+  /** Adds a video meeting to the event, only once for each token. Returns null if the calendar can't make one. */
   addVideo(id: string, token: string): Promise<string | null>;
 }
 
-/** Of an event without a title, which no entry here can do without. */
+/** For events without a title, because entries here need one. */
 export const UNTITLED = "Busy";
 
 export const titleIn = (text: string | null | undefined): string =>
   text?.trim().slice(0, 1_000) || UNTITLED;
 
-/** A time as `Entry` holds it; empty for a text that is none. */
+/** Returns a time in the format of `Entry`, or an empty text if it isn't valid. */
 export function timeIn(text: string, isAllDay: boolean): string {
   const time = new Date(isAllDay ? text.slice(0, 10) : text);
   if (Number.isNaN(time.getTime())) return "";
   return isAllDay ? time.toISOString().slice(0, 10) : time.toISOString();
 }
 
-/** The name that a copy has on both sides. Google takes it as an id: letters to v, and digits. */
+/**
+ * Makes the token by which a copy is recognized on both sides. Google uses it as an id, which allows only digits and
+ * the letters a to v.
+ */
 export const tokenFor = (account: string, entry: string): string =>
   `hv${createHash("sha1").update(`${account} ${entry}`).digest("hex")}`;
 
-/** What follows it tells a copy from one before. */
+/** Finds the token in a provider's id. A text after it makes later copies of the same entry unique. */
 export const tokenIn = (text: string | null | undefined): string | null =>
   /^(hv[0-9a-f]{40})(-|$)/.exec(text ?? "")?.[1] ?? null;

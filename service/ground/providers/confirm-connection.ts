@@ -1,7 +1,7 @@
 /**
- * What was connected in the browser counts once its user has seen in Halvery's own window whose it is. The address with
- * which they began stands in the arguments of the browser's process: everybody at this computer can read it, and sign in
- * there with an account of their own.
+ * Asks the user in Halvery's own window to confirm a connection that was made in the browser. The start link is
+ * visible in the arguments of the browser's process, so anybody at this computer could open it and sign in with
+ * another account.
  */
 import { randomUUID } from "node:crypto";
 import type { ArrivalsReply } from "../../../domain/api/identity.ts";
@@ -10,18 +10,18 @@ import { refuse } from "../refusal.ts";
 import type { Service } from "../service.ts";
 
 interface Arrival {
-  /** The id of whose connection it would be. */
+  /** The account that gets the connection. */
   account: string;
-  /** Such as "Connect this calendar". */
+  /** The button's text, such as "Connect this calendar". */
   what: string;
   whose: string;
-  /** A refusal is shown to the user. */
+  /** Errors are shown to the user. */
   accept(): void | Promise<void>;
 }
 
 const LASTS = 30 * 60_000;
 const MOST = 10;
-/** What is lost in a restart, the user starts again. */
+/** After a restart of the service, the user has to start again. */
 const arrivalsOf = new WeakMap<Service, (Arrival & { id: string; since: number })[]>();
 
 export function arrive(service: Service, arrival: Arrival): void {

@@ -1,16 +1,16 @@
 /**
- * The way to somebody else's sign-in page and back, for whoever connects something there:
+ * Signs the user in at a provider, to connect something there:
  *
  *   const url = startConnecting(service, {
  *     account: account.id,
- *     party: microsoft(service.env),
+ *     provider: microsoft(service.env),
  *     scopes: ["Calendars.ReadWrite"],
  *     what: "Connect this calendar",
  *     done: (tokens) => { … },
  *   });
  *
- * The user opens the address in a browser. `done` is called once they have signed in there, and agreed there and in
- * Halvery's window.
+ * The user opens the link in a browser. `done` is called after they have signed in there, and have confirmed both in
+ * the browser and in Halvery's window.
  */
 import { randomBytes } from "node:crypto";
 import type { Hono } from "hono";
@@ -25,14 +25,14 @@ import { arrive } from "./confirm-connection.ts";
 import type { OAuthLogin, OAuthParty, OAuthTokens } from "./oauth.ts";
 
 interface Wish {
-  /** The id of whose connection it is. */
+  /** The account that gets the connection. */
   account: string;
-  /** Null where the service isn't set up for it. */
+  /** Null if the provider isn't set up on this service. */
   party: OAuthParty | null;
   scopes: string[];
-  /** Names the button with which the user agrees. */
+  /** The text of the button with which the user agrees. */
   what: string;
-  /** A refusal is shown to the user. */
+  /** Errors are shown to the user. */
   done(tokens: OAuthTokens): void;
 }
 
@@ -40,14 +40,14 @@ interface Pending extends Wish, OAuthLogin {
   party: OAuthParty;
   since: number;
   tokens?: OAuthTokens;
-  /** Stands only in the page that asks the user: others may know the state. */
+  /** Only the confirmation page contains this value. Others may know the state. */
   question?: string;
 }
 
 const LASTS = 10 * 60_000;
-/** Of one account, in a quarter of an hour. */
+/** Per account within 15 minutes. */
 const MOST_BEGUN = 50;
-/** What is lost in a restart, the user starts again. */
+/** After a restart of the service, the user has to start again. */
 const pendingOf = new WeakMap<Service, Pending[]>();
 const makeRandom = () => randomBytes(32).toString("base64url");
 
@@ -67,7 +67,10 @@ export function startConnecting(service: Service, wish: Wish): string {
   return party.pageUrl(login);
 }
 
-/** Programs on the user's own computer may come back to "localhost" and, to Microsoft, nothing more, at any port. */
+/**
+ * Providers allow "localhost" with any port for programs on the user's own computer. Microsoft doesn't allow a path
+ * there.
+ */
 function returnAddress({ ownComputer, publicUrl }: Service): string {
   if (!ownComputer) return `${publicUrl}/auth/connect/callback`;
   return `http://localhost:${new URL(publicUrl).port}`;
@@ -116,7 +119,6 @@ export function serveConnecting(app: Hono, service: Service): void {
   );
 }
 
-/** What follows the agreement in the browser. */
 export const BACK = {
   title: "Almost there",
   body: "Go back to Halvery and say yes there. You can close this page.",

@@ -1,11 +1,11 @@
-/** Agents at ElevenLabs, and the conversations that they had on the phone. */
+/** Manages agents at ElevenLabs, and reads their phone calls. */
 import { z } from "zod";
 import type { TranscriptTurn } from "../../../domain/api/frontdesk.ts";
 import type { ElevenLabs } from "./elevenlabs.ts";
 
-/** What an agent is told, and what is to be found out after each of its calls. */
+/** The settings of an agent, with the facts to extract after each call (`findings`). */
 export interface AgentSetup {
-  /** May hold `{{names}}` of values that each call brings along. */
+  /** May contain `{{names}}` of values that each call provides. */
   prompt: string;
   firstMessage: string;
   zone: string;
@@ -39,7 +39,7 @@ const conversation = summary.extend({
     call_duration_secs: z.number(),
     cost_fiat: z.number().nullish(),
     termination_reason: z.string().nullish(),
-    // What isn't a call of Twilio's doesn't concern us.
+    // Only calls through Twilio matter here.
     phone_call: phoneCall.nullish().catch(null),
   }),
   analysis: z
@@ -55,11 +55,11 @@ export type ConversationSummary = z.output<typeof summary>;
 export interface Conversation {
   id: string;
   status: ConversationSummary["status"];
-  /** Null for a talk that was no phone call. */
+  /** Null if the conversation wasn't a phone call. */
   call: z.output<typeof phoneCall> | null;
   startedAt: string;
   seconds: number;
-  /** US cents; null until they are known. */
+  /** US cents. Null until the costs are known. */
   cents: number | null;
   endedBecause: string;
   turns: TranscriptTurn[];
@@ -87,7 +87,7 @@ export function agentsOf({ ask, request }: ElevenLabs) {
     async remove(id: string): Promise<void> {
       await request(`${ROOT}/agents/${id}`, { method: "DELETE" });
     },
-    /** Those that began after that time. */
+    /** Returns the conversations that began after this time. */
     async conversations(agentId: string, since: Date): Promise<ConversationSummary[]> {
       const query = new URLSearchParams({
         agent_id: agentId,
@@ -117,7 +117,7 @@ export function agentsOf({ ask, request }: ElevenLabs) {
         seconds: metadata.call_duration_secs,
         cents: typeof cost === "number" ? Math.round(cost * 100) : null,
         endedBecause: metadata.termination_reason ?? "",
-        // Turns without words are those in which the agent used a tool.
+        // The agent used a tool in turns without text.
         turns: found.transcript.flatMap(({ role, message }) =>
           message ? [{ role, text: message }] : [],
         ),
@@ -132,8 +132,8 @@ export function agentsOf({ ask, request }: ElevenLabs) {
       };
     },
     /**
-     * Registers a call of the agent, as the function at Twilio does, and deletes it again. Only this tells whether ElevenLabs
-     * takes the agent's calls: without credit it refuses them, and nothing else.
+     * Registers a call like the function at Twilio does, and deletes it again. Only this shows whether ElevenLabs
+     * accepts calls of the agent. Without credit, it refuses calls and nothing else.
      */
     async tryCall(agentId: string, ownNumber: string, variables: string[]): Promise<void> {
       const reply = await request(`${ROOT}/twilio/register-call`, {
@@ -149,20 +149,20 @@ export function agentsOf({ ask, request }: ElevenLabs) {
         },
       });
       const id = /name="conversation_id" value="([^"]+)"/.exec(await reply.text())?.[1];
-      // Nobody was on the line, so it costs nothing if it stays.
+      // The call costs nothing even if it isn't deleted.
       if (id) await this.forget(id).catch(() => {});
     },
-    /** With its sound. */
+    /** Deletes a conversation and its recording. */
     async forget(id: string): Promise<void> {
       await request(`${ROOT}/conversations/${id}`, { method: "DELETE" });
     },
-    /** An MP3. */
+    /** Returns the recording as an MP3. */
     sound: async (id: string): Promise<Uint8Array> =>
       (await request(`${ROOT}/conversations/${id}/audio`)).bytes(),
   };
 }
 
-/** Telephones speak μ-law. */
+/** The audio format of telephones (μ-law). */
 const PHONE_SOUND = "ulaw_8000";
 
 const settingsOf = ({ prompt, firstMessage, zone, longestSeconds, findings }: AgentSetup) => ({

@@ -1,4 +1,4 @@
-/** An ElevenLabs that remembers: voices, transcripts, agents and their calls. */
+/** A fake ElevenLabs for tests, with voices, transcripts, agents and their calls. */
 import type { AddressInfo } from "node:net";
 import { serve } from "@hono/node-server";
 import { Hono } from "hono";
@@ -24,7 +24,7 @@ export interface FakeConversation {
   call: Call;
   status: string;
   seconds: number;
-  /** Who says what, such as "agent: Hello". */
+  /** What is said, such as "agent: Hello". */
   turns: string[];
   findings: Record<string, unknown>;
   started: number;
@@ -34,16 +34,19 @@ export interface FakeElevenLabs {
   env: { ELEVENLABS_URL: string };
   agents: Map<string, Agent>;
   conversations: FakeConversation[];
-  /** What was spoken. */
+  /** The texts that were turned into speech. */
   heard: string[];
   requests: string[];
-  /** What becomes of all that is asked: "refused" when the user has deleted the key there, "empty" when calls find no credit. */
+  /**
+   * How it replies to all requests: "refused" if the user has deleted the key, "empty" if there is no credit for
+   * calls.
+   */
   state: "there" | "refused" | "away" | "empty";
-  /** What the agent is told at the beginning of a call. */
+  /** The values that a call gives to the agent. */
   promptOf(conversation: FakeConversation): string;
 }
 
-/** By this key everything is allowed. "empty" has no credit, "narrow" few rights; there is no other one. */
+/** The key with all rights. "empty" has no credit, "narrow" has few rights, and all others are refused. */
 export const ELEVENLABS_KEY = "good";
 
 export async function fakeElevenLabs(now: () => Date): Promise<FakeElevenLabs> {

@@ -1,6 +1,6 @@
 /**
- * ElevenLabs with the user's own key: speech, transcripts and the agent behind the receptionist. `ELEVENLABS_URL` names
- * another address.
+ * Uses ElevenLabs with the user's own key: speech, transcripts, and the agent behind the receptionist.
+ * `ELEVENLABS_URL` sets another address.
  */
 import { z } from "zod";
 import { isSurelyNotSent } from "../jobs/attempt.ts";
@@ -16,7 +16,7 @@ interface Question {
   method?: "POST" | "PATCH" | "DELETE";
   /** Sent as JSON, unless it is a form. */
   body?: object | FormData;
-  /** Asking twice does no harm, so a lost answer counts as a missing connection. */
+  /** The request can be repeated safely, so a lost reply counts as a missing connection. */
   isRepeatable?: boolean;
 }
 
@@ -64,16 +64,16 @@ export function elevenLabsOf(env: Env, key: string) {
   return {
     request,
     ask,
-    /** The text as an MP3, in the account's first voice. */
+    /** Returns the text as an MP3, in the account's first voice. */
     async speak(text: string): Promise<Uint8Array> {
       const [voice] = (await ask(voices, "/v1/voices")).voices;
       if (!voice) throw refuse("ELEVENLABS_REFUSED", "Your ElevenLabs account has no voice yet.");
       const path = `/v1/text-to-speech/${voice.voice_id}?output_format=mp3_44100_64`;
-      // The others read words in brackets, such as [warm], aloud.
+      // Other models read words in brackets, such as [warm], aloud.
       const body = { text, model_id: "eleven_v3" };
       return (await request(path, { body })).bytes();
     },
-    /** What is said in a sound; empty where nobody speaks. */
+    /** Returns the spoken words, or an empty text if nobody speaks. */
     async transcribe(sound: Uint8Array): Promise<string> {
       const body = new FormData();
       body.set("model_id", "scribe_v2");
@@ -85,7 +85,7 @@ export function elevenLabsOf(env: Env, key: string) {
   };
 }
 
-/** Whether somebody has deleted there what was asked for. */
+/** True if the requested item was deleted at ElevenLabs. */
 export const isGone = (error: unknown): boolean =>
   error instanceof Refusal && (error.details as { isGone?: boolean }).isGone === true;
 

@@ -1,11 +1,11 @@
-/** The published daily list of exchange rates. `EXCHANGE_RATES_URL` names another address. */
+/** Reads the published daily exchange rates. `EXCHANGE_RATES_URL` sets another address. */
 import { z } from "zod";
 import { refuse } from "../refusal.ts";
 
 const PATIENCE = 5_000;
 const list = z.array(z.object({ quote: z.string(), rate: z.number().positive() }));
 
-/** What one unit of a currency buys of each of the others, as far as the list has them. */
+/** Returns how much one unit of `base` is worth in each of the other currencies. Unknown currencies are missing. */
 export async function latestRates(
   env: Record<string, string | undefined>,
   base: string,
@@ -29,6 +29,6 @@ export async function latestRates(
   }
 }
 
-/** Without an exponent, also where a unit buys next to nothing. */
+/** Formats a number without an exponent, even if it is very small. */
 const plain = (rate: number): string =>
   rate.toLocaleString("en", { useGrouping: false, maximumSignificantDigits: 12 });

@@ -1,4 +1,7 @@
-/** The user's main calendar at Google. `GOOGLE_CLIENT_ID` turns it on; `GOOGLE_API_URL` names another address. */
+/**
+ * Connects the user's main calendar at Google. `GOOGLE_CLIENT_ID` turns it on, and `GOOGLE_API_URL` sets another
+ * address.
+ */
 import { z } from "zod";
 import { refuse } from "../refusal.ts";
 import { calendarRequests } from "./calendar-requests.ts";
@@ -27,7 +30,7 @@ export function googleForCalendars(env: Env): OAuthParty | null {
     pageAddress: env.GOOGLE_LOGIN_URL ?? "https://accounts.google.com/o/oauth2/v2/auth",
     tokenAddress: env.GOOGLE_TOKEN_URL ?? "https://oauth2.googleapis.com/token",
     identity: ["openid", "email"],
-    // Only this surely brings a refresh token.
+    // Google returns a refresh token for sure only with these.
     page: { access_type: "offline", prompt: "consent" },
     codes: { failed: "GOOGLE_FAILED", signedOut: "GOOGLE_SIGNED_OUT" },
   });
@@ -69,7 +72,7 @@ const video = z.object({
     .optional()
     .catch(undefined),
 });
-/** With all that Google says of each guest. */
+/** Keeps all fields of the guests, because they are sent back. */
 const former = z.object({
   status: z.string().optional(),
   description: z.string().optional(),
@@ -127,7 +130,8 @@ export function googleCalendar(env: Env, accessToken: () => Promise<string>): Ou
         await read(response);
         return token;
       }
-      // Made before, and the answer was lost, or deleted since: then its guests are invited anew.
+      // The event exists already: its creation got no reply, or it was deleted since. If it was deleted, invite its
+      // guests again.
       const { status, ...there } = former.parse(await read(await call("GET", `/${token}`)));
       const again = { ...body, ...(there.attendees && there), status: "confirmed" };
       await read(await write("PUT", `/${token}`, again, status === "cancelled"));
@@ -142,7 +146,7 @@ export function googleCalendar(env: Env, accessToken: () => Promise<string>): Ou
         ...(isBusy !== undefined && { transparency: isBusy ? "opaque" : "transparent" }),
       };
       const changed = await write("PATCH", path, { ...fieldsOf(change), ...more }, isNews);
-      // A day that became an hour, or the other way round.
+      // Google refuses a change between a whole day and a time if the old fields aren't cleared.
       const response =
         changed.status === 400
           ? await write("PATCH", path, { ...turned(change), ...more }, isNews)
@@ -160,7 +164,7 @@ export function googleCalendar(env: Env, accessToken: () => Promise<string>): Ou
       };
       const reply = await read(await call("PATCH", path, { conferenceData: { createRequest } }));
       const { hangoutLink, conferenceData } = video.parse(reply);
-      // Asked again with the same token, it makes no second one.
+      // Another try with the same token makes no second meeting.
       if (!hangoutLink && conferenceData?.createRequest.status.statusCode === "pending") {
         throw refuse("GOOGLE_FAILED", "Google is still making the link to this meeting.");
       }
@@ -183,7 +187,7 @@ export function googleCalendar(env: Env, accessToken: () => Promise<string>): Ou
 
 const bounds = ({ from, to }: Window) => ({ timeMin: from, timeMax: to });
 
-/** Google says "too many requests" with the status of "not yours", too. */
+/** Google uses the same status for "too many requests" and "not allowed". */
 async function isTooMuch(response: Response): Promise<boolean> {
   return response.status === 403 && /rateLimit/i.test(await response.clone().text());
 }
@@ -193,7 +197,7 @@ function fieldsOf({ title, start, end, isAllDay, place }: Entry) {
   return { summary: title, location: place ?? "", start: at(start), end: at(end) };
 }
 
-/** With the other way to say when taken away. */
+/** Clears the fields of the other kind, date or time. */
 function turned(entry: Entry) {
   const { start, end, ...fields } = fieldsOf(entry);
   const other = entry.isAllDay ? { dateTime: null } : { date: null };
@@ -207,7 +211,7 @@ function eventOf(row: Row): OutsideEvent {
   const at = (value: z.infer<typeof time> | undefined) =>
     timeIn(value?.date ?? value?.dateTime ?? "", isAllDay);
   const answer = row.attendees?.find((one) => one.self)?.responseStatus;
-  // What isn't so, Google leaves out.
+  // Google leaves out fields that are false.
   const isOrganizer = !row.organizer || row.organizer.self === true;
   const isTaken = isOrganizer || answer === "accepted";
   return {
@@ -220,7 +224,7 @@ function eventOf(row: Row): OutsideEvent {
     place: row.location || null,
     notes: row.description || null,
     link: row.htmlLink ?? null,
-    // It tells each date by itself, also one that was deleted.
+    // Google lists each date of a series by itself, even deleted ones.
     isSeries: false,
     series: null,
     isBusy: row.transparency !== "transparent" && answer !== "declined",

@@ -1,6 +1,6 @@
 /**
- * Google's sign-in: OpenID Connect by authorization code with PKCE. `GOOGLE_CLIENT_ID` and `GOOGLE_CLIENT_SECRET` turn
- * it on; `GOOGLE_ACCOUNTS_URL` names another issuer.
+ * Sign-in with Google by OpenID Connect, with an authorization code and PKCE. `GOOGLE_CLIENT_ID` and
+ * `GOOGLE_CLIENT_SECRET` turn it on, and `GOOGLE_ACCOUNTS_URL` sets another issuer.
  */
 import { createHash } from "node:crypto";
 import { createRemoteJWKSet, jwtVerify } from "jose";
@@ -9,25 +9,25 @@ import { z } from "zod";
 export interface GoogleUser {
   id: string;
   email: string;
-  /** Google vouches that the address is the user's. */
+  /** Google has verified that the address is the user's. */
   confirmed: boolean;
   first_name?: string;
   last_name?: string;
 }
 
 export interface GoogleSignIn {
-  /** Google's page for the user; it comes back to the redirect address with a code. */
+  /** Returns the address of Google's sign-in page, which redirects back with a code. */
   pageUrl(login: GoogleLogin): Promise<string>;
-  /** Who it was. */
+  /** Returns the user who signed in. */
   userOf(login: GoogleLogin, code: string): Promise<GoogleUser>;
 }
 
 export interface GoogleLogin {
-  /** Comes back beside the code. */
+  /** Google returns it together with the code. */
   state: string;
-  /** Stands in the signed answer, so that it can't be replayed. */
+  /** Part of Google's signed reply, so that the reply can't be used again. */
   nonce: string;
-  /** Proves that who redeems the code began the sign-in. */
+  /** Proves that the same program started the sign-in and uses the code. */
   verifier: string;
   redirectUri: string;
 }

@@ -1,6 +1,6 @@
 /**
- * A language model that speaks the usual chat protocol, for whoever runs the service to name: `LANGUAGE_MODEL_URL`, such as
- * http://localhost:11434/v1, with `LANGUAGE_MODEL_KEY` and `LANGUAGE_MODEL`, its name there.
+ * Asks a language model with the common chat API. Whoever runs the service sets `LANGUAGE_MODEL_URL`, such as
+ * http://localhost:11434/v1, `LANGUAGE_MODEL_KEY`, and the model's name in `LANGUAGE_MODEL`.
  */
 import { z } from "zod";
 import { refuse } from "../refusal.ts";
@@ -16,7 +16,7 @@ const reply = z.object({
   choices: z.array(z.object({ message: z.object({ content: z.string() }) })).min(1),
 });
 
-/** What the model says, read as JSON of that shape. */
+/** Returns the model's reply, parsed as JSON with this schema. */
 export async function askModel<S extends z.ZodType>(
   env: Record<string, string | undefined>,
   schema: S,

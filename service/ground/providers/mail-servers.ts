@@ -1,4 +1,4 @@
-/** The servers of a mailbox, over IMAP. Both libraries are loaded with their first use. */
+/** Connects to mailboxes by IMAP. The library is loaded when it is first used. */
 import type { ImapFlow } from "imapflow";
 import type { MailServers } from "../../../domain/api/email.ts";
 import { connectionFailure, imapOptions, type MailLogin } from "../../../domain/mail-servers.ts";
@@ -10,15 +10,15 @@ export type { ImapFlow };
 const NOT_CONNECTED = "It can't be connected to. Check its name, its port and its security.";
 
 /**
- * Why a connection failed. Companies have their mail servers within their own network, where nobody is to find out by
- * the words what else runs there.
+ * Returns why a connection failed. Within the service's own network the reason isn't shown, because it would tell
+ * users what else runs there.
  */
 export const whyNotConnected = async (host: string, isOwn: boolean, reason: string) =>
   !isOwn && (await leadsInside(host)) ? NOT_CONNECTED : connectionFailure(reason);
 
 const LONGEST_VISIT = 15 * 60_000;
 
-/** Signs in, does what is to be done, and leaves. Refuses in the server's own words. */
+/** Signs in, calls `run`, and signs out. Errors contain the server's own words. */
 export async function withImap<T>(
   servers: MailServers,
   login: MailLogin,
@@ -29,13 +29,13 @@ export async function withImap<T>(
   const client = new ImapFlow({
     ...imapOptions(servers, login, isOwn),
     disableAutoIdle: true,
-    // What a hostile server may make us hold in memory.
+    // Limits the memory that a hostile server can use.
     maxLiteralSize: 64 * 1024 * 1024,
     maxResponseSize: 96 * 1024 * 1024,
   });
-  // Each command under way fails with it, too.
+  // Running commands fail with the same error, so ignore it here.
   client.on("error", () => {});
-  // A server may say again and again that it is still at work. What was read until then is kept.
+  // A server may claim for ever that it is still working. Data that was read before is kept.
   const isOver = setTimeout(() => client.close(), LONGEST_VISIT);
   let isConnected = false;
   try {
@@ -61,10 +61,10 @@ export async function withImap<T>(
 
 type Fault = Error & { authenticationFailed?: boolean; responseText?: string; code?: string };
 
-/** Its details say whether the sign-in was refused: asking again and again could lock the user out. */
+/** `signInRefused` in the details stops further tries, because they could lock the user out. */
 function refusalFor(error: unknown, told: string): unknown {
   const { authenticationFailed, responseText, code } = error as Fault;
-  // A fault of our own, such as a full disk, is told as one.
+  // An error of the service itself, such as a full disk, stays as it is.
   if (!responseText && (!code || code.startsWith("ERR_SQLITE"))) return error;
   const words = authenticationFailed
     ? `The mail server refuses the password: ${responseText || "sign-in failed"}`

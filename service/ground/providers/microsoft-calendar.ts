@@ -1,4 +1,4 @@
-/** The user's default calendar at Microsoft. `MICROSOFT_GRAPH_URL` names another address. */
+/** Connects the user's default calendar at Microsoft. `MICROSOFT_GRAPH_URL` sets another address. */
 import { randomUUID } from "node:crypto";
 import { z } from "zod";
 import { refuse } from "../refusal.ts";
@@ -22,10 +22,10 @@ const MICROSOFT = {
 } as const;
 const PREFERRED = [
   'outlook.timezone="UTC"',
-  // Without it, an event has another id after it was moved.
+  // Without this, events get a new id when they are moved.
   'IdType="ImmutableId"',
   'outlook.body-content-type="text"',
-  // Each event brings its whole text.
+  // Pages are small, because each event contains its whole text.
   "odata.maxpagesize=100",
 ].join(", ");
 
@@ -35,7 +35,7 @@ const event = z.object({
   "@removed": z.unknown().optional(),
   subject: z.string().nullish(),
   body: z.object({ contentType: z.string(), content: z.string().nullish() }).nullish(),
-  /** Its first 255 characters. */
+  /** The first 255 characters. */
   bodyPreview: z.string().nullish(),
   location: z.object({ displayName: z.string().nullish() }).nullish(),
   webLink: z.string().nullish(),
@@ -69,7 +69,7 @@ const calendars = z.object({
 });
 
 export interface MicrosoftCalendar extends OutsideCalendar {
-  /** Whether it can make Teams meetings. */
+  /** Whether the calendar can create Teams meetings. */
   hasTeams(): Promise<boolean>;
 }
 
@@ -81,7 +81,7 @@ export function microsoftCalendar(
   const { ask, read } = calendarRequests(MICROSOFT, accessToken);
 
   async function call(method: string, address: string, body?: object): Promise<Response> {
-    // Addresses for the next page come from outside, and the token goes nowhere else.
+    // Addresses of further pages come from outside. Send the access token only to Microsoft.
     if (new URL(address).origin !== new URL(base).origin) {
       throw refuse("MICROSOFT_FAILED", "Microsoft answered with an address that isn't its own.");
     }
@@ -89,13 +89,13 @@ export function microsoftCalendar(
   }
   const one = (id: string) => `${base}/events/${encodeURIComponent(id)}`;
 
-  /** Null when there is none of that id. */
+  /** Returns null if there is no event with this id. */
   async function eventWith(id: string): Promise<Row | null> {
     const response = await call("GET", one(id));
     return response.status === 404 ? null : event.parse(await read(response));
   }
 
-  /** Of a date in a series, Microsoft lists only id, type, start and end. The event of the series has the rest. */
+  /** Adds the fields of the series to its dates, because Microsoft lists only id, type, start and end for them. */
   async function completed(rows: Row[]): Promise<Row[]> {
     const series = new Map<string, Row | null>(rows.map((row) => [row.id, row]));
     const whole: Row[] = [];
@@ -103,7 +103,7 @@ export function microsoftCalendar(
       const id = row.seriesMasterId;
       if (id && !series.has(id)) series.set(id, await eventWith(id));
       const master = id ? series.get(id) : undefined;
-      // Without it, the series was deleted a moment ago.
+      // If the series is missing, it was deleted a moment ago.
       if (master !== null) whole.push(master ? dateOf(master, row) : row);
     }
     return whole;
@@ -143,7 +143,7 @@ export function microsoftCalendar(
       const make = (transactionId: string) =>
         call("POST", `${base}/events`, { ...body, transactionId });
       const first = await make(token);
-      // It stood for a copy that has been changed or deleted since.
+      // This token belongs to an earlier copy, which was changed or deleted since.
       const isUsed =
         !first.ok && (await first.clone().text()).includes("ErrorDuplicateTransactionId");
       const made = await read(isUsed ? await make(`${token}-${randomUUID()}`) : first);
@@ -204,11 +204,11 @@ function fieldsOf({ title, start, end, isAllDay, place }: Entry) {
 
 function dateOf(master: Row, date: Row): Row {
   const own = Object.entries(date).filter(([, value]) => value !== null && value !== undefined);
-  // The series may have begun as a copy from here. Its dates are none.
+  // The series may be a copy that Halvery made, but its dates are not.
   return { ...master, transactionId: null, ...Object.fromEntries(own), id: date.id };
 }
 
-/** Where HTML came all the same, the beginning has to do. */
+/** If Microsoft sends HTML in spite of the setting, use the plain preview. */
 const notesIn = ({ body, bodyPreview }: Row): string | null =>
   (body?.contentType === "text" ? body.content : bodyPreview)?.trim() || null;
 

@@ -1,6 +1,6 @@
 /**
- * Microsoft's sign-in for mailboxes and calendars. `MICROSOFT_CLIENT_ID` turns it on; `MICROSOFT_CLIENT_SECRET` goes
- * with a registration that has one, `MICROSOFT_LOGIN_URL` names another address.
+ * Sign-in with Microsoft for mailboxes and calendars. `MICROSOFT_CLIENT_ID` turns it on. Set
+ * `MICROSOFT_CLIENT_SECRET` if the registration has one. `MICROSOFT_LOGIN_URL` sets another address.
  */
 import { type OAuthParty, oauthParty } from "./oauth.ts";
 

@@ -1,9 +1,9 @@
 /**
- * Signing in elsewhere, by authorization code with PKCE, for what Halvery then does there in the user's name:
+ * Sign-in at a provider by authorization code with PKCE, so that Halvery can act there for the user:
  *
- *   const url = party.pageUrl({ scopes, state, verifier, redirectUri });   the user signs in there
- *   const tokens = await party.redeem(login, code);                        and comes back with a code
- *   const later = await party.refresh(tokens.refresh_token, scopes);       keep the new refresh token
+ *   const url = provider.pageUrl({ scopes, state, verifier, redirectUri });   the user signs in there
+ *   const tokens = await provider.redeem(login, code);                        and comes back with a code
+ *   const later = await provider.refresh(tokens.refresh_token, scopes);       keep the new refresh token
  */
 import { createHash } from "node:crypto";
 import { decodeJwt } from "jose";
@@ -13,9 +13,9 @@ import { refuse } from "../refusal.ts";
 
 export interface OAuthLogin {
   scopes: string[];
-  /** Comes back beside the code. */
+  /** The provider returns it together with the code. */
   state: string;
-  /** Proves that who redeems the code began the sign-in. */
+  /** Proves that the same program started the sign-in and uses the code. */
   verifier: string;
   redirectUri: string;
 }
@@ -23,12 +23,12 @@ export interface OAuthLogin {
 export interface OAuthTokens {
   access_token: string;
   refresh_token: string;
-  /** Seconds that the access token is good for. */
+  /** Seconds until the access token expires. */
   expires_in: number;
-  /** Whose account it is, after a sign-in. */
+  /** The user's address. Null after a refresh. */
   email: string | null;
   name: string | null;
-  /** The login there, where it isn't the address. Accounts of a company may call themselves by any address. */
+  /** The login at the provider if it differs from the email. Users of a company's account may show any address. */
   login?: string | null;
 }
 
@@ -45,16 +45,16 @@ interface PartyOptions {
   clientSecret: string | undefined;
   pageAddress: string;
   tokenAddress: string;
-  /** Asked for with every sign-in. */
+  /** Scopes for every sign-in. */
   identity: string[];
-  /** What its page wants to be told besides. */
+  /** Further parameters of the sign-in page. */
   page: Record<string, string>;
-  /** When it can't be reached or refuses, and when the user has to sign in again. */
+  /** Error codes for a failed request, and for a sign-in that has expired. */
   codes: { failed: RefusalCode; signedOut: RefusalCode };
 }
 
 const PATIENCE = 15_000;
-/** The user has to confirm something there, such as a new password. */
+/** Errors that mean that the user has to sign in again, for example after a new password. */
 const SIGNED_OUT = ["invalid_grant", "interaction_required", "consent_required", "login_required"];
 
 const reply = z.object({
@@ -136,7 +136,7 @@ export function oauthParty(options: PartyOptions): OAuthParty {
   };
 }
 
-/** It comes straight from the party over TLS, so its signature adds nothing. */
+/** Reads the ID token without checking its signature, because it comes directly from the provider over TLS. */
 function personOf(idToken: string | undefined): Pick<OAuthTokens, "email" | "name" | "login"> {
   const claims = idToken ? decodeJwt(idToken) : {};
   const text = (value: unknown) => (typeof value === "string" && value ? value : null);

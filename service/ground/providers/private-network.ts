@@ -1,6 +1,6 @@
 /**
- * Which addresses are within the service's own network, or its own. Users choose hosts, such as those of their webhooks
- * and mailboxes: on a shared service these mustn't tell them what else runs there.
+ * Finds out whether an address is within the service's own network. Users choose hosts, for example of webhooks and
+ * mailboxes. On a shared service, they must not learn what else runs in its network.
  */
 import { lookup } from "node:dns/promises";
 import { BlockList, isIP } from "node:net";
@@ -11,7 +11,7 @@ import type { Service } from "../service.ts";
 
 const LINK_LOCAL = ranges("169.254.0.0/16 fe80::/10 fd00:ec2::254/128");
 const LOOPBACK = ranges("127.0.0.0/8 0.0.0.0/8 ::1/128 ::/128");
-/** With those that stand for others in older or newer networks. */
+/** Includes ranges that map to other addresses, in older or newer networks. */
 const INSIDE = ranges(
   `127.0.0.0/8 0.0.0.0/8 10.0.0.0/8 100.64.0.0/10 172.16.0.0/12 192.0.0.0/24 192.168.0.0/16 198.18.0.0/15
    224.0.0.0/4 240.0.0.0/4 ::/96 ::ffff:0:0:0/96 fc00::/7 fec0::/10 ff00::/8 64:ff9b::/96 64:ff9b:1::/48
@@ -29,7 +29,7 @@ function ranges(text: string): BlockList {
 
 const familyOf = (ip: string) => (isIP(ip) === 6 ? "ipv6" : "ipv4");
 
-/** Of this computer, and others that lead to it. */
+/** The addresses of this computer, and further ones that lead to it. */
 function ownAddresses(others: readonly string[] = []): BlockList {
   const list = new BlockList();
   const here = Object.values(networkInterfaces()).flatMap((all) => all ?? []);
@@ -39,10 +39,13 @@ function ownAddresses(others: readonly string[] = []): BlockList {
   return list;
 }
 
-/** What everybody reaches. */
+/** Ports that are public anyway. */
 const OPEN_PORTS = [80, 443];
 
-/** `byName` are the addresses to which the service's own name leads (`addressesByName`). */
+/**
+ * Throws if a shared service must not connect to this address, or if it is the service itself. `byName` are the
+ * addresses of the service's own name (`ownPublicAddresses`).
+ */
 export function assertAllowed(
   service: Service,
   ip: string,
@@ -62,7 +65,7 @@ export function assertAllowed(
 const KEPT = 10 * 60_000;
 const known = new Map<string, { at: number; addresses: Promise<string[]> }>();
 
-/** The computer may know itself by other addresses than those by which strangers reach it. */
+/** Returns the addresses of the service's public name. They may differ from the addresses that the computer knows. */
 export function addressesByName({ publicUrl, ownComputer }: Service): Promise<string[]> {
   const host = URL.parse(publicUrl)?.hostname.replace(/^\[|\]$/g, "");
   if (ownComputer || !host) return Promise.resolve([]);
@@ -79,7 +82,7 @@ const allOf = (host: string): Promise<string[]> =>
     () => [],
   );
 
-/** Whether a name leads into the service's network, or to its own computer. */
+/** True if a host name leads into the service's network, or to its own computer. */
 export async function leadsInside(host: string): Promise<boolean> {
   const inside = [ownAddresses(), INSIDE, LINK_LOCAL];
   return (await allOf(host)).some((ip) => inside.some((list) => list.check(ip, familyOf(ip))));

@@ -1,4 +1,4 @@
-/** A Resend that remembers: it takes the mails of each idempotency key once, and answers the same from then on. */
+/** A fake Resend for tests. It accepts the emails of each idempotency key once, and repeats its first reply. */
 import { createServer, type IncomingMessage } from "node:http";
 import type { AddressInfo } from "node:net";
 import { onTestFinished } from "vitest";
@@ -16,9 +16,9 @@ export interface ResendStandIn {
   mails: TakenMail[];
   requests: string[];
   webhooks: string[];
-  /** The next mails are taken, and the answer is lost. */
+  /** Accepts the next emails, but loses the reply. */
   loseAnswer(): void;
-  /** Answers so to all mails until it is called without. */
+  /** Replies like this to all emails, until it is called without arguments. */
   refuseMails(refusal?: { statusCode: number; name: string; message: string }): void;
 }
 
@@ -36,7 +36,7 @@ export async function resendStandIn(now: () => number): Promise<ResendStandIn> {
   function take(sent: ResendMail[]): { id: string }[] {
     return sent.map((mail) => {
       const id = `m${mails.length + 1}`;
-      // Whoever sent it hears of it a moment later.
+      // The sender gets the event a moment later.
       const created_at = new Date(now() - 50).toISOString();
       mails.push({ ...mail, id, created_at, last_event: "sent" });
       return { id };

@@ -1,6 +1,4 @@
-/**
- * Mail through the user's own Resend account, by the key that they gave. `RESEND_API_URL` names another address.
- */
+/** Sends emails through the user's own Resend account. `RESEND_API_URL` sets another address. */
 import { createHmac, timingSafeEqual } from "node:crypto";
 import { setTimeout as pause } from "node:timers/promises";
 import type { SendingDomain } from "../../../domain/api/campaigns/sending.ts";
@@ -16,7 +14,7 @@ export interface ResendMail {
   text: string;
   reply_to?: string[];
   headers?: Record<string, string>;
-  /** A batch takes none. */
+  /** Not allowed in a batch. */
   attachments?: { filename: string; content: string; content_type: string; content_id?: string }[];
 }
 
@@ -25,7 +23,7 @@ export interface ResendDomain extends SendingDomain {
   open_tracking?: boolean;
 }
 
-/** What has become of a mail, as far as the latest news go. */
+/** The last known state of an email. */
 export interface MailState {
   id: string;
   to: string[];
@@ -47,11 +45,11 @@ export interface MailEvent {
 }
 
 const PATIENCE = 30_000;
-/** Five requests a second are allowed to all who share the account. */
+/** Milliseconds between requests. Resend allows five per second for everybody who shares the account. */
 const STEP = 220;
 const EVENTS = ["delivered", "bounced", "complained", "opened", "clicked", "failed", "suppressed"];
 
-/** By the service's clock and by the computer's own: the first may stand still, or be set back. */
+/** The last request, by two clocks, because the service's clock may stand still or be set back. */
 const lastTurns = new Map<string, { clock: number; time: number }>();
 
 async function turn({ now }: Pick<Service, "now">, key: string): Promise<void> {
@@ -66,7 +64,7 @@ async function turn({ now }: Pick<Service, "now">, key: string): Promise<void> {
 export type Resend = ReturnType<typeof resendOf>;
 
 export function resendOf(service: Pick<Service, "env" | "now">, key: string) {
-  /** Each is safe to repeat: mails carry a key by which they are taken once. */
+  /** All requests can be repeated safely, because emails have a key with which Resend accepts them only once. */
   async function ask<T>(
     method: "get" | "post" | "patch" | "delete",
     path: string,
@@ -74,7 +72,7 @@ export function resendOf(service: Pick<Service, "env" | "now">, key: string) {
     idempotencyKey?: string,
   ): Promise<T> {
     await turn(service, key);
-    // Loaded with the first mail: few accounts send any.
+    // Loaded when it is needed, because few accounts send by Resend.
     const { Resend: Client } = await import("resend");
     const client = new Client(key, { baseUrl: service.env.RESEND_API_URL });
     const options = { signal: AbortSignal.timeout(PATIENCE), idempotencyKey };
@@ -100,7 +98,7 @@ export function resendOf(service: Pick<Service, "env" | "now">, key: string) {
       }));
     },
 
-    /** Looks at its records again. */
+    /** Checks the domain's DNS records again. */
     verify: (domain: string) => ask("post", `/domains/${domain}/verify`),
 
     track: (domain: string) =>
@@ -117,7 +115,7 @@ export function resendOf(service: Pick<Service, "env" | "now">, key: string) {
 
     stopListening: (webhook: string) => ask("delete", `/webhooks/${webhook}`),
 
-    /** Answers the id of each. Asked again under the same key, it sends nothing more and answers the same. */
+    /** Returns the id of each email. Another call with the same key sends nothing more and returns the same ids. */
     async send(mails: ResendMail[], idempotencyKey: string): Promise<string[]> {
       const [only] = mails;
       if (mails.length === 1 && only) {
@@ -132,7 +130,7 @@ export function resendOf(service: Pick<Service, "env" | "now">, key: string) {
       return reply.data.map(({ id }) => id);
     },
 
-    /** The latest first, back to a time. */
+    /** Yields the newest emails first, back to `time`. */
     async *mailsSince(time: string): AsyncGenerator<MailState> {
       let after = "";
       for (;;) {
@@ -158,7 +156,7 @@ interface Fault {
   statusCode: number | null;
 }
 
-/** What may pass by itself is told from what Resend won't do. */
+/** Builds the error. RESEND_FAILED may pass by itself, RESEND_REFUSED doesn't. */
 function explained({ name, message, statusCode: status }: Fault, after?: string): Refusal {
   const isPassing =
     status === null || status === 429 || status >= 500 || name === "concurrent_idempotent_requests";
@@ -181,7 +179,7 @@ function explained({ name, message, statusCode: status }: Fault, after?: string)
 
 const TOLERANCE = 5 * 60;
 
-/** Refuses what Resend didn't sign, or long ago. */
+/** Returns the event, or throws if Resend didn't sign it, or signed it too long ago. */
 export function signedMailEvent(
   body: string,
   headers: { id: string; timestamp: string; signature: string },

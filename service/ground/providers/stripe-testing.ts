@@ -1,11 +1,11 @@
-/** A Stripe that remembers: payment pages, refunds and events, once for each idempotency key. */
+/** A fake Stripe for tests, with payment pages, refunds and events. It creates only one for each idempotency key. */
 import { createServer, type IncomingMessage } from "node:http";
 import type { AddressInfo } from "node:net";
 import { onTestFinished } from "vitest";
 
 interface Session {
   id: string;
-  /** By whose key it was opened: others don't know it. */
+  /** The key that opened the page. Other keys can't see it. */
   key: string;
   url: string | null;
   status: "open" | "complete" | "expired";
@@ -32,17 +32,17 @@ export interface StripeStandIn {
   env: { STRIPE_API_URL: string };
   sessions: Session[];
   refunds: Refund[];
-  /** Where it tells what has happened. */
+  /** The webhook's address. */
   webhooks: string[];
-  /** The customer pays on the page, and Stripe tells of it later. */
+  /** The customer pays. The event follows later. */
   pay(session?: Session): void;
-  /** Somebody gives back a part of the last payment at Stripe itself. */
+  /** Refunds a part of the last payment at Stripe itself. */
   refund(amount: number): void;
-  /** The customer's bank sends the last refund back. */
+  /** The customer's bank returns the last refund. */
   bounceRefund(): void;
-  /** The customer's bank wants the last payment back, and Stripe refunds nothing of it any more. */
+  /** The customer's bank disputes the last payment. Then Stripe refunds nothing of it any more. */
   dispute(): void;
-  /** What is posted under a path that holds this is carried out, and its answer is lost. */
+  /** POST requests to paths that contain this text are carried out, but their reply is lost. */
   loseAnswersTo(path?: string): void;
 }
 

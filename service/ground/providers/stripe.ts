@@ -1,36 +1,39 @@
-/**
- * Card payments through the user's own Stripe account, by the key that they gave. `STRIPE_API_URL` names another address.
- */
+/** Takes card payments through the user's own Stripe account. `STRIPE_API_URL` sets another address. */
 import type Stripe from "stripe";
 import { refuse } from "../refusal.ts";
 
-/** Replies have the shape of this version, whatever the account is set to. */
+/** The API version of all replies, whatever the account's own setting is. */
 const VERSION = "2023-08-16";
 const PATIENCE = 10_000;
 
 export interface CardAccount {
   name: string | null;
   email: string | null;
-  /** Cards can be charged: what Stripe wanted to know of the business is filled in. */
+  /** True if Stripe has all details of the business that it needs for card payments. */
   charges_enabled: boolean;
   livemode: boolean;
 }
 
 export interface CheckoutWish {
-  /** Asked again under the same one, Stripe answers the same page. */
+  /** Another request with the same id returns the same page. */
   id: string;
   account: string;
-  /** What is paid there. Stripe tells it back to who has lost the row. */
+  /**
+   * What is paid. Stripe returns it with the payment, so that a payment can be assigned even if its row here is lost.
+   */
   about: PaidFor;
   title: string;
-  /** In the smallest unit that Stripe knows of the currency. */
+  /** In Stripe's smallest unit of the currency. */
   amount: number;
   currency: string;
-  /** The page to which the customer returns: with `?paid=` and the session after paying, with `?back` after giving up. */
+  /**
+   * The page to which the customer returns: with `?paid=` and the session after paying, and with `?back` after
+   * cancelling.
+   */
   returnTo: string;
 }
 
-/** By the names of our columns. */
+/** The names are those of our columns. */
 export interface PaidFor {
   invoice_id?: string | null;
   quote_id?: string | null;
@@ -38,7 +41,7 @@ export interface PaidFor {
 }
 
 export interface PaidPage extends PaidFor {
-  /** Under which it was opened. */
+  /** The id with which the page was requested. */
   id: string;
   amount: number;
   currency: string;
@@ -46,7 +49,7 @@ export interface PaidPage extends PaidFor {
 
 export interface Checkout {
   session: string;
-  /** Where the customer pays; null once that is over. */
+  /** The payment page. Null if it has closed. */
   url: string | null;
   state: "open" | "paid" | "over";
   intent: string | null;
@@ -57,29 +60,29 @@ export interface CardRefund {
   intent: string;
   amount: number;
   currency: string;
-  /** Stripe gives the money back, or has done so. */
+  /** False if the refund has failed. */
   isGood: boolean;
-  /** The refund that we asked for; null for one made at Stripe. */
+  /** The id of our refund. Null if the refund was made at Stripe. */
   ours: string | null;
   /** In seconds. */
   created: number;
 }
 
-/** A customer's bank wants a payment back. */
+/** A customer's bank demands a payment back. */
 export interface Dispute {
   id: string;
   amount: number;
   currency: string;
-  /** Until when the shop can answer, in seconds. */
+  /** The shop can respond until this time, in seconds. */
   answerBy: number | null;
 }
 
 export interface CardEvent {
   created: number;
   session?: string;
-  /** What is known of it, where we opened it. */
+  /** Set if Halvery has opened the payment page. */
   page?: PaidPage;
-  /** A payment of which something was given back, or is wanted back. */
+  /** The payment that was refunded or disputed. */
   intent?: string;
   dispute?: Dispute;
 }
@@ -88,12 +91,12 @@ const EVENTS = [
   "checkout.session.completed",
   "checkout.session.async_payment_succeeded",
   "charge.refunded",
-  // Also days later, when the customer's bank sends it back.
+  // Also sent days later, if the customer's bank returns the refund.
   "charge.refund.updated",
   "charge.dispute.created",
 ] as const;
 
-/** Loaded with the first payment: few accounts take cards, and it is large. */
+/** Loads the library when it is needed, because it is large and few accounts take cards. */
 async function open(env: Record<string, string | undefined>, key: string): Promise<Stripe> {
   const { default: Client } = await import("stripe");
   const { protocol, hostname, port } = new URL(env.STRIPE_API_URL ?? "https://api.stripe.com");
@@ -121,7 +124,7 @@ export function cardsOf(env: Record<string, string | undefined>, key: string) {
   return {
     whoAmI: (): Promise<CardAccount> =>
       ask(async (stripe) => {
-        // The user waits for it.
+        // Don't retry, because the user is waiting.
         const account = await stripe.accounts.retrieveCurrent({}, { maxNetworkRetries: 0 });
         const name = account.business_profile?.name || account.settings?.dashboard?.display_name;
         return {
@@ -143,7 +146,7 @@ export function cardsOf(env: Record<string, string | undefined>, key: string) {
         const metadata = { halvery: id, account, ...Object.fromEntries(named) };
         const wish: object = {
           mode: "payment",
-          // Others bring the money days later, or never.
+          // With other methods, the money comes days later or never.
           payment_method_types: ["card"],
           line_items: [{ quantity: 1, price_data }],
           client_reference_id: id,
@@ -163,11 +166,11 @@ export function cardsOf(env: Record<string, string | undefined>, key: string) {
 
     checkout: (session: string) => ask((stripe) => lookUp(stripe, session)),
 
-    /** Nobody can pay there any more. It may have been paid in the last moment. */
+    /** Closes a payment page. It may have been paid in the last moment, so look at the returned state. */
     endCheckout: (session: string) =>
       ask(async (stripe) => {
         await stripe.checkout.sessions.expire(session).catch((error) => {
-          // It is over already.
+          // The page is closed already.
           if (![400, 404].includes(error.statusCode)) throw error;
         });
         return lookUp(stripe, session);
@@ -188,7 +191,7 @@ export function cardsOf(env: Record<string, string | undefined>, key: string) {
         return refunds;
       }),
 
-    /** The oldest first, from a time on, in seconds. */
+    /** Returns events since a time in seconds, the oldest first. */
     eventsSince: (since: number) =>
       ask(async (stripe) => {
         const events: CardEvent[] = [];
@@ -197,7 +200,7 @@ export function cardsOf(env: Record<string, string | undefined>, key: string) {
         return events.reverse();
       }),
 
-    /** Answers its id and what its messages are signed with. */
+    /** Returns the webhook's id, and the secret with which its messages are signed. */
     listenAt: (url: string) =>
       ask(async (stripe) => {
         const { id, secret } = await stripe.webhookEndpoints.create({
@@ -212,7 +215,10 @@ export function cardsOf(env: Record<string, string | undefined>, key: string) {
   };
 }
 
-/** A page that this account at Stripe doesn't know was opened by another one: for us it is over. */
+/**
+ * Returns a payment page. If this Stripe account doesn't know it, another account has opened it, and it counts as
+ * closed.
+ */
 async function lookUp(stripe: Stripe, session: string): Promise<Checkout> {
   try {
     return checkoutOf(await stripe.checkout.sessions.retrieve(session));
@@ -222,7 +228,7 @@ async function lookUp(stripe: Stripe, session: string): Promise<Checkout> {
   }
 }
 
-/** What Stripe has signed; anything else is refused. */
+/** Returns the event, or throws if Stripe didn't sign it. */
 export async function signedEvent(
   body: string,
   signature: string,
@@ -263,7 +269,7 @@ const disputeOf = ({ id, amount, currency, evidence_details }: Stripe.Dispute): 
 const checkoutOf = (session: Stripe.Checkout.Session): Checkout => ({
   session: session.id,
   url: session.url,
-  // "complete" alone doesn't say that the money has come.
+  // "complete" doesn't mean that the money has arrived.
   state: session.payment_status === "paid" ? "paid" : session.status === "open" ? "open" : "over",
   intent: idOf(session.payment_intent),
 });
@@ -281,7 +287,7 @@ const refundOf = (refund: Stripe.Refund): CardRefund => ({
 const idOf = (named: unknown): string | null =>
   typeof named === "string" ? named : ((named as { id?: string } | null)?.id ?? null);
 
-/** STRIPE_REFUSED says that nothing has happened there; after STRIPE_FAILED nobody knows. */
+/** Builds the error. STRIPE_REFUSED means that nothing has happened at Stripe. With STRIPE_FAILED this is unknown. */
 function explained(error: unknown): Error {
   const { type, statusCode, message } = error as Partial<Stripe.errors.StripeError>;
   if (!type) return error as Error;
@@ -300,18 +306,18 @@ function explained(error: unknown): Error {
   return refuse("STRIPE_FAILED", "Stripe could not be reached. Try again in a few minutes.");
 }
 
-/** Stripe's smallest unit differs from ours for a few currencies. */
+/** For a few currencies, Stripe's smallest unit differs from ours. */
 const WHOLE = "BIF CLP DJF GNF JPY KMF KRW MGA PYG RWF VND VUV XAF XOF XPF".split(" ");
 const THOUSANDTHS = "BHD JOD KWD OMR TND".split(" ");
 const placesOf = (currency: string) =>
   WHOLE.includes(currency) ? 0 : THOUSANDTHS.includes(currency) ? 3 : 2;
 
-/** Null where cards can't be charged this amount exactly. */
+/** Returns null if Stripe can't charge exactly this amount. */
 export function toStripeAmount(minor: number, currency: string, digits: number): number | null {
   const places = placesOf(currency);
   const amount = BigInt(minor) * 10n ** BigInt(places);
   const unit = 10n ** BigInt(digits);
-  // Of thousandths the last digit has to be zero.
+  // With three decimals, Stripe requires a zero at the end.
   const isExact = amount % unit === 0n && (places !== 3 || (amount / unit) % 10n === 0n);
   return isExact ? Number(amount / unit) : null;
 }

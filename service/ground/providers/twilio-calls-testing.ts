@@ -1,4 +1,4 @@
-/** What a Twilio account knows of calls, and the function that answers them there, run as Twilio runs it. */
+/** A fake of Twilio's calls for tests. It runs the function that answers calls like Twilio does. */
 import { randomBytes } from "node:crypto";
 import type { Context, Hono } from "hono";
 import type { FakeTwilio } from "./twilio-testing.ts";
@@ -12,32 +12,32 @@ export interface FakeLeg {
   status: string;
   start_time: string;
   duration: string;
-  /** Where it asks for instructions. */
+  /** The address that gives instructions. */
   url?: string;
   answered_by?: string;
 }
 
 export interface FakeCalls {
-  /** The real time, without it. */
+  /** The real time by default. */
   now?: () => Date;
   legs: FakeLeg[];
   recordings: { sid: string; call_sid: string; status: string; duration: string }[];
-  /** What legs were told to do from then on, the newest first. */
+  /** New instructions for legs, the newest first. */
   told: { sid: string; instructions: string }[];
   /** How often. */
   deployed: number;
-  /** By what calls are answered. */
+  /** What answers calls. */
   variables: Record<string, string>;
   source?: string;
-  /** By path: what only the function reads. */
+  /** Private files, by path. */
   files: Record<string, string>;
-  /** Somebody calls, or a step of the call is over: what the function says to do. */
+  /** Simulates a call or its next step. Returns the function's instructions. */
   answer(this: FakeCalls, event: Record<string, string>): Promise<string>;
 }
 
 export const sid = (kind: string) => kind + randomBytes(16).toString("hex");
 
-/** An MP3 of so many seconds in which nobody speaks. */
+/** Returns a silent MP3 of this length. */
 export const silence = (seconds: number): Buffer =>
   Buffer.concat(
     Array(Math.round(seconds * 38.28)).fill(
@@ -54,7 +54,7 @@ type Handler = (
   callback: (fault: unknown, reply: Reply) => void,
 ) => void;
 
-/** In bytes, with what Twilio adds. */
+/** In bytes, including what Twilio adds. */
 const LARGEST_CONTEXT = 3 * 1024;
 const ADDED = 500;
 
@@ -88,7 +88,7 @@ export async function answersOf(this: FakeCalls, event: Record<string, string>):
   return reply.body;
 }
 
-/** It was taken, and nobody hears of it. */
+/** The request is carried out, but its reply is lost. */
 export function breakOff(c: Context): Response {
   (c.env as { incoming: { socket: { destroy(): void } } }).incoming.socket.destroy();
   return new Response();
@@ -111,7 +111,7 @@ export function serveCalls(app: Hono, fake: FakeTwilio, now: () => Date): void {
       url,
     };
     calls.legs.unshift(leg);
-    // They say something at once.
+    // These speak at once.
     calls.recordings.unshift({
       sid: sid("RE"),
       call_sid: leg.sid,
@@ -174,7 +174,10 @@ export function serveCalls(app: Hono, fake: FakeTwilio, now: () => Date): void {
   }
 }
 
-/** Files and functions are there as soon as they are deployed. The last one that was deployed answers calls. */
+/**
+ * A fake of Twilio's hosting. Files are available as soon as they are deployed. The function that was deployed last
+ * answers calls.
+ */
 export function serveHosting(app: Hono, calls: FakeCalls): void {
   let services: { sid: string }[] = [];
   const places = new Map<string, { sid: string; domain_name: string; build_sid: string | null }>();

@@ -1,4 +1,4 @@
-/** Calls at Twilio. Each party's side of one is a call of its own there, a leg here. */
+/** Makes and reads calls at Twilio. There, each participant's side is a call of its own, which is called a leg here. */
 import { z } from "zod";
 import { Refusal } from "../refusal.ts";
 import { type Twilio, text } from "./twilio.ts";
@@ -13,7 +13,10 @@ const leg = z.object({
   start_time: text,
   date_created: text,
   duration: text,
-  /** What Twilio has heard, where `placeThrough` had it find that out (`isMachine` in `phone/answering/function.ts`). */
+  /**
+   * Whether a person or a machine answered, if the call was made by `placeThrough` (see `isMachine` in
+   * `phone/answering/function.ts`).
+   */
   answered_by: text,
 });
 export type Leg = z.output<typeof leg>;
@@ -29,23 +32,23 @@ const key = made.extend({ secret: z.string() });
 
 export interface CallRecording {
   callSid: string;
-  /** "completed" when it can be fetched. */
+  /** "completed" if it can be downloaded. */
   status: string;
   seconds: number;
-  /** Of the recording at Twilio; its sound is an MP3. */
+  /** The path of the recording at Twilio. With ".mp3" it is the sound. */
   path: string;
 }
 
-/** Clocks differ a little. */
+/** Allows for small differences between clocks. */
 const JUST_NOW = 20_000;
 
 const RECORDING = /^\/2010-04-01\/Accounts\/\w+\/Recordings\/\w+$/;
 
-/** Of the account itself, or of one under it. */
+/** `accountSid` can also be a subaccount. */
 export function callsOf(twilio: Twilio, accountSid = twilio.login.accountSid) {
   const root = `/2010-04-01/Accounts/${accountSid}`;
 
-  /** Where the answer is lost, the list of calls tells whether it rings. */
+  /** Starts a call. If Twilio's reply is lost, this looks in the list of calls whether the phone rings. */
   async function ring(form: { From: string; To: string } & Record<string, string>) {
     const since = Date.now() - JUST_NOW;
     try {
@@ -66,13 +69,13 @@ export function callsOf(twilio: Twilio, accountSid = twilio.login.accountSid) {
 
   return {
     leg: (sid: string) => twilio.call("api", `${root}/Calls/${sid}.json`, leg),
-    /** From that day on, the newest first. */
+    /** Returns the calls since a day, the newest first. */
     since: (day: Date) =>
       twilio.list(leg, "calls", `${root}/Calls.json`, {
         "StartTime>": day.toISOString().slice(0, 10),
         PageSize: "1000",
       }),
-    /** Those from or to somebody that aren't over yet. */
+    /** Returns the running calls from or to a number. */
     async goingOn(whose: { From: string } | { To: string }): Promise<Leg[]> {
       const found = await twilio.list(leg, "calls", `${root}/Calls.json`, {
         ...whose,
@@ -80,13 +83,13 @@ export function callsOf(twilio: Twilio, accountSid = twilio.login.accountSid) {
       });
       return found.filter(({ status }) => status === "in-progress");
     },
-    /** Those that a leg called. */
+    /** Returns the legs that this leg has called. */
     calledBy: (sid: string) =>
       twilio.list(leg, "calls", `${root}/Calls.json`, { ParentCallSid: sid }),
-    /** Rings at once, and says and does what the instructions (TwiML) tell. */
+    /** Calls a number at once and runs the instructions (TwiML). */
     place: (from: string, to: string, instructions: string) =>
       ring({ From: from, To: to, Twiml: instructions }),
-    /** The same once a voicemail has beeped, or a person has said hello. */
+    /** Runs the instructions only after a voicemail has beeped or a person has answered. */
     placeAfterBeep: (from: string, to: string, instructions: string) =>
       ring({
         From: from,
@@ -94,7 +97,10 @@ export function callsOf(twilio: Twilio, accountSid = twilio.login.accountSid) {
         Twiml: instructions,
         MachineDetection: "DetectMessageEnd",
       }),
-    /** Asks that address for instructions once somebody, or the voicemail's beep, is there, and tells it which. */
+    /**
+     * When a person or a voicemail has answered, Twilio requests the instructions from `address`, and tells it which
+     * of the two.
+     */
     placeThrough: (from: string, to: string, address: string) =>
       ring({
         From: from,
@@ -102,12 +108,12 @@ export function callsOf(twilio: Twilio, accountSid = twilio.login.accountSid) {
         Url: address,
         MachineDetection: "DetectMessageEnd",
       }),
-    /** Has a leg follow these from now on. Whom it talked with goes on by itself, or hangs up. */
+    /** Gives a leg new instructions. The other participant continues alone, or hangs up. */
     redirect: (sid: string, instructions: string) =>
       twilio.call("api", `${root}/Calls/${sid}.json`, made, { Twiml: instructions }),
     end: (sid: string) =>
       twilio.call("api", `${root}/Calls/${sid}.json`, made, { Status: "completed" }),
-    /** Of one call, or all from that day on. */
+    /** Returns the recordings of one call, or all since a day. */
     async recordings(of: string | Date): Promise<CallRecording[]> {
       const isCall = typeof of === "string";
       const found = await twilio.list(
@@ -125,17 +131,20 @@ export function callsOf(twilio: Twilio, accountSid = twilio.login.accountSid) {
     },
     sound: ({ path }: Pick<CallRecording, "path">) =>
       twilio.content(twilio.apiAddress(`${path}.mp3`)),
-    /** A restored backup may call anything a recording, also a number, or what lies at somebody else's. */
+    /**
+     * Deletes a recording. Checks the path first, because a restored backup could contain the path of something else,
+     * such as a phone number.
+     */
     async forget(path: string): Promise<void> {
       if (RECORDING.test(path)) await twilio.remove("api", `${path}.json`);
     },
-    /** Fails where one of the two is gone. */
+    /** Throws if the key or the application was deleted. */
     login: (keySid: string, applicationSid: string) =>
       Promise.all([
         twilio.call("api", `${root}/Keys/${keySid}.json`, made),
         twilio.call("api", `${root}/Applications/${applicationSid}.json`, made),
       ]),
-    /** What signs the tokens of the app, and where its calls ask what to do. */
+    /** The key signs tokens for the app, and the application holds the address that controls its calls. */
     addKey: () => twilio.call("api", `${root}/Keys.json`, key, { FriendlyName: "Halvery calls" }),
     removeKey: (sid: string) => twilio.remove("api", `${root}/Keys/${sid}.json`),
     addApplication: (address: string) =>

@@ -1,9 +1,9 @@
-/** What Twilio's error numbers mean to the user, and to screens that decide by a code. */
+/** Turns Twilio's error numbers into messages and error codes. */
 import { z } from "zod";
 import type { RefusalCode } from "../../../domain/errors.ts";
 import { type Refusal, refuse } from "../refusal.ts";
 
-/** Why a text didn't arrive, where Twilio tells nothing but a number. */
+/** Why a text didn't arrive. Twilio sends only a number. */
 export const DELIVERY_FAULTS: Readonly<Record<string, string>> = {
   30003: "The phone is switched off or out of reach.",
   30004: "The phone or its carrier blocks texts from this number.",
@@ -64,7 +64,7 @@ export function refusalOf(status: number, reply: unknown): Refusal {
     );
   }
   if (status === 429) return refuse(...TOO_FAST);
-  // Some speak of paths, which tell a user nothing.
+  // Some messages only name a path, which doesn't help the user.
   const words = /\/\d{4}-\d\d-\d\d\/|\/v\d\//.test(message) ? "" : message;
   return refuse("TWILIO_REFUSED", words || `Twilio refused this (${status}).`, {
     twilio_code: code,

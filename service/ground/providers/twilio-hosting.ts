@@ -1,4 +1,4 @@
-/** What a Twilio account runs and keeps for everybody to fetch: functions and files, in services with an address each. */
+/** Uploads functions and files to the user's Twilio account, where Twilio runs and serves them. */
 import { setTimeout as pause } from "node:timers/promises";
 import { z } from "zod";
 import { refuse } from "../refusal.ts";
@@ -25,9 +25,8 @@ export type Place = z.output<typeof environment>;
 
 export interface HostedFile {
   kind: "Assets" | "Functions";
-  /** Begins with a slash. */
   path: string;
-  /** Twilio alone may ask for what is protected, and only the functions beside it read what is private. */
+  /** Protected files are only for requests from Twilio, and private ones only for the functions beside them. */
   visibility: "public" | "protected" | "private";
   type: string;
   content: Uint8Array | string;
@@ -38,7 +37,7 @@ export interface Versions {
   FunctionVersions?: string[];
 }
 
-/** Of each Twilio account one at a time: every build holds all that its service has. */
+/** Runs one upload at a time per Twilio account, because each build contains all files of its service. */
 const underWay = new Map<string, Promise<unknown>>();
 
 export function inTurn<T>({ login }: Twilio, work: () => Promise<T>): Promise<T> {
@@ -64,18 +63,18 @@ export async function addService(twilio: Twilio, name: string, title: string): P
 export const removeService = (twilio: Twilio, service: string) =>
   twilio.remove(HOST, `/v1/Services/${service}`);
 
-/** A service has one place where it runs. */
+/** Returns the environment in which a service runs. Each service has one. */
 export async function placeOf(twilio: Twilio, service: string, name: string): Promise<Place> {
   const path = `/v1/Services/${service}/Environments`;
   const [known] = (await twilio.call(HOST, path, environments)).environments;
   return known ?? (await twilio.call(HOST, path, environment, { UniqueName: name }));
 }
 
-/** Answers the version, which is there once it is deployed. */
+/** Uploads a file and returns its version. It isn't available before `deploy`. */
 export async function upload(twilio: Twilio, service: string, wanted: HostedFile): Promise<string> {
   const { kind, path, visibility, type, content } = wanted;
   const parent = `/v1/Services/${service}/${kind}`;
-  // One that has changed is a version of the same file: a service holds only so many.
+  // A changed file becomes a new version of the same file, because the number of files is limited.
   const file =
     (await fileNamed(twilio, service, kind, path)) ??
     (await twilio.call(HOST, parent, sid, { FriendlyName: path.slice(1) }));
@@ -88,7 +87,7 @@ export async function upload(twilio: Twilio, service: string, wanted: HostedFile
   return (await twilio.call("serverless-upload", versions, sid, form)).sid;
 }
 
-/** With all that it ever held, also what no longer runs. */
+/** Deletes a file with all its versions. */
 export async function removeFile(
   twilio: Twilio,
   service: string,
@@ -105,7 +104,7 @@ async function fileNamed(twilio: Twilio, service: string, kind: string, path: st
   return [...assets, ...functions].find(({ friendly_name }) => friendly_name === path.slice(1));
 }
 
-/** The files of what runs there now. */
+/** Returns the versions of the files that are deployed now. */
 export async function deployedAssets(
   twilio: Twilio,
   service: string,
@@ -117,7 +116,7 @@ export async function deployedAssets(
   return (asset_versions ?? []).map((version) => version.sid);
 }
 
-/** Puts these versions in the place of all that ran there. */
+/** Deploys these versions. They replace everything that was deployed before. */
 export async function deploy(
   twilio: Twilio,
   service: string,
@@ -138,7 +137,6 @@ export async function deploy(
   await twilio.call(HOST, deployments, sid, { BuildSid: next.sid });
 }
 
-/** Of the variables that are set there. */
 export async function variableNames(
   twilio: Twilio,
   { service, place }: { service: string; place: string },
@@ -147,7 +145,7 @@ export async function variableNames(
   return (await twilio.call(HOST, path, variables)).variables.map(({ key }) => key);
 }
 
-/** Sets a variable of the functions there, which holds from their next call on. Without a value it goes. */
+/** Sets a variable of the functions, or deletes it if there is no value. It applies from the next call on. */
 export async function setVariable(
   twilio: Twilio,
   { service, place }: { service: string; place: string },

@@ -1,7 +1,7 @@
 /**
- * Pictures that Twilio is to send have to lie where anyone can fetch them. Where the service can't be reached from
- * outside, they go to the user's Twilio account for a day or two: each day has a service of assets there, and the older
- * ones are deleted.
+ * Uploads pictures for texts, because Twilio has to download them from a public address. If the service has none, the
+ * pictures go to the user's Twilio account for a day or two. Each day has its own service there, and older ones are
+ * deleted.
  */
 import { DAY_MS } from "../../../domain/durations.ts";
 import type { Twilio } from "./twilio.ts";
@@ -17,7 +17,7 @@ import {
 } from "./twilio-hosting.ts";
 
 export interface Picture {
-  /** Nobody can guess it. */
+  /** Must be impossible to guess. */
   name: string;
   type: string;
   content: Uint8Array;
@@ -25,7 +25,7 @@ export interface Picture {
 
 const PREFIX = "halvery-pictures-";
 
-/** Answers the picture's address. */
+/** Returns the picture's address. */
 export function hostPicture(
   twilio: Twilio,
   { name, type, content }: Picture,

@@ -1,4 +1,4 @@
-/** A Twilio account that remembers, for tests: one address takes the place of all its hosts. */
+/** A fake Twilio account for tests. One address replaces all of Twilio's hosts. */
 import { randomBytes } from "node:crypto";
 import type { AddressInfo } from "node:net";
 import { serve } from "@hono/node-server";
@@ -25,7 +25,7 @@ interface FakeText {
   date_sent: string;
   num_media: string;
   num_segments: string;
-  /** The addresses of the pictures that were to be sent. */
+  /** The addresses of the pictures to send. */
   pictures: string[];
 }
 
@@ -33,18 +33,20 @@ export interface FakeTwilio {
   env: { TWILIO_URL: string };
   login: { account_sid: string; auth_token: string };
   texts: FakeText[];
-  /** By phone number: where texts and calls to it go. */
+  /** Where texts and calls go, by phone number. */
   numbers: Map<string, { sid: string; sms_url: string; voice_url?: string }>;
   calls: FakeCalls;
-  /** Somebody writes to one of the numbers. */
+  /** Simulates a text to one of the numbers. */
   receive(from: string, body: string, media?: number): FakeText;
-  /** Takes a text without our having heard of it. */
+  /** Adds a text without a webhook. */
   take(text: Pick<FakeText, "from" | "to" | "body">): FakeText;
-  /** What the next text or call meets: a refusal with Twilio's code, or a connection that breaks after it was taken. */
+  /**
+   * What happens to the next text or call: an error with Twilio's code, or a connection that breaks after the request
+   * was accepted.
+   */
   next?: { refuse: number } | "break";
-  /** Whether it has the pictures of texts. */
   hasMedia: boolean;
-  /** What becomes of all that is asked: "refused" when the user has changed the Auth Token there. */
+  /** How it replies to all requests: "refused" if the user has changed the Auth Token. */
   state: "there" | "refused" | "away";
 }
 

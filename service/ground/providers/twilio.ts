@@ -1,6 +1,6 @@
 /**
- * Twilio's REST interface with the user's own account. `TWILIO_URL` puts one address in the place of all its hosts.
- * Whatever it refuses is a refusal of ours; a request whose fate is open is refused with MAYBE_SENT.
+ * Uses Twilio's API with the user's own account. `TWILIO_URL` replaces the addresses of all its hosts. If it is
+ * unknown whether a request was carried out, the error code is MAYBE_SENT.
  */
 import { createHmac, timingSafeEqual } from "node:crypto";
 import { z } from "zod";
@@ -13,7 +13,7 @@ export interface TwilioLogin {
   authToken: string;
 }
 
-/** Left out or null, it is empty. */
+/** Missing values and null become an empty text. */
 export const text = z
   .string()
   .nullish()
@@ -49,7 +49,7 @@ const offer = z.object({
   phone_number: z.string(),
   locality: z.string().nullish(),
   region: z.string().nullish(),
-  // Written in capitals or not, depending on the list.
+  // The names are in capitals in some lists.
   capabilities: z
     .record(z.string(), z.unknown())
     .nullish()
@@ -95,7 +95,7 @@ export interface TextToSend {
   to: string;
   body: string;
   pictures: string[];
-  /** Where Twilio tells what became of it. */
+  /** Twilio reports the delivery to this address. */
   statusCallback?: string;
 }
 
@@ -144,11 +144,11 @@ export function twilioOf(env: Record<string, string | undefined>, login: TwilioL
     const reply = schema.safeParse(await response.json().catch(() => null));
     if (reply.success) return reply.data;
     console.error("[twilio] A reply that can't be read:", reply.error.message);
-    // It was carried out all the same.
+    // The request was carried out even though its reply can't be read.
     throw form ? open() : unreachable();
   }
 
-  /** All pages of a list, until one holds nothing that is wanted any more. */
+  /** Returns all pages of a list, up to a limit. */
   async function list<S extends z.ZodType>(
     schema: S,
     name: string,
@@ -158,7 +158,7 @@ export function twilioOf(env: Record<string, string | undefined>, login: TwilioL
     const page = z.object({ [name]: z.array(schema), next_page_uri: z.string().nullish() });
     const found: z.output<S>[] = [];
     let next: string | null | undefined = `${path}?${new URLSearchParams(query)}`;
-    // With anything but a path the address would lead elsewhere, and take the sign-in along.
+    // Follow only paths. A full address could send the login to another host.
     for (let pages = 0; next?.startsWith("/") && pages < MOST_PAGES; pages++) {
       const reply: Record<string, unknown> = await call(page, base("api") + next);
       found.push(...(reply[name] as z.output<S>[]));
@@ -169,16 +169,16 @@ export function twilioOf(env: Record<string, string | undefined>, login: TwilioL
 
   return {
     login,
-    /** For the parts of Twilio that have a file of their own. */
+    /** Used by the other files for Twilio. */
     call: <S extends z.ZodType>(host: string, path: string, schema: S, form?: Form | FormData) =>
       call(schema, base(host) + path, form),
     list,
     apiAddress: (path: string) => base("api") + path,
-    /** What somebody else is to fetch from one of the account's own addresses there. */
+    /** Returns the address of a domain that Twilio hosts for the account. */
     hosted: (domain: string) => `${URL.parse(base("api"))?.protocol}//${domain}`,
     remove: (host: string, path: string) => request(base(host) + path, { method: "DELETE" }),
     account: () => call(account, `${base("api")}${own}.json`),
-    /** Those under it that are in use. */
+    /** Returns the active subaccounts. */
     async subaccounts(): Promise<TwilioAccount[]> {
       const all = await list(account, "accounts", `${root}.json`, { PageSize: "100" });
       return all.filter(({ sid, status }) => sid !== login.accountSid && status === "active");
@@ -186,24 +186,24 @@ export function twilioOf(env: Record<string, string | undefined>, login: TwilioL
     balance: () =>
       call(z.object({ balance: text, currency: text }), `${base("api")}${own}/Balance.json`),
 
-    /** The numbers of the account or of one under it; with a number only that one. */
+    /** Returns the numbers of an account or subaccount, or only the given number. */
     async numbers(accountSid = login.accountSid, phoneNumber?: string): Promise<OwnedNumber[]> {
       const path = `${root}/${accountSid}/IncomingPhoneNumbers.json`;
       const found = await list(owned, "incoming_phone_numbers", path, {
         PageSize: "1000",
         ...(phoneNumber && { PhoneNumber: phoneNumber }),
       });
-      // Twilio takes a part of a number for the whole.
+      // Twilio also returns numbers that only contain the given one.
       return found.filter(({ phone_number }) => !phoneNumber || phone_number === phoneNumber);
     },
     configure: ({ account_sid, sid }: Pick<OwnedNumber, "account_sid" | "sid">, form: Form) =>
       call(owned, `${base("api")}${root}/${account_sid}/IncomingPhoneNumbers/${sid}.json`, form),
-    /** The number is gone for good. */
+    /** Gives the number back for good. */
     release: ({ account_sid, sid }: Pick<OwnedNumber, "account_sid" | "sid">) =>
       request(`${base("api")}${root}/${account_sid}/IncomingPhoneNumbers/${sid}.json`, {
         method: "DELETE",
       }),
-    /** Spends money. */
+    /** Buys a number, which costs money. */
     buy: (phoneNumber: string, form: Form = {}) =>
       call(owned, `${base("api")}${own}/IncomingPhoneNumbers.json`, {
         PhoneNumber: phoneNumber,
@@ -226,14 +226,14 @@ export function twilioOf(env: Record<string, string | undefined>, login: TwilioL
       call(message, `${base("api")}${root}/${accountSid}/Messages.json`, {
         From: from,
         To: to,
-        // A picture needs no words.
+        // A text with a picture may have no words.
         ...(body && { Body: body }),
         MediaUrl: pictures,
         StatusCallback: statusCallback,
       }),
     message: (accountSid: string, sid: string) =>
       call(message, `${base("api")}${root}/${accountSid}/Messages/${sid}.json`),
-    /** Those from that day on, the newest first. */
+    /** Returns messages since a day, the newest first. */
     messages: (accountSid: string, between: { to?: string; from?: string }, since: Date) =>
       list(message, "messages", `${root}/${accountSid}/Messages.json`, {
         ...(between.to && { To: between.to }),
@@ -241,7 +241,7 @@ export function twilioOf(env: Record<string, string | undefined>, login: TwilioL
         "DateSent>": since.toISOString().slice(0, 10),
         PageSize: "200",
       }),
-    /** The pictures and files of a text, with the addresses of their content. */
+    /** Returns the attachments of a text, with the addresses of their content. */
     async media(accountSid: string, messageSid: string) {
       const path = `${root}/${accountSid}/Messages/${messageSid}/Media.json`;
       const found = await list(media, "media_list", path);
@@ -250,7 +250,7 @@ export function twilioOf(env: Record<string, string | undefined>, login: TwilioL
         address: base("api") + uri.replace(/\.json$/, ""),
       }));
     },
-    /** Only Twilio's own addresses get the sign-in, whatever a request named. */
+    /** Downloads a file. Sends the login only to Twilio's own address. */
     async content(address: string): Promise<Uint8Array> {
       if (URL.parse(address)?.origin !== URL.parse(base("api"))?.origin) {
         throw refuse("NOT_FOUND", "This file doesn't lie at Twilio.");
@@ -260,7 +260,7 @@ export function twilioOf(env: Record<string, string | undefined>, login: TwilioL
   };
 }
 
-/** Whether Twilio sent a request: its signature covers the full address and all fields. */
+/** Checks that Twilio has sent a request. The signature covers the full address and all fields. */
 export function isSignedByTwilio(
   authToken: string,
   address: string,

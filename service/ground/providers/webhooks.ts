@@ -1,13 +1,14 @@
 /**
- * Posts to addresses that users choose: of their webhooks, and of workflows.
+ * Sends requests to addresses that users choose, for webhooks and workflows:
  *
  *   const { status, reply } = await post(service, { url, body, secret, headers: { "X-HV-Event": name } });
  *
- * With the causes of what it tells, it goes on where the receiver is an account, too: two that copy records to and fro
- * stop. Whoever takes in posts reads them with `causesIn`, and writes with `causedBy(tx, causes)`.
+ * Sends the causes of the event along. If the receiver is a Halvery account too, this stops two accounts from
+ * updating each other for ever. Code that receives such requests reads the causes with `causesIn`, and writes with
+ * `causedBy(tx, causes)`.
  *
- * The address is looked up and checked in the moment of connecting, and no redirect is followed: what a name leads to may
- * change in between. On a shared service nothing within its network can be reached.
+ * The address is checked at the moment of connecting, and redirects aren't followed, because a name may lead
+ * somewhere else a moment later. A shared service never connects to its own network.
  */
 
 import { createHmac } from "node:crypto";
@@ -23,28 +24,31 @@ import { addressesByName, assertAllowed } from "./private-network.ts";
 
 export interface Post {
   url: string;
-  /** "POST" without one. */
+  /** "POST" by default. */
   method?: string;
   body: string;
   headers?: Record<string, string>;
-  /** Signs the body, as `X-HV-Signature`. */
+  /** Signs the body in the header `X-HV-Signature`. */
   secret?: string;
   causes?: readonly string[];
 }
 
 export interface Answer {
   status: number;
-  /** Its beginning. */
+  /** The beginning of the reply. */
   reply: string;
 }
 
-/** How long it takes until a post is tried again that nobody took. After the last one it is given up. */
+/** The pauses between tries if nobody accepts the request. After the last one it is given up. */
 export const TRIED_AFTER = [1, 5, 30, 120, 720].map((minutes) => minutes * MINUTE_MS);
 
 const PATIENCE = 15_000;
 const MOST_KEPT = 4_096;
 
-/** Refuses with MAYBE_SENT where it may have arrived all the same. Any answer is one, also "500". */
+/**
+ * Sends a request. Any reply counts as delivered, even status 500. Throws with MAYBE_SENT if it is unknown whether
+ * the request has arrived.
+ */
 export async function post(service: Service, wanted: Post): Promise<Answer> {
   const url = assertAddress(service, wanted.url);
   const body = Buffer.from(wanted.body);
@@ -79,7 +83,7 @@ export const causesIn = (headers: Headers): string[] =>
 interface Chat {
   host: RegExp;
   body(line: string): object;
-  /** Calls nobody, and leads nowhere under another name. */
+  /** Makes mentions harmless, and links with a hidden target. */
   plain(words: string): string;
 }
 
@@ -93,7 +97,7 @@ const CHATS: Chat[] = [
   {
     host: /(^|\.)discord(app)?\.com$/,
     body: (line) => ({ content: line.slice(0, 2_000) }),
-    // An unseen letter stands between the sign and whom it would call.
+    // An invisible character after the sign stops the mention.
     plain: (words) =>
       words
         .replace(/@(?=everyone|here)/gi, "@\u200b")
@@ -107,17 +111,23 @@ const chatAt = (address: string): Chat | undefined => {
   return CHATS.find((chat) => chat.host.test(host));
 };
 
-/** Slack and Discord take nothing but a line to show, in shapes of their own. */
+/**
+ * Returns the body for Slack and Discord, which accept only a line of text, each in its own format. Undefined for
+ * other hosts.
+ */
 export function chatBody(address: string, line: string): string | undefined {
   const body = chatAt(address)?.body(line);
   return body && JSON.stringify(body);
 }
 
-/** For what strangers may have written: in chats, some of it would act. What the user writes into a workflow may. */
+/**
+ * Returns a function that escapes text from strangers for the chat at this address. The user's own text in a workflow
+ * needs no escaping.
+ */
 export const plainAt = (address: string): ((words: string) => string) =>
   chatAt(address)?.plain ?? ((words) => words);
 
-/** What can be told without looking a name up; the rest is checked when it is posted to. */
+/** Checks an address as far as possible without a DNS lookup. `post` checks the rest. */
 export function assertAddress(service: Service, address: string): URL {
   const url = URL.parse(address.trim());
   if (!url || !/^https?:$/.test(url.protocol)) {
@@ -132,7 +142,7 @@ const hostOf = ({ hostname }: URL) => hostname.replace(/^\[|\]$/g, "");
 
 const portIn = ({ port, protocol }: URL) => Number(port || (protocol === "https:" ? 443 : 80));
 
-/** Answers what a name leads to at this moment, which is then connected to. */
+/** Looks up a host name and checks its addresses. The connection then uses exactly these. */
 const checkedLookup =
   (service: Service, port: number, byName: string[]): LookupFunction =>
   (host, options, done) => {
@@ -162,14 +172,14 @@ async function exchange(
 ): Promise<Answer> {
   const request = url.protocol === "https:" ? requestHttps : requestHttp;
   const byName = await addressesByName(service);
-  // No name is looked up for these.
+  // Node doesn't call `lookup` for IP addresses.
   const host = hostOf(url);
   if (isIP(host)) assertAllowed(service, host, portIn(url), byName);
   return new Promise((resolve, reject) => {
     const options = {
       method,
       headers,
-      // A connection that was kept would lead to where the name led before.
+      // An old connection would lead to the host's former address.
       agent: false,
       lookup: checkedLookup(service, portIn(url), byName),
       signal: AbortSignal.timeout(PATIENCE),
@@ -188,7 +198,7 @@ async function exchange(
         if (size >= MOST_KEPT) finish();
       });
       response.on("end", finish);
-      // The status is known, so it has arrived.
+      // The status has arrived, so the request has, too.
       response.on("error", finish);
     });
     sent.on("error", reject);

@@ -1,6 +1,6 @@
 /**
- * Meetings in the user's own Zoom account, by the keys of an app that the user made there. `ZOOM_API_URL` and
- * `ZOOM_LOGIN_URL` name other addresses.
+ * Schedules meetings in the user's own Zoom account, with the keys of an app that the user made there. `ZOOM_API_URL`
+ * and `ZOOM_LOGIN_URL` set other addresses.
  */
 import { z } from "zod";
 import { refuse } from "../refusal.ts";
@@ -9,7 +9,7 @@ export interface ZoomLogin {
   accountId: string;
   clientId: string;
   clientSecret: string;
-  /** The address of whom meetings are scheduled as. */
+  /** The email address of the meetings' host. */
   user: string;
 }
 
@@ -21,11 +21,11 @@ interface ZoomMeeting {
 
 export interface Zoom {
   whoAmI(): Promise<{ email: string; name: string | null }>;
-  /** Where guests join. */
+  /** `url` is the link for guests. */
   makeMeeting(meeting: ZoomMeeting): Promise<{ id: string; url: string }>;
-  /** Whether it is still there. Changes of meetings are limited to 100 a day, and this isn't. */
+  /** True if the meeting still exists. Zoom limits changes to 100 a day, but not this request. */
   hasMeeting(id: string): Promise<boolean>;
-  /** False when it was deleted there. */
+  /** Returns false if the meeting was deleted at Zoom. */
   changeMeeting(id: string, meeting: ZoomMeeting): Promise<boolean>;
   removeMeeting(id: string): Promise<void>;
 }
@@ -40,7 +40,7 @@ const user = z.object({
   first_name: z.string().optional(),
   last_name: z.string().optional(),
 });
-/** What opens the meeting as its host stays with Zoom. */
+/** Leaves out the host's own link, because it isn't needed here. */
 const made = z.object({ id: z.union([z.number(), z.string()]), join_url: z.url() });
 
 export function zoomOf(env: Record<string, string | undefined>, login: ZoomLogin): Zoom {
