@@ -1,43 +1,50 @@
+import { readdirSync } from "node:fs";
+import { join } from "node:path";
+import { DatabaseSync } from "node:sqlite";
+import type { Page } from "playwright-core";
 import { expect, test, vi } from "vitest";
 import { longWork, runningWork } from "../account/long-work.ts";
 import { signInAs } from "../account/testing.ts";
 import { cancelQuitting, mayQuit } from "./quitting.ts";
-import { newDataDir, startProgram } from "./testing.ts";
+import { newDataDir, signedUpPage, startProgram } from "./testing.ts";
 
-/** Returns code for the page. It starts to import so many contacts, and waits until the first ones are stored. */
-const importing = (count: number) => `
-  const rows = Array.from({ length: ${count} }, (_, i) => "P" + i + ",p" + i + "@example.com");
-  const bytes = new TextEncoder().encode(["Name,Email", ...rows].join("\\n"));
-  api.import.fileBuffer(bytes, "people.csv", { 0: "Name", 1: "Email" }, "list", 0, [], null).catch(() => {});
-  while ((await api.contacts.count()) === 0) await new Promise((later) => setTimeout(later, 20));
-`;
-const inPage = (code: string) => `(async () => { ${code} })()`;
+/** Starts an import that can't finish before the returned function is called, because the account's database is locked. */
+async function importPeople(page: Page, dataDir: string): Promise<() => void> {
+  const accounts = join(dataDir, "service/accounts");
+  const account = readdirSync(accounts).find((name) => name.endsWith(".db")) ?? "";
+  const other = new DatabaseSync(join(accounts, account), { timeout: 60_000 });
+  other.exec("BEGIN IMMEDIATE");
+  await page.evaluate(`{
+    const bytes = new TextEncoder().encode("Name,Email\\nBen,ben@example.com");
+    // Don't wait for its end.
+    void api.import.fileBuffer(bytes, "people.csv", { 0: "Name", 1: "Email" }).catch(() => {});
+  }`);
+  const store = new DatabaseSync(join(dataDir, "crm.db"), { readOnly: true, timeout: 60_000 });
+  const marks = store.prepare("SELECT key FROM settings WHERE key LIKE 'session_work:%'");
+  await expect.poll(() => marks.all()).toHaveLength(1);
+  store.close();
+  return () => other.close();
+}
 
 test("quitting waits for an import, and after a crash the user sees what was interrupted", async () => {
   const dataDir = newDataDir();
   const first = startProgram(dataDir);
-  let page = await first.page();
-  await page.getByText("Sign in").first().waitFor();
-  await page.evaluate(
-    inPage(`
-      await api.auth.signUp("anna@example.com", "correct horse", "Anna");
-      await api.onboarding.complete();
-      ${importing(10_000)}
-    `),
-  );
+  let page = await signedUpPage(first);
+  let unlock = await importPeople(page, dataDir);
   first.process.kill("SIGTERM");
   await first.printed(/It is still importing people\.csv\./);
+  unlock();
   expect(await first.ended).toBe(0);
 
   const second = startProgram(dataDir);
   page = await second.page();
   await page.getByRole("heading", { level: 1 }).waitFor();
-  expect(await page.evaluate("api.contacts.count()")).toBe(10_000);
+  expect(await page.evaluate("api.contacts.count()")).toBe(1);
   expect(await page.getByText("Halvery ended").count()).toBe(0);
-  const all = "(await api.contacts.list()).map(({ id }) => id)";
-  await page.evaluate(inPage(`await api.contacts.bulkDelete(${all}); ${importing(10_000)}`));
+  unlock = await importPeople(page, dataDir);
   second.process.kill("SIGKILL");
   await second.ended;
+  unlock();
 
   page = await startProgram(dataDir).page();
   await page.getByText("Halvery ended while it was still importing people.csv.").waitFor();

@@ -104,7 +104,8 @@ async function freePorts(many: number): Promise<number[]> {
 }
 
 async function answers(port: number): Promise<void> {
-  for (let tries = 0; tries < 300; tries++) {
+  // Two minutes only end what hangs.
+  for (let tries = 0; tries < 1_200; tries++) {
     const socket = connect(port, "127.0.0.1");
     const isThere = await new Promise((resolve) => {
       socket.once("connect", () => resolve(true)).once("error", () => resolve(false));
