@@ -1,9 +1,10 @@
 /** Adds contacts to a campaign, each only once, even if its audience is read several times. */
-import { randomUUIDv7 } from "node:crypto";
+
 import { setImmediate } from "node:timers/promises";
 import type { AudienceFilter } from "../../../domain/api/campaigns/audience.ts";
 import { type Account, type Tx, update } from "../../ground/store/account.ts";
 import { writeInChunks } from "../../ground/store/chunks.ts";
+import { newId } from "../../ground/store/new-id.ts";
 import type { Db } from "../../ground/store/sqlite.ts";
 import { findCampaign, type SentCampaign } from "../campaigns.ts";
 import { firstChannel, variantsOf } from "../sending/steps.ts";
@@ -86,7 +87,7 @@ function addRecipients(tx: Tx, campaign: SentCampaign, people: NewRecipient[]): 
       `INSERT OR IGNORE INTO campaign_recipients
          (id, user_id, created_at, updated_at, campaign_id, contact_id, address, variant_id, due_at, joined_in)
        VALUES (?1, ?2, ?3, ?3, ?4, ?5, ?6, ?7, ?3, (SELECT status_id FROM contacts WHERE id = ?5))`,
-      randomUUIDv7(),
+      newId(),
       tx.userId,
       tx.now,
       id,

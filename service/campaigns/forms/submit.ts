@@ -1,6 +1,5 @@
 /** Turns a submitted form into a contact with tags, a note, a task and consents. */
 
-import { randomUUIDv7 } from "node:crypto";
 import type { LeadFormField, SubmissionEvent } from "../../../domain/api/campaigns/forms.ts";
 import { HOUR_MS } from "../../../domain/durations.ts";
 import { foldText } from "../../../domain/text.ts";
@@ -10,6 +9,7 @@ import { contactById, fullName, updateContact } from "../../contacts/contacts.ts
 import { insert, type Tx } from "../../ground/store/account.ts";
 import { actingAs } from "../../ground/store/acting.ts";
 import { recordChange } from "../../ground/store/change.ts";
+import { newId } from "../../ground/store/new-id.ts";
 import { timeAfter } from "../../ground/store/times.ts";
 import { findOrCreateTag, linkTag } from "../../tags/tags.ts";
 import { createNote } from "../../tasks/notes.ts";
@@ -55,7 +55,7 @@ export function submit(
   }
   for (const field of form.fields) recordConsents(tx, contact_id, form, field, answers[field.key]);
 
-  const id = randomUUIDv7();
+  const id = newId();
   insert(tx, "form_submissions", {
     id,
     form_id: form.id,

@@ -7,8 +7,9 @@
  *     return id;
  *   });
  */
-import { randomUUIDv7 } from "node:crypto";
+
 import { guardSql, type SqlProxy } from "./guard.ts";
+import { newId } from "./new-id.ts";
 import type { Connection, Db, Value } from "./sqlite.ts";
 import { cascadingLinks, clientAccess, joinedTables, type Tables } from "./tables.ts";
 
@@ -184,8 +185,7 @@ type Fields = Record<string, Value>;
 /** Adds a record, fills in the fields that all records have, and returns its id. */
 export function insert(tx: Tx, table: string, fields: Fields): string {
   const row: Fields = {
-    // These ids grow with time, so new records are next to each other in the file. That makes bulk work twice as fast.
-    id: randomUUIDv7(),
+    id: newId(),
     user_id: tx.userId,
     created_at: tx.now,
     updated_at: tx.now,

@@ -2,9 +2,10 @@
  * Records a change in the transaction that makes it: adds a line to the activity log, and an event. After the commit, the stored
  * events start webhooks, workflows and notices.
  */
-import { randomUUIDv7 } from "node:crypto";
+
 import type { EventPayloads, RecordEvent } from "../../../domain/events.ts";
 import { insert, type Tx } from "./account.ts";
+import { newId } from "./new-id.ts";
 
 /** Causes of an event that came from a public page, or from an unsigned request to a webhook. Anybody can use these. */
 export const GUEST = "guest";
@@ -54,7 +55,7 @@ export function recordChange<Event extends RecordEvent>(
     tx.run(
       `INSERT INTO events (id, name, entity_type, entity_id, payload, causes, created_at)
        VALUES (?, ?, ?, ?, ?, ?, ?)`,
-      randomUUIDv7(),
+      newId(),
       entry.event,
       entry.entity,
       entry.id,
