@@ -22,8 +22,8 @@ const PARTS = {
   shared: sharedFigures,
   years: yearsFigures,
 };
-const LONGEST = 20 * 60_000;
-const WIDTH = 84;
+const TIMEOUT_MS = 20 * 60_000;
+const NAME_WIDTH = 84;
 
 ensureBrowser();
 // Ends the measured programs together with this process.
@@ -31,7 +31,7 @@ for (const signal of ["SIGINT", "SIGTERM"]) process.once(signal, () => process.e
 setTimeout(() => {
   console.error("This takes too long, so it ends here.");
   process.exit(1);
-}, LONGEST).unref();
+}, TIMEOUT_MS).unref();
 
 const wanted = process.argv.slice(2);
 for (const [part, measure] of Object.entries(PARTS)) {
@@ -39,7 +39,7 @@ for (const [part, measure] of Object.entries(PARTS)) {
   for (const { name, value, most, unit } of await measure()) {
     const measured = `${value.toFixed(unit === "×" ? 1 : 0)} ${unit}`.padStart(8);
     const isFine = value <= most;
-    console.log(`${name.padEnd(WIDTH)} ${measured}  ${isFine ? "ok" : `more than ${most}`}`);
+    console.log(`${name.padEnd(NAME_WIDTH)} ${measured}  ${isFine ? "ok" : `more than ${most}`}`);
     if (!isFine) process.exitCode = 1;
   }
 }

@@ -22,21 +22,21 @@ const ROOT = join(import.meta.dirname, "..");
 const DIST = join(ROOT, "dist");
 const PAGE_SOURCES = ["renderer", "bridge", "domain", "vite.config.ts", "package-lock.json"];
 const SERVICE_SOURCES = ["service", "domain", "vite.service.ts", "package-lock.json"];
-const LONGEST_BUILD = 120_000;
+const BUILD_TIMEOUT_MS = 120_000;
 /** The folders that this process has used first. */
-const began = new Map<string, string>();
+const firstFolders = new Map<string, string>();
 /**
  * Open locks that keep other processes from deleting these folders. The system releases them when this process ends.
  */
-const uses = new Map<string, DatabaseSync>();
+const locks = new Map<string, DatabaseSync>();
 
 /**
  * Identifies the state of the sources. Reading all of them takes long, so it uses the folders that this process began
  * with.
  */
 export function versionOfSources(): string {
-  const page = began.get("production") ?? folderOf("production", PAGE_SOURCES);
-  const service = began.get("service") ?? folderOf("service", SERVICE_SOURCES);
+  const page = firstFolders.get("production") ?? folderOf("production", PAGE_SOURCES);
+  const service = firstFolders.get("service") ?? folderOf("service", SERVICE_SOURCES);
   return [page, service, stateOf(["main", "shell"])].join();
 }
 
@@ -47,19 +47,22 @@ export const isBuilt = (): boolean =>
 
 /** Returns the folder of the page's files. The gallery is a page for tests and developers. */
 export function builtPage(mode: "production" | "gallery" = "production"): string {
-  return built("the window's page", mode, PAGE_SOURCES, ["--mode", mode]);
+  return buildIfNeeded("the window's page", mode, PAGE_SOURCES, ["--mode", mode]);
 }
 
 /** Returns the file that starts the account service. */
 export function builtService(): string {
   const args = ["--config", "vite.service.ts"];
-  return join(built("the account service", "service", SERVICE_SOURCES, args), "service.mjs");
+  return join(
+    buildIfNeeded("the account service", "service", SERVICE_SOURCES, args),
+    "service.mjs",
+  );
 }
 
 /** Builds first if a source has changed. */
-function built(what: string, name: string, sources: string[], args: string[]): string {
+function buildIfNeeded(what: string, name: string, sources: string[], args: string[]): string {
   const folder = folderOf(name, sources);
-  if (!began.has(name)) began.set(name, folder);
+  if (!firstFolders.has(name)) firstFolders.set(name, folder);
   if (existsSync(folder)) return use(folder);
   try {
     mkdirSync(DIST, { recursive: true });
@@ -69,13 +72,13 @@ function built(what: string, name: string, sources: string[], args: string[]): s
   }
   // Several tests may start at the same time, and need only one build. The system releases the lock if a process is
   // killed.
-  const turn = new DatabaseSync(join(DIST, `${name}.lock`), { timeout: LONGEST_BUILD });
+  const turn = new DatabaseSync(join(DIST, `${name}.lock`), { timeout: BUILD_TIMEOUT_MS });
   try {
     turn.exec("BEGIN EXCLUSIVE");
     if (!existsSync(folder)) {
       console.log(`Building ${what}…`);
       if (!build(folder, args)) throw new Error(`Building ${what} failed.`);
-      removeFormer(name);
+      removeOldBuilds(name);
     }
     return use(folder);
   } finally {
@@ -87,11 +90,11 @@ const lockOf = (folder: string) => join(folder, "in-use");
 
 function use(folder: string): string {
   // Builds of earlier versions have no such file.
-  if (uses.has(folder) || !existsSync(lockOf(folder))) return folder;
+  if (locks.has(folder) || !existsSync(lockOf(folder))) return folder;
   const lock = new DatabaseSync(lockOf(folder));
   // Several readers share this lock until the transaction ends.
   lock.exec("BEGIN; SELECT * FROM sqlite_schema");
-  uses.set(folder, lock);
+  locks.set(folder, lock);
   return folder;
 }
 
@@ -141,7 +144,7 @@ function build(folder: string, args: string[]): boolean {
   return true;
 }
 
-function removeFormer(name: string): void {
+function removeOldBuilds(name: string): void {
   for (const entry of readdirSync(DIST)) {
     const former = join(DIST, entry);
     const isOld = entry.startsWith(`${name}-`) && Date.now() - statSync(former).mtimeMs > DAY_MS;

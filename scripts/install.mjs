@@ -25,15 +25,15 @@ const DIST = join(ROOT, "dist");
 /** The Node from the packages, which runs everything else. */
 export const NODE = join(PACKAGES, "node/bin", process.platform === "win32" ? "node.exe" : "node");
 /** This file exists while a process installs. The process updates it every second. */
-const TURN = join(DIST, "installing");
-const STALE = 20_000;
+const LOCK_FILE = join(DIST, "installing");
+const STALE_MS = 20_000;
 const OFFLINE =
   /\b(EAI_AGAIN|ENOTFOUND|ECONNREFUSED|ECONNRESET|ENETUNREACH|EHOSTUNREACH|ETIMEDOUT|ERR_SOCKET_TIMEOUT|FETCH_ERROR)\b/;
 
 /** `all` includes the packages that only developers need. */
 export function isInstalled(all = false) {
   const mark = readIfThere(join(PACKAGES, ".installed"));
-  return mark === markOf(true) || (!all && mark === markOf(false));
+  return mark === versionMark(true) || (!all && mark === versionMark(false));
 }
 
 /** Rejects with a message for the user. */
@@ -41,8 +41,8 @@ export async function install(all = false) {
   try {
     if (!isInstalled(all)) {
       mkdirSync(DIST, { recursive: true });
-      await inTurn(async () => {
-        if (!isInstalled(all)) await installAnew(all);
+      await withLock(async () => {
+        if (!isInstalled(all)) await installPackages(all);
       });
     }
   } catch (error) {
@@ -54,7 +54,7 @@ export async function install(all = false) {
   }
 }
 
-async function installAnew(all) {
+async function installPackages(all) {
   console.log("Installing packages. This takes a minute or two…");
   removeUnfinished();
   // The folder gets a new name, because an npm that is still running may write to the earlier one.
@@ -68,7 +68,7 @@ async function installAnew(all) {
     if (OFFLINE.test(reached.complaint)) throw reached;
     const done = await npm(folder, "ci", all ? "--include=dev" : "--omit=dev");
     if (done.code !== 0) throw done;
-    writeFileSync(join(folder, "node_modules/.installed"), markOf(all));
+    writeFileSync(join(folder, "node_modules/.installed"), versionMark(all));
     // Otherwise a power cut could leave empty files in the final folder.
     await run("sync", process.platform === "linux" ? ["-f", folder] : [], folder).catch(() => {});
     if (existsSync(PACKAGES)) renameSync(PACKAGES, join(folder, "former"));
@@ -88,14 +88,14 @@ function removeUnfinished() {
   }
 }
 
-/** Only one process installs, and the others wait. If it was killed, they continue after `STALE`. */
-async function inTurn(work) {
-  for (let waits = false; !take(); waits = true) {
+/** Only one process installs, and the others wait. If it was killed, they continue after `STALE_MS`. */
+async function withLock(work) {
+  for (let waits = false; !takeLock(); waits = true) {
     if (!waits) console.log("Another start is installing the packages. Waiting for it…");
     await pause(500);
   }
-  const leave = () => rmSync(TURN, { force: true });
-  const beat = setInterval(() => utimesSync(TURN, new Date(), new Date()), 1_000);
+  const leave = () => rmSync(LOCK_FILE, { force: true });
+  const beat = setInterval(() => utimesSync(LOCK_FILE, new Date(), new Date()), 1_000);
   process.once("exit", leave);
   try {
     await work();
@@ -106,14 +106,14 @@ async function inTurn(work) {
   }
 }
 
-function take() {
+function takeLock() {
   try {
-    writeFileSync(TURN, "", { flag: "wx" });
+    writeFileSync(LOCK_FILE, "", { flag: "wx" });
     return true;
   } catch (error) {
     if (error.code !== "EEXIST") throw error;
-    const age = Date.now() - (statSync(TURN, { throwIfNoEntry: false })?.mtimeMs ?? 0);
-    if (Math.abs(age) > STALE) rmSync(TURN, { force: true });
+    const age = Date.now() - (statSync(LOCK_FILE, { throwIfNoEntry: false })?.mtimeMs ?? 0);
+    if (Math.abs(age) > STALE_MS) rmSync(LOCK_FILE, { force: true });
     return false;
   }
 }
@@ -155,10 +155,10 @@ export function explain({ code, path, message, complaint }) {
     if (OFFLINE.test(complaint)) {
       return "Halvery has to fetch packages from the internet, and can't reach it. Connect this computer, and start again.";
     }
-    if (/\bENOSPC\b/.test(complaint)) return FULL;
+    if (/\bENOSPC\b/.test(complaint)) return DISK_FULL;
     return `${complaint.trim()}\nThe packages couldn't be installed.`;
   }
-  if (code === "ENOSPC") return FULL;
+  if (code === "ENOSPC") return DISK_FULL;
   if (code === "ENOENT" && path === "npm") {
     return "Halvery needs npm to install its packages. It comes along with Node.js: https://nodejs.org";
   }
@@ -171,9 +171,9 @@ export function explain({ code, path, message, complaint }) {
   return message;
 }
 
-const FULL = "The disk is full. Halvery's packages need 2 GB while they are installed.";
+const DISK_FULL = "The disk is full. Halvery's packages need 2 GB while they are installed.";
 
-function markOf(all) {
+function versionMark(all) {
   const lock = readFileSync(join(ROOT, "package-lock.json"));
   return `${createHash("sha256").update(lock).digest("hex")}${all ? " with those for developers" : ""}`;
 }

@@ -35,7 +35,7 @@ test("a start from the menu after an update installs nothing while the program i
   const HALVERY_DATA_DIR = join(root, "data");
   const open = await claimInstance(HALVERY_DATA_DIR, async () => []);
   if (!open.first) throw new Error("Somebody else holds a new folder.");
-  open.onFurtherStart(async () => "Halvery is open already.");
+  open.onSecondStart(async () => "Halvery is open already.");
   const further = spawn(process.execPath, [join(root, "scripts/open.ts")], {
     env: {
       PATH: join(root, "bin"),

@@ -1,5 +1,5 @@
 /** The program's only window. Our own browser shows it. If there is none, the user opens the page in any browser. */
-import type { KeptBrowser } from "./kept-browser.ts";
+import type { RestartableBrowser } from "./kept-browser.ts";
 import { type OwnWindow, openOwnWindow } from "./own-window.ts";
 import type { FromPage, MenuEntry, MenuTarget } from "./page/messages.ts";
 import { rememberPage } from "./page-memory.ts";
@@ -20,7 +20,7 @@ export interface WindowOptions {
 }
 
 interface Parts {
-  browser: KeptBrowser;
+  browser: RestartableBrowser;
   server: PageServer;
   pages: PageSockets;
 }
@@ -38,10 +38,10 @@ export function createWindow(options: WindowOptions, parts: Parts): ShellWindow 
   let linkOnly = false;
 
   async function open(hidden: boolean): Promise<void> {
-    const drawing = await browser.current;
-    linkOnly = drawing === null;
-    if (!drawing) return;
-    const window = await openOwnWindow(drawing, {
+    const browserNow = await browser.current;
+    linkOnly = browserNow === null;
+    if (!browserNow) return;
+    const window = await openOwnWindow(browserNow, {
       ...options,
       onForeignLink: options.onLink,
       memory,
@@ -50,7 +50,7 @@ export function createWindow(options: WindowOptions, parts: Parts): ShellWindow 
     own = window;
     window.closed.then(async (how) => {
       own = null;
-      if (how === "crashed" && (await returns(window.isHidden))) return;
+      if (how === "crashed" && (await reopenAfterCrash(window.isHidden))) return;
       options.onClosed();
     });
     if (options.development) window.inspect().catch(() => {});
@@ -65,8 +65,8 @@ export function createWindow(options: WindowOptions, parts: Parts): ShellWindow 
     await opening;
   }
 
-  async function returns(hidden: boolean): Promise<boolean> {
-    if (!(await browser.startAgain())) return false;
+  async function reopenAfterCrash(hidden: boolean): Promise<boolean> {
+    if (!(await browser.restart())) return false;
     await openOnce(hidden).catch(() => {});
     return own !== null;
   }

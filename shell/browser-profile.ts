@@ -14,23 +14,23 @@ import {
 import { homedir, hostname, tmpdir } from "node:os";
 import { join } from "node:path";
 
-const STARTS_SNAP = /\/snap\/bin\/([\w-]+)/;
+const SNAP_COMMAND = /\/snap\/bin\/([\w-]+)/;
 /** Bytes. Scripts are smaller than this, browsers larger. */
-const LONGEST_SCRIPT = 64 * 1024;
+const MAX_SCRIPT_BYTES = 64 * 1024;
 
 /**
  * Returns the only folder that both we and a browser from a snap package, such as Ubuntu's Chromium, can use. Such a
  * browser can't see hidden folders or the system's temporary files. Null for all other browsers.
  */
 export function snapFolder(executable: string, home = homedir()): string | null {
-  const [, name] = STARTS_SNAP.exec(executable) ?? STARTS_SNAP.exec(scriptOf(executable)) ?? [];
+  const [, name] = SNAP_COMMAND.exec(executable) ?? SNAP_COMMAND.exec(scriptOf(executable)) ?? [];
   return name ? join(home, "snap", name, "common") : null;
 }
 
 /** Ubuntu's `/usr/bin/chromium-browser` is a script that starts the snap. */
 function scriptOf(executable: string): string {
   try {
-    return statSync(executable).size > LONGEST_SCRIPT ? "" : readFileSync(executable, "latin1");
+    return statSync(executable).size > MAX_SCRIPT_BYTES ? "" : readFileSync(executable, "latin1");
   } catch {
     // Files can be executable without being readable.
     return "";
@@ -81,7 +81,7 @@ function prepare(profile: string): string {
 }
 
 /** Ends a browser that a crashed program has left behind. Windows ends them itself. */
-export function endForgotten(profile: string): void {
+export function endLeftoverBrowser(profile: string): void {
   try {
     const holder = readlinkSync(join(profile, "SingletonLock"));
     const start = `${hostname()}-`;

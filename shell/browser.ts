@@ -2,9 +2,9 @@
 import { spawn } from "node:child_process";
 import { rmSync } from "node:fs";
 import { setTimeout as sleep } from "node:timers/promises";
-import { endForgotten, prepareProfile } from "./browser-profile.ts";
+import { endLeftoverBrowser, prepareProfile } from "./browser-profile.ts";
 import { connectPipe, type DevtoolsPipe, PIPE_STDIO } from "./devtools-pipe.ts";
-import type { Door } from "./door.ts";
+import type { PagePort } from "./door.ts";
 
 /**
  * The page's address in our own browser, whatever port the server has. It must not change, because local storage
@@ -19,7 +19,7 @@ export interface BrowserOptions {
   headless: boolean;
   /** The port for tests and tools. Only this computer can reach it. */
   devtoolsPort: string | undefined;
-  door: Door;
+  pagePort: PagePort;
   /** The browser's permissions that the page gets. */
   permissions: string[];
 }
@@ -33,7 +33,7 @@ export interface Browser {
 }
 
 export async function startBrowser(options: BrowserOptions): Promise<Browser> {
-  const { executable, headless, devtoolsPort, door } = options;
+  const { executable, headless, devtoolsPort, pagePort } = options;
   const profile = prepareProfile(executable, options.profile);
   const { pipe, product, exitCode } = await connect(executable, profile, [
     `--user-data-dir=${profile}`,
@@ -55,23 +55,23 @@ export async function startBrowser(options: BrowserOptions): Promise<Browser> {
     "--password-store=basic",
     "--use-mock-keychain",
     "--class=Halvery",
-    `--host-resolver-rules=MAP localhost:80 127.0.0.1:${door.port}`,
+    `--host-resolver-rules=MAP localhost:80 127.0.0.1:${pagePort.port}`,
     // A headless browser can't draw such scroll bars.
     ...(headless ? ["--headless", "--hide-scrollbars"] : []),
     ...(devtoolsPort ? [`--remote-debugging-port=${devtoolsPort}`] : []),
-    ...usualFlags(),
+    ...commonFlags(),
   ]);
   const granted = options.permissions.map((name) => [name, "granted"]);
   const denied = ["geolocation", "notifications"].map((name) => [name, "denied"]);
   // Nobody waits for the cookie here, because it takes as long as opening a window.
-  door.handover = pipe
+  pagePort.handover = pipe
     .send("Storage.setCookies", {
-      cookies: [{ ...door.cookie, url: `${PAGE_ORIGIN}/`, httpOnly: true, sameSite: "Strict" }],
+      cookies: [{ ...pagePort.cookie, url: `${PAGE_ORIGIN}/`, httpOnly: true, sameSite: "Strict" }],
     })
     .then(
       () => {},
       () => {
-        door.handover = undefined;
+        pagePort.handover = undefined;
       },
     );
   await Promise.all([
@@ -101,7 +101,7 @@ export async function startBrowser(options: BrowserOptions): Promise<Browser> {
         `--user-data-dir=${profile}`,
         `--app=${address}`,
         "--test-type",
-        ...usualFlags(),
+        ...commonFlags(),
       ];
       const launch = spawn(executable, args, { stdio: "ignore", detached: OUTLIVES_TERMINAL });
       // Without the first browser, this one would stay open and lock the profile.
@@ -121,7 +121,7 @@ export async function startBrowser(options: BrowserOptions): Promise<Browser> {
 const OUTLIVES_TERMINAL = process.platform !== "win32";
 
 /** Browser features that cost time and memory without any use here. */
-const LEFT_OUT = [
+const DISABLED_FEATURES = [
   // Ignores the cache of compiled code, so each start would take longer.
   "BackgroundResourceFetch",
   "Translate",
@@ -133,8 +133,8 @@ const LEFT_OUT = [
 ];
 
 /** Flags for every browser that we start. */
-export function usualFlags(): string[] {
-  const flags = [`--disable-features=${LEFT_OUT.join(",")}`];
+export function commonFlags(): string[] {
+  const flags = [`--disable-features=${DISABLED_FEATURES.join(",")}`];
   // Chromium refuses to run as root with its sandbox.
   return process.getuid?.() === 0 ? [...flags, "--no-sandbox"] : flags;
 }
@@ -165,7 +165,7 @@ async function connect(
     } catch (error) {
       const waited = Date.now() - startedAt;
       if ((await exitCode) !== 0 || waited > PATIENCE_MS) throw error;
-      if (waited > MOMENT_MS) endForgotten(profile);
+      if (waited > MOMENT_MS) endLeftoverBrowser(profile);
       await sleep(200);
     }
   }

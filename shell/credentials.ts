@@ -5,10 +5,10 @@ import type { Credentials } from "./shell.ts";
 /** `testKey` replaces the key store in tests. */
 export async function openCredentials(testKey: string | undefined): Promise<Credentials> {
   const key = testKey ? createHash("sha256").update(testKey).digest() : await storedKey();
-  return key ? credentialsWith(key) : NOT_THERE;
+  return key ? credentialsWith(key) : NO_KEY_STORE;
 }
 
-const NOT_THERE: Credentials = {
+const NO_KEY_STORE: Credentials = {
   available: false,
   encrypt: refuse,
   decrypt: refuse,

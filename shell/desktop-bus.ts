@@ -60,14 +60,14 @@ function offerBus(dbus: typeof import("dbus-next"), bus: MessageBus): DesktopBus
       const driver = "org.freedesktop.DBus";
       const to = { name: driver, path: "/org/freedesktop/DBus", interface: driver };
       call(to, "AddMatch", "s", [rule]).catch(() => {});
-      const hear = (message: Message) => {
+      const onMessage = (message: Message) => {
         const { type, path: sentBy, interface: sentFrom } = message;
         if (type !== dbus.MessageType.SIGNAL || message.member !== member) return;
         if (sentBy === path && sentFrom === from) listener(message.body);
       };
-      bus.on("message", hear);
+      bus.on("message", onMessage);
       return () => {
-        bus.off("message", hear);
+        bus.off("message", onMessage);
         call(to, "RemoveMatch", "s", [rule]).catch(() => {});
       };
     },

@@ -5,7 +5,7 @@
 import { randomBytes } from "node:crypto";
 import { type AddressInfo, createServer, type Server } from "node:net";
 
-export interface Door {
+export interface PagePort {
   readonly port: number;
   /** The host name in the link for an ordinary browser. */
   readonly host: string;
@@ -25,7 +25,7 @@ export interface LaunchCookie {
  * Uses another port if the wanted one is taken. The host name is random, because browsers send a cookie to all ports of
  * the same host, and other programs may listen at 127.0.0.1.
  */
-export async function openDoor(name: string, wanted = 0): Promise<Door> {
+export async function openPagePort(name: string, wanted = 0): Promise<PagePort> {
   const listeners = await listenBoth(wanted);
   const { port } = listeners[0].address() as AddressInfo;
   const secret = randomBytes(32).toString("base64url");
@@ -34,7 +34,7 @@ export async function openDoor(name: string, wanted = 0): Promise<Door> {
 }
 
 /** Browsers look up such a name at ::1 first, where another program could listen at the same port. */
-async function listenBoth(wanted: number): Promise<Door["listeners"]> {
+async function listenBoth(wanted: number): Promise<PagePort["listeners"]> {
   for (let port = wanted; ; port = 0) {
     const first = await listen(port, "127.0.0.1");
     if (!first) continue;

@@ -4,34 +4,34 @@ import { existsSync, mkdirSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { startBrowser } from "./browser.ts";
 import { windowProfile } from "./browser-profile.ts";
-import { type Door, openDoor } from "./door.ts";
+import { openPagePort, type PagePort } from "./door.ts";
 import { findBrowser } from "./find-browser.ts";
-import { type KeptBrowser, keepBrowser } from "./kept-browser.ts";
+import { type RestartableBrowser, startRestartable } from "./kept-browser.ts";
 
-export interface DrawingOptions {
+export interface PageBrowserOptions {
   dataDir: string;
   /** The browser's permissions that the page gets. */
   permissions: string[];
 }
 
-export interface Drawing {
+export interface PageBrowser {
   /** Null if no browser is installed. */
   readonly executable: string | null;
-  readonly door: Door;
-  readonly browser: KeptBrowser;
+  readonly pagePort: PagePort;
+  readonly browser: RestartableBrowser;
 }
 
 /** Ordinary browsers store data by host name and port, so both stay the same if possible. */
-const USUAL_PORT = 41780;
-const USUAL_NAME = "page-name";
+const DEFAULT_PORT = 41780;
+const NAME_FILE = "page-name";
 
 /** The name is random, so that no other program on this computer can guess it. */
-function usualName(dataDir: string): string {
-  const file = join(dataDir, USUAL_NAME);
+function hostName(dataDir: string): string {
+  const file = join(dataDir, NAME_FILE);
   const name = randomBytes(10).toString("hex");
   try {
-    const known = existsSync(file) ? readFileSync(file, "utf8") : "";
-    if (/^[0-9a-f]{20}$/.test(known)) return known;
+    const storedName = existsSync(file) ? readFileSync(file, "utf8") : "";
+    if (/^[0-9a-f]{20}$/.test(storedName)) return storedName;
     mkdirSync(dataDir, { recursive: true });
     writeFileSync(file, name, { mode: 0o600 });
   } catch {
@@ -45,14 +45,14 @@ export const hasDisplay = (): boolean =>
   process.platform !== "linux" || Boolean(process.env.DISPLAY || process.env.WAYLAND_DISPLAY);
 
 /** Returns before the browser has started. */
-export async function startDrawing(options: DrawingOptions): Promise<Drawing> {
+export async function startPageBrowser(options: PageBrowserOptions): Promise<PageBrowser> {
   const { env } = process;
   const headless = env.HALVERY_HEADLESS === "1";
   const executable = findBrowser();
   const drawsWindow = executable !== null && (headless || hasDisplay());
   // If our window fails, the user can still open the page in an ordinary browser.
-  const door = await openDoor(usualName(options.dataDir), USUAL_PORT);
-  const browser = keepBrowser(async () => {
+  const pagePort = await openPagePort(hostName(options.dataDir), DEFAULT_PORT);
+  const browser = startRestartable(async () => {
     if (!drawsWindow) return null;
     return startBrowser({
       executable,
@@ -60,11 +60,11 @@ export async function startDrawing(options: DrawingOptions): Promise<Drawing> {
       headless,
       devtoolsPort: env.HALVERY_DEVTOOLS_PORT,
       permissions: options.permissions,
-      door,
+      pagePort,
     }).catch((error: Error) => {
       console.error(`[shell] ${executable} can't draw the window:`, error.message);
       return null;
     });
   });
-  return { executable, door, browser };
+  return { executable, pagePort, browser };
 }

@@ -14,7 +14,7 @@ export interface FileDialogs extends Pick<Shell, "saveAs" | "chooseFiles"> {
 }
 
 /** For tests: saves files into the folder, and opens those in its subfolder "open". */
-export function dialogsWithin(folder: string): FileDialogs {
+export function dialogsInFolder(folder: string): FileDialogs {
   return {
     async saveAs(name, content) {
       const path = join(folder, basename(name));
@@ -24,7 +24,7 @@ export function dialogsWithin(folder: string): FileDialogs {
     async chooseFiles({ extensions, multiple } = {}) {
       const open = join(folder, "open");
       const names = (await readdir(open).catch(() => [])).sort();
-      const fitting = names.filter((name) => !extensions || extensions.includes(endingOf(name)));
+      const fitting = names.filter((name) => !extensions || extensions.includes(extensionOf(name)));
       return fitting.slice(0, multiple ? undefined : 1).map((name) => join(open, name));
     },
     handle: async () => null,
@@ -37,12 +37,12 @@ export function dialogsOfBrowser(
   tellPage: (message: ToPage) => void,
   own: () => OwnWindow | null,
 ): FileDialogs {
-  const answers = new Map<string, (request: Request) => Response | Promise<Response>>();
+  const handlers = new Map<string, (request: Request) => Response | Promise<Response>>();
   let uploads: Promise<string> | undefined;
 
   function offer(answer: (request: Request) => Response | Promise<Response>): string {
     const path = `${SHELL_PATH}${randomUUID()}`;
-    answers.set(path, answer);
+    handlers.set(path, answer);
     return path;
   }
 
@@ -52,7 +52,7 @@ export function dialogsOfBrowser(
     return new Promise((resolve) => {
       const upload = offer(async (request) => {
         if (request.method === "DELETE") {
-          answers.delete(upload);
+          handlers.delete(upload);
           resolve(paths);
         } else if (request.method === "POST") {
           uploads ??= mkdtemp(join(tmpdir(), "halvery-"));
@@ -100,7 +100,7 @@ export function dialogsOfBrowser(
       } catch (error) {
         throw failure ?? error;
       } finally {
-        answers.delete(path);
+        handlers.delete(path);
       }
     },
     chooseFiles({ extensions, multiple = false }: ChooseOptions = {}) {
@@ -109,7 +109,7 @@ export function dialogsOfBrowser(
       return window ? window.chooseFiles(accept, multiple) : receiveFiles(accept, multiple);
     },
     async handle(request) {
-      return (await answers.get(new URL(request.url).pathname)?.(request)) ?? null;
+      return (await handlers.get(new URL(request.url).pathname)?.(request)) ?? null;
     },
     async close() {
       if (uploads) await rm(await uploads, { recursive: true, force: true });
@@ -121,6 +121,6 @@ export function isInPieces(content: string | object): content is AsyncIterable<U
   return typeof content === "object" && Symbol.asyncIterator in content;
 }
 
-function endingOf(name: string): string {
+function extensionOf(name: string): string {
   return extname(name).slice(1).toLowerCase();
 }

@@ -12,7 +12,7 @@ const NAMES = [
   "chrome.exe",
 ];
 
-const FIXED_PLACES: Partial<Record<NodeJS.Platform, string[]>> = {
+const FIXED_PATHS: Partial<Record<NodeJS.Platform, string[]>> = {
   darwin: [
     "/Applications/Google Chrome.app/Contents/MacOS/Google Chrome",
     "/Applications/Chromium.app/Contents/MacOS/Chromium",
@@ -35,7 +35,7 @@ export function findBrowser(env: NodeJS.ProcessEnv = process.env): string | null
   const folders = (env.PATH ?? "").split(delimiter).filter(Boolean);
   const places = [
     ...folders.flatMap((folder) => NAMES.map((name) => join(folder, name))),
-    ...(FIXED_PLACES[process.platform] ?? []),
+    ...(FIXED_PATHS[process.platform] ?? []),
   ];
   return places.find((place) => existsSync(place)) ?? null;
 }

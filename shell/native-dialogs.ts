@@ -44,7 +44,7 @@ export async function chooseInPage(
  * Milliseconds. The browser reports a failed save like a cancelled one, but only the failed one has another report just
  * before, when the user chooses a folder.
  */
-const JUST_REPORTED = 300;
+const JUST_REPORTED_MS = 300;
 
 /** Returns the path where the user has saved the download, or null if they have cancelled it. */
 export function followDownload(
@@ -64,7 +64,7 @@ export function followDownload(
       }
       stopListening();
       if (params.state === "completed") resolve(String(params.filePath));
-      else if (now - reportedAt > JUST_REPORTED) resolve(null);
+      else if (now - reportedAt > JUST_REPORTED_MS) resolve(null);
       else reject(new Error(NOT_SAVED));
     });
     pipe.closed.then(() => reject(new Error("The window was closed.")));

@@ -5,7 +5,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
 import { pathToFileURL } from "node:url";
-import { usualFlags } from "./browser.ts";
+import { commonFlags } from "./browser.ts";
 import { temporaryProfile } from "./browser-profile.ts";
 import { findBrowser } from "./find-browser.ts";
 import { openWithSystem } from "./system-open.ts";
@@ -37,7 +37,7 @@ export function showNote(html: string): Note {
       "--no-default-browser-check",
       "--password-store=basic",
       "--class=Halvery",
-      ...usualFlags(),
+      ...commonFlags(),
     ],
     { stdio: "ignore" },
   );

@@ -4,7 +4,7 @@ import { join } from "node:path";
 import { type Browser, chromium, type Page } from "playwright-core";
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from "vitest";
 import { windowProfile } from "./browser-profile.ts";
-import { startDrawing } from "./drawing.ts";
+import { startPageBrowser } from "./drawing.ts";
 import { findBrowser } from "./find-browser.ts";
 import { openShell } from "./open-shell.ts";
 import type { Shell } from "./shell.ts";
@@ -38,7 +38,7 @@ beforeAll(async () => {
   vi.stubEnv("HALVERY_TEST_KEY", "key");
   const { promise: loaded, resolve: setLoaded } = Promise.withResolvers<void>();
   shell = await openShell({
-    drawing: await startDrawing({
+    pageBrowser: await startPageBrowser({
       dataDir: folder,
       permissions: ["microphone", "clipboard-write"],
     }),

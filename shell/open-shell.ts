@@ -1,8 +1,8 @@
 import { createWindow, type ShellWindow, type WindowOptions } from "./app-window.ts";
 import { openCredentials } from "./credentials.ts";
 import { connectDesktopBus } from "./desktop-bus.ts";
-import { type Drawing, hasDisplay } from "./drawing.ts";
-import { dialogsOfBrowser, dialogsWithin } from "./file-dialogs.ts";
+import { hasDisplay, type PageBrowser } from "./drawing.ts";
+import { dialogsInFolder, dialogsOfBrowser } from "./file-dialogs.ts";
 import { openNotifications } from "./notifications.ts";
 import { PAGE_SCRIPT, pageScript } from "./page-script.ts";
 import { type BridgeEnd, listenToPages, SHELL_SOCKET } from "./page-sockets.ts";
@@ -14,7 +14,7 @@ import { openWithSystem, showFile } from "./system-open.ts";
 import { showTray, type Tray } from "./tray.ts";
 
 export interface ShellOptions extends WindowOptions {
-  drawing: Drawing;
+  pageBrowser: PageBrowser;
   /** Returns the folder of built files, or the address of a development server. */
   page(): string | Promise<string>;
   contentSecurityPolicy: string;
@@ -30,7 +30,7 @@ export interface ShellOptions extends WindowOptions {
 
 export async function openShell(options: ShellOptions): Promise<Shell> {
   const { env } = process;
-  const { executable, door, browser } = options.drawing;
+  const { executable, pagePort, browser } = options.pageBrowser;
   const display = hasDisplay();
 
   const pages = listenToPages({
@@ -39,14 +39,14 @@ export async function openShell(options: ShellOptions): Promise<Shell> {
     onMessage: (message) => window.onMessage(message),
   });
   const dialogs = env.HALVERY_DIALOG_DIR
-    ? dialogsWithin(env.HALVERY_DIALOG_DIR)
+    ? dialogsInFolder(env.HALVERY_DIALOG_DIR)
     : dialogsOfBrowser(pages.tell, () => window.own);
 
   const page = await options.page();
   // The server's libraries load while the browser starts.
   const { servePage } = await import("./page-server.ts");
   const server = servePage({
-    door,
+    pagePort,
     source: /^https?:/.test(page) ? filesOfServer(page) : filesFrom(page),
     contentSecurityPolicy: options.contentSecurityPolicy,
     sockets: pages.byPath,
@@ -63,7 +63,7 @@ export async function openShell(options: ShellOptions): Promise<Shell> {
     openCredentials(env.HALVERY_TEST_KEY),
   ]);
   const hasDialogs = display && env.HALVERY_HEADLESS !== "1" && !env.HALVERY_DIALOG_DIR;
-  const asked = bus && hasDialogs ? dialogsOfDesktop(bus, dialogs) : dialogs;
+  const fileDialogs = bus && hasDialogs ? dialogsOfDesktop(bus, dialogs) : dialogs;
   let tray: Tray | null = null;
   let browserVersion = "unknown";
   browser.current.then((started) => {
@@ -90,8 +90,8 @@ export async function openShell(options: ShellOptions): Promise<Shell> {
       if (!display) throw new Error("Without a display no folder can be shown.");
       await showFile(path, bus);
     },
-    saveAs: asked.saveAs,
-    chooseFiles: asked.chooseFiles,
+    saveAs: fileDialogs.saveAs,
+    chooseFiles: fileDialogs.chooseFiles,
     async printToPdf(html, print) {
       if (!executable) throw new Error("PDF files need Chromium, Chrome or Edge on this computer.");
       return printToPdf(executable, html, print);

@@ -15,7 +15,7 @@ export interface PagePolicy {
  * Milliseconds. The browser asks the page before both closing and navigating, but only a navigation is announced just
  * before.
  */
-const JUST_NOW = 500;
+const JUST_NOW_MS = 500;
 
 export function followPage({ pipe, targetId, session }: PageTarget, policy: PagePolicy): void {
   // These commands fail only when the window closes.
@@ -49,7 +49,7 @@ export function followPage({ pipe, targetId, session }: PageTarget, policy: Page
   send("Page.enable");
 
   async function beforeUnload(): Promise<void> {
-    const closes = performance.now() - leavesAt > JUST_NOW;
+    const closes = performance.now() - leavesAt > JUST_NOW_MS;
     let hides = false;
     // The page is frozen until this is answered.
     try {
@@ -65,7 +65,7 @@ export function followPage({ pipe, targetId, session }: PageTarget, policy: Page
   function passOrRefuse(paused: PausedRequest): void {
     const { requestId, frameId, request, responseHeaders } = paused;
     if (responseHeaders) {
-      const isRefused = responseHeaders.some(isDrawing);
+      const isRefused = responseHeaders.some(isSvg);
       if (isRefused) send("Fetch.failRequest", { requestId, errorReason: "BlockedByResponse" });
       else send("Fetch.continueRequest", { requestId });
       return;
@@ -83,7 +83,7 @@ export function followPage({ pipe, targetId, session }: PageTarget, policy: Page
 const PICTURES = { urlPattern: "https://*", resourceType: "Image", requestStage: "Response" };
 
 /** Even a small SVG can keep the window busy for ever. */
-const isDrawing = ({ name, value }: { name: string; value: string }) =>
+const isSvg = ({ name, value }: { name: string; value: string }) =>
   name.toLowerCase() === "content-type" && /svg/i.test(value);
 
 interface PausedRequest {

@@ -5,7 +5,7 @@ import { chooseInPage, followDownload } from "./native-dialogs.ts";
 import { followPage, type PagePolicy } from "./own-page.ts";
 import type { EditCommand } from "./page/messages.ts";
 import type { PageMemory } from "./page-memory.ts";
-import { bringBack, fitToScreen, minimize } from "./window-place.ts";
+import { fitToScreen, minimize, restoreWindow } from "./window-place.ts";
 
 export interface OwnWindowOptions extends Omit<PagePolicy, "hide"> {
   width: number;
@@ -97,7 +97,7 @@ export async function openOwnWindow(
     },
     async show() {
       isHidden = false;
-      await bringBack(page, filledScreen);
+      await restoreWindow(page, filledScreen);
     },
     async edit(command) {
       const key = { type: "rawKeyDown", commands: [command] };

@@ -13,14 +13,14 @@ export interface PageMemory {
 }
 
 /** Tells the page that it opens after a crash. */
-const AGAIN = "?again";
+const AFTER_CRASH = "?again";
 /** Milliseconds. Keeps a page that crashes again and again from using up the computer. */
-const PAUSE_BETWEEN_CRASHES = 10_000;
+const CRASH_PAUSE_MS = 10_000;
 
 type Stored = [name: string, value: string | null];
 
 /** This text runs in the page. */
-const PUT_BACK = `(cleared, items) => {
+const RESTORE_SCRIPT = `(cleared, items) => {
   if (window !== top) return;
   if (cleared) localStorage.clear();
   for (const [name, value] of items) {
@@ -44,18 +44,18 @@ export function rememberPage(): PageMemory {
       const send = <T>(method: string, params: object = {}) =>
         pipe.send<T>(method, params, session);
       const returns = cleared || changed.size > 0;
-      const script = returns && putBack(send, cleared, [...changed]);
+      const script = returns && restoreStorage(send, cleared, [...changed]);
 
       pipe.onEvent(({ method, params, sessionId }) => {
         if (sessionId !== session) return;
         const { key, newValue, storageId } = params as unknown as StorageChange;
         if (method === "Page.navigatedWithinDocument" && params.frameId === targetId) {
-          address = `${PAGE_ORIGIN}/${AGAIN}${new URL(String(params.url)).hash}`;
+          address = `${PAGE_ORIGIN}/${AFTER_CRASH}${new URL(String(params.url)).hash}`;
         } else if (method === "Inspector.targetCrashed") {
-          const isFirst = performance.now() - crashedAt > PAUSE_BETWEEN_CRASHES;
+          const isFirst = performance.now() - crashedAt > CRASH_PAUSE_MS;
           crashedAt = performance.now();
           const comeBack = () => send("Page.navigate", { url: address }).catch(() => {});
-          setTimeout(comeBack, isFirst ? 0 : PAUSE_BETWEEN_CRASHES);
+          setTimeout(comeBack, isFirst ? 0 : CRASH_PAUSE_MS);
         } else if (method === "Page.loadEventFired") {
           // Before the page is loaded, it would have to wait for this.
           send("DOMStorage.enable").catch(() => {});
@@ -79,12 +79,12 @@ interface StorageChange {
   storageId?: { isLocalStorage: boolean };
 }
 
-async function putBack(
+async function restoreStorage(
   send: <T>(method: string, params: object) => Promise<T>,
   cleared: boolean,
   items: Stored[],
 ): Promise<() => Promise<void>> {
-  const source = `(${PUT_BACK})(${cleared}, ${JSON.stringify(items)})`;
+  const source = `(${RESTORE_SCRIPT})(${cleared}, ${JSON.stringify(items)})`;
   const script = await send<object>("Page.addScriptToEvaluateOnNewDocument", { source });
   return () => send("Page.removeScriptToEvaluateOnNewDocument", script);
 }

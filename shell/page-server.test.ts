@@ -5,13 +5,13 @@ import { text } from "node:stream/consumers";
 import { setTimeout } from "node:timers/promises";
 import { expect, onTestFinished, test } from "vitest";
 import { WebSocket } from "ws";
-import { type Door, openDoor } from "./door.ts";
+import { openPagePort, type PagePort } from "./door.ts";
 import { type PageServer, type PageServerOptions, servePage } from "./page-server.ts";
 
-async function serve(options: Partial<PageServerOptions> = {}): Promise<PageServer & Door> {
-  const door = options.door ?? (await openDoor("own"));
+async function serve(options: Partial<PageServerOptions> = {}): Promise<PageServer & PagePort> {
+  const pagePort = options.pagePort ?? (await openPagePort("own"));
   const server = servePage({
-    door,
+    pagePort,
     source: async () => new Response("a file"),
     contentSecurityPolicy: "default-src 'self'",
     sockets: { "/bridge": (socket) => socket.send("welcome") },
@@ -19,11 +19,11 @@ async function serve(options: Partial<PageServerOptions> = {}): Promise<PageServ
     ...options,
   });
   onTestFinished(() => server.close());
-  return { ...server, ...door };
+  return { ...server, ...pagePort };
 }
 
 /** Connects by IP address, because not every system can look up such names, as browsers do. */
-async function visit({ port, host }: Door, link: string, headers = {}, at = "127.0.0.1") {
+async function visit({ port, host }: PagePort, link: string, headers = {}, at = "127.0.0.1") {
   const { pathname: path } = new URL(link, `http://${host}`);
   const asked = get({ host: at, port, path, headers: { ...headers, host } });
   const [reply] = (await once(asked, "response")) as [IncomingMessage];
@@ -31,7 +31,7 @@ async function visit({ port, host }: Door, link: string, headers = {}, at = "127
 }
 
 /** Node's client can send any Host and Origin header. */
-function connect(server: Door, headers: Record<string, string>): Promise<string> {
+function connect(server: PagePort, headers: Record<string, string>): Promise<string> {
   const socket = new WebSocket(`ws://127.0.0.1:${server.port}/bridge`, { headers });
   return new Promise((resolve) => {
     socket.on("message", (text) => {
@@ -116,14 +116,14 @@ test("no other program can listen at the address that browsers try first", async
   await once(other, "listening");
   onTestFinished(() => void other.close());
   const { port } = other.address() as AddressInfo;
-  expect((await serve({ door: await openDoor("own", port) })).port).not.toBe(port);
+  expect((await serve({ pagePort: await openPagePort("own", port) })).port).not.toBe(port);
 });
 
 test("a window without its secret reloads until it has the secret", async () => {
   const { promise: handover, resolve } = Promise.withResolvers<void>();
-  const door = Object.assign(await openDoor("own"), { handover });
-  const { cookie } = await serve({ door });
-  const ask = (headers = {}) => visit(door, "/", headers);
+  const pagePort = Object.assign(await openPagePort("own"), { handover });
+  const { cookie } = await serve({ pagePort });
+  const ask = (headers = {}) => visit(pagePort, "/", headers);
   const early = ask();
   expect(await Promise.race([early.then(() => "answered"), setTimeout(50, "waits")])).toBe("waits");
   resolve();
@@ -137,6 +137,6 @@ test("if the port is taken, another one is used", async () => {
   await new Promise((resolve) => other.once("listening", resolve));
   onTestFinished(() => void other.close());
   const { port } = other.address() as AddressInfo;
-  const server = await serve({ door: await openDoor("own", port) });
+  const server = await serve({ pagePort: await openPagePort("own", port) });
   expect(server.port).not.toBe(port);
 });

@@ -6,11 +6,11 @@ import { randomBytes, timingSafeEqual } from "node:crypto";
 import { createServer, type IncomingHttpHeaders } from "node:http";
 import { getRequestListener } from "@hono/node-server";
 import { type WebSocket, WebSocketServer } from "ws";
-import type { Door, LaunchCookie } from "./door.ts";
+import type { LaunchCookie, PagePort } from "./door.ts";
 import type { PageSource } from "./page-source.ts";
 
 export interface PageServerOptions {
-  door: Door;
+  pagePort: PagePort;
   source: PageSource;
   contentSecurityPolicy: string;
   sockets: Record<string, (socket: WebSocket) => void>;
@@ -25,9 +25,9 @@ export interface PageServer {
 }
 
 export function servePage(options: PageServerOptions): PageServer {
-  const { door } = options;
-  const { cookie } = door;
-  const [listener, ...others] = door.listeners;
+  const { pagePort } = options;
+  const { cookie } = pagePort;
+  const [listener, ...others] = pagePort.listeners;
   const links = new Set<string>();
 
   const server = createServer(
@@ -39,19 +39,19 @@ export function servePage(options: PageServerOptions): PageServer {
   for (const other of others) other.on("connection", (socket) => server.emit("connection", socket));
 
   /** The handover of the browser that has used its cookie. */
-  let heard: Door["handover"];
+  let usedHandover: PagePort["handover"];
 
   async function respond(request: Request): Promise<Response> {
     const headers = Object.fromEntries(request.headers);
     const url = new URL(request.url);
-    if (!isOurHost(headers.host, door)) return refused();
-    if (links.delete(url.pathname)) return letIn(cookie);
-    if (!holds(headers.cookie, cookie)) {
+    if (!isOurHost(headers.host, pagePort)) return refused();
+    if (links.delete(url.pathname)) return replyWithCookie(cookie);
+    if (!hasCookie(headers.cookie, cookie)) {
       // Our own window may request the page before its browser has the cookie, so it is told to reload.
-      await door.handover;
-      return door.handover !== heard ? comeAgain("0") : refused();
+      await pagePort.handover;
+      return pagePort.handover !== usedHandover ? reloadPage("0") : refused();
     }
-    heard = door.handover;
+    usedHandover = pagePort.handover;
     if (request.method !== "GET" && headers.origin !== `http://${headers.host}`) return refused();
     const own = await options.handle(request);
     return own ?? (await options.source(url)) ?? new Response("Not found", { status: 404 });
@@ -72,9 +72,9 @@ export function servePage(options: PageServerOptions): PageServer {
     stream.on("error", () => stream.destroy());
     const connect = options.sockets[request.url?.split("?")[0] ?? ""];
     const mayConnect =
-      isOurHost(headers.host, door) &&
+      isOurHost(headers.host, pagePort) &&
       headers.origin === `http://${headers.host}` &&
-      holds(headers.cookie, cookie);
+      hasCookie(headers.cookie, cookie);
     if (connect && mayConnect) {
       upgrades.handleUpgrade(request, stream, head, (socket) => {
         socket.on("error", () => socket.terminate());
@@ -87,7 +87,7 @@ export function servePage(options: PageServerOptions): PageServer {
     newLink() {
       const path = `/open/${randomBytes(24).toString("base64url")}`;
       links.add(path);
-      return `http://${door.host}${path}`;
+      return `http://${pagePort.host}${path}`;
     },
     close: () =>
       new Promise((resolve) => {
@@ -100,24 +100,24 @@ export function servePage(options: PageServerOptions): PageServer {
 }
 
 /** Our own window uses `localhost`, ordinary browsers use the name in the link. Requests to other names are attacks. */
-function isOurHost(host: string | undefined, door: Door): boolean {
-  return host === "localhost" || host === door.host;
+function isOurHost(host: string | undefined, pagePort: PagePort): boolean {
+  return host === "localhost" || host === pagePort.host;
 }
 
-function holds(cookies: IncomingHttpHeaders["cookie"], { name, value }: LaunchCookie): boolean {
+function hasCookie(cookies: IncomingHttpHeaders["cookie"], { name, value }: LaunchCookie): boolean {
   const wanted = Buffer.from(`${name}=${value}`);
   const given = (cookies ?? "").split("; ").map((cookie) => Buffer.from(cookie));
   return given.some((text) => text.length === wanted.length && timingSafeEqual(text, wanted));
 }
 
-function letIn({ name, value }: LaunchCookie): Response {
-  const response = comeAgain("0;url=/");
+function replyWithCookie({ name, value }: LaunchCookie): Response {
+  const response = reloadPage("0;url=/");
   response.headers.set("set-cookie", `${name}=${value}; Path=/; HttpOnly; SameSite=Strict`);
   return response;
 }
 
 /** Lets the page reload itself, because after a redirect the browser wouldn't send a new cookie. */
-function comeAgain(when: "0" | "0;url=/"): Response {
+function reloadPage(when: "0" | "0;url=/"): Response {
   return new Response(`<meta http-equiv="refresh" content="${when}">`, {
     headers: { "content-type": "text/html; charset=utf-8", "cache-control": "no-store" },
   });

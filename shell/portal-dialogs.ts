@@ -19,14 +19,18 @@ type Dialogs = Pick<Shell, "saveAs" | "chooseFiles">;
 const DESKTOP = { name: "org.freedesktop.portal.Desktop", path: "/org/freedesktop/portal/desktop" };
 const CHOOSER = { ...DESKTOP, interface: "org.freedesktop.portal.FileChooser" };
 /** Milliseconds until the desktop has to confirm that it shows the dialog. */
-const PATIENCE = 5_000;
+const CONFIRM_TIMEOUT_MS = 5_000;
 
-export function dialogsOfDesktop(bus: DesktopBus, others: Dialogs): Dialogs {
-  let isThere = true;
+export function dialogsOfDesktop(bus: DesktopBus, fallback: Dialogs): Dialogs {
+  let hasDialogs = true;
   let count = 0;
 
   /** Returns the chosen paths, an empty list if the user cancels, or null if there is no such dialog. */
-  async function ask(member: string, title: string, options: object): Promise<string[] | null> {
+  async function openDialog(
+    member: string,
+    title: string,
+    options: object,
+  ): Promise<string[] | null> {
     const token = `halvery${++count}`;
     const sender = bus.ownName.slice(1).replaceAll(".", "_");
     const request = `${DESKTOP.path}/request/${sender}/${token}`;
@@ -38,11 +42,11 @@ export function dialogsOfDesktop(bus: DesktopBus, others: Dialogs): Dialogs {
     });
     const given = { ...options, handle_token: bus.variant("s", token) };
     const { promise: late, reject } = Promise.withResolvers<never>();
-    const timer = setTimeout(reject, PATIENCE);
+    const timer = setTimeout(reject, CONFIRM_TIMEOUT_MS);
     try {
       await Promise.race([bus.call(CHOOSER, member, "ssa{sv}", ["", title, given]), late]);
     } catch {
-      isThere = false;
+      hasDialogs = false;
       stopListening();
       return null;
     } finally {
@@ -57,8 +61,8 @@ export function dialogsOfDesktop(bus: DesktopBus, others: Dialogs): Dialogs {
         current_name: bus.variant("s", name),
         current_folder: bus.variant("ay", Buffer.from(`${downloadsFolder()}\0`)),
       };
-      const chosen = isThere ? await ask("SaveFile", title, options) : null;
-      if (!chosen) return others.saveAs(name, content, title);
+      const chosen = hasDialogs ? await openDialog("SaveFile", title, options) : null;
+      if (!chosen) return fallback.saveAs(name, content, title);
       const [path = null] = chosen;
       if (path !== null) await write(path, content);
       return path;
@@ -72,7 +76,10 @@ export function dialogsOfDesktop(bus: DesktopBus, others: Dialogs): Dialogs {
         multiple: bus.variant("b", multiple),
         ...(filter && { filters: bus.variant("a(sa(us))", filter) }),
       };
-      return (isThere && (await ask("OpenFile", title, options))) || others.chooseFiles(wanted);
+      return (
+        (hasDialogs && (await openDialog("OpenFile", title, options))) ||
+        fallback.chooseFiles(wanted)
+      );
     },
   };
 }

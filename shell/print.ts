@@ -1,7 +1,7 @@
 /** Prints HTML to PDF. Each document gets its own headless browser. */
 import { spawn } from "node:child_process";
 import { rm } from "node:fs/promises";
-import { usualFlags } from "./browser.ts";
+import { commonFlags } from "./browser.ts";
 import { temporaryProfile } from "./browser-profile.ts";
 import { connectPipe, type DevtoolsPipe, PIPE_STDIO } from "./devtools-pipe.ts";
 import type { PrintOptions } from "./shell.ts";
@@ -16,7 +16,7 @@ export async function printToPdf(
   const profile = temporaryProfile(executable, "print");
   const browser = spawn(
     executable,
-    ["--headless", "--remote-debugging-pipe", `--user-data-dir=${profile}`, ...usualFlags()],
+    ["--headless", "--remote-debugging-pipe", `--user-data-dir=${profile}`, ...commonFlags()],
     { stdio: [...PIPE_STDIO] },
   );
   const pipe = connectPipe(browser);
@@ -45,7 +45,7 @@ export async function printToPdf(
   }
 }
 
-const PIECE = 1024 * 1024;
+const PIECE_BYTES = 1024 * 1024;
 
 /** In pieces, because a single large message would block the program. */
 async function contentOf(pipe: DevtoolsPipe, sessionId: string, handle: string): Promise<Buffer> {
@@ -53,7 +53,7 @@ async function contentOf(pipe: DevtoolsPipe, sessionId: string, handle: string):
   for (let isOver = false; !isOver; ) {
     const { data, eof } = await pipe.send<{ data: string; eof: boolean }>(
       "IO.read",
-      { handle, size: PIECE },
+      { handle, size: PIECE_BYTES },
       sessionId,
     );
     pieces.push(Buffer.from(data, "base64"));

@@ -17,7 +17,7 @@ test("a second start without an answer asks again, until the first one is ready"
   const first = await claimInstance(folder, async () => []);
   if (!first.first) throw new Error("Somebody else holds a new folder.");
   const heard: string[][] = [];
-  first.onFurtherStart(async (args) => {
+  first.onSecondStart(async (args) => {
     heard.push(args);
     if (heard.length === 1) return null;
     if (heard.length === 2) throw new Error("The window has just been closed.");

@@ -15,7 +15,7 @@ export type Instance =
        * The second start shows the returned text to its user. If it is null, the second start waits until this program
        * ends, and replaces it.
        */
-      onFurtherStart(listener: (args: string[]) => Promise<string | null>): void;
+      onSecondStart(listener: (args: string[]) => Promise<string | null>): void;
     }
   | { first: false; answer: string };
 
@@ -38,7 +38,7 @@ export async function claimInstance(
   for (let tries = 1; ; tries++) {
     const server = await listen(name);
     if (server) return firstInstance(server, keyFile);
-    const answer = await handOver(name, keyFile, await args());
+    const answer = await passArguments(name, keyFile, await args());
     if (answer !== null) return { first: false, answer };
     if (tries === MAX_TRIES) throw new Error("Halvery is running already, but doesn't answer.");
     await sleep(PAUSE_MS);
@@ -85,11 +85,15 @@ function firstInstance(server: Server, keyFile: string): Instance {
     const args = JSON.parse(message.slice(key.length)) as string[];
     socket.end((await listener(args).catch(() => null)) ?? "");
   });
-  return { first: true, onFurtherStart: setListener };
+  return { first: true, onSecondStart: setListener };
 }
 
 /** Returns null if nobody has answered. */
-async function handOver(name: string, keyFile: string, args: string[]): Promise<string | null> {
+async function passArguments(
+  name: string,
+  keyFile: string,
+  args: string[],
+): Promise<string | null> {
   try {
     const key = readFileSync(keyFile, "utf8");
     const socket = connect(name);

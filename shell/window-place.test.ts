@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { placeOn } from "./window-place.ts";
+import { boundsOn } from "./window-place.ts";
 
 const wanted = { width: 1440, height: 900 };
 const MAXIMIZED = { windowState: "maximized" };
@@ -19,5 +19,5 @@ test.each([
 ])(
   "on a screen that %s",
   (_, [availLeft = 0, availTop = 0, availWidth = 0, availHeight = 0], steps) =>
-    expect(placeOn({ availLeft, availTop, availWidth, availHeight }, wanted)).toEqual(steps),
+    expect(boundsOn({ availLeft, availTop, availWidth, availHeight }, wanted)).toEqual(steps),
 );

@@ -22,8 +22,8 @@ async function setBounds({ pipe, targetId }: PageTarget, bounds: Bounds): Promis
   await pipe.send("Browser.setWindowBounds", { windowId, bounds });
 }
 
-const LOOKS = 40;
-const LOOK_EVERY = 50;
+const MAX_CHECKS = 40;
+const CHECK_EVERY_MS = 50;
 
 /** Waits for the change, because the desktop would otherwise ignore the next one. */
 async function setState(page: PageTarget, windowState: string): Promise<void> {
@@ -31,8 +31,8 @@ async function setState(page: PageTarget, windowState: string): Promise<void> {
   if (former === windowState) return;
   await setBounds(page, { windowState });
   // A maximised window may return to that state instead of "normal".
-  for (let look = 0; look < LOOKS && (await stateOf(page)) === former; look++) {
-    await sleep(LOOK_EVERY);
+  for (let look = 0; look < MAX_CHECKS && (await stateOf(page)) === former; look++) {
+    await sleep(CHECK_EVERY_MS);
   }
 }
 
@@ -45,7 +45,7 @@ export async function minimize(page: PageTarget): Promise<boolean> {
   return filled;
 }
 
-export async function bringBack(page: PageTarget, filled: boolean): Promise<void> {
+export async function restoreWindow(page: PageTarget, filled: boolean): Promise<void> {
   // Any other state is the user's choice.
   if ((await stateOf(page)) === "minimized") {
     await setState(page, "normal");
@@ -59,10 +59,10 @@ export async function fitToScreen(
   wanted: { width: number; height: number },
 ): Promise<void> {
   // Older browsers can't report the size of the screen.
-  const told = await page.pipe
+  const screens = await page.pipe
     .send<{ screenInfos: ScreenSpace[] }>("Emulation.getScreenInfos", {}, page.session)
     .catch(() => null);
-  for (const bounds of placeOn(told?.screenInfos[0], wanted)) await setBounds(page, bounds);
+  for (const bounds of boundsOn(screens?.screenInfos[0], wanted)) await setBounds(page, bounds);
 }
 
 /** The free space on the screen, without the system's bars. */
@@ -74,15 +74,15 @@ export interface ScreenSpace {
 }
 
 /** Pixels for a title bar that the system may add. Its real height is unknown. */
-const TITLE_BAR = 48;
+const TITLE_BAR_PX = 48;
 
 /** Puts the window into the middle of the screen, or maximises it if the screen is too small. */
-export function placeOn(
+export function boundsOn(
   screen: ScreenSpace | undefined,
   wanted: { width: number; height: number },
 ): Bounds[] {
   if (!screen) return [wanted];
-  const room = { width: screen.availWidth, height: screen.availHeight - TITLE_BAR };
+  const room = { width: screen.availWidth, height: screen.availHeight - TITLE_BAR_PX };
   const width = Math.min(wanted.width, room.width);
   const height = Math.min(wanted.height, room.height);
   const placed = {

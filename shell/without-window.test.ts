@@ -4,8 +4,8 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { type Browser, chromium, type Page } from "playwright-core";
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
-import { usualFlags } from "./browser.ts";
-import { startDrawing } from "./drawing.ts";
+import { commonFlags } from "./browser.ts";
+import { startPageBrowser } from "./drawing.ts";
 import { findBrowser } from "./find-browser.ts";
 import { openShell } from "./open-shell.ts";
 import type { Shell } from "./shell.ts";
@@ -19,7 +19,7 @@ beforeAll(async () => {
   writeFileSync(join(folder, "index.html"), "<!doctype html><html><head></head><body>A page");
   for (const name of ["DISPLAY", "WAYLAND_DISPLAY", "HALVERY_HEADLESS"]) vi.stubEnv(name, "");
   shell = await openShell({
-    drawing: await startDrawing({ dataDir: folder, permissions: [] }),
+    pageBrowser: await startPageBrowser({ dataDir: folder, permissions: [] }),
     page: () => folder,
     contentSecurityPolicy: "default-src 'self'",
     width: 1000,
@@ -37,7 +37,7 @@ beforeAll(async () => {
   });
   await shell.window.open();
   const executablePath = findBrowser() ?? undefined;
-  browser = await chromium.launch({ executablePath, args: usualFlags() });
+  browser = await chromium.launch({ executablePath, args: commonFlags() });
   page = await browser.newPage();
   await page.goto(shell.window.link() ?? "");
   await page.getByText("A page").waitFor();

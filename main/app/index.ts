@@ -22,7 +22,7 @@ import { existsSync } from "node:fs";
 import { join } from "node:path";
 import { encodeFrame } from "../../bridge/frame.ts";
 import type { PushMessage } from "../../bridge/messages.ts";
-import { hasDisplay, startDrawing } from "../../shell/drawing.ts";
+import { hasDisplay, startPageBrowser } from "../../shell/drawing.ts";
 import { registerLinkScheme } from "../../shell/link-scheme.ts";
 import type { AppWindow } from "../../shell/shell.ts";
 import { claimInstance } from "../../shell/single-instance.ts";
@@ -80,7 +80,7 @@ async function start({
   if (!instance.first) return console.log(instance.answer);
   installFatalGuards();
   await prepare();
-  const drawing = await startDrawing({ dataDir: folder, permissions: WINDOW_PERMISSIONS });
+  const pageBrowser = await startPageBrowser({ dataDir: folder, permissions: WINDOW_PERMISSIONS });
   // Load these modules while the browser starts, because that takes longest.
   const { ICONS, startProgram } = await import("./program.ts");
   const { cancelQuitting } = await import("./quitting.ts");
@@ -93,7 +93,7 @@ async function start({
 
   const program = await startProgram({
     folder,
-    drawing,
+    pageBrowser,
     development,
     command,
     page,
@@ -103,7 +103,7 @@ async function start({
   const mark = startMark(version());
   const linkText = linkIfNoWindow(window);
   if (linkText) console.log(linkText);
-  instance.onFurtherStart(async (newArgs) => {
+  instance.onSecondStart(async (newArgs) => {
     cancelQuitting();
     if (program.isEnding) return null;
     const differs = compareStart(mark, newArgs);

@@ -4,7 +4,7 @@ import { type AddressInfo, createServer } from "node:net";
 import { join } from "node:path";
 import { chromium } from "playwright-core";
 import { expect, onTestFinished, test } from "vitest";
-import { usualFlags } from "../../shell/browser.ts";
+import { commonFlags } from "../../shell/browser.ts";
 import { findBrowser } from "../../shell/find-browser.ts";
 import { newDataDir, processesNaming, startProgram } from "./testing.ts";
 
@@ -115,7 +115,7 @@ test("without a display, the program prints a link that works only once", async 
   const program = startProgram(newDataDir(), { env: { HALVERY_HEADLESS: "" } });
   const [link] = await program.printed(/http:\S+/);
   const executablePath = findBrowser() ?? undefined;
-  const browser = await chromium.launch({ executablePath, args: usualFlags() });
+  const browser = await chromium.launch({ executablePath, args: commonFlags() });
   try {
     const page = await browser.newPage();
     await page.goto(link);

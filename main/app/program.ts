@@ -6,7 +6,7 @@ import { join } from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
 import { notify } from "../../bridge/contract/desktop.ts";
 import { BRIDGE_PATH } from "../../bridge/messages.ts";
-import type { Drawing } from "../../shell/drawing.ts";
+import type { PageBrowser } from "../../shell/drawing.ts";
 import { openShell, type ShellOptions } from "../../shell/open-shell.ts";
 import { LATE_SCRIPT } from "../../shell/page-script.ts";
 import type { AppWindow, Shell } from "../../shell/shell.ts";
@@ -37,7 +37,7 @@ export const ICONS = join(import.meta.dirname, "icons");
 
 export interface ProgramOptions {
   folder: string;
-  drawing: Drawing;
+  pageBrowser: PageBrowser;
   development: boolean;
   command: string[];
   page: ShellOptions["page"];
@@ -72,7 +72,7 @@ export async function startProgram(options: ProgramOptions): Promise<Program> {
   const service = startService().catch(fail);
 
   const shell: Shell = await openShell({
-    drawing: options.drawing,
+    pageBrowser: options.pageBrowser,
     page,
     development,
     width: 1440,

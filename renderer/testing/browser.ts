@@ -21,7 +21,7 @@ import {
 } from "playwright-core";
 import { onTestFinished } from "vitest";
 import { builtPage } from "../../scripts/built.ts";
-import { usualFlags } from "../../shell/browser.ts";
+import { commonFlags } from "../../shell/browser.ts";
 import { findBrowser } from "../../shell/find-browser.ts";
 import { spaceOutEvents, TIMEOUT_MS } from "./timing.ts";
 
@@ -84,7 +84,7 @@ let isTaken = false;
 async function startBrowser(): Promise<ReusingBrowser> {
   const executablePath = findBrowser();
   if (!executablePath) throw new Error("These tests need Chromium, Chrome or Edge.");
-  return (await chromium.launch({ executablePath, args: usualFlags() })) as ReusingBrowser;
+  return (await chromium.launch({ executablePath, args: commonFlags() })) as ReusingBrowser;
 }
 
 function windowOptions({ api: _, ...options }: PageOptions): BrowserContextOptions {

@@ -43,7 +43,7 @@ export async function contactFigures(): Promise<Figure[]> {
   const program = await startLargeProgram();
   try {
     const loads = await loadAll(program);
-    const asked = await askAll(program);
+    const asked = await measureRequests(program);
     return [
       ...loads,
       ...(await listFigures(program)),
@@ -67,7 +67,7 @@ async function loadAll({ inPage, report, memory }: Program): Promise<Figure[]> {
   }
   const used = memory();
 
-  const readAndCode = withoutProgram(await inPage("api.contacts.list()"));
+  const readAndCode = minimumTime(await inPage("api.contacts.list()"));
   const took: number[] = [];
   const least: number[] = [];
   for (let i = 0; i < TIMES; i++) {
@@ -98,7 +98,7 @@ async function loadAll({ inPage, report, memory }: Program): Promise<Figure[]> {
 }
 
 /** Measures the minimum time for a list: reading the same rows from a single table, and converting them to JSON. */
-function withoutProgram(rows: object[]): () => number {
+function minimumTime(rows: object[]): () => number {
   const db = new DatabaseSync("");
   const columns = Object.keys(rows[0] ?? {});
   db.exec(`CREATE TABLE rows (${columns.join(", ")})`);
@@ -115,7 +115,7 @@ function withoutProgram(rows: object[]): () => number {
   };
 }
 
-export async function askAll(
+export async function measureRequests(
   { inPage, report }: Program,
   operations = OPERATIONS,
 ): Promise<Figure[]> {

@@ -9,7 +9,7 @@ import { contactKind, contactSearch } from "../../service/contacts/contacts.ts";
 import { deleteRecords } from "../../service/ground/records/lifecycle.ts";
 import { refreshSearch } from "../../service/ground/records/search.ts";
 import { type Account, insert, type Tx } from "../../service/ground/store/account.ts";
-import { receive } from "./email.ts";
+import { storeExampleEmail } from "./email.ts";
 
 export const SIZE = {
   contacts: 50_000,
@@ -87,7 +87,7 @@ export function fillAccount(account: Account, size = SIZE): void {
       smtp_host: "mail.invalid",
       username: "shop",
     });
-    many(size.emails, (i) => receive(tx, i));
+    many(size.emails, (i) => storeExampleEmail(tx, i));
     many(size.hours, (i) =>
       insert(tx, "time_entries", {
         started_at: time(i * 60),

@@ -10,7 +10,7 @@ import type { Tx } from "../../service/ground/store/account.ts";
 import type { Figure } from "../bench.ts";
 
 const MESSAGES = 20_000;
-const AT_ONCE = 500;
+const BATCH_SIZE = 500;
 const TRIES = 9;
 const WORDS = "oak walnut table chair drawer hinge varnish delivery quote invoice shelf door".split(
   " ",
@@ -24,9 +24,9 @@ export async function emailFigures(): Promise<Figure[]> {
   const request = new Request("http://service/signup", { method: "POST", headers, body: login });
   const { user } = (await (await service.fetch(request)).json()) as { user: { id: string } };
   const account = service.account(user.id);
-  for (let first = 0; first < MESSAGES; first += AT_ONCE) {
+  for (let first = 0; first < MESSAGES; first += BATCH_SIZE) {
     account.write((tx) => {
-      for (let n = first; n < first + AT_ONCE; n++) receive(tx, n);
+      for (let n = first; n < first + BATCH_SIZE; n++) storeExampleEmail(tx, n);
     });
   }
 
@@ -55,7 +55,7 @@ function figure(name: string, most: number, run: () => unknown): Figure {
 }
 
 /** Three emails in a row are a conversation. */
-export function receive(tx: Tx, n: number): void {
+export function storeExampleEmail(tx: Tx, n: number): void {
   const words = Array.from({ length: 150 }, (_, i) => WORDS[(n * 7 + i * i) % WORDS.length]);
   if (n % 2_500 === 7) words.push("zebrawood");
   const id = (number: number) => `<${number}@far.test>`;

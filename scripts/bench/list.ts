@@ -13,7 +13,7 @@ const SEARCHES = [
 const TRIES = 5;
 const FROM_TOP = `const list = document.querySelector("main table").parentElement; list.scrollTop = 0;`;
 /** How long the page waits for more key presses before it searches. */
-const TYPING_PAUSE = 200;
+const TYPING_PAUSE_MS = 200;
 
 export async function listFigures({ inPage, openHome, pageMemory }: Program): Promise<Figure[]> {
   await openHome();
@@ -31,7 +31,7 @@ export async function listFigures({ inPage, openHome, pageMemory }: Program): Pr
   const memory: number[] = [];
   for (const round of SEARCHES) {
     for (const search of round) {
-      painted.push((await inPage<number>(typed(search))) - TYPING_PAUSE);
+      painted.push((await inPage<number>(typed(search))) - TYPING_PAUSE_MS);
     }
     await inPage(`${type("")}; ${all}`);
     memory.push(await pageMemory());

@@ -8,7 +8,7 @@ import { createService } from "../../service/create-service.ts";
 import { purge } from "../../service/ground/records/purge.ts";
 import type { Account } from "../../service/ground/store/account.ts";
 import type { Figure } from "../bench.ts";
-import { PERSON } from "./program.ts";
+import { EXAMPLE_USER } from "./program.ts";
 
 interface Shop {
   account: Account;
@@ -17,11 +17,11 @@ interface Shop {
   pass(): Promise<void>;
 }
 
-const MOST = 50;
+const LIMIT_MS = 50;
 const RESOLUTION = 1;
 
 /** The actions run one after another. Each name completes "others wait while somebody …". */
-const ACTS: Record<string, (shop: Shop) => Promise<unknown>> = {
+const ACTIONS: Record<string, (shop: Shop) => Promise<unknown>> = {
   "saves a contact": ({ call }) => call("POST", "/contacts", { first_name: "Ada" }),
   "sends a campaign and stops it": async (shop) => {
     const text = { type: "text", props: { html: "<p>Hi</p>" } };
@@ -77,17 +77,17 @@ async function removeOne({ account, call }: Shop, table: string): Promise<string
 
 export async function othersFigures(dataDir: string): Promise<Figure[]> {
   const resend = await resendStandIn();
-  let ahead = 0;
+  let clockOffsetMs = 0;
   const service = createService({
     dataDir,
-    now: () => new Date(Date.now() + ahead),
+    now: () => new Date(Date.now() + clockOffsetMs),
     publicUrl: () => "https://shop.example",
     env: { RESEND_API_URL: resend.url },
   });
   const { token, user } = await ask<{ token: string; user: { id: string } }>(
     "POST",
     "/login",
-    PERSON,
+    EXAMPLE_USER,
   );
   async function ask<T>(method: string, path: string, body?: object, signedIn = ""): Promise<T> {
     const headers = { "content-type": "application/json", authorization: `Bearer ${signedIn}` };
@@ -105,7 +105,7 @@ export async function othersFigures(dataDir: string): Promise<Figure[]> {
     account: service.account(user.id),
     call: (method, path, body) => ask(method, path, body, token),
     async pass() {
-      ahead += 1_000;
+      clockOffsetMs += 1_000;
       await service.tick();
     },
   };
@@ -119,14 +119,14 @@ export async function othersFigures(dataDir: string): Promise<Figure[]> {
   const loop = monitorEventLoopDelay({ resolution: RESOLUTION });
   loop.enable();
   const figures: Figure[] = [];
-  for (const [name, act] of Object.entries(ACTS)) {
+  for (const [name, act] of Object.entries(ACTIONS)) {
     // The monitor counts only from its second measurement on.
     loop.reset();
     await sleep(20);
     await act(shop);
     await sleep(20);
     const value = loop.max / 1e6 - RESOLUTION;
-    figures.push({ name: `others wait while somebody ${name}`, value, most: MOST, unit: "ms" });
+    figures.push({ name: `others wait while somebody ${name}`, value, most: LIMIT_MS, unit: "ms" });
   }
   await service.endWorkers();
   service.close();

@@ -5,21 +5,21 @@ import type { Program } from "./program.ts";
 
 /** Other programs can slow down a try, so only the fastest counts. */
 const TRIES = 3;
-const MOST = 100;
+const LIMIT_MS = 100;
 /** A page counts as finished if nothing has changed for this time and nothing is loading. */
-const QUIET = 250;
+const QUIET_MS = 250;
 
 // The path is a variable, because this project's types don't include pages.
 const table = join(import.meta.dirname, "../../renderer/app/pages.ts");
 const { PAGES }: { PAGES: { routes: string[]; load?: unknown }[] } = await import(table);
 
 /** The longest wait for a page. */
-const LONGEST = 5_000;
+const TIMEOUT_MS = 5_000;
 
 /**
  * The functions that list the records of a route. By default, the first part of the route names it: `api.deals.list()`.
  */
-const LISTS: Record<string, string> = {
+const LIST_FUNCTIONS: Record<string, string> = {
   "/campaigns/forms/:id": "forms",
   "/documents/:id": "documents.requests",
   "/documents/templates/:id": "documents.templates",
@@ -48,7 +48,7 @@ export async function pageFigures({ inPage }: Program): Promise<Figure[]> {
   };
   const routes = new Map<string, string>();
   for (const route of PAGES.flatMap(({ routes, load }) => (load ? routes : []))) {
-    const path = await inPage<string | null>(existing(route));
+    const path = await inPage<string | null>(pathOf(route));
     if (path) routes.set(route, path);
     else console.warn(`Not measured, as the example account has no such record: ${route}`);
   }
@@ -66,16 +66,16 @@ export async function pageFigures({ inPage }: Program): Promise<Figure[]> {
       }
     }
   }
-  return [...figures].map(([name, value]) => ({ name, value, most: MOST, unit: "ms" }));
+  return [...figures].map(([name, value]) => ({ name, value, most: LIMIT_MS, unit: "ms" }));
 }
 
 const TABS = `document.querySelectorAll("main [role=tab]")`;
 
 /** Returns the route with the id of an existing record, or null. */
-function existing(route: string): string {
+function pathOf(route: string): string {
   if (!route.includes(":")) return JSON.stringify(route.replace("/*", ""));
   return `(async () => {
-    const reply = await api.${LISTS[route] ?? route.split("/")[1]}.list({ limit: 1 });
+    const reply = await api.${LIST_FUNCTIONS[route] ?? route.split("/")[1]}.list({ limit: 1 });
     const list = Array.isArray(reply) ? reply : Object.values(reply).find(Array.isArray);
     return list?.length ? "${route}".replace(/:\\w+/, list[0].id) : null;
   })()`;
@@ -113,10 +113,10 @@ const untilPainted = (act: string) => `(async () => {
   ${act};
   const isLoading = () => document.querySelector('main [aria-label="Loading…"]') ||
     document.querySelector("main").textContent.includes("Loading…");
-  const isLate = () => performance.now() - start > ${LONGEST};
-  while ((performance.now() - changed < ${QUIET} || isLoading()) && !isLate()) {
+  const isLate = () => performance.now() - start > ${TIMEOUT_MS};
+  while ((performance.now() - changed < ${QUIET_MS} || isLoading()) && !isLate()) {
     await new Promise((done) => setTimeout(done, 20));
   }
   watch.disconnect();
-  return isLoading() ? ${LONGEST} : painted - start;
+  return isLoading() ? ${TIMEOUT_MS} : painted - start;
 })()`;

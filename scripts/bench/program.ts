@@ -23,7 +23,7 @@ export interface Program {
   close(): Promise<void>;
 }
 
-export const PERSON = { email: "bench@example.test", password: "correct horse" };
+export const EXAMPLE_USER = { email: "bench@example.test", password: "correct horse" };
 
 export async function startLargeProgram(
   prepare: (dataDir: string) => unknown = prepareAccount,
@@ -32,7 +32,7 @@ export async function startLargeProgram(
   await prepare(join(folder, "service"));
   const { started, page, close } = await startProgram(folder);
   while (!(await page.run("window.api !== undefined"))) await sleep(50);
-  await page.run(`api.auth.signIn("${PERSON.email}", "${PERSON.password}")`);
+  await page.run(`api.auth.signIn("${EXAMPLE_USER.email}", "${EXAMPLE_USER.password}")`);
 
   return {
     inPage: page.run,
@@ -61,7 +61,7 @@ export async function startLargeProgram(
 }
 
 /** Ends the process together with this one. */
-export function bound(child: ChildProcess): ChildProcess {
+export function endWithProcess(child: ChildProcess): ChildProcess {
   const end = () => child.kill();
   process.once("exit", end);
   child.once("exit", () => process.off("exit", end));
@@ -84,7 +84,7 @@ export async function startProgram(folder: string) {
       stdio: ["ignore", "ignore", "inherit", "ipc"],
     },
   );
-  bound(started);
+  endWithProcess(started);
   const page = await openPage(join(folder, "window"), started);
   return {
     started,
@@ -145,7 +145,7 @@ export async function prepareAccount(
   fillMore?: (account: Account) => void,
 ): Promise<void> {
   const service = createService({ dataDir, ownComputer: true });
-  const body = JSON.stringify(PERSON);
+  const body = JSON.stringify(EXAMPLE_USER);
   const headers = { "content-type": "application/json" };
   const request = new Request("http://service/signup", { method: "POST", headers, body });
   const reply = await service.fetch(request);

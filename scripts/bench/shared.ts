@@ -11,7 +11,7 @@ import { openSession, saveSessionToken } from "../../main/account/session.ts";
 import { workerApi } from "../../main/account/worker-api.ts";
 import { listContacts } from "../../main/ipc/contacts/list.ts";
 import type { Figure } from "../bench.ts";
-import { bound, PERSON, prepareAccount } from "./program.ts";
+import { EXAMPLE_USER, endWithProcess, prepareAccount } from "./program.ts";
 
 const DESKTOPS = 10;
 const SAVES = 200;
@@ -24,13 +24,13 @@ export async function sharedFigures(): Promise<Figure[]> {
     env: { ...process.env, HALVERY_SERVICE_DATA: folder },
     stdio: ["ignore", "pipe", "inherit"],
   });
-  bound(service);
+  endWithProcess(service);
   const [said] = await once(service.stdout, "data");
   process.env.HV_WORKER_API_URL = /http:\S+/.exec(String(said))?.[0];
   keepNothing();
-  const { token } = await signIn(PERSON.email, PERSON.password);
+  const { token } = await signIn(EXAMPLE_USER.email, EXAMPLE_USER.password);
   // The desktops run in another process, because their work would slow down the measured saves.
-  const desktops = bound(fork(import.meta.filename, [token]));
+  const desktops = endWithProcess(fork(import.meta.filename, [token]));
   await once(desktops, "message");
 
   const took: number[] = [];

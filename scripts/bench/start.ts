@@ -5,10 +5,10 @@ import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
-import { usualFlags } from "../../shell/browser.ts";
+import { commonFlags } from "../../shell/browser.ts";
 import { findBrowser } from "../../shell/find-browser.ts";
 import type { Figure } from "../bench.ts";
-import { bound, openPage, PERSON, prepareAccount, startProgram } from "./program.ts";
+import { EXAMPLE_USER, endWithProcess, openPage, prepareAccount, startProgram } from "./program.ts";
 
 const TIMES = 8;
 
@@ -50,7 +50,7 @@ async function signIn(folder: string): Promise<void> {
   await prepareAccount(join(folder, "service"));
   const { page, close } = await startProgram(folder);
   while (!(await page.run("window.api !== undefined"))) await sleep(50);
-  await page.run(`api.auth.signIn("${PERSON.email}", "${PERSON.password}")`);
+  await page.run(`api.auth.signIn("${EXAMPLE_USER.email}", "${EXAMPLE_USER.password}")`);
   await page.run("api.onboarding.complete()");
   await close();
 }
@@ -65,14 +65,14 @@ async function timeProgram(folder: string, isThere: string): Promise<number> {
 }
 
 async function timeBrowser(profile: string): Promise<number> {
-  const options = ["--headless", "--no-first-run", "--remote-debugging-port=0", ...usualFlags()];
+  const options = ["--headless", "--no-first-run", "--remote-debugging-port=0", ...commonFlags()];
   const start = performance.now();
   const browser = spawn(
     findBrowser() ?? "",
     [...options, `--user-data-dir=${profile}`, "about:blank"],
     { stdio: "ignore" },
   );
-  bound(browser);
+  endWithProcess(browser);
   const page = await openPage(profile, browser);
   await page.run("document.readyState");
   const took = performance.now() - start;

@@ -22,7 +22,7 @@ const FIRST_DAY = Date.UTC(2024, 0, 1) / 1_000;
 const THREE_YEARS = 1_000 * 86_400;
 
 /** Spreads consecutive records over contacts that are far apart in the file, as in real accounts. */
-const FAR = 7_919;
+const SPREAD = 7_919;
 
 const TOTALS: CampaignTotals = {
   recipients: RECIPIENTS / CAMPAIGNS,
@@ -39,7 +39,7 @@ const campaign = id(`n / ${RECIPIENTS / CAMPAIGNS}`);
 
 const texted = "(SELECT id FROM contacts WHERE rowid = n % 5000 + 1)";
 
-const YEARS: Copies[] = [
+const COPIES: Copies[] = [
   {
     table: "email_messages",
     count: 100_000,
@@ -182,7 +182,7 @@ const YEARS: Copies[] = [
 /** Continues with an account from `fillAccount`. */
 export function addYears(account: Account): void {
   account.connection.raw.exec("PRAGMA synchronous = OFF");
-  for (const copies of YEARS) account.write((tx) => copy(tx, copies));
+  for (const copies of COPIES) account.write((tx) => copy(tx, copies));
   account.connection.raw.exec("PRAGMA synchronous = FULL");
 }
 
@@ -199,7 +199,7 @@ function copy(tx: Tx, { table, count, columns, example }: Copies): void {
        copies AS MATERIALIZED (
          SELECT n, c.id AS person,
            strftime('%FT%H:%M:%fZ', ${FIRST_DAY} + n * ${THREE_YEARS} / ${count}, 'unixepoch') AS at
-         FROM numbers CROSS JOIN contacts c ON c.rowid = n * ${FAR} % ${SIZE.contacts} + 1)
+         FROM numbers CROSS JOIN contacts c ON c.rowid = n * ${SPREAD} % ${SIZE.contacts} + 1)
      INSERT INTO ${table} (${names.join(", ")})
      SELECT ${names.map((name) => values[name] ?? `e.${name}`).join(", ")} FROM copies
        CROSS JOIN examples e ON e.rowid = n % (SELECT count(*) FROM examples) + 1`,

@@ -3,14 +3,14 @@ import { cpSync, mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import type { Figure } from "../bench.ts";
-import { askAll, OPERATIONS } from "./contacts.ts";
+import { measureRequests, OPERATIONS } from "./contacts.ts";
 import { othersFigures } from "./others.ts";
 import { pageFigures } from "./pages.ts";
 import { prepareAccount, startLargeProgram } from "./program.ts";
 import { addYears } from "./years-data.ts";
 
 /** The smaller account has only a few of these records. */
-const GROWN = [
+const MORE_OPERATIONS = [
   "tasks.list({ open: true })",
   "tasks.counts()",
   "sms.threads()",
@@ -30,7 +30,7 @@ const GROWN = [
   "db.stats()",
 ];
 /** The page never requests all tasks at once, only those of a period. */
-const ALL_AT_ONCE = "tasks.list()";
+const ALL_TASKS = "tasks.list()";
 
 export async function yearsFigures(): Promise<Figure[]> {
   const folder = mkdtempSync(join(tmpdir(), "halvery-bench-"));
@@ -46,8 +46,8 @@ async function programFigures(folder: string): Promise<Figure[]> {
   const program = await startLargeProgram((copy) => cpSync(folder, copy, { recursive: true }));
   try {
     await program.openHome();
-    const asked = [...OPERATIONS.filter((one) => one !== ALL_AT_ONCE), ...GROWN];
-    const figures = [...(await pageFigures(program)), ...(await askAll(program, asked))];
+    const asked = [...OPERATIONS.filter((one) => one !== ALL_TASKS), ...MORE_OPERATIONS];
+    const figures = [...(await pageFigures(program)), ...(await measureRequests(program, asked))];
     return figures.map((figure) => ({ ...figure, name: `after years: ${figure.name}` }));
   } finally {
     await program.close();
