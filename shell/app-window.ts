@@ -1,10 +1,11 @@
 /** The program's only window. Our own browser shows it. If there is none, the user opens the page in any browser. */
-import type { RestartableBrowser } from "./kept-browser.ts";
+
 import { type OwnWindow, openOwnWindow } from "./own-window.ts";
 import type { FromPage, MenuEntry, MenuTarget } from "./page/messages.ts";
 import { rememberPage } from "./page-memory.ts";
 import type { PageServer } from "./page-server.ts";
 import type { PageSockets } from "./page-sockets.ts";
+import type { RestartableBrowser } from "./restartable-browser.ts";
 import type { AppWindow } from "./shell.ts";
 
 export interface WindowOptions {
@@ -38,10 +39,10 @@ export function createWindow(options: WindowOptions, parts: Parts): ShellWindow 
   let linkOnly = false;
 
   async function open(hidden: boolean): Promise<void> {
-    const browserNow = await browser.current;
-    linkOnly = browserNow === null;
-    if (!browserNow) return;
-    const window = await openOwnWindow(browserNow, {
+    const runningBrowser = await browser.current;
+    linkOnly = runningBrowser === null;
+    if (!runningBrowser) return;
+    const window = await openOwnWindow(runningBrowser, {
       ...options,
       onForeignLink: options.onLink,
       memory,

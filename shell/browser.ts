@@ -4,7 +4,7 @@ import { rmSync } from "node:fs";
 import { setTimeout as sleep } from "node:timers/promises";
 import { endLeftoverBrowser, prepareProfile } from "./browser-profile.ts";
 import { connectPipe, type DevtoolsPipe, PIPE_STDIO } from "./devtools-pipe.ts";
-import type { PagePort } from "./door.ts";
+import type { PagePort } from "./page-port.ts";
 
 /**
  * The page's address in our own browser, whatever port the server has. It must not change, because local storage

@@ -4,9 +4,9 @@ import { join } from "node:path";
 import { type Browser, chromium, type Page } from "playwright-core";
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from "vitest";
 import { windowProfile } from "./browser-profile.ts";
-import { startPageBrowser } from "./drawing.ts";
 import { findBrowser } from "./find-browser.ts";
 import { openShell } from "./open-shell.ts";
+import { startPageBrowser } from "./page-browser.ts";
 import type { Shell } from "./shell.ts";
 
 const PAGE = `<!doctype html><html><head><title>A page</title></head><body>

@@ -1,9 +1,9 @@
 import { createWindow, type ShellWindow, type WindowOptions } from "./app-window.ts";
 import { openCredentials } from "./credentials.ts";
 import { connectDesktopBus } from "./desktop-bus.ts";
-import { hasDisplay, type PageBrowser } from "./drawing.ts";
 import { dialogsInFolder, dialogsOfBrowser } from "./file-dialogs.ts";
 import { openNotifications } from "./notifications.ts";
+import { hasDisplay, type PageBrowser } from "./page-browser.ts";
 import { PAGE_SCRIPT, pageScript } from "./page-script.ts";
 import { type BridgeEnd, listenToPages, SHELL_SOCKET } from "./page-sockets.ts";
 import { filesFrom, filesOfServer } from "./page-source.ts";

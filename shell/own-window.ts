@@ -5,7 +5,7 @@ import { chooseInPage, followDownload } from "./native-dialogs.ts";
 import { followPage, type PagePolicy } from "./own-page.ts";
 import type { EditCommand } from "./page/messages.ts";
 import type { PageMemory } from "./page-memory.ts";
-import { fitToScreen, minimize, restoreWindow } from "./window-place.ts";
+import { fitToScreen, minimize, restoreWindow } from "./window-bounds.ts";
 
 export interface OwnWindowOptions extends Omit<PagePolicy, "hide"> {
   width: number;

@@ -5,7 +5,7 @@ import { text } from "node:stream/consumers";
 import { setTimeout } from "node:timers/promises";
 import { expect, onTestFinished, test } from "vitest";
 import { WebSocket } from "ws";
-import { openPagePort, type PagePort } from "./door.ts";
+import { openPagePort, type PagePort } from "./page-port.ts";
 import { type PageServer, type PageServerOptions, servePage } from "./page-server.ts";
 
 async function serve(options: Partial<PageServerOptions> = {}): Promise<PageServer & PagePort> {

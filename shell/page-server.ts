@@ -6,7 +6,7 @@ import { randomBytes, timingSafeEqual } from "node:crypto";
 import { createServer, type IncomingHttpHeaders } from "node:http";
 import { getRequestListener } from "@hono/node-server";
 import { type WebSocket, WebSocketServer } from "ws";
-import type { LaunchCookie, PagePort } from "./door.ts";
+import type { LaunchCookie, PagePort } from "./page-port.ts";
 import type { PageSource } from "./page-source.ts";
 
 export interface PageServerOptions {

@@ -5,9 +5,9 @@ import { join } from "node:path";
 import { type Browser, chromium, type Page } from "playwright-core";
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import { commonFlags } from "./browser.ts";
-import { startPageBrowser } from "./drawing.ts";
 import { findBrowser } from "./find-browser.ts";
 import { openShell } from "./open-shell.ts";
+import { startPageBrowser } from "./page-browser.ts";
 import type { Shell } from "./shell.ts";
 
 const folder = mkdtempSync(join(tmpdir(), "halvery-page-"));

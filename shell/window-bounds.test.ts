@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { boundsOn } from "./window-place.ts";
+import { boundsOn } from "./window-bounds.ts";
 
 const wanted = { width: 1440, height: 900 };
 const MAXIMIZED = { windowState: "maximized" };

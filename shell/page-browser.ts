@@ -4,9 +4,9 @@ import { existsSync, mkdirSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { startBrowser } from "./browser.ts";
 import { windowProfile } from "./browser-profile.ts";
-import { openPagePort, type PagePort } from "./door.ts";
 import { findBrowser } from "./find-browser.ts";
-import { type RestartableBrowser, startRestartable } from "./kept-browser.ts";
+import { openPagePort, type PagePort } from "./page-port.ts";
+import { type RestartableBrowser, startRestartable } from "./restartable-browser.ts";
 
 export interface PageBrowserOptions {
   dataDir: string;
