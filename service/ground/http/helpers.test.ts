@@ -16,7 +16,7 @@ const contacts = (first_name: string) => ({
   request_id: `import of ${first_name}`,
 });
 
-/** Small requests run without a helper, so this one is large. */
+/** Makes the account so large that its requests run in a helper. */
 async function fill(account: Account): Promise<void> {
   account.write((tx) => tx.run("INSERT INTO meta VALUES ('filler', zeroblob(17000000))"));
   await untilShortened(account.path);

@@ -42,7 +42,7 @@ export interface FakeElevenLabs {
    * calls.
    */
   state: "there" | "refused" | "away" | "empty";
-  /** The values that a call gives to the agent. */
+  /** Returns the agent's prompt with the values of this call. */
   promptOf(conversation: FakeConversation): string;
 }
 

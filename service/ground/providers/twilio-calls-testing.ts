@@ -24,9 +24,9 @@ export interface FakeCalls {
   recordings: { sid: string; call_sid: string; status: string; duration: string }[];
   /** New instructions for legs, the newest first. */
   told: { sid: string; instructions: string }[];
-  /** How often. */
+  /** The number of deployments. */
   deployed: number;
-  /** What answers calls. */
+  /** Variables and source of the function that answers calls. */
   variables: Record<string, string>;
   source?: string;
   /** Private files, by path. */
@@ -111,7 +111,7 @@ export function serveCalls(app: Hono, fake: FakeTwilio, now: () => Date): void {
       url,
     };
     calls.legs.unshift(leg);
-    // These speak at once.
+    // The callers speak at once, so there is a recording.
     calls.recordings.unshift({
       sid: sid("RE"),
       call_sid: leg.sid,
