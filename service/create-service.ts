@@ -15,7 +15,7 @@ import { replyToRepeated } from "./ground/http/repeated.ts";
 import { SQL_PATH } from "./ground/http/sql-proxy.ts";
 import { startSqlWorkers } from "./ground/http/sql-workers.ts";
 import { identityById, openDirectory } from "./ground/identity/directory.ts";
-import { assertLasts, sessionOf } from "./ground/identity/sessions.ts";
+import { assertSessionExists, sessionOf } from "./ground/identity/sessions.ts";
 import { refuse } from "./ground/refusal.ts";
 import type { Service } from "./ground/service.ts";
 import type { Clock } from "./ground/store/account.ts";
@@ -173,7 +173,7 @@ function serveAreas(app: Hono, service: Service, areas: Area[]): void {
     const session = await sessionOf(service, c.req.header("authorization"));
     const account = service.account(session.userId, useOf(c.req));
     c.set("session", session);
-    c.set("assertSignedIn", () => assertLasts(service, session));
+    c.set("assertSignedIn", () => assertSessionExists(service, session));
     c.set("account", account);
     const { helpers } = service;
     if (helpers && isHeavy(c.req.raw)) {

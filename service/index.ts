@@ -29,7 +29,7 @@ import { isDamaged, isDiskFull, isReadOnly } from "../domain/storage-faults.ts";
 import { copyData } from "./copy-data.ts";
 import { createService } from "./create-service.ts";
 import { exportAccount } from "./export-account.ts";
-import { assertOwnName, proxyWatch } from "./ground/http/caller.ts";
+import { assertOwnHost, proxyWarning } from "./ground/http/caller.ts";
 import { replyToFailure } from "./ground/http/failure.ts";
 import { AS_HELPER, OWN_COMPUTER } from "./ground/http/helpers.ts";
 import { limitPerCaller, onePerEventLoopRound } from "./ground/http/turns.ts";
@@ -98,10 +98,10 @@ async function startService(): Promise<void> {
 
   const inTurn = limitPerCaller();
   const strangersOneByOne = onePerEventLoopRound();
-  const watchProxy = proxyWatch(service.ownComputer ? "" : service.publicUrl);
+  const watchProxy = proxyWarning(service.ownComputer ? "" : service.publicUrl);
   async function handle(request: Request, caller: string): Promise<Response> {
     try {
-      assertOwnName(request.headers.get("host"), service.publicUrl);
+      assertOwnHost(request.headers.get("host"), service.publicUrl);
     } catch (error) {
       return replyToFailure(error);
     }

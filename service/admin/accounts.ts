@@ -1,10 +1,10 @@
 /** Actions of staff on an account. Each one is logged. */
 import type { AdminMailReply, DeletedAccountReply } from "../../domain/api/admin.ts";
 import { closeAccount } from "../ground/identity/accounts.ts";
-import { noteHappening } from "../ground/identity/admin-log.ts";
+import { addToAdminLog } from "../ground/identity/admin-log.ts";
 import { type Identity, identityById } from "../ground/identity/directory.ts";
 import { sendConfirmation } from "../ground/identity/mails.ts";
-import { sendOwnMail, withoutMailServer } from "../ground/mail/mail.ts";
+import { noMailServerMessage, sendOwnMail } from "../ground/mail/mail.ts";
 import { refuse } from "../ground/refusal.ts";
 import type { Service } from "../ground/service.ts";
 import { userOf } from "../ground/settings/profile.ts";
@@ -15,7 +15,7 @@ import { recordFiguresNow } from "./figures.ts";
 /** Logs an action. `done` completes a sentence that begins with the email address of the staff member. */
 export function logAction(service: Service, staffId: string, done: string, userId?: string): void {
   const { email } = identityById(service.directory, staffId);
-  noteHappening(service, { kind: "admin", text: `${email} ${done}`, userId });
+  addToAdminLog(service, { kind: "admin", text: `${email} ${done}`, userId });
 }
 
 export function suspendSending(
@@ -76,7 +76,7 @@ function mailReply(
   user: Identity,
   what: string,
 ): AdminMailReply {
-  const isKept = withoutMailServer(service) !== undefined;
+  const isKept = noMailServerMessage(service) !== undefined;
   const done = isKept ? "wrote, but no mail server sent," : "mailed";
   logAction(service, staffId, `${done} ${what} to ${user.email}`, user.id);
   return {

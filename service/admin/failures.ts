@@ -2,7 +2,7 @@
 import type { MiddlewareHandler } from "hono";
 import { routePath } from "hono/route";
 import type { ErrorBucket } from "../../domain/api/admin.ts";
-import { DAYS_KEPT, daysAgo, noteHappening } from "../ground/identity/admin-log.ts";
+import { addToAdminLog, DAYS_KEPT, daysAgo } from "../ground/identity/admin-log.ts";
 import type { Session } from "../ground/identity/sessions.ts";
 import type { Service } from "../ground/service.ts";
 import type { Db } from "../ground/store/sqlite.ts";
@@ -62,7 +62,7 @@ function storeFailure(service: Service, { method, route, status, userId, message
   if (!isFirstToday) return;
   directory.run("DELETE FROM server_failures WHERE hour < ?", daysAgo(now(), DAYS_KEPT));
   const text = `${method} ${route} answered ${status} for the first time today`;
-  noteHappening(service, { kind: "api", text, userId: userId || undefined });
+  addToAdminLog(service, { kind: "api", text, userId: userId || undefined });
 }
 
 export const failuresSince = (db: Db, time: string): number =>

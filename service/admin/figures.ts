@@ -1,7 +1,7 @@
 /** Copies the figures that the staff console lists to the directory, at most once a minute for each account in use. */
 
 import { MINUTE_MS } from "../../domain/durations.ts";
-import { daysAgo, noteHappening } from "../ground/identity/admin-log.ts";
+import { addToAdminLog, daysAgo } from "../ground/identity/admin-log.ts";
 import type { Service } from "../ground/service.ts";
 import type { Account } from "../ground/store/account.ts";
 import type { Db } from "../ground/store/sqlite.ts";
@@ -38,7 +38,7 @@ export function recordTrouble(service: Service, account: Account, error: unknown
       userId,
     );
     if (!before?.trouble) {
-      noteHappening(service, { kind: "migration", text: `Can't be worked at: ${reason}`, userId });
+      addToAdminLog(service, { kind: "migration", text: `Can't be worked at: ${reason}`, userId });
     }
     directory.run(
       `INSERT INTO account_figures (user_id, trouble, trouble_at) SELECT id, ?, ? FROM identities WHERE id = ?
@@ -103,7 +103,7 @@ function storeFailedSends(service: Service, account: Account): void {
     );
     if (isNews) {
       const text = "Messages could not be sent. The account's health tells how many.";
-      noteHappening(service, { kind: "sends", text, userId: account.id });
+      addToAdminLog(service, { kind: "sends", text, userId: account.id });
     }
     directory.run(
       "UPDATE failed_sends SET count = ? WHERE user_id = ? AND day = ? AND count <> ?",

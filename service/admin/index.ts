@@ -3,7 +3,7 @@ import type { Context } from "hono";
 import { z } from "zod";
 import type { App, Area } from "../ground/area.ts";
 import { count, readBody, readQuery, text } from "../ground/http/read.ts";
-import { DAYS_KEPT, daysAgo, happenings } from "../ground/identity/admin-log.ts";
+import { DAYS_KEPT, daysAgo, readAdminLog } from "../ground/identity/admin-log.ts";
 import { type Identity, identityByEmail, identityById } from "../ground/identity/directory.ts";
 import { emailAddress } from "../ground/identity/sign-in.ts";
 import { refuse } from "../ground/refusal.ts";
@@ -59,7 +59,7 @@ function readingRoutes(app: App, service: Service): void {
       c,
       z.object({ limit: count(1_000, 100), user_id: text(100).optional() }),
     );
-    return c.json({ events: happenings(directory, limit, user_id) });
+    return c.json({ events: readAdminLog(directory, limit, user_id) });
   });
 
   app.get("/admin/errors", (c) => {

@@ -5,7 +5,7 @@ import type { App } from "../ground/area.ts";
 import { pdfReply } from "../ground/http/pdf-reply.ts";
 import { reachOf } from "../ground/http/public-address.ts";
 import { readBody } from "../ground/http/read.ts";
-import { senderAddress, withoutMailServer } from "../ground/mail/mail.ts";
+import { noMailServerMessage, senderAddress } from "../ground/mail/mail.ts";
 import { refuse } from "../ground/refusal.ts";
 import type { Service } from "../ground/service.ts";
 import type { Account } from "../ground/store/account.ts";
@@ -38,7 +38,7 @@ export function sharingRoutes(app: App, service: Service): void {
 
 function linkRoutes(app: App, service: Service, path: string, kind: SharedKind): void {
   app.get(`${path}/:id/email-defaults`, (c) => {
-    const own_sender = withoutMailServer(service) ? null : senderAddress(service);
+    const own_sender = noMailServerMessage(service) ? null : senderAddress(service);
     const text = emailTextFor(c.var.account, kind, c.req.param("id"), { isReviewed: true });
     return c.json({ ...text, own_sender } satisfies EmailDefaults);
   });

@@ -8,7 +8,7 @@ import { type ChosenSender, presentSender } from "../email/customers.ts";
 import { mailboxes } from "../email/mailboxes.ts";
 import type { App } from "../ground/area.ts";
 import { readBody, text } from "../ground/http/read.ts";
-import { withoutMailServer } from "../ground/mail/mail.ts";
+import { noMailServerMessage } from "../ground/mail/mail.ts";
 import type { Service } from "../ground/service.ts";
 import { readSetting, writeSetting } from "../ground/settings/stored.ts";
 import type { Db } from "../ground/store/sqlite.ts";
@@ -36,7 +36,7 @@ export function senderRoutes(app: App): void {
 export const canSendEmail = (service: Service, db: Db): boolean =>
   (senderName(db) !== "halvery" && mailboxes(db).length > 0) ||
   (senderName(db) === "resend" && resendAccount(db) !== undefined) ||
-  !withoutMailServer(service);
+  !noMailServerMessage(service);
 
 export const canSendTexts = (db: Db): boolean =>
   senderFor(db) !== undefined && mainAccount(db) !== undefined;
@@ -48,5 +48,5 @@ export function chosenSender(service: Service, db: Db): ChosenSender {
   if (name === "auto") return {};
   if (name === "halvery" || name === "resend") return { send_via: name };
   const chosen: ChosenSender = { send_via: "smtp", from_email: name.replace("smtp:", "") };
-  return withoutMailServer(service) ? presentSender(service, db, chosen) : chosen;
+  return noMailServerMessage(service) ? presentSender(service, db, chosen) : chosen;
 }

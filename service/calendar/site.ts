@@ -2,7 +2,7 @@
 import type { BookingSite } from "../../domain/api/calendar.ts";
 import { siteAddress } from "../ground/guests/shop.ts";
 import { reachOf } from "../ground/http/public-address.ts";
-import { senderAddress, withoutMailServer } from "../ground/mail/mail.ts";
+import { noMailServerMessage, senderAddress } from "../ground/mail/mail.ts";
 import type { Service } from "../ground/service.ts";
 import type { Db } from "../ground/store/sqlite.ts";
 import { canSendEmail } from "./sender.ts";
@@ -11,5 +11,5 @@ export const siteOf = (service: Service, db: Db): BookingSite => ({
   base_url: siteAddress(service),
   reach: reachOf(service),
   sends_mail: canSendEmail(service, db),
-  own_sender: withoutMailServer(service) ? null : senderAddress(service),
+  own_sender: noMailServerMessage(service) ? null : senderAddress(service),
 });

@@ -6,7 +6,7 @@ import type { App } from "../ground/area.ts";
 import { pdfReply } from "../ground/http/pdf-reply.ts";
 import { reachOf } from "../ground/http/public-address.ts";
 import { line, readBody, readQuery, text } from "../ground/http/read.ts";
-import { senderAddress, withoutMailServer } from "../ground/mail/mail.ts";
+import { noMailServerMessage, senderAddress } from "../ground/mail/mail.ts";
 import { refuse } from "../ground/refusal.ts";
 import type { Service } from "../ground/service.ts";
 import { update } from "../ground/store/account.ts";
@@ -31,7 +31,7 @@ const reminded = signer.partial().extend({ email: signerEmail });
 
 export function requestRoutes(app: App, service: Service): void {
   app.get("/documents/site", (c) => {
-    const own_sender = withoutMailServer(service) ? null : senderAddress(service);
+    const own_sender = noMailServerMessage(service) ? null : senderAddress(service);
     return c.json({ reach: reachOf(service), own_sender } satisfies SigningSite);
   });
 

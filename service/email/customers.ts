@@ -15,7 +15,7 @@ import type { EmailAddress } from "../../domain/api/email.ts";
 import { DAY_MS } from "../../domain/durations.ts";
 import { shopOf } from "../billing/shop.ts";
 import { connectedResend, resendAccount } from "../campaigns/resend/connection.ts";
-import { senderAddress, withoutMailServer } from "../ground/mail/mail.ts";
+import { noMailServerMessage, senderAddress } from "../ground/mail/mail.ts";
 import { refuse } from "../ground/refusal.ts";
 import type { Service } from "../ground/service.ts";
 import { type Account, type Tx, update } from "../ground/store/account.ts";
@@ -96,7 +96,7 @@ export function sendByServiceInstead(
   { id, via, scheduled_send_at }: OutgoingEmail,
   isMailboxFailing: boolean,
 ): ((tx: Tx) => void) | undefined {
-  const isWanted = via?.endsWith(", then service") && !withoutMailServer(service);
+  const isWanted = via?.endsWith(", then service") && !noMailServerMessage(service);
   const since = account.now().getTime() - Date.parse(scheduled_send_at ?? "");
   if (!isWanted || (since < MAX_WAIT_MS && !isMailboxFailing)) return undefined;
   return (tx) => {
@@ -114,11 +114,11 @@ export function sendByServiceInstead(
 }
 
 export const canWriteToCustomers = (service: Service, db: Db): boolean =>
-  mailboxes(db).length > 0 || !withoutMailServer(service);
+  mailboxes(db).length > 0 || !noMailServerMessage(service);
 
 /** Returns the sender that was chosen earlier, or any available one if that was disconnected. */
 export function presentSender(service: Service, db: Db, chosen: ChosenSender): ChosenSender {
-  if (chosen.send_via === "halvery") return withoutMailServer(service) ? {} : chosen;
+  if (chosen.send_via === "halvery") return noMailServerMessage(service) ? {} : chosen;
   try {
     return mailboxFor(db, chosen) ? chosen : {};
   } catch {
@@ -185,7 +185,7 @@ const asMailbox = (email_address: string, display_name: string | null) =>
   }) as Mailbox;
 
 function assertHasServer(service: Service): void {
-  if (!withoutMailServer(service)) return;
+  if (!noMailServerMessage(service)) return;
   throw refuse("EMAIL_NOT_CONFIGURED", "Connect a mailbox under Settings → Email first.");
 }
 

@@ -30,7 +30,7 @@ export function microsoftRoutes(app: App, service: Service): void {
     const { id } = c.var.account;
     const connect_url = startConnecting(service, {
       account: id,
-      party: microsoft(service.env),
+      provider: microsoft(service.env),
       scopes: MICROSOFT_MAIL_SCOPES,
       what: "Connect this mailbox",
       done({ email, name, refresh_token }) {

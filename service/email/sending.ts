@@ -11,7 +11,7 @@ import { isSurelyNotSent } from "../ground/jobs/attempt.ts";
 import { RETRY_CLAIM_MS } from "../ground/jobs/claims.ts";
 import { type Job, type JobHandler, schedule } from "../ground/jobs/jobs.ts";
 import { ownServer } from "../ground/mail/mail.ts";
-import { type Refused, sendBySmtp } from "../ground/mail/smtp.ts";
+import { type RefusedRecipient, sendBySmtp } from "../ground/mail/smtp.ts";
 import { Refusal, refuse } from "../ground/refusal.ts";
 import type { Service } from "../ground/service.ts";
 import { type Account, insert, type Tx, update } from "../ground/store/account.ts";
@@ -159,7 +159,7 @@ function markFailed(
   update(tx, "email_messages", id, { folder: "outbox-failed", send_error, problem_code });
 }
 
-function markSent(tx: Tx, message: OutgoingEmail, refused: Refused[]): void {
+function markSent(tx: Tx, message: OutgoingEmail, refused: RefusedRecipient[]): void {
   const { id, account_id, header_id, in_reply_to } = message;
   const references = referencesOf(tx, account_id, in_reply_to);
   const partners: EmailAddress[] = JSON.parse(message.to_json);
@@ -191,7 +191,7 @@ function markSent(tx: Tx, message: OutgoingEmail, refused: Refused[]): void {
  * Creates a failed email for the recipients that the server refused, so that the user can send it to them again. The
  * others have got theirs.
  */
-function addFailedForRefused(tx: Tx, message: OutgoingEmail, refused: Refused[]): void {
+function addFailedForRefused(tx: Tx, message: OutgoingEmail, refused: RefusedRecipient[]): void {
   const { account_id, contact_id, from_address, from_name, subject, body_text, in_reply_to } =
     message;
   const reasons = refused.map(({ address, reason }) => `${address}: ${reason}`);

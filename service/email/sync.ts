@@ -3,7 +3,7 @@
  * in small portions, so that a mailbox of any size can be used at once.
  */
 import { MINUTE_MS } from "../../domain/durations.ts";
-import { noteHappening } from "../ground/identity/admin-log.ts";
+import { addToAdminLog } from "../ground/identity/admin-log.ts";
 import { type JobHandler, schedule } from "../ground/jobs/jobs.ts";
 import type { ImapFlow } from "../ground/providers/mail-servers.ts";
 import { Refusal } from "../ground/refusal.ts";
@@ -77,7 +77,7 @@ export async function syncMailbox(
       saveResult({ last_sync_error: message });
       if (!mailbox.last_sync_error) {
         const text = `${mailbox.email_address} can't be read: ${message}`;
-        noteHappening(service, { kind: "mailbox", text, userId: account.id });
+        addToAdminLog(service, { kind: "mailbox", text, userId: account.id });
       }
       throw error;
     }

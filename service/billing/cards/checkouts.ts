@@ -166,7 +166,7 @@ export const stripeCleanup: AccountCleanup = {
     const sessions = openCheckouts(account).flatMap(({ session }) => session ?? []);
     const requests = [
       ...sessions.map((session) => cards.endCheckout(session)),
-      ...(stripe.webhook ? [cards.stopListening(stripe.webhook)] : []),
+      ...(stripe.webhook ? [cards.removeWebhook(stripe.webhook)] : []),
     ];
     // If Stripe refuses, there is nothing left to end.
     const unlessRefused = (error: unknown) => {

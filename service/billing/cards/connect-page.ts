@@ -7,8 +7,8 @@ import { siteAddress } from "../../ground/guests/shop.ts";
 import { pageRoute } from "../../ground/http/page.ts";
 import { readForm, text } from "../../ground/http/read.ts";
 import { countTry } from "../../ground/identity/tries.ts";
-import { arrive } from "../../ground/providers/confirm-connection.ts";
-import { BACK } from "../../ground/providers/connecting.ts";
+import { askToConfirm } from "../../ground/providers/confirm-connection.ts";
+import { GO_BACK_PAGE } from "../../ground/providers/connecting.ts";
 import { Refusal, refuse } from "../../ground/refusal.ts";
 import type { Service } from "../../ground/service.ts";
 import type { Account } from "../../ground/store/account.ts";
@@ -61,13 +61,13 @@ export function serveConnectPage(app: Hono, service: Service): void {
       try {
         const whose = await ownerOf(service, key);
         const accept = () => connectStripe(service, account, key);
-        arrive(service, { account: account.id, what: "Connect Stripe", whose, accept });
+        askToConfirm(service, { account: account.id, what: "Connect Stripe", whose, accept });
       } catch (error) {
         if (!(error instanceof Refusal)) throw error;
         return form(error.message);
       }
       openLinks.get(service)?.delete(token);
-      return BACK;
+      return GO_BACK_PAGE;
     }),
   );
 }

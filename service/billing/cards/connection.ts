@@ -120,7 +120,7 @@ async function createWebhook(service: Service, { id }: Account, cards: Cards) {
   const address = publicAddress(service);
   if (!address) return null;
   const url = `${address}/stripe/events/${privateToken(service, "card events", id, id)}`;
-  return cards.listenAt(url).catch(() => null);
+  return cards.addWebhook(url).catch(() => null);
 }
 
 async function deleteWebhook(service: Service, account: Account): Promise<void> {
@@ -128,7 +128,7 @@ async function deleteWebhook(service: Service, account: Account): Promise<void> 
   // Errors don't matter, because later events are ignored.
   if (webhook)
     await stripeClient(service, account)
-      .stopListening(webhook)
+      .removeWebhook(webhook)
       .catch(() => {});
 }
 

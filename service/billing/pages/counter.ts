@@ -2,7 +2,7 @@
 import { html } from "hono/html";
 import { priced } from "../../../domain/papers.ts";
 import { asSentence } from "../../../domain/text.ts";
-import { settled } from "../../ground/guests/paper-page.ts";
+import { closingLine } from "../../ground/guests/paper-page.ts";
 import { contactLine } from "../../ground/guests/shop-contact.ts";
 import type { Account } from "../../ground/store/account.ts";
 import { isBeingChecked } from "../cards/checkouts.ts";
@@ -18,7 +18,7 @@ export interface Counter {
 }
 
 const BEING_CHECKED = html`<meta http-equiv="refresh" content="30">
-  ${settled("late", "Your payment is being checked. You don't have to pay again: this page tells you as soon as it is known.")}`;
+  ${closingLine("late", "Your payment is being checked. You don't have to pay again: this page tells you as soon as it is known.")}`;
 
 export function invoiceCounter(account: Account, id: string, address: string): Counter {
   const row = invoiceById(account, id);
@@ -26,12 +26,12 @@ export function invoiceCounter(account: Account, id: string, address: string): C
   const { name, payment_instructions } = business;
   const invoice = toInvoice(account, row);
   if (row.status === "void") {
-    return { content: settled("over", "This invoice was withdrawn. Nothing is owed on it.") };
+    return { content: closingLine("over", "This invoice was withdrawn. Nothing is owed on it.") };
   }
   if (row.balance_minor <= 0) {
     const isPaid = receivedFor(account, id) > 0;
     const text = isPaid ? "This invoice is paid. Thank you." : "Nothing is owed on this invoice.";
-    return { content: settled("good", text) };
+    return { content: closingLine("good", text) };
   }
   if (isBeingChecked(account, { invoice_id: id })) return { content: BEING_CHECKED };
   if (payableByCard(account, { invoice_id: id }) === 0) {
@@ -55,10 +55,10 @@ export function quoteCounter(account: Account, id: string, address: string): Cou
   const paid =
     deposit_paid.minor > 0 ? ` The deposit of ${priced(quote, deposit_paid)} has arrived.` : "";
   const closed = {
-    accepted: settled("good", `${accepted}${paid} Thank you.`),
-    declined: settled("over", "This quote was declined."),
-    void: settled("over", "This quote was withdrawn."),
-    expired: settled(
+    accepted: closingLine("good", `${accepted}${paid} Thank you.`),
+    declined: closingLine("over", "This quote was declined."),
+    void: closingLine("over", "This quote was withdrawn."),
+    expired: closingLine(
       "late",
       html`This quote was valid until ${valid_until}. ${contactLine(shop, "for a new one")}`,
     ),

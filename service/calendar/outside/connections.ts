@@ -12,7 +12,7 @@ import {
   type MicrosoftCalendar,
   microsoftCalendar,
 } from "../../ground/providers/microsoft-calendar.ts";
-import type { OAuthParty, OAuthTokens } from "../../ground/providers/oauth.ts";
+import type { OAuthProvider, OAuthTokens } from "../../ground/providers/oauth.ts";
 import { refuse } from "../../ground/refusal.ts";
 import type { Service } from "../../ground/service.ts";
 import { type Account, insert, type Tx, update } from "../../ground/store/account.ts";
@@ -35,7 +35,7 @@ export interface Connection {
 }
 
 interface Party {
-  login: (env: Service["env"]) => OAuthParty | null;
+  login: (env: Service["env"]) => OAuthProvider | null;
   scopes: string[];
   open: (env: Service["env"], accessToken: () => Promise<string>) => OutsideCalendar;
 }

@@ -62,7 +62,7 @@ function connectionRoutes(app: App, service: Service, provider: Provider): void 
     const { id } = c.var.account;
     const connect_url = startConnecting(service, {
       account: id,
-      party: party.login(service.env),
+      provider: party.login(service.env),
       scopes: party.scopes,
       what: "Connect this calendar",
       done(tokens) {

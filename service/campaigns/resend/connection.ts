@@ -97,7 +97,7 @@ export const resendCleanup: AccountCleanup = {
     const webhook = resendAccount(account)?.webhook;
     if (!webhook) return null;
     try {
-      await openResend(service, account).stopListening(webhook);
+      await openResend(service, account).removeWebhook(webhook);
     } catch (error) {
       // The webhook or the key was deleted already.
       if (!(error instanceof Refusal) || error.code !== "RESEND_REFUSED") throw error;
@@ -147,7 +147,7 @@ export async function enableTracking(service: Service, account: Account): Promis
   if (base && !receivesEvents(service, connection)) {
     await removeWebhook(service, account);
     const token = privateToken(service, "mail events", account.id, account.id);
-    const { id, secret } = await resend.listenAt(`${base}/resend/events/${token}`);
+    const { id, secret } = await resend.addWebhook(`${base}/resend/events/${token}`);
     const webhook_secret = service.secrets.seal(secret, account.id);
     await writeWhenFree(account, (tx) =>
       updateResendAccount(tx, { webhook: id, webhook_secret, webhook_base: base }),

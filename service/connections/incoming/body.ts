@@ -1,7 +1,7 @@
 /** Reads posted JSON and forms into one value, from which a mapping takes its fields. */
 import type { Context } from "hono";
 import { readRequestBytes } from "../../ground/http/arriving.ts";
-import { MOST_FIELDS } from "../../ground/http/read.ts";
+import { MAX_FIELDS } from "../../ground/http/read.ts";
 import { refuse } from "../../ground/refusal.ts";
 
 const MAX_BYTES = 64 * 1_024;
@@ -68,8 +68,8 @@ function pairsIn(bytes: Buffer, type: string): [string, string][] {
       .replace(/%([\da-f]{2})/gi, (_, code) => String.fromCharCode(Number.parseInt(code, 16)));
     return textIn(Buffer.from(letters, "latin1"), type);
   };
-  const pairs = bytes.toString("latin1").split("&", MOST_FIELDS + 1);
-  if (pairs.length > MOST_FIELDS) {
+  const pairs = bytes.toString("latin1").split("&", MAX_FIELDS + 1);
+  if (pairs.length > MAX_FIELDS) {
     throw refuse("INVALID_BODY", "The form holds too many fields.");
   }
   return pairs.filter(Boolean).map((pair) => {

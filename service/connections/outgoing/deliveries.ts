@@ -8,7 +8,7 @@ import { MINUTE_MS } from "../../../domain/durations.ts";
 import type { JobHandler } from "../../ground/jobs/jobs.ts";
 import { schedule } from "../../ground/jobs/jobs.ts";
 import { writeToOwner } from "../../ground/mail/owner-mail.ts";
-import { type Answer, post, TRIED_AFTER } from "../../ground/providers/webhooks.ts";
+import { type Answer, RETRY_DELAYS_MS, sendWebhook } from "../../ground/providers/webhooks.ts";
 import { Refusal, refuse } from "../../ground/refusal.ts";
 import { insert, type Tx, update } from "../../ground/store/account.ts";
 import type { Db } from "../../ground/store/sqlite.ts";
@@ -94,7 +94,7 @@ export const deliverJob: JobHandler<{ id: string }> = {
     const webhook = delivery && findWebhook(account, delivery.subscription_id);
     if (!webhook?.is_active || delivery?.status === "delivered") return;
     const { body, event_type, causes } = delivery as Delivery;
-    const answer = await post(service, {
+    const answer = await sendWebhook(service, {
       url: webhook.url,
       body,
       headers: { "X-HV-Event": event_type, "X-HV-Delivery": id },
@@ -115,7 +115,7 @@ function storeAnswer(tx: Tx, id: string, answer: Answer | { status: null; reply:
   if (!webhook) return;
   const { status, reply } = answer;
   const isTaken = status !== null && status >= 200 && status < 300;
-  const wait = TRIED_AFTER[delivery.round];
+  const wait = RETRY_DELAYS_MS[delivery.round];
   update(tx, "webhook_deliveries", id, {
     status: isTaken ? "delivered" : wait === undefined ? "dead" : "failed",
     attempts: delivery.attempts + 1,

@@ -5,7 +5,7 @@ import { formatMoneyMinor, minorOfValue } from "../../../domain/money.ts";
 import { type ActionName, act } from "../../actions.ts";
 import { ownCurrency } from "../../billing/settings.ts";
 import { causesBy, type EventOf, listen } from "../../ground/jobs/events.ts";
-import { chatBody, plainAt } from "../../ground/providers/webhooks.ts";
+import { chatBody, escapeFor } from "../../ground/providers/webhooks.ts";
 import { refuse } from "../../ground/refusal.ts";
 import type { Account, Tx } from "../../ground/store/account.ts";
 import type { Db } from "../../ground/store/sqlite.ts";
@@ -33,7 +33,7 @@ function sendEvent(tx: Tx, webhook: Webhook, event: Event): void {
   const data = payloadOf(tx, event) as Record<string, unknown>;
   const envelope = { id: event.id, type, created_at, user_id: tx.userId, entity_id, data };
   const body =
-    chatBody(webhook.url, plainAt(webhook.url)(chatLine(tx, type, data))) ??
+    chatBody(webhook.url, escapeFor(webhook.url)(chatLine(tx, type, data))) ??
     JSON.stringify(envelope);
   deliver(tx, webhook, { event_type: type, body, causes: causesBy(event) });
 }

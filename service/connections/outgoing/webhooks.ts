@@ -5,7 +5,7 @@ import type { WebhookSubscription } from "../../../domain/api/connections.ts";
 import { type RecordEvent, WEBHOOK_EVENTS } from "../../../domain/events.ts";
 import { line, name, text } from "../../ground/http/read.ts";
 import { writeToOwner } from "../../ground/mail/owner-mail.ts";
-import { assertAddress } from "../../ground/providers/webhooks.ts";
+import { assertUrlAllowed } from "../../ground/providers/webhooks.ts";
 import { refuse } from "../../ground/refusal.ts";
 import type { Service } from "../../ground/service.ts";
 import { insert, type Tx, update } from "../../ground/store/account.ts";
@@ -84,7 +84,7 @@ export function createWebhook(
       `An account can have ${MAX_WEBHOOKS} outbound webhooks. Delete one first.`,
     );
   }
-  const url = assertAddress(service, fields.url).href;
+  const url = assertUrlAllowed(service, fields.url).href;
   const secret = `whsec_${randomBytes(24).toString("base64url")}`;
   const id = insert(tx, "webhooks", {
     ...fields,
@@ -103,7 +103,7 @@ export function updateWebhook(
   { is_active, events, url: wanted, ...words }: z.output<typeof webhookChanges>,
 ): void {
   const before = webhookById(tx, id);
-  const url = wanted === undefined ? before.url : assertAddress(service, wanted).href;
+  const url = wanted === undefined ? before.url : assertUrlAllowed(service, wanted).href;
   update(tx, "webhooks", id, {
     ...words,
     url,

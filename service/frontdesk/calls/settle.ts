@@ -95,7 +95,7 @@ export const deleteConversationJob: JobHandler<{ conversation_id: string }> = {
   async run({ service, account, payload: { conversation_id } }) {
     const elevenLabs = connectedElevenLabs(service, account);
     try {
-      if (elevenLabs) await agentsOf(elevenLabs).forget(conversation_id);
+      if (elevenLabs) await agentsOf(elevenLabs).removeConversation(conversation_id);
     } catch (error) {
       if (!isGone(error)) throw error;
     }

@@ -30,5 +30,5 @@ export const showPaperPage = ({
   });
 
 /** A line in the counter that says that nothing is left to do. */
-export const settled = (tone: "good" | "late" | "over", text: unknown) =>
+export const closingLine = (tone: "good" | "late" | "over", text: unknown) =>
   html`<p class="settled ${tone}">${text}</p>`;

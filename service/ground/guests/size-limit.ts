@@ -22,9 +22,9 @@ export function assertNotFull(service: Service, account: Account, shop: ShopCont
 /** Emails the owner once a day. Otherwise they would wonder why nobody writes any more. */
 function notifyOwner(account: Account, why: string): void {
   const today = account.now().toISOString().slice(0, 10);
-  if (countOf(account, TURNED_AWAY, today) > 0) return;
+  if (countOf(account, COUNTER, today) > 0) return;
   account.write((tx) => {
-    count(tx, TURNED_AWAY, today);
+    count(tx, COUNTER, today);
     writeToOwner(tx, {
       subject: "Forms and bookings aren't taken",
       text: ["Somebody filled in a form or wanted to book, and was told to ask you directly.", why],
@@ -32,4 +32,4 @@ function notifyOwner(account: Account, why: string): void {
   });
 }
 
-const TURNED_AWAY = "turned away";
+const COUNTER = "turned away";

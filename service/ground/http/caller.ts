@@ -25,7 +25,7 @@ export function callerAddress(remote = "", forwardedFor: string | null = null): 
 }
 
 /** Logs a warning once if a proxy in front of the service doesn't name its clients. */
-export function proxyWatch(publicUrl: string): (request: Request, caller: string) => void {
+export function proxyWarning(publicUrl: string): (request: Request, caller: string) => void {
   let isWatching = publicUrl.startsWith("https:");
   return ({ headers }, caller) => {
     if (!isWatching || headers.has("x-forwarded-for") || !/^(127\.|0:0:0:0$)/.test(caller)) return;
@@ -40,7 +40,7 @@ export function proxyWatch(publicUrl: string): (request: Request, caller: string
  * Refuses requests under a foreign host name. Otherwise another website could point its own name to this service and
  * read its replies.
  */
-export function assertOwnName(host: string | null, publicUrl: string): void {
+export function assertOwnHost(host: string | null, publicUrl: string): void {
   const name = URL.parse(`http://${host}`)?.hostname ?? "";
   const own = hostname().toLowerCase();
   const known = ["localhost", own, `${own}.local`, URL.parse(publicUrl)?.hostname];

@@ -9,10 +9,10 @@ import { unknownField } from "./unknown-field.ts";
 /** For requests without a sign-in. */
 export const SHORT = { limit: 0.1 * MEGABYTE };
 /** The most lists and objects in JSON of the default size. Millions of them would take half a second to read. */
-const MOST_PARTS = 50_000;
+const MAX_PARTS = 50_000;
 const [LIST, OBJECT] = Buffer.from("[{");
 /** The most fields in a form, for the same reason. */
-export const MOST_FIELDS = 1_000;
+export const MAX_FIELDS = 1_000;
 
 /** A text field: 20,000 characters unless the field needs more. */
 export const text = (longest = 20_000) =>
@@ -98,7 +98,7 @@ function contentOf(bytes: Buffer): unknown {
 /** Reads a form that one of our own pages sends. */
 export async function readForm<S extends z.ZodType>(c: Context, schema: S): Promise<z.output<S>> {
   const form = (await readRequestBytes(c, MEGABYTE)).toString();
-  if (form.split("&", MOST_FIELDS + 1).length > MOST_FIELDS) {
+  if (form.split("&", MAX_FIELDS + 1).length > MAX_FIELDS) {
     throw refuse("INVALID_BODY", "The form holds too many fields.");
   }
   return check(schema, Object.fromEntries(new URLSearchParams(form)), "INVALID_BODY");
@@ -130,7 +130,7 @@ export function check<S extends z.ZodType>(
 function hasManyParts(bytes: Buffer): boolean {
   let count = 0;
   for (const byte of bytes) {
-    if ((byte === LIST || byte === OBJECT) && ++count > MOST_PARTS) return true;
+    if ((byte === LIST || byte === OBJECT) && ++count > MAX_PARTS) return true;
   }
   return false;
 }

@@ -53,7 +53,7 @@ export function startSqlWorkers(): SqlWorkers {
   });
 
   function endLargest(): void {
-    for (const query of waiting.tooLarge()) {
+    for (const query of waiting.removeLargest()) {
       query.reply.fail(tooManyLists());
       crew.drop(query);
     }

@@ -15,7 +15,7 @@ interface Definition {
 }
 
 /** Clients may send records back as they were read. These fields are ignored. */
-const OF_EVERY_RECORD = ["id", "user_id", "created_at", "updated_at", "deleted_at"];
+const RECORD_FIELDS = ["id", "user_id", "created_at", "updated_at", "deleted_at"];
 
 /** Returns the path of the first unknown field, or null. The value must have passed the schema. */
 export function unknownField(schema: z.ZodType, value: unknown): string | null {
@@ -25,7 +25,7 @@ export function unknownField(schema: z.ZodType, value: unknown): string | null {
   if (type === "object" || type === "record" || type === "array") {
     for (const [name, inner] of Object.entries(value)) {
       const part = partOf(definition, name);
-      if (!part && OF_EVERY_RECORD.includes(name)) continue;
+      if (!part && RECORD_FIELDS.includes(name)) continue;
       if (!part) return name;
       const found = unknownField(part, inner);
       if (found) return `${name}.${found}`;

@@ -8,7 +8,7 @@ test("of replies that nobody fetches the largest ends, before they fill the memo
     waiting.add(one);
     return one;
   };
-  const ended = () => waiting.tooLarge().map(({ name }) => name);
+  const ended = () => waiting.removeLargest().map(({ name }) => name);
   const [first, second, other, third] = [
     list("first", "maya"),
     list("second", "maya"),

@@ -11,7 +11,7 @@ export interface Waiting {
   reply: Pick<Reply, "unfetched" | "isOver">;
 }
 
-export interface Most {
+export interface ByteLimits {
   ofOne: number;
   ofAll: number;
 }
@@ -20,10 +20,10 @@ export interface WaitingBytes<W> {
   /** Throws if the account has too much waiting already. */
   add(one: W): void;
   /** Returns the ones that have to end. Call it when replies have grown. */
-  tooLarge(): W[];
+  removeLargest(): W[];
 }
 
-export function waitingBytes<W extends Waiting>(most: Most): WaitingBytes<W> {
+export function waitingBytes<W extends Waiting>(most: ByteLimits): WaitingBytes<W> {
   const all = new Set<W>();
 
   function present(): W[] {
@@ -37,7 +37,7 @@ export function waitingBytes<W extends Waiting>(most: Most): WaitingBytes<W> {
       if (sum([...theirs, one]) > most.ofOne) throw tooManyLists();
       all.add(one);
     },
-    tooLarge() {
+    removeLargest() {
       const here = present().sort((one, other) => sizeOf(other) - sizeOf(one));
       const ended: W[] = [];
       const end = (those: W[], limit: number) => {

@@ -4,14 +4,14 @@ import { randomUUID } from "node:crypto";
 import type { Context } from "hono";
 import type { ServiceUser } from "../../../domain/api/identity.ts";
 import { DAY_MS } from "../../../domain/durations.ts";
-import { forgetMails } from "../mail/mail.ts";
+import { deleteOutboxMails } from "../mail/mail.ts";
 import { refuse } from "../refusal.ts";
 import type { Service } from "../service.ts";
 import { updateUser } from "../settings/profile.ts";
-import { forgetHappenings, noteHappening } from "./admin-log.ts";
+import { addToAdminLog, deleteFromAdminLog } from "./admin-log.ts";
 import { type Identity, identityById } from "./directory.ts";
-import { assertWelcome } from "./sign-up-rules.ts";
-import { forgetTries } from "./tries.ts";
+import { assertMaySignUp } from "./sign-up-rules.ts";
+import { resetTries } from "./tries.ts";
 
 export interface NewAccount {
   email: string;
@@ -26,23 +26,23 @@ export interface NewAccount {
   last_name?: string | null;
 }
 
-const LONGEST_UNCONFIRMED = 7 * DAY_MS;
-const FORGOTTEN_AT_ONCE = 3;
-const MOST_UNCONFIRMED = 50;
+const UNCONFIRMED_KEPT_MS = 7 * DAY_MS;
+const DELETE_BATCH_SIZE = 3;
+const MAX_UNCONFIRMED_PER_CALLER = 50;
 /** For all callers together, because one person may have thousands of addresses. Each account needs two megabytes. */
-const MOST_UNCONFIRMED_OF_ALL = 2_000;
+const MAX_UNCONFIRMED = 2_000;
 
 export function createAccount(
   service: Service,
   c: Context,
   { email, passwordHash, googleId, confirmed, signed_up_from, ...names }: NewAccount,
 ): ServiceUser {
-  assertWelcome(service, c, email);
+  assertMaySignUp(service, c, email);
   const { directory } = service;
   const id = randomUUID();
   const time = service.now().toISOString();
-  forgetUnconfirmed(service);
-  assertFewWait(service, signed_up_from);
+  deleteUnconfirmed(service);
+  assertFewUnconfirmed(service, signed_up_from);
   // If creating the file fails, the row isn't stored either. An account in the directory without a file counts as
   // lost.
   const isAdded = directory.transaction(() => {
@@ -60,7 +60,7 @@ export function createAccount(
     );
     if (!added) return false;
     service.createAccountFile(id);
-    noteHappening(service, { kind: "signup", text: "Signed up", userId: id });
+    addToAdminLog(service, { kind: "signup", text: "Signed up", userId: id });
     return true;
   });
   if (!isAdded) {
@@ -88,7 +88,7 @@ export function signUpAgain(
     ...names
   }: Pick<NewAccount, "passwordHash" | "signed_up_from" | "display_name">,
 ): ServiceUser {
-  assertWelcome(service, c, email);
+  assertMaySignUp(service, c, email);
   service.directory.run(
     `UPDATE identities SET password_hash = ?, signed_up_from = ?, created_at = ?
      WHERE id = ? AND email_verified_at IS NULL`,
@@ -104,14 +104,14 @@ export function signUpAgain(
  * Deletes old accounts whose address was never confirmed. Nobody has worked in them, and they could otherwise fill
  * the disk and block addresses of other people.
  */
-function forgetUnconfirmed(service: Service): void {
+function deleteUnconfirmed(service: Service): void {
   const outdated = service.directory.all<{ id: string }>(
     `WITH waiting AS (SELECT id, created_at FROM identities
        WHERE email_verified_at IS NULL AND last_login_at IS NULL ORDER BY created_at DESC)
      SELECT id FROM waiting WHERE created_at < ?
-     UNION SELECT id FROM (SELECT id FROM waiting LIMIT -1 OFFSET ${MOST_UNCONFIRMED_OF_ALL - 1})
-     LIMIT ${FORGOTTEN_AT_ONCE}`,
-    new Date(service.now().getTime() - LONGEST_UNCONFIRMED).toISOString(),
+     UNION SELECT id FROM (SELECT id FROM waiting LIMIT -1 OFFSET ${MAX_UNCONFIRMED - 1})
+     LIMIT ${DELETE_BATCH_SIZE}`,
+    new Date(service.now().getTime() - UNCONFIRMED_KEPT_MS).toISOString(),
   );
   for (const { id } of outdated) deleteAccount(service, id);
 }
@@ -128,11 +128,11 @@ export async function closeAccount(service: Service, id: string): Promise<string
 }
 
 /** Limits unconfirmed accounts per caller, because each needs disk space. */
-function assertFewWait({ directory }: Service, caller: string | undefined): void {
+function assertFewUnconfirmed({ directory }: Service, caller: string | undefined): void {
   if (caller === undefined) return;
   const sql = "SELECT count(*) AS count FROM identities WHERE signed_up_from = ?";
   const waiting = directory.get<{ count: number }>(sql, caller)?.count ?? 0;
-  if (waiting < MOST_UNCONFIRMED) return;
+  if (waiting < MAX_UNCONFIRMED_PER_CALLER) return;
   throw refuse(
     "RATE_LIMITED",
     "Too many accounts from your network wait for somebody to confirm their address. Those who signed up can do so by the link in their mail.",
@@ -152,12 +152,12 @@ export function deleteAccount(service: Service, id: string, kept: Uint8Array | n
       const since = service.now().toISOString();
       directory.run("INSERT INTO leaving_accounts VALUES (?, ?, ?)", id, since, kept);
     }
-    forgetHappenings(directory, id);
+    deleteFromAdminLog(directory, id);
     directory.run("DELETE FROM identities WHERE id = ?", id);
   });
-  for (const what of ["login", "mail"]) forgetTries(service, `${what}:${email}`);
+  for (const what of ["login", "mail"]) resetTries(service, `${what}:${email}`);
   // The journal of the database would still contain the deleted rows.
   directory.raw.exec("PRAGMA wal_checkpoint(TRUNCATE)");
-  forgetMails(service, email);
+  deleteOutboxMails(service, email);
   service.removeAccount(id);
 }

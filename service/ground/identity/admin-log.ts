@@ -8,7 +8,7 @@ import { timeAfter } from "../store/times.ts";
 
 export const DAYS_KEPT = 90;
 
-interface Happening {
+interface AdminLogEntry {
   kind: ActivityKind;
   text: string;
   userId?: string;
@@ -17,9 +17,9 @@ interface Happening {
 export const daysAgo = (now: Date, days: number): string =>
   timeAfter(now.toISOString(), -days * DAY_MS);
 
-export function noteHappening(
+export function addToAdminLog(
   { directory, now }: Pick<Service, "directory" | "now">,
-  { kind, text, userId }: Happening,
+  { kind, text, userId }: AdminLogEntry,
 ): void {
   directory.run("DELETE FROM happenings WHERE at < ?", daysAgo(now(), DAYS_KEPT));
   directory.run(
@@ -32,11 +32,11 @@ export function noteHappening(
 }
 
 /** Removes the entries of an account before it is deleted. Entries about actions of staff stay. */
-export const forgetHappenings = (db: Db, userId: string): number =>
+export const deleteFromAdminLog = (db: Db, userId: string): number =>
   db.run("DELETE FROM happenings WHERE user_id = ? AND kind <> 'admin'", userId);
 
 /** Returns the newest entries first. */
-export const happenings = (db: Db, limit: number, userId?: string): AdminActivityEvent[] =>
+export const readAdminLog = (db: Db, limit: number, userId?: string): AdminActivityEvent[] =>
   db.all(
     `SELECT h.id, h.at, h.kind, h.text, i.email FROM happenings h LEFT JOIN identities i ON i.id = h.user_id
      WHERE ${userId ? "h.user_id = ?" : "TRUE"}

@@ -2,18 +2,18 @@
 import { argon2, createHash, createHmac, randomInt, timingSafeEqual } from "node:crypto";
 import { promisify } from "node:util";
 
-const SECONDS = 30;
+const STEP_SECONDS = 30;
 /** Clocks differ, and typing takes time. */
-const STEPS_OFF = 1;
+const ALLOWED_CLOCK_STEPS = 1;
 const BASE32 = "ABCDEFGHIJKLMNOPQRSTUVWXYZ234567";
 /** Without characters that look alike. */
-const RECOVERY_SIGNS = "ABCDEFGHJKMNPQRSTUVWXYZ23456789";
+const RECOVERY_CHARACTERS = "ABCDEFGHJKMNPQRSTUVWXYZ23456789";
 
 /** Returns the time step of a code, or null if the code isn't valid now. */
 export function stepOfCode(secret: Uint8Array, code: string, now: Date): number | null {
   if (!/^\d{6}$/.test(code)) return null;
-  const current = Math.floor(now.getTime() / 1000 / SECONDS);
-  for (let step = current - STEPS_OFF; step <= current + STEPS_OFF; step++) {
+  const current = Math.floor(now.getTime() / 1000 / STEP_SECONDS);
+  for (let step = current - ALLOWED_CLOCK_STEPS; step <= current + ALLOWED_CLOCK_STEPS; step++) {
     if (timingSafeEqual(Buffer.from(codeAt(secret, step)), Buffer.from(code))) return step;
   }
   return null;
@@ -35,12 +35,15 @@ export function authenticatorUri(secret: string, email: string): string {
 
 /** "7GK2-XQ9M" */
 export function makeRecoveryCode(): string {
-  const signs = Array.from({ length: 8 }, () => RECOVERY_SIGNS[randomInt(RECOVERY_SIGNS.length)]);
+  const signs = Array.from(
+    { length: 8 },
+    () => RECOVERY_CHARACTERS[randomInt(RECOVERY_CHARACTERS.length)],
+  );
   return `${signs.slice(0, 4).join("")}-${signs.slice(4).join("")}`;
 }
 
 /** Removes spaces and dashes, since people type codes in many ways. */
-export function plainCode(typed: string): string {
+export function normalizeCode(typed: string): string {
   return typed.replace(/[\s-]/g, "").toUpperCase();
 }
 
@@ -52,7 +55,7 @@ const derive = promisify(argon2);
  */
 export async function hashRecoveryCode(userId: string, typed: string): Promise<string> {
   const hash = await derive("argon2id", {
-    message: plainCode(typed),
+    message: normalizeCode(typed),
     nonce: createHash("sha256").update(userId).digest(),
     parallelism: 1,
     tagLength: 32,

@@ -32,10 +32,10 @@ interface Pending extends GoogleLogin {
   agreed?: true;
 }
 
-const LASTS = 10 * 60_000;
-const MOST_PENDING = 1_000;
+const LOGIN_TIMEOUT_MS = 10 * 60_000;
+const MAX_PENDING = 1_000;
 /** Per caller, so that nobody can keep others from signing in. */
-const MOST_OF_ONE_CALLER = 100;
+const MAX_PER_CALLER = 100;
 
 const random = z.string().regex(/^[\w-]{43}$/);
 const polled = z.object({
@@ -60,15 +60,15 @@ export function serveGoogleSignIn(app: Hono, service: Service): void {
     }
     return login;
   };
-  const isOver = ({ since }: Pending) => service.now().getTime() - since > LASTS;
+  const isOver = ({ since }: Pending) => service.now().getTime() - since > LOGIN_TIMEOUT_MS;
 
   app.get(
     "/auth/google/desktop/start",
     pageRoute(async (c) => {
       const { n, c: challenge } = readQuery(c, z.object({ n: random, c: random }));
-      countTry(service, `google:${callerOf(c)}`, MOST_OF_ONE_CALLER);
+      countTry(service, `google:${callerOf(c)}`, MAX_PER_CALLER);
       for (const [nonce, login] of pending) if (isOver(login)) pending.delete(nonce);
-      if (pending.size >= MOST_PENDING) throw refuse("RATE_LIMITED", "Try again in a few minutes.");
+      if (pending.size >= MAX_PENDING) throw refuse("RATE_LIMITED", "Try again in a few minutes.");
       const login: Pending = {
         challenge,
         since: service.now().getTime(),
@@ -78,7 +78,7 @@ export function serveGoogleSignIn(app: Hono, service: Service): void {
         redirectUri: `${service.publicUrl}/auth/google/callback`,
       };
       pending.set(n, login);
-      return c.redirect(await google.pageUrl(login).catch(failed));
+      return c.redirect(await google.pageUrl(login).catch(throwFailure));
     }),
   );
 
@@ -90,7 +90,7 @@ export function serveGoogleSignIn(app: Hono, service: Service): void {
       if (!query.code) {
         return { title: "Not signed in", body: "Google didn't sign you in. Try again in Halvery." };
       }
-      login.user = await google.userOf(login, query.code).catch(failed);
+      login.user = await google.userOf(login, query.code).catch(throwFailure);
       login.question = makeRandom();
       return {
         title: "Sign in to Halvery?",
@@ -119,7 +119,7 @@ export function serveGoogleSignIn(app: Hono, service: Service): void {
       return c.json({ whose: login.user.email }, 202);
     }
     pending.delete(nonce);
-    const { id, created } = accountOf(service, c, login.user);
+    const { id, created } = findOrCreateAccount(service, c, login.user);
     const identity = identityById(service.directory, id);
     const token = await startSession(service, identity, c.req.header("user-agent"));
     return c.json({ token, user: userOf(service, id), created }, created ? 201 : 200);
@@ -127,7 +127,7 @@ export function serveGoogleSignIn(app: Hono, service: Service): void {
 }
 
 /** Finds or creates the account of a Google user. */
-function accountOf(
+function findOrCreateAccount(
   service: Service,
   c: Context,
   google: GoogleUser,
@@ -173,7 +173,7 @@ function unconfirmed(email: string): Refusal {
   });
 }
 
-function failed(error: unknown): never {
+function throwFailure(error: unknown): never {
   console.error("[google]", (error as Error).message);
   throw refuse("GOOGLE_FAILED", "Google could not be reached. Try again in a few minutes.");
 }

@@ -1,6 +1,6 @@
 import type { Area } from "../area.ts";
 import { servePageFont } from "../http/page.ts";
-import { serveArrivals } from "../providers/confirm-connection.ts";
+import { serveConfirmations } from "../providers/confirm-connection.ts";
 import { serveConnecting } from "../providers/connecting.ts";
 import { serveGoogleSignIn } from "./google.ts";
 import { serveLinkPages } from "./link-pages.ts";
@@ -17,6 +17,6 @@ export const identity: Area = {
   },
   routes(app, service) {
     serveSecurity(app, service);
-    serveArrivals(app, service);
+    serveConfirmations(app, service);
   },
 };

@@ -12,7 +12,7 @@ export interface KnownComputer {
 }
 
 /** Several people may share a computer. */
-const MOST_USERS = 20;
+const MAX_USERS = 20;
 
 export async function readComputer(
   { directory, now }: Service,
@@ -26,12 +26,12 @@ export async function readComputer(
 }
 
 /** Returns the token that the computer sends from now on. */
-export function proofOfComputer(
+export function makeComputerToken(
   { directory }: Service,
   { id, users }: KnownComputer,
   userId: string,
 ): Promise<string> {
-  const others = users.filter((user) => user !== userId).slice(1 - MOST_USERS);
+  const others = users.filter((user) => user !== userId).slice(1 - MAX_USERS);
   return new SignJWT({ computer: { id, users: [...others, userId] } })
     .setProtectedHeader({ alg: "HS256" })
     .sign(directory.tokenKey);

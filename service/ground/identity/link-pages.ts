@@ -16,7 +16,7 @@ import { hashPassword, newPassword } from "./passwords.ts";
 import { checkPassword } from "./proof.ts";
 import { endSessions } from "./sessions.ts";
 import { isOpenToAll } from "./sign-up-rules.ts";
-import { forgetTries, limitTries, uncountTry } from "./tries.ts";
+import { limitTries, resetTries, uncountTry } from "./tries.ts";
 
 interface LinkPage {
   title: string;
@@ -84,7 +84,7 @@ export function serveLinkPages(app: Hono, service: Service): void {
         const form = await readForm(c, z.object({ token: text(100), password }));
         const link = openLink(service, purpose, form.token);
         if (page.asksOwnPassword) {
-          await proveOwner(service, link, form.password);
+          await checkOwnerPassword(service, link, form.password);
           // Check again, because two clicks at the same time would both get here.
           openLink(service, purpose, form.token);
         }
@@ -97,7 +97,11 @@ export function serveLinkPages(app: Hono, service: Service): void {
 }
 
 /** Checks the account's password. After too many wrong ones the link stops working, but the owner can still sign in. */
-async function proveOwner(service: Service, { user_id }: Link, password: string): Promise<void> {
+async function checkOwnerPassword(
+  service: Service,
+  { user_id }: Link,
+  password: string,
+): Promise<void> {
   try {
     await limitTries(service, `link:${user_id}`, () =>
       checkPassword(identityById(service.directory, user_id), password),
@@ -128,7 +132,7 @@ export async function setPassword(service: Service, link: Link, password: string
     uncountTry(service, `signup:${signed_up_from}`);
   }
   // Users often come here after too many wrong passwords. Let them sign in at once.
-  forgetTries(service, `login:${link.email}`);
+  resetTries(service, `login:${link.email}`);
 }
 
 /** Contains the email address, so that password managers save the password for the right account. */

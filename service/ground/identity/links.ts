@@ -6,13 +6,13 @@ import { refuse } from "../refusal.ts";
 import type { Service } from "../service.ts";
 import { hashToken } from "../store/secrets.ts";
 
-const LINK_LASTS = {
+const LINK_VALID_MS = {
   "confirm-email": 72 * HOUR_MS,
   "change-email": 24 * HOUR_MS,
   "reset-password": HOUR_MS,
 };
 
-export type LinkPurpose = keyof typeof LINK_LASTS;
+export type LinkPurpose = keyof typeof LINK_VALID_MS;
 
 export interface Link {
   user_id: string;
@@ -34,7 +34,7 @@ export function makeLink(
     user_id,
     purpose,
     email,
-    new Date(now().getTime() + LINK_LASTS[purpose]).toISOString(),
+    new Date(now().getTime() + LINK_VALID_MS[purpose]).toISOString(),
   );
   return `${publicUrl}/account/${purpose}?token=${token}`;
 }

@@ -9,13 +9,13 @@ import { makeLink, voidLinks } from "./links.ts";
 import { countTry } from "./tries.ts";
 
 /** To one address within 15 minutes, whoever requests them. */
-const MOST_MAILS = 5;
+const MAX_MAILS = 5;
 
 export async function sendConfirmation(
   service: Service,
   { id, email }: Pick<Identity, "id" | "email">,
 ): Promise<void> {
-  countTry(service, `mail:${email}`, MOST_MAILS);
+  countTry(service, `mail:${email}`, MAX_MAILS);
   await sendOwnMail(service, {
     to: email,
     subject: "Confirm your email address",
@@ -33,7 +33,7 @@ export async function sendConfirmation(
 export async function sendPasswordReset(service: Service, email: string): Promise<void> {
   const identity = identityByEmail(service.directory, email);
   if (!identity) return;
-  countTry(service, `mail:${email}`, MOST_MAILS);
+  countTry(service, `mail:${email}`, MAX_MAILS);
   await sendOwnMail(service, {
     to: email,
     subject: "Set a new password",
@@ -48,7 +48,7 @@ export async function sendPasswordReset(service: Service, email: string): Promis
   });
 }
 
-const taken = () => refuse("EMAIL_TAKEN", "There is an account with this address already.");
+const emailTaken = () => refuse("EMAIL_TAKEN", "There is an account with this address already.");
 
 /** Returns the new address if it still has to be confirmed, or null if the login has changed already. */
 export async function startEmailChange(
@@ -57,14 +57,14 @@ export async function startEmailChange(
   email: string,
 ): Promise<string | null> {
   const holder = identityByEmail(service.directory, email);
-  if (holder && !isUnused(holder)) throw taken();
+  if (holder && !isUnused(holder)) throw emailTaken();
   if (service.ownComputer) {
     await changeEmail(service, identity, email);
     return null;
   }
-  countTry(service, `mail:${email}`, MOST_MAILS);
+  countTry(service, `mail:${email}`, MAX_MAILS);
   // Limit the emails per account, because somebody may sign up only to send emails to strangers.
-  countTry(service, `change:${identity.id}`, MOST_MAILS);
+  countTry(service, `change:${identity.id}`, MAX_MAILS);
   // The earlier address may have been mistyped, so its link must stop working.
   voidLinks(service, identity.id, "change-email");
   await sendOwnMail(service, {
@@ -101,7 +101,7 @@ export async function changeEmail(
     service.now().toISOString(),
     id,
   );
-  if (!changed) throw taken();
+  if (!changed) throw emailTaken();
   // The login has changed even if this email can't be sent. The log shows the error.
   await sendOwnMail(service, {
     to: old,

@@ -6,17 +6,17 @@ import { z } from "zod";
 const PARAMETERS = { parallelism: 1, tagLength: 32, memory: 19_456, passes: 2 };
 
 /** Strangers may send thousands of guesses, so known users don't wait behind them. */
-export type Who = "known" | "stranger";
+export type CallerKind = "known" | "stranger";
 
 /** Node has four threads for this, which also read files. */
-const AT_ONCE = 2;
-const waiting: Record<Who, (() => void)[]> = { known: [], stranger: [] };
+const MAX_AT_ONCE = 2;
+const waiting: Record<CallerKind, (() => void)[]> = { known: [], stranger: [] };
 let underWay = 0;
 
-async function derive(who: Who, ...asked: Parameters<typeof deriveAtOnce>): Promise<Buffer> {
-  if (underWay < AT_ONCE) underWay++;
+async function hashInTurn(who: CallerKind, ...asked: Parameters<typeof hashNow>): Promise<Buffer> {
+  if (underWay < MAX_AT_ONCE) underWay++;
   else await new Promise<void>((resolve) => waiting[who].push(resolve));
-  return deriveAtOnce(...asked).finally(() =>
+  return hashNow(...asked).finally(() =>
     // Let other requests run first, because the code after a check may take long, for example to create an account.
     setImmediate(() => {
       const next = waiting.known.shift() ?? waiting.stranger.shift();
@@ -25,34 +25,37 @@ async function derive(who: Who, ...asked: Parameters<typeof deriveAtOnce>): Prom
     }),
   );
 }
-const deriveAtOnce = promisify(argon2);
+const hashNow = promisify(argon2);
 
 export const newPassword = z
   .string()
   .min(8, "is shorter than 8 characters")
   .max(1_000, "is longer than 1,000 characters");
 
-export async function hashPassword(password: string, who: Who = "known"): Promise<string> {
+export async function hashPassword(password: string, who: CallerKind = "known"): Promise<string> {
   const nonce = randomBytes(16);
-  return stored(nonce, await derive(who, "argon2id", { message: password, nonce, ...PARAMETERS }));
+  return formatHash(
+    nonce,
+    await hashInTurn(who, "argon2id", { message: password, nonce, ...PARAMETERS }),
+  );
 }
 
-function stored(nonce: Buffer, hash: Buffer): string {
+function formatHash(nonce: Buffer, hash: Buffer): string {
   const { memory, passes, parallelism } = PARAMETERS;
   return `argon2id$${memory}$${passes}$${parallelism}$${nonce.toString("base64")}$${hash.toString("base64")}`;
 }
 
 /** A hash that no password matches. Checking it takes as long as for a real account. */
-export const NOBODYS_PASSWORD = stored(randomBytes(16), randomBytes(PARAMETERS.tagLength));
+export const NOBODYS_PASSWORD = formatHash(randomBytes(16), randomBytes(PARAMETERS.tagLength));
 
 export async function isPassword(
   password: string,
   stored: string,
-  who: Who = "known",
+  who: CallerKind = "known",
 ): Promise<boolean> {
   const [, memory, passes, parallelism, nonce = "", hash = ""] = stored.split("$");
   const expected = Buffer.from(hash, "base64");
-  const actual = await derive(who, "argon2id", {
+  const actual = await hashInTurn(who, "argon2id", {
     message: password,
     nonce: Buffer.from(nonce, "base64"),
     memory: Number(memory),

@@ -4,7 +4,7 @@ import { jwtVerify, SignJWT } from "jose";
 import { HOUR_MS } from "../../../domain/durations.ts";
 import { refuse } from "../refusal.ts";
 import type { Service } from "../service.ts";
-import { hashRecoveryCode, plainCode, stepOfCode } from "./codes.ts";
+import { hashRecoveryCode, normalizeCode, stepOfCode } from "./codes.ts";
 import { type Identity, identityById } from "./directory.ts";
 import { isPassword } from "./passwords.ts";
 import type { Session } from "./sessions.ts";
@@ -33,16 +33,16 @@ export function proveUser(
 }
 
 /** Longer than any upload may take. */
-const PROVEN = 2 * HOUR_MS;
+const PROOF_VALID_MS = 2 * HOUR_MS;
 
 /**
  * Makes a token that shows that the user has just proven who they are. Long uploads send it in place of a code, which
  * would expire before the upload ends.
  */
-export function proofOf({ directory, now }: Service, { id }: Session): Promise<string> {
+export function makeProof({ directory, now }: Service, { id }: Session): Promise<string> {
   return new SignJWT({ proven: id })
     .setProtectedHeader({ alg: "HS256" })
-    .setExpirationTime(new Date(now().getTime() + PROVEN))
+    .setExpirationTime(new Date(now().getTime() + PROOF_VALID_MS))
     .sign(directory.tokenKey);
 }
 
@@ -105,7 +105,7 @@ export async function checkCode(
   identity: Identity,
   typed: string,
 ): Promise<void> {
-  const code = plainCode(typed);
+  const code = normalizeCode(typed);
   const used = /^\d{6}$/.test(code)
     ? useAuthenticatorCode(service, identity, code)
     : await useRecoveryCode(service, identity, code);

@@ -14,7 +14,7 @@ import type {
 } from "../../../domain/api/identity.ts";
 import type { App } from "../area.ts";
 import { readBody, text } from "../http/read.ts";
-import { withoutMailServer } from "../mail/mail.ts";
+import { noMailServerMessage } from "../mail/mail.ts";
 import { refuse } from "../refusal.ts";
 import type { Service } from "../service.ts";
 import { closeAccount } from "./accounts.ts";
@@ -23,7 +23,13 @@ import { endTwoFactor, type Identity, identityById } from "./directory.ts";
 import { voidLinks } from "./links.ts";
 import { startEmailChange } from "./mails.ts";
 import { hashPassword, newPassword } from "./passwords.ts";
-import { assertPasswordUnchanged, checkCode, checkPassword, proofOf, proveUser } from "./proof.ts";
+import {
+  assertPasswordUnchanged,
+  checkCode,
+  checkPassword,
+  makeProof,
+  proveUser,
+} from "./proof.ts";
 import { endSession, endSessions, sessionsOf } from "./sessions.ts";
 import { emailAddress } from "./sign-in.ts";
 import { limitTries } from "./tries.ts";
@@ -61,7 +67,7 @@ export function serveSecurity(app: App, service: Service): void {
   app.post("/me/proof", async (c) => {
     const body = await readBody(c, z.object({ password, code: code.optional() }));
     await proveUser(service, c.var.session.userId, body);
-    return c.json({ proof: await proofOf(service, c.var.session) } satisfies ProofReply);
+    return c.json({ proof: await makeProof(service, c.var.session) } satisfies ProofReply);
   });
 
   app.post("/me/email-change", async (c) => {
@@ -71,7 +77,7 @@ export function serveSecurity(app: App, service: Service): void {
     );
     const identity = await proveUser(service, c.var.session.userId, body);
     const pending_email = await startEmailChange(service, identity, body.new_email);
-    const message = pending_email ? withoutMailServer(service) : undefined;
+    const message = pending_email ? noMailServerMessage(service) : undefined;
     return c.json({ pending_email, message } satisfies EmailChangeReply);
   });
 

@@ -11,7 +11,7 @@ import { DAY_MS } from "../../../domain/durations.ts";
 import { refuse } from "../refusal.ts";
 import type { Service } from "../service.ts";
 import { openInTurn } from "../store/opened.ts";
-import { noteHappening } from "./admin-log.ts";
+import { addToAdminLog } from "./admin-log.ts";
 import type { Directory, Identity } from "./directory.ts";
 import { assertPasswordUnchanged } from "./proof.ts";
 import { countTry } from "./tries.ts";
@@ -22,12 +22,12 @@ export interface Session {
 }
 
 /** Sessions end when they aren't used for this time. */
-const LASTS_UNUSED = 90 * DAY_MS;
+const SESSION_IDLE_MS = 90 * DAY_MS;
 /** How often the last use is saved, because a write takes as long as many reads. */
-const USE_NOTED_EVERY = 10 * 60_000;
+const SAVE_USE_EVERY_MS = 10 * 60_000;
 
 /** Per account within 15 minutes, because each session is stored for months. */
-const MOST_SIGN_INS = 100;
+const MAX_SIGN_INS = 100;
 
 /** Signs the user in on a device. `identity` holds the password that was checked. Returns the token. */
 export async function startSession(
@@ -41,7 +41,7 @@ export async function startSession(
   await openInTurn(account, service.updates);
   // Throws if the account's file can't be opened. Then the user learns why, and isn't signed in.
   account.connection;
-  countTry(service, `session:${userId}`, MOST_SIGN_INS);
+  countTry(service, `session:${userId}`, MAX_SIGN_INS);
   const device = deviceName(userAgent);
   const id = randomUUID();
   const time = now().toISOString();
@@ -59,7 +59,7 @@ export async function startSession(
       time,
       time,
     );
-    noteHappening(service, { kind: "login", text: `Signed in from ${device}`, userId });
+    addToAdminLog(service, { kind: "login", text: `Signed in from ${device}`, userId });
     directory.run("UPDATE identities SET last_login_at = ? WHERE id = ?", time, userId);
   });
   return token;
@@ -94,18 +94,18 @@ export async function sessionOf(
     userId,
   );
   const unused = now().getTime() - Date.parse(session?.last_used_at ?? "");
-  if (!session || unused > LASTS_UNUSED) throw ended();
-  if (unused > USE_NOTED_EVERY) noteUse(directory, { id: sid, userId }, now());
+  if (!session || unused > SESSION_IDLE_MS) throw sessionEnded();
+  if (unused > SAVE_USE_EVERY_MS) saveUse(directory, { id: sid, userId }, now());
   return { id: sid, userId };
 }
 
-export function assertLasts({ directory }: Service, { id }: Session): void {
-  if (!directory.get("SELECT 1 FROM sessions WHERE id = ?", id)) throw ended();
+export function assertSessionExists({ directory }: Service, { id }: Session): void {
+  if (!directory.get("SELECT 1 FROM sessions WHERE id = ?", id)) throw sessionEnded();
 }
 
-const ended = () => refuse("UNAUTHORIZED", "Session ended. Sign in again.");
+const sessionEnded = () => refuse("UNAUTHORIZED", "Session ended. Sign in again.");
 
-function noteUse(directory: Directory, { id, userId }: Session, now: Date): void {
+function saveUse(directory: Directory, { id, userId }: Session, now: Date): void {
   const time = now.toISOString();
   try {
     directory.transaction(() => {
@@ -122,7 +122,7 @@ export function sessionsOf(
   { directory, now }: Service,
   { id, userId }: Session,
 ): SignedInSession[] {
-  const ended = new Date(now().getTime() - LASTS_UNUSED).toISOString();
+  const ended = new Date(now().getTime() - SESSION_IDLE_MS).toISOString();
   directory.run("DELETE FROM sessions WHERE last_used_at < ?", ended);
   return directory
     .all<SignedInSession>(

@@ -4,14 +4,14 @@ import { z } from "zod";
 import type { SignInOptions, SignInReply, SignUpReply } from "../../../domain/api/identity.ts";
 import { callerOf } from "../http/caller.ts";
 import { readBody, SHORT, text } from "../http/read.ts";
-import { mailReply, senderAddress, withoutMailServer } from "../mail/mail.ts";
+import { mailReply, noMailServerMessage, senderAddress } from "../mail/mail.ts";
 import { googleSignIn } from "../providers/google.ts";
 import { refuse } from "../refusal.ts";
 import type { Service } from "../service.ts";
 import { userOf } from "../settings/profile.ts";
 import { createAccount, signUpAgain } from "./accounts.ts";
 import { type Identity, identityByEmail } from "./directory.ts";
-import { type KnownComputer, proofOfComputer, readComputer } from "./known-computers.ts";
+import { type KnownComputer, makeComputerToken, readComputer } from "./known-computers.ts";
 import { setPassword } from "./link-pages.ts";
 import { sendConfirmation, sendPasswordReset } from "./mails.ts";
 import { hashPassword, isPassword, NOBODYS_PASSWORD, newPassword } from "./passwords.ts";
@@ -42,9 +42,9 @@ const signIn = z.object({
 });
 
 /** Emails that one caller can request without a session. */
-const MOST_MAILS = 30;
+const MAX_MAILS_PER_CALLER = 30;
 /** Wrong passwords of one caller, for all accounts together. */
-const MOST_FROM_ONE_ADDRESS = 50;
+const MAX_GUESSES_PER_CALLER = 50;
 
 export function serveSignIn(app: Hono, service: Service): void {
   app.get("/ways-in", (c) =>
@@ -77,7 +77,7 @@ export function serveSignIn(app: Hono, service: Service): void {
       () => false,
     );
     const message = isSent
-      ? withoutMailServer(service)
+      ? noMailServerMessage(service)
       : "Your account is ready, but the mail to confirm your address could not be sent. Sign in to have it sent again.";
     const sender = message ? undefined : senderAddress(service);
     return c.json({ ok: true, user, message, sender } satisfies SignUpReply);
@@ -89,16 +89,16 @@ export function serveSignIn(app: Hono, service: Service): void {
     const login = { email, password, code: mfa_code ?? recovery_code };
     const known = identityByEmail(service.directory, email);
     if (isProgram(service, c)) {
-      if (!known) throw refuse("INVALID_CREDENTIALS", elsewhere(email));
+      if (!known) throw refuse("INVALID_CREDENTIALS", notOnThisComputer(email));
       // Other programs on this computer may send wrong passwords, and the owner must still be able to sign in.
       computer.users.push(known.id);
     }
-    const identity = await identityOf(service, login, callerOf(c), computer);
+    const identity = await checkLogin(service, login, callerOf(c), computer);
     const token = await startSession(service, identity, c.req.header("user-agent"));
     return c.json({
       token,
       user: userOf(service, identity.id),
-      computer: await proofOfComputer(service, computer, identity.id),
+      computer: await makeComputerToken(service, computer, identity.id),
     } satisfies SignInReply);
   });
 
@@ -136,12 +136,12 @@ export function serveSignIn(app: Hono, service: Service): void {
 }
 
 /** People look for their old records on a new computer. */
-const elsewhere = (email: string) =>
+const notOnThisComputer = (email: string) =>
   `Nobody has signed up with ${email} on this computer. If your records are on another one, create an account here, then bring them over under Settings → Backup & export.`;
 
 /** Doesn't count requests of our own program, so that other programs on the computer can't block it. */
 function countMail(service: Service, c: Context): void {
-  if (!isProgram(service, c)) countTry(service, `mails:${callerOf(c)}`, MOST_MAILS);
+  if (!isProgram(service, c)) countTry(service, `mails:${callerOf(c)}`, MAX_MAILS_PER_CALLER);
 }
 
 const lastEmail = ({ directory }: Service): string | undefined =>
@@ -157,7 +157,7 @@ interface Login extends Proof {
  * Checks email, password and code, and returns the account. If there is no such account, the error and the time it
  * takes are the same.
  */
-export async function identityOf(
+export async function checkLogin(
   service: Service,
   { email, password, code }: Login,
   caller: string,
@@ -189,7 +189,7 @@ async function limitGuesses<T>(
   check: () => Promise<T>,
 ): Promise<T> {
   const guesses = `guesses:${caller}`;
-  if (!service.ownComputer) countTry(service, guesses, MOST_FROM_ONE_ADDRESS);
+  if (!service.ownComputer) countTry(service, guesses, MAX_GUESSES_PER_CALLER);
   const result = await limitTries(service, `login:${email}`, check);
   uncountTry(service, guesses);
   return result;

@@ -13,7 +13,7 @@ import type { Service } from "../service.ts";
 import { hashToken } from "../store/secrets.ts";
 import { identityById } from "./directory.ts";
 
-const FIRST_DAYS = 7 * DAY_MS;
+const NEW_ACCOUNT_MS = 7 * DAY_MS;
 
 /** True if the request comes from the program that started the service. */
 export function isProgram({ env }: Service, c: Context): boolean {
@@ -25,11 +25,11 @@ export function isProgram({ env }: Service, c: Context): boolean {
   return timingSafeEqual(given as Buffer, wanted as Buffer);
 }
 
-export function assertWelcome(service: Service, c: Context, email: string): void {
+export function assertMaySignUp(service: Service, c: Context, email: string): void {
   if (service.env.HALVERY_PROGRAM_KEY && !isProgram(service, c)) {
     throw refuse("FORBIDDEN", "New accounts on this computer are made in Halvery's own window.");
   }
-  const named = namedOnes(service);
+  const named = allowedAddresses(service);
   const domain = email.slice(email.lastIndexOf("@"));
   if (named.length === 0 || named.includes(email) || named.includes(domain)) return;
   throw refuse(
@@ -39,7 +39,7 @@ export function assertWelcome(service: Service, c: Context, email: string): void
 }
 
 export const isOpenToAll = (service: Service): boolean =>
-  !service.ownComputer && namedOnes(service).length === 0;
+  !service.ownComputer && allowedAddresses(service).length === 0;
 
 /**
  * True in the first days of an account that anybody could create. People who sign up to send spam in a company's name
@@ -47,11 +47,11 @@ export const isOpenToAll = (service: Service): boolean =>
  */
 export function isStranger(service: Service, userId: string): boolean {
   const { created_at } = identityById(service.directory, userId);
-  return isOpenToAll(service) && service.now().getTime() - Date.parse(created_at) < FIRST_DAYS;
+  return isOpenToAll(service) && service.now().getTime() - Date.parse(created_at) < NEW_ACCOUNT_MS;
 }
 
 /** Returns the allowed addresses, and domains as "@shop.test". */
-const namedOnes = ({ env }: Service): string[] =>
+const allowedAddresses = ({ env }: Service): string[] =>
   (env.HALVERY_SIGN_UP ?? "")
     .toLowerCase()
     .split(/[\s,;]+/)

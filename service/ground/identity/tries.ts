@@ -3,10 +3,10 @@ import { setTimeout as pause } from "node:timers/promises";
 import { refuse } from "../refusal.ts";
 import type { Service } from "../service.ts";
 
-const WHILE = 15 * 60_000;
-const MOST = 10;
-const UNHINDERED = 5;
-const PAUSE = 400;
+const WINDOW_MS = 15 * 60_000;
+const MAX_TRIES = 10;
+const TRIES_WITHOUT_PAUSE = 5;
+const PAUSE_MS = 400;
 
 /** Runs a check of a password or code. Failed checks count until one succeeds. */
 export async function limitTries<T>(
@@ -17,18 +17,18 @@ export async function limitTries<T>(
   // Count before the check, because otherwise many simultaneous guesses would all be allowed.
   await slowDown(service, what);
   const result = await check();
-  forgetTries(service, what);
+  resetTries(service, what);
   return result;
 }
 
 /** Counts each call, and pauses from the sixth on. Use it for expensive actions, such as creating an account. */
 export async function slowDown(service: Service, what: string): Promise<void> {
-  const count = countTry(service, what, MOST);
-  if (count > UNHINDERED) await pause(PAUSE * (count - UNHINDERED));
+  const count = countTry(service, what, MAX_TRIES);
+  if (count > TRIES_WITHOUT_PAUSE) await pause(PAUSE_MS * (count - TRIES_WITHOUT_PAUSE));
 }
 
 /** Resets a count and those below it: "login:maya@shop.test" also resets "login:maya@shop.test:…". */
-export function forgetTries({ directory }: Service, what: string): void {
+export function resetTries({ directory }: Service, what: string): void {
   directory.run(
     "DELETE FROM tries WHERE what = ? OR what >= ? AND what < ?",
     what,
@@ -45,7 +45,7 @@ export function uncountTry({ directory }: Service, what: string): void {
 /** Counts a try, and throws if there were more than `most` within 15 minutes. Returns the number so far. */
 export function countTry({ directory, now }: Service, what: string, most: number): number {
   const time = now().toISOString();
-  const old = new Date(now().getTime() - WHILE).toISOString();
+  const old = new Date(now().getTime() - WINDOW_MS).toISOString();
   const past = directory.get<{ count: number }>(
     "SELECT count FROM tries WHERE what = ? AND since > ? AND since <= ?",
     what,

@@ -40,7 +40,7 @@ export async function sendOwnMail(service: Service, mail: OwnMail): Promise<void
     : senderOf(service);
   const message = { from, to, subject, replyTo: behalf?.email, ...(await bodyOf(mail)) };
   const server = ownServer(service);
-  if (!server) return keepInOutbox(service, message, mail.link);
+  if (!server) return saveInOutbox(service, message, mail.link);
   await sendBySmtp(server, message);
 }
 
@@ -51,7 +51,7 @@ export function ownServer({ env }: Service): MailServer | undefined {
 }
 
 /** Returns the message to show if no email can be sent. */
-export function withoutMailServer(service: Service): string | undefined {
+export function noMailServerMessage(service: Service): string | undefined {
   if (service.env.HALVERY_SMTP_URL) return undefined;
   return service.ownComputer
     ? "Halvery has no mail server on this computer, so the mail waits here."
@@ -61,7 +61,7 @@ export function withoutMailServer(service: Service): string | undefined {
 /** The reply to a request for an email without a sign-in. */
 export const mailReply = (service: Service): MailReply => ({
   ok: true,
-  message: withoutMailServer(service),
+  message: noMailServerMessage(service),
   isHere: Boolean(service.env.HALVERY_PROGRAM_KEY) && !service.env.HALVERY_SMTP_URL,
 });
 
@@ -77,7 +77,7 @@ function senderOf({ env }: Service): string {
 
 const outboxOf = ({ dataDir }: Service) => join(dataDir, "outbox");
 
-async function keepInOutbox(
+async function saveInOutbox(
   service: Service,
   message: SendMailOptions,
   link: OwnMail["link"],
@@ -91,7 +91,7 @@ async function keepInOutbox(
   const outbox = outboxOf(service);
   mkdirSync(outbox, { recursive: true, mode: 0o700 });
   const time = service.now().toISOString().replace(/\D/g, "").slice(0, 14);
-  const name = `${time}${markOf(String(message.to))}${randomUUID().slice(0, 8)}.eml`;
+  const name = `${time}${recipientMark(String(message.to))}${randomUUID().slice(0, 8)}.eml`;
   const file = join(outbox, name);
   writeFileSync(file, raw as Buffer, { mode: 0o600 });
   const told = link?.isLogged ? ` The link in it: ${link.url}` : "";
@@ -99,10 +99,10 @@ async function keepInOutbox(
 }
 
 /** Deletes the emails in the outbox to somebody whose account is deleted. */
-export function forgetMails(service: Service, address: string): void {
+export function deleteOutboxMails(service: Service, address: string): void {
   const outbox = outboxOf(service);
   if (!existsSync(outbox)) return;
-  const mark = markOf(address);
+  const mark = recipientMark(address);
   for (const name of readdirSync(outbox)) {
     const file = join(outbox, name);
     // Older file names don't contain the recipient.
@@ -113,7 +113,7 @@ export function forgetMails(service: Service, address: string): void {
 }
 
 /** Marks file names by recipient without showing the address. */
-const markOf = (address: string): string =>
+const recipientMark = (address: string): string =>
   `-${createHash("sha256").update(address).digest("hex").slice(0, 16)}-`;
 
 const isTo = (mail: string, address: string): boolean =>

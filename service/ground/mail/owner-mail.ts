@@ -13,11 +13,11 @@ type Words = Pick<OwnMail, "subject" | "text">;
 export const writeToOwner = (tx: Tx, mail: Words): void =>
   schedule(tx, { kind: "connections.mail", key: randomUUID(), dueAt: tx.now, payload: mail });
 
-const MOST_TRIES = 12;
+const MAX_TRIES = 12;
 
 export const ownerMailJob: JobHandler<Words> = {
   async run({ service, account, payload, job, handOver }) {
-    if (job.tries > MOST_TRIES) return;
+    if (job.tries > MAX_TRIES) return;
     const { email } = identityById(service.directory, account.id);
     await handOver(() => sendOwnMail(service, { to: email, ...payload }));
   },

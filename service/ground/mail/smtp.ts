@@ -13,7 +13,7 @@ export interface MailServer {
 }
 
 /** A recipient that the server refused. The other recipients got the email. */
-export interface Refused {
+export interface RefusedRecipient {
   address: string;
   /** In the server's words. */
   reason: string;
@@ -23,11 +23,11 @@ export interface Refused {
  * Matches errors that say that the mailbox has reached its sending limit: the code 5.4.5, or the words of providers
  * that don't use it. A full mailbox of the recipient is something else.
  */
-const ENOUGH =
+const LIMIT_REACHED =
   /\b[45]\.4\.5\b|\b(daily|hourly|sending|outgoing|submission)\b[\w\s-]*\b(limit|quota)|\b(limit|quota)\b[\w\s]*\bper (day|hour)|too many (e-?mails|messages) (sent|today|per)|SubmissionQuota/i;
 
 /** Matches limits that concern only this email or its recipient. Other emails can still be sent. */
-const OF_ONE = /\bsize\b|\breceiv|\b[45]\.(2\.3|3\.4)\b/i;
+const ABOUT_ONE_EMAIL = /\bsize\b|\breceiv|\b[45]\.(2\.3|3\.4)\b/i;
 
 interface Failure {
   code?: string;
@@ -40,12 +40,12 @@ interface Failure {
 const isAboutMailbox = ({ code, command = "", response = "" }: Failure): boolean =>
   code === "EAUTH" ||
   command.startsWith("AUTH") ||
-  (ENOUGH.test(response) && !OF_ONE.test(response));
+  (LIMIT_REACHED.test(response) && !ABOUT_ONE_EMAIL.test(response));
 
 /** Commands before the server has shown that it is a mail server. */
-const GREETINGS = ["CONN", "EHLO", "HELO", "STARTTLS"];
+const CONNECT_COMMANDS = ["CONN", "EHLO", "HELO", "STARTTLS"];
 
-const PATIENCE = { connectionTimeout: 10_000, greetingTimeout: 10_000, socketTimeout: 20_000 };
+const TIMEOUTS_MS = { connectionTimeout: 10_000, greetingTimeout: 10_000, socketTimeout: 20_000 };
 
 /** Loads the library when it is needed, because most starts of the service send no email. */
 export const loadMailer = () => import("nodemailer");
@@ -62,12 +62,12 @@ export async function sendBySmtp(
   message: SendMailOptions,
   describe = (_reason: string) => "The mail could not be sent. Try again in a few minutes.",
   handOver: JobContext["handOver"] = (send) => send(),
-): Promise<Refused[]> {
+): Promise<RefusedRecipient[]> {
   const { createTransport } = await loadMailer();
-  const transport = createTransport({ ...PATIENCE, ...server });
-  let handedOver: Promise<Refused[]> | undefined;
+  const transport = createTransport({ ...TIMEOUTS_MS, ...server });
+  let handedOver: Promise<RefusedRecipient[]> | undefined;
   /** The library reads the text when the server has accepted a recipient. */
-  async function* leaving(text: Readable) {
+  async function* textWithHandOver(text: Readable) {
     yield* text;
     const begun = Promise.withResolvers<void>();
     handedOver = handOver(() => {
@@ -78,7 +78,9 @@ export async function sendBySmtp(
     await Promise.race([begun.promise, handedOver]);
   }
   transport.use("stream", (mail, done) => {
-    mail.message.processFunc((text) => Readable.from(leaving(text), { objectMode: false }));
+    mail.message.processFunc((text) =>
+      Readable.from(textWithHandOver(text), { objectMode: false }),
+    );
     done();
   });
 
@@ -94,7 +96,7 @@ export async function sendBySmtp(
       }
       const mailbox = isAboutMailbox(error);
       const final = responseCode !== undefined && responseCode >= 500 && !mailbox;
-      const isConnecting = !responseCode || GREETINGS.includes(error.command ?? "");
+      const isConnecting = !responseCode || CONNECT_COMMANDS.includes(error.command ?? "");
       const { host = "", isOwn = true } = "url" in server ? {} : server;
       const told = describe(isConnecting ? await whyNotConnected(host, isOwn, reason) : reason);
       // Other jobs for the same server then needn't try it, too (`jobs/attempt.ts`).

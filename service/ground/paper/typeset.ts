@@ -6,9 +6,9 @@ import type { Paper } from "../../../domain/paper.ts";
 
 const TEMPLATE = readFileSync(join(import.meta.dirname, "paper.typ"), "utf8");
 const folderOf = (name: string) => dirname(import.meta.resolve(name).slice("file://".length));
-const FACE = folderOf("@expo-google-fonts/hanken-grotesk");
+const FONT_FOLDER = folderOf("@expo-google-fonts/hanken-grotesk");
 const WEIGHTS = ["400Regular", "500Medium", "600SemiBold", "700Bold"].map((name) =>
-  join(FACE, name),
+  join(FONT_FOLDER, name),
 );
 const HANDWRITING = join(folderOf("@expo-google-fonts/caveat"), "500Medium");
 
@@ -33,25 +33,25 @@ export function setPaper(paper: Paper): Uint8Array {
 export function typeset(template: string, data: object): Uint8Array {
   const made = compiler.compile({
     mainFileContent: template,
-    inputs: { data: JSON.stringify(data, wholeLetters) },
+    inputs: { data: JSON.stringify(data, fixUnicode) },
   });
   if (!made.result) {
     const [fault] = made.takeError()?.shortDiagnostics ?? [];
     throw new Error(`The paper could not be set: ${JSON.stringify(fault)}`);
   }
   try {
-    return asPdf(made.result);
+    return toPdf(made.result);
   } finally {
     compiler.evictCache(10);
   }
 }
 
 /** Replaces broken Unicode characters, which anybody can enter in a form. Otherwise the PDF could never be made. */
-const wholeLetters = (_: string, value: unknown): unknown =>
+const fixUnicode = (_: string, value: unknown): unknown =>
   typeof value === "string" ? value.toWellFormed() : value;
 
 /** The standard for accessible PDFs fails if no font has one of the letters. Then a normal PDF is made. */
-function asPdf(document: NodeTypstDocument): Uint8Array {
+function toPdf(document: NodeTypstDocument): Uint8Array {
   try {
     return compiler.pdf(document, { pdfStandard: "ua-1" });
   } catch {

@@ -2,7 +2,7 @@
 import type { RefusalCode } from "../../../domain/errors.ts";
 import { refuse } from "../refusal.ts";
 
-interface Party {
+interface CalendarProvider {
   /** The provider's name at the start of a sentence: "Google Calendar". */
   calendar: string;
   failed: RefusalCode;
@@ -11,10 +11,10 @@ interface Party {
   signIn: string;
 }
 
-const PATIENCE = 20_000;
+const TIMEOUT_MS = 20_000;
 
 export function calendarRequests(
-  { calendar, failed, signedOut, signIn }: Party,
+  { calendar, failed, signedOut, signIn }: CalendarProvider,
   accessToken: () => Promise<string>,
 ) {
   return {
@@ -26,7 +26,7 @@ export function calendarRequests(
     ): Promise<Response> {
       return fetch(address, {
         method,
-        signal: AbortSignal.timeout(PATIENCE),
+        signal: AbortSignal.timeout(TIMEOUT_MS),
         headers: {
           authorization: `Bearer ${await accessToken()}`,
           ...headers,

@@ -9,7 +9,7 @@ import type { App } from "../area.ts";
 import { refuse } from "../refusal.ts";
 import type { Service } from "../service.ts";
 
-interface Arrival {
+interface PendingConnection {
   /** The account that gets the connection. */
   account: string;
   /** The button's text, such as "Connect this calendar". */
@@ -19,29 +19,32 @@ interface Arrival {
   accept(): void | Promise<void>;
 }
 
-const LASTS = 30 * 60_000;
-const MOST = 10;
+const CONFIRM_TIMEOUT_MS = 30 * 60_000;
+const MAX_PER_ACCOUNT = 10;
 /** After a restart of the service, the user has to start again. */
-const arrivalsOf = new WeakMap<Service, (Arrival & { id: string; since: number })[]>();
+const pendingConnections = new WeakMap<
+  Service,
+  (PendingConnection & { id: string; since: number })[]
+>();
 
-export function arrive(service: Service, arrival: Arrival): void {
+export function askToConfirm(service: Service, arrival: PendingConnection): void {
   const { account, what, whose } = arrival;
-  const isSame = (one: Arrival) =>
+  const isSame = (one: PendingConnection) =>
     one.account === account && one.what === what && one.whose === whose;
-  const others = lasting(service).filter((one) => !isSame(one));
-  if (others.filter((one) => one.account === account).length >= MOST) {
+  const others = unexpired(service).filter((one) => !isSame(one));
+  if (others.filter((one) => one.account === account).length >= MAX_PER_ACCOUNT) {
     throw refuse("RATE_LIMITED", "Too much waits for an answer in Halvery already.");
   }
   const since = service.now().getTime();
-  arrivalsOf.set(service, [...others, { ...arrival, id: randomUUID(), since }]);
+  pendingConnections.set(service, [...others, { ...arrival, id: randomUUID(), since }]);
 }
 
-export function serveArrivals(app: App, service: Service): void {
-  const own = (account: string) => lasting(service).filter((one) => one.account === account);
+export function serveConfirmations(app: App, service: Service): void {
+  const own = (account: string) => unexpired(service).filter((one) => one.account === account);
   const take = (account: string, id: string) => {
     const found = own(account).find((one) => one.id === id);
-    const others = lasting(service).filter((one) => one !== found);
-    arrivalsOf.set(service, others);
+    const others = unexpired(service).filter((one) => one !== found);
+    pendingConnections.set(service, others);
     return found;
   };
 
@@ -61,7 +64,9 @@ export function serveArrivals(app: App, service: Service): void {
   });
 }
 
-function lasting(service: Service) {
+function unexpired(service: Service) {
   const now = service.now().getTime();
-  return (arrivalsOf.get(service) ?? []).filter(({ since }) => now - since <= LASTS);
+  return (pendingConnections.get(service) ?? []).filter(
+    ({ since }) => now - since <= CONFIRM_TIMEOUT_MS,
+  );
 }

@@ -21,14 +21,14 @@ import { readForm, readQuery, text } from "../http/read.ts";
 import { countTry } from "../identity/tries.ts";
 import { refuse } from "../refusal.ts";
 import type { Service } from "../service.ts";
-import { arrive } from "./confirm-connection.ts";
-import type { OAuthLogin, OAuthParty, OAuthTokens } from "./oauth.ts";
+import { askToConfirm } from "./confirm-connection.ts";
+import type { OAuthLogin, OAuthProvider, OAuthTokens } from "./oauth.ts";
 
-interface Wish {
+interface ConnectionRequest {
   /** The account that gets the connection. */
   account: string;
   /** Null if the provider isn't set up on this service. */
-  party: OAuthParty | null;
+  provider: OAuthProvider | null;
   scopes: string[];
   /** The text of the button with which the user agrees. */
   what: string;
@@ -36,35 +36,35 @@ interface Wish {
   done(tokens: OAuthTokens): void;
 }
 
-interface Pending extends Wish, OAuthLogin {
-  party: OAuthParty;
+interface Pending extends ConnectionRequest, OAuthLogin {
+  provider: OAuthProvider;
   since: number;
   tokens?: OAuthTokens;
   /** Only the confirmation page contains this value. Others may know the state. */
   question?: string;
 }
 
-const LASTS = 10 * 60_000;
+const LOGIN_TIMEOUT_MS = 10 * 60_000;
 /** Per account within 15 minutes. */
-const MOST_BEGUN = 50;
+const MAX_LOGINS = 50;
 /** After a restart of the service, the user has to start again. */
-const pendingOf = new WeakMap<Service, Pending[]>();
+const pendingLogins = new WeakMap<Service, Pending[]>();
 const makeRandom = () => randomBytes(32).toString("base64url");
 
-export function startConnecting(service: Service, wish: Wish): string {
-  const { party, account } = wish;
-  countTry(service, `connect:${account}`, MOST_BEGUN);
-  if (!party) throw refuse("NOT_FOUND", "This isn't set up on this service.");
+export function startConnecting(service: Service, request: ConnectionRequest): string {
+  const { provider, account } = request;
+  countTry(service, `connect:${account}`, MAX_LOGINS);
+  if (!provider) throw refuse("NOT_FOUND", "This isn't set up on this service.");
   const login: Pending = {
-    ...wish,
-    party,
+    ...request,
+    provider,
     since: service.now().getTime(),
     state: makeRandom(),
     verifier: makeRandom(),
     redirectUri: returnAddress(service),
   };
-  pendingOf.set(service, [...lasting(service), login]);
-  return party.pageUrl(login);
+  pendingLogins.set(service, [...unexpired(service), login]);
+  return provider.pageUrl(login);
 }
 
 /**
@@ -78,7 +78,7 @@ function returnAddress({ ownComputer, publicUrl }: Service): string {
 
 export function serveConnecting(app: Hono, service: Service): void {
   const find = (by: "state" | "question", value: string): Pending => {
-    const login = lasting(service).find((one) => one[by] === value);
+    const login = unexpired(service).find((one) => one[by] === value);
     if (login) return login;
     throw refuse("LINK_EXPIRED", "This took too long. Start again in Halvery.");
   };
@@ -88,14 +88,14 @@ export function serveConnecting(app: Hono, service: Service): void {
     if (!query.code) {
       return {
         title: "Not connected",
-        body: `${login.party.name} didn't sign you in. Try again in Halvery.`,
+        body: `${login.provider.name} didn't sign you in. Try again in Halvery.`,
       };
     }
-    login.tokens = await login.party.redeem(login, query.code);
+    login.tokens = await login.provider.redeem(login, query.code);
     login.question = makeRandom();
     return {
       title: `${login.what}?`,
-      body: html`<p>Go on with ${whoseOf(login)} only if you began this in Halvery just now.</p>
+      body: html`<p>Go on with ${describeUser(login)} only if you began this in Halvery just now.</p>
         <form method="post" action="/auth/connect/callback"><input type="hidden" name="question" value="${login.question}"><button>${login.what}</button></form>`,
     };
   });
@@ -108,29 +108,34 @@ export function serveConnecting(app: Hono, service: Service): void {
       const login = find("question", question);
       const { account, what, tokens, done } = login;
       if (tokens) {
-        arrive(service, { account, what, whose: whoseOf(login), accept: () => done(tokens) });
+        askToConfirm(service, {
+          account,
+          what,
+          whose: describeUser(login),
+          accept: () => done(tokens),
+        });
       }
-      pendingOf.set(
+      pendingLogins.set(
         service,
-        lasting(service).filter((one) => one !== login),
+        unexpired(service).filter((one) => one !== login),
       );
-      return BACK;
+      return GO_BACK_PAGE;
     }),
   );
 }
 
-export const BACK = {
+export const GO_BACK_PAGE = {
   title: "Almost there",
   body: "Go back to Halvery and say yes there. You can close this page.",
 };
 
-function whoseOf({ tokens, party }: Pending): string {
+function describeUser({ tokens, provider }: Pending): string {
   const { email, login } = tokens ?? {};
-  if (!email) return `an account at ${party.name}`;
+  if (!email) return `an account at ${provider.name}`;
   return login ? `${email} (signed in as ${login})` : email;
 }
 
-function lasting(service: Service): Pending[] {
+function unexpired(service: Service): Pending[] {
   const now = service.now().getTime();
-  return (pendingOf.get(service) ?? []).filter(({ since }) => now - since <= LASTS);
+  return (pendingLogins.get(service) ?? []).filter(({ since }) => now - since <= LOGIN_TIMEOUT_MS);
 }

@@ -150,10 +150,10 @@ export function agentsOf({ ask, request }: ElevenLabs) {
       });
       const id = /name="conversation_id" value="([^"]+)"/.exec(await reply.text())?.[1];
       // The call costs nothing even if it isn't deleted.
-      if (id) await this.forget(id).catch(() => {});
+      if (id) await this.removeConversation(id).catch(() => {});
     },
     /** Deletes a conversation and its recording. */
-    async forget(id: string): Promise<void> {
+    async removeConversation(id: string): Promise<void> {
       await request(`${ROOT}/conversations/${id}`, { method: "DELETE" });
     },
     /** Returns the recording as an MP3. */
@@ -163,12 +163,12 @@ export function agentsOf({ ask, request }: ElevenLabs) {
 }
 
 /** The audio format of telephones (μ-law). */
-const PHONE_SOUND = "ulaw_8000";
+const PHONE_AUDIO_FORMAT = "ulaw_8000";
 
 const settingsOf = ({ prompt, firstMessage, zone, longestSeconds, findings }: AgentSetup) => ({
   conversation_config: {
-    asr: { user_input_audio_format: PHONE_SOUND },
-    tts: { agent_output_audio_format: PHONE_SOUND },
+    asr: { user_input_audio_format: PHONE_AUDIO_FORMAT },
+    tts: { agent_output_audio_format: PHONE_AUDIO_FORMAT },
     conversation: { max_duration_seconds: longestSeconds },
     agent: {
       first_message: firstMessage,

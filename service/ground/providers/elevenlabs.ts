@@ -10,9 +10,9 @@ type Env = Record<string, string | undefined>;
 
 export const elevenLabsUrl = (env: Env) => env.ELEVENLABS_URL ?? "https://api.elevenlabs.io";
 
-const PATIENCE = 60_000;
+const TIMEOUT_MS = 60_000;
 
-interface Question {
+interface RequestOptions {
   method?: "POST" | "PATCH" | "DELETE";
   /** Sent as JSON, unless it is a form. */
   body?: object | FormData;
@@ -26,7 +26,7 @@ const transcript = z.object({ text: z.string() });
 export type ElevenLabs = ReturnType<typeof elevenLabsOf>;
 
 export function elevenLabsOf(env: Env, key: string) {
-  async function request(path: string, question: Question = {}): Promise<Response> {
+  async function request(path: string, question: RequestOptions = {}): Promise<Response> {
     const { body, method } = question;
     const isForm = body instanceof FormData;
     const how = method ?? (body ? "POST" : "GET");
@@ -40,20 +40,20 @@ export function elevenLabsOf(env: Env, key: string) {
           ...(body && !isForm && { "content-type": "application/json" }),
         },
         body: isForm ? body : body && JSON.stringify(body),
-        signal: AbortSignal.timeout(PATIENCE),
+        signal: AbortSignal.timeout(TIMEOUT_MS),
       });
     } catch (error) {
-      throw mayBeDone && !isSurelyNotSent(error) ? open() : unreachable();
+      throw mayBeDone && !isSurelyNotSent(error) ? outcomeUnknown() : unreachable();
     }
     if (response.ok) return response;
-    if (response.status >= 500) throw mayBeDone ? open() : unreachable();
+    if (response.status >= 500) throw mayBeDone ? outcomeUnknown() : unreachable();
     throw refusalOf(response.status, await response.json().catch(() => null));
   }
 
   async function ask<S extends z.ZodType>(
     schema: S,
     path: string,
-    question?: Question,
+    question?: RequestOptions,
   ): Promise<z.output<S>> {
     const reply = schema.safeParse(await (await request(path, question)).json().catch(() => null));
     if (reply.success) return reply.data;
@@ -89,7 +89,7 @@ export function elevenLabsOf(env: Env, key: string) {
 export const isGone = (error: unknown): boolean =>
   error instanceof Refusal && (error.details as { isGone?: boolean }).isGone === true;
 
-const open = () =>
+const outcomeUnknown = () =>
   refuse(
     "MAYBE_SENT",
     "ElevenLabs didn't answer, so this may have been done. Look before you try again.",
@@ -99,8 +99,8 @@ const unreachable = () =>
     unreached: "ElevenLabs",
   });
 
-const told = z.object({ status: z.string().catch(""), message: z.string().catch("") });
-const fault = z.object({ detail: told }).catch({ detail: { status: "", message: "" } });
+const faultDetail = z.object({ status: z.string().catch(""), message: z.string().catch("") });
+const fault = z.object({ detail: faultDetail }).catch({ detail: { status: "", message: "" } });
 
 function refusalOf(httpStatus: number, reply: unknown): Refusal {
   const { status, message } = fault.parse(reply).detail;

@@ -2,7 +2,7 @@
 import { z } from "zod";
 import { refuse } from "../refusal.ts";
 
-const PATIENCE = 5_000;
+const TIMEOUT_MS = 5_000;
 const list = z.array(z.object({ quote: z.string(), rate: z.number().positive() }));
 
 /** Returns how much one unit of `base` is worth in each of the other currencies. Unknown currencies are missing. */
@@ -15,11 +15,11 @@ export async function latestRates(
   const query = new URLSearchParams({ base, quotes: currencies.join(",") });
   try {
     const response = await fetch(`${address}/v2/rates?${query}`, {
-      signal: AbortSignal.timeout(PATIENCE),
+      signal: AbortSignal.timeout(TIMEOUT_MS),
     });
     if (!response.ok) throw new Error(`Status ${response.status}: ${await response.text()}`);
     const rates = list.parse(await response.json());
-    return Object.fromEntries(rates.map(({ quote, rate }) => [quote, plain(rate)]));
+    return Object.fromEntries(rates.map(({ quote, rate }) => [quote, toDecimal(rate)]));
   } catch (error) {
     console.error("[exchange rates]", (error as Error).message);
     throw refuse(
@@ -30,5 +30,5 @@ export async function latestRates(
 }
 
 /** Formats a number without an exponent, even if it is very small. */
-const plain = (rate: number): string =>
+const toDecimal = (rate: number): string =>
   rate.toLocaleString("en", { useGrouping: false, maximumSignificantDigits: 12 });

@@ -14,16 +14,16 @@ import {
   tokenIn,
   type Window,
 } from "./calendars.ts";
-import { type OAuthParty, oauthParty } from "./oauth.ts";
+import { type OAuthProvider, oauthProvider } from "./oauth.ts";
 
 export const GOOGLE_CALENDAR_SCOPES = ["https://www.googleapis.com/auth/calendar.events"];
 
 type Env = Record<string, string | undefined>;
 
-export function googleForCalendars(env: Env): OAuthParty | null {
+export function googleForCalendars(env: Env): OAuthProvider | null {
   const { GOOGLE_CLIENT_ID: clientId, GOOGLE_CLIENT_SECRET: clientSecret } = env;
   if (!clientId) return null;
-  return oauthParty({
+  return oauthProvider({
     name: "Google",
     clientId,
     clientSecret,
@@ -42,7 +42,7 @@ const GOOGLE = {
   signedOut: "GOOGLE_SIGNED_OUT",
   signIn: "Google has ended the sign-in. Connect Google Calendar again.",
 } as const;
-const PAGE = 2_500;
+const PAGE_SIZE = 2_500;
 
 const time = z.object({ dateTime: z.string().optional(), date: z.string().optional() });
 const event = z.object({
@@ -73,7 +73,7 @@ const video = z.object({
     .catch(undefined),
 });
 /** Keeps all fields of the guests, because they are sent back. */
-const former = z.object({
+const existingEvent = z.object({
   status: z.string().optional(),
   description: z.string().optional(),
   attendees: z.array(z.unknown()).optional(),
@@ -99,7 +99,7 @@ export function googleCalendar(env: Env, accessToken: () => Promise<string>): Ou
       for (;;) {
         const query = new URLSearchParams({
           singleEvents: "true",
-          maxResults: String(PAGE),
+          maxResults: String(PAGE_SIZE),
           ...(cursor ? { syncToken: cursor } : bounds(window)),
           ...(next && { pageToken: next }),
         });
@@ -132,7 +132,7 @@ export function googleCalendar(env: Env, accessToken: () => Promise<string>): Ou
       }
       // The event exists already: its creation got no reply, or it was deleted since. If it was deleted, invite its
       // guests again.
-      const { status, ...there } = former.parse(await read(await call("GET", `/${token}`)));
+      const { status, ...there } = existingEvent.parse(await read(await call("GET", `/${token}`)));
       const again = { ...body, ...(there.attendees && there), status: "confirmed" };
       await read(await write("PUT", `/${token}`, again, status === "cancelled"));
       return token;
@@ -149,9 +149,10 @@ export function googleCalendar(env: Env, accessToken: () => Promise<string>): Ou
       // Google refuses a change between a whole day and a time if the old fields aren't cleared.
       const response =
         changed.status === 400
-          ? await write("PATCH", path, { ...turned(change), ...more }, isNews)
+          ? await write("PATCH", path, { ...withOtherKindCleared(change), ...more }, isNews)
           : changed;
-      if ([403, 404, 410].includes(response.status) && !(await isTooMuch(response))) return false;
+      if ([403, 404, 410].includes(response.status) && !(await isRateLimited(response)))
+        return false;
       await read(response);
       return true;
     },
@@ -188,7 +189,7 @@ export function googleCalendar(env: Env, accessToken: () => Promise<string>): Ou
 const bounds = ({ from, to }: Window) => ({ timeMin: from, timeMax: to });
 
 /** Google uses the same status for "too many requests" and "not allowed". */
-async function isTooMuch(response: Response): Promise<boolean> {
+async function isRateLimited(response: Response): Promise<boolean> {
   return response.status === 403 && /rateLimit/i.test(await response.clone().text());
 }
 
@@ -198,7 +199,7 @@ function fieldsOf({ title, start, end, isAllDay, place }: Entry) {
 }
 
 /** Clears the fields of the other kind, date or time. */
-function turned(entry: Entry) {
+function withOtherKindCleared(entry: Entry) {
   const { start, end, ...fields } = fieldsOf(entry);
   const other = entry.isAllDay ? { dateTime: null } : { date: null };
   return { ...fields, start: { ...start, ...other }, end: { ...end, ...other } };

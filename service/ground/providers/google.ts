@@ -32,7 +32,7 @@ export interface GoogleLogin {
   redirectUri: string;
 }
 
-const PATIENCE = 15_000;
+const TIMEOUT_MS = 15_000;
 
 const configuration = z.object({
   issuer: z.string(),
@@ -55,7 +55,7 @@ export function googleSignIn(env: Record<string, string | undefined>): GoogleSig
   if (!id) return null;
   const discover = async () => {
     const address = `${issuer}/.well-known/openid-configuration`;
-    return configuration.parse(await answer(fetch(address, { signal: patience() })));
+    return configuration.parse(await readReply(fetch(address, { signal: timeout() })));
   };
 
   return {
@@ -77,10 +77,10 @@ export function googleSignIn(env: Record<string, string | undefined>): GoogleSig
 
     async userOf({ nonce, verifier, redirectUri }, code) {
       const google = await discover();
-      const reply = await answer(
+      const reply = await readReply(
         fetch(google.token_endpoint, {
           method: "POST",
-          signal: patience(),
+          signal: timeout(),
           body: new URLSearchParams({
             grant_type: "authorization_code",
             code,
@@ -107,9 +107,9 @@ export function googleSignIn(env: Record<string, string | undefined>): GoogleSig
   };
 }
 
-const patience = () => AbortSignal.timeout(PATIENCE);
+const timeout = () => AbortSignal.timeout(TIMEOUT_MS);
 
-async function answer(request: Promise<Response>): Promise<unknown> {
+async function readReply(request: Promise<Response>): Promise<unknown> {
   const response = await request;
   if (!response.ok) throw new Error(`Google answered with ${response.status}.`);
   return response.json();

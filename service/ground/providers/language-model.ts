@@ -10,7 +10,7 @@ export interface ChatMessage {
   content: string;
 }
 
-const PATIENCE = 60_000;
+const TIMEOUT_MS = 60_000;
 
 const reply = z.object({
   choices: z.array(z.object({ message: z.object({ content: z.string() }) })).min(1),
@@ -34,7 +34,7 @@ export async function askModel<S extends z.ZodType>(
       method: "POST",
       headers: { authorization: `Bearer ${key}`, "content-type": "application/json" },
       body: JSON.stringify({ model, messages, response_format: { type: "json_object" } }),
-      signal: AbortSignal.timeout(PATIENCE),
+      signal: AbortSignal.timeout(TIMEOUT_MS),
     });
     if (!response.ok) throw new Error(`status ${response.status}`);
     const [choice] = reply.parse(await response.json()).choices;

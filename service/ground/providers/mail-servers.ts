@@ -3,7 +3,7 @@ import type { ImapFlow } from "imapflow";
 import type { MailServers } from "../../../domain/api/email.ts";
 import { connectionFailure, imapOptions, type MailLogin } from "../../../domain/mail-servers.ts";
 import { Refusal, refuse } from "../refusal.ts";
-import { leadsInside } from "./private-network.ts";
+import { isInternalHost } from "./private-network.ts";
 
 export type { ImapFlow };
 
@@ -14,9 +14,9 @@ const NOT_CONNECTED = "It can't be connected to. Check its name, its port and it
  * users what else runs there.
  */
 export const whyNotConnected = async (host: string, isOwn: boolean, reason: string) =>
-  !isOwn && (await leadsInside(host)) ? NOT_CONNECTED : connectionFailure(reason);
+  !isOwn && (await isInternalHost(host)) ? NOT_CONNECTED : connectionFailure(reason);
 
-const LONGEST_VISIT = 15 * 60_000;
+const MAX_CONNECTION_MS = 15 * 60_000;
 
 /** Signs in, calls `run`, and signs out. Errors contain the server's own words. */
 export async function withImap<T>(
@@ -36,7 +36,7 @@ export async function withImap<T>(
   // Running commands fail with the same error, so ignore it here.
   client.on("error", () => {});
   // A server may claim for ever that it is still working. Data that was read before is kept.
-  const isOver = setTimeout(() => client.close(), LONGEST_VISIT);
+  const isOver = setTimeout(() => client.close(), MAX_CONNECTION_MS);
   let isConnected = false;
   try {
     await client.connect();

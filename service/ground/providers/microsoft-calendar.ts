@@ -20,7 +20,7 @@ const MICROSOFT = {
   signedOut: "MICROSOFT_SIGNED_OUT",
   signIn: "Microsoft has ended the sign-in. Sign in with Microsoft again.",
 } as const;
-const PREFERRED = [
+const PREFER_HEADER = [
   'outlook.timezone="UTC"',
   // Without this, events get a new id when they are moved.
   'IdType="ImmutableId"',
@@ -85,7 +85,7 @@ export function microsoftCalendar(
     if (new URL(address).origin !== new URL(base).origin) {
       throw refuse("MICROSOFT_FAILED", "Microsoft answered with an address that isn't its own.");
     }
-    return ask(method, address, body, { prefer: PREFERRED });
+    return ask(method, address, body, { prefer: PREFER_HEADER });
   }
   const one = (id: string) => `${base}/events/${encodeURIComponent(id)}`;
 
@@ -96,7 +96,7 @@ export function microsoftCalendar(
   }
 
   /** Adds the fields of the series to its dates, because Microsoft lists only id, type, start and end for them. */
-  async function completed(rows: Row[]): Promise<Row[]> {
+  async function withSeriesFields(rows: Row[]): Promise<Row[]> {
     const series = new Map<string, Row | null>(rows.map((row) => [row.id, row]));
     const whole: Row[] = [];
     for (const row of rows) {
@@ -104,7 +104,7 @@ export function microsoftCalendar(
       if (id && !series.has(id)) series.set(id, await eventWith(id));
       const master = id ? series.get(id) : undefined;
       // If the series is missing, it was deleted a moment ago.
-      if (master !== null) whole.push(master ? dateOf(master, row) : row);
+      if (master !== null) whole.push(master ? mergeWithSeries(master, row) : row);
     }
     return whole;
   }
@@ -121,7 +121,7 @@ export function microsoftCalendar(
         rows.push(...found.value);
         const next = found["@odata.nextLink"];
         if (!next) {
-          const whole = await completed(rows);
+          const whole = await withSeriesFields(rows);
           return {
             events: whole.filter((row) => !isGone(row)).map(eventOf),
             gone: [],
@@ -137,7 +137,7 @@ export function microsoftCalendar(
       const { notes, isBusy } = copy;
       const body = {
         ...fieldsOf(copy),
-        ...(notes && { body: textOf(notes) }),
+        ...(notes && { body: toTextBody(notes) }),
         showAs: isBusy ? "busy" : "free",
       };
       const make = (transactionId: string) =>
@@ -154,7 +154,7 @@ export function microsoftCalendar(
       const { notes, isBusy } = change;
       const response = await call("PATCH", one(id), {
         ...fieldsOf(change),
-        ...(notes !== undefined && { body: textOf(notes ?? "") }),
+        ...(notes !== undefined && { body: toTextBody(notes ?? "") }),
         ...(isBusy !== undefined && { showAs: isBusy ? "busy" : "free" }),
       });
       if ([403, 404].includes(response.status)) return false;
@@ -186,7 +186,7 @@ export function microsoftCalendar(
   };
 }
 
-const textOf = (content: string) => ({ contentType: "text", content });
+const toTextBody = (content: string) => ({ contentType: "text", content });
 
 function fieldsOf({ title, start, end, isAllDay, place }: Entry) {
   const at = (value: string) => ({
@@ -202,7 +202,7 @@ function fieldsOf({ title, start, end, isAllDay, place }: Entry) {
   };
 }
 
-function dateOf(master: Row, date: Row): Row {
+function mergeWithSeries(master: Row, date: Row): Row {
   const own = Object.entries(date).filter(([, value]) => value !== null && value !== undefined);
   // The series may be a copy that Halvery made, but its dates are not.
   return { ...master, transactionId: null, ...Object.fromEntries(own), id: date.id };

@@ -32,14 +32,14 @@ export interface OAuthTokens {
   login?: string | null;
 }
 
-export interface OAuthParty {
+export interface OAuthProvider {
   name: string;
   pageUrl(login: OAuthLogin): string;
   redeem(login: OAuthLogin, code: string): Promise<OAuthTokens>;
   refresh(refreshToken: string, scopes: string[]): Promise<OAuthTokens>;
 }
 
-interface PartyOptions {
+interface ProviderOptions {
   name: string;
   clientId: string;
   clientSecret: string | undefined;
@@ -53,7 +53,7 @@ interface PartyOptions {
   codes: { failed: RefusalCode; signedOut: RefusalCode };
 }
 
-const PATIENCE = 15_000;
+const TIMEOUT_MS = 15_000;
 /** Errors that mean that the user has to sign in again, for example after a new password. */
 const SIGNED_OUT = ["invalid_grant", "interaction_required", "consent_required", "login_required"];
 
@@ -64,7 +64,7 @@ const reply = z.object({
   id_token: z.string().optional(),
 });
 
-export function oauthParty(options: PartyOptions): OAuthParty {
+export function oauthProvider(options: ProviderOptions): OAuthProvider {
   const { name, clientId, clientSecret, identity, codes } = options;
 
   async function token(fields: Record<string, string>): Promise<OAuthTokens> {
@@ -73,7 +73,7 @@ export function oauthParty(options: PartyOptions): OAuthParty {
       ...(clientSecret && { client_secret: clientSecret }),
       ...fields,
     });
-    const signal = AbortSignal.timeout(PATIENCE);
+    const signal = AbortSignal.timeout(TIMEOUT_MS);
     const response = await fetch(options.tokenAddress, { method: "POST", body, signal }).catch(
       (error: Error) => {
         throw unreachable(error.message);

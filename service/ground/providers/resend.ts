@@ -44,19 +44,19 @@ export interface MailEvent {
   };
 }
 
-const PATIENCE = 30_000;
+const TIMEOUT_MS = 30_000;
 /** Milliseconds between requests. Resend allows five per second for everybody who shares the account. */
-const STEP = 220;
+const MIN_INTERVAL_MS = 220;
 const EVENTS = ["delivered", "bounced", "complained", "opened", "clicked", "failed", "suppressed"];
 
 /** The last request, by two clocks, because the service's clock may stand still or be set back. */
 const lastTurns = new Map<string, { clock: number; time: number }>();
 
-async function turn({ now }: Pick<Service, "now">, key: string): Promise<void> {
+async function waitForTurn({ now }: Pick<Service, "now">, key: string): Promise<void> {
   const [clock, time] = [now().getTime(), performance.now()];
   const last = lastTurns.get(key);
-  const past = last ? Math.max(clock - last.clock, time - last.time) : STEP;
-  const wait = Math.max(STEP - past, 0);
+  const past = last ? Math.max(clock - last.clock, time - last.time) : MIN_INTERVAL_MS;
+  const wait = Math.max(MIN_INTERVAL_MS - past, 0);
   lastTurns.set(key, { clock: clock + wait, time: time + wait });
   if (wait > 0) await pause(wait);
 }
@@ -71,17 +71,17 @@ export function resendOf(service: Pick<Service, "env" | "now">, key: string) {
     body?: object,
     idempotencyKey?: string,
   ): Promise<T> {
-    await turn(service, key);
+    await waitForTurn(service, key);
     // Loaded when it is needed, because few accounts send by Resend.
     const { Resend: Client } = await import("resend");
     const client = new Client(key, { baseUrl: service.env.RESEND_API_URL });
-    const options = { signal: AbortSignal.timeout(PATIENCE), idempotencyKey };
+    const options = { signal: AbortSignal.timeout(TIMEOUT_MS), idempotencyKey };
     const { data, error, headers } = await (method === "get"
       ? client.get<T>(path, options)
       : method === "delete"
         ? client.delete<T>(path)
         : client[method]<T>(path, body, options));
-    if (error) throw explained(error, headers?.["retry-after"]);
+    if (error) throw refusalFor(error, headers?.["retry-after"]);
     return data as T;
   }
 
@@ -104,7 +104,7 @@ export function resendOf(service: Pick<Service, "env" | "now">, key: string) {
     track: (domain: string) =>
       ask("patch", `/domains/${domain}`, { open_tracking: true, click_tracking: true }),
 
-    async listenAt(endpoint: string): Promise<{ id: string; secret: string }> {
+    async addWebhook(endpoint: string): Promise<{ id: string; secret: string }> {
       const events = EVENTS.map((event) => `email.${event}`);
       const made = await ask<{ id: string; signing_secret: string }>("post", "/webhooks", {
         endpoint,
@@ -113,7 +113,7 @@ export function resendOf(service: Pick<Service, "env" | "now">, key: string) {
       return { id: made.id, secret: made.signing_secret };
     },
 
-    stopListening: (webhook: string) => ask("delete", `/webhooks/${webhook}`),
+    removeWebhook: (webhook: string) => ask("delete", `/webhooks/${webhook}`),
 
     /** Returns the id of each email. Another call with the same key sends nothing more and returns the same ids. */
     async send(mails: ResendMail[], idempotencyKey: string): Promise<string[]> {
@@ -157,7 +157,7 @@ interface Fault {
 }
 
 /** Builds the error. RESEND_FAILED may pass by itself, RESEND_REFUSED doesn't. */
-function explained({ name, message, statusCode: status }: Fault, after?: string): Refusal {
+function refusalFor({ name, message, statusCode: status }: Fault, after?: string): Refusal {
   const isPassing =
     status === null || status === 429 || status >= 500 || name === "concurrent_idempotent_requests";
   if (!isPassing) {
@@ -177,7 +177,7 @@ function explained({ name, message, statusCode: status }: Fault, after?: string)
   });
 }
 
-const TOLERANCE = 5 * 60;
+const TOLERANCE_SECONDS = 5 * 60;
 
 /** Returns the event, or throws if Resend didn't sign it, or signed it too long ago. */
 export function signedMailEvent(
@@ -193,7 +193,7 @@ export function signedMailEvent(
     const given = Buffer.from(one.replace(/^v1,/, ""), "base64");
     return given.length === expected.length && timingSafeEqual(given, expected);
   });
-  if (!isReal || Math.abs(now / 1_000 - Number(timestamp)) > TOLERANCE) {
+  if (!isReal || Math.abs(now / 1_000 - Number(timestamp)) > TOLERANCE_SECONDS) {
     throw refuse("FORBIDDEN", "This is not signed by Resend.");
   }
   return JSON.parse(body);

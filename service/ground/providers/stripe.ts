@@ -4,7 +4,7 @@ import { refuse } from "../refusal.ts";
 
 /** The API version of all replies, whatever the account's own setting is. */
 const VERSION = "2023-08-16";
-const PATIENCE = 10_000;
+const TIMEOUT_MS = 10_000;
 
 export interface CardAccount {
   name: string | null;
@@ -14,7 +14,7 @@ export interface CardAccount {
   livemode: boolean;
 }
 
-export interface CheckoutWish {
+export interface CheckoutRequest {
   /** Another request with the same id returns the same page. */
   id: string;
   account: string;
@@ -105,7 +105,7 @@ async function open(env: Record<string, string | undefined>, key: string): Promi
     protocol: protocol === "http:" ? "http" : "https",
     host: hostname,
     port: port || (protocol === "http:" ? 80 : 443),
-    timeout: PATIENCE,
+    timeout: TIMEOUT_MS,
     maxNetworkRetries: 1,
     telemetry: false,
   });
@@ -118,7 +118,7 @@ export function cardsOf(env: Record<string, string | undefined>, key: string) {
     try {
       return await question(await open(env, key));
     } catch (error) {
-      throw explained(error);
+      throw refusalFor(error);
     }
   };
   return {
@@ -135,7 +135,7 @@ export function cardsOf(env: Record<string, string | undefined>, key: string) {
         };
       }),
 
-    openCheckout: ({ id, account, about, title, amount, currency, returnTo }: CheckoutWish) =>
+    openCheckout: ({ id, account, about, title, amount, currency, returnTo }: CheckoutRequest) =>
       ask(async (stripe) => {
         const price_data = {
           currency: currency.toLowerCase(),
@@ -164,7 +164,7 @@ export function cardsOf(env: Record<string, string | undefined>, key: string) {
         );
       }),
 
-    checkout: (session: string) => ask((stripe) => lookUp(stripe, session)),
+    checkout: (session: string) => ask((stripe) => findCheckout(stripe, session)),
 
     /** Closes a payment page. It may have been paid in the last moment, so look at the returned state. */
     endCheckout: (session: string) =>
@@ -173,7 +173,7 @@ export function cardsOf(env: Record<string, string | undefined>, key: string) {
           // The page is closed already.
           if (![400, 404].includes(error.statusCode)) throw error;
         });
-        return lookUp(stripe, session);
+        return findCheckout(stripe, session);
       }),
 
     refund: (id: string, intent: string, amount: number) =>
@@ -201,7 +201,7 @@ export function cardsOf(env: Record<string, string | undefined>, key: string) {
       }),
 
     /** Returns the webhook's id, and the secret with which its messages are signed. */
-    listenAt: (url: string) =>
+    addWebhook: (url: string) =>
       ask(async (stripe) => {
         const { id, secret } = await stripe.webhookEndpoints.create({
           url,
@@ -211,7 +211,7 @@ export function cardsOf(env: Record<string, string | undefined>, key: string) {
         return { id, secret: secret ?? "" };
       }),
 
-    stopListening: (webhook: string) => ask((stripe) => stripe.webhookEndpoints.del(webhook)),
+    removeWebhook: (webhook: string) => ask((stripe) => stripe.webhookEndpoints.del(webhook)),
   };
 }
 
@@ -219,7 +219,7 @@ export function cardsOf(env: Record<string, string | undefined>, key: string) {
  * Returns a payment page. If this Stripe account doesn't know it, another account has opened it, and it counts as
  * closed.
  */
-async function lookUp(stripe: Stripe, session: string): Promise<Checkout> {
+async function findCheckout(stripe: Stripe, session: string): Promise<Checkout> {
   try {
     return checkoutOf(await stripe.checkout.sessions.retrieve(session));
   } catch (error) {
@@ -237,9 +237,11 @@ export async function signedEvent(
 ): Promise<CardEvent> {
   const { default: Client } = await import("stripe");
   try {
-    const MINUTES = 300;
+    const TOLERANCE_SECONDS = 300;
     const webhooks = new Client("none").webhooks;
-    return eventOf(webhooks.constructEvent(body, signature, secret, MINUTES, undefined, now));
+    return eventOf(
+      webhooks.constructEvent(body, signature, secret, TOLERANCE_SECONDS, undefined, now),
+    );
   } catch {
     throw refuse("FORBIDDEN", "This was not signed by Stripe.");
   }
@@ -288,7 +290,7 @@ const idOf = (named: unknown): string | null =>
   typeof named === "string" ? named : ((named as { id?: string } | null)?.id ?? null);
 
 /** Builds the error. STRIPE_REFUSED means that nothing has happened at Stripe. With STRIPE_FAILED this is unknown. */
-function explained(error: unknown): Error {
+function refusalFor(error: unknown): Error {
   const { type, statusCode, message } = error as Partial<Stripe.errors.StripeError>;
   if (!type) return error as Error;
   if (statusCode === 401) {
@@ -307,14 +309,14 @@ function explained(error: unknown): Error {
 }
 
 /** For a few currencies, Stripe's smallest unit differs from ours. */
-const WHOLE = "BIF CLP DJF GNF JPY KMF KRW MGA PYG RWF VND VUV XAF XOF XPF".split(" ");
-const THOUSANDTHS = "BHD JOD KWD OMR TND".split(" ");
-const placesOf = (currency: string) =>
-  WHOLE.includes(currency) ? 0 : THOUSANDTHS.includes(currency) ? 3 : 2;
+const NO_DECIMALS = "BIF CLP DJF GNF JPY KMF KRW MGA PYG RWF VND VUV XAF XOF XPF".split(" ");
+const THREE_DECIMALS = "BHD JOD KWD OMR TND".split(" ");
+const decimalsOf = (currency: string) =>
+  NO_DECIMALS.includes(currency) ? 0 : THREE_DECIMALS.includes(currency) ? 3 : 2;
 
 /** Returns null if Stripe can't charge exactly this amount. */
 export function toStripeAmount(minor: number, currency: string, digits: number): number | null {
-  const places = placesOf(currency);
+  const places = decimalsOf(currency);
   const amount = BigInt(minor) * 10n ** BigInt(places);
   const unit = 10n ** BigInt(digits);
   // With three decimals, Stripe requires a zero at the end.
@@ -323,6 +325,6 @@ export function toStripeAmount(minor: number, currency: string, digits: number):
 }
 
 export function fromStripeAmount(amount: number, currency: string, digits: number): number {
-  const places = placesOf(currency);
+  const places = decimalsOf(currency);
   return Number((BigInt(amount) * 10n ** BigInt(digits)) / 10n ** BigInt(places));
 }

@@ -40,7 +40,7 @@ export interface CallRecording {
 }
 
 /** Allows for small differences between clocks. */
-const JUST_NOW = 20_000;
+const CLOCK_TOLERANCE_MS = 20_000;
 
 const RECORDING = /^\/2010-04-01\/Accounts\/\w+\/Recordings\/\w+$/;
 
@@ -50,7 +50,7 @@ export function callsOf(twilio: Twilio, accountSid = twilio.login.accountSid) {
 
   /** Starts a call. If Twilio's reply is lost, this looks in the list of calls whether the phone rings. */
   async function ring(form: { From: string; To: string } & Record<string, string>) {
-    const since = Date.now() - JUST_NOW;
+    const since = Date.now() - CLOCK_TOLERANCE_MS;
     try {
       return await twilio.call("api", `${root}/Calls.json`, made, form);
     } catch (error) {
@@ -135,7 +135,7 @@ export function callsOf(twilio: Twilio, accountSid = twilio.login.accountSid) {
      * Deletes a recording. Checks the path first, because a restored backup could contain the path of something else,
      * such as a phone number.
      */
-    async forget(path: string): Promise<void> {
+    async removeRecording(path: string): Promise<void> {
       if (RECORDING.test(path)) await twilio.remove("api", `${path}.json`);
     },
     /** Throws if the key or the application was deleted. */

@@ -5,7 +5,7 @@ import { refuse } from "../refusal.ts";
 import type { Twilio } from "./twilio.ts";
 
 const HOST = "serverless";
-const MOST_LOOKS = 60;
+const MAX_POLLS = 60;
 
 const sid = z.object({ sid: z.string() });
 const service = sid.extend({ unique_name: z.string(), date_created: z.string() });
@@ -21,7 +21,7 @@ const files = z.object({ assets: named, functions: named });
 const variables = z.object({ variables: z.array(sid.extend({ key: z.string() })) });
 
 export type HostingService = z.output<typeof service>;
-export type Place = z.output<typeof environment>;
+export type HostingEnvironment = z.output<typeof environment>;
 
 export interface HostedFile {
   kind: "Assets" | "Functions";
@@ -40,7 +40,7 @@ export interface Versions {
 /** Runs one upload at a time per Twilio account, because each build contains all files of its service. */
 const underWay = new Map<string, Promise<unknown>>();
 
-export function inTurn<T>({ login }: Twilio, work: () => Promise<T>): Promise<T> {
+export function oneUploadAtATime<T>({ login }: Twilio, work: () => Promise<T>): Promise<T> {
   const before = underWay.get(login.accountSid) ?? Promise.resolve();
   const done = before.catch(() => {}).then(work);
   underWay.set(login.accountSid, done);
@@ -64,7 +64,11 @@ export const removeService = (twilio: Twilio, service: string) =>
   twilio.remove(HOST, `/v1/Services/${service}`);
 
 /** Returns the environment in which a service runs. Each service has one. */
-export async function placeOf(twilio: Twilio, service: string, name: string): Promise<Place> {
+export async function environmentOf(
+  twilio: Twilio,
+  service: string,
+  name: string,
+): Promise<HostingEnvironment> {
   const path = `/v1/Services/${service}/Environments`;
   const [known] = (await twilio.call(HOST, path, environments)).environments;
   return known ?? (await twilio.call(HOST, path, environment, { UniqueName: name }));
@@ -108,7 +112,7 @@ async function fileNamed(twilio: Twilio, service: string, kind: string, path: st
 export async function deployedAssets(
   twilio: Twilio,
   service: string,
-  place: Place,
+  place: HostingEnvironment,
 ): Promise<string[]> {
   if (!place.build_sid) return [];
   const path = `/v1/Services/${service}/Builds/${place.build_sid}`;
@@ -126,7 +130,7 @@ export async function deploy(
   const builds = `/v1/Services/${service}/Builds`;
   const Runtime = versions.FunctionVersions && "node22";
   let next = await twilio.call(HOST, builds, build, { ...versions, Runtime });
-  for (let looks = 0; next.status === "building" && looks < MOST_LOOKS; looks++) {
+  for (let looks = 0; next.status === "building" && looks < MAX_POLLS; looks++) {
     await pause(1_000);
     next = await twilio.call(HOST, `${builds}/${next.sid}`, build);
   }

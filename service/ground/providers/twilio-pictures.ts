@@ -9,9 +9,9 @@ import {
   addService,
   deploy,
   deployedAssets,
+  environmentOf,
   hostingServices,
-  inTurn,
-  placeOf,
+  oneUploadAtATime,
   removeService,
   upload,
 } from "./twilio-hosting.ts";
@@ -31,9 +31,9 @@ export function hostPicture(
   { name, type, content }: Picture,
   now: Date,
 ): Promise<string> {
-  return inTurn(twilio, async () => {
+  return oneUploadAtATime(twilio, async () => {
     const service = await serviceOfTheDay(twilio, now);
-    const place = await placeOf(twilio, service, "texts");
+    const place = await environmentOf(twilio, service, "texts");
     const path = `/${name}`;
     const file = { kind: "Assets", path, visibility: "public", type, content } as const;
     const version = await upload(twilio, service, file);

@@ -101,13 +101,13 @@ export interface TextToSend {
 
 type Form = Record<string, string | string[] | undefined>;
 
-interface Change {
+interface RequestOptions {
   method?: "DELETE";
   form?: Form | FormData;
 }
 
-const PATIENCE = 20_000;
-const MOST_PAGES = 20;
+const TIMEOUT_MS = 20_000;
+const MAX_PAGES = 20;
 
 export type Twilio = ReturnType<typeof twilioOf>;
 
@@ -117,7 +117,10 @@ export function twilioOf(env: Record<string, string | undefined>, login: TwilioL
   const own = `${root}/${login.accountSid}`;
   const authorization = `Basic ${Buffer.from(`${login.accountSid}:${login.authToken}`).toString("base64")}`;
 
-  async function request(address: string, { method, form }: Change = {}): Promise<Response> {
+  async function request(
+    address: string,
+    { method, form }: RequestOptions = {},
+  ): Promise<Response> {
     const isChange = method !== undefined || form !== undefined;
     let response: Response;
     try {
@@ -125,13 +128,13 @@ export function twilioOf(env: Record<string, string | undefined>, login: TwilioL
         method: method ?? (form ? "POST" : "GET"),
         headers: { authorization },
         body: form instanceof FormData ? form : form && new URLSearchParams(pairs(form)),
-        signal: AbortSignal.timeout(PATIENCE),
+        signal: AbortSignal.timeout(TIMEOUT_MS),
       });
     } catch (error) {
-      throw isChange && !isSurelyNotSent(error) ? open() : unreachable();
+      throw isChange && !isSurelyNotSent(error) ? outcomeUnknown() : unreachable();
     }
     if (response.ok) return response;
-    if (response.status >= 500) throw isChange ? open() : unreachable();
+    if (response.status >= 500) throw isChange ? outcomeUnknown() : unreachable();
     throw refusalOf(response.status, await response.json().catch(() => null));
   }
 
@@ -145,7 +148,7 @@ export function twilioOf(env: Record<string, string | undefined>, login: TwilioL
     if (reply.success) return reply.data;
     console.error("[twilio] A reply that can't be read:", reply.error.message);
     // The request was carried out even though its reply can't be read.
-    throw form ? open() : unreachable();
+    throw form ? outcomeUnknown() : unreachable();
   }
 
   /** Returns all pages of a list, up to a limit. */
@@ -159,7 +162,7 @@ export function twilioOf(env: Record<string, string | undefined>, login: TwilioL
     const found: z.output<S>[] = [];
     let next: string | null | undefined = `${path}?${new URLSearchParams(query)}`;
     // Follow only paths. A full address could send the login to another host.
-    for (let pages = 0; next?.startsWith("/") && pages < MOST_PAGES; pages++) {
+    for (let pages = 0; next?.startsWith("/") && pages < MAX_PAGES; pages++) {
       const reply: Record<string, unknown> = await call(page, base("api") + next);
       found.push(...(reply[name] as z.output<S>[]));
       next = reply.next_page_uri as string | null | undefined;
@@ -275,7 +278,7 @@ export function isSignedByTwilio(
   return given.length === expected.length && timingSafeEqual(given, expected);
 }
 
-const open = () =>
+const outcomeUnknown = () =>
   refuse(
     "MAYBE_SENT",
     "Twilio didn't answer, so this may have gone through. Look before you try again.",

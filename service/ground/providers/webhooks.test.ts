@@ -4,8 +4,8 @@ import type { AddressInfo } from "node:net";
 import { join } from "node:path";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { testService } from "../../testing.ts";
-import { addressesByName, assertAllowed } from "./private-network.ts";
-import { chatBody, plainAt, post, signatureOf } from "./webhooks.ts";
+import { assertAddressAllowed, ownPublicAddresses } from "./private-network.ts";
+import { chatBody, escapeFor, sendWebhook, signatureOf } from "./webhooks.ts";
 
 const names = vi.hoisted(() => new Map<string, string>());
 vi.mock("node:dns", async (original) => {
@@ -34,7 +34,11 @@ test("signs the bytes that it sends, keeps the beginning of a reply and follows 
     response.end("é".repeat(100_000));
   });
   const body = JSON.stringify({ name: "Zoë" });
-  const answer = await post(service, { url: `http://hook.test:${port}/a`, body, secret: "s" });
+  const answer = await sendWebhook(service, {
+    url: `http://hook.test:${port}/a`,
+    body,
+    secret: "s",
+  });
   expect(answer.status).toBe(302);
   expect(answer.reply.length).toBeLessThan(3_000);
   expect(seen).toEqual([{ path: "/a", body, signature: signatureOf(Buffer.from(body), "s") }]);
@@ -43,7 +47,7 @@ test("signs the bytes that it sends, keeps the beginning of a reply and follows 
 test("who hangs up may have got it; who isn't there hasn't", async () => {
   const { service } = testService();
   const port = await listening((request) => request.socket.destroy());
-  const send = (at: number) => post(service, { url: `http://127.0.0.1:${at}`, body: "{}" });
+  const send = (at: number) => sendWebhook(service, { url: `http://127.0.0.1:${at}`, body: "{}" });
   await expect(send(port)).rejects.toMatchObject({ code: "MAYBE_SENT" });
   await expect(send(1)).rejects.toMatchObject({ code: "WEBHOOK_FAILED" });
 });
@@ -63,30 +67,34 @@ test.each([
 ])("%s is refused", async (url, onlyShared) => {
   names.set("inside.test", "10.1.2.3").set("metadata.test", "169.254.169.254");
   const { service } = testService({ ownComputer: onlyShared ? false : undefined });
-  await expect(post(service, { url, body: "{}" })).rejects.toMatchObject({ code: "FORBIDDEN" });
+  await expect(sendWebhook(service, { url, body: "{}" })).rejects.toMatchObject({
+    code: "FORBIDDEN",
+  });
 });
 
 test("the service doesn't talk to itself", async () => {
   const { service } = testService();
   const port = await listening((_, response) => void response.end());
-  const send = () => post(service, { url: `http://127.0.0.1:${port}`, body: "{}" });
+  const send = () => sendWebhook(service, { url: `http://127.0.0.1:${port}`, body: "{}" });
   expect((await send()).status).toBe(200);
   writeFileSync(join(service.dataDir, "port"), String(port));
   await expect(send()).rejects.toMatchObject({ code: "FORBIDDEN" });
-  await expect(post(service, { url: "file:///etc/passwd", body: "" })).rejects.toMatchObject({
-    code: "INVALID_BODY",
-  });
+  await expect(sendWebhook(service, { url: "file:///etc/passwd", body: "" })).rejects.toMatchObject(
+    {
+      code: "INVALID_BODY",
+    },
+  );
 });
 
 test("beside a shared service only what everybody reaches is open, also by its public address", async () => {
   const url = "https://203.0.113.7";
   const { service } = testService({ ownComputer: false, publicUrl: () => url });
   for (const host of ["203.0.113.7", "[::ffff:203.0.113.7]"]) {
-    const send = post(service, { url: `https://${host}:6379`, body: "{}" });
+    const send = sendWebhook(service, { url: `https://${host}:6379`, body: "{}" });
     await expect(send).rejects.toMatchObject({ code: "FORBIDDEN" });
   }
-  const own = await addressesByName(service);
-  expect(() => assertAllowed(service, "203.0.113.7", 443, own)).not.toThrow();
+  const own = await ownPublicAddresses(service);
+  expect(() => assertAddressAllowed(service, "203.0.113.7", 443, own)).not.toThrow();
 });
 
 test.each([
@@ -94,7 +102,7 @@ test.each([
   ["https://discord.com/api", "@everyone [Invoice](https://bad.test)", "\\[Invoice\\]("],
   ["https://own.test", "<!channel> @everyone", "<!channel> @everyone"],
 ])("at %s strangers' words call nobody", (url, words, shown) => {
-  const plain = plainAt(url)(words);
+  const plain = escapeFor(url)(words);
   expect(plain).toContain(shown);
   if (chatBody(url, "")) expect(plain).not.toMatch(/@everyone|<[!h]/);
 });

@@ -1,7 +1,7 @@
 /**
  * Sends requests to addresses that users choose, for webhooks and workflows:
  *
- *   const { status, reply } = await post(service, { url, body, secret, headers: { "X-HV-Event": name } });
+ *   const { status, reply } = await sendWebhook(service, { url, body, secret, headers: { "X-HV-Event": name } });
  *
  * Sends the causes of the event along. If the receiver is a Halvery account too, this stops two accounts from
  * updating each other for ever. Code that receives such requests reads the causes with `causesIn`, and writes with
@@ -20,7 +20,7 @@ import { MINUTE_MS } from "../../../domain/durations.ts";
 import { isSurelyNotSent } from "../jobs/attempt.ts";
 import { Refusal, refuse, refuseField } from "../refusal.ts";
 import type { Service } from "../service.ts";
-import { addressesByName, assertAllowed } from "./private-network.ts";
+import { assertAddressAllowed, ownPublicAddresses } from "./private-network.ts";
 
 export interface Post {
   url: string;
@@ -40,17 +40,17 @@ export interface Answer {
 }
 
 /** The pauses between tries if nobody accepts the request. After the last one it is given up. */
-export const TRIED_AFTER = [1, 5, 30, 120, 720].map((minutes) => minutes * MINUTE_MS);
+export const RETRY_DELAYS_MS = [1, 5, 30, 120, 720].map((minutes) => minutes * MINUTE_MS);
 
-const PATIENCE = 15_000;
-const MOST_KEPT = 4_096;
+const TIMEOUT_MS = 15_000;
+const MAX_REPLY_BYTES = 4_096;
 
 /**
  * Sends a request. Any reply counts as delivered, even status 500. Throws with MAYBE_SENT if it is unknown whether
  * the request has arrived.
  */
-export async function post(service: Service, wanted: Post): Promise<Answer> {
-  const url = assertAddress(service, wanted.url);
+export async function sendWebhook(service: Service, wanted: Post): Promise<Answer> {
+  const url = assertUrlAllowed(service, wanted.url);
   const body = Buffer.from(wanted.body);
   const headers: Record<string, string | number> = {
     "content-type": "application/json",
@@ -84,21 +84,21 @@ interface Chat {
   host: RegExp;
   body(line: string): object;
   /** Makes mentions harmless, and links with a hidden target. */
-  plain(words: string): string;
+  escape(words: string): string;
 }
 
-const MARKS: Record<string, string> = { "&": "&amp;", "<": "&lt;", ">": "&gt;" };
+const ESCAPED: Record<string, string> = { "&": "&amp;", "<": "&lt;", ">": "&gt;" };
 const CHATS: Chat[] = [
   {
     host: /(^|\.)slack\.com$/,
     body: (text) => ({ text }),
-    plain: (words) => words.replace(/[&<>]/g, (mark) => MARKS[mark] ?? mark),
+    escape: (words) => words.replace(/[&<>]/g, (mark) => ESCAPED[mark] ?? mark),
   },
   {
     host: /(^|\.)discord(app)?\.com$/,
     body: (line) => ({ content: line.slice(0, 2_000) }),
     // An invisible character after the sign stops the mention.
-    plain: (words) =>
+    escape: (words) =>
       words
         .replace(/@(?=everyone|here)/gi, "@\u200b")
         .replace(/<(?=[@#:/])/g, "<\u200b")
@@ -124,17 +124,17 @@ export function chatBody(address: string, line: string): string | undefined {
  * Returns a function that escapes text from strangers for the chat at this address. The user's own text in a workflow
  * needs no escaping.
  */
-export const plainAt = (address: string): ((words: string) => string) =>
-  chatAt(address)?.plain ?? ((words) => words);
+export const escapeFor = (address: string): ((words: string) => string) =>
+  chatAt(address)?.escape ?? ((words) => words);
 
-/** Checks an address as far as possible without a DNS lookup. `post` checks the rest. */
-export function assertAddress(service: Service, address: string): URL {
+/** Checks an address as far as possible without a DNS lookup. `sendWebhook` checks the rest. */
+export function assertUrlAllowed(service: Service, address: string): URL {
   const url = URL.parse(address.trim());
   if (!url || !/^https?:$/.test(url.protocol)) {
     throw refuseField("url", "has to be a whole address, such as https://example.com/hook");
   }
   const host = hostOf(url);
-  if (isIP(host)) assertAllowed(service, host, portIn(url));
+  if (isIP(host)) assertAddressAllowed(service, host, portIn(url));
   return url;
 }
 
@@ -150,7 +150,7 @@ const checkedLookup =
       const [first] = found ?? [];
       if (error || !first) return done(error ?? new Error("No address."), []);
       try {
-        for (const { address } of found) assertAllowed(service, address, port, byName);
+        for (const { address } of found) assertAddressAllowed(service, address, port, byName);
       } catch (refusal) {
         return done(refusal as Error, []);
       }
@@ -171,10 +171,10 @@ async function exchange(
   { method, headers, body }: Exchange,
 ): Promise<Answer> {
   const request = url.protocol === "https:" ? requestHttps : requestHttp;
-  const byName = await addressesByName(service);
+  const byName = await ownPublicAddresses(service);
   // Node doesn't call `lookup` for IP addresses.
   const host = hostOf(url);
-  if (isIP(host)) assertAllowed(service, host, portIn(url), byName);
+  if (isIP(host)) assertAddressAllowed(service, host, portIn(url), byName);
   return new Promise((resolve, reject) => {
     const options = {
       method,
@@ -182,20 +182,20 @@ async function exchange(
       // An old connection would lead to the host's former address.
       agent: false,
       lookup: checkedLookup(service, portIn(url), byName),
-      signal: AbortSignal.timeout(PATIENCE),
+      signal: AbortSignal.timeout(TIMEOUT_MS),
     };
     const sent = request(url, options, (response) => {
       const parts: Buffer[] = [];
       let size = 0;
       const finish = () => {
-        const reply = Buffer.concat(parts).subarray(0, MOST_KEPT).toString();
+        const reply = Buffer.concat(parts).subarray(0, MAX_REPLY_BYTES).toString();
         resolve({ status: response.statusCode ?? 0, reply });
         sent.destroy();
       };
       response.on("data", (part: Buffer) => {
         parts.push(part);
         size += part.length;
-        if (size >= MOST_KEPT) finish();
+        if (size >= MAX_REPLY_BYTES) finish();
       });
       response.on("end", finish);
       // The status has arrived, so the request has, too.

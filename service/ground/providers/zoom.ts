@@ -30,9 +30,9 @@ export interface Zoom {
   removeMeeting(id: string): Promise<void>;
 }
 
-const PATIENCE = 15_000;
+const TIMEOUT_MS = 15_000;
 const NO_MEETING = 3001;
-const GONE = Symbol("This meeting was deleted.");
+const DELETED = Symbol("This meeting was deleted.");
 const SCHEDULED = 2;
 
 const user = z.object({
@@ -48,7 +48,7 @@ export function zoomOf(env: Record<string, string | undefined>, login: ZoomLogin
   const loginUrl = env.ZOOM_LOGIN_URL ?? "https://zoom.us/oauth/token";
 
   async function ask(address: string, init: RequestInit): Promise<Response> {
-    return fetch(address, { ...init, signal: AbortSignal.timeout(PATIENCE) }).catch(
+    return fetch(address, { ...init, signal: AbortSignal.timeout(TIMEOUT_MS) }).catch(
       (error: Error) => {
         console.error("[zoom]", error.message);
         throw refuse("ZOOM_FAILED", "Zoom could not be reached. Try again in a few minutes.");
@@ -88,7 +88,7 @@ export function zoomOf(env: Record<string, string | undefined>, login: ZoomLogin
     const reply = await response.json().catch(() => null);
     if (response.ok) return reply;
     const { code, message } = Object(reply) as { code?: number; message?: string };
-    if (code === NO_MEETING) return GONE;
+    if (code === NO_MEETING) return DELETED;
     throw refuse("ZOOM_FAILED", `Zoom says: ${message || `status ${response.status}`}`);
   }
 
@@ -113,10 +113,10 @@ export function zoomOf(env: Record<string, string | undefined>, login: ZoomLogin
       return { id: String(id), url: join_url };
     },
     async hasMeeting(id) {
-      return (await call("GET", one(id))) !== GONE;
+      return (await call("GET", one(id))) !== DELETED;
     },
     async changeMeeting(id, meeting) {
-      return (await call("PATCH", one(id), fieldsOf(meeting))) !== GONE;
+      return (await call("PATCH", one(id), fieldsOf(meeting))) !== DELETED;
     },
     async removeMeeting(id) {
       await call("DELETE", one(id));

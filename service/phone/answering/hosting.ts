@@ -8,9 +8,9 @@ import type { JobHandler } from "../../ground/jobs/jobs.ts";
 import type { Twilio } from "../../ground/providers/twilio.ts";
 import {
   addService,
+  environmentOf,
   hostingServices,
-  inTurn,
-  placeOf,
+  oneUploadAtATime,
   removeService,
   setVariable,
   variableNames,
@@ -27,7 +27,7 @@ import { ANSWERING_JOB, scheduleNext } from "./scheduling.ts";
 /** Throws if no Twilio account is connected. */
 export async function setUpAnswering(service: Service, account: Account): Promise<Hosted> {
   const twilio = twilioFor(service, account);
-  return inTurn(twilio, () => bringUpToDate(service, account, twilio));
+  return oneUploadAtATime(twilio, () => bringUpToDate(service, account, twilio));
 }
 
 /** The accounts for which the last update of the function has failed. */
@@ -43,7 +43,7 @@ export async function updateAnswering(
   const twilio = hostedFor(account) && twilioIfAny(service, account);
   if (!twilio) return;
   try {
-    await inTurn(twilio, async () => {
+    await oneUploadAtATime(twilio, async () => {
       // The user may have disconnected meanwhile.
       if (hostedFor(account)?.account_sid !== twilio.login.accountSid) return;
       await bringUpToDate(service, account, twilio, isThorough);
@@ -85,7 +85,7 @@ async function forgetMissing(
   twilio: Twilio,
   { service_sid, environment_sid, variables }: Hosted,
 ): Promise<void> {
-  const place = await placeOf(twilio, service_sid, ENVIRONMENT);
+  const place = await environmentOf(twilio, service_sid, ENVIRONMENT);
   const existing = await variableNames(twilio, { service: service_sid, place: environment_sid });
   const set = Object.entries(JSON.parse(variables)).filter(([name]) => existing.includes(name));
   account.write((tx) => {
@@ -129,7 +129,7 @@ async function silenceReceptionist(service: Service, account: Account): Promise<
 }
 
 export const removeAnswering = (account: Account, twilio: Twilio): Promise<void> =>
-  inTurn(twilio, async () => {
+  oneUploadAtATime(twilio, async () => {
     const hosted = hostedFor(account);
     if (hosted?.account_sid === twilio.login.accountSid) {
       const removals = [
@@ -157,7 +157,7 @@ async function findHosting(account: Account, twilio: Twilio, former?: Hosted): P
   const service_sid =
     services.find(({ unique_name }) => unique_name === name)?.sid ??
     (await addService(twilio, name, "Who answers calls"));
-  const { sid: environment_sid, domain_name: domain } = await placeOf(
+  const { sid: environment_sid, domain_name: domain } = await environmentOf(
     twilio,
     service_sid,
     ENVIRONMENT,

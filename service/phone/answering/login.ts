@@ -4,7 +4,7 @@
  */
 import type { Twilio } from "../../ground/providers/twilio.ts";
 import { callsOf } from "../../ground/providers/twilio-calls.ts";
-import { inTurn } from "../../ground/providers/twilio-hosting.ts";
+import { oneUploadAtATime } from "../../ground/providers/twilio-hosting.ts";
 import type { Service } from "../../ground/service.ts";
 import type { Account } from "../../ground/store/account.ts";
 import { writeWhenFree } from "../../ground/store/wait-until-free.ts";
@@ -38,7 +38,7 @@ export async function addLogin(
 /** Creates the login again if the user has deleted it at Twilio. Otherwise the phone would never work again. */
 export async function keepLogin(service: Service, account: Account, twilio: Twilio): Promise<void> {
   if (!(await isLoginGone(account, twilio))) return;
-  await inTurn(twilio, async () => {
+  await oneUploadAtATime(twilio, async () => {
     const hosted = hostedFor(account);
     if (!hosted || !(await isLoginGone(account, twilio))) return;
     // One of the two may still be there.

@@ -50,7 +50,7 @@ export const fetchRecordingJob: JobHandler<RecordingPayload> = {
       const done = found.find(({ status }) => status === "completed");
       if (!done) continue;
       // The call was deleted before its recording was ready.
-      if (!call) return calls.forget(done.path);
+      if (!call) return calls.removeRecording(done.path);
       const sound = await calls.sound(done);
       await storeFile(account, sound, (tx, file) => {
         const isPending =
@@ -71,7 +71,7 @@ export const deleteRecordingJob: JobHandler<{ path: string }> = {
   async run({ service, account, payload: { path } }) {
     const twilio = twilioIfAny(service, account);
     try {
-      if (twilio) await callsOf(twilio).forget(path);
+      if (twilio) await callsOf(twilio).removeRecording(path);
     } catch (error) {
       const isGone = error instanceof Refusal && error.code === "TWILIO_REFUSED";
       if (!isGone) throw error;

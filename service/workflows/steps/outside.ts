@@ -2,7 +2,7 @@
 import { callContact, contactFor } from "../../frontdesk/calls/outgoing.ts";
 import { SPENT, spentUntil } from "../../frontdesk/calls/spending.ts";
 import type { JobContext } from "../../ground/jobs/jobs.ts";
-import { chatBody, type Post, plainAt, post } from "../../ground/providers/webhooks.ts";
+import { chatBody, escapeFor, type Post, sendWebhook } from "../../ground/providers/webhooks.ts";
 import { Refusal, refuseField } from "../../ground/refusal.ts";
 import type { Actor, Tx } from "../../ground/store/account.ts";
 import { actingAs } from "../../ground/store/acting.ts";
@@ -42,7 +42,7 @@ export const fireWebhook: OutsideAction = async (context) => {
   const method = (config.method || "POST").trim().toUpperCase();
   if (!METHODS.includes(method)) throw refuseField("method", `can't be "${method}"`);
   const { trigger, entity } = values;
-  const plain = plainAt(url);
+  const plain = escapeFor(url);
   const line = [by.name, plain(String(entity.name ?? trigger.event ?? ""))]
     .filter(Boolean)
     .join(": ");
@@ -51,7 +51,7 @@ export const fireWebhook: OutsideAction = async (context) => {
     : (chatBody(url, line) ?? JSON.stringify({ trigger, entity }));
   const wanted = { url, method, body: method === "GET" ? "" : body, causes: run.causes };
   try {
-    return outcomeOf(wanted, await handOver(() => post(service, wanted)));
+    return outcomeOf(wanted, await handOver(() => sendWebhook(service, wanted)));
   } catch (error) {
     const wait = retryDelay(error, context.tries);
     if (wait === undefined) throw error;

@@ -1,6 +1,11 @@
 /** Repeats webhooks that didn't reach the server. The run waits for that, or continues and shows the result later. */
 import { type JobHandler, schedule } from "../../ground/jobs/jobs.ts";
-import { type Answer, type Post, post, TRIED_AFTER } from "../../ground/providers/webhooks.ts";
+import {
+  type Answer,
+  type Post,
+  RETRY_DELAYS_MS,
+  sendWebhook,
+} from "../../ground/providers/webhooks.ts";
 import { Refusal } from "../../ground/refusal.ts";
 import type { Tx } from "../../ground/store/account.ts";
 import { findRun, type Outcome } from "../runs.ts";
@@ -9,7 +14,7 @@ import { done } from "./context.ts";
 
 /** Returns undefined if the request may have arrived, or was tried often enough. */
 export const retryDelay = (error: unknown, tries: number): number | undefined =>
-  error instanceof Refusal && error.code === "WEBHOOK_FAILED" ? TRIED_AFTER[tries] : undefined;
+  error instanceof Refusal && error.code === "WEBHOOK_FAILED" ? RETRY_DELAYS_MS[tries] : undefined;
 
 export function outcomeOf({ url, method }: Post, { status, reply }: Answer): Outcome {
   const output = { url, method, status_code: status, response_body: reply };
@@ -35,7 +40,7 @@ export const postJob: JobHandler<PostRetry> = {
   async run({ service, payload, handOver }) {
     const { wanted, tries } = payload;
     try {
-      const answer = await handOver(() => post(service, wanted));
+      const answer = await handOver(() => sendWebhook(service, wanted));
       return (tx) => correctStep(tx, payload, outcomeOf(wanted, answer));
     } catch (error) {
       if (!(error instanceof Refusal) || error.code === "MAYBE_SENT") throw error;

@@ -8,7 +8,7 @@ import { type Page, pageRoute } from "../../../ground/http/page.ts";
 import { readForm, text } from "../../../ground/http/read.ts";
 import type { Identity } from "../../../ground/identity/directory.ts";
 import { assertPasswordUnchanged } from "../../../ground/identity/proof.ts";
-import { emailAddress, identityOf } from "../../../ground/identity/sign-in.ts";
+import { checkLogin, emailAddress } from "../../../ground/identity/sign-in.ts";
 import { Refusal, refuse } from "../../../ground/refusal.ts";
 import type { Service } from "../../../ground/service.ts";
 import { openInTurn } from "../../../ground/store/opened.ts";
@@ -39,7 +39,7 @@ export function serveSignInPage(app: Hono, service: Service): void {
       if (given.no) return returnToAssistant(request, { error: "access_denied" });
       try {
         const email = emailAddress.safeParse(given.email).data ?? "";
-        const identity = await identityOf(service, { ...given, email }, callerOf(c));
+        const identity = await checkLogin(service, { ...given, email }, callerOf(c));
         return returnToAssistant(request, {
           login: { accountId: identity.id, remember: false },
           consent: { grantId: await createGrant(service, request, identity) },
