@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { renamedChoices } from "./choices.ts";
+import { findRenamedChoices } from "./choices.ts";
 
 test.each([
   ["two renamed lines", "Cold, Warm, Hot", "Chilly, Warm, Burning", "Cold>Chilly Hot>Burning"],
@@ -7,6 +7,6 @@ test.each([
   ["a word that moved to the next line", "Cold, Warm", "Warm, Hot", ""],
   ["an added line", "Cold, Warm", "Chilly, Warm, Hot", ""],
 ])("%s", (_, before, after, renamed) => {
-  const found = renamedChoices(before.split(", "), after.split(", "));
+  const found = findRenamedChoices(before.split(", "), after.split(", "));
   expect(found.map(({ from, to }) => `${from}>${to}`).join(" ")).toBe(renamed);
 });

@@ -8,7 +8,7 @@ export interface RenamedChoice {
  * Finds renamed choices by comparing the lists line by line. Returns none if lines were added, removed or moved,
  * because it is then unclear which line became which.
  */
-export function renamedChoices(
+export function findRenamedChoices(
   before: readonly string[],
   after: readonly string[],
 ): RenamedChoice[] {

@@ -63,7 +63,7 @@ export function countryByName(text: string | null): CountryCode | undefined {
   return countries.get(foldText(text.trim()));
 }
 
-const CODE_FIRST = new Set<string | undefined>(
+const POSTAL_CODE_FIRST = new Set<string | undefined>(
   "AD AL AR AT BA BE BG CH CY CZ DE DK DZ EE ES FI FR GR HR HU IS IT LI LT LU MA MC MD ME MK MX MY NL NO PH PL PT RO RS SE SI SK SM TN TR VA".split(
     " ",
   ),
@@ -74,8 +74,8 @@ export function cityLine(
   { city, province, postal_code }: Record<"city" | "province" | "postal_code", string | null>,
   country: string | null,
 ): string {
-  const place = CODE_FIRST.has(countryByName(country))
+  const parts = POSTAL_CODE_FIRST.has(countryByName(country))
     ? [postal_code, city, province]
     : [city, province, postal_code];
-  return place.filter(Boolean).join(" ");
+  return parts.filter(Boolean).join(" ");
 }

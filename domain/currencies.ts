@@ -106,5 +106,5 @@ const CURRENCIES_BY_COUNTRY = new Map(
 );
 
 /** Returns "USD" for an unknown country. */
-export const currencyOf = (country: CountryCode | null): string =>
+export const currencyOfCountry = (country: CountryCode | null): string =>
   (country && CURRENCIES_BY_COUNTRY.get(country)) ?? "USD";

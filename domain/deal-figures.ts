@@ -20,7 +20,7 @@ export const HOT_TAGS = ["hot", "priority"];
 export const isHot = ({ tags }: Pick<Deal, "tags">): boolean =>
   tags.some(({ name }) => HOT_TAGS.includes(name));
 
-export function stageFigures(deals: readonly Deal[], since: string): StageFigures[] {
+export function sumByStage(deals: readonly Deal[], since: string): StageFigures[] {
   const stages = new Map<string, StageFigures>();
   const start = Date.parse(since);
   for (const deal of deals) {

@@ -95,9 +95,9 @@ export const REFUSALS = {
 } as const;
 
 /** Messages for requests that got no reply, when more is known than that the service can't be reached. */
-export const MAYBE_DONE =
+export const MAYBE_SAVED =
   "Halvery got no answer, and may have saved this all the same. Try again: nothing is saved twice.";
-export const UNTRUSTED =
+export const UNTRUSTED_CERTIFICATE =
   "Halvery can't reach your account, because this computer doesn't trust the certificate of its service.";
 
 export type RefusalCode = keyof typeof REFUSALS;

@@ -10,8 +10,8 @@ const COMMON_TERMS_DAYS: readonly number[] = [0, 7, 14, 15, 30, 45, 60, 90];
 
 /** Returns the common terms, and the current one if it is different. */
 export function termsDayOptions(current?: number | null): number[] {
-  const own = Number.isInteger(current) && Number(current) >= 0 && Number(current) <= 365;
-  const days = new Set(own ? [...COMMON_TERMS_DAYS, Number(current)] : COMMON_TERMS_DAYS);
+  const isValid = Number.isInteger(current) && Number(current) >= 0 && Number(current) <= 365;
+  const days = new Set(isValid ? [...COMMON_TERMS_DAYS, Number(current)] : COMMON_TERMS_DAYS);
   return [...days].sort((a, b) => a - b);
 }
 

@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import type { LeadFormField } from "./api/campaigns/forms.ts";
-import { formFieldKey, formLook, parseFormText, withKeys } from "./lead-forms.ts";
+import { formFieldKey, formLook, parseFormText, withUniqueKeys } from "./lead-forms.ts";
 
 test("each field gets a unique key, and keeps the one it has", () => {
   const field = (label: string, key = "", type: LeadFormField["type"] = "text") => ({
@@ -17,7 +17,7 @@ test("each field gets a unique key, and keeps the one it has", () => {
     field("Anything", "your_name"),
     field("Copied", "your_name"),
   ];
-  expect(withKeys(fields).map(({ key }) => key)).toEqual([
+  expect(withUniqueKeys(fields).map(({ key }) => key)).toEqual([
     "utm_source",
     "utm_source_2",
     "your_name_2",

@@ -13,7 +13,7 @@ export const formFieldKey = ({ key, label }: Pick<LeadFormField, "key" | "label"
     .slice(0, 40);
 
 /** Gives each field a unique key, as they are stored. */
-export function withKeys<Field extends LeadFormField>(fields: readonly Field[]): Field[] {
+export function withUniqueKeys<Field extends LeadFormField>(fields: readonly Field[]): Field[] {
   const used = new Set(fields.map(({ key }) => key).filter(Boolean));
   const kept = new Set<string>();
   return fields.map((field) => {

@@ -12,7 +12,7 @@ export const MEETING_LOCATIONS = {
 } satisfies Record<MeetingLocation, { label: string; placeholder?: string }>;
 
 /** Whether each booking gets its own link, so that the user enters no details. */
-export const makesOwnLink = (location: MeetingLocation | null): boolean =>
+export const createsLink = (location: MeetingLocation | null): boolean =>
   location === "google-meet" || location === "zoom" || location === "teams";
 
 export const MEETING_REMINDERS: readonly { hours: number[]; label: string }[] = [

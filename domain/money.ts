@@ -83,7 +83,7 @@ export function fromMinorPreview(minor: number, currency: string | null | undefi
 }
 
 /** Converts the value of a deal to minor units. It is stored in hundredths, whatever the currency. */
-export const minorOfValue = (hundredths: number, currency: string): number =>
+export const dealValueToMinor = (hundredths: number, currency: string): number =>
   Number(toScale({ digits: BigInt(Math.trunc(hundredths)), scale: 2 }, currencyDigits(currency)));
 
 export interface MoneyValue {

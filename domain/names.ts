@@ -3,7 +3,7 @@
 const NAME_PARTICLES = new Set("de la van von der den du le el da di del al".split(" "));
 
 /** Additions after a name, also of companies. */
-const ADDITION =
+const SUFFIX =
   /^(?:[js]r|ii|iii|iv|esq|ph\.?d|m\.?d|mba|cpa|dds|dvm|rn|inc|llc|llp|l\.?p|ltd|limited|corp|co|plc|pllc|p\.?c|gmbh|ag|kg|s\.?a|s\.?l|srl|bv|nv|ab|oy)\b/i;
 
 interface SplitName {
@@ -15,7 +15,7 @@ interface SplitName {
 export function splitFullName(name: string): SplitName {
   const text = name.trim().replace(/\s+/g, " ");
   const [, last, first = ""] = /^([^,]+), ?([^ ].*)$/.exec(text) ?? [];
-  if (last && !ADDITION.test(first)) return { first_name: first.trim(), last_name: last.trim() };
+  if (last && !SUFFIX.test(first)) return { first_name: first.trim(), last_name: last.trim() };
   const blank = text.indexOf(" ");
   return blank < 0
     ? { first_name: text || null, last_name: null }
@@ -23,7 +23,7 @@ export function splitFullName(name: string): SplitName {
 }
 
 /** The first words of French company names. */
-const BUSINESS = /^(?:sarl|sasu?|eurl|sci|scp|sa|snc|ets|ste)\b/i;
+const COMPANY_PREFIX = /^(?:sarl|sasu?|eurl|sci|scp|sa|snc|ets|ste)\b/i;
 
 /** Reads "Lovelace Ada", "DE LA TOUR Anne" or "de la Tour Anne". Some lists write all names like this. */
 export function splitLastNameFirst(name: string): SplitName {
@@ -31,7 +31,7 @@ export function splitLastNameFirst(name: string): SplitName {
   const inCapitals = words.findIndex((word) => !isAllCaps(word));
   const first = words.findIndex((word) => !NAME_PARTICLES.has(word.toLowerCase())) + 1;
   const end = inCapitals > 0 ? inCapitals : first;
-  const isOther = name.includes(",") || BUSINESS.test(name.trim());
+  const isOther = name.includes(",") || COMPANY_PREFIX.test(name.trim());
   if (isOther || end === 0 || end >= words.length) return splitFullName(name);
   return { first_name: words.slice(end).join(" "), last_name: words.slice(0, end).join(" ") };
 }

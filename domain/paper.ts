@@ -53,7 +53,7 @@ export interface PaperLine {
 }
 
 /** Returns "6 × 149.00" for narrow screens without columns. Returns null if the amount alone says the same. */
-export const timesOf = ({ quantity = "1", rate, discount }: PaperLine): string | null =>
+export const quantityLabel = ({ quantity = "1", rate, discount }: PaperLine): string | null =>
   quantity === "1" && !discount ? null : `${quantity} × ${rate}`;
 
 export interface PaperSum {

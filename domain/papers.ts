@@ -22,7 +22,7 @@ export interface Letterhead {
 export function invoicePaper(
   invoice: Invoice,
   settled = { paidMinor: invoice.amount_paid.minor, creditedMinor: 0 },
-  head?: Letterhead,
+  letterhead?: Letterhead,
 ): Paper {
   const { status, due_date, balance, amount_paid } = invoice;
   const less = (label: string, minor: number): PaperSum[] =>
@@ -30,7 +30,11 @@ export function invoicePaper(
   const isOpen = status !== "void" && amount_paid.minor > 0;
   return {
     // A customer who owes nothing doesn't have to know how to pay.
-    ...common("Invoice", invoice, balance.minor > 0 ? head : head && { ...head, payment: null }),
+    ...sharedContent(
+      "Invoice",
+      invoice,
+      balance.minor > 0 ? letterhead : letterhead && { ...letterhead, payment: null },
+    ),
     dates: [
       { label: "Issued", value: invoice.issue_date },
       { label: "Due", value: due_date },
@@ -40,50 +44,50 @@ export function invoicePaper(
       ...less("Paid", settled.paidMinor),
       ...less("Credited", settled.creditedMinor),
       ...(isOpen
-        ? [{ label: "Balance due", amount: priced(invoice, balance), weight: "due" as const }]
+        ? [{ label: "Balance due", amount: withCurrency(invoice, balance), weight: "due" as const }]
         : []),
     ],
   };
 }
 
-export function quotePaper(quote: Quote, head?: Letterhead): Paper {
+export function quotePaper(quote: Quote, letterhead?: Letterhead): Paper {
   const { deposit, deposit_percent } = quote;
   const label = `Deposit to accept${deposit_percent ? ` (${deposit_percent}%)` : ""}`;
   return {
     // A quote can't be paid, so it has no payment details and tax numbers.
-    ...common("Quote", quote, head && { ...head, payment: null, footnotes: [] }),
+    ...sharedContent("Quote", quote, letterhead && { ...letterhead, payment: null, footnotes: [] }),
     dates: [
       { label: "Issued", value: quote.issue_date },
       { label: "Valid until", value: quote.valid_until },
     ],
     sums: [
       ...sumsOf(quote),
-      ...(deposit.minor > 0 ? [{ label, amount: priced(quote, deposit) }] : []),
+      ...(deposit.minor > 0 ? [{ label, amount: withCurrency(quote, deposit) }] : []),
     ],
   };
 }
 
-function common(
+function sharedContent(
   kind: string,
   document: Invoice | Quote,
-  head?: Letterhead,
+  letterhead?: Letterhead,
 ): Omit<Paper, "dates" | "sums"> {
   const { business, status, notes, terms } = document;
   const linesOf = (text: string | null | undefined) => text?.split("\n") ?? [];
   return {
     kind,
     number: document.number,
-    shop: head?.shop ?? { name: business.name, contact: linesOf(business.address) },
-    customer: [document.customer_name, ...linesOf(head?.address)],
+    shop: letterhead?.shop ?? { name: business.name, contact: linesOf(business.address) },
+    customer: [document.customer_name, ...linesOf(letterhead?.address)],
     lines: [...document.lines.map((line) => lineOf(document, line)), ...chargesOf(document)],
     remarks: [
       ...(notes ? [{ text: notes }] : []),
-      ...(head?.payment ? [{ title: "How to pay", text: head.payment }] : []),
+      ...(letterhead?.payment ? [{ title: "How to pay", text: letterhead.payment }] : []),
       ...(terms ? [{ title: "Terms", text: terms }] : []),
     ],
-    footnotes: head?.footnotes ?? [],
+    footnotes: letterhead?.footnotes ?? [],
     mark: status === "draft" ? "Draft" : status === "void" ? "Void" : undefined,
-    size: head?.size ?? "A4",
+    size: letterhead?.size ?? "A4",
     language: "en",
   };
 }
@@ -134,11 +138,11 @@ function sumsOf(document: BilledDocument): PaperSum[] {
 }
 
 function sumOf({ currency }: Pick<BilledDocument, "currency">, label: string, minor: number) {
-  const amount = priced({ currency }, moneyValue(Math.abs(minor), currency));
+  const amount = withCurrency({ currency }, moneyValue(Math.abs(minor), currency));
   return { label, amount: minor < 0 ? `\u2212 ${amount}` : amount };
 }
 
-export const priced = (
+export const withCurrency = (
   { currency }: Pick<BilledDocument, "currency">,
   { display }: MoneyValue,
 ): string => `${currency} ${display}`;

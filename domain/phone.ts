@@ -62,7 +62,7 @@ export function searchedDigits(typed: string): string {
  * Returns the digits that follow the country code, if the user types the start of a number as it is dialled within the
  * country: "612" for "06 12", because "+33612345678" is stored. Otherwise empty.
  */
-export const dialledAtHome = (typed: string): string =>
+export const digitsAfterCountryCode = (typed: string): string =>
   /^0([1-9]\d{2,4})$/.exec(typed.replace(/\D/g, ""))?.[1] ?? "";
 
 /**

@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import {
-  fillAhead,
+  fillIfSafe,
   fillTemplateVariables,
   parseFieldValues,
   protectBraces,
@@ -41,8 +41,8 @@ test("braces in a name aren't filled in, and a name of spaces isn't missing", ()
   expect(fillTemplateVariables("{{first_name}}{{last_name|x}}", contact)).toBe("{{cf.note}} ");
   // If it were filled in a second time, the email would contain the contact's private note.
   const stranger = { first_name: "{{cf.note}}", custom_fields: { note: "owes us" } };
-  expect(fillAhead("Hi {{first_name}}", stranger)).toBe("Hi {{first_name}}");
-  expect(fillAhead("Hi {{first_name|there}}", {})).toBe("Hi there");
+  expect(fillIfSafe("Hi {{first_name}}", stranger)).toBe("Hi {{first_name}}");
+  expect(fillIfSafe("Hi {{first_name|there}}", {})).toBe("Hi there");
 });
 
 test("unreadable field values are left out", () => {

@@ -67,7 +67,7 @@ export const PLACEHOLDER = /\{\{\s*([\w.]+)\s*(?:\|([^{}]*))?\}\}/g;
 /** Also allows names from outside, such as the field names of a webhook. */
 const PATH_PLACEHOLDER = /\{\{([^{}|]+)(?:\|([^{}]*))?\}\}/g;
 
-const NAMED: Record<string, (contact: TemplateContact, options: TemplateOptions) => unknown> = {
+const VARIABLES: Record<string, (contact: TemplateContact, options: TemplateOptions) => unknown> = {
   first_name: (contact) => contact.first_name,
   last_name: (contact) => contact.last_name,
   full_name: ({ first_name, last_name }) =>
@@ -127,7 +127,7 @@ export const unprotectBraces = (text: string): string => text.replaceAll(`{${JOI
  * Fills in a text that will be filled in again when it is sent. Returns it unchanged if a value contains a placeholder,
  * because that would be filled in too.
  */
-export function fillAhead(
+export function fillIfSafe(
   text: string,
   contact: TemplateContact,
   options?: TemplateOptions,
@@ -195,7 +195,7 @@ function fieldOf(given: string, contact: TemplateContact, options: TemplateOptio
   if (name.startsWith("cf."))
     return textOf(ownProperty(contact.custom_fields ?? {}, name.slice(3)));
   const more = ownProperty(options.more ?? {}, name.toLowerCase());
-  return textOf(more ?? ownProperty(NAMED, name.toLowerCase())?.(contact, options));
+  return textOf(more ?? ownProperty(VARIABLES, name.toLowerCase())?.(contact, options));
 }
 
 /** Finds misspelt placeholders, which would stay empty for everybody. */
@@ -205,7 +205,7 @@ export function unknownPlaceholders(text: string): string[] {
   );
   return [...new Set(names)].filter((given) => {
     const name = given.replace(/^contact\./i, "");
-    return !name.startsWith("cf.") && !ownProperty(NAMED, name.toLowerCase());
+    return !name.startsWith("cf.") && !ownProperty(VARIABLES, name.toLowerCase());
   });
 }
 

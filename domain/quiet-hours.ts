@@ -10,7 +10,7 @@ import { DAY_MS } from "./durations.ts";
 const MORNING = 8;
 const EVENING = 21;
 
-const AREAS: Readonly<Record<string, string>> = {
+const AREA_CODES: Readonly<Record<string, string>> = {
   "America/New_York": `
     201 202 203 207 212 215 216 219 220 223 226 227 229 231 234 239 240 248 249 252 260 263 267 269 270 272 276 283 289
     301 302 304 305 313 315 317 321 324 326 329 330 332 336 339 343 347 351 352 354 363 364 365 367 380 382 386 401 404
@@ -45,7 +45,7 @@ const AREAS: Readonly<Record<string, string>> = {
 function zonesOfPhone(phone: string, ownZone: string): string[] {
   const area = /^\+1(\d{3})/.exec(phone)?.[1];
   if (area) {
-    const zones = Object.keys(AREAS).filter((zone) => AREAS[zone]?.includes(area));
+    const zones = Object.keys(AREA_CODES).filter((zone) => AREA_CODES[zone]?.includes(area));
     return zones.length > 0 ? zones : [ownZone];
   }
   const countries = parsePhoneNumberFromString(phone)?.getPossibleCountries() ?? [];

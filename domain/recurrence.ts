@@ -164,13 +164,13 @@ function weekOf(rule: Rule, date: Temporal.PlainDate): Temporal.PlainDate {
 
 function daysOfPeriod(rule: Rule, start: Temporal.PlainDate, period: number): Temporal.PlainDate[] {
   const step = period * rule.interval;
-  const days = candidates(rule, start, step).filter((day) => matchesRule(rule, day));
+  const days = datesInPeriod(rule, start, step).filter((day) => matchesRule(rule, day));
   if (rule.positions.length === 0) return days;
   const places = rule.positions.map((at) => (at < 0 ? days.length + at : at - 1));
   return days.filter((_, i) => places.includes(i));
 }
 
-function candidates(rule: Rule, start: Temporal.PlainDate, step: number): Temporal.PlainDate[] {
+function datesInPeriod(rule: Rule, start: Temporal.PlainDate, step: number): Temporal.PlainDate[] {
   switch (rule.frequency) {
     case "DAILY":
       return [start.add({ days: step })];

@@ -31,11 +31,11 @@ export function countSmsSegments(text: string): SmsSegmentCount {
   const { whole, part } = ENCODINGS[encoding];
   const units = sizes.reduce((sum, size) => sum + size, 0);
   if (units <= whole) return { segments: 1, encoding, units, perSegment: whole };
-  return { segments: partsOf(sizes, part), encoding, units, perSegment: part };
+  return { segments: countParts(sizes, part), encoding, units, perSegment: part };
 }
 
 /** A character is never split between two messages. */
-function partsOf(sizes: number[], room: number): number {
+function countParts(sizes: number[], room: number): number {
   let parts = 1;
   let taken = 0;
   for (const size of sizes) {

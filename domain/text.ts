@@ -80,7 +80,7 @@ const MAX_NAME_LENGTH = 100;
  * Cleans a name that a stranger may have typed. The shop's emails begin with it, so it must contain neither a link nor
  * a whole message.
  */
-export const plainName = (typed: string): string =>
+export const cleanName = (typed: string): string =>
   typed
     .slice(0, MAX_NAME_LENGTH)
     .replace(/\b(https?:\/*|www\.)/gi, "")

@@ -161,8 +161,8 @@ export function findTrade(typed: string): TradeId | undefined {
 }
 
 const STAGE_COLORS = ["#94A3B8", "#0EA5E9", "#6366F1", "#A855F7", "#F59E0B", "#EC4899"];
-const WON = "#10B981";
-const LOST = "#EF4444";
+const WON_COLOR = "#10B981";
+const LOST_COLOR = "#EF4444";
 
 export interface StagePlan {
   name: string;
@@ -176,7 +176,11 @@ export function planStages(names: string[]): StagePlan[] {
   return names.map((name, i) => {
     const is_won = i === names.length - 2 ? 1 : 0;
     const is_lost = i === names.length - 1 ? 1 : 0;
-    const color = is_won ? WON : is_lost ? LOST : (STAGE_COLORS[i % STAGE_COLORS.length] as string);
+    const color = is_won
+      ? WON_COLOR
+      : is_lost
+        ? LOST_COLOR
+        : (STAGE_COLORS[i % STAGE_COLORS.length] as string);
     return { name, color, is_won, is_lost };
   });
 }

@@ -213,7 +213,10 @@ function day(year = "", month = "", date = ""): string | null {
   }
 }
 
-const READERS: Record<string, (text: string, isDayFirst: boolean) => string | number | null> = {
+const READERS_BY_TYPE: Record<
+  string,
+  (text: string, isDayFirst: boolean) => string | number | null
+> = {
   date: readDay,
   day: readDay,
   "day or time": readDay,
@@ -223,7 +226,11 @@ const READERS: Record<string, (text: string, isDayFirst: boolean) => string | nu
 };
 
 /** Reads a text as the value of a field: by its type, or as one of its choices. Returns null if it can't be read. */
-export function readAs(type: string | readonly string[], text: string, isDayFirst: boolean) {
-  if (typeof type === "string") return READERS[type]?.(text, isDayFirst) ?? null;
+export function readFieldValue(
+  type: string | readonly string[],
+  text: string,
+  isDayFirst: boolean,
+) {
+  if (typeof type === "string") return READERS_BY_TYPE[type]?.(text, isDayFirst) ?? null;
   return type.find((choice) => choice.toLowerCase() === text.toLowerCase()) ?? null;
 }

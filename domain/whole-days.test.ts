@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { convertWholeDays, putOff } from "./whole-days.ts";
+import { convertWholeDays, postpone } from "./whole-days.ts";
 
 const TORONTO = "America/Toronto";
 const TOKYO = "Asia/Tokyo";
@@ -25,5 +25,5 @@ test.each([
   ["what is late counts from now", "2027-10-05T14:00:00.000Z", "2027-11-08T16:00:00.000Z"],
   ["a day that is over counts from today", "2027-10-05T04:00:00.000Z", "2027-11-08T05:00:00.000Z"],
 ])("moved by a week, %s", (_, due, later) => {
-  expect(putOff(due, 7 * 1440, Date.parse("2027-11-01T16:00:00Z"), TORONTO)).toBe(later);
+  expect(postpone(due, 7 * 1440, Date.parse("2027-11-01T16:00:00Z"), TORONTO)).toBe(later);
 });

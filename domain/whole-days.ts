@@ -26,9 +26,9 @@ interface Days {
  * day.
  */
 export function wholeDaysOf({ due_at, end_at }: Times, zone: string): Days | null {
-  const first = due_at && dayBeginning(Date.parse(due_at), zone);
+  const first = due_at && dayStartingAt(Date.parse(due_at), zone);
   if (!first) return null;
-  const after = end_at ? dayBeginning(Date.parse(end_at), zone) : first;
+  const after = end_at ? dayStartingAt(Date.parse(end_at), zone) : first;
   if (!after) return null;
   return { first, after: after > first ? after : dayAfter(first) };
 }
@@ -52,14 +52,14 @@ export function endAfterMove(before: Times, due: string, zone: string): string |
   const { due_at, end_at } = before;
   if (!due_at || !end_at) return null;
   const days = wholeDaysOf(before, zone);
-  const first = days && dayBeginning(Date.parse(due), zone);
+  const first = days && dayStartingAt(Date.parse(due), zone);
   if (!first) return iso(Date.parse(due) + Date.parse(end_at) - Date.parse(due_at));
   const length = Temporal.PlainDate.from(days.first).until(days.after);
   return midnight(Temporal.PlainDate.from(first).add(length).toString(), zone);
 }
 
 /** Returns the day that begins at this moment, or null. */
-function dayBeginning(epochMs: number, zone: string): string | null {
+function dayStartingAt(epochMs: number, zone: string): string | null {
   // Today's time zones differ by whole minutes.
   if (epochMs % 60_000 !== 0) return null;
   const day = dateKeyInZone(epochMs, zone);
@@ -72,10 +72,10 @@ const DAY_MINUTES = 1_440;
  * Moves a due time forward, or counts from now if it has passed. A whole day stays a whole day, even when the clocks
  * change.
  */
-export function putOff(due: string | null, minutes: number, now: number, zone: string): string {
+export function postpone(due: string | null, minutes: number, now: number, zone: string): string {
   const given = due ? Date.parse(due) : now;
   const from = Math.max(given, now);
-  if (minutes % DAY_MINUTES !== 0 || !dayBeginning(given, zone))
+  if (minutes % DAY_MINUTES !== 0 || !dayStartingAt(given, zone))
     return iso(from + minutes * MINUTE_MS);
   const day = Temporal.PlainDate.from(dateKeyInZone(from, zone)).add({
     days: minutes / DAY_MINUTES,

@@ -37,7 +37,7 @@ const locks = new Map<string, DatabaseSync>();
 export function versionOfSources(): string {
   const page = firstFolders.get("production") ?? folderOf("production", PAGE_SOURCES);
   const service = firstFolders.get("service") ?? folderOf("service", SERVICE_SOURCES);
-  return [page, service, stateOf(["main", "shell"])].join();
+  return [page, service, versionOf(["main", "shell"])].join();
 }
 
 /** True if nothing has to be built before the start. */
@@ -63,7 +63,7 @@ export function builtService(): string {
 function buildIfNeeded(what: string, name: string, sources: string[], args: string[]): string {
   const folder = folderOf(name, sources);
   if (!firstFolders.has(name)) firstFolders.set(name, folder);
-  if (existsSync(folder)) return use(folder);
+  if (existsSync(folder)) return lockFolder(folder);
   try {
     mkdirSync(DIST, { recursive: true });
     accessSync(DIST, constants.W_OK);
@@ -80,7 +80,7 @@ function buildIfNeeded(what: string, name: string, sources: string[], args: stri
       if (!build(folder, args)) throw new Error(`Building ${what} failed.`);
       removeOldBuilds(name);
     }
-    return use(folder);
+    return lockFolder(folder);
   } finally {
     turn.close();
   }
@@ -88,7 +88,7 @@ function buildIfNeeded(what: string, name: string, sources: string[], args: stri
 
 const lockOf = (folder: string) => join(folder, "in-use");
 
-function use(folder: string): string {
+function lockFolder(folder: string): string {
   // Builds of earlier versions have no such file.
   if (locks.has(folder) || !existsSync(lockOf(folder))) return folder;
   const lock = new DatabaseSync(lockOf(folder));
@@ -110,9 +110,9 @@ function isUsed(folder: string): boolean {
   }
 }
 
-const folderOf = (name: string, sources: string[]) => join(DIST, `${name}-${stateOf(sources)}`);
+const folderOf = (name: string, sources: string[]) => join(DIST, `${name}-${versionOf(sources)}`);
 
-function stateOf(sources: string[]): string {
+function versionOf(sources: string[]): string {
   const changedAt = Math.max(...sources.map((source) => lastChange(join(ROOT, source))));
   return Math.round(changedAt).toString(36);
 }

@@ -55,25 +55,27 @@ function program() {
   };
 }
 
-const HALF = "mkdir -p node_modules/node/bin";
-const WHOLE = `${HALF}; ln -s ${process.execPath} node_modules/node/bin/node`;
+const INCOMPLETE = "mkdir -p node_modules/node/bin";
+const COMPLETE = `${INCOMPLETE}; ln -s ${process.execPath} node_modules/node/bin/node`;
 
 test.skipIf(process.platform === "win32").each(["the first", "an update's"])(
   "%s installation starts again after an interruption",
   async (which) => {
     const { root, npm, write, start, calls } = program();
     if (which !== "the first") {
-      npm(WHOLE);
+      npm(COMPLETE);
       expect(await start().ended).toMatch(/started$/);
       write("package-lock.json", "2");
     }
-    npm(`${HALF}; touch ${root}/half; for i in $(seq 2000); do mkdir -p node_modules/$i/$i; done`);
+    npm(
+      `${INCOMPLETE}; touch ${root}/half; for i in $(seq 2000); do mkdir -p node_modules/$i/$i; done`,
+    );
     const cut = start();
     await expect.poll(() => existsSync(join(root, "half"))).toBe(true);
     cut.kill();
     // Simulates that the interruption was a while ago.
     rmSync(join(root, "dist/installing"));
-    npm(WHOLE);
+    npm(COMPLETE);
     expect(await start().ended).toMatch(/^Installing .*\nstarted$/);
     const before = calls();
     expect(await start().ended).toBe("started");
@@ -83,7 +85,7 @@ test.skipIf(process.platform === "win32").each(["the first", "an update's"])(
 
 test.skipIf(process.platform === "win32")("a second start waits for the first", async () => {
   const { npm, start, calls } = program();
-  npm(`sleep 1; ${WHOLE}`);
+  npm(`sleep 1; ${COMPLETE}`);
   const outputs = await Promise.all([start().ended, start().ended]);
   expect(outputs.sort()).toEqual([
     expect.stringMatching(/^Another start .*\nstarted$/),
@@ -97,7 +99,7 @@ test.skipIf(process.platform === "win32")(
   async () => {
     const { root, npm, write } = program();
     write("scripts/start.ts", "setInterval(() => {}, 1_000)");
-    npm(`sleep 1; ${WHOLE}`);
+    npm(`sleep 1; ${COMPLETE}`);
     const start = `"${process.execPath}" "${root}/scripts/run.mjs" scripts/start.ts`;
     const shell = spawn("sh", ["-c", `${start}; true`], {
       env: { PATH: `${root}/bin:${process.env.PATH}` },

@@ -22,7 +22,7 @@ const ZONE = "America/Toronto";
 const timeOf = (day: number, time: string) =>
   MONDAY.add({ days: day }).toZonedDateTime({ timeZone: ZONE, plainTime: time }).toInstant();
 /** From the third Monday on, for a week. */
-const CUT_OFF = 14;
+const CUT_OFF_DAY = 14;
 const REGULARS = 4;
 
 interface Person {
@@ -179,7 +179,7 @@ mailTest(
       const raw = rawMail({ From: email, Subject: "My dog", "Message-ID": `<${day}@home.test>` });
       return inMailbox(to, (imap) => imap.append("INBOX", raw, [], at));
     }
-    const isCutOff = (day: number) => day >= CUT_OFF && day < CUT_OFF + 7;
+    const isCutOff = (day: number) => day >= CUT_OFF_DAY && day < CUT_OFF_DAY + 7;
     const stopped = async () =>
       (await call<DashboardFigures>("GET", "/dashboard-figures?zone=UTC")).body.stopped;
     async function liveThrough(day: number, ...times: string[]) {
@@ -208,7 +208,7 @@ mailTest(
       }
       const newcomer = day % 2 === 1 && day < 28 ? await join() : undefined;
       await liveThrough(day, "17:00", "17:03", "17:06");
-      if (day === CUT_OFF + 3) {
+      if (day === CUT_OFF_DAY + 3) {
         expect(await stopped()).toMatchObject([{ what: expect.stringContaining("office@") }]);
       }
       // The network is off until some minutes after the computer wakes up.

@@ -142,8 +142,8 @@ export function commonFlags(): string[] {
 /**
  * If a killed program has left a browser behind, that one takes over the start, and ours ends. So it is tried again.
  */
-const PATIENCE_MS = 5000;
-const MOMENT_MS = 1500;
+const RETRY_MS = 5000;
+const LEFTOVER_AFTER_MS = 1500;
 
 async function connect(
   executable: string,
@@ -164,8 +164,8 @@ async function connect(
       return { pipe, product, exitCode };
     } catch (error) {
       const waited = Date.now() - startedAt;
-      if ((await exitCode) !== 0 || waited > PATIENCE_MS) throw error;
-      if (waited > MOMENT_MS) endLeftoverBrowser(profile);
+      if ((await exitCode) !== 0 || waited > RETRY_MS) throw error;
+      if (waited > LEFTOVER_AFTER_MS) endLeftoverBrowser(profile);
       await sleep(200);
     }
   }

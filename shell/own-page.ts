@@ -17,7 +17,7 @@ export interface PagePolicy {
  */
 const JUST_NOW_MS = 500;
 
-export function followPage({ pipe, targetId, session }: PageTarget, policy: PagePolicy): void {
+export function controlPage({ pipe, targetId, session }: PageTarget, policy: PagePolicy): void {
   // These commands fail only when the window closes.
   const send = (method: string, params?: object) =>
     void pipe.send(method, params, session).catch(() => {});

@@ -2,7 +2,7 @@
 import { type Browser, PAGE_ORIGIN } from "./browser.ts";
 import type { DevtoolsEvent, DevtoolsPipe } from "./devtools-pipe.ts";
 import { chooseInPage, followDownload } from "./native-dialogs.ts";
-import { followPage, type PagePolicy } from "./own-page.ts";
+import { controlPage, type PagePolicy } from "./own-page.ts";
 import type { EditCommand } from "./page/messages.ts";
 import type { PageMemory } from "./page-memory.ts";
 import { fitToScreen, minimize, restoreWindow } from "./window-bounds.ts";
@@ -76,7 +76,7 @@ export async function openOwnWindow(
     if (isPage) {
       const page = { pipe, targetId, session };
       own = page;
-      followPage(page, { ...options, hide: () => hide(page) });
+      controlPage(page, { ...options, hide: () => hide(page) });
       options.memory.follow(page);
       fitToScreen(page, options)
         .then(() => options.hidden && minimize(page))

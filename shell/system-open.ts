@@ -25,7 +25,7 @@ export async function showFile(path: string, bus: DesktopBus | null): Promise<vo
 }
 
 /** Some commands end only with the program that they open. No error until then means that it has worked. */
-const PATIENCE_MS = 3000;
+const SUCCESS_AFTER_MS = 3000;
 
 function run(command: string, args: string[]): Promise<void> {
   const child = spawn(command, args, { stdio: "ignore", detached: true });
@@ -36,5 +36,5 @@ function run(command: string, args: string[]): Promise<void> {
       code === 0 ? resolve() : reject(new Error("No program on this computer opens that.")),
     );
   });
-  return Promise.race([ended, sleep(PATIENCE_MS, undefined, { ref: false })]);
+  return Promise.race([ended, sleep(SUCCESS_AFTER_MS, undefined, { ref: false })]);
 }

@@ -17,10 +17,10 @@ export const PAYMENT_KEYS = keysOf(PAYMENT_FIELDS);
 type Known = "method" | "received_at";
 /** The fields that may be empty and that nothing else depends on. */
 export type PaymentNotes = Omit<Values<typeof PAYMENT_FIELDS>, Known>;
-const NOTES = PAYMENT_KEYS.filter((key) => key !== "method" && key !== "received_at");
+const NOTE_KEYS = PAYMENT_KEYS.filter((key) => key !== "method" && key !== "received_at");
 
 /** Returns the texts that people understand, so without the ids of Stripe. */
-export const notesOf = (payment: PaymentNotes): string[] =>
-  NOTES.map((key) => payment[key as keyof PaymentNotes] ?? "").filter(
+export const noteTexts = (payment: PaymentNotes): string[] =>
+  NOTE_KEYS.map((key) => payment[key as keyof PaymentNotes] ?? "").filter(
     (text) => text && !/^(cs|re)_/.test(text),
   );

@@ -10,7 +10,7 @@ export function optedOutChannels(cell: string, header = ""): Channel[] {
   const word = cell.trim().toLowerCase();
   const named = channelsIn(word);
   if (named.length > 0) return named;
-  if (NO.test(word)) return [];
+  if (MEANS_NO.test(word)) return [];
   const meant = channelsIn(header.toLowerCase());
   return meant.length > 0 ? meant : ["sms", "email"];
 }
@@ -20,5 +20,5 @@ const channelsIn = (text: string): Channel[] => [
   ...(/e-?mail/.test(text) ? (["email"] as const) : []),
 ];
 
-const NO =
+const MEANS_NO =
   /^(|0|-|no?|n\/?a|false|off|none|never|subscribed|(opted[ -])?in|nein|non|nee|nej|n[aã]o|nie|ne|нет|falsch|faux|falso)$/;

@@ -23,7 +23,7 @@ interface Target {
 /**
  * What a file can say about a contact besides the fields of `CONTACT_FIELDS`. `after` gives the position in the menu.
  */
-const OTHERS: (Target & { after: string })[] = [
+const OTHER_TARGETS: (Target & { after: string })[] = [
   {
     after: SKIP_COLUMN,
     title: "Name",
@@ -86,12 +86,14 @@ const OTHERS: (Target & { after: string })[] = [
   },
 ];
 
-const OWN = fileKeys(CONTACT_FIELDS).map((key): Target => ({ key, ...CONTACT_FIELDS[key] }));
+const CONTACT_TARGETS = fileKeys(CONTACT_FIELDS).map(
+  (key): Target => ({ key, ...CONTACT_FIELDS[key] }),
+);
 
-const TARGETS = OTHERS.reduce((targets, other) => {
-  const place = targets.findIndex(({ title }) => title === other.after) + 1;
-  return targets.toSpliced(place, 0, other);
-}, OWN);
+const TARGETS = OTHER_TARGETS.reduce((targets, other) => {
+  const position = targets.findIndex(({ title }) => title === other.after) + 1;
+  return targets.toSpliced(position, 0, other);
+}, CONTACT_TARGETS);
 
 /** The choices for a column, in the order of the menu. Custom fields follow as `cf:` and their key. */
 export const IMPORT_TARGETS = [SKIP_COLUMN, ...TARGETS.map(({ title }) => title)];

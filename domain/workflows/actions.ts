@@ -19,7 +19,7 @@ interface Action {
   outputs?: Record<string, string>;
 }
 
-const TAGGED = {
+const TAG_OUTPUTS = {
   tag_name: "tag name",
   entity_type: "entity type",
   entity_id: "entity id",
@@ -76,7 +76,7 @@ const actionTypeCatalog = {
     summary: "Attach a tag to the trigger entity or a contact you pick.",
     tone: "success",
     needs: { tag_name: "the tag" },
-    outputs: TAGGED,
+    outputs: TAG_OUTPUTS,
   },
   set_status: {
     label: "Set contact status",
@@ -165,7 +165,7 @@ const actionTypeCatalog = {
     summary: "Detach a tag from the trigger entity.",
     tone: "success",
     needs: { tag_name: "the tag" },
-    outputs: TAGGED,
+    outputs: TAG_OUTPUTS,
   },
   fire_webhook: {
     label: "Fire webhook",

@@ -1,5 +1,5 @@
 import { beforeEach, expect, test } from "vitest";
-import { MAYBE_DONE } from "../../domain/errors.ts";
+import { MAYBE_SAVED } from "../../domain/errors.ts";
 import { cloudDb } from "./cloud-db.ts";
 import { OUTDATED } from "./request.ts";
 import { clearSessionToken, loadSessionToken } from "./session.ts";
@@ -62,7 +62,7 @@ test("a read without a reply is repeated, but not a write", async () => {
   expect(await cloudDb.raw(" select 1 AS n")).toEqual([{ n: 1 }]);
   expect(received).toHaveLength(3);
   failures = 1;
-  await expect(cloudDb.insert("tags", {})).rejects.toThrow(MAYBE_DONE);
+  await expect(cloudDb.insert("tags", {})).rejects.toThrow(MAYBE_SAVED);
   expect(received).toHaveLength(4);
 });
 

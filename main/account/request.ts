@@ -3,7 +3,7 @@ import { hostname } from "node:os";
 import { setTimeout as pause, setImmediate } from "node:timers/promises";
 import { getCACertificates, setDefaultCACertificates } from "node:tls";
 import { PROGRAM_KEY_HEADER } from "../../domain/api/identity.ts";
-import { MAYBE_DONE, UNTRUSTED } from "../../domain/errors.ts";
+import { MAYBE_SAVED, UNTRUSTED_CERTIFICATE } from "../../domain/errors.ts";
 import program from "../../package.json" with { type: "json" };
 import { isRestarting, keyForService, serviceAddress } from "./service-process.ts";
 import { streamingFetch } from "./streaming-fetch.ts";
@@ -98,7 +98,7 @@ export async function requestService(
       if ([502, 503, 504].includes(status) && !contentType?.includes("json")) {
         await content?.cancel();
         // The proxy has given up waiting, but the service may still be working, for example on a large backup.
-        if (status === 504 && limit === undefined) throw new Error(MAYBE_DONE);
+        if (status === 504 && limit === undefined) throw new Error(MAYBE_SAVED);
         throw new ServiceAwayError();
       }
       if (take && ok && content) {
@@ -112,11 +112,11 @@ export async function requestService(
       if (isUnreachable || error instanceof NoAnswerError) silentAddress = base;
       if (isUnreachable) throw new NoAnswerError(SILENT);
       if (reason && CERTIFICATE_ERROR.test(reason)) {
-        if (!trustSystemCertificates()) throw new NoAnswerError(UNTRUSTED);
+        if (!trustSystemCertificates()) throw new NoAnswerError(UNTRUSTED_CERTIFICATE);
         continue;
       }
       if (limit === undefined && reason && BROKEN_CONNECTION.test(reason))
-        throw new Error(MAYBE_DONE);
+        throw new Error(MAYBE_SAVED);
       const mayComeBack =
         error instanceof ServiceAwayError
           ? limit !== undefined
@@ -156,7 +156,7 @@ async function abortIfSilent<T>(
   async function check(): Promise<void> {
     const isAtWork =
       writeAddress !== undefined && (await isAnswering(writeAddress, CHECK_TIMEOUT_MS));
-    if (!isAtWork) silence.abort(new NoAnswerError(writeAddress ? MAYBE_DONE : SILENT));
+    if (!isAtWork) silence.abort(new NoAnswerError(writeAddress ? MAYBE_SAVED : SILENT));
     else if (!isOver) timer = setTimeout(check, READ_TIMEOUT_MS);
   }
   try {

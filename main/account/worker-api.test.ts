@@ -1,6 +1,6 @@
 import { setImmediate } from "node:timers/promises";
 import { beforeEach, expect, onTestFinished, test, vi } from "vitest";
-import { MAYBE_DONE, UNTRUSTED } from "../../domain/errors.ts";
+import { MAYBE_SAVED, UNTRUSTED_CERTIFICATE } from "../../domain/errors.ts";
 import { jsonWith } from "../io/post-rows.ts";
 import { signIn } from "./auth-service.ts";
 import { LONG_READ_TIMEOUT_MS, OUTDATED, READ_TIMEOUT_MS } from "./request.ts";
@@ -73,7 +73,7 @@ test("while a proxy says that the service is away, reads wait and writes fail", 
 test("if a proxy gives up waiting for a write, the error says that the write may have succeeded", async () => {
   await fakeService(() => [504, "<h1>504 Gateway Time-out</h1>"]);
   const restore = workerApi("/backup/restore", { method: "POST", body: {} });
-  expect(await failureOf(restore)).toMatchObject({ code: "NETWORK", message: MAYBE_DONE });
+  expect(await failureOf(restore)).toMatchObject({ code: "NETWORK", message: MAYBE_SAVED });
 });
 
 test.each(["GET", "DELETE", "POST"] as const)(
@@ -98,7 +98,7 @@ test("if the reply to a save is lost, the error says that it may have succeeded,
     return fetch(...request);
   });
   const save = () => failureOf(workerApi("/deals", { method: "POST", body: {} }));
-  expect(await save()).toMatchObject({ code: "NETWORK", message: MAYBE_DONE });
+  expect(await save()).toMatchObject({ code: "NETWORK", message: MAYBE_SAVED });
   expect(await save()).toMatchObject({ message: "fetch failed (ENETUNREACH)" });
 });
 
@@ -192,7 +192,7 @@ test("a write waits while the service answers other requests, and fails when it 
     vi.useRealTimers();
   });
   const write = () => failureOf(workerApi("/contacts", { method: "POST", body: {} }));
-  expect(await write()).toMatchObject({ code: "NETWORK", message: MAYBE_DONE });
+  expect(await write()).toMatchObject({ code: "NETWORK", message: MAYBE_SAVED });
   expect(methods).toEqual(["POST", "HEAD", "HEAD"]);
   // The next write isn't even sent.
   expect(await write()).toMatchObject({ message: "The account service doesn't answer." });
@@ -201,7 +201,7 @@ test("a write waits while the service answers other requests, and fails when it 
 
 test.each([
   ["UND_ERR_CONNECT_TIMEOUT", "The account service doesn't answer."],
-  ["DEPTH_ZERO_SELF_SIGNED_CERT", UNTRUSTED],
+  ["DEPTH_ZERO_SELF_SIGNED_CERT", UNTRUSTED_CERTIFICATE],
 ])("after the error %s, the request isn't repeated", async (code, message) => {
   await fakeService(() => [200, {}]);
   const fetch = vi
@@ -210,5 +210,5 @@ test.each([
   onTestFinished(() => fetch.mockRestore());
   expect(await failureOf(workerApi("/contacts"))).toMatchObject({ code: "NETWORK", message });
   // After an unknown certificate, the request is sent again with the certificates of the system.
-  expect(fetch).toHaveBeenCalledTimes(message === UNTRUSTED ? 2 : 1);
+  expect(fetch).toHaveBeenCalledTimes(message === UNTRUSTED_CERTIFICATE ? 2 : 1);
 });

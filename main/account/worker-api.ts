@@ -1,6 +1,6 @@
 /** The REST API of the account service, for all writes of records and many reads. */
 import { setTimeout as pause } from "node:timers/promises";
-import { MAYBE_DONE } from "../../domain/errors.ts";
+import { MAYBE_SAVED } from "../../domain/errors.ts";
 import { REQUEST_ID_HEADER } from "../../domain/repeated.ts";
 import { isDiskFull } from "../../domain/storage-faults.ts";
 import {
@@ -168,7 +168,7 @@ export async function withRetries(
       // The reply arrived, but couldn't be saved.
       if (isDiskFull(error)) throw error;
       // Keep this reason, because an earlier try may have succeeded.
-      if (reason !== MAYBE_DONE) reason = describeFetchError(error);
+      if (reason !== MAYBE_SAVED) reason = describeFetchError(error);
       if (n === maxTries || error instanceof NoAnswerError) {
         throw new WorkerApiError(0, "NETWORK", reason);
       }

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { type StageFigures, stageFigures } from "../../domain/deal-figures.ts";
+import { type StageFigures, sumByStage } from "../../domain/deal-figures.ts";
 import { DAY_MS } from "../../domain/durations.ts";
 import { registerDealsHandlers } from "./deals.ts";
 import { registerTagsHandlers } from "./tags/index.ts";
@@ -103,7 +103,7 @@ test("the figures of each stage are the sums of its deals, and `perStage` return
     one.stage_id.localeCompare(other.stage_id);
   const figures = (await api.deals.figures(since)).sort(byStage);
   expect(figures).toEqual(
-    stageFigures(await api.deals.list(), since)
+    sumByStage(await api.deals.list(), since)
       .sort(byStage)
       .map((stage) => ({ ...stage, days: expect.closeTo(stage.days, 3) })),
   );

@@ -10,7 +10,7 @@ import { changeFrom } from "../../domain/changes.ts";
 import type { CountryCode } from "../../domain/countries.ts";
 import { MINUTE_MS } from "../../domain/durations.ts";
 import { zoneOfSeries } from "../../domain/recurrence.ts";
-import { convertWholeDays, endAfterMove, putOff } from "../../domain/whole-days.ts";
+import { convertWholeDays, endAfterMove, postpone } from "../../domain/whole-days.ts";
 import { hoursDiffer, isZone } from "../../domain/zones.ts";
 import { setHomeCountry } from "../ui/country.ts";
 import { listCache } from "./list-cache.ts";
@@ -219,7 +219,7 @@ function convertedTasks(tasks: Tasks, { account, here }: Zones): Tasks {
       const task = await get(id);
       return (
         task &&
-        update(id, changeFrom(task, { due_at: putOff(task.due_at, minutes, Date.now(), here) }))
+        update(id, changeFrom(task, { due_at: postpone(task.due_at, minutes, Date.now(), here) }))
       );
     },
     async overdueCount() {

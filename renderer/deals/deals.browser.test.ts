@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import type { DealListOptions } from "../../bridge/contract/deals.ts";
 import type { Deal, DealStageRecord } from "../../domain/api/deals.ts";
-import { stageFigures } from "../../domain/deal-figures.ts";
+import { sumByStage } from "../../domain/deal-figures.ts";
 import { lift, openPage, type StubApi } from "../testing/browser.ts";
 
 const user = { id: "maya", email: "maya@example.test", onboarding_completed_at: "2026-01-05" };
@@ -70,7 +70,7 @@ async function openBoard(
         await beforeList();
         return [stored, ...others];
       },
-      figures: (since: string) => stageFigures([stored as Deal, ...others], since),
+      figures: (since: string) => sumByStage([stored as Deal, ...others], since),
       moveToStage: async (...call: Parameters<Move>) => {
         stored = await move(...call);
         return stored;

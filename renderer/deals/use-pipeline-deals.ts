@@ -2,7 +2,7 @@
 import { startOfMonth } from "date-fns";
 import { useCallback, useMemo, useState } from "react";
 import type { Deal, DealStageRecord, PipelineRecord } from "../../domain/api/deals.ts";
-import { type StageFigures, stageFigures } from "../../domain/deal-figures.ts";
+import { type StageFigures, sumByStage } from "../../domain/deal-figures.ts";
 import { apiClient } from "../api/client.ts";
 import { matcherFor } from "../records/filter/match.ts";
 import type { FilterField } from "../records/filter/model.ts";
@@ -98,11 +98,11 @@ export function usePipelineDeals(fields: readonly FilterField[], isBoard: boolea
     () =>
       list.isPartial
         ? loadedFigures.filter(({ stage_id }) => stages.some(({ id }) => id === stage_id))
-        : stageFigures(deals, since),
+        : sumByStage(deals, since),
     [list.isPartial, loadedFigures, stages, deals, since],
   );
   const shownFigures = useMemo(
-    () => (hasFilter ? stageFigures(shown, since) : figures),
+    () => (hasFilter ? sumByStage(shown, since) : figures),
     [hasFilter, shown, since, figures],
   );
 

@@ -1,4 +1,4 @@
-import { MAYBE_DONE, UNTRUSTED } from "../../domain/errors.ts";
+import { MAYBE_SAVED, UNTRUSTED_CERTIFICATE } from "../../domain/errors.ts";
 
 /** The text to show for a failed call. Takes the error, or a reply with a `message`. */
 export function cleanErrorMessage(failure: unknown, fallback = "The request failed."): string {
@@ -15,7 +15,7 @@ export function cleanErrorMessage(failure: unknown, fallback = "The request fail
 
 /** Finds our own words in a network error. Most have only the system's, such as "fetch failed (ECONNREFUSED)". */
 export const reasonIn = (failure: unknown): string | undefined =>
-  [MAYBE_DONE, UNTRUSTED].find((words) => failureText(failure).includes(words));
+  [MAYBE_SAVED, UNTRUSTED_CERTIFICATE].find((words) => failureText(failure).includes(words));
 
 function failureText(failure: unknown): string {
   const text = typeof failure === "string" ? failure : Object(failure).message;

@@ -1,7 +1,7 @@
 /** Short notices at the bottom right, some with "Undo". */
 import { type CSSProperties, useEffect } from "react";
 import { Toaster, toast } from "sonner";
-import { MAYBE_DONE } from "../../domain/errors.ts";
+import { MAYBE_SAVED } from "../../domain/errors.ts";
 import { cleanErrorMessage } from "./error-text.ts";
 
 const LOOK: CSSProperties = {
@@ -19,8 +19,8 @@ const LOOK: CSSProperties = {
 const showError = toast.error;
 toast.error = (message, { description, ...options } = {}) => {
   // "Failed to create deal." would be wrong if the deal may have been created.
-  const mayBeDone = `${message} ${description}`.includes(MAYBE_DONE);
-  const [text, why] = mayBeDone ? [MAYBE_DONE] : [message, description];
+  const mayBeDone = `${message} ${description}`.includes(MAYBE_SAVED);
+  const [text, why] = mayBeDone ? [MAYBE_SAVED] : [message, description];
   const duration = Math.max(7_000, 120 * String(text).length);
   return showError(text, { duration, description: why, ...options });
 };

@@ -70,9 +70,9 @@ const contacts = (account: Account, count: number): string[] =>
     .map(({ id }) => id);
 
 async function removeOne({ account, call }: Shop, table: string): Promise<string | undefined> {
-  const one = account.get<{ id: string }>(`SELECT id FROM ${table} WHERE deleted_at IS NULL`);
-  await call("DELETE", `/${table.replace("_", "-")}/${one?.id}`);
-  return one?.id;
+  const record = account.get<{ id: string }>(`SELECT id FROM ${table} WHERE deleted_at IS NULL`);
+  await call("DELETE", `/${table.replace("_", "-")}/${record?.id}`);
+  return record?.id;
 }
 
 export async function othersFigures(dataDir: string): Promise<Figure[]> {

@@ -46,7 +46,10 @@ async function programFigures(folder: string): Promise<Figure[]> {
   const program = await startLargeProgram((copy) => cpSync(folder, copy, { recursive: true }));
   try {
     await program.openHome();
-    const asked = [...OPERATIONS.filter((one) => one !== ALL_TASKS), ...MORE_OPERATIONS];
+    const asked = [
+      ...OPERATIONS.filter((operation) => operation !== ALL_TASKS),
+      ...MORE_OPERATIONS,
+    ];
     const figures = [...(await pageFigures(program)), ...(await measureRequests(program, asked))];
     return figures.map((figure) => ({ ...figure, name: `after years: ${figure.name}` }));
   } finally {

@@ -34,7 +34,7 @@ export function healthOf(service: Service, user: AdminUserRow, target: number): 
     tenant: tenantOf(service.directory, account, target),
     // If the database can't be opened, one error is enough.
     ...(read("the account's file", () => migrationCount(account)) === null
-      ? UNREAD
+      ? NOTHING_READ
       : {
           mailboxes: read("mailboxes", () => mailboxesOf(account)),
           resend: read("Resend", () => resendOf(account)),
@@ -53,7 +53,7 @@ export function healthOf(service: Service, user: AdminUserRow, target: number): 
 
 type Facts = Omit<AccountHealth, "attention" | "errors">;
 
-const UNREAD = {
+const NOTHING_READ = {
   mailboxes: null,
   resend: null,
   campaigns: null,

@@ -4,7 +4,7 @@ import type { PaymentReply } from "../../domain/api/billing/payments.ts";
 import { PAYMENT_FIELDS, type PaymentNotes } from "../../domain/fields/payments.ts";
 import { PAYMENT_METHODS } from "../../domain/invoices.ts";
 import { moneyValue } from "../../domain/money.ts";
-import { priced } from "../../domain/papers.ts";
+import { withCurrency } from "../../domain/papers.ts";
 import { type line, text } from "../ground/http/read.ts";
 import { fieldSchemas } from "../ground/records/request-schemas.ts";
 import { refuse, refuseField } from "../ground/refusal.ts";
@@ -51,7 +51,8 @@ export async function enterPayment(
       const { currency, balance_minor: balance } = invoice;
       // Two people may enter the same payment from a bank statement.
       if (shownBalance !== undefined && shownBalance !== balance) {
-        const remaining = balance > 0 ? priced(invoice, moneyValue(balance, currency)) : "nothing";
+        const remaining =
+          balance > 0 ? withCurrency(invoice, moneyValue(balance, currency)) : "nothing";
         const message = `Somebody else has recorded something here meanwhile, and ${remaining} is left to pay. Record again if this is another payment.`;
         throw refuse("CHANGED", message, { present: { balance } });
       }

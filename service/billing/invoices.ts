@@ -7,7 +7,7 @@ import type {
 import type { EventPayloads } from "../../domain/events.ts";
 import { addDays, daysToPay } from "../../domain/invoices.ts";
 import { moneyValue } from "../../domain/money.ts";
-import { priced } from "../../domain/papers.ts";
+import { withCurrency } from "../../domain/papers.ts";
 import { changesOf } from "../ground/records/changes.ts";
 import { refuse } from "../ground/refusal.ts";
 import { insert, softDelete, type Tx, update } from "../ground/store/account.ts";
@@ -67,7 +67,7 @@ export function updateInvoice(tx: Tx, id: string, body: InvoiceBody): void {
   const draft = draftFields(tx, readInvoice(tx, body));
   const received = moneyValue(receivedFor(tx, id), before.currency);
   if (draft.currency !== before.currency && received.minor !== 0) {
-    const message = `${priced(before, received)} was paid on this already, so it stays in ${before.currency}.`;
+    const message = `${withCurrency(before, received)} was paid on this already, so it stays in ${before.currency}.`;
     throw refuse("CONFLICT", message);
   }
   const isChanged = changeDraft(tx, "invoices", before, draft, body, () => toInvoice(tx, before));
@@ -118,7 +118,10 @@ export function removeInvoice(tx: Tx, id: string, isConfirmed: boolean): void {
   } else {
     const received = moneyValue(receivedFor(tx, id), row.currency);
     if (!isConfirmed && received.minor > 0) {
-      throw refuse("INVOICE_HAS_PAYMENTS", `${priced(row, received)} was paid on this invoice.`);
+      throw refuse(
+        "INVOICE_HAS_PAYMENTS",
+        `${withCurrency(row, received)} was paid on this invoice.`,
+      );
     }
     update(tx, "invoices", id, { status: "void" });
     updateBalance(tx, id);

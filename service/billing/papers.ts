@@ -1,9 +1,9 @@
 /** Turns documents into papers and PDFs. An issued document shows only what was stored in it. */
-import { notesOf } from "../../domain/fields/payments.ts";
+import { noteTexts } from "../../domain/fields/payments.ts";
 import { settledSplit } from "../../domain/invoices.ts";
 import { moneyValue } from "../../domain/money.ts";
 import { type Paper, paperSizeAt } from "../../domain/paper.ts";
-import { invoicePaper, type Letterhead, priced, quotePaper } from "../../domain/papers.ts";
+import { invoicePaper, type Letterhead, quotePaper, withCurrency } from "../../domain/papers.ts";
 import { Refusal } from "../ground/refusal.ts";
 import type { Service } from "../ground/service.ts";
 import { accountZone } from "../ground/settings/zone.ts";
@@ -68,7 +68,7 @@ function creditNotePaper(account: Account, note: StoredCreditNote): Paper {
   const money = (minor: number) => moneyValue(minor, note.currency);
   const net = money(note.total_minor - note.taxed.reduce((sum, { tax }) => sum + tax, 0));
   const taxes = note.taxed.flatMap(({ name, rate, tax }) =>
-    rate === null ? [] : [{ label: `${name} ${rate}%`, amount: priced(note, money(tax)) }],
+    rate === null ? [] : [{ label: `${name} ${rate}%`, amount: withCurrency(note, money(tax)) }],
   );
   return {
     ...relatedPaper(account, invoice.id),
@@ -82,9 +82,9 @@ function creditNotePaper(account: Account, note: StoredCreditNote): Paper {
       { name: note.reason, about: null, quantity: "1", rate: net.display, amount: net.display },
     ],
     sums: [
-      { label: "Subtotal", amount: priced(note, net) },
+      { label: "Subtotal", amount: withCurrency(note, net) },
       ...taxes,
-      { label: "Credited", amount: priced(note, money(note.total_minor)), weight: "total" },
+      { label: "Credited", amount: withCurrency(note, money(note.total_minor)), weight: "total" },
     ],
     mark: note.voided_at ? "Void" : undefined,
   };
@@ -102,15 +102,15 @@ export function receiptPaper(account: Account, payment: PaymentRow, invoiceId: s
     lines: [
       {
         name,
-        about: notesOf(payment).join(" · ") || null,
+        about: noteTexts(payment).join(" · ") || null,
         quantity: "1",
         rate: amount.display,
         amount: amount.display,
       },
     ],
     sums: [
-      { label: "Received", amount: priced(invoice, amount), weight: "total" },
-      { label: "Still open", amount: priced(invoice, invoice.balance) },
+      { label: "Received", amount: withCurrency(invoice, amount), weight: "total" },
+      { label: "Still open", amount: withCurrency(invoice, invoice.balance) },
     ],
   };
 }

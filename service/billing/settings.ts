@@ -2,7 +2,7 @@
 import { z } from "zod";
 import type { InvoiceSettings } from "../../domain/api/billing/settings.ts";
 import type { CountryCode } from "../../domain/countries.ts";
-import { currencyOf } from "../../domain/currencies.ts";
+import { currencyOfCountry } from "../../domain/currencies.ts";
 import { knownCountry } from "../ground/settings/country.ts";
 import { readSetting, writeSetting } from "../ground/settings/stored.ts";
 import type { Tx } from "../ground/store/account.ts";
@@ -47,12 +47,12 @@ export function changeSettings(tx: Tx, changes: Partial<StoredSettings>): void {
 /** Returns the currency that the user has chosen, or that of the account's country. */
 export function ownCurrency(db: Db): string {
   const { default_currency, settled_currency } = storedSettings(db);
-  return default_currency ?? settled_currency ?? currencyOf(knownCountry(db));
+  return default_currency ?? settled_currency ?? currencyOfCountry(knownCountry(db));
 }
 
 /** Called when the account moves to another country, because stored amounts keep their currency. */
 export function keepCurrencyOnMove(tx: Tx, from: CountryCode | null): void {
-  if (hasAmounts(tx)) storeGuessedCurrency(tx, currencyOf(from));
+  if (hasAmounts(tx)) storeGuessedCurrency(tx, currencyOfCountry(from));
 }
 
 /** Does nothing if the user has chosen a currency, or one was stored before. */

@@ -3,7 +3,7 @@
 import type { ContactRecord } from "../../domain/api/contacts.ts";
 import { personOf } from "../../domain/import/people.ts";
 import { smsPhoneOf } from "../../domain/phone.ts";
-import { foldText, plainName } from "../../domain/text.ts";
+import { cleanName, foldText } from "../../domain/text.ts";
 import { contactById, createContact, findContact, fullName } from "../contacts/contacts.ts";
 import { contactWith } from "../email/partner.ts";
 import { accountCountry, typedPhone } from "../ground/settings/country.ts";
@@ -31,10 +31,10 @@ export function contactOfGuest(
   status: string | null,
 ): { id: string; isNew: boolean } {
   const { email, phone } = guest;
-  const [first = "", ...rest] = plainName(guest.name).split(" ");
+  const [first = "", ...rest] = cleanName(guest.name).split(" ");
   const { parts = { first_name: first, last_name: rest.join(" ") } } = guest;
-  const first_name = plainName(parts.first_name);
-  const last_name = plainName(parts.last_name ?? "") || null;
+  const first_name = cleanName(parts.first_name);
+  const last_name = cleanName(parts.last_name ?? "") || null;
   const person = personOf(
     { first_name, last_name, email, phone, phone_secondary: null },
     accountCountry(tx),
@@ -147,7 +147,7 @@ export function subjectFor(db: Db, booking: Booking): string {
       phone,
       contact_id,
     );
-  return isShared ? `${subject} for ${plainName(name)}` : subject;
+  return isShared ? `${subject} for ${cleanName(name)}` : subject;
 }
 
 /** Two contacts may be the same person. */

@@ -1,6 +1,6 @@
 /** Meeting types: what people can book, each at a public address. */
 import type { MeetingType, MeetingTypeFields } from "../../domain/api/calendar.ts";
-import { makesOwnLink } from "../../domain/meetings.ts";
+import { createsLink } from "../../domain/meetings.ts";
 import { columnList, columnsOf } from "../../domain/rows/sql.ts";
 import { mergeWithStored } from "../ground/records/changes.ts";
 import { checkLinks } from "../ground/records/links.ts";
@@ -139,7 +139,7 @@ function checkedColumns(
   const { availability: _a, reminder_sms_hours: _r, intake_questions: _q, ...plain } = fields;
   return {
     ...plain,
-    location: makesOwnLink(fields.location_type ?? null) ? null : fields.location,
+    location: createsLink(fields.location_type ?? null) ? null : fields.location,
     ...Object.fromEntries(JSON_COLUMNS.map((name) => [name, JSON.stringify(fields[name])])),
   };
 }

@@ -1,6 +1,6 @@
 /** The locations of booked meetings. */
 import type { MeetingLocation, MeetingType } from "../../domain/api/calendar.ts";
-import { MEETING_LOCATIONS, makesOwnLink } from "../../domain/meetings.ts";
+import { createsLink, MEETING_LOCATIONS } from "../../domain/meetings.ts";
 import type { Tx } from "../ground/store/account.ts";
 import { replaceFromNowOn } from "../tasks/replacing.ts";
 import { taskById } from "../tasks/rows.ts";
@@ -12,7 +12,7 @@ type LocationFields = Pick<MeetingType, "location_type" | "location">;
 /** "Phone call", "31 Wentworth St N" */
 export function locationOf({ location_type, location }: LocationFields): string {
   const { label } = MEETING_LOCATIONS[location_type ?? "video"];
-  if (!location || makesOwnLink(location_type)) return label;
+  if (!location || createsLink(location_type)) return label;
   return location_type === "phone" ? `${label}: ${location}` : location;
 }
 

@@ -7,7 +7,7 @@ import {
   mapFields,
   type Values,
 } from "../../domain/fields/table.ts";
-import { dayFirstKeys, readAs } from "../../domain/typed.ts";
+import { dayFirstKeys, readFieldValue } from "../../domain/typed.ts";
 import { columnValues } from "../ground/records/request-schemas.ts";
 import type { Db } from "../ground/store/sqlite.ts";
 import { customFields, fieldValue } from "../tags/custom-fields.ts";
@@ -40,7 +40,7 @@ export function cellReader<T extends FileTable>(table: T, dayFirst: Set<string>)
         const { type, title } = table[key] as FileField;
         const [text, check] = [row[key], checks[key]];
         if (!text || !check) return text;
-        const value = readAs(type, text, dayFirst.has(key));
+        const value = readFieldValue(type, text, dayFirst.has(key));
         if (value !== null && check.safeParse(value).success) return value;
         unreadable.add(title);
         return null;

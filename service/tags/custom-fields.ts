@@ -8,9 +8,9 @@ import {
   FIELD_TYPES,
   type FieldEntity,
 } from "../../domain/api/tags.ts";
-import { type RenamedChoice, renamedChoices } from "../../domain/choices.ts";
+import { findRenamedChoices, type RenamedChoice } from "../../domain/choices.ts";
 import { foldText } from "../../domain/text.ts";
-import { readAs, writesDayFirst } from "../../domain/typed.ts";
+import { readFieldValue, writesDayFirst } from "../../domain/typed.ts";
 import type { App } from "../ground/area.ts";
 import { name, readBody, readQuery } from "../ground/http/read.ts";
 import { mergeWithStored, withBefore } from "../ground/records/changes.ts";
@@ -106,7 +106,7 @@ function updateCustomField(
   const field = customFieldById(tx, id);
   const { options, ...changes } = mergeWithStored(field, body);
   // The window asks the user only about choices that records use. The others are renamed without a question.
-  const unheld = renamedChoices(field.options ?? [], options ?? []).filter(
+  const unheld = findRenamedChoices(field.options ?? [], options ?? []).filter(
     ({ from }) => countHolding(tx, id, from) === 0,
   );
   for (const renamed of [...follows, ...unheld]) renameChoice(tx, field, renamed);
@@ -172,7 +172,7 @@ export function fieldValue(
   isDayFirst: boolean,
 ): string | undefined {
   if (fitsField(field, text)) return text;
-  const read = readAs(field.options ?? field.type, text, isDayFirst)?.toString();
+  const read = readFieldValue(field.options ?? field.type, text, isDayFirst)?.toString();
   return read !== undefined && fitsField(field, read) ? read : undefined;
 }
 

@@ -3,7 +3,7 @@
  * its steps.
  */
 import type { WorkflowConditionGroup } from "../../domain/api/workflows.ts";
-import { fromMinorPreview, minorOfValue } from "../../domain/money.ts";
+import { dealValueToMinor, fromMinorPreview } from "../../domain/money.ts";
 import { parseFieldValues } from "../../domain/placeholders.ts";
 import { conditionHolds } from "../../domain/workflows/conditions.ts";
 import type { RunValues } from "../../domain/workflows/variables.ts";
@@ -163,5 +163,5 @@ const tagsAndCustomFields = (record: {
 function nameAndAmount(db: Db, { title, value_cents: value }: Values) {
   if (typeof value !== "number") return { name: title };
   const currency = ownCurrency(db);
-  return { name: title, amount: fromMinorPreview(minorOfValue(value, currency), currency) };
+  return { name: title, amount: fromMinorPreview(dealValueToMinor(value, currency), currency) };
 }

@@ -11,7 +11,7 @@ import type { JsonText } from "../../../bridge/json-text.ts";
 import type { Channel } from "../../../domain/audience.ts";
 import { CONTACT_FIELDS } from "../../../domain/fields/contacts.ts";
 import { fileKeys } from "../../../domain/fields/table.ts";
-import { dialledAtHome, searchedDigits } from "../../../domain/phone.ts";
+import { digitsAfterCountryCode, searchedDigits } from "../../../domain/phone.ts";
 import { CONTACT_ROWS } from "../../../domain/rows/contacts.ts";
 import { pickFields, type Rows } from "../../../domain/rows/sql.ts";
 import { foldText } from "../../../domain/text.ts";
@@ -178,7 +178,7 @@ function matchesPhrase(phrase: string): Condition {
       ...alternatives.map((digits) => digits.map(() => `instr(c.${column}, ?) > 0`).join(" AND ")),
       `instr(c.${column}, ?) BETWEEN 2 AND 4`,
     ].join(" OR ");
-  const digits = [...alternatives.flat(), dialledAtHome(phrase)];
+  const digits = [...alternatives.flat(), digitsAfterCountryCode(phrase)];
   return {
     sql: [inNames.sql, ...["phone_digits", "phone_secondary_digits"].map(inNumber)].join(" OR "),
     args: [...inNames.args, ...digits, ...digits],

@@ -17,7 +17,7 @@ import type {
 } from "../../../domain/api/tasks.ts";
 import { MINUTE_MS } from "../../../domain/durations.ts";
 import { TASK_JOINS, TASK_JSON, TASK_ORDER, taskPatchToCloud } from "../../../domain/rows/tasks.ts";
-import { putOff } from "../../../domain/whole-days.ts";
+import { postpone } from "../../../domain/whole-days.ts";
 import { cloudDb } from "../../account/cloud-db.ts";
 import { workerApi } from "../../account/worker-api.ts";
 import { definedFields } from "../defined-fields.ts";
@@ -59,7 +59,7 @@ export function registerTaskHandlers(endpoint: Endpoint): void {
     async snooze(id, minutes) {
       const task = await readTask(id);
       if (!task) return null;
-      const due_at = putOff(
+      const due_at = postpone(
         task.due_at,
         finiteOrZero(minutes),
         Date.now(),

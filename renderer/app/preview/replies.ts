@@ -2,7 +2,7 @@ import type { Contact } from "../../../bridge/contract/contacts.ts";
 import type { Bridge } from "../../../bridge/contract/index.ts";
 import type { BilledDocument } from "../../../domain/api/billing/documents.ts";
 import { viewEntity } from "../../../domain/api/tags.ts";
-import { stageFigures } from "../../../domain/deal-figures.ts";
+import { sumByStage } from "../../../domain/deal-figures.ts";
 import * as billing from "./billing.ts";
 import * as business from "./business.ts";
 import * as calendar from "./calendar.ts";
@@ -148,7 +148,7 @@ export const replies: Replies<Bridge> = {
   recentlyDeleted: { list: records.listDeleted },
   deals: {
     list: ({ title = "" } = {}) => containing(records.deals, title, (deal) => deal.title),
-    figures: (wonSince) => stageFigures(records.deals, wonSince),
+    figures: (wonSince) => sumByStage(records.deals, wonSince),
     get: () => null,
     stages: {
       list: () => records.stages,

@@ -3,7 +3,7 @@ import { CircleCheck, CircleX } from "lucide-react";
 import { type FormEvent, useState } from "react";
 import { toast } from "sonner";
 import type { Quote } from "../../../domain/api/billing/quotes.ts";
-import { priced } from "../../../domain/papers.ts";
+import { withCurrency } from "../../../domain/papers.ts";
 import { apiClient } from "../../api/client.ts";
 import { cleanErrorMessage } from "../../ui/error-text.ts";
 import { FormField } from "../../ui/form.tsx";
@@ -44,7 +44,7 @@ export function AnswerDialog({ quote, answer, onClose, onSaved }: AnswerDialogPr
     <FormDialog
       icon={isYes ? CircleCheck : CircleX}
       title={`Mark this quote ${answer}`}
-      about={[number, priced(quote, total)]}
+      about={[number, withCurrency(quote, total)]}
       submit={`Mark ${answer}`}
       isSaving={isSaving}
       problem={problem}
@@ -79,8 +79,8 @@ export function AnswerDialog({ quote, answer, onClose, onSaved }: AnswerDialogPr
       )}
       {isYes && deposit.minor > 0 && (
         <p className="text-second text-small">
-          This quote asks for a {priced(quote, deposit)} deposit. Marking it accepted by hand does
-          not collect it — record it as a payment on the invoice once you have it.
+          This quote asks for a {withCurrency(quote, deposit)} deposit. Marking it accepted by hand
+          does not collect it — record it as a payment on the invoice once you have it.
         </p>
       )}
     </FormDialog>

@@ -1,6 +1,6 @@
 import { type FormEvent, useId, useState } from "react";
 import type { Invoice } from "../../../domain/api/billing/invoices.ts";
-import { priced } from "../../../domain/papers.ts";
+import { withCurrency } from "../../../domain/papers.ts";
 import { apiClient } from "../../api/client.ts";
 import type { Actions } from "../../records/page/use-actions.ts";
 import { SecondaryButton } from "../../ui/button.tsx";
@@ -54,7 +54,7 @@ export function CreditForm({ invoice, actions, onClose }: CreditFormProps) {
       {...formProps}
     >
       <p className="text-second text-small">
-        Lowers what is owed (now {priced(invoice, balance)}). To give back money already paid,
+        Lowers what is owed (now {withCurrency(invoice, balance)}). To give back money already paid,
         refund the payment instead.
       </p>
       <SideField label="Before tax" id={`${ids}amount`} error={fault}>

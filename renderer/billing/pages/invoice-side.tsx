@@ -1,5 +1,5 @@
 import type { ReactNode } from "react";
-import { priced } from "../../../domain/papers.ts";
+import { withCurrency } from "../../../domain/papers.ts";
 import type { Actions } from "../../records/page/use-actions.ts";
 import { SideCard } from "../../ui/card.tsx";
 import { classes } from "../../ui/classes.ts";
@@ -61,12 +61,12 @@ export function InvoiceSide({ parts, actions, reload }: InvoiceSideProps) {
     <>
       <SideCard>
         <Figure label={isOwed ? "Outstanding" : "Paid in full"} isGood={!isOwed}>
-          {priced(invoice, isOwed ? balance : total)}
+          {withCurrency(invoice, isOwed ? balance : total)}
         </Figure>
         {ledger?.overpaid && (
           <p className="mt-2 text-warning">
-            {priced(invoice, ledger.overpaid)} more arrived than was owed. Recorded as-is — money
-            arriving is a fact regardless of what the invoice expected.
+            {withCurrency(invoice, ledger.overpaid)} more arrived than was owed. Recorded as-is —
+            money arriving is a fact regardless of what the invoice expected.
           </p>
         )}
         {isOwed && (

@@ -1,8 +1,8 @@
 import { useState } from "react";
 import type { InvoicePayment, LedgerEntry } from "../../../domain/api/billing/payments.ts";
-import { notesOf } from "../../../domain/fields/payments.ts";
+import { noteTexts } from "../../../domain/fields/payments.ts";
 import { isStripeCardPayment, PAYMENT_METHODS } from "../../../domain/invoices.ts";
-import { priced } from "../../../domain/papers.ts";
+import { withCurrency } from "../../../domain/papers.ts";
 import { apiClient } from "../../api/client.ts";
 import type { Actions } from "../../records/page/use-actions.ts";
 import { CardAction, SideCard } from "../../ui/card.tsx";
@@ -22,7 +22,7 @@ export function Payments({ payments, actions }: PaymentsProps) {
   async function reverse(payment: InvoicePayment) {
     const isSure = await confirm({
       title: "Reverse this payment?",
-      body: `The ${priced(payment, payment.amount)} stops counting towards this invoice, so it is owed again. Use this for a payment recorded by mistake or one that bounced. The entry stays in the ledger, struck through.`,
+      body: `The ${withCurrency(payment, payment.amount)} stops counting towards this invoice, so it is owed again. Use this for a payment recorded by mistake or one that bounced. The entry stays in the ledger, struck through.`,
       confirmLabel: "Reverse payment",
     });
     if (!isSure) return;
@@ -41,7 +41,7 @@ export function Payments({ payments, actions }: PaymentsProps) {
           const isCard = isStripeCardPayment(payment);
           const isPayment = payment.method !== "refund" && payment.method !== "credit_note";
           // The title already contains the number of a credit note.
-          const notes = payment.method === "credit_note" ? [] : notesOf(payment);
+          const notes = payment.method === "credit_note" ? [] : noteTexts(payment);
           const struck = reversed && "text-second line-through";
           return (
             <li key={id} className="border-line border-t py-2">

@@ -2,7 +2,7 @@ import { useState } from "react";
 import type { Quote } from "../../../domain/api/billing/quotes.ts";
 import type { Reach } from "../../../domain/api/calendar.ts";
 import { quoteDaysLeft } from "../../../domain/invoices.ts";
-import { priced } from "../../../domain/papers.ts";
+import { withCurrency } from "../../../domain/papers.ts";
 import { SecondaryButton } from "../../ui/button.tsx";
 import { SideCard } from "../../ui/card.tsx";
 import { countOf } from "../../ui/counts.ts";
@@ -104,7 +104,7 @@ function waitingText(quote: Quote, reach: Reach): string {
       ? "Not sent yet. Send it, or share the link, and the customer can accept online."
       : `Not sent yet. It goes out without a link, as ${offline}`;
   }
-  const paying = deposit.minor > 0 ? ` by paying the ${priced(quote, deposit)} deposit` : "";
+  const paying = deposit.minor > 0 ? ` by paying the ${withCurrency(quote, deposit)} deposit` : "";
   const days = quoteDaysLeft(quote);
   const left = days ? `${countOf(days, "day")} left.` : "Expires today.";
   const how = isReached
@@ -115,10 +115,11 @@ function waitingText(quote: Quote, reach: Reach): string {
 
 function depositText(quote: Quote): string {
   const { deposit, deposit_paid, deposit_refunded } = quote;
-  if (deposit_paid.minor > 0) return `Deposit of ${priced(quote, deposit_paid)} paid by card.`;
+  if (deposit_paid.minor > 0)
+    return `Deposit of ${withCurrency(quote, deposit_paid)} paid by card.`;
   return deposit_refunded.minor > 0
-    ? `Deposit of ${priced(quote, deposit_refunded)} paid by card and refunded.`
-    : `Deposit of ${priced(quote, deposit)} was asked for but not collected online.`;
+    ? `Deposit of ${withCurrency(quote, deposit_refunded)} paid by card and refunded.`
+    : `Deposit of ${withCurrency(quote, deposit)} was asked for but not collected online.`;
 }
 
 function acceptedText(quote: Quote): string {

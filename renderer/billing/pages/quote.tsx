@@ -2,7 +2,7 @@ import { Ban, Receipt, Send } from "lucide-react";
 import { useState } from "react";
 import { Link, useNavigate, useParams } from "react-router";
 import type { Quote } from "../../../domain/api/billing/quotes.ts";
-import { priced, quotePaper } from "../../../domain/papers.ts";
+import { quotePaper, withCurrency } from "../../../domain/papers.ts";
 import { apiClient } from "../../api/client.ts";
 import { ToolbarButton } from "../../records/list/buttons.tsx";
 import { nullIfMissing } from "../../records/page/absent.tsx";
@@ -131,7 +131,7 @@ async function voidQuote(quote: Quote, actions: Actions): Promise<void> {
   const { id, deposit_paid, converted_invoice_id } = quote;
   const confirmPaid = deposit_paid.minor > 0 && !converted_invoice_id;
   const paid = confirmPaid
-    ? ` The customer paid a ${priced(quote, deposit_paid)} deposit on it. Voiding does not refund it: refund it in Stripe, or convert the quote to an invoice to keep the payment on record.`
+    ? ` The customer paid a ${withCurrency(quote, deposit_paid)} deposit on it. Voiding does not refund it: refund it in Stripe, or convert the quote to an invoice to keep the payment on record.`
     : "";
   const isSure = await confirm({
     title: "Void this quote?",

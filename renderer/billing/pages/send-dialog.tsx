@@ -2,7 +2,7 @@ import { Send } from "lucide-react";
 import { type FormEvent, useRef, useState } from "react";
 import { toast } from "sonner";
 import type { BilledDocument } from "../../../domain/api/billing/documents.ts";
-import { priced } from "../../../domain/papers.ts";
+import { withCurrency } from "../../../domain/papers.ts";
 import { apiClient } from "../../api/client.ts";
 import { changedMeanwhile } from "../../records/form/changed-meanwhile.ts";
 import { FromField, useSender } from "../../records/from-field.tsx";
@@ -82,7 +82,7 @@ export function SendDialog({ noun, document, onClose, onSent }: SendDialogProps)
     <FormDialog
       icon={Send}
       title={`Send this ${noun}`}
-      about={[number, customer_name, priced(document, total)]}
+      about={[number, customer_name, withCurrency(document, total)]}
       submit={`Send ${noun}`}
       submitting="Sending…"
       canSubmit={isReady && sender !== undefined}

@@ -2,7 +2,7 @@
 import { CalendarCheck } from "lucide-react";
 import { toast } from "sonner";
 import type { MeetingLocation, MeetingType } from "../../../domain/api/calendar.ts";
-import { MEETING_LOCATIONS, makesOwnLink } from "../../../domain/meetings.ts";
+import { createsLink, MEETING_LOCATIONS } from "../../../domain/meetings.ts";
 import { apiClient } from "../../api/client.ts";
 import { replyOrThrow } from "../../api/reply-or-throw.ts";
 import { TheirChanges } from "../../records/form/their-changes.tsx";
@@ -193,7 +193,7 @@ function LocationFields({ values, set }: FieldsProps) {
           ))}
         </SelectInput>
       </FormField>
-      {makesOwnLink(location_type) ? (
+      {createsLink(location_type) ? (
         <p className="self-center text-muted text-small">{LINK_NOTES[location_type]}</p>
       ) : (
         <FormField label="Details" hint="Link, address, or instructions shown to booker.">

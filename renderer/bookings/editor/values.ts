@@ -9,7 +9,7 @@ import type {
   MeetingTypeFields,
 } from "../../../domain/api/calendar.ts";
 import {
-  makesOwnLink,
+  createsLink,
   validateDateOverrides,
   validateExtraHours,
   validateIntakeQuestions,
@@ -111,7 +111,7 @@ export function fieldsOf(values: EditorValues): MeetingTypeFields {
     description: fields.description.trim() || null,
     duration_min: customLength === null ? duration_min : parseLength(customLength, duration_min),
     location_type,
-    location: makesOwnLink(location_type) ? null : fields.location.trim() || null,
+    location: createsLink(location_type) ? null : fields.location.trim() || null,
     intake_questions: fields.intake_questions.map((question) => ({
       ...question,
       label: question.label.trim(),

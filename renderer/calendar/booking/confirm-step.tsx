@@ -1,6 +1,6 @@
 /** Shows the meeting before it is booked, and warns of overlaps. */
 import type { BookingConflict } from "../../../domain/api/calendar.ts";
-import { MEETING_LOCATIONS, makesOwnLink } from "../../../domain/meetings.ts";
+import { createsLink, MEETING_LOCATIONS } from "../../../domain/meetings.ts";
 import { hoursDiffer, zoneInWords } from "../../../domain/zones.ts";
 import { clockTime } from "../../tasks/index.ts";
 import { dateInWords } from "../../ui/dates.ts";
@@ -24,7 +24,7 @@ const MOMENT = {
 
 export function ConfirmStep({ plan, conflicts, sendsMail }: ConfirmStepProps) {
   const { type, start, locationType, location, contact, person } = plan;
-  const place = !makesOwnLink(locationType) && location.trim();
+  const place = !createsLink(locationType) && location.trim();
   const zone = zoneOf(type);
   const hasOtherZone = hoursDiffer(zone, zoneOf(null), Temporal.Now.instant());
   const facts = [

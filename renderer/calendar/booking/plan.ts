@@ -1,6 +1,6 @@
 /** The user's choices so far for the meeting to book. */
 import type { BookingFields, MeetingLocation, MeetingType } from "../../../domain/api/calendar.ts";
-import { makesOwnLink } from "../../../domain/meetings.ts";
+import { createsLink } from "../../../domain/meetings.ts";
 import { dateKeyInZone, zonedTimeToInstant } from "../../../domain/zones.ts";
 import { formatLocalTime } from "../../ui/durations.ts";
 
@@ -89,6 +89,6 @@ export function bookingFields(plan: BookingPlan, allowOverlap: boolean): Booking
         }),
     allow_overlap: allowOverlap,
     location_type: locationType,
-    location: makesOwnLink(locationType) ? "" : location.trim(),
+    location: createsLink(locationType) ? "" : location.trim(),
   };
 }

@@ -2,7 +2,7 @@ import { Building2, Handshake, UsersRound } from "lucide-react";
 import { useState } from "react";
 import type { CustomField } from "../../../bridge/contract/tags.ts";
 import type { FieldEntity } from "../../../domain/api/tags.ts";
-import { renamedChoices } from "../../../domain/choices.ts";
+import { findRenamedChoices } from "../../../domain/choices.ts";
 import { apiClient } from "../../api/client.ts";
 import { confirmDelete } from "../../records/confirm-delete.ts";
 import { fieldOptions } from "../../records/filter/model.ts";
@@ -115,7 +115,7 @@ function CustomFieldGroup(props: CustomFieldGroupProps) {
                 onClose={() => onEdit(null)}
                 onDelete={() => remove(field)}
                 onSave={async (save, options) => {
-                  const renamed = renamedChoices(fieldOptions(field), options);
+                  const renamed = findRenamedChoices(fieldOptions(field), options);
                   const follows = await askToUpdateRecords(field, renamed);
                   return change(
                     () =>

@@ -1,7 +1,7 @@
 /** One new message is kept with its recipient until it is sent, even if the program crashes. */
 import { useEffect, useState } from "react";
 import {
-  fillAhead,
+  fillIfSafe,
   fillTemplateVariables,
   templateContactOf,
 } from "../../../domain/placeholders.ts";
@@ -53,7 +53,7 @@ export function useNewText(initialContactId?: string) {
   const templateRecipient = {
     id: recipient?.id ?? null,
     name: contactFullName(recipient ?? {}),
-    fill: (text: Pick<TextDraft, "body">) => ({ body: fillAhead(text.body, values, options) }),
+    fill: (text: Pick<TextDraft, "body">) => ({ body: fillIfSafe(text.body, values, options) }),
   };
   const refilled = draft.filled && refill(draft.filled, { body }, templateRecipient);
   useEffect(() => {

@@ -1,6 +1,6 @@
 import { type KeyboardEvent, useEffect, useRef, useState } from "react";
 import type { SmsThread } from "../../../bridge/contract/texts.ts";
-import { fillAhead, fillTemplateVariables } from "../../../domain/placeholders.ts";
+import { fillIfSafe, fillTemplateVariables } from "../../../domain/placeholders.ts";
 import { apiClient } from "../../api/client.ts";
 import { SetupNotice } from "../../dashboard/index.ts";
 import { FromNumberPicker } from "../../records/messages/from-number.tsx";
@@ -151,7 +151,7 @@ function WriteBox({ thread, version, ownId, autoFocus, onSent }: WriteBoxProps) 
           disabled={isSending}
           onChoose={async ({ body }) => {
             // Without a contact, the placeholders stay until the message is sent.
-            typeOver(area.current, contactId ? await fillFields(body, fillAhead) : body);
+            typeOver(area.current, contactId ? await fillFields(body, fillIfSafe) : body);
             area.current?.focus();
           }}
         />

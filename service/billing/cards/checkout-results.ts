@@ -1,6 +1,6 @@
 /** Stores the outcome of a payment page, and records the money on its invoice or quote. */
 import { moneyValue } from "../../../domain/money.ts";
-import { priced } from "../../../domain/papers.ts";
+import { withCurrency } from "../../../domain/papers.ts";
 import { dateKeyInZone } from "../../../domain/zones.ts";
 import type { Checkout } from "../../ground/providers/stripe.ts";
 import { accountZone } from "../../ground/settings/zone.ts";
@@ -123,7 +123,7 @@ function createRefundTask(
   what: string,
 ): void {
   const { customer, currency } = document;
-  const amount = priced({ currency }, moneyValue(minor, currency));
+  const amount = withCurrency({ currency }, moneyValue(minor, currency));
   createOwnerTask(tx, document, {
     title: `Give ${amount} back, or settle it with ${customer.name}`,
     description: `${customer.name} paid ${amount} by card on ${what}. Refund it ${"due_date" in document ? "from the invoice's payments" : "in Stripe"}.`,

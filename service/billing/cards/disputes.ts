@@ -3,7 +3,7 @@
  * refuses refunds meanwhile.
  */
 import { currencyDigits, moneyValue } from "../../../domain/money.ts";
-import { priced } from "../../../domain/papers.ts";
+import { withCurrency } from "../../../domain/papers.ts";
 import { dateKeyInZone } from "../../../domain/zones.ts";
 import { type Dispute, fromStripeAmount } from "../../ground/providers/stripe.ts";
 import { accountZone } from "../../ground/settings/zone.ts";
@@ -29,7 +29,7 @@ export function handleDispute(tx: Tx, intent: string, dispute: Dispute): void {
   const document = invoice_id ? invoiceById(tx, invoice_id) : quoteById(tx, quote_id ?? "");
   const { number, customer } = document;
   const minor = fromStripeAmount(amount, currency, currencyDigits(currency));
-  const disputedAmount = priced({ currency }, moneyValue(minor, currency));
+  const disputedAmount = withCurrency({ currency }, moneyValue(minor, currency));
   const lastDay = answerBy && dateKeyInZone(answerBy * 1_000, accountZone(tx));
   createOwnerTask(tx, document, {
     title: `Answer the dispute of ${disputedAmount} with ${customer.name} in Stripe`,

@@ -1,6 +1,6 @@
 /** Says what can be paid by card: the balance of an invoice, or the deposit of a quote. */
 import { currencyDigits, moneyValue } from "../../../domain/money.ts";
-import { priced } from "../../../domain/papers.ts";
+import { withCurrency } from "../../../domain/papers.ts";
 import { toStripeAmount } from "../../ground/providers/stripe.ts";
 import type { Account, Tx } from "../../ground/store/account.ts";
 import type { Db } from "../../ground/store/sqlite.ts";
@@ -36,7 +36,7 @@ export function cardProblem(db: Db, minor: number, currency: string): string | n
     return "The deposit is paid by card. Connect Stripe under Settings → Invoicing first, or ask for none.";
   }
   return toStripeAmount(minor, currency, currencyDigits(currency)) === null
-    ? `The deposit is paid by card, and Stripe can't charge exactly ${priced({ currency }, moneyValue(minor, currency))}. Ask for one that ends in 0.`
+    ? `The deposit is paid by card, and Stripe can't charge exactly ${withCurrency({ currency }, moneyValue(minor, currency))}. Ask for one that ends in 0.`
     : null;
 }
 

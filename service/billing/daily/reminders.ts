@@ -1,7 +1,7 @@
 /** Reminds customers of unpaid invoices: once for each step that the user has chosen, and at most once a day. */
 import { DAY_MS } from "../../../domain/durations.ts";
 import { addDays } from "../../../domain/invoices.ts";
-import { priced } from "../../../domain/papers.ts";
+import { withCurrency } from "../../../domain/papers.ts";
 import { dateKeyInZone, zonedTimeToInstant } from "../../../domain/zones.ts";
 import { Refusal } from "../../ground/refusal.ts";
 import type { Service } from "../../ground/service.ts";
@@ -100,7 +100,7 @@ async function sendReminder(
   const invoice = loadInvoice(account, id);
   const late = Temporal.PlainDate.from(invoice.due_date).until(accountDay(account)).days;
   const by = { kind: "schedule", id: "reminders", name: "Payment reminders" } as const;
-  const owed = priced(invoice, invoice.balance);
+  const owed = withCurrency(invoice, invoice.balance);
   const when = `${late > 0 ? "was" : "is"} due on ${spelledDate(invoice.due_date)}`;
   const today = accountDay(account);
   const midnight = new Date(zonedTimeToInstant(today, "00:00", accountZone(account))).toISOString();

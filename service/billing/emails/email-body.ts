@@ -1,6 +1,6 @@
 /** Builds the email that brings a document: the user's message, and below it the document's content. */
 import { html } from "hono/html";
-import { type Paper, timesOf } from "../../../domain/paper.ts";
+import { type Paper, quantityLabel } from "../../../domain/paper.ts";
 import { asSentence } from "../../../domain/text.ts";
 
 interface EmailContent {
@@ -49,7 +49,7 @@ export async function emailBody({ message, paper, link }: EmailContent) {
       <tr><td colspan="2" style="${cell(`${LINE};font-weight:600;font-size:16px`)}">${title}</td></tr>
       ${shownLines.map((line) => {
         const { name, about, discount, amount } = line;
-        const small = [timesOf(line), about, discount].filter(Boolean);
+        const small = [quantityLabel(line), about, discount].filter(Boolean);
         return html`<tr>
         <td style="${cell(LINE)}">${name}${
           small.length > 0 &&

@@ -1,5 +1,5 @@
 /** Emails receipts for payments. Each has a number of its own, and is sent once. */
-import { priced } from "../../../domain/papers.ts";
+import { withCurrency } from "../../../domain/papers.ts";
 import { waitUntilSent } from "../../email/sending.ts";
 import { type JobHandler, schedule } from "../../ground/jobs/jobs.ts";
 import { Refusal } from "../../ground/refusal.ts";
@@ -81,7 +81,7 @@ async function writeReceipt(
   const amount = paper.sums[0]?.amount ?? "";
   const balanceText =
     invoice.balance.minor > 0
-      ? `${priced(invoice, invoice.balance)} is still open.`
+      ? `${withCurrency(invoice, invoice.balance)} is still open.`
       : "Nothing is left to pay.";
   const { write } = await prepareEmail(service, account, {
     brought: { document: "invoice", id: invoice_id, kind: "receipt" },

@@ -5,7 +5,7 @@ import {
   fillInvoiceEmail,
 } from "../../../domain/invoice-email.ts";
 import { moneyValue } from "../../../domain/money.ts";
-import { priced } from "../../../domain/papers.ts";
+import { withCurrency } from "../../../domain/papers.ts";
 import type { Account, Tx } from "../../ground/store/account.ts";
 import { creditNoteById } from "../credit-notes.ts";
 import { loadInvoice, receivedFor } from "../invoices.ts";
@@ -85,7 +85,7 @@ function templateFor(
         ...commonValues(invoice),
         subject: (isReviewed && email_subject) || settled.subject,
         message: (isReviewed && email_message) || settled.message,
-        amount: priced(invoice, invoice.total),
+        amount: withCurrency(invoice, invoice.total),
         due: null,
       };
     }
@@ -93,7 +93,7 @@ function templateFor(
       ...commonValues(invoice),
       subject: email_subject ?? DEFAULT_INVOICE_EMAIL_SUBJECT,
       message: email_message ?? DEFAULT_INVOICE_EMAIL_MESSAGE,
-      amount: priced(invoice, invoice.balance),
+      amount: withCurrency(invoice, invoice.balance),
       due: spelledDate(invoice.due_date),
     };
   }
@@ -103,7 +103,7 @@ function templateFor(
       ...commonValues(quote),
       subject: QUOTE_SUBJECT,
       message: QUOTE_MESSAGE,
-      amount: priced(quote, quote.total),
+      amount: withCurrency(quote, quote.total),
       due: spelledDate(quote.valid_until),
     };
   }
@@ -113,7 +113,7 @@ function templateFor(
     subject: CREDIT_SUBJECT,
     message: CREDIT_MESSAGE,
     number: note.number,
-    amount: priced(note, moneyValue(note.total_minor, note.currency)),
+    amount: withCurrency(note, moneyValue(note.total_minor, note.currency)),
     due: null,
   };
 }

@@ -1,6 +1,6 @@
 /** The counter: the part below an invoice or quote where the customer pays or answers. */
 import { html } from "hono/html";
-import { priced } from "../../../domain/papers.ts";
+import { withCurrency } from "../../../domain/papers.ts";
 import { asSentence } from "../../../domain/text.ts";
 import { closingLine } from "../../ground/guests/paper-page.ts";
 import { contactLine } from "../../ground/guests/shop-contact.ts";
@@ -37,12 +37,12 @@ export function invoiceCounter(account: Account, id: string, address: string): C
   if (payableByCard(account, { invoice_id: id }) === 0) {
     const how =
       payment_instructions ??
-      contactLine(business, `how to pay ${priced(invoice, invoice.balance)}`);
+      contactLine(business, `how to pay ${withCurrency(invoice, invoice.balance)}`);
     return { content: html`<p><strong>How to pay</strong>\n${how}</p>`, showsHowToPay: true };
   }
   return {
     content: html`<p>${asSentence(`Your card payment goes straight to ${name}`)}</p>
-      <form method="post" action="${address}/pay"><button class="main">Pay ${priced(invoice, invoice.balance)}</button></form>`,
+      <form method="post" action="${address}/pay"><button class="main">Pay ${withCurrency(invoice, invoice.balance)}</button></form>`,
   };
 }
 
@@ -53,7 +53,9 @@ export function quoteCounter(account: Account, id: string, address: string): Cou
   const { effective_status: status, valid_until, accepted_by_name, deposit_paid } = quote;
   const accepted = asSentence(accepted_by_name ? `Accepted by ${accepted_by_name}` : "Accepted");
   const paid =
-    deposit_paid.minor > 0 ? ` The deposit of ${priced(quote, deposit_paid)} has arrived.` : "";
+    deposit_paid.minor > 0
+      ? ` The deposit of ${withCurrency(quote, deposit_paid)} has arrived.`
+      : "";
   const closed = {
     accepted: closingLine("good", `${accepted}${paid} Thank you.`),
     declined: closingLine("over", "This quote was declined."),
@@ -68,7 +70,7 @@ export function quoteCounter(account: Account, id: string, address: string): Cou
   const isWaiting = row.status === "open" && isBeingChecked(account, { quote_id: id });
   if (isWaiting) return { content: BEING_CHECKED };
   if (status !== "open") return { content: closed[status] };
-  const deposit = priced(quote, quote.deposit);
+  const deposit = withCurrency(quote, quote.deposit);
   const price = quote.deposit.minor > 0 ? ` and pay ${deposit}` : "";
   const isPayable = !price || payableByCard(account, { quote_id: id }) > 0;
   const accepting = isPayable

@@ -1,5 +1,5 @@
 import { html } from "hono/html";
-import { type Paper, type PaperLine, timesOf } from "../../../domain/paper.ts";
+import { type Paper, type PaperLine, quantityLabel } from "../../../domain/paper.ts";
 
 export const drawPaper = (
   { kind, number, mark, customer, dates, lines, sums, remarks, footnotes }: Paper,
@@ -39,7 +39,7 @@ function drawLine(line: PaperLine) {
     </tr>`;
   }
   // On phones, quantity and price are below the name.
-  const times = timesOf(line);
+  const times = quantityLabel(line);
   const details = [
     times && html`<span class="times">${times}</span>`,
     about && html`<span>${about}</span>`,

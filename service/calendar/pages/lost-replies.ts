@@ -1,6 +1,6 @@
 /** Bookings whose replies were lost on the way to the guest. They may have been made, so the next booking replaces them. */
 import type { MeetingType } from "../../../domain/api/calendar.ts";
-import { foldText, plainName } from "../../../domain/text.ts";
+import { cleanName, foldText } from "../../../domain/text.ts";
 import { Refusal, refuse } from "../../ground/refusal.ts";
 import type { Tx } from "../../ground/store/account.ts";
 import { replyTo, runOnce } from "../../ground/store/once.ts";
@@ -52,7 +52,7 @@ export function replaceLost(
   }
 }
 
-const keyOf = (name: string): string => foldText(plainName(name));
+const keyOf = (name: string): string => foldText(cleanName(name));
 
 function comingBookingBy(tx: Tx, request: string): Booking | undefined {
   const reply = replyTo(tx, requestKey(request));

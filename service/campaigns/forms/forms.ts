@@ -6,7 +6,7 @@ import {
   type LeadFormRow,
   MAX_SUBMISSIONS,
 } from "../../../domain/api/campaigns/forms.ts";
-import { withKeys } from "../../../domain/lead-forms.ts";
+import { withUniqueKeys } from "../../../domain/lead-forms.ts";
 import { contactName } from "../../../domain/rows/sql.ts";
 import { idIn, privateToken } from "../../ground/guests/private-links.ts";
 import { siteAddress } from "../../ground/guests/shop.ts";
@@ -103,7 +103,7 @@ export function deleteForm(tx: Tx, id: string): void {
 function columnsOf({ fields, tags, style, status_id, ...form }: Partial<LeadFormFields>) {
   const columns = {
     ...form,
-    fields: fields && JSON.stringify(withKeys(fields)),
+    fields: fields && JSON.stringify(withUniqueKeys(fields)),
     tags: tags && JSON.stringify(tags),
     style: style && JSON.stringify(style),
     status_id: status_id === "" ? null : status_id,

@@ -9,7 +9,7 @@ import {
   type LeadFormFields,
   type SubmissionsReply,
 } from "../../../domain/api/campaigns/forms.ts";
-import { withKeys } from "../../../domain/lead-forms.ts";
+import { withUniqueKeys } from "../../../domain/lead-forms.ts";
 import { shopOf } from "../../billing/shop.ts";
 import type { App } from "../../ground/area.ts";
 import { color, name, readBody, text } from "../../ground/http/read.ts";
@@ -121,7 +121,7 @@ export function formRoutes(app: App, service: Service): void {
     const written = await readBody(c, draft);
     const { account } = c.var;
     const shown = { ...formById(account, c.req.param("id")), ...written };
-    const fields = withKeys(shown.fields);
+    const fields = withUniqueKeys(shown.fields);
     const html = await previewOf({ ...shown, fields }, shopOf(service, account));
     return c.json({ html } satisfies FormPreview);
   });

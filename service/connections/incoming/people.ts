@@ -1,7 +1,7 @@
 /** Finds the contact that a post is about, and reads the person's name. */
 import { emailsIn } from "../../../domain/import/contacts.ts";
 import { canBeSamePerson, namePartsOf, withoutExtensions } from "../../../domain/import/people.ts";
-import { foldText, plainName } from "../../../domain/text.ts";
+import { cleanName, foldText } from "../../../domain/text.ts";
 import { contactWith } from "../../email/partner.ts";
 import { accountCountry } from "../../ground/settings/country.ts";
 import type { Tx } from "../../ground/store/account.ts";
@@ -67,7 +67,7 @@ type Name = { first_name?: string; last_name?: string };
 
 function nameIn(fields: Fields, known?: StoredName): Name {
   const [first, last, whole] = [fields.first_name, fields.last_name, fields.name].map(
-    (name) => plainName(textOf(name) ?? "") || undefined,
+    (name) => cleanName(textOf(name) ?? "") || undefined,
   );
   const given = first ?? whole;
   if (last) return { ...(given && { first_name: given }), last_name: last };

@@ -1,7 +1,7 @@
 /** Sends the account's events to webhooks. */
 import { randomUUID } from "node:crypto";
 import { type RecordEvent, WEBHOOK_EVENTS } from "../../../domain/events.ts";
-import { formatMoneyMinor, minorOfValue } from "../../../domain/money.ts";
+import { dealValueToMinor, formatMoneyMinor } from "../../../domain/money.ts";
 import { type ActionName, act } from "../../actions.ts";
 import { ownCurrency } from "../../billing/settings.ts";
 import { causesBy, type EventOf, listen } from "../../ground/jobs/events.ts";
@@ -56,7 +56,7 @@ function chatLine(db: Db, event: RecordEvent, data: Record<string, unknown>): st
   const currency = ownCurrency(db);
   const amount =
     typeof value === "number" && value > 0
-      ? formatMoneyMinor(minorOfValue(value, currency), currency)
+      ? formatMoneyMinor(dealValueToMinor(value, currency), currency)
       : undefined;
   const details = [name, whom, amount].filter(Boolean).join(", ").slice(0, 500);
   return `${words.charAt(0).toUpperCase()}${words.slice(1)}${details && `: ${details}`}`;

@@ -1,7 +1,7 @@
 /** The endpoints of the call log. */
 import { z } from "zod";
 import type { CallsPage } from "../../../domain/api/phone/calls.ts";
-import { dialledAtHome, searchedDigits } from "../../../domain/phone.ts";
+import { digitsAfterCountryCode, searchedDigits } from "../../../domain/phone.ts";
 import { CONTACTS_WITH_TEXT } from "../../../domain/rows/contacts.ts";
 import { foldText } from "../../../domain/text.ts";
 import { deleteAgentCall } from "../../frontdesk/calls/settle.ts";
@@ -114,7 +114,7 @@ function searchCondition(typed: string): [condition: string, ...args: string[]] 
   const digits = searchedDigits(typed);
   const isNumber = digits.length > 2 && !/\p{L}/u.test(typed);
   if (isNumber) {
-    const home = dialledAtHome(typed);
+    const home = digitsAfterCountryCode(typed);
     const inNumber = (column: string) =>
       `instr(${column}, ?) OR instr(${column}, ?) BETWEEN 3 AND 5`;
     const sql = `(${inNumber("c.from_number")} OR ${inNumber("c.to_number")})`;
