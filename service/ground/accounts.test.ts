@@ -32,7 +32,7 @@ test.each([
   ["empty", (path: string) => writeFileSync(path, "")],
   ["damaged", (path: string) => writeFileSync(path, "no database at all".repeat(100))],
 ])(
-  "an account file that is %s is told, not replaced, and work goes on once it is back",
+  "if an account's file is %s, the user is told, and can continue once it is restored",
   async (_, harm) => {
     const service = testService();
     const client = await service.signUp("maya@shop.test");
@@ -60,7 +60,7 @@ test.each([
   },
 );
 
-test("a disk that can't be written is told", async () => {
+test("the user is told if the disk can't be written", async () => {
   const log = vi.spyOn(console, "error").mockImplementation(() => {});
   onTestFinished(() => log.mockRestore());
   const tests = testService();
@@ -80,7 +80,7 @@ test("a disk that can't be written is told", async () => {
   expect((await other.call("POST", "/contacts", { first_name: "Ana" })).body).toEqual(told);
 });
 
-test("a missing list of accounts is told, and none is created in its place", async () => {
+test("if the directory is missing, the service doesn't start and creates no new one", async () => {
   const service = testService();
   await service.signUp("maya@shop.test");
   const path = join(service.service.dataDir, "directory.db");
@@ -94,7 +94,7 @@ test("a missing list of accounts is told, and none is created in its place", asy
   expect((await service.call("POST", "/login", signIn)).status).toBe(200);
 });
 
-test("a folder that was open to other users is closed", async () => {
+test("other users of the computer can't read the data folder", async () => {
   const service = testService();
   const { account } = await service.signUp();
   const { dataDir } = service.service;
@@ -119,7 +119,7 @@ function manyAccounts(options: Partial<AccountsOptions> = {}) {
   return accounts;
 }
 
-test("many accounts share a few open files, also in the middle of their requests", () => {
+test("many accounts work with only a few open files", () => {
   const accounts = manyAccounts({ mostOpen: 3 });
   const ids = Array.from({ length: 8 }, (_, i) => `a${i}`);
   const held = ids.map((id) => {
@@ -138,7 +138,7 @@ test("many accounts share a few open files, also in the middle of their requests
   }
 });
 
-test("damage that hides records is found, told with a way back, and not made worse", async () => {
+test("damage that hides records is found, the error says how to recover, and nothing more is written", async () => {
   const log = vi.spyOn(console, "error").mockImplementation(() => {});
   onTestFinished(() => log.mockRestore());
   const accounts = manyAccounts({ inspectAfter: 0 });
@@ -167,7 +167,7 @@ test("damage that hides records is found, told with a way back, and not made wor
   expect(account.all("SELECT id FROM contacts").length).toBeGreaterThan(490);
 });
 
-test("an update that fails names itself and the account, changes nothing and holds up no other", () => {
+test("a failed update changes nothing, names its account, and doesn't affect others", () => {
   const log = vi.spyOn(console, "error").mockImplementation(() => {});
   onTestFinished(() => log.mockRestore());
   const folder = mkdtempSync(join(tmpdir(), "halvery-accounts-"));
@@ -186,14 +186,14 @@ test("an update that fails names itself and the account, changes nothing and hol
 });
 
 test.each([
-  ["leaves the damaged table alone", "CREATE TABLE more (name TEXT)", undefined],
+  ["doesn't use the damaged table", "CREATE TABLE more (name TEXT)", undefined],
   [
     "changes the damaged table",
     "UPDATE contacts SET city = 'Porto'",
     /version that you had before/,
   ],
 ])(
-  "an account with a damaged page is opened by an update that %s, or said how to go on",
+  "an update that %s opens the account, or says how to recover",
   (_, run, told) => {
     for (const way of ["warn", "error"] as const) {
       const log = vi.spyOn(console, way).mockImplementation(() => {});
@@ -219,7 +219,7 @@ test.each([
   },
 );
 
-test("damage in one account is nothing to those who need its place", () => {
+test("a damaged account doesn't affect the one that replaces it in memory", () => {
   const log = vi.spyOn(console, "error").mockImplementation(() => {});
   onTestFinished(() => log.mockRestore());
   const accounts = manyAccounts({ mostOpen: 1 });
@@ -232,7 +232,7 @@ test("damage in one account is nothing to those who need its place", () => {
   expect(accounts.get("ben").all("SELECT id FROM contacts")).toEqual([]);
 });
 
-test("after a restart only those are opened that have something to do, or have changed", async () => {
+test("after a restart, only accounts with due jobs or changed files are opened", async () => {
   const tests = testService();
   const clients = await Promise.all(["idle", "due", "back"].map(() => tests.signUp()));
   const [idle, due, back] = clients.map(({ account }) => account.id);
@@ -250,7 +250,7 @@ test("after a restart only those are opened that have something to do, or have c
   expect([idle, due, back].map(isOpen)).toEqual([false, true, true]);
 });
 
-test("what falls due while another process writes in the account begins right after that", async () => {
+test("a job that is due while another process writes starts right afterwards", async () => {
   const tests = testService();
   const { account } = await tests.signUp();
   await tests.service.tick();

@@ -6,7 +6,7 @@ import { OWN } from "../phone/testing.ts";
 
 const closing = { password: "correct horse", confirm: "DELETE" };
 
-test("a deleted account's receptionist goes once her company answers again, and nothing else is kept", async () => {
+test("the receptionist of a deleted account is removed as soon as the provider can be reached, and nothing else is kept", async () => {
   const { service, client, twilio, elevenLabs, pass } = await deskShop();
   const { account } = client;
   await client.call("POST", "/contacts", { first_name: "Ada" });
@@ -35,7 +35,7 @@ test("a deleted account's receptionist goes once her company answers again, and 
   expect(service.service.directory.all("SELECT * FROM leaving_accounts")).toEqual([]);
 });
 
-test("after a month the login is forgotten, too", async () => {
+test("the provider's login is deleted after a month", async () => {
   const { service, client, elevenLabs, pass } = await deskShop();
   elevenLabs.state = "away";
   await client.call("POST", "/me/delete-account", closing);

@@ -6,7 +6,7 @@ import { setTimeout as pause } from "node:timers/promises";
 import { expect, onTestFinished, test } from "vitest";
 import { startHttpServer } from "./http-server.ts";
 
-test("who asks and never reads the answer is left, who waits for long work isn't", async () => {
+test("clients that don't read their reply are disconnected, but not those that wait for one", async () => {
   const dataDir = mkdtempSync(join(tmpdir(), "halvery-listen-"));
   const answer = async ({ url }: Request) => {
     if (url.endsWith("/long")) await pause(1_500);

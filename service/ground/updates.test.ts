@@ -31,7 +31,7 @@ const answerFor = (client: Client | undefined) =>
 const FIRST = "SELECT title FROM deals";
 const DEALS = [{ title: "Bakery counter" }];
 
-test("accounts get their tables before they are asked for, and whoever comes first doesn't wait for them all", async () => {
+test("accounts are updated in advance, and the first user doesn't wait for all of them", async () => {
   const { tests, clients, paths } = await oldAccounts(3);
   const [ana, ben] = clients;
   expect(paths.map((path) => isUpToDate(path, steps))).toEqual([false, false, false]);
@@ -56,7 +56,7 @@ test.each([
   ["a page by its name", () => "/book/ana/call", undefined, 404],
   ["a sign-in", () => "/login", login, 200],
 ])(
-  "%s has an account updated beside the process that answers everybody",
+  "%s waits for the account's update in another process",
   async (_, path, body, status) => {
     const { tests, clients } = await oldAccounts(1);
     const { directory, updates } = tests.service;
@@ -78,7 +78,7 @@ test.each([
   },
 );
 
-test("what a user sends goes out while all other accounts are still being updated", async () => {
+test("a user's jobs run while other accounts are still being updated", async () => {
   const { tests, clients } = await oldAccounts(2);
   const own = await tests.signUp();
   vi.spyOn(tests.service.updates as Updates, "finished").mockReturnValue(new Promise(() => {}));
@@ -90,7 +90,7 @@ test("what a user sends goes out while all other accounts are still being update
   expect(clients.map(({ account }) => account.isOpen)).toEqual([false, false]);
 });
 
-test("who asks during a long update is told of it after some seconds, and can still sign out", async () => {
+test("during a long update, the user is told after some seconds, and can still sign out", async () => {
   const { tests, clients, paths } = await oldAccounts(1);
   const [ana] = clients;
   // The update waits while somebody else writes.
@@ -109,7 +109,7 @@ test("who asks during a long update is told of it after some seconds, and can st
   expect(ana?.account.all(FIRST)).toEqual(DEALS);
 });
 
-test("an update that was cut off leaves the account whole, and one that fails is told and can be closed", async () => {
+test("an interrupted update does no harm, and an account whose update fails can still be deleted", async () => {
   const log = vi.spyOn(console, "error").mockImplementation(() => {});
   onTestFinished(() => log.mockRestore());
   const { tests, clients, paths } = await oldAccounts(2);

@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import { billingAccount } from "../../billing/testing.ts";
 
-test("a link that is nearly right leads to its page, and no guest reads program text", async () => {
+test("a nearly right link leads to its page, and guests never see JSON", async () => {
   const { service, call, quoted, link } = await billingAccount();
   const path = await link("quotes", (await quoted()).id);
   const open = async (address: string, headers = {}) => {

@@ -2,7 +2,7 @@ import { setTimeout as pause } from "node:timers/promises";
 import { expect, test } from "vitest";
 import { inGuestsTurn } from "./turns.ts";
 
-test("however many guests ask from wherever, their shop's owner and other shops' guests have room", async () => {
+test("many guests of one shop don't block its owner or guests of other shops", async () => {
   let [underWay, most, answered] = [0, 0, 0];
   const flood = Array.from({ length: 100 }, (_, at) =>
     inGuestsTurn({ id: "joinery" }, `caller ${at}`, async () => {

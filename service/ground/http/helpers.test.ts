@@ -22,7 +22,7 @@ async function fill(account: Account): Promise<void> {
   await untilShortened(account.path);
 }
 
-test("who sends or fetches without end keeps nobody from importing", async () => {
+test("endless uploads and downloads don't block other users' imports", async () => {
   const tests = testService({ ownComputer: false });
   const maya = await tests.signUp();
   for (let i = 0; i < 9; i++) {
@@ -41,7 +41,7 @@ test("who sends or fetches without end keeps nobody from importing", async () =>
   expect(maya.account.all("SELECT first_name FROM contacts")).toEqual([{ first_name: "Ana" }]);
 });
 
-test("a backup whose user has left before it began isn't kept", async () => {
+test("a backup is dropped if the user has disconnected before it began", async () => {
   const { signUp, service } = testService();
   const { token, account } = await signUp();
   await fill(account);
@@ -58,7 +58,7 @@ test("a backup whose user has left before it began isn't kept", async () => {
   expect(asked.res?.complete).not.toBe(true);
 });
 
-test("a helper answers nobody but its service, whose clock it has", async () => {
+test("a helper replies only to its service, and uses the service's clock", async () => {
   const { signUp } = testService();
   const { token, account, call } = await signUp();
   await fill(account);
@@ -70,7 +70,7 @@ test("a helper answers nobody but its service, whose clock it has", async () => 
 
 const isLinux = process.platform === "linux";
 test.runIf(isLinux)(
-  "imports given up at any point leave nothing open, nor a place taken",
+  "a cancelled import leaves no open file and doesn't count against the limit",
   async () => {
     const { signUp, service } = testService({ ownComputer: false });
     const { token, call } = await signUp();

@@ -17,14 +17,14 @@ test.each([
 });
 
 test.each(["/signup", "/book/manage/anything"])(
-  "a stranger sends only so much to %s",
+  "requests to %s without a sign-in have a size limit",
   async (path) => {
     const { call } = testService();
     expect((await call("POST", path, { name: "x".repeat(200_000) })).status).toBe(413);
   },
 );
 
-test("a stranger's form of endless fields isn't read", async () => {
+test("a form with too many fields is refused", async () => {
   const { service } = testService();
   const body = new URLSearchParams("a&".repeat(2_000));
   const request = new Request("http://service/twilio/somebody/calls", { method: "POST", body });
@@ -50,7 +50,7 @@ function unfinished(many: number, size: number, send: (body: ReadableStream) => 
   };
 }
 
-test("uploads that are never ended fill no memory, and others still send theirs", async () => {
+test("unfinished uploads are limited, and other users can still upload", async () => {
   const { service, signUp } = testService();
   const [greedy, other] = [await signUp(), await signUp()];
   const post = (path: string, headers: Record<string, string>, body: RequestInit["body"]) =>
@@ -79,7 +79,7 @@ test("uploads that are never ended fill no memory, and others still send theirs"
   await forms.end();
 });
 
-test("what a stranger never ends is given up", async () => {
+test("an unfinished request without a sign-in ends after two minutes", async () => {
   vi.useFakeTimers({ toFake: ["setTimeout"] });
   onTestFinished(() => void vi.useRealTimers());
   const { service } = testService();
@@ -106,7 +106,7 @@ test.each([
   ],
   // All desktops send this field.
   ["/import/contacts", { custom_name: "A file", rows: [], batch: { last: true } }, undefined],
-])("of what is sent to %s, a field that nobody knows is named", async (path, sent, field) => {
+])("an unknown field sent to %s is named in the error", async (path, sent, field) => {
   const { call } = await testService().signUp();
   expect((await call("POST", path, sent)).body.field).toBe(field);
 });

@@ -10,7 +10,7 @@ vi.mock("node:fs/promises", async (original) => ({
   statfs: async () => ({ bavail: 2 ** 18, bsize: 2 ** 12 }),
 }));
 
-test("on a disk that is nearly full, small requests are taken in and large ones aren't", async () => {
+test("if the disk is nearly full, only small requests are accepted", async () => {
   const folder = mkdtempSync(join(tmpdir(), "halvery-received-"));
   onTestFinished(() => rmSync(folder, { recursive: true }));
   const megabyte = new Uint8Array(2 ** 20);

@@ -5,7 +5,7 @@ import { insert } from "../store/account.ts";
 
 const sql = "/internal/desktop-sql";
 
-test("reads and writes what the areas have opened, and binds whole numbers as such", async () => {
+test("SQL can use the tables that areas have opened, and whole numbers stay whole", async () => {
   const client = await testService().signUp();
   const userId = client.account.id;
   const written = await client.call("POST", sql, {
@@ -51,7 +51,7 @@ test.each([
   expect({ status, error: body.error }).toEqual({ status: 400, error: "SQL_REFUSED" });
 });
 
-test("a batch is stored whole or not at all", async () => {
+test("a batch is saved completely or not at all", async () => {
   const client = await testService().signUp();
   const add = (id: string) => ({
     sql: "INSERT INTO settings (id, user_id, key, created_at, updated_at) VALUES (?, 'u', ?, '', '')",
@@ -62,7 +62,7 @@ test("a batch is stored whole or not at all", async () => {
   expect(client.account.all("SELECT id FROM settings WHERE id IN ('a', 'b')")).toEqual([]);
 });
 
-test("each long list shows what was written before it, also beside one that is still read", async () => {
+test("a long list contains all earlier writes, even while another list is still being read", async () => {
   const { account } = await testService().signUp();
   const sql = "SELECT json_quote(key) FROM settings ORDER BY key";
   const add = (key: string) => account.write((tx) => insert(tx, "settings", { key }));
@@ -79,7 +79,7 @@ test("each long list shows what was written before it, also beside one that is s
   expect(before).not.toContain('"b"');
 });
 
-test("after a write that met another process's, what that one has written is seen", async () => {
+test("after waiting for another process, a request sees what that process has written", async () => {
   const { account } = await testService().signUp();
   const { raw } = account.connection;
   const other = new DatabaseSync(account.path);

@@ -16,7 +16,7 @@ async function sharedService() {
   return { maya: await signUp(), stranger: await signUp() };
 }
 
-test("a worker answers as the service itself would", async () => {
+test("a worker returns the same as the service itself", async () => {
   const { maya } = await sharedService();
   const notes = "é".repeat(1_000);
   maya.account.write((tx) => {
@@ -34,7 +34,7 @@ test("a worker answers as the service itself would", async () => {
   });
 });
 
-test("endless statements end, and hold up nobody else meanwhile", async () => {
+test("endless SQL is stopped, and doesn't block other accounts", async () => {
   const { maya, stranger } = await sharedService();
   const args = [NUMBERS];
   await maya.sql("SELECT 1");

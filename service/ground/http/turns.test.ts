@@ -2,7 +2,7 @@ import { setTimeout as pause } from "node:timers/promises";
 import { expect, test } from "vitest";
 import { limitPerCaller, onePerEventLoopRound } from "./turns.ts";
 
-test("a thousand requests of one caller hold up nobody else, and a slow one not even its own", async () => {
+test("a thousand requests of one caller don't block other callers, and a slow one doesn't block the rest", async () => {
   const inTurn = limitPerCaller();
   const order: string[] = [];
   const send = (caller: string, takes = 1) =>
@@ -18,7 +18,7 @@ test("a thousand requests of one caller hold up nobody else, and a slow one not 
   await Promise.all(slow);
 });
 
-test("of ten thousand requests of one caller most are refused, and those of others aren't", async () => {
+test("most of ten thousand simultaneous requests of one caller are refused, but not those of others", async () => {
   const inTurn = limitPerCaller();
   const send = (caller: string) => inTurn(caller, () => pause(0));
   const flood = Array.from({ length: 10_000 }, () => send("flood"));
@@ -30,7 +30,7 @@ test("of ten thousand requests of one caller most are refused, and those of othe
   await send("flood");
 });
 
-test("requests that are answered at once leave others a pause, too", async () => {
+test("other callers get their turn between requests that never wait", async () => {
   const inTurn = limitPerCaller();
   let answered = 0;
   const flood = Array.from({ length: 100 }, () =>
@@ -44,7 +44,7 @@ test("requests that are answered at once leave others a pause, too", async () =>
   expect(answered).toBe(100);
 });
 
-test("a flood from a thousand addresses leaves others a pause after each request", async () => {
+test("other work runs between the requests of a thousand callers", async () => {
   const begin = onePerEventLoopRound();
   let begun = 0;
   const endless = () => {

@@ -86,7 +86,7 @@ async function standIn() {
   };
 }
 
-test("a Google user gets an account, and the same one the next time", async () => {
+test("signing in with Google creates an account once, and opens the same one later", async () => {
   const { signIn, as } = await standIn();
   const maya = { email: "Maya@shop.test", given_name: "Maya", family_name: "Okafor" };
   const first = await signIn(maya);
@@ -100,15 +100,15 @@ test("a Google user gets an account, and the same one the next time", async () =
 });
 
 test.each([
-  ["nobody said yes", { agree: false }],
-  ["somebody else asks", { verifier: randomBytes(32).toString("base64url") }],
-  ["Google does not know the code", { code: "bad" }],
+  ["the user hasn't confirmed", { agree: false }],
+  ["another program polls", { verifier: randomBytes(32).toString("base64url") }],
+  ["Google refuses the code", { code: "bad" }],
 ])("nobody is signed in when %s", async (_, options) => {
   const { signIn } = await standIn();
   expect(await signIn({ email: "maya@shop.test" }, options)).toEqual({ status: 202, body: {} });
 });
 
-test("a desktop that asks first learns who has signed in, and nothing else", async () => {
+test("the desktop shows who has signed in, and gets a session only after the user agrees", async () => {
   const { signIn, service } = await standIn();
   const eve = { email: "eve@evil.test" };
   const asked = await signIn(eve, { agreed: "" });
@@ -134,7 +134,7 @@ test("an existing account opens only to the owner of its address", async () => {
   expect((await signIn({ email: "maya@shop.test" })).body.error).toBe("GOOGLE_UNCONFIRMED");
 });
 
-test("an address that was given up opens the account by way of Google no more", async () => {
+test("after a change of the login email, the old Google user can't open the account", async () => {
   const { signIn, signUp } = await standIn();
   const maya = await signUp("maya@former-job.test");
   const google = (email: string) => signIn({ sub: email, email });
@@ -146,14 +146,14 @@ test("an address that was given up opens the account by way of Google no more", 
   expect((await google("maya@shop.test")).body).toMatchObject({ user: { id } });
 });
 
-test("without a client id there is no such way in", async () => {
+test("without a client id, sign-in with Google is off", async () => {
   const nonce = randomBytes(32).toString("base64url");
   const { call } = testService();
   const poll = await call("POST", "/auth/google/desktop/poll", { nonce, verifier: nonce });
   expect([401, 404]).toContain(poll.status);
 });
 
-test("who begins sign-ins without end keeps nobody else from theirs", async () => {
+test("too many started sign-ins of one caller don't block other callers", async () => {
   const { service } = await standIn();
   const begin = async (caller: string) => {
     const nonce = randomBytes(32).toString("base64url");

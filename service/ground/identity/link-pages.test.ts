@@ -44,7 +44,7 @@ function sharedService(env = {}) {
   };
 }
 
-test("an address is confirmed by the press of a button, once, before the first sign-in", async () => {
+test("before the first sign-in, users confirm their address by a button, which works once", async () => {
   const service = sharedService();
   const signedUp = await service.call("POST", "/signup", { email, password });
   expect(signedUp.body).toMatchObject({ ok: true, user: { email_verified: 0 } });
@@ -59,7 +59,7 @@ test("an address is confirmed by the press of a button, once, before the first s
   expect((await service.signIn()).status).toBe(200);
 });
 
-test("who signed up with somebody else's address never gets in, nor keeps them out", async () => {
+test("somebody who signed up with another person's address can't sign in, and doesn't block the owner", async () => {
   const service = sharedService();
   await service.call("POST", "/signup", { email, password: "a stranger's" });
   const own = { email, password, display_name: "Maya" };
@@ -75,7 +75,7 @@ test("who signed up with somebody else's address never gets in, nor keeps them o
   expect((await service.call("POST", "/signup", own)).body.error).toBe("EMAIL_TAKEN");
 });
 
-test("mails without a server are for their owner only, and the log has no link to a password", async () => {
+test("without a mail server, emails become private files, and the log contains no link to reset a password", async () => {
   const service = sharedService();
   await service.call("POST", "/signup", { email, password });
   const [file = ""] = readdirSync(service.outbox);
@@ -93,7 +93,7 @@ test("mails without a server are for their owner only, and the log has no link t
   expect(logged()).not.toContain("token");
 });
 
-test("a mail that no server takes is not called sent", async () => {
+test("an email that no server accepts is not reported as sent", async () => {
   const service = sharedService({ HALVERY_SMTP_URL: "smtp://127.0.0.1:1" });
   const { body } = await service.call("POST", "/signup", { email, password });
   expect(body).toMatchObject({ ok: true, message: expect.stringContaining("could not be sent") });
@@ -103,7 +103,7 @@ test("a mail that no server takes is not called sent", async () => {
   });
 });
 
-test("a forgotten password is set anew by mail, which ends all sessions", async () => {
+test("a password reset by email ends all sessions", async () => {
   const service = sharedService();
   await service.call("POST", "/signup", { email, password });
   await service.press(service.linksTo(email)[0] ?? "", { password });
@@ -138,7 +138,7 @@ test("a forgotten password is set anew by mail, which ends all sessions", async 
   expect((await service.signIn("battery staple")).status).toBe(200);
 });
 
-test("the login moves to a new address when its link is followed within a day", async () => {
+test("the login email changes when the link in the email is confirmed within a day", async () => {
   const service = sharedService();
   await service.call("POST", "/signup", { email, password });
   await service.press(service.linksTo(email)[0] ?? "", { password });
@@ -173,7 +173,7 @@ test("the login moves to a new address when its link is followed within a day", 
   expect(notices).toHaveLength(1);
 });
 
-test("a sign-up that nobody confirmed gives way to who moves their login to its address", async () => {
+test("an unconfirmed sign-up doesn't keep the address's owner from using it as their login", async () => {
   const service = sharedService();
   const maya = await service.signUp(email);
   const address = "new@shop.test";
@@ -192,7 +192,7 @@ test("a sign-up that nobody confirmed gives way to who moves their login to its 
   expect((await other.call("POST", "/me/email-change", change)).body.error).toBe("EMAIL_TAKEN");
 });
 
-test("an account has only so many strangers written to, and who guesses behind such a link loses it", async () => {
+test("emails to new addresses are limited, and their link stops working after too many wrong passwords", async () => {
   const service = sharedService();
   const { call, token } = await service.signUp(email);
   const change = async (at: number) =>

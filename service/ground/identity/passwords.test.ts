@@ -2,7 +2,7 @@ import { readFile } from "node:fs/promises";
 import { expect, test } from "vitest";
 import { isPassword, NOBODYS_PASSWORD } from "./passwords.ts";
 
-test("however many sign in at once, files are read meanwhile", async () => {
+test("files can be read while many people sign in", async () => {
   let checked = 0;
   const check = async () => {
     expect(await isPassword("a guess", NOBODYS_PASSWORD)).toBe(false);
@@ -14,7 +14,7 @@ test("however many sign in at once, files are read meanwhile", async () => {
   await all;
 });
 
-test("whom an account knows doesn't wait behind strangers' guesses", async () => {
+test("known users don't wait behind strangers' guesses", async () => {
   let checked = 0;
   const guesses = Array.from({ length: 60 }, () =>
     isPassword("a guess", NOBODYS_PASSWORD, "stranger").then(() => checked++),

@@ -8,7 +8,7 @@ import { dropTwoFactor } from "./commands.ts";
 const email = "maya@shop.test";
 const password = "correct horse";
 
-test("who signs in with two factors is told of a lost key, and gets in by a recovery code", async () => {
+test("if the service's key is lost, two-factor sign-in says so, and recovery codes still work", async () => {
   const tests = testService();
   const { call, account } = await tests.signUp(email);
   await call("POST", "/me/mfa/setup", { password });

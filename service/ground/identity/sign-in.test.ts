@@ -37,7 +37,7 @@ test.each([
   expect(codeAt(Buffer.from("12345678901234567890"), Math.floor(seconds / 30))).toBe(code);
 });
 
-test("sign-up makes one account for an address, however it is written", async () => {
+test("sign-up ignores capitals and spaces in an address, and creates only one account for it", async () => {
   const { call } = testService();
   const signUp = (email: string, password = PASSWORD) =>
     call("POST", "/signup", { email, password, display_name: "Maya" });
@@ -61,7 +61,7 @@ test("sign-up makes one account for an address, however it is written", async ()
   }
 });
 
-test("a session ends with the next request, and only for whom it was ended", async () => {
+test("an ended session fails at the next request, and other sessions continue", async () => {
   const service = testService();
   const maya = await service.signUp("maya@shop.test");
   const stranger = await service.signUp();
@@ -100,7 +100,7 @@ test("a session ends with the next request, and only for whom it was ended", asy
   expect((await back<Sessions>("GET", "/me/sessions")).body.sessions).toHaveLength(1);
 });
 
-test("a token that was given out here is told from others at once", async () => {
+test("tokens of this service are recognized without a database", async () => {
   const { service, signUp } = testService();
   const { token } = await signUp();
   const others = [null, "", "Bearer x.y.z", `Bearer ${token}x`, `Bearer x${token}`];
@@ -108,7 +108,7 @@ test("a token that was given out here is told from others at once", async () => 
   expect(others.filter((header) => isOurToken(service, header))).toEqual([]);
 });
 
-test("who stays signed in counts as seen when they work, not when they signed in", async () => {
+test("the last use of an account is the last request, not the sign-in", async () => {
   const { signUp, service, setTime } = testService();
   const maya = await signUp();
   const seen = () => service.directory.get("SELECT last_login_at FROM identities");
@@ -118,7 +118,7 @@ test("who stays signed in counts as seen when they work, not when they signed in
   expect(seen()).toEqual({ last_login_at: service.now().toISOString() });
 });
 
-test("who can't write to the disk can still read", async () => {
+test("users can still read when the disk can't be written", async () => {
   const { signUp, service, setTime } = testService();
   const maya = await signUp();
   service.directory.raw.exec("PRAGMA query_only = 1");
@@ -143,13 +143,13 @@ test.each([
     `${btoa('{"alg":"none"}')}.${btoa('{"userId":"a","sid":"b"}')}.`.replaceAll("=", ""),
     "Token invalid",
   ],
-])("a token like %j gets nowhere", async (token, message) => {
+])("a token like %j is refused", async (token, message) => {
   const { status, body } = await testService().as(token)("GET", "/me");
   expect({ status, error: body.error }).toEqual({ status: 401, error: "UNAUTHORIZED" });
   expect(body.message).toContain(message);
 });
 
-test("guessing is refused after ten tries, sent at once or not, and goes on after a while", async () => {
+test("after ten wrong passwords, sign-in is blocked for 15 minutes, even if they were sent at once", async () => {
   const service = testService();
   await service.signUp("maya@shop.test");
   const signIn = (password: string) =>
@@ -163,7 +163,7 @@ test("guessing is refused after ten tries, sent at once or not, and goes on afte
   expect((await signIn(PASSWORD)).status).toBe(200);
 });
 
-test("an account is signed in to only so often in a while", async () => {
+test("the number of sign-ins per account is limited", async () => {
   const { service, signUp } = testService();
   const { account } = await signUp();
   const identity = identityById(service.directory, account.id);
@@ -171,7 +171,7 @@ test("an account is signed in to only so often in a while", async () => {
   await expect(startSession(service, identity, "")).rejects.toThrow("Too many tries.");
 });
 
-test("strangers' guesses don't lock anybody out of a computer where they have signed in before", async () => {
+test("strangers' guesses don't lock users out on computers where they have signed in before", async () => {
   const service = testService();
   for (const name of ["maya", "joel"]) await service.signUp(`${name}@shop.test`);
   const signIn = async (name: string, computer?: string, password = PASSWORD) => {
@@ -190,7 +190,7 @@ test("strangers' guesses don't lock anybody out of a computer where they have si
   expect((await Promise.all(guesses)).filter(({ status }) => status === 429)).toHaveLength(1);
 });
 
-test("on a shared service one address gets only so many new accounts and guesses", async () => {
+test("on a shared service, new accounts and wrong passwords are limited per caller", async () => {
   const service = testService({ ownComputer: false });
   const send = async (count: number, path: string) => {
     const replies = Array.from({ length: count }, (_, i) =>
@@ -202,7 +202,7 @@ test("on a shared service one address gets only so many new accounts and guesses
   expect(await send(53, "/login")).toBe(3);
 });
 
-test("accounts that nobody confirms go after a week, and the others stay", async () => {
+test("unconfirmed accounts are deleted after a week", async () => {
   const { service, call, signUp, setTime } = testService({ ownComputer: false });
   const maya = await signUp("maya@shop.test");
   const start = (email: string) => call("POST", "/signup", { email, password: PASSWORD });
@@ -221,7 +221,7 @@ test("accounts that nobody confirms go after a week, and the others stay", async
   ).toHaveLength(3);
 });
 
-test("a refused sign-in takes as long without an account as with one", async () => {
+test("a failed sign-in takes equally long whether or not the account exists", async () => {
   const service = testService();
   await service.signUp("maya@shop.test");
   // The hash takes nearly all of the time. Measuring the time itself would fail on a busy machine.
@@ -235,7 +235,7 @@ test("a refused sign-in takes as long without an account as with one", async () 
   expect(await hashed("nobody@shop.test")).toEqual(known);
 });
 
-test("a new password needs the old one and ends the other sessions", async () => {
+test("changing the password requires the old one, and ends the other sessions", async () => {
   const service = testService();
   const maya = await service.signUp("maya@shop.test");
   const { body } = await service.call<{ token: string }>("POST", "/login", {
@@ -250,7 +250,7 @@ test("a new password needs the old one and ends the other sessions", async () =>
   expect(await service.as(body.token)("GET", "/me")).toMatchObject(ended);
 });
 
-test("a sign-in that began with the old password doesn't outlast the new one", async () => {
+test("a sign-in with the old password fails if the password changes meanwhile", async () => {
   const { service, signUp, call } = testService();
   const email = "maya@shop.test";
   await signUp(email);
@@ -260,7 +260,7 @@ test("a sign-in that began with the old password doesn't outlast the new one", a
   expect(service.directory.all("SELECT id FROM sessions")).toEqual([]);
 });
 
-test("two-factor sign-in asks for a code, and takes none twice", async () => {
+test("two-factor sign-in requires a code, and no code works twice", async () => {
   const service = testService();
   const maya = await service.signUp("maya@shop.test");
   const signIn = (second: object = {}) =>
@@ -300,7 +300,7 @@ test("two-factor sign-in asks for a code, and takes none twice", async () => {
   expect((await signIn()).status).toBe(200);
 });
 
-test("a deleted account is gone, also when the service dies half-way", async () => {
+test("a deleted account stays deleted, even if the service crashes halfway", async () => {
   const service = testService();
   const fileOf = (id: string) => join(service.service.dataDir, "accounts", `${id}.db`);
   const maya = await service.signUp("maya@shop.test");
@@ -326,7 +326,7 @@ test("a deleted account is gone, also when the service dies half-way", async () 
   expect(service.service.directory.all("SELECT * FROM removed_accounts")).toEqual([]);
 });
 
-test("neither the list of accounts nor the outbox keeps a name or address of a deleted account", async () => {
+test("the directory and the outbox keep no name or address of a deleted account", async () => {
   const service = testService({ ownComputer: false });
   vi.spyOn(console, "log").mockReturnValue();
   const { dataDir } = service.service;

@@ -20,7 +20,7 @@ function serviceWith(env: Record<string, string>, ownComputer = false) {
   };
 }
 
-test("on one's own computer only the program makes accounts, knows the last address and sets a new password", async () => {
+test("on a user's own computer, only our program can create accounts, see the last address and set a new password", async () => {
   const { post, call, service } = serviceWith({ HALVERY_PROGRAM_KEY: "k" }, true);
   const email = "mya@shop.test";
   for (const key of ["", "guess"])
@@ -54,12 +54,12 @@ test.each([
   ["eve@evil.test@shop.test", 400],
   ["eve@not-shop.test", 403],
   ["eve@sub.shop.test", 403],
-])("where the setting names a domain and an address, %s gets %i", async (email, status) => {
+])("if the setting allows a domain and an address, sign-up with %s returns %i", async (email, status) => {
   const { post } = serviceWith({ HALVERY_SIGN_UP: "Shop.test, joel@gmail.test" });
   expect((await post("/signup", { email })).status).toBe(status);
 });
 
-test("the eleventh colleague of an office gets in once others have confirmed, where strangers can't", async () => {
+test("confirmed accounts no longer count against the sign-up limit, unless anybody can sign up", async () => {
   const eleventh = async (env: Record<string, string>) => {
     const { post, service } = serviceWith(env);
     const signUp = (at: number) => post("/signup", { email: `p${at}@shop.test` });
@@ -73,7 +73,7 @@ test("the eleventh colleague of an office gets in once others have confirmed, wh
   expect(await eleventh({})).toBe(429);
 });
 
-test("from one address only so many accounts wait to be confirmed, however slowly they are made", async () => {
+test("the number of unconfirmed accounts per caller is limited, even if they are created slowly", async () => {
   const { post, setTime } = serviceWith({});
   const signUp = async (at: number, caller?: string) =>
     (await post("/signup", { email: `p${at}@shop.test` }, { caller })).status;
@@ -88,7 +88,7 @@ test("from one address only so many accounts wait to be confirmed, however slowl
   expect(await signUp(52)).toBe(200);
 });
 
-test("of thousands of accounts that nobody confirms the newest stay, wherever they come from", async () => {
+test("if there are thousands of unconfirmed accounts, only the newest are kept", async () => {
   const { post, service } = serviceWith({});
   const { directory } = service;
   directory.run(
@@ -101,7 +101,7 @@ test("of thousands of accounts that nobody confirms the newest stay, wherever th
   expect(first).toEqual({ count: 2_000, email: "1002@x.test" });
 });
 
-test("from one address only so many mails are asked for, to whomever", async () => {
+test("the number of emails that one caller can request is limited", async () => {
   const { post } = serviceWith({});
   const ask = async (path: string, at: number, caller?: string) =>
     (await post(path, { email: `p${at}@shop.test` }, { caller })).status;

@@ -4,7 +4,7 @@ import { expect, onTestFinished, test } from "vitest";
 import { testService } from "../../testing.ts";
 import { senderAddress, sendOwnMail } from "./mail.ts";
 
-test("own mails go to the mail server that is set, with their text escaped", async () => {
+test("emails go to the configured mail server, and their text is escaped", async () => {
   const lines: string[] = [];
   const server = createServer((socket) => {
     socket.write("220 ready\r\n");
@@ -40,7 +40,7 @@ test("own mails go to the mail server that is set, with their text escaped", asy
   expect(lines.join("\n")).toContain("&lt;b&gt;bold");
 });
 
-test("without a sender of their own, mails come from the address that logs in at the server", () => {
+test("without a configured sender, emails come from the address that signs in at the mail server", () => {
   const senderAt = (url: string) =>
     senderAddress(testService({ env: { HALVERY_SMTP_URL: url } }).service);
   expect(senderAt("smtps://crm%40shop.test:secret@mail.shop.test")).toBe("crm@shop.test");

@@ -9,7 +9,7 @@ test.each([
   ["breaks off before the text", "RCPT", undefined, "MAIL_NOT_SENT", 0],
   ["refuses the text", ".", "554 spam", "MAIL_NOT_SENT", 1],
   ["breaks off after the text", ".", undefined, "MAYBE_SENT", 1],
-])("a server that %s leaves a mail told as it is", async (_, line, answer, code, times) => {
+])("if a mail server %s, the error says whether the email may have been sent", async (_, line, answer, code, times) => {
   const { url } = await mailSink(line, answer);
   const handOver = vi.fn((send) => send());
   const sending = sendBySmtp({ url, requireTLS: false }, message, undefined, handOver);
@@ -17,7 +17,7 @@ test.each([
   expect(handOver).toHaveBeenCalledTimes(times);
 });
 
-test("a mail that is taken back in the last moment doesn't go out", async () => {
+test("an email that is cancelled in the last moment isn't sent", async () => {
   const { url, mails } = await mailSink();
   const takenBack = async () => {
     throw new Error("taken back");
@@ -27,7 +27,7 @@ test("a mail that is taken back in the last moment doesn't go out", async () => 
   expect(await mails()).toEqual([]);
 });
 
-test("a mailbox has its own patience with a server that is slow to answer", async () => {
+test("a mailbox can set its own timeout", async () => {
   const { url } = await mailSink(".", "250-Looking for viruses");
   const mailbox = { url, requireTLS: false, socketTimeout: 200 };
   const sending = sendBySmtp(mailbox, message);
@@ -41,13 +41,13 @@ test.each([
   [".", "552 5.3.4 Message size exceeds fixed limit", false],
   [".", "552 5.3.4 Larger than the outgoing message size limit", false],
   ["RCPT", "452 4.2.2 The recipient is over their daily receiving quota", false],
-])("%s %s is about the mailbox: %s", async (line, answer, isAbout) => {
+])("%s %s concerns the whole mailbox: %s", async (line, answer, isAbout) => {
   const { url } = await mailSink(line, answer);
   const sending = sendBySmtp({ url, requireTLS: false }, message);
   await expect(sending).rejects.toMatchObject({ details: { mailbox: isAbout } });
 });
 
-test("a mail server that isn't there has taken nothing", async () => {
+test("without a connection to the mail server, the email wasn't sent", async () => {
   const sending = sendBySmtp({ url: "smtp://127.0.0.1:1", requireTLS: false }, message);
   await expect(sending).rejects.toMatchObject({ code: "MAIL_NOT_SENT" });
 });

@@ -2,7 +2,7 @@ import { expect, test } from "vitest";
 import { elevenLabsOf } from "./elevenlabs.ts";
 import { fakeElevenLabs } from "./elevenlabs-testing.ts";
 
-test("a text becomes a sound and a sound a text, and a refusal says what to do", async () => {
+test("text becomes speech and speech becomes text, and errors say what to do", async () => {
   const { env, heard } = await fakeElevenLabs(() => new Date());
   const as = (key: string) => elevenLabsOf(env, key);
   expect(Buffer.from(await as("good").speak("Hello")).toString()).toBe("ID3");

@@ -5,7 +5,7 @@ import { smtpOptions } from "../../../domain/mail-servers.ts";
 import { sendBySmtp } from "../mail/smtp.ts";
 import { withImap } from "./mail-servers.ts";
 
-test("a shared service tells nobody which ports are open within its network", async () => {
+test("errors of a shared service don't show which ports are open in its network", async () => {
   vi.spyOn(console, "error").mockImplementation(() => {});
   const server = createServer();
   await new Promise<void>((resolve) => server.listen(0, "127.0.0.1", resolve));

@@ -15,7 +15,7 @@ const entry = {
   isBusy: true,
 };
 
-test("an entry gets a copy again after the former one was deleted, and is known by it", async () => {
+test("after a copy was deleted, a new one can be created and is recognized", async () => {
   vi.spyOn(console, "error").mockImplementation(() => {});
   const events: { id: string; transactionId: string }[] = [];
   const used = new Set<string>();

@@ -23,7 +23,7 @@ async function listening(answer: RequestListener): Promise<number> {
   return (server.address() as AddressInfo).port;
 }
 
-test("signs the bytes that it sends, keeps the beginning of a reply and follows no redirect", async () => {
+test("requests are signed, long replies are cut, and redirects aren't followed", async () => {
   const { service } = testService();
   names.set("hook.test", "127.0.0.1");
   const seen: { path?: string; body: string; signature: unknown }[] = [];
@@ -44,7 +44,7 @@ test("signs the bytes that it sends, keeps the beginning of a reply and follows 
   expect(seen).toEqual([{ path: "/a", body, signature: signatureOf(Buffer.from(body), "s") }]);
 });
 
-test("who hangs up may have got it; who isn't there hasn't", async () => {
+test("if the receiver hangs up, the request may have arrived; without a connection it hasn't", async () => {
   const { service } = testService();
   const port = await listening((request) => request.socket.destroy());
   const send = (at: number) => sendWebhook(service, { url: `http://127.0.0.1:${at}`, body: "{}" });
@@ -72,7 +72,7 @@ test.each([
   });
 });
 
-test("the service doesn't talk to itself", async () => {
+test("requests to the service itself are refused", async () => {
   const { service } = testService();
   const port = await listening((_, response) => void response.end());
   const send = () => sendWebhook(service, { url: `http://127.0.0.1:${port}`, body: "{}" });
@@ -86,7 +86,7 @@ test("the service doesn't talk to itself", async () => {
   );
 });
 
-test("beside a shared service only what everybody reaches is open, also by its public address", async () => {
+test("on the computer of a shared service, only public ports can be reached, even by its public address", async () => {
   const url = "https://203.0.113.7";
   const { service } = testService({ ownComputer: false, publicUrl: () => url });
   for (const host of ["203.0.113.7", "[::ffff:203.0.113.7]"]) {
@@ -101,7 +101,7 @@ test.each([
   ["https://hooks.slack.com/x", "<!channel> <https://bad.test|Invoice>", "&lt;!channel&gt;"],
   ["https://discord.com/api", "@everyone [Invoice](https://bad.test)", "\\[Invoice\\]("],
   ["https://own.test", "<!channel> @everyone", "<!channel> @everyone"],
-])("at %s strangers' words call nobody", (url, words, shown) => {
+])("text from strangers is escaped for %s", (url, words, shown) => {
   const plain = escapeFor(url)(words);
   expect(plain).toContain(shown);
   if (chatBody(url, "")) expect(plain).not.toMatch(/@everyone|<[!h]/);

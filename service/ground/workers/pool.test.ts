@@ -49,7 +49,7 @@ function crew() {
   };
 }
 
-test("accounts take turns, however much one of them sends", () => {
+test("accounts take turns, no matter how much one of them sends", () => {
   const { send, finish, underWay } = crew();
   send("ana1", "ana2", "ana3", "ana4", "ben1", "ben2", "cleo1");
   expect(underWay()).toBe("ana1 ana2");
@@ -61,7 +61,7 @@ test("accounts take turns, however much one of them sends", () => {
   expect(underWay()).toBe("cleo1 ana3");
 });
 
-test("what takes long makes room for an account that has nothing under way, and for no other", () => {
+test("a long task is stopped for an account without running tasks, but not for others", () => {
   vi.useFakeTimers();
   const { send, ended, underWay } = crew();
   send("ana1", "ana2", "ana3");
@@ -78,7 +78,7 @@ test("what takes long makes room for an account that has nothing under way, and 
   expect(ended).toEqual(["ana1", "ana2", "ben1", "cleo1"].map((name) => `${name} made room`));
 });
 
-test("what nobody waits for doesn't begin, and ends when it takes long", () => {
+test("a dropped task doesn't start, or is stopped soon", () => {
   vi.useFakeTimers();
   const { send, drop, ended, underWay } = crew();
   const [first, , third] = send("ana1", "ana2", "ana3", "ana4");

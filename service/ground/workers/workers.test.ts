@@ -16,7 +16,7 @@ function testWorkers() {
   return shop;
 }
 
-test("input and output cross with their types, and the process stays for the next", async () => {
+test("input and output keep their types, and the process is reused", async () => {
   const { run } = testWorkers();
   const input = { bytes: new Uint8Array([1, 2]), at: new Date(5) };
   const first = await run(ana, "echo", input);
@@ -34,7 +34,7 @@ test.each([
   ["read", "/etc/hostname", DENIED],
   ["write", join(import.meta.dirname, "written"), DENIED],
   ["call", "http://127.0.0.1:8080", { cause: DENIED }],
-] as const)("to %s fails by itself, and others go on", async (name, input, failure) => {
+] as const)('the function "%s" fails alone, and others continue', async (name, input, failure) => {
   const { run } = testWorkers();
   const failed = expect(run(ana, name, input as never)).rejects.toMatchObject(failure);
   await run(ben, "wait", 1);
@@ -42,7 +42,7 @@ test.each([
   await run(ana, "wait", 1);
 });
 
-test("who doesn't wait any more leaves the line", async () => {
+test("a cancelled call doesn't wait for its turn", async () => {
   const { run } = testWorkers();
   const leaving = new AbortController();
   const all = Array.from({ length: 8 }, () => run(ana, "wait", 50));
@@ -52,7 +52,7 @@ test("who doesn't wait any more leaves the line", async () => {
   await Promise.all(all);
 });
 
-test("a process that hangs ends with a service that was killed", async () => {
+test("a hanging process ends when its service is killed", async () => {
   const shop = JSON.stringify(join(import.meta.dirname, "workers.ts"));
   const program = `
     import { startWorkers } from ${shop};
