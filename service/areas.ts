@@ -17,7 +17,7 @@ import type { Area } from "./ground/area.ts";
 import { files } from "./ground/files/index.ts";
 import { guests } from "./ground/guests/index.ts";
 import { sqlProxy } from "./ground/http/sql-proxy.ts";
-import { testInbound } from "./ground/http/test-door.ts";
+import { testInbound } from "./ground/http/test-inbound.ts";
 import { identity } from "./ground/identity/index.ts";
 import { deletions } from "./ground/records/deletions.ts";
 import { purging } from "./ground/records/purge.ts";

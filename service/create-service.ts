@@ -11,7 +11,7 @@ import { prepareFolder } from "./ground/data-folder.ts";
 import { openAccountsInPath } from "./ground/guests/private-links.ts";
 import { replyToFailure } from "./ground/http/failure.ts";
 import { isHeavy, startHelpers } from "./ground/http/helpers.ts";
-import { replyToRepeated } from "./ground/http/repeated.ts";
+import { replyToRepeated } from "./ground/http/repeated-requests.ts";
 import { SQL_PATH } from "./ground/http/sql-proxy.ts";
 import { startSqlWorkers } from "./ground/http/sql-workers.ts";
 import { identityById, openDirectory } from "./ground/identity/directory.ts";

@@ -32,7 +32,7 @@ import { exportAccount } from "./export-account.ts";
 import { assertOwnHost, proxyWarning } from "./ground/http/caller.ts";
 import { replyToFailure } from "./ground/http/failure.ts";
 import { AS_HELPER, OWN_COMPUTER } from "./ground/http/helpers.ts";
-import { limitPerCaller, onePerEventLoopRound } from "./ground/http/turns.ts";
+import { limitPerCaller, onePerEventLoopRound } from "./ground/http/limit-per-caller.ts";
 import { startHttpServer } from "./ground/http-server.ts";
 import { changeStaff, dropTwoFactor } from "./ground/identity/commands.ts";
 import { isOurToken } from "./ground/identity/sessions.ts";

@@ -3,7 +3,7 @@ import type { AdminMailReply, DeletedAccountReply } from "../../domain/api/admin
 import { closeAccount } from "../ground/identity/accounts.ts";
 import { addToAdminLog } from "../ground/identity/admin-log.ts";
 import { type Identity, identityById } from "../ground/identity/directory.ts";
-import { sendConfirmation } from "../ground/identity/mails.ts";
+import { sendConfirmation } from "../ground/identity/login-emails.ts";
 import { noMailServerMessage, sendOwnMail } from "../ground/mail/mail.ts";
 import { refuse } from "../ground/refusal.ts";
 import type { Service } from "../ground/service.ts";

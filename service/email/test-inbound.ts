@@ -1,4 +1,4 @@
-/** Stores an email from a test (`http/test-door.ts`), as if it came from a mail server. */
+/** Stores an email from a test (`http/test-inbound.ts`), as if it came from a mail server. */
 import { z } from "zod";
 import { saveFile } from "../ground/files/store.ts";
 import { check } from "../ground/http/read.ts";

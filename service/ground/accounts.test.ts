@@ -192,32 +192,29 @@ test.each([
     "UPDATE contacts SET city = 'Porto'",
     /version that you had before/,
   ],
-])(
-  "an update that %s opens the account, or says how to recover",
-  (_, run, told) => {
-    for (const way of ["warn", "error"] as const) {
-      const log = vi.spyOn(console, way).mockImplementation(() => {});
-      onTestFinished(() => log.mockRestore());
-    }
-    const folder = mkdtempSync(join(tmpdir(), "halvery-accounts-"));
-    const before = manyAccounts({ folder });
-    before.create("ana");
-    const { path } = before.get("ana");
-    before.get("ana").write((tx) => {
-      for (let i = 0; i < 500; i++) createContact(tx, { first_name: `Person ${i}` });
-    });
-    before.close();
-    damagePage(path, "contacts", "Person 250", (page) => page.fill(0x77, 0, 4_096));
+])("an update that %s opens the account, or says how to recover", (_, run, told) => {
+  for (const way of ["warn", "error"] as const) {
+    const log = vi.spyOn(console, way).mockImplementation(() => {});
+    onTestFinished(() => log.mockRestore());
+  }
+  const folder = mkdtempSync(join(tmpdir(), "halvery-accounts-"));
+  const before = manyAccounts({ folder });
+  before.create("ana");
+  const { path } = before.get("ana");
+  before.get("ana").write((tx) => {
+    for (let i = 0; i < 500; i++) createContact(tx, { first_name: `Person ${i}` });
+  });
+  before.close();
+  damagePage(path, "contacts", "Person 250", (page) => page.fill(0x77, 0, 4_096));
 
-    const update = { migrations: [{ name: "next:1", writtenAt: "2999-01-01", run }] };
-    const after = manyAccounts({ folder, areas: [...areas, update] });
-    const look = () => after.get("ana").all("SELECT first_name FROM contacts LIMIT 1");
-    if (!told) return expect(look()).toHaveLength(1);
-    expect(look).toThrow(told);
-    const again = manyAccounts({ folder });
-    expect(again.get("ana").all("SELECT first_name FROM contacts LIMIT 1")).toHaveLength(1);
-  },
-);
+  const update = { migrations: [{ name: "next:1", writtenAt: "2999-01-01", run }] };
+  const after = manyAccounts({ folder, areas: [...areas, update] });
+  const look = () => after.get("ana").all("SELECT first_name FROM contacts LIMIT 1");
+  if (!told) return expect(look()).toHaveLength(1);
+  expect(look).toThrow(told);
+  const again = manyAccounts({ folder });
+  expect(again.get("ana").all("SELECT first_name FROM contacts LIMIT 1")).toHaveLength(1);
+});
 
 test("a damaged account doesn't affect the one that replaces it in memory", () => {
   const log = vi.spyOn(console, "error").mockImplementation(() => {});

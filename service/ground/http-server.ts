@@ -4,8 +4,8 @@ import type { Server } from "node:http";
 import type { AddressInfo, Socket } from "node:net";
 import { join } from "node:path";
 import { createAdaptorServer, type HttpBindings } from "@hono/node-server";
-import { REQUEST_TIMEOUT_MS } from "./http/arriving.ts";
 import { callerAddress } from "./http/caller.ts";
+import { REQUEST_TIMEOUT_MS } from "./http/read-bytes.ts";
 
 export interface ListenOptions {
   dataDir: string;

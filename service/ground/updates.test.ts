@@ -55,28 +55,25 @@ test.each([
   ["a guest's page", (id: string) => `/twilio/${id}/pictures/gone`, undefined, 404],
   ["a page by its name", () => "/book/ana/call", undefined, 404],
   ["a sign-in", () => "/login", login, 200],
-])(
-  "%s waits for the account's update in another process",
-  async (_, path, body, status) => {
-    const { tests, clients } = await oldAccounts(1);
-    const { directory, updates } = tests.service;
-    directory.run("UPDATE identities SET slug = 'ana', email = ?", login.email);
-    const id = clients[0]?.account.id ?? "";
-    let isDone = false;
-    vi.spyOn(updates as Updates, "soonFinished").mockImplementation(async (account) => {
-      expect(account).toMatchObject({ id, isOpen: false });
-      isDone = true;
-    });
-    const request = new Request(`http://service${path(id)}`, {
-      method: body ? "POST" : "GET",
-      // Other programs send tokens of their own.
-      headers: { "content-type": "application/json", authorization: "Basic of-a-form" },
-      body: body && JSON.stringify(body),
-    });
-    expect((await tests.service.fetch(request)).status).toBe(status);
-    expect(isDone).toBe(true);
-  },
-);
+])("%s waits for the account's update in another process", async (_, path, body, status) => {
+  const { tests, clients } = await oldAccounts(1);
+  const { directory, updates } = tests.service;
+  directory.run("UPDATE identities SET slug = 'ana', email = ?", login.email);
+  const id = clients[0]?.account.id ?? "";
+  let isDone = false;
+  vi.spyOn(updates as Updates, "soonFinished").mockImplementation(async (account) => {
+    expect(account).toMatchObject({ id, isOpen: false });
+    isDone = true;
+  });
+  const request = new Request(`http://service${path(id)}`, {
+    method: body ? "POST" : "GET",
+    // Other programs send tokens of their own.
+    headers: { "content-type": "application/json", authorization: "Basic of-a-form" },
+    body: body && JSON.stringify(body),
+  });
+  expect((await tests.service.fetch(request)).status).toBe(status);
+  expect(isDone).toBe(true);
+});
 
 test("a user's jobs run while other accounts are still being updated", async () => {
   const { tests, clients } = await oldAccounts(2);

@@ -4,7 +4,7 @@ import type { ProjectedOccurrence } from "../../domain/api/tasks.ts";
 import { contactName } from "../../domain/rows/sql.ts";
 import { TASK_JOINS } from "../../domain/rows/tasks.ts";
 import { dateKeyInZone } from "../../domain/zones.ts";
-import { MAX_TURN_MS } from "../ground/http/turns.ts";
+import { MAX_TURN_MS } from "../ground/http/limit-per-caller.ts";
 import { refuse } from "../ground/refusal.ts";
 import type { Db } from "../ground/store/sqlite.ts";
 import { datesFrom, dayAfter, dayBefore, type Stretch, timesOf } from "./series.ts";

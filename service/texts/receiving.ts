@@ -65,7 +65,7 @@ const testText = z.object({
   account: z.string().optional(),
 });
 
-/** For `http/test-door.ts`. */
+/** For `http/test-inbound.ts`. */
 export function receiveTestText(service: Service, request: Record<string, unknown>): object {
   const { account: login, ...text } = check(testText, request, "INVALID_BODY");
   const owner = service.directory.get<{ id: string }>(

@@ -1,7 +1,7 @@
 /** Reads posted JSON and forms into one value, from which a mapping takes its fields. */
 import type { Context } from "hono";
-import { readRequestBytes } from "../../ground/http/arriving.ts";
 import { MAX_FIELDS } from "../../ground/http/read.ts";
+import { readRequestBytes } from "../../ground/http/read-bytes.ts";
 import { refuse } from "../../ground/refusal.ts";
 
 const MAX_BYTES = 64 * 1_024;

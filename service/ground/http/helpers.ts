@@ -14,9 +14,9 @@ import { refuse } from "../refusal.ts";
 import type { Service } from "../service.ts";
 import type { Account, Clock } from "../store/account.ts";
 import { whileAtWork } from "../store/wait-until-free.ts";
-import { limitPerAccount } from "../workers/at-most.ts";
+import { limitPerAccount } from "../workers/limit-per-account.ts";
 import { startPool, type Worker } from "../workers/pool.ts";
-import { peekBody, storeBody } from "./received.ts";
+import { peekBody, storeBody } from "./store-body.ts";
 
 export interface Helpers {
   /** Returns the reply, or the request itself if it is so small that this process handles it faster. */

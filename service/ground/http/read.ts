@@ -3,7 +3,7 @@ import type { Context } from "hono";
 import { z } from "zod";
 import { isEmailAddress } from "../../../domain/email-text.ts";
 import { refuse, refuseField } from "../refusal.ts";
-import { DEFAULT_MAX_BYTES, MEGABYTE, readRequestBytes } from "./arriving.ts";
+import { DEFAULT_MAX_BYTES, MEGABYTE, readRequestBytes } from "./read-bytes.ts";
 import { unknownField } from "./unknown-field.ts";
 
 /** For requests without a sign-in. */

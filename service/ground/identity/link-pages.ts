@@ -11,7 +11,7 @@ import type { Refusal } from "../refusal.ts";
 import type { Service } from "../service.ts";
 import { identityById } from "./directory.ts";
 import { type Link, type LinkPurpose, openLink, voidLinks } from "./links.ts";
-import { changeEmail } from "./mails.ts";
+import { changeEmail } from "./login-emails.ts";
 import { hashPassword, newPassword } from "./passwords.ts";
 import { checkPassword } from "./proof.ts";
 import { endSessions } from "./sessions.ts";

@@ -21,7 +21,7 @@ import { closeAccount } from "./accounts.ts";
 import { authenticatorUri, hashRecoveryCode, makeRecoveryCode, toBase32 } from "./codes.ts";
 import { endTwoFactor, type Identity, identityById } from "./directory.ts";
 import { voidLinks } from "./links.ts";
-import { startEmailChange } from "./mails.ts";
+import { startEmailChange } from "./login-emails.ts";
 import { hashPassword, newPassword } from "./passwords.ts";
 import {
   assertPasswordUnchanged,

@@ -13,7 +13,7 @@ import { createAccount, signUpAgain } from "./accounts.ts";
 import { type Identity, identityByEmail } from "./directory.ts";
 import { type KnownComputer, makeComputerToken, readComputer } from "./known-computers.ts";
 import { setPassword } from "./link-pages.ts";
-import { sendConfirmation, sendPasswordReset } from "./mails.ts";
+import { sendConfirmation, sendPasswordReset } from "./login-emails.ts";
 import { hashPassword, isPassword, NOBODYS_PASSWORD, newPassword } from "./passwords.ts";
 import { checkSecondFactor, type Proof, wrongLogin } from "./proof.ts";
 import { startSession } from "./sessions.ts";

@@ -54,10 +54,13 @@ test.each([
   ["eve@evil.test@shop.test", 400],
   ["eve@not-shop.test", 403],
   ["eve@sub.shop.test", 403],
-])("if the setting allows a domain and an address, sign-up with %s returns %i", async (email, status) => {
-  const { post } = serviceWith({ HALVERY_SIGN_UP: "Shop.test, joel@gmail.test" });
-  expect((await post("/signup", { email })).status).toBe(status);
-});
+])(
+  "if the setting allows a domain and an address, sign-up with %s returns %i",
+  async (email, status) => {
+    const { post } = serviceWith({ HALVERY_SIGN_UP: "Shop.test, joel@gmail.test" });
+    expect((await post("/signup", { email })).status).toBe(status);
+  },
+);
 
 test("confirmed accounts no longer count against the sign-up limit, unless anybody can sign up", async () => {
   const eleventh = async (env: Record<string, string>) => {

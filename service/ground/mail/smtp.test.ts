@@ -9,13 +9,16 @@ test.each([
   ["breaks off before the text", "RCPT", undefined, "MAIL_NOT_SENT", 0],
   ["refuses the text", ".", "554 spam", "MAIL_NOT_SENT", 1],
   ["breaks off after the text", ".", undefined, "MAYBE_SENT", 1],
-])("if a mail server %s, the error says whether the email may have been sent", async (_, line, answer, code, times) => {
-  const { url } = await mailSink(line, answer);
-  const handOver = vi.fn((send) => send());
-  const sending = sendBySmtp({ url, requireTLS: false }, message, undefined, handOver);
-  await expect(sending).rejects.toMatchObject({ code });
-  expect(handOver).toHaveBeenCalledTimes(times);
-});
+])(
+  "if a mail server %s, the error says whether the email may have been sent",
+  async (_, line, answer, code, times) => {
+    const { url } = await mailSink(line, answer);
+    const handOver = vi.fn((send) => send());
+    const sending = sendBySmtp({ url, requireTLS: false }, message, undefined, handOver);
+    await expect(sending).rejects.toMatchObject({ code });
+    expect(handOver).toHaveBeenCalledTimes(times);
+  },
+);
 
 test("an email that is cancelled in the last moment isn't sent", async () => {
   const { url, mails } = await mailSink();

@@ -1,6 +1,6 @@
 /**
  * A client whose reply was lost sends the request again with the same id. `runOnce` does the work once, and returns the same
- * reply both times. New routes don't need this, because `http/repeated.ts` does it for them. Older desktops, imports and
+ * reply both times. New routes don't need this, because `http/repeated-requests.ts` does it for them. Older desktops, imports and
  * refunds send the id in the body.
  */
 import { DAY_MS } from "../../../domain/durations.ts";

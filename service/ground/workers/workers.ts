@@ -14,7 +14,7 @@ import { availableParallelism } from "node:os";
 import { join } from "node:path";
 import { refuse } from "../refusal.ts";
 import type { Account } from "../store/account.ts";
-import { limitPerAccount } from "./at-most.ts";
+import { limitPerAccount } from "./limit-per-account.ts";
 import { startPool, type Worker } from "./pool.ts";
 import type { FunctionCall, Reply } from "./worker.ts";
 

@@ -12,7 +12,7 @@ const testCall = z.object({
   duration_seconds: z.number().default(0),
 });
 
-/** Stores a call that has just ended, for `http/test-door.ts`. */
+/** Stores a call that has just ended, for `http/test-inbound.ts`. */
 export function receiveTestCall(service: Service, request: Record<string, unknown>): object {
   const { from, to, ...ended } = check(testCall, request, "INVALID_BODY");
   const owner = service.directory.get<{ id: string }>(

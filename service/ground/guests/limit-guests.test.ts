@@ -1,6 +1,6 @@
 import { setTimeout as pause } from "node:timers/promises";
 import { expect, test } from "vitest";
-import { inGuestsTurn } from "./turns.ts";
+import { inGuestsTurn } from "./limit-guests.ts";
 
 test("many guests of one shop don't block its owner or guests of other shops", async () => {
   let [underWay, most, answered] = [0, 0, 0];

@@ -1,6 +1,6 @@
 import { setTimeout as pause } from "node:timers/promises";
 import { expect, test } from "vitest";
-import { limitPerCaller, onePerEventLoopRound } from "./turns.ts";
+import { limitPerCaller, onePerEventLoopRound } from "./limit-per-caller.ts";
 
 test("a thousand requests of one caller don't block other callers, and a slow one doesn't block the rest", async () => {
   const inTurn = limitPerCaller();

@@ -4,7 +4,7 @@
  *
  *   inGuestsTurn(account, callerOf(c), () => service.workers.run(…))
  */
-import { limitPerCaller } from "../http/turns.ts";
+import { limitPerCaller } from "../http/limit-per-caller.ts";
 import type { Account } from "../store/account.ts";
 
 /** Longer than any of these tasks may take. */
