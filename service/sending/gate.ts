@@ -31,8 +31,8 @@ export interface OutgoingMessage {
   isAwaited?: boolean;
 }
 
-export function admit(tx: Tx, departure: OutgoingMessage): string {
-  const { channel, to, at, about } = departure;
+export function admit(tx: Tx, message: OutgoingMessage): string {
+  const { channel, to, at, about } = message;
   assertNotSuspended(tx, channel);
   const isWorkflow = tx.by?.kind === "workflow";
   const refusal = optOutRefusal(tx, { channel, to, isByWorkflow: isWorkflow });
@@ -40,12 +40,12 @@ export function admit(tx: Tx, departure: OutgoingMessage): string {
   countForHour(tx, "message");
   const wanted = at ?? tx.now;
   if (isWorkflow && channel === "call") {
-    const time = timeToCall(tx, departure);
+    const time = timeToCall(tx, message);
     // The caller has to ask again at that time.
     if (time > tx.now) return time;
   }
   const { isForStranger } = tx;
-  if (isForStranger) assertAffordable(tx, departure);
+  if (isForStranger) assertAffordable(tx, message);
   return isWorkflow && channel !== "call"
     ? reserveTime(tx, { channel, to, wanted, isForStranger, ...about })
     : wanted;

@@ -99,9 +99,9 @@ interface DueMessage {
 }
 
 /**
- * Returns a later time if a message of a workflow may not be sent now, because its workflow is paused, or the program was
- * closed during the allowed hours. A message planned for an earlier day is counted again for today, so that the messages of a
- * weekend don't exceed Monday's limit.
+ * Returns undefined if a due message may be sent now. Otherwise returns its new time, because its workflow is paused, or the
+ * program was closed during the allowed hours. A message planned for an earlier day gets a new time too, by which it counts
+ * for today. Otherwise the messages of a weekend would exceed Monday's limit.
  */
 export function nextAllowedTime(
   tx: Tx,

@@ -1,4 +1,4 @@
-/** Declares the tables for files of records and for photos of contacts. */
+/** Declares the tables for files of records and for photos of contacts. `store/tables.ts` explains the words used here. */
 import { type Migration, recordTable } from "../store/migrations.ts";
 import { goesWith, type Tables } from "../store/tables.ts";
 

@@ -28,18 +28,18 @@ const files = new Map<string, OpenFile>();
 startWatchdog();
 for (;;) {
   const path = readFrame()?.toString();
-  const mostPages = readFrame()?.toString();
+  const maxPages = readFrame()?.toString();
   const body = readFrame();
-  if (path === undefined || mostPages === undefined || body === undefined) break;
-  write(frame(1, Buffer.from(JSON.stringify(answer(path, mostPages, body)))));
+  if (path === undefined || maxPages === undefined || body === undefined) break;
+  write(frame(1, Buffer.from(JSON.stringify(answer(path, maxPages, body)))));
 }
 process.exit();
 
 /** Writes the result. Returns the error, or null. */
-function answer(path: string, mostPages: string, body: Buffer): object | null {
+function answer(path: string, maxPages: string, body: Buffer): object | null {
   try {
     const { connection, proxy } = fileAt(path);
-    connection.raw.exec(`PRAGMA max_page_count = ${mostPages}`);
+    connection.raw.exec(`PRAGMA max_page_count = ${maxPages}`);
     for (const piece of answerSql(proxy, body)) write(frame(0, piece));
     return null;
   } catch (error) {

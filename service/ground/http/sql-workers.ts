@@ -7,7 +7,7 @@ import type { RefusalCode } from "../../../domain/errors.ts";
 import { type Refusal, refuse } from "../refusal.ts";
 import type { Account } from "../store/account.ts";
 import { clientAccess } from "../store/tables.ts";
-import { MOST_MEGABYTES } from "../store/watchdog.ts";
+import { MAX_MEGABYTES } from "../store/watchdog.ts";
 import { startPool, type Worker } from "../workers/pool.ts";
 import { frame, frameReader } from "./sql-frames.ts";
 import { openReply, type Reply } from "./sql-reply.ts";
@@ -27,13 +27,13 @@ const MAX_WAITING_BYTES = {
   ofAll: Math.min(1024 * MEGABYTE, totalmem() / 8),
 };
 /** All workers together use at most two thirds of the machine's memory. */
-const WORKERS_THAT_FIT = Math.floor((totalmem() * 2) / 3 / MEGABYTE / MOST_MEGABYTES);
+const WORKERS_THAT_FIT = Math.floor((totalmem() * 2) / 3 / MEGABYTE / MAX_MEGABYTES);
 const MAX_WORKERS = Math.max(2, Math.min(8, WORKERS_THAT_FIT));
 
 interface Query {
   account: string;
   path: string;
-  mostPages: number;
+  maxPages: number;
   body: Buffer;
   reply: Reply;
 }
@@ -64,8 +64,8 @@ export function startSqlWorkers(): SqlWorkers {
       // Opens the file, which updates it or throws if it is damaged.
       account.connection;
       access ||= JSON.stringify(clientAccess(account.tables));
-      const { id, path, mostPages } = account;
-      const query = { account: id, path, mostPages, body, reply: openReply() };
+      const { id, path, maxPages } = account;
+      const query = { account: id, path, maxPages, body, reply: openReply() };
       waiting.add(query);
       signal.addEventListener("abort", () => {
         crew.drop(query);
@@ -106,7 +106,7 @@ function startWorker(access: string, onMuch: () => void, done: () => void): Work
     process: child,
     begin(query) {
       reply = query.reply;
-      const parts = [Buffer.from(query.path), Buffer.from(`${query.mostPages}`), query.body];
+      const parts = [Buffer.from(query.path), Buffer.from(`${query.maxPages}`), query.body];
       pipe.write(Buffer.concat(parts.map((part) => frame(0, part))));
     },
     dismiss: () => pipe.end(),

@@ -126,22 +126,21 @@ async function removeOld(
         until,
       )
       .map(({ id }) => id);
-  const ways = linksTo(account.tables, table).length > 0 ? unlinkRules(account, table) : [];
-  const size = ways.length > 0 ? BATCH_SIZE : ids.length;
+  const rules = linksTo(account.tables, table).length > 0 ? unlinkRules(account, table) : [];
+  const size = rules.length > 0 ? BATCH_SIZE : ids.length;
   for (let at = 0; at < ids.length; at += size) {
     const batch = ids.slice(at, at + size);
-    await unlinkMostDeleted(account, ways, (db) => stillDeleted(db, batch));
+    await unlinkMostDeleted(account, rules, (db) => stillDeleted(db, batch));
     await setImmediate();
     const removeRows = (tx: Tx, chunk: string[]) => {
       const gone = stillDeleted(tx, chunk);
-      unlinkDeleted(tx, ways, gone);
+      unlinkDeleted(tx, rules, gone);
       tx.run(
         `DELETE FROM ${table} WHERE id IN (SELECT value FROM json_each(?))`,
         JSON.stringify(gone),
       );
     };
-    await writeInChunks(account, batch, removeRows, ways.length > 0 ? BATCH_SIZE : undefined);
-
+    await writeInChunks(account, batch, removeRows, rules.length > 0 ? BATCH_SIZE : undefined);
     await setImmediate();
   }
 }

@@ -22,7 +22,7 @@ export interface Account extends Db {
   /** Refuses if the account is full (`sizes.ts`). Call it before a file of that size is stored beside the database. */
   assertRoom(bytes?: number): void;
   /** How many pages the database may have after the next write. Another process that writes to it needs this limit. */
-  readonly mostPages: number;
+  readonly maxPages: number;
   /** Runs one transaction; the function must not await. Its changes are on disk when this returns. */
   write<T>(body: (tx: Tx) => T): T;
   /** Runs statements that a client sent, within the rights that the areas declare for their tables. */
@@ -102,7 +102,7 @@ export function openAccount(options: AccountOptions): Account {
   const { explain = (failure) => failure, isNewer = () => false } = options;
   const access = clientAccess(tables);
   let open: { connection: Connection; proxy: SqlProxy } | undefined;
-  let writing = false;
+  let isWriting = false;
   let writes = 0;
 
   function file() {
@@ -141,7 +141,7 @@ export function openAccount(options: AccountOptions): Account {
       return open !== undefined;
     },
     get isWriting() {
-      return writing;
+      return isWriting;
     },
     get writes() {
       return writes;
@@ -149,23 +149,23 @@ export function openAccount(options: AccountOptions): Account {
     all: (sql, ...args) => explained(() => file().connection.all(sql, ...args)),
     get: (sql, ...args) => explained(() => file().connection.get(sql, ...args)),
     assertRoom() {},
-    mostPages: MAX_PAGES,
+    maxPages: MAX_PAGES,
     run: () => {
       throw new Error("Accounts are changed through write().");
     },
     write(body) {
-      if (writing) throw new Error("A write inside a write: pass the transaction on.");
+      if (isWriting) throw new Error("A write inside a write: pass the transaction on.");
       const refusal = damage();
       if (refusal) throw refusal;
       const { all, get, run, transaction } = file().connection;
       const tx: Tx = { userId: id, now: now().toISOString(), tables, all, get, run };
-      writing = true;
+      isWriting = true;
       try {
         const result = explained(() => transaction(() => body(tx)));
         writes++;
         return result;
       } finally {
-        writing = false;
+        isWriting = false;
       }
     },
     close() {

@@ -47,7 +47,7 @@ const MAX_VALUE_BYTES = 16 * MEGABYTE;
 const MAX_RESULT_BYTES = 64 * MEGABYTE;
 /** Bytes of a list that is sent in pieces. Half a million contacts fit. */
 const MAX_LIST_BYTES = 256 * MEGABYTE;
-/** Seconds. While a client writes, nobody else can save in the account. */
+/** Writing has the shorter limit, because nobody else can save in the account meanwhile. */
 const MAX_READING_SECONDS = 20;
 const MAX_WRITING_SECONDS = 5;
 /** How long a statement waits for another process. */

@@ -1,4 +1,4 @@
-/** Declares the tables of the shared code: activity log, events, jobs, limits. */
+/** Declares the tables of the shared code: activity log, events, jobs, limits. `tables.ts` explains the words used here. */
 
 import { z } from "zod";
 import { DELETED_KINDS } from "../../../domain/api/records.ts";
@@ -73,7 +73,7 @@ export const storeMigrations: Migration[] = [
   {
     name: "store:3",
     writtenAt: "2026-12-31T22:52",
-    // How much assistants and workflows send (`sending/gate.ts`): in an hour, or on a day.
+    // Counts what assistants and workflows send in an hour or on a day (`sending/gate.ts`).
     run: `CREATE TABLE sending_counts (
       what TEXT NOT NULL, period TEXT NOT NULL, count INTEGER NOT NULL, PRIMARY KEY (what, period)
     )`,
@@ -94,7 +94,7 @@ export const storeMigrations: Migration[] = [
   {
     name: "store:parties",
     writtenAt: "2027-01-01T18:35",
-    // Thousands of jobs may wait for one party.
+    // Finds the jobs that wait for a party, because there may be thousands.
     run: "CREATE INDEX jobs_party ON jobs (party) WHERE party IS NOT NULL",
   },
 ];

@@ -105,7 +105,7 @@ export function accountSizes(env: Env): Sizes {
     },
     whyFull: (account) => whyFull(roomIn(account, "usual")),
     within(account, use) {
-      const mostPages = (room: Room) => pagesOf(account).file + newPages(room);
+      const maxPages = (room: Room) => pagesOf(account).file + newPages(room);
       return Object.create(account, {
         assertRoom: {
           value(bytes?: number) {
@@ -113,12 +113,12 @@ export function accountSizes(env: Env): Sizes {
             if (refusal) throw refusal;
           },
         },
-        mostPages: { get: () => mostPages(roomIn(account, use)) },
+        maxPages: { get: () => maxPages(roomIn(account, use)) },
         write: {
           value<T>(body: Parameters<typeof account.write<T>>[0]) {
             const { raw } = account.connection;
             const room = roomIn(account, use);
-            raw.exec(`PRAGMA max_page_count = ${mostPages(room)}`);
+            raw.exec(`PRAGMA max_page_count = ${maxPages(room)}`);
             try {
               return account.write(body);
             } catch (error) {

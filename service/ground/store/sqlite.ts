@@ -77,7 +77,7 @@ export function openSqlite(
     return statement;
   };
 
-  let impatientUntil = 0;
+  let noWaitUntil = 0;
   function runWithTimeout(wait: number, sql: string): void {
     try {
       raw.exec(`PRAGMA busy_timeout = ${wait}; ${sql}`);
@@ -87,12 +87,12 @@ export function openSqlite(
   }
   const begin = (wait: number) => runWithTimeout(wait, "BEGIN IMMEDIATE");
 
-  let hasTurn = false;
+  let hasLock = false;
   /** True while an empty transaction is open that keeps other processes from writing. SQLite ends it when the disk fails. */
-  const keepsTurn = () => hasTurn && raw.isOpen && raw.isTransaction;
-  function endTurn(): void {
-    if (keepsTurn()) raw.exec("COMMIT");
-    hasTurn = false;
+  const holdsLock = () => hasLock && raw.isOpen && raw.isTransaction;
+  function releaseLock(): void {
+    if (holdsLock()) raw.exec("COMMIT");
+    hasLock = false;
   }
 
   return {
@@ -106,26 +106,26 @@ export function openSqlite(
       return Number(changes);
     },
     isLocked() {
-      if (keepsTurn()) return false;
+      if (holdsLock()) return false;
       try {
         begin(0);
       } catch (error) {
         if (isBusy(error)) return true;
         throw error;
       }
-      hasTurn = true;
-      setImmediate(endTurn);
+      hasLock = true;
+      setImmediate(releaseLock);
       return false;
     },
-    transaction(body, wait = performance.now() < impatientUntil ? 0 : patience) {
-      journal.assertRoom(endTurn);
+    transaction(body, wait = performance.now() < noWaitUntil ? 0 : patience) {
+      journal.assertRoom(releaseLock);
       try {
-        if (!keepsTurn()) begin(wait);
+        if (!holdsLock()) begin(wait);
       } catch (error) {
-        impatientUntil = performance.now() + NO_WAIT_MS;
+        noWaitUntil = performance.now() + NO_WAIT_MS;
         throw error;
       }
-      hasTurn = false;
+      hasLock = false;
       let result: ReturnType<typeof body>;
       try {
         result = body();
@@ -140,7 +140,7 @@ export function openSqlite(
       return result;
     },
     withoutDiskWait(run) {
-      endTurn();
+      releaseLock();
       raw.exec("PRAGMA synchronous = NORMAL");
       try {
         return run();

@@ -17,13 +17,13 @@ const running = new Uint8Array(new SharedArrayBuffer(300));
 const encoder = new TextEncoder();
 const BLANK = 32;
 /** Twice as much as the caches of a few accounts and the longest reply take. */
-export const MOST_MEGABYTES = 1536;
+export const MAX_MEGABYTES = 1536;
 
 /** Runs a function with a time limit. `what` describes it in the log. */
 export function withTimeLimit<T>(what: string, seconds: number, run: () => T): T {
   const isWithinAnother = (state[Slot.counter] ?? 0) % 2 !== 0;
   if (isWithinAnother) return run();
-  const end = startTimeLimit(what, { seconds, megabytes: MOST_MEGABYTES });
+  const end = startTimeLimit(what, { seconds, megabytes: MAX_MEGABYTES });
   try {
     return run();
   } finally {
