@@ -67,7 +67,7 @@ export function createService(options: ServiceOptions): Service {
     assertExists: (id) => identityById(directory, id),
     assertUpdated: (id) => service.updates?.assertFinished(id),
     // A helper works for one account at a time, so nobody else is kept waiting.
-    ...(options.isHelper && { mostOpen: 1, patience: HELPER_WAIT_MS }),
+    ...(options.isHelper && { maxOpen: 1, patience: HELPER_WAIT_MS }),
   });
 
   let lastTick: Date | undefined;

@@ -12,7 +12,7 @@ import { addDays, bookableDays, type Days } from "./open-times.ts";
 const TIMEOUT_MS = 60_000;
 /** Each chunk also reads some days before and after it, so smaller ones don't pay. */
 const MIN_DAYS = 7;
-const inTurn = limitPerCaller({ longest: TIMEOUT_MS });
+const inTurn = limitPerCaller({ maxMs: TIMEOUT_MS });
 const running = new WeakMap<Account, Map<string, Promise<number[]>>>();
 
 /** Returns epoch milliseconds. `moved` is the meeting that is to be moved. */

@@ -120,7 +120,7 @@ function manyAccounts(options: Partial<AccountsOptions> = {}) {
 }
 
 test("many accounts work with only a few open files", () => {
-  const accounts = manyAccounts({ mostOpen: 3 });
+  const accounts = manyAccounts({ maxOpen: 3 });
   const ids = Array.from({ length: 8 }, (_, i) => `a${i}`);
   const held = ids.map((id) => {
     accounts.create(id);
@@ -219,7 +219,7 @@ test.each([
 test("a damaged account doesn't affect the one that replaces it in memory", () => {
   const log = vi.spyOn(console, "error").mockImplementation(() => {});
   onTestFinished(() => log.mockRestore());
-  const accounts = manyAccounts({ mostOpen: 1 });
+  const accounts = manyAccounts({ maxOpen: 1 });
   for (const id of ["ana", "ben"]) accounts.create(id);
   const { path, connection } = accounts.get("ana");
   // Like after a restart, with nothing in memory.

@@ -39,8 +39,8 @@ export interface Accounts {
   rounds: Rounds;
   /** Resolves when no job is under way. */
   idle(): Promise<void>;
-  /** Sends messages that would otherwise wait for the next start, for at most `patience` milliseconds. */
-  sendLastMessages(service: Service, patience: number): Promise<void>;
+  /** Sends messages that would otherwise wait for the next start, for at most `timeoutMs` milliseconds. */
+  sendLastMessages(service: Service, timeoutMs: number): Promise<void>;
   /** Starts no more jobs. Resolves when the running ones are done. */
   finishJobs(): Promise<void>;
   close(): void;
@@ -60,7 +60,7 @@ export interface AccountsOptions {
   /** Throws while another process updates the account's file. */
   assertUpdated?(id: string): void;
   /** How many files may be open at once. */
-  mostOpen?: number;
+  maxOpen?: number;
   /** Milliseconds that a write waits while another process writes. */
   patience?: number;
   /** Milliseconds from the first use of an account until its file is checked for damage. */
@@ -83,7 +83,7 @@ const POLL_MS = 50;
 
 export function openAccounts(options: AccountsOptions): Accounts {
   const { folder, directory, areas, watch, now, ownComputer, assertExists } = options;
-  const { sizes = NO_LIMITS, mostOpen = maxOpenFiles() } = options;
+  const { sizes = NO_LIMITS, maxOpen = maxOpenFiles() } = options;
   const tables = Object.assign({}, ...areas.map((area) => area.tables)) as Tables;
   const steps = areas.flatMap((area) => area.migrations ?? []);
   const listeners = Object.assign({}, ...areas.map((area) => area.listeners)) as Listeners;
@@ -99,7 +99,7 @@ export function openAccounts(options: AccountsOptions): Accounts {
       patience: options.patience ?? (ownComputer ? OWN_COMPUTER_TIMEOUT_MS : undefined),
       // Thousands of files may be open. On a shared service, long reads run in other processes with caches of their
       // own.
-      ...(!ownComputer && mostOpen > 1 && { cacheMegabytes: 4 }),
+      ...(!ownComputer && maxOpen > 1 && { cacheMegabytes: 4 }),
     },
     ownComputer,
     assertExists,
@@ -114,15 +114,15 @@ export function openAccounts(options: AccountsOptions): Accounts {
   });
   const inspector = startInspector(options.inspectAfter);
   const damaged = new Map<string, Refusal>();
-  const known = new Map<string, AccountEntry>();
+  const entries = new Map<string, AccountEntry>();
   /** Accounts with an open file, the least recently used first. */
   const open = new Map<string, AccountEntry>();
   const room = openJobSlots();
   let isClosed = false;
 
   function find(id: string): AccountEntry {
-    const there = known.get(id);
-    if (there) return there;
+    const existing = entries.get(id);
+    if (existing) return existing;
     const unlimited = openAccount({
       id,
       path: files.pathOf(id),
@@ -136,7 +136,7 @@ export function openAccounts(options: AccountsOptions): Accounts {
     const account = sizes.within(unlimited, "by itself");
     const jobs = jobRunner(account, handlers, room, () => closeUnused(id));
     const entry = { account, unlimited, jobs, usedAt: Number.NEGATIVE_INFINITY };
-    known.set(id, entry);
+    entries.set(id, entry);
     return entry;
   }
 
@@ -155,7 +155,7 @@ export function openAccounts(options: AccountsOptions): Accounts {
     open.set(id, entry);
     dueTimes.forget(id);
     for (const [other, { account }] of open) {
-      if (open.size <= mostOpen) break;
+      if (open.size <= maxOpen) break;
       if (other !== id && !account.isWriting) close(other);
     }
     return connection;
@@ -188,7 +188,7 @@ export function openAccounts(options: AccountsOptions): Accounts {
   }
 
   async function idle(): Promise<void> {
-    const busy = () => known.values().filter(({ jobs }) => !jobs.isIdle());
+    const busy = () => entries.values().filter(({ jobs }) => !jobs.isIdle());
     while (busy().next().value) await Promise.all(busy().map(({ jobs }) => jobs.idle()));
   }
 
@@ -228,15 +228,15 @@ export function openAccounts(options: AccountsOptions): Accounts {
       });
     },
     remove(id) {
-      known.get(id)?.account.close();
-      for (const map of [known, open, damaged]) map.delete(id);
+      entries.get(id)?.account.close();
+      for (const map of [entries, open, damaged]) map.delete(id);
       dueTimes.forget(id);
       files.remove(id);
     },
     rounds,
     idle,
-    async sendLastMessages(service, patience) {
-      const giveUpAt = performance.now() + patience;
+    async sendLastMessages(service, timeoutMs) {
+      const giveUpAt = performance.now() + timeoutMs;
       const sending = () =>
         [...open.values()].filter(({ account }) => hasLastMessages(account, handlers, listeners));
       while (performance.now() < giveUpAt && sending().length > 0) {

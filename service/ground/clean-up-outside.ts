@@ -22,42 +22,42 @@ export async function cleanUpOutside(
   service: Service,
   account: Account,
 ): Promise<CleanupResult> {
-  const open = new Set(areas.flatMap(({ onAccountClose: leave }) => leave ?? []));
-  const ended: string[] = [];
-  const all = [...open].map(async (one) => {
+  const pending = new Set(areas.flatMap(({ onAccountClose }) => onAccountClose ?? []));
+  const messages: string[] = [];
+  const all = [...pending].map(async (cleanup) => {
     try {
-      const left = await one.run(service, account);
-      if (left) ended.push(left);
-      open.delete(one);
+      const message = await cleanup.run(service, account);
+      if (message) messages.push(message);
+      pending.delete(cleanup);
     } catch (error) {
       console.warn("[service] Something is left at others:", (error as Error).message);
     }
   });
   await Promise.race([Promise.all(all), pause(TIMEOUT_MS, undefined, { ref: false })]);
-  if (open.size === 0) return { message: ended.join(" ") || null, retryData: null };
+  if (pending.size === 0) return { message: messages.join(" ") || null, retryData: null };
   try {
     return {
-      message: [...ended, TRYING, ...manualSteps(open, account)].join(" "),
-      retryData: sealRetryData(service, account, open),
+      message: [...messages, TRYING, ...manualSteps(pending, account)].join(" "),
+      retryData: sealRetryData(service, account, pending),
     };
   } catch {
     // The account's file can't be read, so neither can the logins at the providers.
-    return { message: ended.join(" ") || null, retryData: null };
+    return { message: messages.join(" ") || null, retryData: null };
   }
 }
 
 const TRYING =
   "Not everybody could be reached. Halvery tries again for a month, whenever it runs. If you won't start it again, do it yourself:";
 
-const manualSteps = (open: Set<AccountCleanup>, account: Account): string[] =>
-  [...open].map(({ byHand }) => byHand(account)).filter(Boolean);
+const manualSteps = (pending: Set<AccountCleanup>, account: Account): string[] =>
+  [...pending].map(({ byHand }) => byHand(account)).filter(Boolean);
 
 function sealRetryData(
   { secrets }: Service,
   account: Account,
-  open: Set<AccountCleanup>,
+  pending: Set<AccountCleanup>,
 ): Uint8Array {
-  const tables = [...open].flatMap(({ needs }) => needs);
+  const tables = [...pending].flatMap(({ needs }) => needs);
   const rows = tables.map((table) => [table, account.all(`SELECT * FROM ${table}`)]);
   return secrets.seal(serialize(rows).toString("base64"), account.id);
 }

@@ -49,8 +49,8 @@ export interface Service {
   readonly lastTick: Date | undefined;
   /** Starts due jobs, and resolves when none is running. */
   tick(): Promise<void>;
-  /** Sends messages that would otherwise wait for the next start, for at most `patience` milliseconds. */
-  sendLastMessages(patience: number): Promise<void>;
+  /** Sends messages that would otherwise wait for the next start, for at most `timeoutMs` milliseconds. */
+  sendLastMessages(timeoutMs: number): Promise<void>;
   /** Starts no more jobs. Resolves when the running ones are done. */
   finishJobs(): Promise<void>;
   /**

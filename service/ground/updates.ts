@@ -69,8 +69,8 @@ export function startUpdates(steps: Migration[], little = 0): Updates {
   }
 
   function updateOf({ id, path }: AccountFile): Update {
-    const known = updates.get(id);
-    if (known) return known;
+    const existing = updates.get(id);
+    if (existing) return existing;
     const { promise, resolve } = Promise.withResolvers<void>();
     const update: Update = { ended: promise };
     updates.set(id, update);

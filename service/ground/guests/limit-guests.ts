@@ -8,12 +8,12 @@ import { limitPerCaller } from "../http/limit-per-caller.ts";
 import type { Account } from "../store/account.ts";
 
 /** Longer than any of these tasks may take. */
-const maxTurnMs = 60_000;
-const ofCaller = limitPerCaller({ longest: maxTurnMs });
-const ofAccount = limitPerCaller({ longest: maxTurnMs, atOnce: 2 });
+const MAX_TURN_MS = 60_000;
+const perCaller = limitPerCaller({ maxMs: MAX_TURN_MS });
+const perAccount = limitPerCaller({ maxMs: MAX_TURN_MS, maxAtOnce: 2 });
 
 export const inGuestsTurn = <T>(
   { id }: Pick<Account, "id">,
   caller: string,
   run: () => Promise<T>,
-): Promise<T> => ofCaller(caller, () => ofAccount(id, run));
+): Promise<T> => perCaller(caller, () => perAccount(id, run));

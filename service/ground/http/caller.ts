@@ -43,8 +43,8 @@ export function proxyWarning(publicUrl: string): (request: Request, caller: stri
 export function assertOwnHost(host: string | null, publicUrl: string): void {
   const name = URL.parse(`http://${host}`)?.hostname ?? "";
   const own = hostname().toLowerCase();
-  const known = ["localhost", own, `${own}.local`, URL.parse(publicUrl)?.hostname];
-  if (/^(\d+\.\d+\.\d+\.\d+|\[.+\])$/.test(name) || known.includes(name)) return;
+  const allowed = ["localhost", own, `${own}.local`, URL.parse(publicUrl)?.hostname];
+  if (/^(\d+\.\d+\.\d+\.\d+|\[.+\])$/.test(name) || allowed.includes(name)) return;
   throw refuse(
     "FORBIDDEN",
     `This service doesn't go by the name ${name || "given"}. Whoever runs it can set HALVERY_PUBLIC_URL to it.`,

@@ -123,7 +123,7 @@ function startHelper(args: string[], now: Clock, done: () => void): Worker<Task>
   async function carryOut({ request, body, resolve }: Task): Promise<void> {
     const { pathname, search } = new URL(request.url);
     // `fetch` would give up after five minutes without a reply, but restoring a large backup takes longer.
-    const asked = ask((await address) + pathname + search, {
+    const outgoing = ask((await address) + pathname + search, {
       method: request.method,
       headers: {
         ...pickHeaders(request.headers, ["authorization", "content-type", "user-agent"]),
@@ -132,15 +132,15 @@ function startHelper(args: string[], now: Clock, done: () => void): Worker<Task>
         date: now().toISOString(),
       },
     });
-    const answered = once(asked, "response") as Promise<[IncomingMessage]>;
-    // `answered` reports errors before the reply. A helper that refuses a body may reply before the body ends.
-    asked.on("error", () => {});
-    pipeline(body ?? [], asked).catch(() => {});
-    const [reply] = await answered;
+    const replied = once(outgoing, "response") as Promise<[IncomingMessage]>;
+    // `replied` reports errors before the reply. A helper that refuses a body may reply before the body ends.
+    outgoing.on("error", () => {});
+    pipeline(body ?? [], outgoing).catch(() => {});
+    const [reply] = await replied;
     // The client has left. An unread reply would keep megabytes in memory.
     if (request.signal.aborted) return void reply.destroy();
-    const given = new Headers(reply.headers as Record<string, string>);
-    const headers = pickHeaders(given, ["content-type", "connection"]);
+    const replyHeaders = new Headers(reply.headers as Record<string, string>);
+    const headers = pickHeaders(replyHeaders, ["content-type", "connection"]);
     const { stream, taken } = bufferReply(Readable.toWeb(reply) as Bytes);
     resolve(new Response(stream, { status: reply.statusCode, headers }));
     await taken;

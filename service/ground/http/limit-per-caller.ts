@@ -1,41 +1,41 @@
 /**
  * Runs only a few requests per caller at a time, so that somebody who sends a thousand waits only for themselves. A
- * request that takes longer than `longest` no longer counts, because it waits for something outside of this process.
+ * request that takes longer than `maxMs` no longer counts, because it waits for something outside of this process.
  */
 import { refuse } from "../refusal.ts";
 
 export function limitPerCaller({
-  longest = MAX_TURN_MS,
-  atOnce = 4,
+  maxMs = MAX_TURN_MS,
+  maxAtOnce = 4,
 } = {}): <T>(caller: string, run: () => Promise<T>) => Promise<T> {
-  const lines = new Map<string, { begun: number; waiting: (() => void)[] }>();
+  const queues = new Map<string, { running: number; waiting: (() => void)[] }>();
 
   return async (caller, run) => {
-    const line = lines.get(caller) ?? { begun: 0, waiting: [] };
-    lines.set(caller, line);
-    if (line.begun < atOnce) line.begun++;
-    else if (line.waiting.length >= MAX_WAITING) throw tooMany();
-    else await new Promise<void>((resolve) => line.waiting.push(resolve));
+    const queue = queues.get(caller) ?? { running: 0, waiting: [] };
+    queues.set(caller, queue);
+    if (queue.running < maxAtOnce) queue.running++;
+    else if (queue.waiting.length >= MAX_WAITING) throw tooMany();
+    else await new Promise<void>((resolve) => queue.waiting.push(resolve));
 
     let hasTurn = true;
-    const passOn = () => {
+    const startNext = () => {
       if (!hasTurn) return;
       hasTurn = false;
       clearTimeout(timer);
-      const next = line.waiting.shift();
+      const next = queue.waiting.shift();
       if (next) next();
-      else if (--line.begun === 0) lines.delete(caller);
+      else if (--queue.running === 0) queues.delete(caller);
     };
     let timer: NodeJS.Timeout;
     const watch = () => {
-      const due = performance.now() + longest;
+      const due = performance.now() + maxMs;
       // If this timer is late, the process was busy, and the request itself may have been fast.
-      const look = () => (performance.now() - due > LATE_MS ? watch() : passOn());
-      timer = setTimeout(look, longest);
+      const check = () => (performance.now() - due > LATE_MS ? watch() : startNext());
+      timer = setTimeout(check, maxMs);
     };
     watch();
     // Without this pause, requests that never wait would follow each other and block everybody else.
-    return run().finally(() => setImmediate(passOn));
+    return run().finally(() => setImmediate(startNext));
   };
 }
 

@@ -25,43 +25,43 @@ let totalBytes = 0;
  */
 export async function readRequestBytes(c: Context, limit: number): Promise<Buffer> {
   const user = c.get("session")?.userId;
-  const whose = user ?? callerOf(c);
-  const most = user ? MAX_BYTES_PER_ACCOUNT : MAX_BYTES_PER_STRANGER;
+  const caller = user ?? callerOf(c);
+  const maxBytes = user ? MAX_BYTES_PER_ACCOUNT : MAX_BYTES_PER_STRANGER;
   let size = 0;
-  const keep = (more: number) => {
+  const count = (more: number) => {
     size += more;
     totalBytes += more;
-    const theirs = (bytesByCaller.get(whose) ?? 0) + more;
-    if (theirs > 0) bytesByCaller.set(whose, theirs);
-    else bytesByCaller.delete(whose);
-    return theirs;
+    const total = (bytesByCaller.get(caller) ?? 0) + more;
+    if (total > 0) bytesByCaller.set(caller, total);
+    else bytesByCaller.delete(caller);
+    return total;
   };
   try {
     const onMore = (more: number) => {
       const isFull =
-        keep(more) > most || (size > DEFAULT_MAX_BYTES && totalBytes > MAX_BYTES_OF_ALL);
+        count(more) > maxBytes || (size > DEFAULT_MAX_BYTES && totalBytes > MAX_BYTES_OF_ALL);
       if (isFull) throw refuse("RATE_LIMITED", "Too much is being uploaded. Try again later.");
     };
-    const longest = user ? REQUEST_TIMEOUT_MS : STRANGER_TIMEOUT_MS;
-    const bytes = await readBytes(c.req.raw, limit, { onMore, longest });
+    const timeoutMs = user ? REQUEST_TIMEOUT_MS : STRANGER_TIMEOUT_MS;
+    const bytes = await readBytes(c.req.raw, limit, { onMore, timeoutMs });
     // During the upload, an import may have started, or the user may have been signed out.
     await c.get("untilFree")?.();
     c.get("assertSignedIn")?.();
     return bytes;
   } finally {
-    keep(-size);
+    count(-size);
   }
 }
 
-interface Reading {
+interface ReadOptions {
   onMore(size: number): void;
-  longest: number;
+  timeoutMs: number;
 }
 
 async function readBytes(
   request: Request,
   limit: number,
-  { onMore, longest }: Reading,
+  { onMore, timeoutMs }: ReadOptions,
 ): Promise<Buffer> {
   const chunks: Uint8Array[] = [];
   let size = 0;
@@ -70,7 +70,7 @@ async function readBytes(
   const timer = setTimeout(() => {
     isLate = true;
     void body?.cancel();
-  }, longest);
+  }, timeoutMs);
   try {
     for (;;) {
       const next = await body?.read().catch(() => {

@@ -15,13 +15,13 @@ const [LIST, OBJECT] = Buffer.from("[{");
 export const MAX_FIELDS = 1_000;
 
 /** A text field: 20,000 characters unless the field needs more. */
-export const text = (longest = 20_000) =>
-  z.string().max(longest, {
-    error: () => `is longer than ${longest.toLocaleString("en")} characters`,
+export const text = (maxLength = 20_000) =>
+  z.string().max(maxLength, {
+    error: () => `is longer than ${maxLength.toLocaleString("en")} characters`,
   });
 
 /** The name of a record, which can't be blank. */
-export const name = (longest = 200) => text(longest).trim().min(1, "is missing");
+export const name = (maxLength = 200) => text(maxLength).trim().min(1, "is missing");
 
 export const emailAddress = text(320).trim().refine(isEmailAddress, "is not an email address");
 
@@ -33,8 +33,8 @@ export const color = z.string().regex(/^#[0-9a-f]{6}$/i, "is not a colour like #
 export const flag = z.stringbool().optional();
 
 /** An optional line of text. It is trimmed, and a blank one becomes null. */
-export const line = (longest = 2_000) =>
-  text(longest)
+export const line = (maxLength = 2_000) =>
+  text(maxLength)
     .transform((typed) => typed.trim() || null)
     .nullish();
 
@@ -45,8 +45,8 @@ export const unused = z
   .optional();
 
 /** An optional text of several lines. It is kept as typed, but a blank one becomes null. */
-export const prose = (longest = 20_000) =>
-  text(longest)
+export const prose = (maxLength = 20_000) =>
+  text(maxLength)
     .transform((typed) => (typed.trim() ? typed : null))
     .nullish();
 
@@ -109,8 +109,8 @@ export function readQuery<S extends z.ZodType>(c: Context, schema: S): z.output<
 }
 
 /** A whole number in a query, such as a limit. */
-export const count = (most: number, otherwise: number) =>
-  z.coerce.number().int().min(0).max(most).default(otherwise);
+export const count = (max: number, fallback: number) =>
+  z.coerce.number().int().min(0).max(max).default(fallback);
 
 /** Returns the parsed value, or throws an error that names the faulty field. */
 export function check<S extends z.ZodType>(

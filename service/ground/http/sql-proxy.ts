@@ -39,11 +39,11 @@ function streamed(pieces: Generator<Uint8Array, void>): ReadableStream | Uint8Ar
   const isMore = () => ready.length < PIECES_AT_ONCE && performance.now() - start < MAX_MS_AT_ONCE;
   let next = pieces.next();
   for (; !next.done && isMore(); next = pieces.next()) ready.push(next.value);
-  const begun = Buffer.concat(ready);
-  if (next.done) return begun;
+  const firstPieces = Buffer.concat(ready);
+  if (next.done) return firstPieces;
   return new ReadableStream(
     {
-      start: (controller) => controller.enqueue(begun),
+      start: (controller) => controller.enqueue(firstPieces),
       async pull(controller) {
         if (next.done) return controller.close();
         controller.enqueue(next.value);

@@ -17,10 +17,10 @@ const request = z.union([
 
 /** Yields a list in pieces, and everything else at once. */
 export function* answerSql(proxy: SqlProxy, body: Buffer): Generator<Uint8Array, void> {
-  const asked = parseBody(body, request);
-  if ("batch" in asked) yield json({ results: proxy.runBatch(asked.batch) });
-  else if (asked.format === "json") yield* proxy.runJson(asked);
-  else yield json(proxy.run(asked));
+  const query = parseBody(body, request);
+  if ("batch" in query) yield json({ results: proxy.runBatch(query.batch) });
+  else if (query.format === "json") yield* proxy.runJson(query);
+  else yield json(proxy.run(query));
 }
 
 function json(reply: object): Buffer {

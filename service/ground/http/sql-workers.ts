@@ -23,8 +23,8 @@ const ENTRY = join(import.meta.dirname, "sql-worker.ts");
 const MEGABYTE = 1024 * 1024;
 /** One account can have the longest possible list and some others waiting. */
 const MAX_WAITING_BYTES = {
-  ofOne: 320 * MEGABYTE,
-  ofAll: Math.min(1024 * MEGABYTE, totalmem() / 8),
+  perAccount: 320 * MEGABYTE,
+  total: Math.min(1024 * MEGABYTE, totalmem() / 8),
 };
 /** All workers together use at most two thirds of the machine's memory. */
 const WORKERS_THAT_FIT = Math.floor((totalmem() * 2) / 3 / MEGABYTE / MAX_MEGABYTES);

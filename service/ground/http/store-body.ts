@@ -50,17 +50,17 @@ export async function storeBody(
 }
 
 /**
- * Reads the start of a body, to find out whether it is longer than `most`. `bytes` counts what was read. The returned
+ * Reads the start of a body, to find out whether it is longer than `maxBytes`. `bytes` counts what was read. The returned
  * body is still complete.
  */
 export async function peekBody(
   source: ReadableStream<Uint8Array>,
-  most: number,
+  maxBytes: number,
 ): Promise<{ bytes: number; body: ReadableStream<Uint8Array> }> {
   const pieces = source.values();
   const first: Uint8Array[] = [];
   let bytes = 0;
-  while (bytes <= most) {
+  while (bytes <= maxBytes) {
     const { done, value } = await pieces.next();
     if (done) break;
     first.push(value);

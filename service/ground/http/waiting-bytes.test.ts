@@ -2,7 +2,7 @@ import { expect, test } from "vitest";
 import { type Waiting, waitingBytes } from "./waiting-bytes.ts";
 
 test("the largest unread reply ends before unread replies fill the memory", () => {
-  const waiting = waitingBytes<Waiting & { name: string }>({ ofOne: 100, ofAll: 200 });
+  const waiting = waitingBytes<Waiting & { name: string }>({ perAccount: 100, total: 200 });
   const list = (name: string, account: string) => {
     const one = { name, account, body: Buffer.alloc(1), reply: { unfetched: 0, isOver: false } };
     waiting.add(one);

@@ -12,50 +12,50 @@ export interface Waiting {
 }
 
 export interface ByteLimits {
-  ofOne: number;
-  ofAll: number;
+  perAccount: number;
+  total: number;
 }
 
 export interface WaitingBytes<W> {
   /** Throws if the account has too much waiting already. */
-  add(one: W): void;
+  add(item: W): void;
   /** Returns the ones that have to end. Call it when replies have grown. */
   removeLargest(): W[];
 }
 
-export function waitingBytes<W extends Waiting>(most: ByteLimits): WaitingBytes<W> {
-  const all = new Set<W>();
+export function waitingBytes<W extends Waiting>(limits: ByteLimits): WaitingBytes<W> {
+  const items = new Set<W>();
 
-  function present(): W[] {
-    for (const one of all) if (one.reply.isOver) all.delete(one);
-    return [...all];
+  function current(): W[] {
+    for (const item of items) if (item.reply.isOver) items.delete(item);
+    return [...items];
   }
 
   return {
-    add(one) {
-      const theirs = present().filter(({ account }) => account === one.account);
-      if (sum([...theirs, one]) > most.ofOne) throw tooManyLists();
-      all.add(one);
+    add(item) {
+      const ofAccount = current().filter(({ account }) => account === item.account);
+      if (sum([...ofAccount, item]) > limits.perAccount) throw tooManyLists();
+      items.add(item);
     },
     removeLargest() {
-      const here = present().sort((one, other) => sizeOf(other) - sizeOf(one));
-      const ended: W[] = [];
-      const end = (those: W[], limit: number) => {
-        for (let left = sum(those); left > limit; ) {
-          const largest = those.shift() as W;
-          left -= sizeOf(largest);
-          all.delete(largest);
-          ended.push(largest);
+      const sorted = current().sort((first, second) => sizeOf(second) - sizeOf(first));
+      const removed: W[] = [];
+      const removeUntil = (limit: number, largestFirst: W[]) => {
+        for (let size = sum(largestFirst); size > limit; ) {
+          const largest = largestFirst.shift() as W;
+          size -= sizeOf(largest);
+          items.delete(largest);
+          removed.push(largest);
         }
       };
-      for (const theirs of Map.groupBy(here, ({ account }) => account).values()) {
-        end(theirs, most.ofOne);
+      for (const ofAccount of Map.groupBy(sorted, ({ account }) => account).values()) {
+        removeUntil(limits.perAccount, ofAccount);
       }
-      end(
-        here.filter((one) => all.has(one)),
-        most.ofAll,
+      removeUntil(
+        limits.total,
+        sorted.filter((item) => items.has(item)),
       );
-      return ended;
+      return removed;
     },
   };
 }
@@ -64,4 +64,4 @@ export const tooManyLists = () =>
   refuse("RATE_LIMITED", "Too many long lists are under way. Try again in a minute.");
 
 const sizeOf = ({ body, reply }: Waiting) => body.length + reply.unfetched;
-const sum = (all: Waiting[]) => all.reduce((total, one) => total + sizeOf(one), 0);
+const sum = (items: Waiting[]) => items.reduce((total, item) => total + sizeOf(item), 0);

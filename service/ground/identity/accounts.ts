@@ -122,9 +122,9 @@ export const isUnused = ({ email_verified_at, last_login_at }: Identity): boolea
 
 /** Closes an account that was in use. Returns what the user has to know about things that are left at providers. */
 export async function closeAccount(service: Service, id: string): Promise<string | null> {
-  const { message: told, retryData: kept } = await service.cleanUpOutside(service.account(id));
-  deleteAccount(service, id, kept);
-  return told;
+  const { message, retryData } = await service.cleanUpOutside(service.account(id));
+  deleteAccount(service, id, retryData);
+  return message;
 }
 
 /** Limits unconfirmed accounts per caller, because each needs disk space. */
@@ -143,14 +143,18 @@ function assertFewUnconfirmed({ directory }: Service, caller: string | undefined
  * Deletes an account and everything that signs in to it. Its file is deleted now or, if that fails, at the next
  * start.
  */
-export function deleteAccount(service: Service, id: string, kept: Uint8Array | null = null): void {
+export function deleteAccount(
+  service: Service,
+  id: string,
+  retryData: Uint8Array | null = null,
+): void {
   const { directory } = service;
   const { email } = identityById(directory, id);
   directory.transaction(() => {
     directory.run("INSERT INTO removed_accounts VALUES (?)", id);
-    if (kept) {
+    if (retryData) {
       const since = service.now().toISOString();
-      directory.run("INSERT INTO leaving_accounts VALUES (?, ?, ?)", id, since, kept);
+      directory.run("INSERT INTO leaving_accounts VALUES (?, ?, ?)", id, since, retryData);
     }
     deleteFromAdminLog(directory, id);
     directory.run("DELETE FROM identities WHERE id = ?", id);

@@ -54,7 +54,7 @@ export function serveGoogleSignIn(app: Hono, service: Service): void {
   const pending = new Map<string, Pending>();
 
   const find = (by: "state" | "question", value: string): Pending => {
-    const login = pending.values().find((one) => one[by] === value);
+    const login = pending.values().find((entry) => entry[by] === value);
     if (!login || isOver(login)) {
       throw refuse("LINK_EXPIRED", "This took too long. Press Continue with Google again.");
     }
@@ -134,10 +134,10 @@ function findOrCreateAccount(
 ): { id: string; created: boolean } {
   const { directory } = service;
   const { id: googleId, email, confirmed, ...names } = google;
-  const known =
+  const existing =
     directory.get<Identity>("SELECT * FROM identities WHERE google_id = ?", googleId) ??
     identityByEmail(directory, email);
-  if (!known) {
+  if (!existing) {
     const display_name = [names.first_name, names.last_name].filter(Boolean).join(" ") || null;
     if (!confirmed) throw unconfirmed(email);
     const { id } = createAccount(service, c, {
@@ -150,21 +150,21 @@ function findOrCreateAccount(
     return { id, created: true };
   }
   // Somebody who registered an address without confirming it must not share the account with the address's owner.
-  const isOwner = known.google_id === googleId || confirmed;
-  if (!known.email_verified_at || !isOwner) throw unconfirmed(known.email);
-  if (known.mfa_enabled_at) {
+  const isOwner = existing.google_id === googleId || confirmed;
+  if (!existing.email_verified_at || !isOwner) throw unconfirmed(existing.email);
+  if (existing.mfa_enabled_at) {
     throw refuse(
       "GOOGLE_NEEDS_CODE",
       "Your account has two-factor sign-in. Sign in with your email, password and code.",
-      { email: known.email },
+      { email: existing.email },
     );
   }
   directory.run(
     "UPDATE identities SET google_id = ? WHERE id = ? AND google_id IS NULL",
     googleId,
-    known.id,
+    existing.id,
   );
-  return { id: known.id, created: false };
+  return { id: existing.id, created: false };
 }
 
 function unconfirmed(email: string): Refusal {

@@ -11,17 +11,17 @@ export type CallerKind = "known" | "stranger";
 /** Node has four threads for this, which also read files. */
 const MAX_AT_ONCE = 2;
 const waiting: Record<CallerKind, (() => void)[]> = { known: [], stranger: [] };
-let underWay = 0;
+let running = 0;
 
-async function hashInTurn(who: CallerKind, ...asked: Parameters<typeof hashNow>): Promise<Buffer> {
-  if (underWay < MAX_AT_ONCE) underWay++;
+async function hashInTurn(who: CallerKind, ...args: Parameters<typeof hashNow>): Promise<Buffer> {
+  if (running < MAX_AT_ONCE) running++;
   else await new Promise<void>((resolve) => waiting[who].push(resolve));
-  return hashNow(...asked).finally(() =>
+  return hashNow(...args).finally(() =>
     // Let other requests run first, because the code after a check may take long, for example to create an account.
     setImmediate(() => {
       const next = waiting.known.shift() ?? waiting.stranger.shift();
       if (next) next();
-      else underWay--;
+      else running--;
     }),
   );
 }

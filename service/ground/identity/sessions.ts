@@ -67,8 +67,8 @@ export async function startSession(
 
 /** True if this service has signed the token, even if its session has ended. This is fast enough for every request. */
 export function isOurToken({ directory }: Service, header: string | null): boolean {
-  const [, said = "", proof] = /^Bearer (\S+)\.([\w-]+)$/.exec(header ?? "") ?? [];
-  return proof === createHmac("sha256", directory.tokenKey).update(said).digest("base64url");
+  const [, signedPart = "", proof] = /^Bearer (\S+)\.([\w-]+)$/.exec(header ?? "") ?? [];
+  return proof === createHmac("sha256", directory.tokenKey).update(signedPart).digest("base64url");
 }
 
 /** Returns the session of a request. Desktops recognize by the error's text that the user has to sign in again. */

@@ -60,12 +60,12 @@ export function serveSignIn(app: Hono, service: Service): void {
     const signed_up_from = service.ownComputer ? undefined : callerOf(c);
     if (signed_up_from !== undefined) await slowDown(service, `signup:${signed_up_from}`);
     const passwordHash = await hashPassword(password, "stranger");
-    const given = { passwordHash, signed_up_from, display_name: display_name || undefined };
-    const known = identityByEmail(service.directory, email);
+    const details = { passwordHash, signed_up_from, display_name: display_name || undefined };
+    const existing = identityByEmail(service.directory, email);
     const user =
-      known && !known.email_verified_at
-        ? signUpAgain(service, c, known, given)
-        : createAccount(service, c, { ...given, email, confirmed: service.ownComputer });
+      existing && !existing.email_verified_at
+        ? signUpAgain(service, c, existing, details)
+        : createAccount(service, c, { ...details, email, confirmed: service.ownComputer });
     if (service.ownComputer) {
       const identity = { id: user.id, password_hash: passwordHash };
       const token = await startSession(service, identity, c.req.header("user-agent"));

@@ -29,9 +29,9 @@ export function assertMaySignUp(service: Service, c: Context, email: string): vo
   if (service.env.HALVERY_PROGRAM_KEY && !isProgram(service, c)) {
     throw refuse("FORBIDDEN", "New accounts on this computer are made in Halvery's own window.");
   }
-  const named = allowedAddresses(service);
+  const allowed = allowedAddresses(service);
   const domain = email.slice(email.lastIndexOf("@"));
-  if (named.length === 0 || named.includes(email) || named.includes(domain)) return;
+  if (allowed.length === 0 || allowed.includes(email) || allowed.includes(domain)) return;
   throw refuse(
     "FORBIDDEN",
     `${email} can't have an account here. Ask whoever runs this service to let you in.`,

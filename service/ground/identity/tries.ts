@@ -42,8 +42,8 @@ export function uncountTry({ directory }: Service, what: string): void {
   directory.run("UPDATE tries SET count = count - 1 WHERE what = ? AND count > 0", what);
 }
 
-/** Counts a try, and throws if there were more than `most` within 15 minutes. Returns the number so far. */
-export function countTry({ directory, now }: Service, what: string, most: number): number {
+/** Counts a try, and throws if there were more than `maxTries` within 15 minutes. Returns the number so far. */
+export function countTry({ directory, now }: Service, what: string, maxTries: number): number {
   const time = now().toISOString();
   const old = new Date(now().getTime() - WINDOW_MS).toISOString();
   const past = directory.get<{ count: number }>(
@@ -53,7 +53,7 @@ export function countTry({ directory, now }: Service, what: string, most: number
     time,
   );
   // Don't write anything here, because somebody who goes on trying would slow down everybody else.
-  if (past && past.count >= most) {
+  if (past && past.count >= maxTries) {
     throw refuse("RATE_LIMITED", "Too many tries. Wait 15 minutes and try again.");
   }
   // Rows from the future were written while the computer's clock was wrong.

@@ -94,8 +94,10 @@ async function saveInOutbox(
   const name = `${time}${recipientMark(String(message.to))}${randomUUID().slice(0, 8)}.eml`;
   const file = join(outbox, name);
   writeFileSync(file, raw as Buffer, { mode: 0o600 });
-  const told = link?.isLogged ? ` The link in it: ${link.url}` : "";
-  console.log(`[mail] No mail server is set. The message to ${message.to} lies in ${file}.${told}`);
+  const linkNote = link?.isLogged ? ` The link in it: ${link.url}` : "";
+  console.log(
+    `[mail] No mail server is set. The message to ${message.to} lies in ${file}.${linkNote}`,
+  );
 }
 
 /** Deletes the emails in the outbox to somebody whose account is deleted. */

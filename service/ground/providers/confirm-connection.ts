@@ -29,10 +29,10 @@ const pendingConnections = new WeakMap<
 
 export function askToConfirm(service: Service, arrival: PendingConnection): void {
   const { account, what, whose } = arrival;
-  const isSame = (one: PendingConnection) =>
-    one.account === account && one.what === what && one.whose === whose;
-  const others = unexpired(service).filter((one) => !isSame(one));
-  if (others.filter((one) => one.account === account).length >= MAX_PER_ACCOUNT) {
+  const isSame = (connection: PendingConnection) =>
+    connection.account === account && connection.what === what && connection.whose === whose;
+  const others = unexpired(service).filter((connection) => !isSame(connection));
+  if (others.filter((connection) => connection.account === account).length >= MAX_PER_ACCOUNT) {
     throw refuse("RATE_LIMITED", "Too much waits for an answer in Halvery already.");
   }
   const since = service.now().getTime();
@@ -40,10 +40,11 @@ export function askToConfirm(service: Service, arrival: PendingConnection): void
 }
 
 export function serveConfirmations(app: App, service: Service): void {
-  const own = (account: string) => unexpired(service).filter((one) => one.account === account);
+  const own = (account: string) =>
+    unexpired(service).filter((connection) => connection.account === account);
   const take = (account: string, id: string) => {
-    const found = own(account).find((one) => one.id === id);
-    const others = unexpired(service).filter((one) => one !== found);
+    const found = own(account).find((connection) => connection.id === id);
+    const others = unexpired(service).filter((connection) => connection !== found);
     pendingConnections.set(service, others);
     return found;
   };

@@ -78,7 +78,7 @@ function returnAddress({ ownComputer, publicUrl }: Service): string {
 
 export function serveConnecting(app: Hono, service: Service): void {
   const find = (by: "state" | "question", value: string): Pending => {
-    const login = unexpired(service).find((one) => one[by] === value);
+    const login = unexpired(service).find((entry) => entry[by] === value);
     if (login) return login;
     throw refuse("LINK_EXPIRED", "This took too long. Start again in Halvery.");
   };
@@ -117,7 +117,7 @@ export function serveConnecting(app: Hono, service: Service): void {
       }
       pendingLogins.set(
         service,
-        unexpired(service).filter((one) => one !== login),
+        unexpired(service).filter((entry) => entry !== login),
       );
       return GO_BACK_PAGE;
     }),

@@ -75,7 +75,7 @@ export function agentsOf({ ask, request }: ElevenLabs) {
     async find(name: string): Promise<string | undefined> {
       const query = new URLSearchParams({ search: name, page_size: "100" });
       const found = await ask(agents, `${ROOT}/agents?${query}`);
-      return found.agents.find((one) => one.name === name)?.agent_id;
+      return found.agents.find((candidate) => candidate.name === name)?.agent_id;
     },
     async add(name: string, setup: AgentSetup): Promise<string> {
       const body = { name, ...settingsOf(setup) };

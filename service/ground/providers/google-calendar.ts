@@ -132,8 +132,10 @@ export function googleCalendar(env: Env, accessToken: () => Promise<string>): Ou
       }
       // The event exists already: its creation got no reply, or it was deleted since. If it was deleted, invite its
       // guests again.
-      const { status, ...there } = existingEvent.parse(await read(await call("GET", `/${token}`)));
-      const again = { ...body, ...(there.attendees && there), status: "confirmed" };
+      const { status, ...existing } = existingEvent.parse(
+        await read(await call("GET", `/${token}`)),
+      );
+      const again = { ...body, ...(existing.attendees && existing), status: "confirmed" };
       await read(await write("PUT", `/${token}`, again, status === "cancelled"));
       return token;
     },
@@ -211,7 +213,7 @@ function eventOf(row: Row): OutsideEvent {
   const isAllDay = row.start?.date !== undefined;
   const at = (value: z.infer<typeof time> | undefined) =>
     timeIn(value?.date ?? value?.dateTime ?? "", isAllDay);
-  const answer = row.attendees?.find((one) => one.self)?.responseStatus;
+  const answer = row.attendees?.find((guest) => guest.self)?.responseStatus;
   // Google leaves out fields that are false.
   const isOrganizer = !row.organizer || row.organizer.self === true;
   const isTaken = isOrganizer || answer === "accepted";
@@ -237,7 +239,7 @@ function eventOf(row: Row): OutsideEvent {
     isOrganizer,
     isFixed: !isOrganizer && !row.guestsCanModify,
     isDeclined: answer === "declined",
-    guests: row.attendees?.filter((one) => !one.self).length ?? 0,
+    guests: row.attendees?.filter((guest) => !guest.self).length ?? 0,
     changedAt: row.updated ?? "",
   };
 }

@@ -87,11 +87,11 @@ export function microsoftCalendar(
     }
     return ask(method, address, body, { prefer: PREFER_HEADER });
   }
-  const one = (id: string) => `${base}/events/${encodeURIComponent(id)}`;
+  const eventAddress = (id: string) => `${base}/events/${encodeURIComponent(id)}`;
 
   /** Returns null if there is no event with this id. */
   async function eventWith(id: string): Promise<Row | null> {
-    const response = await call("GET", one(id));
+    const response = await call("GET", eventAddress(id));
     return response.status === 404 ? null : event.parse(await read(response));
   }
 
@@ -152,7 +152,7 @@ export function microsoftCalendar(
 
     async change(id, change) {
       const { notes, isBusy } = change;
-      const response = await call("PATCH", one(id), {
+      const response = await call("PATCH", eventAddress(id), {
         ...fieldsOf(change),
         ...(notes !== undefined && { body: toTextBody(notes ?? "") }),
         ...(isBusy !== undefined && { showAs: isBusy ? "busy" : "free" }),
@@ -164,12 +164,12 @@ export function microsoftCalendar(
 
     async addVideo(id) {
       const body = { isOnlineMeeting: true, onlineMeetingProvider: "teamsForBusiness" };
-      const reply = await read(await call("PATCH", one(id), body));
+      const reply = await read(await call("PATCH", eventAddress(id), body));
       return video.parse(reply).onlineMeeting?.joinUrl ?? null;
     },
 
     async remove(id) {
-      const response = await call("DELETE", one(id));
+      const response = await call("DELETE", eventAddress(id));
       if (response.status !== 404) await read(response);
     },
 

@@ -189,8 +189,8 @@ export function signedMailEvent(
   const { id, timestamp, signature } = headers;
   const key = Buffer.from(secret.replace(/^whsec_/, ""), "base64");
   const expected = createHmac("sha256", key).update(`${id}.${timestamp}.${body}`).digest();
-  const isReal = signature.split(" ").some((one) => {
-    const given = Buffer.from(one.replace(/^v1,/, ""), "base64");
+  const isReal = signature.split(" ").some((part) => {
+    const given = Buffer.from(part.replace(/^v1,/, ""), "base64");
     return given.length === expected.length && timingSafeEqual(given, expected);
   });
   if (!isReal || Math.abs(now / 1_000 - Number(timestamp)) > TOLERANCE_SECONDS) {

@@ -185,8 +185,8 @@ export function cardsOf(env: Record<string, string | undefined>, key: string) {
     refundsOf: (intent: string) =>
       ask(async (stripe) => {
         const refunds: CardRefund[] = [];
-        for await (const one of stripe.refunds.list({ payment_intent: intent, limit: 100 })) {
-          refunds.push(refundOf(one));
+        for await (const refund of stripe.refunds.list({ payment_intent: intent, limit: 100 })) {
+          refunds.push(refundOf(refund));
         }
         return refunds;
       }),

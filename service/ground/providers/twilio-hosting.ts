@@ -38,14 +38,14 @@ export interface Versions {
 }
 
 /** Runs one upload at a time per Twilio account, because each build contains all files of its service. */
-const underWay = new Map<string, Promise<unknown>>();
+const running = new Map<string, Promise<unknown>>();
 
 export function oneUploadAtATime<T>({ login }: Twilio, work: () => Promise<T>): Promise<T> {
-  const before = underWay.get(login.accountSid) ?? Promise.resolve();
+  const before = running.get(login.accountSid) ?? Promise.resolve();
   const done = before.catch(() => {}).then(work);
-  underWay.set(login.accountSid, done);
+  running.set(login.accountSid, done);
   const forget = () => {
-    if (underWay.get(login.accountSid) === done) underWay.delete(login.accountSid);
+    if (running.get(login.accountSid) === done) running.delete(login.accountSid);
   };
   done.then(forget, forget);
   return done;
@@ -158,8 +158,11 @@ export async function setVariable(
 ): Promise<void> {
   const path = `/v1/Services/${service}/Environments/${place}/Variables`;
   const known = await twilio.call(HOST, `${path}?PageSize=100`, variables);
-  const there = known.variables.find((variable) => variable.key === key);
+  const existing = known.variables.find((variable) => variable.key === key);
   if (value !== undefined) {
-    await twilio.call(HOST, there ? `${path}/${there.sid}` : path, sid, { Key: key, Value: value });
-  } else if (there) await twilio.remove(HOST, `${path}/${there.sid}`);
+    await twilio.call(HOST, existing ? `${path}/${existing.sid}` : path, sid, {
+      Key: key,
+      Value: value,
+    });
+  } else if (existing) await twilio.remove(HOST, `${path}/${existing.sid}`);
 }

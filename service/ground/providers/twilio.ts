@@ -290,6 +290,6 @@ const unreachable = () =>
 
 function pairs(form: Form): [string, string][] {
   return Object.entries(form).flatMap(([name, value]) =>
-    [value ?? []].flat().map((one): [string, string] => [name, one]),
+    [value ?? []].flat().map((item): [string, string] => [name, item]),
   );
 }

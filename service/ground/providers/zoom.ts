@@ -99,7 +99,7 @@ export function zoomOf(env: Record<string, string | undefined>, login: ZoomLogin
     duration: minutes,
   });
   const host = `/users/${encodeURIComponent(login.user)}`;
-  const one = (id: string) => `/meetings/${encodeURIComponent(id)}`;
+  const meetingPath = (id: string) => `/meetings/${encodeURIComponent(id)}`;
 
   return {
     async whoAmI() {
@@ -113,13 +113,13 @@ export function zoomOf(env: Record<string, string | undefined>, login: ZoomLogin
       return { id: String(id), url: join_url };
     },
     async hasMeeting(id) {
-      return (await call("GET", one(id))) !== DELETED;
+      return (await call("GET", meetingPath(id))) !== DELETED;
     },
     async changeMeeting(id, meeting) {
-      return (await call("PATCH", one(id), fieldsOf(meeting))) !== DELETED;
+      return (await call("PATCH", meetingPath(id), fieldsOf(meeting))) !== DELETED;
     },
     async removeMeeting(id) {
-      await call("DELETE", one(id));
+      await call("DELETE", meetingPath(id));
     },
   };
 }

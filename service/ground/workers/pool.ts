@@ -37,7 +37,7 @@ export interface Pool<Task> {
   close(): Promise<void>;
 }
 
-interface PoolProcess<Task> {
+interface PoolMember<Task> {
   worker: Worker<Task>;
   task?: Task;
   since: number;
@@ -54,7 +54,7 @@ const GRACE_MS = 1_000;
 export function startPool<Task extends { account: string }>(
   options: PoolOptions<Task>,
 ): Pool<Task> {
-  const members = new Set<PoolProcess<Task>>();
+  const members = new Set<PoolMember<Task>>();
   const waiting = new Set<Task>();
   /** The number of each account's last turn. */
   const served = new Map<string, number>();
@@ -62,21 +62,24 @@ export function startPool<Task extends { account: string }>(
   let timer: NodeJS.Timeout | undefined;
   let isClosed = false;
 
-  function next(): void {
+  function startNext(): void {
     clearTimeout(timer);
     while (!isClosed && waiting.size > 0) {
       const busy = [...members].filter(({ task }) => task);
-      const underWay = Map.groupBy(busy, ({ task }) => task?.account);
-      const task = nextOf((account) => underWay.get(account)?.length ?? 0);
+      const running = Map.groupBy(busy, ({ task }) => task?.account);
+      const task = nextTask((account) => running.get(account)?.length ?? 0);
       if (!task) return;
       if (busy.length >= options.maxWorkers) {
-        if (!underWay.has(task.account)) makeRoom(busy);
+        if (!running.has(task.account)) makeRoom(busy);
         return;
       }
       waiting.delete(task);
       const free = [...members].filter((member) => !member.task);
       try {
-        begin(free.find((one) => one.lastAccount === task.account) ?? free[0] ?? hire(), task);
+        begin(
+          free.find((member) => member.lastAccount === task.account) ?? free[0] ?? addMember(),
+          task,
+        );
       } catch (error) {
         // For example, the system can't start another process.
         console.error("[service]", error);
@@ -89,13 +92,13 @@ export function startPool<Task extends { account: string }>(
    * Returns a task of the account with the fewest running tasks. Among equals, the account whose last turn is oldest
    * goes first.
    */
-  function nextOf(underWay: (account: string) => number): Task | undefined {
+  function nextTask(runningOf: (account: string) => number): Task | undefined {
     let first: Task | undefined;
     let lowest = Number.POSITIVE_INFINITY;
     for (const task of waiting) {
-      const own = underWay(task.account);
-      const rank = own * (turns + 1) + (served.get(task.account) ?? 0);
-      if (own >= options.maxPerAccount || rank >= lowest) continue;
+      const running = runningOf(task.account);
+      const rank = running * (turns + 1) + (served.get(task.account) ?? 0);
+      if (running >= options.maxPerAccount || rank >= lowest) continue;
       first = task;
       lowest = rank;
     }
@@ -103,19 +106,21 @@ export function startPool<Task extends { account: string }>(
   }
 
   /** Kills the process that has worked longest, as soon as its guaranteed time is over. */
-  function makeRoom(busy: PoolProcess<Task>[]): void {
+  function makeRoom(busy: PoolMember<Task>[]): void {
     if (busy.some(({ isEnding }) => isEnding)) return;
-    const longest = busy.reduce((one, other) => (other.since < one.since ? other : one));
-    const left = longest.since + options.guaranteedMs - performance.now();
-    if (left > 0) {
-      timer = setTimeout(next, left).unref();
+    const longest = busy.reduce((oldest, member) =>
+      member.since < oldest.since ? member : oldest,
+    );
+    const remaining = longest.since + options.guaranteedMs - performance.now();
+    if (remaining > 0) {
+      timer = setTimeout(startNext, remaining).unref();
       return;
     }
     longest.isEnding = true;
     longest.worker.process.kill("SIGKILL");
   }
 
-  function begin(member: PoolProcess<Task>, task: Task): void {
+  function begin(member: PoolMember<Task>, task: Task): void {
     clearTimeout(member.timer);
     member.task = task;
     member.since = performance.now();
@@ -124,35 +129,35 @@ export function startPool<Task extends { account: string }>(
     member.worker.begin(task);
   }
 
-  function hire(): PoolProcess<Task> {
+  function addMember(): PoolMember<Task> {
     const worker = options.startWorker((isFit = true) => {
       member.task = undefined;
       clearTimeout(member.timer);
       if (isFit) member.timer = setTimeout(dismiss, options.idleMs, member).unref();
       else dismiss(member);
-      next();
+      startNext();
     });
-    const member: PoolProcess<Task> = { worker, since: 0 };
+    const member: PoolMember<Task> = { worker, since: 0 };
     members.add(member);
     worker.process.on("error", (error) => console.error("[service]", error));
     worker.process.on("close", () => {
       members.delete(member);
       clearTimeout(member.timer);
       if (member.task) options.fail(member.task, whyItEnded(member));
-      next();
+      startNext();
     });
     // Gives the service itself priority, for example when it saves.
     if (worker.process.pid) setPriority(worker.process.pid, 5);
     return member;
   }
 
-  function whyItEnded({ isEnding, worker }: PoolProcess<Task>): Refusal {
+  function whyItEnded({ isEnding, worker }: PoolMember<Task>): Refusal {
     if (isEnding) return takesLong();
     const hasBegun = worker.process.pid !== undefined && !isClosed;
     return hasBegun ? refuse("STOPPED", options.stoppedMessage) : notNow();
   }
 
-  function dismiss(member: PoolProcess<Task>): void {
+  function dismiss(member: PoolMember<Task>): void {
     members.delete(member);
     member.worker.dismiss();
   }
@@ -160,11 +165,11 @@ export function startPool<Task extends { account: string }>(
   return {
     send(task) {
       waiting.add(task);
-      next();
+      startNext();
     },
     drop(task) {
       if (waiting.delete(task)) return;
-      const member = [...members].find((one) => one.task === task);
+      const member = [...members].find((member) => member.task === task);
       if (!member) return;
       member.timer = setTimeout(() => member.worker.process.kill("SIGKILL"), GRACE_MS).unref();
     },
