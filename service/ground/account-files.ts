@@ -17,9 +17,7 @@ export interface AccountFiles {
   /** Creates the database of a new account. `fill` writes its first content. */
   create(id: string, fill: (path: string) => void): void;
   open(id: string): Connection;
-  /** Deletes the database and the files beside it. */
   remove(id: string): void;
-  /** Returns the error for a damaged database. */
   damaged(id: string, fault: unknown): Refusal;
 }
 

@@ -59,7 +59,6 @@ export interface AccountsOptions {
   assertExists(id: string): void;
   /** Throws while another process updates the account's file. */
   assertUpdated?(id: string): void;
-  /** How many files may be open at once. */
   maxOpen?: number;
   /** Milliseconds that a write waits while another process writes. */
   patience?: number;

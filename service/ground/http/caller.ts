@@ -1,4 +1,3 @@
-/** Finds out who sends a request, and under which name of the service. */
 import { hostname } from "node:os";
 import type { Context } from "hono";
 import { refuse } from "../refusal.ts";

@@ -1,4 +1,3 @@
-/** Turns errors into replies. */
 import { REFUSALS, type RefusalBody } from "../../../domain/errors.ts";
 import { isBusy, isDamaged, isDiskFull, isReadOnly } from "../../../domain/storage-faults.ts";
 import { Refusal, refuse } from "../refusal.ts";

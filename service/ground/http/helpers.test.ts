@@ -54,7 +54,6 @@ test("a backup is dropped if the user has disconnected before it began", async (
   await service.fetch(new Request("http://service/backup/export", init));
   const asked = vi.mocked(request).mock.results.at(-1)?.value;
   await expect.poll(() => asked.destroyed).toBe(true);
-  // The helper may have ended before it replied.
   expect(asked.res?.complete).not.toBe(true);
 });
 

@@ -128,7 +128,6 @@ function startHelper(args: string[], now: Clock, done: () => void): Worker<Task>
       headers: {
         ...pickHeaders(request.headers, ["authorization", "content-type", "user-agent"]),
         [HELPER_KEY.header]: key,
-        // Tests use a clock of their own.
         date: now().toISOString(),
       },
     });

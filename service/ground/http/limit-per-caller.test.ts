@@ -57,6 +57,5 @@ test("other work runs between the requests of a thousand callers", async () => {
   const before = begun;
   await new Promise(setImmediate);
   expect(begun - before).toBeLessThan(3);
-  // The next request starts without waiting for the one before.
   expect(await begin(async () => "answered")).toBe("answered");
 });

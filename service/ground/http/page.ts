@@ -1,4 +1,4 @@
-/** The small public pages of the service: what a link in a mail opens. They look like Halvery without its program. */
+/** Small pages in the style of Halvery, for example behind links in emails. */
 import { readFile } from "node:fs/promises";
 import type { Context, Handler, Hono } from "hono";
 import { html, raw } from "hono/html";
@@ -43,7 +43,6 @@ async function showPage({ title, body, status = 200 }: Page): Promise<Response> 
   return new Response(page.toString(), { status, headers: HEADERS });
 }
 
-/** A route that also shows errors as a page. */
 export function pageRoute(run: (c: Context) => Promise<Page | Response>): Handler {
   return async (c) => {
     try {

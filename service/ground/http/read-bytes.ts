@@ -9,7 +9,6 @@ export const MEGABYTE = 1024 * 1024;
 export const DEFAULT_MAX_BYTES = 2 * MEGABYTE;
 /** Enough for several of the largest uploads. */
 const MAX_BYTES_PER_ACCOUNT = 300 * MEGABYTE;
-/** For callers who aren't signed in. */
 const MAX_BYTES_PER_STRANGER = 30 * MEGABYTE;
 const STRANGER_TIMEOUT_MS = 120_000;
 /** Long enough for a backup of gigabytes over a slow connection. */

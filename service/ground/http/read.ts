@@ -20,7 +20,6 @@ export const text = (maxLength = 20_000) =>
     error: () => `is longer than ${maxLength.toLocaleString("en")} characters`,
   });
 
-/** The name of a record, which can't be blank. */
 export const name = (maxLength = 200) => text(maxLength).trim().min(1, "is missing");
 
 export const emailAddress = text(320).trim().refine(isEmailAddress, "is not an email address");
@@ -73,7 +72,6 @@ export async function readBody<S extends z.ZodType>(
   return body;
 }
 
-/** Reads a body that is marked as JSON. */
 export async function readJson(c: Context, limit: number): Promise<Buffer> {
   const bytes = await readRequestBytes(c, limit);
   // Any website can make a browser send plain text here. For JSON, the browser asks this service for permission
@@ -95,7 +93,6 @@ function contentOf(bytes: Buffer): unknown {
   }
 }
 
-/** Reads a form that one of our own pages sends. */
 export async function readForm<S extends z.ZodType>(c: Context, schema: S): Promise<z.output<S>> {
   const form = (await readRequestBytes(c, MEGABYTE)).toString();
   if (form.split("&", MAX_FIELDS + 1).length > MAX_FIELDS) {
@@ -108,11 +105,9 @@ export function readQuery<S extends z.ZodType>(c: Context, schema: S): z.output<
   return check(schema, c.req.query(), "INVALID_QUERY");
 }
 
-/** A whole number in a query, such as a limit. */
 export const count = (max: number, fallback: number) =>
   z.coerce.number().int().min(0).max(max).default(fallback);
 
-/** Returns the parsed value, or throws an error that names the faulty field. */
 export function check<S extends z.ZodType>(
   schema: S,
   value: unknown,

@@ -16,7 +16,6 @@ const MAX_STORED_LENGTH = 20_000;
 
 interface Answer {
   status: number;
-  /** Null if the text is too long to be kept. */
   text: string | null;
 }
 

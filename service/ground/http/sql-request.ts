@@ -1,4 +1,3 @@
-/** Checks SQL requests of desktops, and returns the result as JSON. */
 import { z } from "zod";
 import type { SqlProxy } from "../store/guard.ts";
 import { parseBody } from "./read.ts";

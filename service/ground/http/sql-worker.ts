@@ -22,7 +22,6 @@ interface OpenFile {
 const PIPE = 3;
 const MAX_OPEN_FILES = 4;
 const access = JSON.parse(process.argv[2] ?? "{}") as TableAccess;
-/** Open files, the least recently used first. */
 const files = new Map<string, OpenFile>();
 
 startWatchdog();
@@ -94,7 +93,6 @@ function write(bytes: Uint8Array): void {
   try {
     for (let done = 0; done < bytes.length; ) done += writeSync(PIPE, bytes, done);
   } catch {
-    // The service has ended.
     process.exit();
   }
 }

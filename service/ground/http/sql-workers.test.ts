@@ -48,7 +48,6 @@ test("endless SQL is stopped, and doesn't block other accounts", async () => {
     status: 201,
   });
   expect(ended).toBe(0);
-  // A save in the same account has to wait.
   const save = stranger.call("POST", "/contacts", { first_name: "Ada" });
   expect(await writing).toMatchObject({ status: 422, body: { error: "STOPPED" } });
   expect(await save).toMatchObject({ status: 201 });

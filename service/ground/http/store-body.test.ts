@@ -6,7 +6,6 @@ import { storeBody } from "./store-body.ts";
 
 vi.mock("node:fs/promises", async (original) => ({
   ...(await original<typeof import("node:fs/promises")>()),
-  // One gigabyte is free.
   statfs: async () => ({ bavail: 2 ** 18, bsize: 2 ** 12 }),
 }));
 

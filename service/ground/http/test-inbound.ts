@@ -10,7 +10,6 @@ import { refuse } from "../refusal.ts";
 import type { Service } from "../service.ts";
 import { readBody } from "./read.ts";
 
-/** Handles the request, and returns the result for the test. */
 export type TestReceiver = (
   service: Service,
   request: Record<string, unknown>,

@@ -1,7 +1,6 @@
 /** Finds fields of a request that its schema doesn't know. */
 import type { z } from "zod";
 
-/** The parts of zod's schema definitions that are used here. */
 interface Definition {
   type: string;
   shape: Record<string, z.ZodType>;

@@ -17,7 +17,6 @@ export interface ByteLimits {
 }
 
 export interface WaitingBytes<W> {
-  /** Throws if the account has too much waiting already. */
   add(item: W): void;
   /** Returns the ones that have to end. Call it when replies have grown. */
   removeLargest(): W[];

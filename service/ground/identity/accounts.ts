@@ -1,5 +1,3 @@
-/** Creates and deletes accounts. Each has a row in the directory and a file of its own. */
-
 import { randomUUID } from "node:crypto";
 import type { Context } from "hono";
 import type { ServiceUser } from "../../../domain/api/identity.ts";
@@ -127,7 +125,6 @@ export async function closeAccount(service: Service, id: string): Promise<string
   return message;
 }
 
-/** Limits unconfirmed accounts per caller, because each needs disk space. */
 function assertFewUnconfirmed({ directory }: Service, caller: string | undefined): void {
   if (caller === undefined) return;
   const sql = "SELECT count(*) AS count FROM identities WHERE signed_up_from = ?";

@@ -35,7 +35,6 @@ export function addToAdminLog(
 export const deleteFromAdminLog = (db: Db, userId: string): number =>
   db.run("DELETE FROM happenings WHERE user_id = ? AND kind <> 'admin'", userId);
 
-/** Returns the newest entries first. */
 export const readAdminLog = (db: Db, limit: number, userId?: string): AdminActivityEvent[] =>
   db.all(
     `SELECT h.id, h.at, h.kind, h.text, i.email FROM happenings h LEFT JOIN identities i ON i.id = h.user_id

@@ -1,4 +1,3 @@
-/** Checks codes of authenticator apps (time-based one-time passwords), and makes recovery codes. */
 import { argon2, createHash, createHmac, randomInt, timingSafeEqual } from "node:crypto";
 import { promisify } from "node:util";
 

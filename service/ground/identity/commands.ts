@@ -25,7 +25,6 @@ export const dropTwoFactor = (dataDir: string, email: string): string =>
     return `${email} signs in with the password alone.`;
   });
 
-/** Returns the text to print. */
 function changeUser(
   dataDir: string,
   email: string,

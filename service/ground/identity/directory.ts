@@ -11,7 +11,6 @@ export interface Identity {
   password_hash: string | null;
   google_id: string | null;
   email_verified_at: string | null;
-  /** The name in links to the user's public pages. */
   slug: string | null;
   is_admin: number;
   /** Encrypted for the identity's id. It is stored before the first code was checked. */
@@ -27,7 +26,6 @@ export interface Identity {
 }
 
 export interface Directory extends Connection {
-  /** Signs session tokens. */
   readonly tokenKey: Uint8Array;
 }
 

@@ -23,7 +23,6 @@ import { startSession } from "./sessions.ts";
 import { countTry } from "./tries.ts";
 
 interface Pending extends GoogleLogin {
-  /** The hash of the desktop's verifier. */
   challenge: string;
   since: number;
   user?: GoogleUser;
@@ -126,7 +125,6 @@ export function serveGoogleSignIn(app: Hono, service: Service): void {
   });
 }
 
-/** Finds or creates the account of a Google user. */
 function findOrCreateAccount(
   service: Service,
   c: Context,

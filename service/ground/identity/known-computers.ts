@@ -11,7 +11,6 @@ export interface KnownComputer {
   users: string[];
 }
 
-/** Several people may share a computer. */
 const MAX_USERS = 20;
 
 export async function readComputer(
@@ -25,7 +24,6 @@ export async function readComputer(
   return read?.payload.computer ?? { id: randomUUID(), users: [] };
 }
 
-/** Returns the token that the computer sends from now on. */
 export function makeComputerToken(
   { directory }: Service,
   { id, users }: KnownComputer,

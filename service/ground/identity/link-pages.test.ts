@@ -22,7 +22,6 @@ function sharedService(env = {}) {
         email: address,
         password: using,
       }),
-    /** Returns the links in the emails to an address, in any order. */
     linksTo(address: string): string[] {
       const mails = readdirSync(outbox).map((name) => readFileSync(join(outbox, name), "utf8"));
       return mails

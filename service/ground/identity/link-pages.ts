@@ -22,7 +22,6 @@ interface LinkPage {
   title: string;
   text: (email: string) => string;
   button: string;
-  /** Asks for the account's password. Other pages ask for a new one. */
   asksOwnPassword?: true;
   act: (service: Service, link: Link, password: string) => void | Promise<void>;
   done: string;

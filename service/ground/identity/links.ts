@@ -16,11 +16,9 @@ export type LinkPurpose = keyof typeof LINK_VALID_MS;
 
 export interface Link {
   user_id: string;
-  /** The address to which the email was sent. */
   email: string;
 }
 
-/** Returns the full link. */
 export function makeLink(
   { directory, now, publicUrl }: Service,
   purpose: LinkPurpose,

@@ -1,5 +1,3 @@
-/** Checks passwords and second factors. */
-
 import { jwtVerify, SignJWT } from "jose";
 import { HOUR_MS } from "../../../domain/durations.ts";
 import { refuse } from "../refusal.ts";

@@ -1,4 +1,3 @@
-/** The tables of the directory. */
 import type { Migration } from "../store/migrations.ts";
 
 export const directoryMigrations: Migration[] = [
@@ -148,7 +147,7 @@ export const directoryMigrations: Migration[] = [
   {
     name: "directory:7",
     writtenAt: "2027-01-01T09:59",
-    // Closed accounts of which something is left at others.
+    // Closed accounts whose cleanup at providers is not finished.
     run: "CREATE TABLE leaving_accounts (id TEXT PRIMARY KEY, since TEXT NOT NULL, kept BLOB NOT NULL)",
   },
   {

@@ -21,7 +21,6 @@ export interface Session {
   userId: string;
 }
 
-/** Sessions end when they aren't used for this time. */
 const SESSION_IDLE_MS = 90 * DAY_MS;
 /** How often the last use is saved, because a write takes as long as many reads. */
 const SAVE_USE_EVERY_MS = 10 * 60_000;

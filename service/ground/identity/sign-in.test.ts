@@ -138,7 +138,6 @@ test.each([
 test.each([
   ["", "Missing bearer token"],
   ["nonsense", "Token invalid"],
-  // Without a signature.
   [
     `${btoa('{"alg":"none"}')}.${btoa('{"userId":"a","sid":"b"}')}.`.replaceAll("=", ""),
     "Token invalid",
@@ -272,7 +271,6 @@ test("two-factor sign-in requires a code, and no code works twice", async () => 
   const secret = fromBase32(setup.body.secret);
   expect(setup.body.otpauth_uri).toContain(`secret=${setup.body.secret}`);
   const codeNow = () => codeAt(secret, Math.floor(service.service.now().getTime() / 30_000));
-  // Two-factor sign-in is off until the first code was right.
   expect((await signIn()).status).toBe(200);
   expect((await maya.call("POST", "/me/mfa/verify", { code: "000000" })).status).toBe(401);
   const verified = await maya.call<{ recovery_codes: string[] }>("POST", "/me/mfa/verify", {

@@ -41,7 +41,6 @@ const signIn = z.object({
   computer: text(4_000).optional(),
 });
 
-/** Emails that one caller can request without a session. */
 const MAX_MAILS_PER_CALLER = 30;
 /** Wrong passwords of one caller, for all accounts together. */
 const MAX_GUESSES_PER_CALLER = 50;
@@ -181,7 +180,6 @@ export async function checkLogin(
   return identity;
 }
 
-/** Limits wrong passwords on computers that the account doesn't know. */
 async function limitGuesses<T>(
   service: Service,
   caller: string,

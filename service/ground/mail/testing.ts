@@ -5,7 +5,6 @@ import PostalMime, { type Email } from "postal-mime";
 import { onTestFinished } from "vitest";
 
 export interface MailSink {
-  /** For `HALVERY_SMTP_URL`. */
   url: string;
   mails(): Promise<Email[]>;
 }

@@ -7,7 +7,6 @@ interface CalendarProvider {
   calendar: string;
   failed: RefusalCode;
   signedOut: RefusalCode;
-  /** The message when the sign-in has expired. */
   signIn: string;
 }
 
@@ -39,7 +38,6 @@ export function calendarRequests(
       });
     },
 
-    /** Returns the reply's JSON, or throws. */
     async read(response: Response): Promise<unknown> {
       const { ok, status } = response;
       if (ok) return status === 204 ? null : response.json();

@@ -28,7 +28,6 @@ export interface OutsideEvent extends NewCopy {
   id: string;
   /** Set if Halvery made this copy. */
   token: string | null;
-  /** The event's page at the provider. */
   link: string | null;
   /** True for the event that describes a series. It takes no time itself, and all dates of the series come with it. */
   isSeries: boolean;
@@ -40,7 +39,6 @@ export interface OutsideEvent extends NewCopy {
   isOrganizer: boolean;
   /** Only somebody else can change its time. */
   isFixed: boolean;
-  /** The user has declined. */
   isDeclined: boolean;
   guests: number;
   changedAt: string;
@@ -48,7 +46,6 @@ export interface OutsideEvent extends NewCopy {
 
 export interface Changes {
   events: OutsideEvent[];
-  /** Ids of deleted events. */
   gone: string[];
   /** Ids of events that were deleted or moved out of the window. */
   missing: string[];
@@ -68,7 +65,6 @@ export interface OutsideCalendar {
   create(token: string, copy: NewCopy): Promise<string>;
   /** Returns false if the event no longer exists, or the user can't change it. */
   change(id: string, change: Change): Promise<boolean>;
-  /** The provider notifies the guests. */
   remove(id: string): Promise<void>;
   /** Returns null if there is no event with this id. */
   find(id: string): Promise<OutsideEvent | "deleted" | null>;

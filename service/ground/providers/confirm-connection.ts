@@ -10,7 +10,6 @@ import { refuse } from "../refusal.ts";
 import type { Service } from "../service.ts";
 
 interface PendingConnection {
-  /** The account that gets the connection. */
   account: string;
   /** The button's text, such as "Connect this calendar". */
   what: string;

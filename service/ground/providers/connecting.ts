@@ -25,12 +25,10 @@ import { askToConfirm } from "./confirm-connection.ts";
 import type { OAuthLogin, OAuthProvider, OAuthTokens } from "./oauth.ts";
 
 interface ConnectionRequest {
-  /** The account that gets the connection. */
   account: string;
   /** Null if the provider isn't set up on this service. */
   provider: OAuthProvider | null;
   scopes: string[];
-  /** The text of the button with which the user agrees. */
   what: string;
   /** Errors are shown to the user. */
   done(tokens: OAuthTokens): void;
@@ -45,7 +43,6 @@ interface Pending extends ConnectionRequest, OAuthLogin {
 }
 
 const LOGIN_TIMEOUT_MS = 10 * 60_000;
-/** Per account within 15 minutes. */
 const MAX_LOGINS = 50;
 /** After a restart of the service, the user has to start again. */
 const pendingLogins = new WeakMap<Service, Pending[]>();

@@ -55,7 +55,6 @@ export type ConversationSummary = z.output<typeof summary>;
 export interface Conversation {
   id: string;
   status: ConversationSummary["status"];
-  /** Null if the conversation wasn't a phone call. */
   call: z.output<typeof phoneCall> | null;
   startedAt: string;
   seconds: number;
@@ -87,7 +86,6 @@ export function agentsOf({ ask, request }: ElevenLabs) {
     async remove(id: string): Promise<void> {
       await request(`${ROOT}/agents/${id}`, { method: "DELETE" });
     },
-    /** Returns the conversations that began after this time. */
     async conversations(agentId: string, since: Date): Promise<ConversationSummary[]> {
       const query = new URLSearchParams({
         agent_id: agentId,
@@ -152,11 +150,9 @@ export function agentsOf({ ask, request }: ElevenLabs) {
       // The call costs nothing even if it isn't deleted.
       if (id) await this.removeConversation(id).catch(() => {});
     },
-    /** Deletes a conversation and its recording. */
     async removeConversation(id: string): Promise<void> {
       await request(`${ROOT}/conversations/${id}`, { method: "DELETE" });
     },
-    /** Returns the recording as an MP3. */
     sound: async (id: string): Promise<Uint8Array> =>
       (await request(`${ROOT}/conversations/${id}/audio`)).bytes(),
   };

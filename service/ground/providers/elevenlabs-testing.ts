@@ -34,7 +34,6 @@ export interface FakeElevenLabs {
   env: { ELEVENLABS_URL: string };
   agents: Map<string, Agent>;
   conversations: FakeConversation[];
-  /** The texts that were turned into speech. */
   heard: string[];
   requests: string[];
   /**

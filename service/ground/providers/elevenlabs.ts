@@ -64,7 +64,6 @@ export function elevenLabsOf(env: Env, key: string) {
   return {
     request,
     ask,
-    /** Returns the text as an MP3, in the account's first voice. */
     async speak(text: string): Promise<Uint8Array> {
       const [voice] = (await ask(voices, "/v1/voices")).voices;
       if (!voice) throw refuse("ELEVENLABS_REFUSED", "Your ElevenLabs account has no voice yet.");

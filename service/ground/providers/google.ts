@@ -18,7 +18,6 @@ export interface GoogleUser {
 export interface GoogleSignIn {
   /** Returns the address of Google's sign-in page, which redirects back with a code. */
   pageUrl(login: GoogleLogin): Promise<string>;
-  /** Returns the user who signed in. */
   userOf(login: GoogleLogin, code: string): Promise<GoogleUser>;
 }
 

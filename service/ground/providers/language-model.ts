@@ -16,7 +16,6 @@ const reply = z.object({
   choices: z.array(z.object({ message: z.object({ content: z.string() }) })).min(1),
 });
 
-/** Returns the model's reply, parsed as JSON with this schema. */
 export async function askModel<S extends z.ZodType>(
   env: Record<string, string | undefined>,
   schema: S,

@@ -69,7 +69,6 @@ const calendars = z.object({
 });
 
 export interface MicrosoftCalendar extends OutsideCalendar {
-  /** Whether the calendar can create Teams meetings. */
   hasTeams(): Promise<boolean>;
 }
 
@@ -89,7 +88,6 @@ export function microsoftCalendar(
   }
   const eventAddress = (id: string) => `${base}/events/${encodeURIComponent(id)}`;
 
-  /** Returns null if there is no event with this id. */
   async function eventWith(id: string): Promise<Row | null> {
     const response = await call("GET", eventAddress(id));
     return response.status === 404 ? null : event.parse(await read(response));

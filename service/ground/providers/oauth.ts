@@ -45,9 +45,7 @@ interface ProviderOptions {
   clientSecret: string | undefined;
   pageAddress: string;
   tokenAddress: string;
-  /** Scopes for every sign-in. */
   identity: string[];
-  /** Further parameters of the sign-in page. */
   page: Record<string, string>;
   /** Error codes for a failed request, and for a sign-in that has expired. */
   codes: { failed: RefusalCode; signedOut: RefusalCode };

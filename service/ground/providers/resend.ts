@@ -23,7 +23,6 @@ export interface ResendDomain extends SendingDomain {
   open_tracking?: boolean;
 }
 
-/** The last known state of an email. */
 export interface MailState {
   id: string;
   to: string[];

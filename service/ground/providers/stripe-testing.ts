@@ -32,9 +32,7 @@ export interface StripeStandIn {
   env: { STRIPE_API_URL: string };
   sessions: Session[];
   refunds: Refund[];
-  /** The webhook's address. */
   webhooks: string[];
-  /** The customer pays. The event follows later. */
   pay(session?: Session): void;
   /** Refunds a part of the last payment at Stripe itself. */
   refund(amount: number): void;

@@ -33,7 +33,6 @@ export interface CheckoutRequest {
   returnTo: string;
 }
 
-/** The names are those of our columns. */
 export interface PaidFor {
   invoice_id?: string | null;
   quote_id?: string | null;
@@ -49,7 +48,6 @@ export interface PaidPage extends PaidFor {
 
 export interface Checkout {
   session: string;
-  /** The payment page. Null if it has closed. */
   url: string | null;
   state: "open" | "paid" | "over";
   intent: string | null;
@@ -68,7 +66,6 @@ export interface CardRefund {
   created: number;
 }
 
-/** A customer's bank demands a payment back. */
 export interface Dispute {
   id: string;
   amount: number;
@@ -82,7 +79,6 @@ export interface CardEvent {
   session?: string;
   /** Set if Halvery has opened the payment page. */
   page?: PaidPage;
-  /** The payment that was refunded or disputed. */
   intent?: string;
   dispute?: Dispute;
 }
@@ -170,7 +166,6 @@ export function cardsOf(env: Record<string, string | undefined>, key: string) {
     endCheckout: (session: string) =>
       ask(async (stripe) => {
         await stripe.checkout.sessions.expire(session).catch((error) => {
-          // The page is closed already.
           if (![400, 404].includes(error.statusCode)) throw error;
         });
         return findCheckout(stripe, session);
@@ -228,7 +223,6 @@ async function findCheckout(stripe: Stripe, session: string): Promise<Checkout> 
   }
 }
 
-/** Returns the event, or throws if Stripe didn't sign it. */
 export async function signedEvent(
   body: string,
   signature: string,

@@ -12,7 +12,6 @@ export interface FakeLeg {
   status: string;
   start_time: string;
   duration: string;
-  /** The address that gives instructions. */
   url?: string;
   answered_by?: string;
 }
@@ -24,12 +23,10 @@ export interface FakeCalls {
   recordings: { sid: string; call_sid: string; status: string; duration: string }[];
   /** New instructions for legs, the newest first. */
   told: { sid: string; instructions: string }[];
-  /** The number of deployments. */
   deployed: number;
   /** Variables and source of the function that answers calls. */
   variables: Record<string, string>;
   source?: string;
-  /** Private files, by path. */
   files: Record<string, string>;
   /** Simulates a call or its next step. Returns the function's instructions. */
   answer(this: FakeCalls, event: Record<string, string>): Promise<string>;
@@ -37,7 +34,6 @@ export interface FakeCalls {
 
 export const sid = (kind: string) => kind + randomBytes(16).toString("hex");
 
-/** Returns a silent MP3 of this length. */
 export const silence = (seconds: number): Buffer =>
   Buffer.concat(
     Array(Math.round(seconds * 38.28)).fill(

@@ -39,7 +39,6 @@ export interface CallRecording {
   path: string;
 }
 
-/** Allows for small differences between clocks. */
 const CLOCK_TOLERANCE_MS = 20_000;
 
 const RECORDING = /^\/2010-04-01\/Accounts\/\w+\/Recordings\/\w+$/;
@@ -75,7 +74,6 @@ export function callsOf(twilio: Twilio, accountSid = twilio.login.accountSid) {
         "StartTime>": day.toISOString().slice(0, 10),
         PageSize: "1000",
       }),
-    /** Returns the running calls from or to a number. */
     async goingOn(whose: { From: string } | { To: string }): Promise<Leg[]> {
       const found = await twilio.list(leg, "calls", `${root}/Calls.json`, {
         ...whose,
@@ -83,7 +81,6 @@ export function callsOf(twilio: Twilio, accountSid = twilio.login.accountSid) {
       });
       return found.filter(({ status }) => status === "in-progress");
     },
-    /** Returns the legs that this leg has called. */
     calledBy: (sid: string) =>
       twilio.list(leg, "calls", `${root}/Calls.json`, { ParentCallSid: sid }),
     /** Calls a number at once and runs the instructions (TwiML). */
@@ -113,7 +110,6 @@ export function callsOf(twilio: Twilio, accountSid = twilio.login.accountSid) {
       twilio.call("api", `${root}/Calls/${sid}.json`, made, { Twiml: instructions }),
     end: (sid: string) =>
       twilio.call("api", `${root}/Calls/${sid}.json`, made, { Status: "completed" }),
-    /** Returns the recordings of one call, or all since a day. */
     async recordings(of: string | Date): Promise<CallRecording[]> {
       const isCall = typeof of === "string";
       const found = await twilio.list(
@@ -138,7 +134,6 @@ export function callsOf(twilio: Twilio, accountSid = twilio.login.accountSid) {
     async removeRecording(path: string): Promise<void> {
       if (RECORDING.test(path)) await twilio.remove("api", `${path}.json`);
     },
-    /** Throws if the key or the application was deleted. */
     login: (keySid: string, applicationSid: string) =>
       Promise.all([
         twilio.call("api", `${root}/Keys/${keySid}.json`, made),

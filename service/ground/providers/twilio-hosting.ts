@@ -91,7 +91,6 @@ export async function upload(twilio: Twilio, service: string, wanted: HostedFile
   return (await twilio.call("serverless-upload", versions, sid, form)).sid;
 }
 
-/** Deletes a file with all its versions. */
 export async function removeFile(
   twilio: Twilio,
   service: string,
@@ -108,7 +107,6 @@ async function fileNamed(twilio: Twilio, service: string, kind: string, path: st
   return [...assets, ...functions].find(({ friendly_name }) => friendly_name === path.slice(1));
 }
 
-/** Returns the versions of the files that are deployed now. */
 export async function deployedAssets(
   twilio: Twilio,
   service: string,

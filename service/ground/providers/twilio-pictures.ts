@@ -25,7 +25,6 @@ export interface Picture {
 
 const PREFIX = "halvery-pictures-";
 
-/** Returns the picture's address. */
 export function hostPicture(
   twilio: Twilio,
   { name, type, content }: Picture,

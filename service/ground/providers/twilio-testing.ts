@@ -25,7 +25,6 @@ interface FakeText {
   date_sent: string;
   num_media: string;
   num_segments: string;
-  /** The addresses of the pictures to send. */
   pictures: string[];
 }
 
@@ -36,7 +35,6 @@ export interface FakeTwilio {
   /** Where texts and calls go, by phone number. */
   numbers: Map<string, { sid: string; sms_url: string; voice_url?: string }>;
   calls: FakeCalls;
-  /** Simulates a text to one of the numbers. */
   receive(from: string, body: string, media?: number): FakeText;
   /** Adds a text without a webhook. */
   take(text: Pick<FakeText, "from" | "to" | "body">): FakeText;

@@ -172,7 +172,6 @@ export function twilioOf(env: Record<string, string | undefined>, login: TwilioL
 
   return {
     login,
-    /** Used by the other files for Twilio. */
     call: <S extends z.ZodType>(host: string, path: string, schema: S, form?: Form | FormData) =>
       call(schema, base(host) + path, form),
     list,
@@ -181,7 +180,6 @@ export function twilioOf(env: Record<string, string | undefined>, login: TwilioL
     hosted: (domain: string) => `${URL.parse(base("api"))?.protocol}//${domain}`,
     remove: (host: string, path: string) => request(base(host) + path, { method: "DELETE" }),
     account: () => call(account, `${base("api")}${own}.json`),
-    /** Returns the active subaccounts. */
     async subaccounts(): Promise<TwilioAccount[]> {
       const all = await list(account, "accounts", `${root}.json`, { PageSize: "100" });
       return all.filter(({ sid, status }) => sid !== login.accountSid && status === "active");
@@ -201,7 +199,6 @@ export function twilioOf(env: Record<string, string | undefined>, login: TwilioL
     },
     configure: ({ account_sid, sid }: Pick<OwnedNumber, "account_sid" | "sid">, form: Form) =>
       call(owned, `${base("api")}${root}/${account_sid}/IncomingPhoneNumbers/${sid}.json`, form),
-    /** Gives the number back for good. */
     release: ({ account_sid, sid }: Pick<OwnedNumber, "account_sid" | "sid">) =>
       request(`${base("api")}${root}/${account_sid}/IncomingPhoneNumbers/${sid}.json`, {
         method: "DELETE",
@@ -244,7 +241,6 @@ export function twilioOf(env: Record<string, string | undefined>, login: TwilioL
         "DateSent>": since.toISOString().slice(0, 10),
         PageSize: "200",
       }),
-    /** Returns the attachments of a text, with the addresses of their content. */
     async media(accountSid: string, messageSid: string) {
       const path = `${root}/${accountSid}/Messages/${messageSid}/Media.json`;
       const found = await list(media, "media_list", path);

@@ -9,7 +9,6 @@ export interface ZoomLogin {
   accountId: string;
   clientId: string;
   clientSecret: string;
-  /** The email address of the meetings' host. */
   user: string;
 }
 
@@ -40,7 +39,6 @@ const user = z.object({
   first_name: z.string().optional(),
   last_name: z.string().optional(),
 });
-/** Leaves out the host's own link, because it isn't needed here. */
 const made = z.object({ id: z.union([z.number(), z.string()]), join_url: z.url() });
 
 export function zoomOf(env: Record<string, string | undefined>, login: ZoomLogin): Zoom {

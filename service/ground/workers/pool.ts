@@ -16,11 +16,9 @@ export interface Worker<Task> {
 export interface PoolOptions<Task> {
   /** Starts a process. It calls `done` after each task, with false if the process can't take another one. */
   startWorker(done: (isFit?: boolean) => void): Worker<Task>;
-  /** Called when a task didn't finish. */
   fail(task: Task, refusal: Refusal): void;
   /** The error message if the process ended by itself or was killed by its watchdog. */
   stoppedMessage: string;
-  /** How many tasks run at once. */
   maxWorkers: number;
   maxPerAccount: number;
   /** A task that ran this long may be stopped when other accounts wait. */
@@ -29,7 +27,6 @@ export interface PoolOptions<Task> {
 }
 
 export interface Pool<Task> {
-  /** Starts the task when it is the account's turn. */
   send(task: Task): void;
   /** Drops a task that nobody waits for any more. If it runs already, it has a moment to finish. */
   drop(task: Task): void;
@@ -41,7 +38,6 @@ interface PoolMember<Task> {
   worker: Worker<Task>;
   task?: Task;
   since: number;
-  /** The account whose data the process has in memory. */
   lastAccount?: string;
   /** The process is being killed, so that another account gets its turn. */
   isEnding?: boolean;
