@@ -1,4 +1,6 @@
 /** Measures how long a shared service answers nobody else while a user changes thousands of records. */
+import { fork } from "node:child_process";
+import { once } from "node:events";
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import { monitorEventLoopDelay } from "node:perf_hooks";
@@ -8,7 +10,7 @@ import { createService } from "../../service/create-service.ts";
 import { purge } from "../../service/ground/records/purge.ts";
 import type { Account } from "../../service/ground/store/account.ts";
 import type { Figure } from "../bench.ts";
-import { EXAMPLE_USER } from "./program.ts";
+import { EXAMPLE_USER, endWithProcess } from "./program.ts";
 
 interface Shop {
   account: Account;
@@ -75,7 +77,18 @@ async function removeOne({ account, call }: Shop, table: string): Promise<string
   return record?.id;
 }
 
+/**
+ * Measures in a process of its own. Starting a helper takes the longer, the more memory the process has, and this one
+ * has measured much before.
+ */
 export async function othersFigures(dataDir: string): Promise<Figure[]> {
+  const service = endWithProcess(fork(import.meta.filename, [dataDir]));
+  const [figures] = await Promise.race([once(service, "message"), once(service, "exit")]);
+  if (!Array.isArray(figures)) throw new Error("The shared service ended before it was measured.");
+  return figures;
+}
+
+async function measureAll(dataDir: string): Promise<Figure[]> {
   const resend = await resendStandIn();
   let clockOffsetMs = 0;
   const service = createService({
@@ -155,4 +168,9 @@ async function resendStandIn() {
   await new Promise<void>((listening) => server.listen(0, "127.0.0.1", listening));
   const { port } = server.address() as AddressInfo;
   return { url: `http://127.0.0.1:${port}`, close: () => server.close() };
+}
+
+const [, entry, dataDir] = process.argv;
+if (entry === import.meta.filename && dataDir) {
+  process.send?.(await measureAll(dataDir), () => process.exit());
 }

@@ -32,15 +32,20 @@ export async function startLargeProgram(
   await prepare(join(folder, "service"));
   const { started, page, close } = await startProgram(folder);
   while (!(await page.run("window.api !== undefined"))) await sleep(50);
-  await page.run(`api.auth.signIn("${EXAMPLE_USER.email}", "${EXAMPLE_USER.password}")`);
+  const signedIn = await page.run<{ ok: boolean; message?: string }>(
+    `api.auth.signIn("${EXAMPLE_USER.email}", "${EXAMPLE_USER.password}")`,
+  );
+  if (!signedIn.ok) throw new Error(`The example user couldn't sign in: ${signedIn.message}`);
 
   return {
     inPage: page.run,
     async openHome() {
       await page.run("api.onboarding.complete()");
-      await page.run("window.isFormer = true; location.reload()");
+      await page.run("window.isFormer = true");
+      await page.ask("Page.reload");
       const isHome = "!window.isFormer && document.querySelector('main h1') !== null";
-      while (!(await page.run(isHome))) await sleep(50);
+      // A question that the reload overtakes has no answer.
+      while (!(await page.run(isHome).catch(() => false))) await sleep(50);
     },
     async report() {
       started.send("report");
@@ -80,6 +85,8 @@ export async function startProgram(folder: string) {
         HALVERY_HEADLESS: "1",
         HALVERY_DEVTOOLS_PORT: "0",
         HALVERY_TEST_KEY: "bench",
+        // The program starts its own service, even if this process has used another one before.
+        HV_WORKER_API_URL: undefined,
       },
       stdio: ["ignore", "ignore", "inherit", "ipc"],
     },
