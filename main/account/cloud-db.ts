@@ -41,13 +41,17 @@ async function select<T = Row>(table: string, options: SelectOptions = {}): Prom
   return runCloudQuery<T>(sql, args);
 }
 
-async function count(table: string): Promise<number> {
+/** Counts the rows of each table that aren't deleted. */
+async function count<Table extends string>(...tables: Table[]): Promise<Record<Table, number>> {
   await resolveUserId();
-  // Without a condition for the user, SQLite only counts an index. An account has no rows of other users.
-  const [row] = await runCloudQuery<{ n: number }>(
-    `SELECT count(*) AS n FROM ${table} WHERE deleted_at IS NULL`,
+  // Without a condition, SQLite counts the smallest index without reading its entries. An account has no rows of other
+  // users, and the deleted ones have an index of their own.
+  const counts = tables.map(
+    (table) => `(SELECT count(*) FROM ${table})
+      - (SELECT count(*) FROM ${table} WHERE deleted_at IS NOT NULL) AS ${table}`,
   );
-  return row?.n ?? 0;
+  const [row] = await runCloudQuery<Record<Table, number>>(`SELECT ${counts.join(", ")}`);
+  return row as Record<Table, number>;
 }
 
 function selectStatement(userId: string, table: string, options: SelectOptions) {

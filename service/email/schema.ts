@@ -233,6 +233,11 @@ export const emailMigrations: Migration[] = [
     writtenAt: "2027-01-01T19:30",
     run: "ALTER TABLE email_messages ADD COLUMN problem_code TEXT",
   },
+  {
+    name: "email:deleted",
+    writtenAt: "2027-01-01T20:48",
+    run: "CREATE INDEX email_messages_deleted ON email_messages (deleted_at) WHERE deleted_at IS NOT NULL",
+  },
 ];
 
 /** SQLite adds only one column with each statement. */

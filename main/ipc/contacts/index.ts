@@ -39,7 +39,7 @@ export function registerContactsHandlers(endpoint: Endpoint): void {
     audience: audienceIds,
     audienceReach,
     tagReach,
-    count: () => cloudDb.count("contacts"),
+    count: async () => (await cloudDb.count("contacts")).contacts,
     findDuplicates,
     bulkUpdate: updateContacts,
   });

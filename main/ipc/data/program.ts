@@ -31,10 +31,14 @@ export function registerProgramHandlers(endpoint: Endpoint, shell: Shell): void 
 async function stats(): Promise<AccountFigures> {
   const folder = ownServiceFolder();
   try {
-    const [contacts = 0, companies = 0, deals = 0, texts = 0, emails = 0] = await Promise.all(
-      ["contacts", "companies", "deals", "sms_messages", "email_messages"].map(cloudDb.count),
+    const { sms_messages, email_messages, ...counts } = await cloudDb.count(
+      "contacts",
+      "companies",
+      "deals",
+      "sms_messages",
+      "email_messages",
     );
-    return { contacts, companies, deals, messages: texts + emails, folder };
+    return { ...counts, messages: sms_messages + email_messages, folder };
   } catch {
     return { contacts: 0, companies: 0, deals: 0, messages: 0, failed: true, folder };
   }

@@ -83,5 +83,5 @@ export async function fetchInboundForAccounts(id: string | null): Promise<Mailbo
 
 export async function isEmailConfigured(): Promise<boolean> {
   const userId = await cloudDb.getUserId().catch(() => null);
-  return userId !== null && (await cloudDb.count("email_accounts")) > 0;
+  return userId !== null && (await cloudDb.count("email_accounts")).email_accounts > 0;
 }
