@@ -15,12 +15,15 @@ const LAST_TEXTS = `
 const inSameThread = (as: string) => `${as}.thread_key = m.thread_key AND ${as}.deleted_at IS NULL`;
 const RECEIVED = `FROM sms_messages i WHERE ${inSameThread("i")} AND i.direction = 'inbound'`;
 
-/** Texts that come neither from a campaign nor from a bulk send, whose texts all have the same `created_at`. */
-const PERSONAL = `FROM sms_messages s WHERE ${inSameThread("s")}
-  AND NOT EXISTS (SELECT 1 FROM campaign_messages WHERE outside_id = s.twilio_sid AND +channel = 'sms')
+/**
+ * Received texts, and those that come neither from a campaign nor from a bulk send, whose texts all have the
+ * same `created_at`.
+ */
+const PERSONAL = `FROM sms_messages s WHERE ${inSameThread("s")} AND (s.direction = 'inbound' OR (
+  NOT EXISTS (SELECT 1 FROM campaign_messages WHERE outside_id = s.twilio_sid AND +channel = 'sms')
   AND NOT EXISTS (
     SELECT 1 FROM sms_messages o
-    WHERE o.direction = 'outbound' AND o.created_at = s.created_at AND o.thread_key <> s.thread_key)`;
+    WHERE o.direction = 'outbound' AND o.created_at = s.created_at AND o.thread_key <> s.thread_key)))`;
 
 const OTHER_NUMBER = "nullif(trim(iif(m.direction = 'inbound', m.from_number, m.to_number)), '')";
 const CONTACT_NUMBERS = "substr(c.phone_digits, -10), substr(c.phone_secondary_digits, -10)";
@@ -40,9 +43,10 @@ const THREAD: { [Name in keyof SmsThread]: string } = {
   last_sent_at: "m.sent_at",
   last_arrival: `(SELECT max(a.created_at) FROM sms_messages a WHERE ${inSameThread("a")})`,
   unread_count: `(SELECT count(*) ${RECEIVED} AND i.status IS NOT 'read')`,
-  has_inbound: `EXISTS (SELECT 1 ${RECEIVED})`,
+  // Often the last text already tells, so the others needn't be searched.
+  has_inbound: `m.direction = 'inbound' OR EXISTS (SELECT 1 ${RECEIVED})`,
   // A reply makes the conversation personal, even if all sent texts are from bulk sends.
-  is_mass: `NOT (EXISTS (SELECT 1 ${RECEIVED}) OR EXISTS (SELECT 1 ${PERSONAL}))`,
+  is_mass: `m.direction <> 'inbound' AND NOT EXISTS (SELECT 1 ${PERSONAL})`,
 };
 
 export async function listThreads(): Promise<JsonText<SmsThread[]>> {
