@@ -9,15 +9,15 @@ import { currencyDigits } from "./money.ts";
 import { foldText, safeNormalize } from "./text.ts";
 import { zonedTimeToInstant } from "./zones.ts";
 
-export interface Reading {
+export interface AmountFormat {
   currency?: string;
   /** True if "1.200" means 1200, as in countries that write fractions with a comma. False if it means 1.2. */
   isPointThousands?: boolean;
 }
 
 /** Returns hundredths, as deals of all currencies are stored. Null if the text isn't an amount. */
-export function readAmount(text: string, reading?: Reading): number | null {
-  const value = readTypedNumber(text, reading) ?? Number.NaN;
+export function readAmount(text: string, format?: AmountFormat): number | null {
+  const value = readTypedNumber(text, format) ?? Number.NaN;
   // In floating point numbers, 1.005 × 100 is slightly less than 100.5.
   const hundredths = Math.round(Number((value * 100).toPrecision(15)));
   return Number.isSafeInteger(hundredths) ? hundredths : null;
@@ -25,7 +25,7 @@ export function readAmount(text: string, reading?: Reading): number | null {
 
 export function readTypedNumber(
   text: string,
-  { currency, isPointThousands = true }: Reading = {},
+  { currency, isPointThousands = true }: AmountFormat = {},
 ): number | null {
   const isGrouped = isPointThousands && hasAmbiguousPoint(text, currency);
   return readNumber(isGrouped ? text.replace(".", "") : text);

@@ -1,6 +1,6 @@
 import type { ComparisonOp, WorkflowCondition, WorkflowConditionGroup } from "../api/workflows.ts";
 import { DAY_MS } from "../durations.ts";
-import { type Reading, readTypedNumber } from "../typed.ts";
+import { type AmountFormat, readTypedNumber } from "../typed.ts";
 import { textOf } from "./mapping.ts";
 import { type RunValues, valueAt } from "./variables.ts";
 
@@ -32,15 +32,15 @@ export const COMPARISONS: readonly Comparison[] = [
 
 export const needsValue = (op: ComparisonOp): boolean => op !== "is_set" && op !== "is_empty";
 
-/** `reading` tells how the user, who typed the values in the conditions, writes numbers. */
+/** `amountFormat` tells how the user, who typed the values in the conditions, writes numbers. */
 export function conditionHolds(
   group: WorkflowConditionGroup | null | undefined,
   values: RunValues,
   now: number,
-  reading: Reading = { isPointThousands: false },
+  amountFormat: AmountFormat = { isPointThousands: false },
 ): boolean {
   const { all = [], any = [] } = group ?? {};
-  const holds = (condition: WorkflowCondition) => compare(condition, values, now, reading);
+  const holds = (condition: WorkflowCondition) => compare(condition, values, now, amountFormat);
   return all.every(holds) && (any.length === 0 || any.some(holds));
 }
 
@@ -48,14 +48,16 @@ function compare(
   { field, op, value }: WorkflowCondition,
   values: RunValues,
   now: number,
-  reading: Reading,
+  amountFormat: AmountFormat,
 ): boolean {
   const path = field.trim();
   const found = valueAt(values, path);
   const left = folded(found);
   const right = folded(value);
   const typedNumber = (typed: unknown) =>
-    typeof typed === "number" ? typed : (readTypedNumber(textOf(typed), reading) ?? Number.NaN);
+    typeof typed === "number"
+      ? typed
+      : (readTypedNumber(textOf(typed), amountFormat) ?? Number.NaN);
   /** Compares numbers or times. Returns NaN if the two values are neither, so that no comparison is true. */
   const difference = () => {
     // Guests type answers in forms in the user's number format, and custom fields may hold such texts. Numbers from

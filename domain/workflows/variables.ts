@@ -78,7 +78,7 @@ export function valueAt(values: RunValues, path: string): unknown {
   return readPayloadPath(values.trigger.payload, path.slice("trigger.".length));
 }
 
-/** Options for `fillTemplateVariables` and `fillLetter`. */
+/** Options for `fillTemplateVariables` and `fillEmailHtml`. */
 export const templateOptionsOf = (values: RunValues): TemplateOptions => ({
   read: (path) => textOf(valueAt(values, path)),
 });

@@ -1,8 +1,8 @@
 /** Number fields (`inputMode="decimal"`) for users whose language writes fractions with a comma. */
 import { type ComponentProps, useState } from "react";
 import {
+  type AmountFormat,
   hasAmbiguousPoint,
-  type Reading,
   toUnambiguousText,
   writesCommaFractions,
 } from "../../domain/typed.ts";
@@ -46,7 +46,7 @@ export const withClearPoint = (number: string): string =>
   writesCommaFractions() ? toUnambiguousText(number) : number;
 
 /** Makes `readAmount` and `readTypedNumber` read "1.500" as the user's language does. */
-export const asUserWrites = (currency?: string): Reading => ({
+export const asUserWrites = (currency?: string): AmountFormat => ({
   currency,
   isPointThousands: writesCommaFractions(),
 });

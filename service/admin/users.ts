@@ -1,4 +1,4 @@
-/** Reads only the directory, so it is fast even with many accounts. */
+/** Lists users for admins. This is fast, because it reads only the directory, and no account's own database. */
 import type { AdminUserRow, UserQuery } from "../../domain/api/admin.ts";
 import type { Db } from "../ground/store/sqlite.ts";
 

@@ -13,7 +13,7 @@ import { refuse } from "../ground/refusal.ts";
 import { insert, softDelete, type Tx, update } from "../ground/store/account.ts";
 import { recordChange } from "../ground/store/change.ts";
 import type { Db } from "../ground/store/sqlite.ts";
-import { scheduleStripeCheck } from "./cards/connection.ts";
+import { checkOpenPageNow } from "./cards/connection.ts";
 import {
   documentById,
   draftFields,
@@ -175,7 +175,7 @@ export function updateBalanceSilently(tx: Tx, before: StoredInvoice): StoredInvo
   const changes = changesOf(before, { status, paid_minor: paid, balance_minor: balanceOf(after) });
   if (changes) {
     update(tx, "invoices", id, { ...changes });
-    scheduleStripeCheck(tx, { invoice_id: id });
+    checkOpenPageNow(tx, { invoice_id: id });
   }
   return { ...before, ...changes };
 }

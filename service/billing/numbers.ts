@@ -1,6 +1,6 @@
 /**
- * Numbers are taken in the transaction that issues the document, so that none is used twice or skipped, even after a
- * crash.
+ * Numbers invoices, quotes, credit notes and receipts. Call `takeNumber` in the transaction that issues the document, so
+ * that no number is used twice or skipped, even after a crash.
  */
 import type { InvoiceNumbering } from "../../domain/api/billing/settings.ts";
 import { schedule } from "../ground/jobs/jobs.ts";
@@ -22,7 +22,7 @@ const PADDING = 4;
 /** More numbers than anybody uses between two backups. A gap does no harm, but using a number twice does. */
 const SKIPPED_NUMBERS = 100;
 
-/** Skips numbers that are taken, because a backup may have brought later documents. */
+/** Returns the next number. Skips used ones, because a restored backup may contain later documents. */
 export function numbering(db: Db, series: Series): InvoiceNumbering {
   const { updated_at = "", ...stored } =
     db.get<InvoiceNumbering & { updated_at: string }>(
@@ -56,7 +56,7 @@ export function takeNumber(tx: Tx, series: Series): string {
   return formatNumber(next);
 }
 
-/** Returns the last used number. It is stored apart, because a reset deletes the documents. */
+/** Returns the last used number. It isn't read from the documents, because a reset deletes them. */
 function lastGiven(db: Db, series: Series, prefix: string): number {
   const row = db.get<{ given: string }>(
     "SELECT given FROM document_numbers WHERE name = ?",

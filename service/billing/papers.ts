@@ -1,4 +1,7 @@
-/** Turns documents into papers and PDFs. An issued document shows only what was stored in it. */
+/**
+ * Turns documents into papers (their printed content) and PDFs. An issued document shows the customer and business as
+ * they were when it was issued.
+ */
 import { noteTexts } from "../../domain/fields/payments.ts";
 import { settledSplit } from "../../domain/invoices.ts";
 import { moneyValue } from "../../domain/money.ts";
@@ -50,7 +53,7 @@ function letterheadOf(account: Account, row: DocumentFields): Letterhead {
   const business = businessOn(account, row);
   const { address, tax_id } = (row.number ? null : customerOf(account, row)) ?? row.customer;
   return {
-    shop: { name: business.name, contact: contactOf(business) },
+    shop: { name: business.name, contact: contactLines(business) },
     address: [address, tax_id].filter(Boolean).join("\n") || null,
     payment: business.payment_instructions,
     footnotes: business.tax_numbers,
@@ -58,7 +61,7 @@ function letterheadOf(account: Account, row: DocumentFields): Letterhead {
   };
 }
 
-export function contactOf({ address, phone, email, website }: Business): string[] {
+export function contactLines({ address, phone, email, website }: Business): string[] {
   const lines = [address?.split(/\s*\n\s*/).join(", "), [phone, email].filter(Boolean).join(" · ")];
   return [...lines, website].filter((line) => line) as string[];
 }

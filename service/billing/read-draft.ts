@@ -7,7 +7,7 @@ import type { Tx } from "../ground/store/account.ts";
 import { minorOf } from "./documents.ts";
 import { assertNotAhead, type DocumentBody } from "./request-schemas.ts";
 import type { BillingFields, Line } from "./rows.ts";
-import { ownCurrency } from "./settings.ts";
+import { accountCurrency } from "./settings.ts";
 import { itemById } from "./setup/items.ts";
 import { ratesOf } from "./setup/rates.ts";
 
@@ -17,10 +17,10 @@ export function readDraft(tx: Tx, body: DocumentBody): BillingFields {
   checkLinks(tx, { contact_id, company_id });
   assertNotAhead(tx, "issue_date", body.issue_date);
   const rates = ratesOf(tx);
-  const accountCurrency = ownCurrency(tx);
+  const homeCurrency = accountCurrency(tx);
   const exchange_rate =
-    currency === accountCurrency ? null : (body.exchange_rate ?? rates[currency] ?? null);
-  const prices = { accountCurrency, rates: { ...rates, [currency]: exchange_rate ?? undefined } };
+    currency === homeCurrency ? null : (body.exchange_rate ?? rates[currency] ?? null);
+  const prices = { homeCurrency, rates: { ...rates, [currency]: exchange_rate ?? undefined } };
 
   return {
     contact_id,
@@ -40,7 +40,7 @@ export function readDraft(tx: Tx, body: DocumentBody): BillingFields {
 }
 
 interface Prices {
-  accountCurrency: string;
+  homeCurrency: string;
   rates: Record<string, string | undefined>;
 }
 
@@ -71,11 +71,11 @@ function readLine(
 function priceOf(
   item: SavedItem,
   currency: string,
-  { accountCurrency, rates }: Prices,
+  { homeCurrency, rates }: Prices,
 ): string | null {
   const set = item.prices.find((price) => price.currency === currency);
   return (
     set?.unit_price ??
-    convertPrice(item.unit_price, item.base_currency, currency, accountCurrency, rates)
+    convertPrice(item.unit_price, item.base_currency, currency, homeCurrency, rates)
   );
 }

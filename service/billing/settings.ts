@@ -45,7 +45,7 @@ export function changeSettings(tx: Tx, changes: Partial<StoredSettings>): void {
 }
 
 /** Returns the currency that the user has chosen, or that of the account's country. */
-export function ownCurrency(db: Db): string {
+export function accountCurrency(db: Db): string {
   const { default_currency, settled_currency } = storedSettings(db);
   return default_currency ?? settled_currency ?? currencyOfCountry(knownCountry(db));
 }
@@ -77,7 +77,7 @@ export function loadSettings(db: Db): InvoiceSettings {
     ...settings,
     business_name: settings.business_name ?? userNames(db)?.company_name ?? null,
     logo_url: imageAddress(userId(db), logo),
-    default_currency: ownCurrency(db),
+    default_currency: accountCurrency(db),
     default_currency_is_guess: default_currency === null,
   };
 }
@@ -99,7 +99,7 @@ export function businessOf(db: Db): Business {
   const numbers = taxNumbersOf(db).map(({ label, number }) => `${label} ${number}`.trim());
   const single = settings.business_tax_id;
   return {
-    name: settings.business_name ?? ownName(db) ?? "",
+    name: settings.business_name ?? fallbackName(db) ?? "",
     address: settings.business_address,
     email: settings.business_email,
     phone: settings.business_phone,
@@ -127,7 +127,7 @@ const userNames = (db: Db): Names | undefined =>
   db.get("SELECT company_name, display_name, first_name FROM users");
 
 /** Used if the business has no name. */
-function ownName(db: Db): string | null {
+function fallbackName(db: Db): string | null {
   const names = userNames(db);
   return names?.company_name || names?.display_name || names?.first_name || null;
 }

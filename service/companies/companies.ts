@@ -63,7 +63,7 @@ function companyById(db: Db, id: string): CompanyRecord {
 }
 
 /** Returns the company as screens show it. */
-export function shownCompany(db: Db, id: string): Company {
+export function loadCompany(db: Db, id: string): Company {
   return readRecord(db, COMPANY_ROWS, id);
 }
 
@@ -85,7 +85,7 @@ export function updateCompany(
   startValues?: CompanyFields,
 ): CompanyRecord {
   const before = companyById(tx, id);
-  if (startValues) assertNoConflict(shownCompany(tx, id), { custom_fields, ...patch }, startValues);
+  if (startValues) assertNoConflict(loadCompany(tx, id), { custom_fields, ...patch }, startValues);
   const changes = changesOf(before, patch);
   const hasNewValues = setCustomFieldValues(tx, "company", id, custom_fields);
   if (!changes && !hasNewValues) return before;

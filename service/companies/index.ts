@@ -9,7 +9,7 @@ import {
   companyAddresses,
   companyKind,
   createCompany,
-  shownCompany,
+  loadCompany,
   updateCompany,
 } from "./companies.ts";
 import { companyPatch, newCompany } from "./fields.ts";
@@ -30,14 +30,14 @@ export const companies: Area = {
       const fields = await readBody(c, newCompany);
       const { account } = c.var;
       const { id } = account.write((tx) => createCompany(tx, fields));
-      return c.json({ company: shownCompany(account, id) } satisfies CompanyReply, 201);
+      return c.json({ company: loadCompany(account, id) } satisfies CompanyReply, 201);
     });
 
     app.get("/companies/:id", (c) => {
       const { account } = c.var;
       const id = c.req.param("id");
       const company = {
-        ...shownCompany(account, id),
+        ...loadCompany(account, id),
         custom_fields: customFieldValuesOf(account, id),
       };
       return c.json({ company } satisfies CompanyDetailReply);
@@ -47,7 +47,7 @@ export const companies: Area = {
       const { before, ...patch } = await readBody(c, companyPatch);
       const { account } = c.var;
       const { id } = account.write((tx) => updateCompany(tx, c.req.param("id"), patch, before));
-      return c.json({ company: shownCompany(account, id) } satisfies CompanyReply);
+      return c.json({ company: loadCompany(account, id) } satisfies CompanyReply);
     });
   },
 };

@@ -76,7 +76,7 @@ export function contactById(db: Db, id: string): ContactRecord {
 }
 
 /** Returns the contact as screens show it. */
-export function shownContact(db: Db, id: string): Contact {
+export function loadContact(db: Db, id: string): Contact {
   return readRecord(db, CONTACT_ROWS, id);
 }
 
@@ -108,7 +108,7 @@ export function updateContact(
   const { custom_fields = {}, ...patch } = normalizeFields(tx, given);
   if (startValues)
     assertNoConflict(
-      shownContact(tx, id),
+      loadContact(tx, id),
       { custom_fields, ...patch },
       normalizeFields(tx, startValues),
     );

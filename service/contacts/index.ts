@@ -23,7 +23,7 @@ import {
   contactAddresses,
   contactKind,
   createContact,
-  shownContact,
+  loadContact,
   updateContact,
 } from "./contacts.ts";
 import { duplicateGroups } from "./duplicates.ts";
@@ -86,14 +86,14 @@ function contactRoutes(app: App): void {
     const fields = await readBody(c, newContact);
     const { account } = c.var;
     const { id } = account.write((tx) => createContact(tx, fields));
-    return c.json({ contact: shownContact(account, id) } satisfies ContactReply, 201);
+    return c.json({ contact: loadContact(account, id) } satisfies ContactReply, 201);
   });
 
   app.get("/contacts/:id", (c) => {
     const { account } = c.var;
     const id = c.req.param("id");
     const contact = {
-      ...shownContact(account, id),
+      ...loadContact(account, id),
       custom_fields: customFieldValuesOf(account, id),
     };
     return c.json({ contact } satisfies ContactDetailReply);
@@ -103,7 +103,7 @@ function contactRoutes(app: App): void {
     const { before, ...patch } = await readBody(c, contactPatch);
     const { account } = c.var;
     const { id } = account.write((tx) => updateContact(tx, c.req.param("id"), patch, before));
-    return c.json({ contact: shownContact(account, id) } satisfies ContactReply);
+    return c.json({ contact: loadContact(account, id) } satisfies ContactReply);
   });
 }
 

@@ -32,7 +32,7 @@ export function dealById(db: Db, id: string): DealRecord {
 }
 
 /** Returns the deal as screens show it. */
-export function shownDeal(db: Db, id: string): Deal {
+export function loadDeal(db: Db, id: string): Deal {
   return readRecord(db, DEAL_ROWS, id);
 }
 
@@ -72,7 +72,7 @@ export function updateDeal(
   startValues?: DealFields,
 ): DealRecord {
   const before = dealById(tx, id);
-  if (startValues) assertNoConflict(shownDeal(tx, id), patch, startValues);
+  if (startValues) assertNoConflict(loadDeal(tx, id), patch, startValues);
   const { custom_fields = {}, stage_id, position, ...columns } = patch;
   const from = findStage(tx, before.stage_id);
   const to = stage_id && stage_id !== before.stage_id ? stageById(tx, stage_id) : undefined;

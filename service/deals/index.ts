@@ -4,7 +4,7 @@ import type { App, Area } from "../ground/area.ts";
 import { readBody } from "../ground/http/read.ts";
 import { recycleRoutes } from "../ground/records/routes.ts";
 import { customFieldValuesOf } from "../tags/custom-fields.ts";
-import { createDeal, dealKind, placeRestoredDeals, shownDeal, updateDeal } from "./deals.ts";
+import { createDeal, dealKind, loadDeal, placeRestoredDeals, updateDeal } from "./deals.ts";
 import { dealPatch, newDeal } from "./fields.ts";
 import { dealMigrations, dealTables } from "./schema.ts";
 import { stageRoutes } from "./stage-routes.ts";
@@ -37,13 +37,13 @@ function dealRoutes(app: App): void {
     const fields = await readBody(c, newDeal);
     const { account } = c.var;
     const { id } = account.write((tx) => createDeal(tx, fields));
-    return c.json({ deal: shownDeal(account, id) } satisfies DealReply, 201);
+    return c.json({ deal: loadDeal(account, id) } satisfies DealReply, 201);
   });
 
   app.get("/deals/:id", (c) => {
     const { account } = c.var;
     const id = c.req.param("id");
-    const deal = { ...shownDeal(account, id), custom_fields: customFieldValuesOf(account, id) };
+    const deal = { ...loadDeal(account, id), custom_fields: customFieldValuesOf(account, id) };
     return c.json({ deal } satisfies DealDetailReply);
   });
 
@@ -51,6 +51,6 @@ function dealRoutes(app: App): void {
     const { before, ...patch } = await readBody(c, dealPatch);
     const { account } = c.var;
     const { id } = account.write((tx) => updateDeal(tx, c.req.param("id"), patch, before));
-    return c.json({ deal: shownDeal(account, id) } satisfies DealReply);
+    return c.json({ deal: loadDeal(account, id) } satisfies DealReply);
   });
 }

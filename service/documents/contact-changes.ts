@@ -7,7 +7,7 @@ import type { SignerKey } from "./rows.ts";
 
 interface PendingSigner extends SignerKey {
   isNotified: 0 | 1;
-  /** An email to the former address hasn't left yet. */
+  /** An email to the former address hasn't been sent yet. */
   isMisdirected: 0 | 1;
 }
 

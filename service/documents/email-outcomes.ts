@@ -106,7 +106,7 @@ export const failingEmails = (db: Db, requestId: string): Omit<SigningEvent, "la
       detail: problem ?? "This email was deleted before it went out.",
     }));
 
-/** Cancels emails that haven't left yet. Returns false if one of them is being sent at this moment. */
+/** Cancels emails that haven't been sent yet. Returns false if one of them is being sent at this moment. */
 export function cancelEmails(tx: Tx, column: "request_id" | "signer_id", id: string): boolean {
   const waiting = tx.all<{ id: string; message_id: string }>(
     `SELECT id, message_id FROM signing_mails
@@ -114,6 +114,7 @@ export function cancelEmails(tx: Tx, column: "request_id" | "signer_id", id: str
     id,
   );
   const cancelled = waiting.map((email) => {
+    // The email may have been sent a moment ago, before `onEmailSent` ran.
     storeOutcome(tx, email.message_id);
     if (!tx.get(`${SELECT_WAITING} AND s.id = ?`, email.id)) return true;
     try {

@@ -45,6 +45,7 @@ export function recordSignerEvent(
   signer: SignerRow,
 ): void {
   const { id, name, email, role_label, contact_id, request_id } = signer;
+  // The reason was stored after `signer` was read.
   const { decline_reason } = signersOf(tx, request_id).find((signer) => signer.id === id) ?? signer;
   const payload = {
     ...documentPayload(tx, request_id),

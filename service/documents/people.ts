@@ -78,7 +78,7 @@ export function signersFor(
 
 function sender(service: Service, account: Account) {
   const { name, replyTo } = shopOf(service, account);
-  return { name: ownName(account) || name, email: replyTo, contact_id: null };
+  return { name: userName(account) || name, email: replyTo, contact_id: null };
 }
 
 /**
@@ -113,7 +113,7 @@ export function correctEmail(account: Account, signer: SignerRow, email: string)
   throw refuse("CONFLICT", `Change the address of ${name} ${where}.`);
 }
 
-export const ownName = (db: Db) =>
+export const userName = (db: Db) =>
   db.get<{ display_name: string | null }>("SELECT display_name FROM users")?.display_name;
 
 function personOf(db: Db, { contact_id, name, email }: Person, label: string) {

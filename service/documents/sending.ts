@@ -8,8 +8,8 @@ import { DAY_MS } from "../../domain/durations.ts";
 import { splitFullName } from "../../domain/names.ts";
 import { fillTemplateVariables, templateContactOf } from "../../domain/placeholders.ts";
 import { BEFORE_SENDING_ROLE } from "../../domain/signing.ts";
-import { ownCurrency } from "../billing/settings.ts";
-import { shownContact } from "../contacts/contacts.ts";
+import { accountCurrency } from "../billing/settings.ts";
+import { loadContact } from "../contacts/contacts.ts";
 import { assertRoom } from "../ground/files/record-files.ts";
 import { readFile, saveFile } from "../ground/files/store.ts";
 import { line, prose, text } from "../ground/http/read.ts";
@@ -26,7 +26,7 @@ import { waitForEmail } from "./email-outcomes.ts";
 import { canInvite, prepareEmail } from "./emails.ts";
 import { checkForm, fieldList, roleList } from "./fields.ts";
 import { readUploadedPdf, sha256, uploadedPdf } from "./pdfs.ts";
-import { ownName, person, type Signer, signersFor } from "./people.ts";
+import { person, type Signer, signersFor, userName } from "./people.ts";
 import { addEvent } from "./rows.ts";
 import { templateById } from "./templates.ts";
 
@@ -159,9 +159,9 @@ async function printPrefilled(
 /** Fills placeholders with the details of the first signer. */
 function fillPlaceholders(db: Db, answers: Answers, first: Signer | undefined): Answers {
   const contact = first?.contact_id
-    ? templateContactOf(shownContact(db, first.contact_id))
+    ? templateContactOf(loadContact(db, first.contact_id))
     : { ...splitFullName(first?.name ?? ""), email: first?.email };
-  const options = { my_name: ownName(db), currency: ownCurrency(db) };
+  const options = { my_name: userName(db), currency: accountCurrency(db) };
   return Object.fromEntries(
     Object.entries(answers).map(([id, answer]) => [
       id,

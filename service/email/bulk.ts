@@ -4,8 +4,8 @@ import type { BulkEmailBody, BulkEmailResult } from "../../domain/api/email.ts";
 import { escapeHtml, isEmailAddress } from "../../domain/email-text.ts";
 import { fillTemplateVariables, templateContactOf } from "../../domain/placeholders.ts";
 import { contactName } from "../../domain/rows/sql.ts";
-import { ownCurrency } from "../billing/settings.ts";
-import { shownContact } from "../contacts/contacts.ts";
+import { accountCurrency } from "../billing/settings.ts";
+import { loadContact } from "../contacts/contacts.ts";
 import { claim } from "../ground/jobs/claims.ts";
 import { type Job, type JobHandler, schedule } from "../ground/jobs/jobs.ts";
 import { type Account, insert, type Tx, update } from "../ground/store/account.ts";
@@ -174,9 +174,9 @@ function fillText(
   { subject, body_text, body_html }: BulkText,
   contactId: string,
 ): BulkText {
-  const contact = templateContactOf(shownContact(db, contactId));
+  const contact = templateContactOf(loadContact(db, contactId));
   const profile = db.get<{ display_name: string | null }>("SELECT display_name FROM users");
-  const options = { my_name: profile?.display_name, currency: ownCurrency(db) };
+  const options = { my_name: profile?.display_name, currency: accountCurrency(db) };
   const encode = (value: string) => escapeHtml(value).replace(/\r?\n/g, "<br>");
   return {
     subject: fillTemplateVariables(subject, contact, options).replace(/\s+/g, " ").trim(),

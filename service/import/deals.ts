@@ -8,7 +8,7 @@ import { emailsIn } from "../../domain/import/contacts.ts";
 import { MAX_CENTS } from "../../domain/money.ts";
 import { foldText } from "../../domain/text.ts";
 import { hasAmbiguousPoint, readAmount } from "../../domain/typed.ts";
-import { ownCurrency } from "../billing/settings.ts";
+import { accountCurrency } from "../billing/settings.ts";
 import { createDeal } from "../deals/deals.ts";
 import { firstOpenStage, pipelines, stagesOf } from "../deals/stages.ts";
 import { noteFound } from "../ground/records/undo.ts";
@@ -40,7 +40,7 @@ export function importDeals(txWithEvents: Tx, { rows, is_day_first }: DealsImpor
   const dayFirst = dayFirstColumns(rows, is_day_first);
   const cells = cellReader(DEAL_FIELDS, dayFirst);
   const fields = customFieldReader(tx, "deal", dayFirst);
-  const currency = ownCurrency(tx);
+  const currency = accountCurrency(tx);
   const stages = stageIds(tx);
   const defaultStage = firstOpenStage(tx).id;
   const unknownStages = new Set<string>();

@@ -1,8 +1,8 @@
 /** Fills in the placeholders of texts, and adds the opt-out words. */
 import type { SmsMessage } from "../../domain/api/texts.ts";
 import { fillTemplateVariables, templateContactOf } from "../../domain/placeholders.ts";
-import { ownCurrency } from "../billing/settings.ts";
-import { shownContact } from "../contacts/contacts.ts";
+import { accountCurrency } from "../billing/settings.ts";
+import { loadContact } from "../contacts/contacts.ts";
 import type { Db } from "../ground/store/sqlite.ts";
 
 interface Profile {
@@ -23,8 +23,8 @@ export function fillText(db: Db, { id, body, contact_id }: SmsMessage): string {
 }
 
 export function fillTemplate(db: Db, template: string, contactId: string): string {
-  const contact = templateContactOf(shownContact(db, contactId));
-  const options = { my_name: profileOf(db).display_name, currency: ownCurrency(db) };
+  const contact = templateContactOf(loadContact(db, contactId));
+  const options = { my_name: profileOf(db).display_name, currency: accountCurrency(db) };
   const text = fillTemplateVariables(template, contact, options);
   return withOptOutWords(db, text, `c:${contactId}`);
 }

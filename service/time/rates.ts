@@ -1,5 +1,5 @@
 /** Hourly rates, in the smallest unit of their currency. */
-import { ownCurrency } from "../billing/settings.ts";
+import { accountCurrency } from "../billing/settings.ts";
 import { hourlyRate, timeBillingOf } from "../billing/setup/choices.ts";
 import { refuse } from "../ground/refusal.ts";
 import type { Db } from "../ground/store/sqlite.ts";
@@ -12,7 +12,7 @@ export interface Rate {
 
 const NO_RATE: Rate = { rate_minor: null, currency: null };
 
-export function readRate(db: Db, typed: string | null, currency = ownCurrency(db)): Rate {
+export function readRate(db: Db, typed: string | null, currency = accountCurrency(db)): Rate {
   if (!typed?.trim()) return NO_RATE;
   const rate_minor = hourlyRate(typed, currency);
   if (rate_minor === null) {
@@ -26,7 +26,7 @@ export function readRate(db: Db, typed: string | null, currency = ownCurrency(db
  * one. Rates in another currency don't count.
  */
 export function usualRate(db: Db, { deal_id, contact_id, company_id }: Links): Rate {
-  const own = ownCurrency(db);
+  const own = accountCurrency(db);
   for (const [column, id] of Object.entries({ deal_id, contact_id, company_id })) {
     const last =
       id &&

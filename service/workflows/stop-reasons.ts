@@ -1,6 +1,6 @@
 /** Finds the reason to end a run at its wait. */
 import type { StopIf } from "../../domain/api/workflows.ts";
-import { shownContact } from "../contacts/contacts.ts";
+import { loadContact } from "../contacts/contacts.ts";
 import type { Tx } from "../ground/store/account.ts";
 import { hasMeetingSince, hasWrittenSince } from "../sending/answers.ts";
 import type { Run } from "./runs.ts";
@@ -19,6 +19,6 @@ export function stopReason(
   const { created_at: since } = run;
   if (reply && hasWrittenSince(db, id, since)) return "They replied.";
   if (meeting && hasMeetingSince(db, id, since)) return "They booked a meeting.";
-  const hasOptedOut = () => shownContact(db, id).unsubscribed_channels.length > 0;
+  const hasOptedOut = () => loadContact(db, id).unsubscribed_channels.length > 0;
   return optout && hasOptedOut() ? "They opted out." : undefined;
 }

@@ -9,11 +9,11 @@ import { conditionHolds } from "../../domain/workflows/conditions.ts";
 import type { RunValues } from "../../domain/workflows/variables.ts";
 import { loadInvoice } from "../billing/invoices.ts";
 import { loadQuote } from "../billing/quotes/quotes.ts";
-import { ownCurrency } from "../billing/settings.ts";
-import { shownCompany } from "../companies/companies.ts";
-import { shownContact } from "../contacts/contacts.ts";
-import { shownDeal } from "../deals/deals.ts";
-import { ownReading } from "../deals/typed-value.ts";
+import { accountCurrency } from "../billing/settings.ts";
+import { loadCompany } from "../companies/companies.ts";
+import { loadContact } from "../contacts/contacts.ts";
+import { loadDeal } from "../deals/deals.ts";
+import { accountAmountFormat } from "../deals/typed-value.ts";
 import { documentPayload } from "../documents/events.ts";
 import { Refusal } from "../ground/refusal.ts";
 import { typedPhone } from "../ground/settings/country.ts";
@@ -31,7 +31,7 @@ export interface Subject {
 }
 
 type Values = Record<string, unknown>;
-/** The clock decides whether a quote has expired. */
+/** Has the current time, unlike `Db`. Without it, nobody could say whether a quote has expired. */
 type Source = Account | Tx;
 
 export function valuesOf(db: Source, subject: Subject): RunValues {
@@ -48,7 +48,8 @@ export const isMet = (
   tx: Tx,
   condition: WorkflowConditionGroup | null | undefined,
   subject: Subject,
-): boolean => conditionHolds(condition, valuesOf(tx, subject), Date.parse(tx.now), ownReading(tx));
+): boolean =>
+  conditionHolds(condition, valuesOf(tx, subject), Date.parse(tx.now), accountAmountFormat(tx));
 
 const NAMES_BESIDE_IDS = [
   ["tag_id", "tag_name", "tags"],
@@ -62,7 +63,7 @@ const NAMES_BESIDE_IDS = [
 
 /** A run may have waited while a tag was renamed, and its conditions then contain the new name. */
 function withPresentNames(db: Db, event: string | null, payload: Values | null): Values | null {
-  // Payloads of webhooks have names of their own.
+  // Without an event, the payload comes from an inbound webhook, whose sender has chosen the field names.
   if (!event || !payload) return payload;
   const names = NAMES_BESIDE_IDS.flatMap(([id, name, table]) => {
     if (typeof payload[id] !== "string") return [];
@@ -115,7 +116,7 @@ function readRecord(
 
 const READERS: Record<string, (db: Source, id: string, payload: Values) => Values> = {
   contact(db, id) {
-    const { status, ...contact } = shownContact(db, id);
+    const { status, ...contact } = loadContact(db, id);
     const name = [contact.first_name, contact.last_name].filter(Boolean).join(" ");
     return {
       ...contact,
@@ -128,11 +129,11 @@ const READERS: Record<string, (db: Source, id: string, payload: Values) => Value
     };
   },
   company(db, id) {
-    const company = shownCompany(db, id);
+    const company = loadCompany(db, id);
     return { ...company, ...tagsAndCustomFields(company), company: { name: company.name } };
   },
   deal(db, id) {
-    const deal = shownDeal(db, id);
+    const deal = loadDeal(db, id);
     const company = { name: deal.company_name };
     return { ...deal, ...tagsAndCustomFields(deal), ...nameAndAmount(db, { ...deal }), company };
   },
@@ -162,6 +163,6 @@ const tagsAndCustomFields = (record: {
 
 function nameAndAmount(db: Db, { title, value_cents: value }: Values) {
   if (typeof value !== "number") return { name: title };
-  const currency = ownCurrency(db);
+  const currency = accountCurrency(db);
   return { name: title, amount: fromMinorPreview(dealValueToMinor(value, currency), currency) };
 }

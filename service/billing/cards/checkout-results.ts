@@ -31,8 +31,8 @@ export interface CheckoutRow {
 }
 
 /**
- * Stores the state of a page as Stripe reports it. Money counts once, whatever has become of the document. Returns
- * false if the page has ended here.
+ * Stores the state of a payment page as Stripe reports it. A payment is recorded once, even if the document was
+ * cancelled meanwhile. Returns false if the page is already stored as paid or ended.
  */
 export function storeCheckout(
   tx: Tx,

@@ -17,13 +17,13 @@ import {
   stripeClient,
   stripeOf,
 } from "./connection.ts";
-import { amountDue, type PaidDocument, payableByCard, titleOf } from "./payable.ts";
+import { amountDue, type PayableDocument, payableByCard, titleOf } from "./payable.ts";
 
 /** Returns the address where the customer pays. */
 export async function openPaymentPage(
   service: Service,
   account: Account,
-  on: PaidDocument,
+  on: PayableDocument,
   returnTo: string,
   accepted_by_name: string | null = null,
 ): Promise<string> {
@@ -57,7 +57,7 @@ const SELECT_OPEN = "SELECT * FROM card_checkouts WHERE state = 'open' AND delet
 
 export const openCheckouts = (db: Db): CheckoutRow[] => db.all(SELECT_OPEN);
 
-const openCheckoutsOf = (db: Db, on: PaidDocument): CheckoutRow[] => {
+const openCheckoutsOf = (db: Db, on: PayableDocument): CheckoutRow[] => {
   const [[column, id]] = Object.entries(on) as [[string, string]];
   return db.all(`${SELECT_OPEN} AND ${column} = ?`, id);
 };
@@ -65,7 +65,7 @@ const openCheckoutsOf = (db: Db, on: PaidDocument): CheckoutRow[] => {
 /** If several people press at the same time, all get the same row, and so the same page. */
 function findOrCreateCheckout(
   tx: Tx,
-  on: PaidDocument,
+  on: PayableDocument,
   accepted_by_name: string | null,
 ): CheckoutRow {
   const amount_minor = payableByCard(tx, on);
@@ -88,7 +88,7 @@ function findOrCreateCheckout(
 export async function endOutdatedPages(
   service: Service,
   account: Account,
-  on: PaidDocument,
+  on: PayableDocument,
   name?: string | null,
 ): Promise<void> {
   for (const row of openCheckoutsOf(account, on)) {
@@ -102,7 +102,7 @@ export async function endOutdatedPages(
 export async function endPages(
   service: Service,
   account: Account,
-  on: PaidDocument,
+  on: PayableDocument,
 ): Promise<void> {
   for (const row of openCheckoutsOf(account, on)) await endPage(service, account, row);
 }
@@ -116,12 +116,12 @@ async function endPage(service: Service, account: Account, { id, session }: Chec
  * Stripe sends customers back with this session only after they have paid. Until the payment is confirmed, nobody is
  * asked to pay again.
  */
-export function notePaidReturn(tx: Tx, on: PaidDocument, paid: string): void {
+export function notePaidReturn(tx: Tx, on: PayableDocument, paid: string): void {
   const row = openCheckoutsOf(tx, on).find(({ session }) => session === paid);
   if (row) update(tx, "card_checkouts", row.id, { back_at: tx.now });
 }
 
-export const isBeingChecked = (db: Db, on: PaidDocument): boolean =>
+export const isBeingChecked = (db: Db, on: PayableDocument): boolean =>
   openCheckoutsOf(db, on).some(({ back_at }) => back_at !== null);
 
 const ENDED: Checkout = { session: "", url: null, state: "over", intent: null };
@@ -169,10 +169,10 @@ export const stripeCleanup: AccountCleanup = {
       ...(stripe.webhook ? [cards.removeWebhook(stripe.webhook)] : []),
     ];
     // If Stripe refuses, there is nothing left to end.
-    const unlessRefused = (error: unknown) => {
+    const ignoreRefusal = (error: unknown) => {
       if (!isRefused(error)) throw error;
     };
-    await Promise.all(requests.map((request) => Promise.resolve(request).catch(unlessRefused)));
+    await Promise.all(requests.map((request) => Promise.resolve(request).catch(ignoreRefusal)));
     return null;
   },
   needs: ["stripe_accounts", "card_checkouts"],
@@ -199,7 +199,7 @@ const isRefused = (error: unknown): boolean =>
 export async function checkPagesOf(
   service: Service,
   account: Account,
-  on: PaidDocument,
+  on: PayableDocument,
 ): Promise<void> {
   for (const row of openCheckoutsOf(account, on)) await checkPage(service, account, row);
 }

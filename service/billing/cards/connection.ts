@@ -3,7 +3,7 @@ import type { StripeConnectStatus } from "../../../domain/api/billing/settings.t
 import { privateToken } from "../../ground/guests/private-links.ts";
 import { publicAddress } from "../../ground/http/public-address.ts";
 import { schedule } from "../../ground/jobs/jobs.ts";
-import { type Cards, cardsOf } from "../../ground/providers/stripe.ts";
+import { createStripeClient, type StripeClient } from "../../ground/providers/stripe.ts";
 import { Refusal, refuse } from "../../ground/refusal.ts";
 import type { Service } from "../../ground/service.ts";
 import { type Account, insert, type Tx, update } from "../../ground/store/account.ts";
@@ -19,22 +19,20 @@ export interface StripeAccount {
   secret_key: Uint8Array;
   webhook: string | null;
   webhook_secret: Uint8Array | null;
+  /** The time of the last event that was fetched, in seconds. */
   heard_until: number;
   /** Why the key no longer works, until the user connects Stripe again. */
   problem: string | null;
 }
 
-/** For while a customer may be paying, or a refund has no answer yet. */
+/** The time between checks while a customer may be paying, or Stripe hasn't confirmed a refund yet. */
 export const CHECK_SOON_MS = 30_000;
 
 export const checkStripeSoon = (tx: Tx): void =>
   schedule(tx, { kind: "billing.cards", key: "", dueAt: CHECK_SOON_MS });
 
-/** Checks an open payment page at once, because its amount may be wrong now. */
-export function scheduleStripeCheck(
-  tx: Tx,
-  on: { invoice_id: string } | { quote_id: string },
-): void {
+/** Call this after changing what is owed, because an open payment page may then show the wrong amount. */
+export function checkOpenPageNow(tx: Tx, on: { invoice_id: string } | { quote_id: string }): void {
   const [[column, id]] = Object.entries(on) as [[string, string]];
   const isOpen = tx.get(`SELECT 1 FROM card_checkouts WHERE state = 'open' AND ${column} = ?`, id);
   if (isOpen) schedule(tx, { kind: "billing.cards", key: "", dueAt: tx.now });
@@ -46,13 +44,13 @@ export const stripeOf = (db: Db): StripeAccount | undefined =>
 export const canTakeCards = (db: Db): boolean => stripeOf(db)?.charges_enabled === 1;
 
 /** Refuses if Stripe isn't connected. */
-export function stripeClient({ secrets, env }: Service, account: Account): Cards {
+export function stripeClient({ secrets, env }: Service, account: Account): StripeClient {
   const stripe = stripeOf(account);
   if (!stripe) {
     throw refuse("STRIPE_NOT_CONNECTED", "Connect Stripe under Settings → Invoicing first.");
   }
   try {
-    return cardsOf(env, secrets.open(stripe.secret_key, account.id));
+    return createStripeClient(env, secrets.open(stripe.secret_key, account.id));
   } catch {
     throw refuse("KEY_LOST", "The saved key can't be read any more. Connect Stripe again.");
   }
@@ -67,7 +65,7 @@ export async function ownerOf({ env }: Service, key: string): Promise<string> {
   if (!/^(sk|rk)_(test|live)_\w+$/.test(key)) {
     throw refuse("INVALID_BODY", "This is no secret key. Those begin with “sk_” or “rk_”.");
   }
-  const { name, email } = await cardsOf(env, key).whoAmI();
+  const { name, email } = await createStripeClient(env, key).whoAmI();
   return [name, email].filter(Boolean).join(", ") || "a Stripe account without a name";
 }
 
@@ -90,14 +88,14 @@ export async function saveConnection(
   account: Account,
   key: string,
 ): Promise<void> {
-  const cards = cardsOf(service.env, key);
+  const cards = createStripeClient(service.env, key);
   const { name, email, charges_enabled, livemode } = await cards.whoAmI();
   await deleteWebhook(service, account);
   const { secrets } = service;
   const webhook = await createWebhook(service, account, cards);
   await writeWhenFree(account, (tx) => {
-    // Paid invoices may have been refunded while Stripe was disconnected. Otherwise a day is enough, in case the clocks
-    // differ.
+    // Reads old events again, because payments may have been refunded while Stripe was disconnected. If nothing was paid,
+    // one day is enough, in case the clocks differ.
     const hasPaid = tx.get("SELECT 1 FROM card_checkouts WHERE state = 'paid'");
     const since = hasPaid ? EVENTS_KEPT_SECONDS : DAY_SECONDS;
     tx.run("DELETE FROM stripe_accounts");
@@ -116,7 +114,7 @@ export async function saveConnection(
 }
 
 /** A key with few rights may not allow a webhook. The service also polls for events. */
-async function createWebhook(service: Service, { id }: Account, cards: Cards) {
+async function createWebhook(service: Service, { id }: Account, cards: StripeClient) {
   const address = publicAddress(service);
   if (!address) return null;
   const url = `${address}/stripe/events/${privateToken(service, "card events", id, id)}`;
@@ -144,13 +142,13 @@ export async function connectStatus(
   account: Account,
 ): Promise<StripeConnectStatus> {
   const stripe = stripeOf(account);
-  const present =
+  const current =
     stripe &&
     (await stripeClient(service, account)
       .whoAmI()
       .catch(() => undefined));
-  if (stripe && present) {
-    const { name, email, charges_enabled } = present;
+  if (stripe && current) {
+    const { name, email, charges_enabled } = current;
     account.write((tx) =>
       update(tx, "stripe_accounts", stripe.id, {
         name,

@@ -13,7 +13,7 @@ import type { CheckoutRow } from "./checkout-results.ts";
 import { checkPage, checkPagesOf, endOutdatedPages, openCheckouts } from "./checkouts.ts";
 import { CHECK_SOON_MS, connectionProblem, stripeClient, stripeOf } from "./connection.ts";
 import { handleDispute } from "./disputes.ts";
-import type { PaidDocument } from "./payable.ts";
+import type { PayableDocument } from "./payable.ts";
 import { syncRefunds } from "./refund-results.ts";
 import { sendRefund } from "./refunds.ts";
 import { restoreCheckout } from "./restored-payments.ts";
@@ -54,7 +54,7 @@ async function handleEvent(
 export async function checkReturn(
   service: Service,
   account: Account,
-  on: PaidDocument,
+  on: PayableDocument,
 ): Promise<void> {
   await fetchEvents(service, account);
   await checkPagesOf(service, account, on);
@@ -118,7 +118,7 @@ const pendingRefunds = (account: Account) =>
 async function recheckPage(service: Service, account: Account, row: CheckoutRow): Promise<void> {
   const on = (
     row.invoice_id ? { invoice_id: row.invoice_id } : { quote_id: row.quote_id }
-  ) as PaidDocument;
+  ) as PayableDocument;
   await endOutdatedPages(service, account, on);
   await checkPage(service, account, row);
 }

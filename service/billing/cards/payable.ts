@@ -9,7 +9,7 @@ import { depositOf, isExpired, quoteById } from "../quotes/quotes.ts";
 import type { DocumentFields } from "../rows.ts";
 import { canTakeCards } from "./connection.ts";
 
-export type PaidDocument = { invoice_id: string } | { quote_id: string };
+export type PayableDocument = { invoice_id: string } | { quote_id: string };
 
 /**
  * A restored backup may lack a document that was paid. The payment then waits until a newer backup brings the document
@@ -25,7 +25,7 @@ export function documentExists(
 }
 
 /** Returns 0 if a card can't be charged. */
-export function payableByCard(db: Account | Tx, on: PaidDocument): number {
+export function payableByCard(db: Account | Tx, on: PayableDocument): number {
   if (!documentExists(db, on)) return 0;
   const [minor, { currency }] = amountDue(db, on);
   return minor > 0 && cardProblem(db, minor, currency) === null ? minor : 0;
@@ -42,7 +42,7 @@ export function cardProblem(db: Db, minor: number, currency: string): string | n
 
 export function amountDue(
   db: Account | Tx,
-  on: PaidDocument,
+  on: PayableDocument,
 ): [minor: number, document: DocumentFields] {
   if ("invoice_id" in on) {
     const invoice = invoiceById(db, on.invoice_id);
@@ -53,7 +53,7 @@ export function amountDue(
   return [quote.status === "open" && !isExpired(db, quote) ? depositOf(quote) : 0, quote];
 }
 
-export function titleOf(db: Account, on: PaidDocument): string {
+export function titleOf(db: Account, on: PayableDocument): string {
   const [, { number }] = amountDue(db, on);
   return "invoice_id" in on ? `Invoice ${number}` : `Deposit on quote ${number}`;
 }

@@ -1,4 +1,4 @@
-/** The tables of card payments. No backup holds them, because they contain secrets, or are of use only here. */
+/** The tables of card payments. Backups leave them out, because they contain secrets and payments in progress. */
 import { type Migration, recordTable } from "../../ground/store/migrations.ts";
 import { outlives, type Tables } from "../../ground/store/tables.ts";
 
@@ -72,7 +72,7 @@ export const cardMigrations: Migration[] = [
   {
     name: "billing-cards:only-paid",
     writtenAt: "2027-01-01T18:41",
-    // Customers who had come back without paying got this, too. Their pages end after a day.
+    // `back_at` was also set for customers who came back without paying. Clears it for old pages, which have ended.
     run: `UPDATE card_checkouts SET back_at = NULL
       WHERE created_at < strftime('%Y-%m-%dT%H:%M:%fZ', 'now', '-1 day')`,
   },

@@ -17,7 +17,7 @@ import { spelledDate } from "../emails/texts.ts";
 import { documentLogFields, invoiceById, loadInvoice } from "../invoices.ts";
 import { type Reminders, remindersOf } from "../setup/choices.ts";
 import { IS_OWED, reminderKey } from "./owed.ts";
-import { mayHaveGoneOut } from "./restored.ts";
+import { mayHaveBeenSent } from "./restored.ts";
 
 interface OpenInvoice {
   id: string;
@@ -55,10 +55,11 @@ export async function sendReminders(
   );
   const zone = accountZone(account);
   const due = await mapWithPauses(openInvoices, ({ sent_at, ...invoice }) => {
-    const dated = { ...invoice, sent_on: dateKeyInZone(Date.parse(sent_at), zone) };
-    const step = stepDue(reminders, dated, today);
-    const isSent = step !== undefined && mayHaveGoneOut(account, addDays(countsFrom(dated), step));
-    return { id: invoice.id, step: isSent ? undefined : step };
+    const sentInvoice = { ...invoice, sent_on: dateKeyInZone(Date.parse(sent_at), zone) };
+    const step = stepDue(reminders, sentInvoice, today);
+    const isMaybeSent =
+      step !== undefined && mayHaveBeenSent(account, addDays(countedFrom(sentInvoice), step));
+    return { id: invoice.id, step: isMaybeSent ? undefined : step };
   });
   for (const { id, step } of due) {
     if (step !== undefined) await sendReminder(service, account, id, step);
@@ -66,12 +67,12 @@ export async function sendReminders(
 }
 
 /** If an invoice was sent after its due date, the days count from when it was sent. */
-const countsFrom = ({ due_date, sent_on }: { due_date: string; sent_on: string }): string =>
+const countedFrom = ({ due_date, sent_on }: { due_date: string; sent_on: string }): string =>
   sent_on > due_date ? sent_on : due_date;
 
 /**
  * Returns the latest step that has come, in days after the due date. A step before the due date is skipped if the
- * invoice itself was sent no earlier.
+ * invoice itself was sent on that day or later.
  */
 export function stepDue(
   { days, before }: Pick<Reminders, "days" | "before">,
@@ -82,13 +83,13 @@ export function stepDue(
   }: Pick<OpenInvoice, "due_date" | "last_step"> & { sent_on: string },
   today: string,
 ): number | undefined {
-  const late = Temporal.PlainDate.from(countsFrom({ due_date, sent_on })).until(today).days;
+  const late = Temporal.PlainDate.from(countedFrom({ due_date, sent_on })).until(today).days;
   const sentAt = Temporal.PlainDate.from(due_date).until(sent_on).days;
   const steps = [...before.map((day) => -day), ...days].sort((a, b) => a - b);
   const step = steps.filter((step) => step <= late).at(-1);
   if (step === undefined || step <= (last_step ?? -Infinity)) return undefined;
-  const isTooEarly = step < 0 && (late >= 0 || sentAt >= step);
-  return isTooEarly ? undefined : step;
+  const isOutdated = step < 0 && (late >= 0 || sentAt >= step);
+  return isOutdated ? undefined : step;
 }
 
 async function sendReminder(
@@ -107,7 +108,7 @@ async function sendReminder(
   const step = { invoice_id: id, days, sent_on: today };
   try {
     const { write } = await prepareEmail(service, account, {
-      brought: { document: "invoice", id, kind: "reminder" },
+      emailedDocument: { document: "invoice", id, kind: "reminder" },
       about: { table: "invoices", id, as: reminderKey(invoice.balance.minor) },
       subject: `Reminder: invoice ${invoice.number}, ${owed}`,
       message: [

@@ -14,7 +14,7 @@ import { addInvoice, invoiceById, issueInvoice } from "../invoices.ts";
 import { numbering } from "../numbers.ts";
 import { copyFields, type Line, type StoredInvoice } from "../rows.ts";
 import { ratesOf } from "../setup/rates.ts";
-import { mayHaveGoneOut } from "./restored.ts";
+import { mayHaveBeenSent } from "./restored.ts";
 import { scheduleSending } from "./send-scheduled.ts";
 
 interface ScheduleRow {
@@ -128,7 +128,7 @@ export function countWaitingForNumber(account: Account): number {
       date <= last;
       date = nextRepeatDate(first_date, frequency, date)
     ) {
-      if (!mayHaveGoneOut(account, date)) dates++;
+      if (!mayHaveBeenSent(account, date)) dates++;
     }
     return count + dates;
   }, 0);
@@ -164,7 +164,7 @@ function runSchedule(tx: Tx, id: string, waitedForNumber: boolean): boolean {
   // A customer who was restored must not get all missed invoices at once.
   const wasGone = row.problem_code === "CUSTOMER_GONE" && row.next_run_date < today;
   const whyLate = wasGone ? CUSTOMER_RESTORED : isTooLate && TOO_LATE;
-  const whyNotSent = mayHaveGoneOut(tx, row.next_run_date) ? RESTORED : whyLate;
+  const whyNotSent = mayHaveBeenSent(tx, row.next_run_date) ? RESTORED : whyLate;
   if (row.is_sent && !whyNotSent) {
     if (numbering(tx, "invoice").is_unsure) {
       throw refuse("CONFLICT", UNNUMBERED, { problem_code: "NUMBER_UNSURE" });

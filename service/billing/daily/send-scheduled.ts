@@ -24,9 +24,13 @@ export const sendJob: JobHandler<SendPayload> = {
     const invoice = loadInvoice(account, id);
     if (invoice.status === "void" || invoice.sent_at) return;
     try {
-      const brought = { document: "invoice", id, kind: "document" } as const;
+      const emailedDocument = { document: "invoice", id, kind: "document" } as const;
       const about = { table: "invoices", id };
-      const email = { brought, about, ...emailTextFor(account, "invoice", id) };
+      const email = {
+        emailedDocument: emailedDocument,
+        about,
+        ...emailTextFor(account, "invoice", id),
+      };
       const { write } = await prepareEmail(service, account, email);
       // If the service ends before this job does, the job runs again, and must not send the email twice.
       account.write((tx) =>

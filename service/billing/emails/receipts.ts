@@ -84,7 +84,7 @@ async function writeReceipt(
       ? `${withCurrency(invoice, invoice.balance)} is still open.`
       : "Nothing is left to pay.";
   const { write } = await prepareEmail(service, account, {
-    brought: { document: "invoice", id: invoice_id, kind: "receipt" },
+    emailedDocument: { document: "invoice", id: invoice_id, kind: "receipt" },
     about: { table: "invoice_payments", id: paymentId },
     subject: `Receipt ${receipt_number} from ${invoice.business.name}`,
     message: `Hi ${invoice.customer_name},\n\nThank you for your payment of ${amount} on invoice ${invoice.number}. ${balanceText}\n\nThanks,\n${invoice.business.name}`,

@@ -51,7 +51,7 @@ export async function sendDocument(
   assertSendable(account, document, id);
   const defaults = emailTextFor(account, document, id);
   const { write, problem } = await prepareEmail(service, account, {
-    brought: { document, id, kind: "document" },
+    emailedDocument: { document, id, kind: "document" },
     subject: subject ?? defaults.subject,
     message: message ?? defaults.message,
     to: to ? readAddresses(to) : undefined,
@@ -87,7 +87,7 @@ function assertNotSentSince(tx: Tx, document: DocumentKind, id: string, seen: st
 }
 
 interface EmailInput {
-  brought: EmailedDocument;
+  emailedDocument: EmailedDocument;
   subject: string;
   message: string;
   /** The customer's billing address if left out. */
@@ -104,9 +104,9 @@ interface EmailInput {
 export async function prepareEmail(
   service: Service,
   account: Account,
-  { brought, subject, message, to, from, attach_pdf = true, about, ...other }: EmailInput,
+  { emailedDocument, subject, message, to, from, attach_pdf = true, about, ...other }: EmailInput,
 ): Promise<{ problem: string | null; write: (tx: Tx) => string }> {
-  const { document, id } = brought;
+  const { document, id } = emailedDocument;
   const paper = other.paper?.paper ?? paperOf(account, document, id);
   const result =
     other.paper?.pdf ?? (attach_pdf && (await documentPdf(service, account, document, id)));
@@ -114,7 +114,7 @@ export async function prepareEmail(
   const file = { filename: pdfName(paper), content_type: "application/pdf" };
   const files = pdf ? [await keepFile(account, { ...file, content: pdf })] : [];
   const url =
-    document === "credit_note" || brought.kind === "receipt"
+    document === "credit_note" || emailedDocument.kind === "receipt"
       ? null
       : await writeWhenFree(account, (tx) => linkForEmail(service, tx, document, id));
   const label = `View the ${document}`;
@@ -132,7 +132,7 @@ export async function prepareEmail(
         most: MAX_HOSTED_PER_DAY.billing,
       });
       const messageId = writeToCustomer(service, tx, email);
-      linkEmail(tx, messageId, brought);
+      linkEmail(tx, messageId, emailedDocument);
       return messageId;
     },
   };

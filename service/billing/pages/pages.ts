@@ -17,9 +17,9 @@ import { actingAs } from "../../ground/store/acting.ts";
 import { waitUntilFree } from "../../ground/store/wait-until-free.ts";
 import { endPages, isBeingChecked, notePaidReturn, openPaymentPage } from "../cards/checkouts.ts";
 import { checkReturn } from "../cards/events.ts";
-import type { PaidDocument } from "../cards/payable.ts";
+import type { PayableDocument } from "../cards/payable.ts";
 import { openDocumentLink, type SharedKind } from "../links.ts";
-import { billedDocument, businessOn, contactOf, paperOf } from "../papers.ts";
+import { billedDocument, businessOn, contactLines, paperOf } from "../papers.ts";
 import {
   acceptQuote,
   assertNotExpired,
@@ -30,7 +30,7 @@ import {
 } from "../quotes/quotes.ts";
 import { imageAddress } from "../settings.ts";
 import { documentReply } from "../sharing-routes.ts";
-import { invoiceCounter, quoteCounter } from "./counter.ts";
+import { invoiceFooter, quoteFooter } from "./footer.ts";
 import { drawPaper } from "./paper.ts";
 
 const STYLES = pageFile(new URL("document.css", import.meta.url));
@@ -65,9 +65,10 @@ export function serveDocumentPages(app: Hono, service: Service): void {
     app.get(route, async (c) => {
       const opened = open(c);
       if (!opened) return notFoundPage();
+      // Stripe adds one of these when it sends the customer back.
       const { back, paid } = c.req.query();
       const isBack = (back ?? paid) !== undefined;
-      if (isBack || isBeingChecked(opened.account, paidDocumentOf(opened))) {
+      if (isBack || isBeingChecked(opened.account, payableDocumentOf(opened))) {
         await checkPayment(service, opened, callerOf(c), paid);
       }
       return showDocument(opened);
@@ -82,7 +83,7 @@ export function serveDocumentPages(app: Hono, service: Service): void {
       );
     });
 
-    /** Adds an action of the counter. It leads to the next page, or the same page says why it failed. */
+    /** Adds an action for a button in the footer. It leads to the next page, or the same page says why it failed. */
     const addAction = <Form extends z.ZodType>(
       what: string,
       schema: Form,
@@ -120,7 +121,7 @@ export function serveDocumentPages(app: Hono, service: Service): void {
         async (opened, { reason = null }) => {
           const { account, id, path } = opened;
           // Somebody else may be paying right now. If Stripe can't be reached, that page ends later.
-          await endPages(service, account, { quote_id: id }).catch(unlessRefused);
+          await endPages(service, account, { quote_id: id }).catch(ignoreRefusal);
           account.write((tx) => {
             const { customer } = quoteById(tx, id);
             declineQuote(asGuest(tx, id, customer.name), id, reason);
@@ -165,7 +166,7 @@ const asGuest = (tx: Tx, id: string, name: string): Tx => actingAs(tx, { kind: "
 async function pay(
   service: Service,
   account: Account,
-  on: PaidDocument,
+  on: PayableDocument,
   path: string,
   who?: string,
 ) {
@@ -179,18 +180,18 @@ async function checkPayment(service: Service, opened: OpenedDocument, caller: st
   const { account } = opened;
   try {
     countTry(service, `press:${caller}`, MAX_REQUESTS);
-    await checkReturn(service, account, paidDocumentOf(opened));
+    await checkReturn(service, account, payableDocumentOf(opened));
   } catch (error) {
-    unlessRefused(error);
-    account.write((tx) => notePaidReturn(tx, paidDocumentOf(opened), paid));
+    ignoreRefusal(error);
+    account.write((tx) => notePaidReturn(tx, payableDocumentOf(opened), paid));
   }
 }
 
-const paidDocumentOf = ({ kind, id }: OpenedDocument): PaidDocument =>
+const payableDocumentOf = ({ kind, id }: OpenedDocument): PayableDocument =>
   kind === "invoice" ? { invoice_id: id } : { quote_id: id };
 
 /** Ignores refusals, because the service asks Stripe again by itself. */
-function unlessRefused(error: unknown): void {
+function ignoreRefusal(error: unknown): void {
   if (!(error instanceof Refusal)) throw error;
 }
 
@@ -198,21 +199,21 @@ function showDocument(
   { account, id, kind, path }: OpenedDocument,
   problem?: unknown,
 ): Promise<Response> {
-  const counter = (kind === "invoice" ? invoiceCounter : quoteCounter)(account, id, path);
+  const footer = (kind === "invoice" ? invoiceFooter : quoteFooter)(account, id, path);
   const paper = paperOf(account, kind, id);
   const business = businessOn(account, billedDocument(account, kind, id));
   const remarks = paper.remarks.filter(
-    ({ title }) => !counter.showsHowToPay || title !== "How to pay",
+    ({ title }) => !footer.showsHowToPay || title !== "How to pay",
   );
   return showPaperPage({
     title: `${paper.kind} ${paper.number}`,
     shop: { name: business.name, logo: imageAddress(account.id, business.logo) },
-    contact: contactOf(business),
+    contact: contactLines(business),
     made: paper.kind,
     status: problem ? 409 : 200,
     files: [STYLES],
     paper: drawPaper({ ...paper, remarks }, `${path}/pdf`),
-    counter: html`${problem && html`<p class="problem" role="alert">${problem}</p>`}
-      ${counter.content}`,
+    footer: html`${problem && html`<p class="problem" role="alert">${problem}</p>`}
+      ${footer.content}`,
   });
 }

@@ -8,7 +8,7 @@ import { accountDay } from "../../ground/settings/zone.ts";
 import { type Account, insert, softDelete, type Tx, update } from "../../ground/store/account.ts";
 import { recordChange } from "../../ground/store/change.ts";
 import type { Db } from "../../ground/store/sqlite.ts";
-import { scheduleStripeCheck } from "../cards/connection.ts";
+import { checkOpenPageNow } from "../cards/connection.ts";
 import {
   documentById,
   draftFields,
@@ -177,7 +177,7 @@ export function logQuote(
   what: "issued" | "accepted" | "declined" | "voided" | "converted",
 ): void {
   // Any answer ends an open payment page for the deposit.
-  scheduleStripeCheck(tx, { quote_id: id });
+  checkOpenPageNow(tx, { quote_id: id });
   const row = quoteById(tx, id);
   const payload = toQuote(tx, row);
   const { accepted_by_name } = row;

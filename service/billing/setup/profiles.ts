@@ -7,7 +7,7 @@ import { insert, type Tx, update } from "../../ground/store/account.ts";
 import type { Db } from "../../ground/store/sqlite.ts";
 import { recalculateDrafts } from "../drafts.ts";
 import type { BilledTo } from "../rows.ts";
-import { ownCurrency, storedSettings } from "../settings.ts";
+import { accountCurrency, storedSettings } from "../settings.ts";
 
 const DEFAULT_PAYMENT_DAYS = 30;
 
@@ -59,7 +59,7 @@ export function createProfile(
   const id = insert(tx, "billing_profiles", {
     contact_id,
     company_id,
-    currency: ownCurrency(tx),
+    currency: accountCurrency(tx),
     payment_terms_days: storedSettings(tx).default_terms_days ?? DEFAULT_PAYMENT_DAYS,
   });
   return updateProfile(tx, id, body);

@@ -8,7 +8,7 @@ import { latestRates } from "../../ground/providers/exchange-rates.ts";
 import type { Service } from "../../ground/service.ts";
 import { type Account, insert, type Tx } from "../../ground/store/account.ts";
 import type { Db } from "../../ground/store/sqlite.ts";
-import { ownCurrency } from "../settings.ts";
+import { accountCurrency } from "../settings.ts";
 
 export const exchangeRates = (db: Db): ExchangeRate[] =>
   db
@@ -26,8 +26,8 @@ export const ratesOf = (db: Db): Rates =>
  */
 export function saveRates(tx: Tx, typed: Record<string, string>, isOtherBase: boolean): void {
   const before = new Map(exchangeRates(tx).map((row) => [row.currency, row]));
-  const accountCurrency = ownCurrency(tx);
-  const rows = Object.entries(typed).filter(([currency]) => currency !== accountCurrency);
+  const homeCurrency = accountCurrency(tx);
+  const rows = Object.entries(typed).filter(([currency]) => currency !== homeCurrency);
   tx.run("DELETE FROM exchange_rates");
   for (const [currency, rate] of rows) {
     const former = before.get(currency);
@@ -48,7 +48,7 @@ export async function latestRate(
   account: Account,
   currency: string,
 ): Promise<string | null> {
-  const latest = await latestRates(env, ownCurrency(account), [currency]);
+  const latest = await latestRates(env, accountCurrency(account), [currency]);
   return latest[currency] ?? null;
 }
 
@@ -58,7 +58,7 @@ export async function refreshRates(
   account: Account,
   { onlyMissing = false } = {},
 ): Promise<void> {
-  const base = ownCurrency(account);
+  const base = accountCurrency(account);
   const currencies = exchangeRates(account)
     .filter(({ rate, is_manual }) => !is_manual && (rate === "" || !onlyMissing))
     .map(({ currency }) => currency);
@@ -66,7 +66,7 @@ export async function refreshRates(
   const latest = await latestRates(env, base, currencies);
   account.write((tx) => {
     // The account's currency may have changed meanwhile.
-    if (ownCurrency(tx) !== base) return;
+    if (accountCurrency(tx) !== base) return;
     for (const [currency, rate] of Object.entries(latest)) {
       tx.run(
         "UPDATE exchange_rates SET rate = ?, updated_at = ? WHERE currency = ? AND is_manual = 0",

@@ -23,7 +23,7 @@ import { softDelete } from "../../ground/store/account.ts";
 import type { Db } from "../../ground/store/sqlite.ts";
 import { changeNumbering, numbering } from "../numbers.ts";
 import { amount, currency, exchangeRate, rate } from "../request-schemas.ts";
-import { changeSettings, loadSettings, ownCurrency, taxNumbersOf } from "../settings.ts";
+import { accountCurrency, changeSettings, loadSettings, taxNumbersOf } from "../settings.ts";
 import {
   hourlyRate,
   reminderPatch,
@@ -84,7 +84,7 @@ export function settingsRoutes(app: App, service: Service): void {
         ...rest
       } = mergeWithStored(presentValues(tx), body);
       const fields = { ...rest, logo, default_currency: rest.default_currency ?? undefined };
-      const base = ownCurrency(tx);
+      const base = accountCurrency(tx);
       changeSettings(tx, withoutUndefined(fields));
       const numbers = withoutUndefined({
         prefix: number_prefix,
@@ -92,7 +92,7 @@ export function settingsRoutes(app: App, service: Service): void {
         next_number,
       });
       if (Object.keys(numbers).length > 0) changeNumbering(tx, "invoice", numbers);
-      const isOtherBase = ownCurrency(tx) !== base;
+      const isOtherBase = accountCurrency(tx) !== base;
       const typed = currencies ?? (isOtherBase ? presentRates(tx) : undefined);
       if (typed) saveRates(tx, typed, isOtherBase);
     });
@@ -169,7 +169,10 @@ function choiceRoutes(app: App): void {
     const body = await readBody(c, withBefore(timeBilling));
     const time_billing = c.var.account.write((tx) => {
       const next = mergeWithStored(timeBillingOf(tx), body);
-      if (next.default_rate !== null && hourlyRate(next.default_rate, ownCurrency(tx)) === null) {
+      if (
+        next.default_rate !== null &&
+        hourlyRate(next.default_rate, accountCurrency(tx)) === null
+      ) {
         throw refuseField("default_rate", "is not an hourly rate such as 85.00");
       }
       writeSetting(tx, "time_billing", next);

@@ -7,7 +7,7 @@ import { accountZone } from "../../ground/settings/zone.ts";
 import type { Tx } from "../../ground/store/account.ts";
 import type { Db } from "../../ground/store/sqlite.ts";
 import type { Line } from "../rows.ts";
-import { ownCurrency } from "../settings.ts";
+import { accountCurrency } from "../settings.ts";
 import { timeBillingOf } from "../setup/choices.ts";
 
 /** Whether an invoice `i` can bill a time entry `e`: it is for the same customer, for their company, or for nobody. */
@@ -87,7 +87,7 @@ export function timeLines(db: Db, ids: string[], currency: string): TimeLine[] {
   );
   if (rows.length < ids.length) throw refuseTime(db, ids);
   const { default_rate, rounding_minutes, rounding_mode } = timeBillingOf(db);
-  const defaultRate = currency === ownCurrency(db) ? default_rate : null;
+  const defaultRate = currency === accountCurrency(db) ? default_rate : null;
   const day = new Intl.DateTimeFormat("en", { dateStyle: "medium", timeZone: accountZone(db) });
 
   return rows.map((row) => {

@@ -9,8 +9,8 @@ import {
   type TemplateOptions,
   templateContactOf,
 } from "../../../domain/placeholders.ts";
-import { businessOf, ownCurrency } from "../../billing/settings.ts";
-import { shownContact } from "../../contacts/contacts.ts";
+import { accountCurrency, businessOf } from "../../billing/settings.ts";
+import { loadContact } from "../../contacts/contacts.ts";
 import { htmlToText } from "../../email/html.ts";
 import { publicAddress } from "../../ground/http/public-address.ts";
 import type { ResendMail } from "../../ground/providers/resend.ts";
@@ -130,7 +130,7 @@ export function buildEmail(
 }
 
 export const contactToFill = (db: Db, id: string): TemplateContact =>
-  templateContactOf(shownContact(db, id));
+  templateContactOf(loadContact(db, id));
 
 export function senderValues(db: Db, more: TemplateOptions["more"] = {}): TemplateOptions {
   const business = businessOf(db);
@@ -140,7 +140,7 @@ export function senderValues(db: Db, more: TemplateOptions["more"] = {}): Templa
   const name = user?.display_name || user?.first_name || business.name;
   return {
     my_name: name,
-    currency: ownCurrency(db),
+    currency: accountCurrency(db),
     more: {
       "user.name": name,
       "user.phone": business.phone,

@@ -5,9 +5,9 @@ import { listInvoices } from "../../billing/list.ts";
 import { listQuotes } from "../../billing/quotes/list.ts";
 import { baseListQuery } from "../../billing/request-schemas.ts";
 import { listCampaigns } from "../../campaigns/campaign-list.ts";
-import { shownCompany } from "../../companies/companies.ts";
-import { shownContact } from "../../contacts/contacts.ts";
-import { shownDeal } from "../../deals/deals.ts";
+import { loadCompany } from "../../companies/companies.ts";
+import { loadContact } from "../../contacts/contacts.ts";
+import { loadDeal } from "../../deals/deals.ts";
 import { pipelines, stagesOf } from "../../deals/stages.ts";
 import { listThreads } from "../../email/thread-list.ts";
 import { accountDay, accountZone } from "../../ground/settings/zone.ts";
@@ -70,14 +70,14 @@ const CONTACTS: SearchSource = {
   table: "contacts",
   texts: "searchable_text || ' ' || searchable_details",
   numbers: "concat_ws(' ', phone_digits, phone_secondary_digits)",
-  load: shownContact,
+  load: loadContact,
 };
 const COMPANIES: SearchSource = {
   table: "companies",
   texts: "searchable_text || ' ' || searchable_details",
-  load: shownCompany,
+  load: loadCompany,
 };
-const DEALS: SearchSource = { table: "deals", texts: "folded(title)", load: shownDeal };
+const DEALS: SearchSource = { table: "deals", texts: "folded(title)", load: loadDeal };
 
 const notes = (db: Db, column: "contact_id" | "company_id" | "deal_id", id: string) =>
   db.all(
@@ -116,7 +116,7 @@ export const READING_TOOLS: Record<string, Tool> = {
     "A contact with its newest notes.",
     z.object({ id }),
     (account, { id }) => ({
-      contact: shownContact(account, id),
+      contact: loadContact(account, id),
       notes: notes(account, "contact_id", id),
     }),
   ),
@@ -129,7 +129,7 @@ export const READING_TOOLS: Record<string, Tool> = {
     "A company with its newest notes.",
     z.object({ id }),
     (account, { id }) => ({
-      company: shownCompany(account, id),
+      company: loadCompany(account, id),
       notes: notes(account, "company_id", id),
     }),
   ),
@@ -145,7 +145,7 @@ export const READING_TOOLS: Record<string, Tool> = {
     (account, query) => ({ deals: find(account, DEALS, query) }),
   ),
   get_deal: readingTool("A deal with its newest notes.", z.object({ id }), (account, { id }) => ({
-    deal: shownDeal(account, id),
+    deal: loadDeal(account, id),
     notes: notes(account, "deal_id", id),
   })),
   list_deal_stages: readingTool("The stages of all pipelines.", z.object({}), (account) => ({

@@ -3,7 +3,7 @@ import { randomUUID } from "node:crypto";
 import { type RecordEvent, WEBHOOK_EVENTS } from "../../../domain/events.ts";
 import { dealValueToMinor, formatMoneyMinor } from "../../../domain/money.ts";
 import { type ActionName, act } from "../../actions.ts";
-import { ownCurrency } from "../../billing/settings.ts";
+import { accountCurrency } from "../../billing/settings.ts";
 import { causesBy, type EventOf, listen } from "../../ground/jobs/events.ts";
 import { chatBody, escapeFor } from "../../ground/providers/webhooks.ts";
 import { refuse } from "../../ground/refusal.ts";
@@ -53,7 +53,7 @@ function chatLine(db: Db, event: RecordEvent, data: Record<string, unknown>): st
     .map((key) => data[key])
     .find((value) => typeof value === "string" && value !== "" && value !== name);
   const value = data.value_cents;
-  const currency = ownCurrency(db);
+  const currency = accountCurrency(db);
   const amount =
     typeof value === "number" && value > 0
       ? formatMoneyMinor(dealValueToMinor(value, currency), currency)

@@ -206,7 +206,7 @@ function showDocument(
         ({ width, height }, at) =>
           html`<figure><img src="${path}/pages/${at}" loading="${at < 2 ? "eager" : "lazy"}" width="${Math.round(width)}" height="${Math.round(height)}" alt="Page ${at + 1} of ${pages.length}"></figure>`,
       )}</div>`,
-    counter: html`<p class="problem" role="alert" data-part="problem" hidden></p>
+    footer: html`<p class="problem" role="alert" data-part="problem" hidden></p>
       <p data-part="left" aria-live="polite">This page needs JavaScript.</p>
       <button class="main" type="button" data-part="next" hidden>Next</button>
       <details>

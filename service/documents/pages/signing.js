@@ -245,7 +245,8 @@ async function send(what, body, button, doing) {
 function setSending(isHeld) {
   isSending = isHeld;
   for (const [{ type }, button] of buttons) button.disabled = isHeld || type === "date";
-  for (const button of document.querySelectorAll(".counter button")) button.disabled = isHeld;
+  for (const button of document.querySelectorAll(".document-footer button"))
+    button.disabled = isHeld;
   update();
 }
 

@@ -107,9 +107,9 @@ async function open(env: Record<string, string | undefined>, key: string): Promi
   });
 }
 
-export type Cards = ReturnType<typeof cardsOf>;
+export type StripeClient = ReturnType<typeof createStripeClient>;
 
-export function cardsOf(env: Record<string, string | undefined>, key: string) {
+export function createStripeClient(env: Record<string, string | undefined>, key: string) {
   const ask = async <T>(question: (stripe: Stripe) => Promise<T>): Promise<T> => {
     try {
       return await question(await open(env, key));

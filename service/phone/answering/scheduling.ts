@@ -1,9 +1,10 @@
+/** Schedules the job that tells Twilio who answers calls. */
 import { schedule } from "../../ground/jobs/jobs.ts";
 import type { Tx } from "../../ground/store/account.ts";
 
 export const ANSWERING_JOB = "phone.answer";
 
-/** Call this after changing who answers. Otherwise the change takes up to a minute. */
+/** Call this after changing who answers calls. Otherwise Twilio learns of it up to a minute later. */
 export function updateAnsweringSoon(tx: Tx): void {
   if (!tx.get("SELECT id FROM twilio_functions")) return;
   schedule(tx, { kind: ANSWERING_JOB, key: "account", dueAt: tx.now });

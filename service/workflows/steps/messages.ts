@@ -35,7 +35,7 @@ import { type Recipient, recipientFor } from "./recipient.ts";
 
 interface MessageContext extends StepContext, Recipient {
   about: About;
-  reading: TemplateOptions;
+  templateOptions: TemplateOptions;
 }
 
 /** If somebody can't or mustn't get the message, the step is skipped, and the workflow hasn't failed. */
@@ -52,15 +52,15 @@ const messageStep =
     if (until <= tx.now) return skipped(TOO_LATE);
     if (isAnswer && !mayAnswer(tx, recipient.to)) return skipped(ANSWERED_ENOUGH);
     try {
-      const reading = inWords(tx, values, zoneOf(context, recipient));
+      const templateOptions = inWords(tx, values, zoneOf(context, recipient));
       const words = (name: keyof StepConfig) =>
-        fill(`${context.config[name] ?? ""}`, values, reading);
+        fill(`${context.config[name] ?? ""}`, values, templateOptions);
       return write({
         ...context,
         ...recipient,
         tx,
         about: aboutRun(context, recipient, until),
-        reading,
+        templateOptions,
         words,
       });
     } catch (error) {
@@ -126,10 +126,10 @@ export const sendEmail = messageStep("email", (context) => {
   });
 });
 
-function htmlOf({ config, reading }: MessageContext): string {
+function htmlOf({ config, templateOptions }: MessageContext): string {
   const typed = htmlIn(config);
   const html = /<\w/.test(typed) ? typed : escapeHtml(typed).replace(/\r?\n/g, "<br>");
-  return fillEmailHtml(html, {}, reading);
+  return fillEmailHtml(html, {}, templateOptions);
 }
 
 function sendTimeNote(tx: Tx, dueAt: string | null | undefined, { until }: About): string {

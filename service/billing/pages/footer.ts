@@ -1,4 +1,4 @@
-/** The counter: the part below an invoice or quote where the customer pays or answers. */
+/** The footer below an invoice or quote, where the customer pays, accepts or declines. */
 import { html } from "hono/html";
 import { withCurrency } from "../../../domain/papers.ts";
 import { asSentence } from "../../../domain/text.ts";
@@ -11,16 +11,16 @@ import { invoiceById, receivedFor, toInvoice } from "../invoices.ts";
 import { businessOn } from "../papers.ts";
 import { quoteById, toQuote } from "../quotes/quotes.ts";
 
-export interface Counter {
+export interface DocumentFooter {
   content: unknown;
-  /** The counter says how to pay, so the paper leaves that out. */
+  /** True if the footer says how to pay. The document above then leaves that out. */
   showsHowToPay?: boolean;
 }
 
 const BEING_CHECKED = html`<meta http-equiv="refresh" content="30">
   ${closingLine("late", "Your payment is being checked. You don't have to pay again: this page tells you as soon as it is known.")}`;
 
-export function invoiceCounter(account: Account, id: string, address: string): Counter {
+export function invoiceFooter(account: Account, id: string, address: string): DocumentFooter {
   const row = invoiceById(account, id);
   const business = businessOn(account, row);
   const { name, payment_instructions } = business;
@@ -46,7 +46,7 @@ export function invoiceCounter(account: Account, id: string, address: string): C
   };
 }
 
-export function quoteCounter(account: Account, id: string, address: string): Counter {
+export function quoteFooter(account: Account, id: string, address: string): DocumentFooter {
   const row = quoteById(account, id);
   const quote = toQuote(account, row);
   const shop = businessOn(account, row);
