@@ -40,7 +40,7 @@ const BY_ZONE: [currency: string, zones: RegExp][] = [
 const currencyAt = (zone: string): string =>
   BY_ZONE.find(([, zones]) => zones.test(zone))?.[0] ?? "USD";
 
-/** Exchange rates are made anew by each save, so when they were made doesn't say whether their user knew the currency. */
+/** Returns when amounts were entered. This isn't known for exchange rates, because each save creates them again. */
 const AMOUNTS = `
   WITH stored AS (SELECT key, iif(json_valid(value), value, '{}') AS value, created_at FROM settings)
   SELECT created_at FROM deals WHERE value_cents > 0 AND id NOT IN (
@@ -54,7 +54,7 @@ const AMOUNTS = `
   UNION ALL SELECT '' FROM exchange_rates`;
 
 export function keepFormerCurrency(db: Connection): void {
-  // Whoever entered further amounts after the currency had changed may have meant the new one.
+  // Changes nothing for users who entered further amounts after the currency had changed. They may have meant the new one.
   const account = db.get<{ id: string; timezone: string | null }>(
     `SELECT id, timezone FROM users WHERE (SELECT max(created_at) FROM (${AMOUNTS})) <=
        (SELECT applied_at FROM schema_steps WHERE name = 'settings:2')`,

@@ -2,9 +2,9 @@
  * Invoices with their payments, quotes, card payments, and the settings for them.
  *
  * Amounts are whole numbers in the smallest unit of their currency, read and rounded by `domain/money.ts`. Only
- * `reckoning.ts` calculates the totals of a document. What is paid follows from the ledger: `recordPayment` records money
- * that came in, and counts a payment once that is reported twice. After any other change to the ledger, call `settle`,
- * which also ends payment pages with a wrong amount. Card payments count only as Stripe itself reports them
+ * `reckoning.ts` calculates the totals of a document. What is paid is the sum of the ledger: `recordPayment` adds a
+ * payment, but only once if it is reported twice. After any other change to the ledger, call `updateBalance`, which also
+ * ends payment pages with a wrong amount. Card payments count only as Stripe itself reports them
  * (`cards/checkouts.ts`).
  *
  * `domain/papers.ts` says what an invoice or quote shows; window, PDF and public page draw that. A document counts as

@@ -25,7 +25,10 @@ export function updateMergedBilling(tx: Tx): void {
   for (const sql of RELINK_TIME) tx.run(sql);
 }
 
-/** Links time entries to the invoice whose lines contain them. An issued invoice comes before a draft. */
+/**
+ * Links time entries to the invoice whose lines contain them. An issued invoice comes before a draft, because SQLite takes
+ * the columns beside `min(…)` from the row with the lowest value.
+ */
 const RELINK_TIME = [
   "SET invoice_id = NULL WHERE invoice_id IS NOT NULL AND (id, invoice_id) NOT IN (SELECT entry, invoice FROM billed)",
   "SET invoice_id = billed.invoice FROM billed WHERE billed.entry = time_entries.id AND time_entries.invoice_id IS NULL",

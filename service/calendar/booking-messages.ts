@@ -1,6 +1,6 @@
 /**
- * Remembers the messages that guests get from the owner's number and mailbox. They may wait there for hours, as when a
- * server is down. So none is written twice, and none goes out that is no longer true.
+ * Remembers the messages that guests get from the owner's number and mailbox. They may wait there for hours, for
+ * example while a server is down. So none is written twice, and outdated ones are cancelled.
  */
 
 import { cancelEmail } from "../email/write.ts";
@@ -17,7 +17,7 @@ export interface MessageTopic {
   start_at: string;
   /** Nobody needs the message after this time. */
   until: string;
-  /** For another address, the email is written again, but not the text, which has arrived. */
+  /** If this address has changed, the email is written again. The text isn't, because it has arrived. */
   email: string | null;
 }
 
@@ -56,7 +56,7 @@ function startMessage(tx: Tx, { booking_id, topic, start_at, until }: MessageTop
   );
   const written = rows.find((row) => row.topic === topic);
   if (written?.start_at === start_at) return written;
-  // News replaces all that still waits, a reminder only the one before.
+  // News cancels all waiting messages. A reminder cancels only its former version.
   const former = topic === "news" ? rows : rows.filter((row) => row === written);
   for (const row of former) {
     takeBack(tx, row);
@@ -72,7 +72,7 @@ function startMessage(tx: Tx, { booking_id, topic, start_at, until }: MessageTop
   return { id, start_at, text_id: null, email_id: null };
 }
 
-/** When the meeting begins, takes back what still waits. */
+/** Cancels messages that still wait when the meeting begins. */
 export const dropLateJob: JobHandler<{ id: string }> = {
   run:
     ({ payload: { id } }) =>

@@ -36,7 +36,7 @@ export interface AnsweredQuestion {
   answer: string;
 }
 
-/** Returns when a type can be booked. `moved` is the meeting that is to be moved, which isn't in its own way. */
+/** Returns when a type can be booked. `moved` is the meeting that will be moved. Its present time counts as free. */
 export function findOpenTimes(
   db: Db,
   type: MeetingType,
@@ -50,7 +50,7 @@ export function findOpenTimes(
   return computeOpenTimes(type, days, busyTimes(db, span, now, moved), now);
 }
 
-/** Of two guests who want the same time, only one gets it. */
+/** Refuses a time that isn't free. If two guests want the same one, the second is refused. */
 export function assertOpen(tx: Tx, type: MeetingType, start: number, moved?: string): void {
   const day = (offset: number) => new Date(start + offset).toISOString().slice(0, 10);
   const days = { from: day(-DAY_MS), to: day(DAY_MS) };
@@ -58,7 +58,7 @@ export function assertOpen(tx: Tx, type: MeetingType, start: number, moved?: str
   throw refuse("CONFLICT", "This time was taken a moment ago. Please pick another one.");
 }
 
-/** Returns what is in the way. The owner may book over it, and outside the open hours. */
+/** Returns what the owner has at this time. They may book it anyway, and also outside the open hours. */
 export function conflictsAt(tx: Tx, start: number, minutes: number): BookingConflict[] {
   return busyTimes(tx, { start, end: start + minutes * MINUTE_MS }, Date.parse(tx.now)).map(
     (busy) => ({

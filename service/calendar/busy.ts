@@ -10,11 +10,11 @@ import { busyOutside, FREE_OUTSIDE } from "./outside/events.ts";
 
 export interface Busy extends Taken {
   title: string;
-  /** The task itself. A meeting that is moved isn't in its own way. */
+  /** The id of the event or meeting, so that a meeting can be moved to a time that overlaps its present one. */
   taskId?: string;
 }
 
-/** Called within the transaction that books, so they read stored data only. */
+/** These run within the transaction that books, so they can't ask outside calendars. They read stored data only. */
 const SOURCES: ((db: Db, span: Span, now: number) => Busy[])[] = [
   ownCalendar,
   justDeleted,
@@ -82,7 +82,7 @@ const buffersOf = (db: Db, taskIds: string[]): Map<string, number> =>
       .map(({ task_id, buffer_min }) => [task_id, buffer_min]),
   );
 
-/** For so long, the deletion of a contact can be undone. */
+/** How long the deletion of a contact can be undone. */
 export const UNDO_MS = 2 * 60_000;
 
 /** Entries that were just deleted with their contact or deal may come back, so they keep their time. */

@@ -11,8 +11,8 @@ interface Reached {
 const NOT_TOLD = { told: null, told_dates: null, told_places: null };
 
 /**
- * After a new address, the news is sent again. Invited contacts may simply have moved, so they only get emails that
- * haven't left yet.
+ * Sends the news again to a corrected email address. Contacts whom the owner has invited may have got the news at their
+ * former address, so only emails that haven't been sent yet go to the new one.
  */
 export function readdressGuest(tx: Tx, before: Reached, after: Reached): void {
   const { email, phone } = after;

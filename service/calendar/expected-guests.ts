@@ -1,4 +1,4 @@
-/** Whether a guest is still expected, checked when a reminder is written and when it leaves. */
+/** Checks whether a guest is still expected: when a reminder is written, and again right before it is sent. */
 import { typedPhone } from "../ground/settings/country.ts";
 import type { Messages } from "../ground/store/messages.ts";
 import type { Db } from "../ground/store/sqlite.ts";
@@ -7,7 +7,7 @@ import { withPresentContact } from "./guests.ts";
 import { type Booking, bookingById } from "./rows.ts";
 import { type MeetingDate, nextDate } from "./series-dates.ts";
 
-/** Returns the date that begins then, unless its guest has said no. */
+/** Returns the date that begins at `start`, unless its guest has said no. */
 export function expectedAt(db: Db, booking: Booking, start: string): MeetingDate | undefined {
   const date = nextDate(db, booking, timeAfter(start, -1));
   return date?.start === start && date.rsvp_status !== "no" ? date : undefined;

@@ -1,6 +1,7 @@
 /**
- * A meeting that another program has booked is also in the user's outside calendar, where that program has put it. Both
- * become one meeting here, whichever comes in first, and no copy goes back.
+ * Finds meetings that exist twice. If another program has booked a meeting, and its bookings are imported, the same
+ * meeting is also in the user's outside calendar, because that program has added it. Both become one meeting, whichever
+ * is imported first, and Halvery adds no copy to the outside calendar.
  */
 import type { Db } from "../ground/store/sqlite.ts";
 
@@ -23,9 +24,9 @@ export const entryFromOutside = (db: Db, start_at: string): string | undefined =
      AND NOT EXISTS (SELECT 1 FROM bookings b WHERE b.task_id = t.id AND b.deleted_at IS NULL)`,
   );
 
-/** Returns an imported meeting that has no event there yet. */
+/** Returns an imported meeting that isn't linked to an event of an outside calendar yet. */
 export const importedMeeting = (db: Db, start_at: string): string | undefined =>
   taskAt(db, start_at, `${IS_IMPORTED} AND NOT ${HAS_EVENT}`);
 
-/** Whether the other program has put a task `t` there. */
+/** Whether the other program has added a task `t` to the outside calendar. */
 export const IS_THERE_ALREADY = `(${IS_IMPORTED} AND NOT ${HAS_EVENT})`;

@@ -1,6 +1,6 @@
 /**
  * Tells guests by email and text what has changed since the last message: that a meeting is booked, moved or cancelled.
- * So it doesn't matter who changed it, or how often before the message left.
+ * So it doesn't matter who changed it, or how often.
  */
 import { HOUR_MS } from "../../domain/durations.ts";
 import { type JobHandler, type JobHandlers, schedule } from "../ground/jobs/jobs.ts";
@@ -53,7 +53,7 @@ export function planMessages(tx: Tx, id: string, wait = 0): void {
   }
 }
 
-/** Returns the time until the former or the new start. No message may wait longer. */
+/** Returns the time until the meeting, by its former or its new start. No message may wait longer. */
 function msLeft(tx: Tx, booking: Booking): number {
   const starts = [booking.told, booking.start_at, movedDates(tx, booking, tx.now)[0]?.from];
   const times = starts.map((start) => Date.parse(start ?? "") - Date.parse(tx.now));
@@ -61,8 +61,8 @@ function msLeft(tx: Tx, booking: Booking): number {
 }
 
 /**
- * For bookings from a backup, which holds no jobs. Guests whose meeting was moved or cancelled since are expected
- * again, so they are told and can object.
+ * Plans the messages of all bookings after a restore, because backups contain no jobs. Meetings that were moved or
+ * cancelled after the backup have their former time again, so their guests get a message and can object.
  */
 export function planAllMessages(tx: Tx): void {
   const ahead = tx.all<{ id: string }>(
@@ -179,13 +179,17 @@ export const messageJobs = {
   "calendar.watch": watchJob,
 } as JobHandlers;
 
-/** A booking that was cancelled before its guest was told needs no message. */
+/**
+ * Whether the meeting differs from what its guest was last told. A booking that was cancelled before its guest was told
+ * needs no message.
+ */
 export function hasNews(db: Db, booking: Booking, now: string): boolean {
   const { start_at, told, told_dates, is_imported } = booking;
   if (is_imported) return false;
   if (!told || told === "cancelled") return start_at !== null;
-  // Of a series, each date counts; the first one may be long over.
+  // Checks each date of a series, because the first one may be long over.
   if (told_dates) return movedDates(db, booking, now).length > 0;
   if (start_at === told) return told > now && newLocation(booking, told, booking) !== undefined;
+  // The start has changed. This is no news if the meeting repeats since, and the known date is over.
   return !(booking.repeats && told <= now);
 }

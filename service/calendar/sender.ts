@@ -1,6 +1,6 @@
 /**
- * Who writes to guests: the user's own mailbox if one is connected, otherwise the service's mail server. The user may
- * also choose a sender. If that stops working, the service writes, or another mailbox.
+ * Chooses the sender of emails to guests: the user's own mailbox if one is connected, otherwise the service's mail
+ * server. The user may also choose one. If that stops working, the service or another mailbox sends the emails.
  */
 import { z } from "zod";
 import { resendAccount } from "../campaigns/resend/connection.ts";

@@ -47,8 +47,8 @@ export async function sendToGuest(
 }
 
 /**
- * Reminders are checked again before they leave, because they may have waited too long. News goes out even if the
- * booking is gone.
+ * Reminders are checked again right before they are sent, because they may have waited too long. News is sent even if
+ * the booking was deleted.
  */
 const recheckedAs = ({ booking_id, topic, start_at, until }: MessageTopic) =>
   topic === "news" ? undefined : { table: "bookings", id: booking_id, as: start_at, until };

@@ -17,7 +17,7 @@ export interface MeetingDate {
   rsvp_status: RsvpStatus | null;
 }
 
-/** By the day in the series. */
+/** The dates of a series, by the day on which its rule puts them. */
 type Dates = Record<string, MeetingDate>;
 
 /** What the guest was told, as JSON. */
@@ -45,7 +45,7 @@ export function nextDate(db: Db, booking: Booking, after: string): MeetingDate |
   return Object.values(datesOf(db, root, after, YEAR_MS)).sort(byStart)[0];
 }
 
-/** Returns what to store after the guest was told. */
+/** Returns the present dates and locations, to store them after the guest was told. */
 export function presentDates(
   db: Db,
   { task_id, start_at, location }: Booking,
@@ -56,7 +56,7 @@ export function presentDates(
   return { told_dates: null, told_places: start_at && JSON.stringify({ [start_at]: location }) };
 }
 
-/** Adds dates that have come within reach since, of which the guest needs no message. */
+/** Adds dates that were too far away when the guest was last told. The guest needs no message about them. */
 export function withNewDates(db: Db, booking: Booking, now: string): KnownDates {
   const [known, places] = [toldDates(booking), toldLocations(booking)];
   const last =
@@ -104,7 +104,7 @@ export function newLocation(
   return start in places && location && location !== places[start] ? location : undefined;
 }
 
-/** Returns what has changed of the coming dates that the guest knows. */
+/** Compares the coming dates that the guest knows with the present ones, and returns those that have changed. */
 export function movedDates(db: Db, booking: Booking, now: string): MovedDate[] {
   const knownDates = toldDates(booking)
     .filter(([, start]) => start > now)

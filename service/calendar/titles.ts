@@ -3,7 +3,7 @@ import type { MeetingType } from "../../domain/api/calendar.ts";
 import { type Tx, update } from "../ground/store/account.ts";
 import { replaceFromNowOn } from "../tasks/replacing.ts";
 
-/** Screens that show the contact's name leave out the end. */
+/** Screens that show the contact's name anyway leave out the part from “— with” on. */
 export const titleOf = (type: string, name: string): string =>
   `${type} — with ${name}`.slice(0, 1_000);
 

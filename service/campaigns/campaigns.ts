@@ -154,7 +154,7 @@ export function deleteCampaign(tx: Tx, id: string): void {
   if (!softDelete(tx, "campaigns", id)) campaignById(tx, id);
 }
 
-/** Of an ongoing campaign, only the rules of the audience are copied, not the contacts that workflows have added. */
+/** The copy of an ongoing campaign gets the rules of its audience, but not the contacts that workflows have added. */
 export function duplicateCampaign(tx: Tx, id: string, changes: CampaignBody = {}): string {
   const { name, channel, send_mode, content, steps, ...more } = campaignById(tx, id);
   const { enrolment_mode } = tx.get(

@@ -183,7 +183,7 @@ function forNonOpeners(tx: Tx, id: string): string {
   }
   return duplicateCampaign(tx, id, {
     name: `${original} (to non-openers)`.slice(0, 200),
-    // Recipients who are added to the original later have only just got it.
+    // An ongoing copy would also go to people who have only just got the original.
     enrolment_mode: "once",
     audience_filter: { all: [{ type: "campaign", op: "not_opened", value: id }] },
   });

@@ -82,7 +82,7 @@ export function loadContact(db: Db, id: string): Contact {
 
 export function createContact(tx: Tx, fields: ContactFields): ContactRecord {
   const { custom_fields = {}, ...given } = withoutExtensions(fields, accountCountry(tx));
-  // Of several email addresses the first one counts, as in imports. The notes keep the others.
+  // If there are several email addresses, the first one counts, as in imports. The notes keep the others.
   const [email = null, ...others] = emailsIn(given.email ?? null);
   if (others.length > 0) given.notes = [given.notes, ...others].filter(Boolean).join("\n");
   const columns = {

@@ -10,5 +10,6 @@ type Ending = Pick<RequestRow, "expires_at" | "status" | "voided_at">;
 export const lastDay = (db: Db, { expires_at }: Pick<Ending, "expires_at">): string =>
   dayInWords(new Date(Date.parse(expires_at) - 1).toISOString(), accountZone(db));
 
+/** Whether the document has expired, or had expired when it was voided. */
 export const isTooLate = ({ status, expires_at, voided_at }: Ending, now: string): boolean =>
   (status === "sent" ? now : status === "voided" ? (voided_at ?? "") : "") >= expires_at;

@@ -74,6 +74,7 @@ export function requestDetails(
   const turns = signersInTurn(request, signers, account.now().toISOString()).map(
     (signer) => signer.id,
   );
+  // The sender signs from this page. Others get their link by email, unless it opens only on this computer or network.
   const signsHere = ({ is_sender }: SignerRow) => Boolean(is_sender) || reach !== "everybody";
   const { message, pages, expires_at, voided_at, void_reason, original_sha256, signed_sha256 } =
     request;

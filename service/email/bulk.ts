@@ -162,7 +162,7 @@ function createMessages(tx: Tx, id: string): boolean {
     });
     queue(tx, { id: message, dueAt, isBulk: true, isPlanned: true });
   }
-  // Not by `update`, because `updated_at` has to show when one of them was last sent (`isLate`).
+  // `update` would change `updated_at`, which must show when one of the messages was last sent (`isLate`).
   const rest = JSON.stringify(remaining);
   tx.run("UPDATE email_bulks SET recipients_json = ? WHERE id = ?", rest, id);
   return remaining.length > 0;

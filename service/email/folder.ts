@@ -148,8 +148,8 @@ async function readMessages(
       }
     }
   } catch (error) {
-    // Many servers close the connection when they can't read a message. To find it, ask for fewer and fewer messages.
-    // Then skip it.
+    // Many servers close the connection when they can't read a message. Asks for fewer and fewer messages until only that
+    // one is left, and skips it.
     const [uid, ...others] = uids;
     if (uid && others.length === 0) {
       if (account.write((tx) => saveUnreadable(tx, { folder_id: state.id, uid }, isNew))) {

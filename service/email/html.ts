@@ -21,7 +21,7 @@ const ENTITIES: Record<string, string> = {
   euro: "€",
 };
 
-/** For searches, previews and plain-text emails. */
+/** Returns the text for searches, previews and plain-text emails. */
 export function htmlToText(html: string): string {
   return (
     html

@@ -74,7 +74,7 @@ export function threadRoutes(app: App, service: Service): void {
   });
 }
 
-/** The reply may have been sent from another mailbox than the first message came to. */
+/** Syncs each mailbox with a message of the thread, because replies may have been sent from another one. */
 function syncReadMarks(tx: Tx, messages: MessageRecord[]): void {
   for (const id of new Set(messages.map(({ account_id }) => account_id))) syncSoon(tx, id);
 }

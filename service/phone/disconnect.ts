@@ -1,7 +1,7 @@
 /**
  * Restores the former addresses of the user's numbers, and deletes what Halvery has created at Twilio. Fails while
  * Twilio can't be reached, because the receptionist would go on answering at the user's cost. If Twilio refuses the
- * saved login, only the user can tidy up there.
+ * saved login, only the user can do this, at Twilio.
  */
 import { formatPhone } from "../../domain/phone.ts";
 import { elevenLabsCleanup, replaceAgent } from "../frontdesk/agent/setup.ts";

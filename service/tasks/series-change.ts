@@ -53,7 +53,7 @@ export function changeSeries(series: Series, from: string, change: SeriesChange)
 
   const wanted = date ?? from;
   const rule = presetRule(preset, parseDate(wanted));
-  // If earlier dates are in the way, it begins after them, so that none of them is replaced.
+  // Begins after the last earlier date, so that none of them is replaced.
   const earlier = lastDate(before, dayBefore(from));
   const start = earlier && earlier >= wanted ? firstDate(rule, wanted, dayAfter(earlier)) : wanted;
   // A move to another day ends where the repeat changes. A new repeat goes on to the end.

@@ -132,7 +132,7 @@ async function fetchTextsOf(account: Account, twilio: Twilio, line: Line): Promi
   return inserted;
 }
 
-/** If Twilio refuses the pictures, the text comes in without them. */
+/** If Twilio refuses the pictures, the text is stored without them. */
 async function mediaOf(twilio: Twilio, accountSid: string, sid: string, count: number) {
   if (count === 0) return [];
   return twilio.media(accountSid, sid).catch((error) => {

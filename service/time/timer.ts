@@ -31,7 +31,7 @@ export function stopTimer(tx: Tx, onlyId?: string): string | undefined {
   return timer.id;
 }
 
-/** Notes that a desktop is there. Returns the id of the running entry. */
+/** Stores that a desktop is running now. Returns the id of the running entry. */
 export function refreshTimer(account: Account): string | undefined {
   const timer = runningTimer(account);
   if (!timer || !canNote(account)) return timer?.id;

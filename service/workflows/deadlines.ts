@@ -12,7 +12,7 @@ import type { Run } from "./runs.ts";
 /** Runs and messages that are delayed for longer than this are dropped. */
 export const MAX_DELAY_MS = 7 * DAY_MS;
 
-/** Even shortly before midnight, because sending to hundreds takes a while. */
+/** A run that begins shortly before midnight gets this time, too, because sending to hundreds takes a while. */
 const MIN_TIME_TO_SEND_MS = HOUR_MS;
 
 /** Returns until when a run may write: until midnight if its messages are only right on that day. */

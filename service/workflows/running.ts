@@ -35,7 +35,10 @@ export interface RunPayload {
   tries?: number;
 }
 
-/** For runs that were interrupted because the service ended, or an older copy of the account's file was restored. */
+/**
+ * Handles runs that were interrupted in a step, which may have been done. After an end of the service, this step counts as
+ * failed. After an older copy of the account's file was restored, the whole run ends.
+ */
 export const interruptionHandlers: Pick<JobHandler<RunPayload>, "uncertain" | "broughtBack"> = {
   uncertain(tx, { id }) {
     const active = findActiveRun(tx, id);

@@ -91,7 +91,7 @@ export function continueRun(tx: Tx, id: string, dueAt = tx.now, tries?: number):
   schedule(tx, { kind: "workflows.run", key: id, dueAt, payload: { id, tries } });
 }
 
-/** Each workflow has one such request at a time, so that one with a slow server leaves room for the others. */
+/** Plans a step that calls another server. Each workflow does one at a time, so that a slow server doesn't delay others. */
 export function planOutsideStep(
   tx: Tx,
   { id: key, workflow_id }: Run,
@@ -244,7 +244,7 @@ export function postponeStep(
   continueRun(tx, id, until, tries);
 }
 
-/** For a run whose workflow was switched off when it was due. It continues if the workflow is switched on soon. */
+/** Pauses a run that is due while its workflow is switched off. It continues if the workflow is switched on soon. */
 export function holdRun(tx: Tx, id: string, due: string): void {
   update(tx, "workflow_runs", id, { status: "paused", resumes_at: due });
   continueRun(tx, id, timeAfter(due, MAX_DELAY_MS));

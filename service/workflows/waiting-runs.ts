@@ -52,6 +52,7 @@ function endDoubles(tx: Tx, gone: string, kept: string | undefined): void {
      WHERE entity_id = ? AND deleted_at IS NULL AND (status = 'paused' OR id IN (${SELECT_RUNS_WITH_UNSENT}))`,
     kept,
   );
+  // The runs belong to the kept contact now. `began_for` still contains the contact for whom they began.
   const [runsOfGone = [], runsOfKept = []] = [true, false].map((isGone) =>
     waiting.filter(({ began_for }) => (began_for === gone) === isGone),
   );

@@ -147,7 +147,7 @@ export async function disconnectStripe(service: Service, account: Account): Prom
   await deleteConnection(service, account);
 }
 
-/** Also ends the pages of the former key. If that is for another Stripe account, payments there would go unnoticed. */
+/** Also ends the pages of the former key. If it belongs to another Stripe account, payments there would go unnoticed. */
 export async function connectStripe(
   service: Service,
   account: Account,

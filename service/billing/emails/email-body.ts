@@ -15,7 +15,7 @@ const LINE = "border-bottom:1px solid #eae5df";
 const BUTTON =
   "display:inline-block;padding:10px 18px;border-radius:6px;background:#b91c1c;color:#fff;font-weight:600;text-decoration:none";
 
-/** Only the PDF and the public page show further lines. */
+/** An email shows only the first lines. The PDF and the public page show all. */
 const MAX_LINES = 100;
 
 export async function emailBody({ message, paper, link }: EmailContent) {

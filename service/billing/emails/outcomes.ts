@@ -131,7 +131,7 @@ function cancelEmails(tx: Tx, emails: DocumentEmail[]): boolean {
   return true;
 }
 
-/** Logs automatic emails that have failed, because nobody was there to see it. */
+/** Logs automatic emails that have failed, because no user was waiting for them. */
 export function logFailures(account: Account): void {
   const failed = account.all<EmailRow>(
     `${SELECT_UNSENT} AND d.state = 'waiting' AND m.folder = 'outbox-failed'`,

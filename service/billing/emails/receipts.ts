@@ -37,7 +37,7 @@ export async function sendReceipt(
   }
 }
 
-/** For card payments, which come in while the user is away. */
+/** Schedules the receipt for a card payment, because the user may be away when the customer pays. */
 export const sendReceiptLater = (tx: Tx, id: string): void =>
   schedule(tx, { kind: "billing.receipt", key: id, dueAt: tx.now, payload: { id } });
 

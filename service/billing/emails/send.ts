@@ -94,7 +94,7 @@ interface EmailInput {
   to?: EmailAddress[];
   from?: ChosenSender;
   attach_pdf?: boolean;
-  /** For automatic emails, which are checked again before they leave. */
+  /** Given for automatic emails, which are checked again right before they are sent. */
   about?: About;
   /** Replaces the paper and PDF of the document itself. */
   paper?: { paper: Paper; pdf: { pdf?: Uint8Array; problem: string | null } };

@@ -13,7 +13,7 @@ import type { DocumentKind } from "../papers.ts";
 import { loadQuote } from "../quotes/quotes.ts";
 import { storedSettings } from "../settings.ts";
 
-/** For paid invoices, because the user's own text may ask for money. */
+/** Paid invoices get this text, because the user's own one may ask for money. */
 const paidTemplate = (how: "paid" | "settled") => ({
   subject: `Invoice {number} from {business} — ${how}`,
   message: `Hi {customer},

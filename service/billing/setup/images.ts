@@ -58,7 +58,7 @@ export function publicImageRoutes(app: Hono, service: Service): void {
   });
 }
 
-/** For PDFs, which contain the image. */
+/** Returns the image itself, for PDFs. */
 export async function imageContent(
   account: Account,
   id: string | null,

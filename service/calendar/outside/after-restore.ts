@@ -9,7 +9,7 @@ import type { Provider } from "./connections.ts";
 import { type OwnEntry, ownEntries } from "./entries.ts";
 import { agreedText } from "./merge.ts";
 
-/** Returns the entry that equals a new event, and has no event there yet. */
+/** Returns the entry that equals a new event, and isn't linked to another one. */
 export function equalEntry(
   tx: Tx,
   provider: Provider,

@@ -18,7 +18,7 @@ import { agreedText, areSameNotes, merge } from "./merge.ts";
 import type { ListedEvents } from "./missing.ts";
 
 export interface Counts {
-  /** New entries that came in. */
+  /** Entries that were created from events. */
   inserted: number;
   updated: number;
   deleted: number;
@@ -44,7 +44,7 @@ export interface KnownEvent {
   is_fixed: 0 | 1;
   guests: number;
   start_at: string;
-  /** The notes of a copy as they were written from here. Null once somebody has changed them there. */
+  /** The notes that Halvery has written to a copy. Null once somebody has changed them in the outside calendar. */
   notes: string | null;
   /** Microsoft has added its link to a Teams meeting to the notes. Only read when changes are sent. */
   has_teams?: 0 | 1;
@@ -83,7 +83,7 @@ export async function importEvents(
   return counts;
 }
 
-/** Also deletes the entry, and its event in the user's other calendar, unless that has guests who would be told. */
+/** Also deletes the entry, and its copy in the user's other calendar, unless that has guests who would be notified. */
 function deleteEvent(tx: Tx, known: KnownEvent | undefined): Outcome {
   if (!known) return "ignored";
   tx.run("DELETE FROM outside_events WHERE id = ?", known.id);
@@ -211,7 +211,7 @@ function columnsOf(event: OutsideEvent, zone: string) {
   };
 }
 
-/** Keeps events with an entry that has left the window, so that they don't appear twice when it comes back. */
+/** Keeps events whose entry is outside the window now, so that they aren't imported again when the window reaches them. */
 function deleteUnlisted(tx: Tx, provider: Provider, { events, window }: ListedEvents): void {
   tx.run(
     `DELETE FROM outside_events WHERE provider = ?

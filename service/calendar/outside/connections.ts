@@ -52,8 +52,8 @@ export const connectionTo = (db: Db, provider: Provider): Connection | undefined
   );
 
 /**
- * Events of the same calendar stay known, so that nothing comes in twice. The connection gets a new id, so that work
- * for the former one ends.
+ * Keeps the stored events if it is the same calendar, so that none is imported twice. The connection gets a new id, so
+ * that work for the former one ends.
  */
 export function connectCalendar(
   tx: Tx,
@@ -80,7 +80,7 @@ export function disconnectCalendar(tx: Tx, provider: Provider): void {
   forgetToken(connection);
 }
 
-/** By the connection's id. Each is valid for about an hour. */
+/** Access tokens by the id of the connection. Each is valid for about an hour. */
 const tokens = new Map<string, { token: string; until: number }>();
 const MARGIN_MS = 5 * 60_000;
 

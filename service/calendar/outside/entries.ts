@@ -1,4 +1,4 @@
-/** Translates the account's entries for outside calendars, and back. */
+/** Translates entries, which are the tasks, events and meetings of Halvery, into events of outside calendars, and back. */
 
 import type { TaskFields } from "../../../domain/api/tasks.ts";
 import { DAY_MS } from "../../../domain/durations.ts";
@@ -33,7 +33,7 @@ export interface OwnEntry extends NewCopy {
 }
 
 const DONE_MARK = "✓ ";
-/** So many days of a series are written, date by date. */
+/** Outside calendars get the dates of a series one by one, this far ahead. */
 const SERIES_AHEAD_MS = 90 * DAY_MS;
 
 export const entryName = ({ id, recurrence_root: root, series_date: date }: OwnTask): string =>
@@ -61,7 +61,7 @@ const toOwnEntry = (task: OwnTask, zone: string): OwnEntry => ({
   isBusy: task.kind !== "task",
 });
 
-/** Finds an entry at whatever time it is now. */
+/** Finds an entry by its name, even if it was moved. */
 export function storedEntry(db: Db, name: string): OwnEntry | undefined {
   const task = storedTask(db, name);
   return task?.due_at ? toOwnEntry(task, accountZone(db)) : undefined;
@@ -120,7 +120,7 @@ export function taskNamed(tx: Tx, name: string): TaskRow | null {
   }
 }
 
-/** Also returns the notes of a date that isn't stored. */
+/** Returns the notes of an entry. For a date of a series that isn't stored, these are the notes of the series. */
 export function notesOf(db: Db, name: string): string | null {
   const task = storedTask(db, name);
   if (task) return task.description;

@@ -98,8 +98,8 @@ function isAgreed(entry: OwnEntry, event: KnownEvent): boolean {
 }
 
 /**
- * The notes of a copy follow the entry until somebody changes them there, or is invited and could read them. Notes
- * without the link to a Teams meeting would turn that meeting off.
+ * Whether the notes of a copy may be replaced by those of the entry. They may not if somebody has changed them in the
+ * outside calendar, or if guests could read them. Notes without the link to a Teams meeting would turn that meeting off.
  */
 const areNotesOurs = ({ token, notes, guests, has_teams }: KnownEvent): boolean =>
   token !== null && notes !== null && guests === 0 && !has_teams;

@@ -1,6 +1,6 @@
 /**
- * Links that couldn't be made before the guest was told. Halvery goes on trying, and asks the owner to send one. Once
- * there is a link, the guest is told of it as of any new location.
+ * Makes links to online meetings that couldn't be made before the guest got a message. Halvery goes on trying, and asks
+ * the owner to send a link. Once there is one, the guest gets it like any new location.
  */
 import type { StoppedConnection } from "../../../domain/api/dashboard.ts";
 import { MEETING_LOCATIONS } from "../../../domain/meetings.ts";

@@ -18,8 +18,8 @@ interface StoredEvent {
 }
 
 /**
- * A missing event was deleted, or has only left the window, so each one with an entry here is looked up. If no known
- * event is left, the calendar was created anew, and says nothing about the entries here.
+ * A missing event was deleted, or is only outside the window now. So each one with an entry is looked up. If the calendar
+ * lists no event that is stored here, it was created anew, and the entries are kept.
  */
 export async function findMissing(
   db: Db,
@@ -29,7 +29,7 @@ export async function findMissing(
 ): Promise<ListedEvents> {
   const { isWhole, window } = news;
   const changed = news.events.filter(({ isSeries }) => isSeries).map(({ id }) => id);
-  // A changed series lists all its dates that are left.
+  // A changed series lists all dates that it still has.
   const series = new Set([...changed, ...news.missing]);
   if (!isWhole && series.size === 0) return news;
   const storedEvents = db.all<StoredEvent>(

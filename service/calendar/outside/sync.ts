@@ -26,7 +26,7 @@ import { findMissing, type ListedEvents } from "./missing.ts";
 
 const BACK_MS = 30 * DAY_MS;
 const AHEAD_MS = 365 * DAY_MS;
-/** Then all events are listed anew, for a later window. */
+/** After this time, all events are listed again, because the window has moved on. */
 const CURSOR_VALID_MS = 7 * DAY_MS;
 const INTERVAL_MS = 90_000;
 const SOON_MS = 2_000;

@@ -1,4 +1,6 @@
-/** Bookings whose replies were lost on the way to the guest. They may have been made, so the next booking replaces them. */
+/**
+ * Handles bookings whose reply never reached the guest. They may have been made, so the guest's next booking replaces them.
+ */
 import type { MeetingType } from "../../../domain/api/calendar.ts";
 import { cleanName, foldText } from "../../../domain/text.ts";
 import { Refusal, refuse } from "../../ground/refusal.ts";

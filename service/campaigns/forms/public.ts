@@ -135,6 +135,7 @@ function openForm(service: Service, c: Context): OpenForm | undefined {
   return { account: found.account, form, path: `/f/${token}`, isFramed };
 }
 
+/** Returns the recipient of a campaign's email. Its links to forms contain a token for them, as `?r=`. */
 function readerOf(service: Service, account: Account, token = "") {
   const found = openPrivateToken(service, "form", token);
   return found?.account.id === account.id ? recipientById(account, found.id) : undefined;

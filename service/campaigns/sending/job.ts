@@ -76,7 +76,8 @@ export const sendJob: JobHandler<{ id: string }> = {
       if (error.code !== "RESEND_FAILED" && !unreached)
         return (tx) => pauseWithProblem(tx, id, error.message);
       const retryIn = name.includes("quota") ? 60 * MINUTE_MS : wait;
-      // If Resend's daily limit is reached, the others get theirs on the following days, as with the user's own limit.
+      // If Resend's daily limit is reached, the other recipients get their emails on the
+      // following days, as with the user's own limit.
       const isDailyLimit = name === "daily_quota_exceeded";
       return (tx) => waitForProvider(tx, id, error.message, { retryIn, isDailyLimit });
     }

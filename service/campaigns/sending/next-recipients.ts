@@ -19,7 +19,7 @@ import {
 } from "./recipients.ts";
 import { nextStep, type Step, stepsOf } from "./steps.ts";
 
-/** For one run of the job, which takes about a second. Few, so that a pause stops most of a campaign. */
+/** Messages in one run of the job. So few that a run takes about a second, and pausing stops most of a campaign. */
 const MAX_EMAILS = 20;
 const MAX_EMAILS_WITH_PICTURES = 4;
 const MAX_TEXTS = 1;

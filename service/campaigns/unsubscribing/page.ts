@@ -55,7 +55,7 @@ const done = (shop: string, address: string) =>
     `${shop} sends no more newsletters and offers to ${address}.`,
   );
 
-/** For links from a test message, or from older emails whose recipient was deleted. */
+/** Shown for links from a test message, or from older emails whose recipient was deleted. */
 const unmatched = (shop: Shop) =>
   showGuestPage({
     title: "Unsubscribe",

@@ -66,7 +66,7 @@ export function createKey(service: Service, tx: Tx, name: string): McpKeyCreated
 /** Tokens of one account begin alike, but people recognize keys by their beginning. */
 const reversed = (text: string): string => [...text].reverse().join("");
 
-/** For an assistant through which the user has signed in. */
+/** Adds the key of an assistant through which the user has signed in. */
 export const addGrantedKey = (
   tx: Tx,
   fields: { name: string; client_id: string; grant_id: string },

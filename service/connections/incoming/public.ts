@@ -96,7 +96,7 @@ function isSigned(
   return received.length === expected.length && timingSafeEqual(received, expected);
 }
 
-/** Of IPv6 addresses, only the network is known (`callerAddress`). */
+/** The bits of an IPv6 address that are compared. The others aren't known (`callerAddress`). */
 const NETWORK = 64;
 
 function isAllowed({ allowed_ips }: Link, from: string): boolean {

@@ -84,12 +84,14 @@ export async function callContact(
     to: callableNumber(tx, contact.phone),
     from: callerNumber(tx).phone_number,
   }));
+  // Twilio gets the agent's key while calls are expected (`receptionistRules`).
   account.write((tx) =>
     tx.run("UPDATE agent_accounts SET calls_until = ?", timeAfter(tx.now, MAX_RING_MS)),
   );
   await updateAnswering(service, account);
   const hosted = hostedFor(account) as Hosted;
   const about = new URLSearchParams({
+    // When somebody picks up, the function at Twilio runs `answerForReceptionist`.
     step: "spoken-for",
     ...variablesFor(account, contact, playbook),
     ...messageFor(account, hosted),
@@ -233,7 +235,7 @@ const CUT_SHORT: CallEnd = {
   summary: "They picked up, but the call ended before Ilvy could talk with them.",
 };
 const UNANSWERED: Partial<Record<CallStatus, CallEnd>> = {
-  // Somebody picked up, but no person.
+  // A machine picked up.
   completed: { status: "voicemail", outcome: "voicemail" },
   busy: { status: "busy", outcome: "no_answer" },
   canceled: { status: "canceled", outcome: "no_answer" },

@@ -20,7 +20,7 @@ const chatBody = z.object({
   user_message: text(5_000).default(""),
   playbook_key: text(100).nullish(),
 });
-/** Only checked when it is saved. */
+/** A playbook that isn't finished. It is checked when the user saves it. */
 const unfinished = z.record(z.string(), z.unknown());
 const answer = z.object({ reply: z.string(), playbook: unfinished.default({}) });
 

@@ -1,6 +1,6 @@
 /**
- * A change of who answers takes effect once the function at Twilio has it. Without a network callers are answered as
- * before, so the switches have to say so.
+ * Applies a change of who answers calls. It takes effect once the function at Twilio has it. If Twilio can't be reached,
+ * calls are answered as before, and the settings say so.
  */
 import { setTimeout as pause } from "node:timers/promises";
 import type { Service } from "../../ground/service.ts";

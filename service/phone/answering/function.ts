@@ -47,7 +47,7 @@ export interface ReceptionistRules extends AnsweringHours {
 /** Names and details of people by the last ten digits of their numbers, in the file /people.json. */
 export type KnownPeople = Record<string, [name: string, details: string]>;
 
-/** For how many seconds the receptionist may still talk, in the variable TIME_LEFT. */
+/** How many seconds the receptionist may still talk, in the variable TIME_LEFT. */
 export interface TimeLeft {
   /** Conversations since then are not subtracted yet. */
   since: string;
@@ -81,7 +81,7 @@ const MOBILE_RING_SECONDS = 25;
 const RING_SECONDS_BEFORE_RECEPTIONIST = 25;
 const MAX_MESSAGE_SECONDS = 180;
 export const MAX_HOLD_SECONDS = 30 * 60;
-/** For people whom the receptionist has called, if she can't talk after all. */
+/** Said to people whom the receptionist has called, if she can't talk after all. */
 const EXCUSE = "I'm sorry, but I can't go on with this call. Goodbye.";
 const DEFAULT_GREETING =
   "Sorry, we couldn't reach the recipient. Please leave a message after the tone.";
@@ -145,7 +145,7 @@ export async function answer(variables: Variables, event: CallEvent, now: Date):
  */
 export const isMachine = (answeredBy = ""): boolean => /^(machine|fax)/.test(answeredBy);
 
-/** For calls by the receptionist. An answering machine gets the user's message, if there is one. */
+/** Called when somebody picks up a call by the receptionist. A machine gets the user's message, if there is one. */
 async function answerForReceptionist(variables: Variables, event: CallEvent): Promise<string> {
   if (isMachine(event.AnsweredBy)) {
     return event.sound ? tag("Play", event.sound) : "<Hangup/>";

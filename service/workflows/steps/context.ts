@@ -1,4 +1,4 @@
-/** What steps get to work with, and how they fill in texts. */
+/** Defines what steps can use, and fills in their texts. */
 import type { StepConfig, WorkflowStep } from "../../../domain/api/workflows.ts";
 import { fillTemplateVariables, type TemplateOptions } from "../../../domain/placeholders.ts";
 import { wholeDaysOf } from "../../../domain/whole-days.ts";
