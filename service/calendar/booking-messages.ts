@@ -38,7 +38,7 @@ export function writeOnce(
   const row = startMessage(tx, about);
   const isReaddressed = column === "email_id" && hasOtherAddress(tx, row.email_id, about.email);
   if (row[column] && !isReaddressed) return;
-  if (isReaddressed) takeBack(tx, { ...row, text_id: null });
+  if (isReaddressed) cancelMessages(tx, { ...row, text_id: null });
   update(tx, "booking_messages", row.id, { [column]: write() });
 }
 
@@ -59,7 +59,7 @@ function startMessage(tx: Tx, { booking_id, topic, start_at, until }: MessageTop
   // News cancels all waiting messages. A reminder cancels only its former version.
   const former = topic === "news" ? rows : rows.filter((row) => row === written);
   for (const row of former) {
-    takeBack(tx, row);
+    cancelMessages(tx, row);
     tx.run("DELETE FROM booking_messages WHERE id = ?", row.id);
   }
   schedule(tx, {
@@ -78,12 +78,12 @@ export const dropLateJob: JobHandler<{ id: string }> = {
     ({ payload: { id } }) =>
     (tx) => {
       const rows = tx.all<MessageRow>("SELECT * FROM booking_messages WHERE booking_id = ?", id);
-      for (const row of rows) takeBack(tx, row);
+      for (const row of rows) cancelMessages(tx, row);
     },
 };
 
 /** Messages that were sent or have failed stay for the owner to see. */
-function takeBack(tx: Tx, { text_id, email_id }: MessageRow): void {
+function cancelMessages(tx: Tx, { text_id, email_id }: MessageRow): void {
   const email = tx.get(
     "SELECT id FROM email_messages WHERE id = ? AND folder = 'scheduled' AND deleted_at IS NULL",
     email_id,

@@ -16,7 +16,7 @@ export interface Busy extends Taken {
 
 /** These run within the transaction that books, so they can't ask outside calendars. They read stored data only. */
 const SOURCES: ((db: Db, span: Span, now: number) => Busy[])[] = [
-  ownCalendar,
+  busyEntries,
   justDeleted,
   busyOutside,
 ];
@@ -41,7 +41,7 @@ interface Entry {
 }
 
 /** Returns events and meetings. Tasks take no time, nor do entries that are free in an outside calendar. */
-function ownCalendar(db: Db, { start, end }: Span): Busy[] {
+function busyEntries(db: Db, { start, end }: Span): Busy[] {
   const [first, last] = [start - DAY_MS, end].map((time) => new Date(time).toISOString());
   const taken = `SELECT id, title, kind, due_at, end_at, recurrence_root AS root_id,
       ${FREE_OUTSIDE} AS free FROM tasks t

@@ -19,7 +19,7 @@ export function readdressGuest(tx: Tx, before: Reached, after: Reached): void {
   const isReaddressed = email && before.email && email !== before.email;
   const isRenumbered = phone && before.phone && phone !== before.phone;
   if (!isReaddressed && !isRenumbered) return;
-  const ahead = tx.all<Reached & { follows_contact: 0 | 1; isWaiting: 0 | 1 }>(
+  const upcoming = tx.all<Reached & { follows_contact: 0 | 1; isWaiting: 0 | 1 }>(
     `SELECT b.id, b.email, b.phone, b.follows_contact, EXISTS (
        SELECT 1 FROM booking_messages m JOIN email_messages e ON e.id = m.email_id
        WHERE m.booking_id = b.id AND m.topic = 'news' AND e.folder = 'scheduled' AND e.deleted_at IS NULL
@@ -31,7 +31,7 @@ export function readdressGuest(tx: Tx, before: Reached, after: Reached): void {
     tx.now,
   );
   const numberOf = (typed: string | null) => typedPhone(tx, typed ?? "") || typed;
-  for (const booking of ahead) {
+  for (const booking of upcoming) {
     if (booking.follows_contact) {
       if (isReaddressed && booking.isWaiting) update(tx, "bookings", booking.id, NOT_TOLD);
       continue;

@@ -19,7 +19,7 @@ import { createTask, updateTask } from "../tasks/tasks.ts";
 import { contactOfGuest } from "./guests.ts";
 import { columnsOf, type ImportedBooking, readRows } from "./import-rows.ts";
 import { typeFinder } from "./import-types.ts";
-import { entryFromOutside } from "./imported-events.ts";
+import { findOutsideEntry } from "./imported-events.ts";
 import { timeInWords } from "./times.ts";
 import { titleOf } from "./titles.ts";
 
@@ -137,7 +137,7 @@ function storeMeeting(tx: Tx, booking: ImportedBooking, place: BookingLinks): bo
     new Date(time).toISOString(),
   );
   const notes = notesOf(booking);
-  const existing = entryFromOutside(tx, due_at);
+  const existing = findOutsideEntry(tx, due_at);
   const meeting = {
     title: titleOf(booking.type, booking.name),
     due_at,

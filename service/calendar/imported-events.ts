@@ -16,7 +16,7 @@ const taskAt = (db: Db, start_at: string, condition: string): string | undefined
   )?.id;
 
 /** Returns an entry from an outside calendar that has no booking yet. */
-export const entryFromOutside = (db: Db, start_at: string): string | undefined =>
+export const findOutsideEntry = (db: Db, start_at: string): string | undefined =>
   taskAt(
     db,
     start_at,
@@ -25,8 +25,8 @@ export const entryFromOutside = (db: Db, start_at: string): string | undefined =
   );
 
 /** Returns an imported meeting that isn't linked to an event of an outside calendar yet. */
-export const importedMeeting = (db: Db, start_at: string): string | undefined =>
+export const findImportedMeeting = (db: Db, start_at: string): string | undefined =>
   taskAt(db, start_at, `${IS_IMPORTED} AND NOT ${HAS_EVENT}`);
 
 /** Whether the other program has added a task `t` to the outside calendar. */
-export const IS_THERE_ALREADY = `(${IS_IMPORTED} AND NOT ${HAS_EVENT})`;
+export const IS_IN_OUTSIDE_CALENDAR = `(${IS_IMPORTED} AND NOT ${HAS_EVENT})`;

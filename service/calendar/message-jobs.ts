@@ -65,12 +65,12 @@ function msLeft(tx: Tx, booking: Booking): number {
  * cancelled after the backup have their former time again, so their guests get a message and can object.
  */
 export function planAllMessages(tx: Tx): void {
-  const ahead = tx.all<{ id: string }>(
+  const upcoming = tx.all<{ id: string }>(
     `SELECT b.id FROM bookings b JOIN tasks t ON t.id = b.task_id
      WHERE t.deleted_at IS NULL AND (t.due_at > ? OR t.recurrence_root IS NOT NULL)`,
     tx.now,
   );
-  for (const { id } of ahead) planMessages(tx, id);
+  for (const { id } of upcoming) planMessages(tx, id);
 }
 
 /** Plans the reminder of the next date that is at least so many hours away. After it, the job plans another one. */

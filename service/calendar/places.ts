@@ -5,7 +5,7 @@ import type { Tx } from "../ground/store/account.ts";
 import { replaceFromNowOn } from "../tasks/replacing.ts";
 import { taskById } from "../tasks/rows.ts";
 import { updateTask } from "../tasks/tasks.ts";
-import { comingMeetings } from "./titles.ts";
+import { upcomingMeetings } from "./titles.ts";
 
 type LocationFields = Pick<MeetingType, "location_type" | "location">;
 
@@ -59,7 +59,7 @@ const linksFor = (tx: Tx, taskId: string, { location_type }: LocationFields): st
 export function updateBookedLocations(tx: Tx, before: MeetingType, after: MeetingType): void {
   const [from, to] = [locationOf(before), locationOf(after)];
   if (from === to) return;
-  for (const { id, guest } of comingMeetings(tx, after.id)) {
+  for (const { id, guest } of upcomingMeetings(tx, after.id)) {
     for (const place of [from, ...linksFor(tx, id, before)]) {
       replaceFromNowOn(tx, id, "location", place, to);
     }

@@ -65,8 +65,8 @@ export function withNewDates(db: Db, booking: Booking, now: string): KnownDates 
       .sort()
       .at(-1) ?? "";
   const root = booking.start_at && rootOf(db, booking.task_id);
-  const ahead = root ? Object.entries(datesOf(db, root, now, PERIOD_MS)) : [];
-  const further = toKnownDates(ahead.filter(([, { start }]) => start > last));
+  const upcoming = root ? Object.entries(datesOf(db, root, now, PERIOD_MS)) : [];
+  const further = toKnownDates(upcoming.filter(([, { start }]) => start > last));
   const coming = known.filter(([, start]) => start > now);
   const knownStarts = coming
     .filter(([, start]) => start in places)

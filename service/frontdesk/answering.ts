@@ -43,7 +43,7 @@ export function receptionistRules(
 
 /**
  * Returns undefined if the receptionist had no part in the call, and "unknown" if ElevenLabs can't be reached. Until
- * the call is settled, its length and the caller may change.
+ * the call is finished, its length and the caller may change.
  */
 export async function findReceptionistCall(
   service: Service,

@@ -2,15 +2,15 @@
  * The AI agent Ilvy: a receptionist who answers the user's numbers, and makes calls.
  *
  * The receptionist is an agent in the user's ElevenLabs account. This area gives her the brief, and the function at
- * Twilio hands calls over to her. The follow-ups of a call begin once, when it is settled (`calls/settle.ts`).
+ * Twilio hands calls over to her. The follow-ups of a call begin once, when it is finished (`calls/finish-call.ts`).
  */
 import type { Area } from "../ground/area.ts";
 import { agentRoutes } from "./agent/routes.ts";
 import { elevenLabsCleanup } from "./agent/setup.ts";
+import { deleteConversationJob, fetchRecordingJob, onCallCompleted } from "./calls/finish-call.ts";
 import { followupRoutes } from "./calls/followups.ts";
-import { outgoingRoutes, settleUnansweredCall } from "./calls/outgoing.ts";
+import { finishUnansweredCall, outgoingRoutes } from "./calls/outgoing.ts";
 import { aiCallRoutes } from "./calls/routes.ts";
-import { deleteConversationJob, fetchRecordingJob, onCallCompleted } from "./calls/settle.ts";
 import { spendingRoutes } from "./calls/spending.ts";
 import { modeRoutes } from "./mode-routes.ts";
 import { frontdeskNumberRoutes } from "./number.ts";
@@ -42,5 +42,5 @@ export const frontdesk: Area = {
     "frontdesk.forget": deleteConversationJob,
     "frontdesk.call": placeCallJob,
   },
-  listeners: { "frontdesk.unanswered": settleUnansweredCall, "frontdesk.logged": onCallCompleted },
+  listeners: { "frontdesk.unanswered": finishUnansweredCall, "frontdesk.logged": onCallCompleted },
 };

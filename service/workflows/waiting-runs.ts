@@ -42,11 +42,11 @@ function waitsForDate(db: Db, id: string): boolean {
  */
 export const onContactMerged = listen(
   ["contact.deleted"],
-  (tx, { entity_id: gone, payload }) => endDoubles(tx, gone, payload.merged_into),
+  (tx, { entity_id: gone, payload }) => endDuplicateRuns(tx, gone, payload.merged_into),
   { wants: ({ payload }) => payload.merged_into },
 );
 
-function endDoubles(tx: Tx, gone: string, kept: string | undefined): void {
+function endDuplicateRuns(tx: Tx, gone: string, kept: string | undefined): void {
   const waiting = tx.all<{ id: string; workflow_id: string; began_for: string }>(
     `SELECT id, workflow_id, began_for FROM workflow_runs
      WHERE entity_id = ? AND deleted_at IS NULL AND (status = 'paused' OR id IN (${SELECT_RUNS_WITH_UNSENT}))`,

@@ -10,7 +10,7 @@ import type { Db } from "../../ground/store/sqlite.ts";
 import { deleteTask } from "../../tasks/deletion.ts";
 import { taskById } from "../../tasks/rows.ts";
 import { createTask, updateTask } from "../../tasks/tasks.ts";
-import { importedMeeting } from "../imported-events.ts";
+import { findImportedMeeting } from "../imported-events.ts";
 import { equalEntry } from "./after-restore.ts";
 import { assertConnected, type Connection, type Provider } from "./connections.ts";
 import { entryName, notesOf, taskNamed, toEntry, toTaskFields, toTaskTimes } from "./entries.ts";
@@ -131,7 +131,7 @@ function importEvent(
   }
   // A copy from an earlier connection gets its entry when changes are sent.
   if (token || !event.isOwn || times.end <= tx.now) return "ignored";
-  const imported = importedMeeting(tx, times.start);
+  const imported = findImportedMeeting(tx, times.start);
   if (imported) {
     const agreed = agreedText(toEntry(taskById(tx, imported), zone));
     update(tx, "outside_events", id, { entry: imported, agreed });

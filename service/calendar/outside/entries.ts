@@ -18,7 +18,7 @@ import { materializeDate } from "../../tasks/dates.ts";
 import { projectDates } from "../../tasks/projection.ts";
 import type { TaskRow } from "../../tasks/rows.ts";
 import { DEFAULT_LENGTH_MS } from "../busy.ts";
-import { IS_THERE_ALREADY } from "../imported-events.ts";
+import { IS_IN_OUTSIDE_CALENDAR } from "../imported-events.ts";
 import { addDays } from "../open-times.ts";
 
 /** A stored task, or a date of a series that isn't stored. */
@@ -43,7 +43,7 @@ export const entryName = ({ id, recurrence_root: root, series_date: date }: OwnT
 export function ownEntries(db: Db, { from, to }: Window, title?: string): OwnEntry[] {
   const zone = accountZone(db);
   const stored = db.all<OwnTask>(
-    `SELECT * FROM tasks t WHERE deleted_at IS NULL AND due_at >= ? AND due_at < ? AND NOT ${IS_THERE_ALREADY}`,
+    `SELECT * FROM tasks t WHERE deleted_at IS NULL AND due_at >= ? AND due_at < ? AND NOT ${IS_IN_OUTSIDE_CALENDAR}`,
     from,
     to,
   );

@@ -35,7 +35,7 @@ export async function makeLinkInTime(
   booking: Booking,
   mayWait: boolean,
 ): Promise<void> {
-  if (!isAhead(account, booking)) return;
+  if (!isUpcoming(account, booking)) return;
   await makeLink(service, account, booking).catch((failure: unknown) => {
     const isImpossible = failure instanceof Refusal && failure.code === "NOT_FOUND";
     if (mayWait && !isImpossible) throw failure;
@@ -44,13 +44,13 @@ export async function makeLinkInTime(
 }
 
 async function startWaiting(account: Account, booking: Booking): Promise<void> {
-  const lacking = missingLink(account, booking);
-  if (!lacking) return;
+  const missing = missingLink(account, booking);
+  if (!missing) return;
   const { id, task_id, name } = booking;
   const lane = bookingLane(booking);
   await writeWhenFree(account, (tx) => {
-    const { label } = MEETING_LOCATIONS[lacking.kind];
-    if (lacking.isDead) updateTask(tx, task_id, { location: label });
+    const { label } = MEETING_LOCATIONS[missing.kind];
+    if (missing.isDead) updateTask(tx, task_id, { location: label });
     addNote(tx, booking, sendLinkNote(name));
     schedule(tx, { kind: LINK_JOB, key: id, dueAt: RETRY_MS, payload: { id }, lane });
   });
@@ -62,17 +62,17 @@ export const waitsForLink = (db: Db, { id }: Booking): boolean =>
 export const linkJob: JobHandler<{ id: string }> = {
   async run({ service, account, payload: { id } }) {
     const booking = bookingById(account, id);
-    const lacking = booking && isAhead(account, booking) && missingLink(account, booking);
-    if (!lacking) return;
+    const missing = booking && isUpcoming(account, booking) && missingLink(account, booking);
+    if (!missing) return;
     await makeLink(service, account, booking).catch((failure: unknown) => {
       if (!(failure instanceof Refusal) || Object(failure.details).final) throw failure;
       // Only one of the waiting jobs tries again every few minutes.
-      throw refuse(failure.code, failure.message, { unreached: lacking.kind });
+      throw refuse(failure.code, failure.message, { unreached: missing.kind });
     });
   },
 };
 
-const isAhead = (account: Account, booking: Booking): boolean =>
+const isUpcoming = (account: Account, booking: Booking): boolean =>
   nextDate(account, booking, account.now().toISOString()) !== undefined;
 
 /** Lists guests who wait for a link, for the home screen. */
@@ -80,7 +80,7 @@ export function findMissingLinks(account: Account): StoppedConnection[] {
   const waiting = account
     .all<{ key: string }>("SELECT key FROM jobs WHERE kind = ?", LINK_JOB)
     .flatMap(({ key }) => bookingById(account, key) ?? [])
-    .filter((booking) => isAhead(account, booking));
+    .filter((booking) => isUpcoming(account, booking));
   const kinds = Map.groupBy(waiting, (booking) => missingLink(account, booking)?.kind);
   return [...kinds].flatMap(([kind, bookings]) => {
     if (!kind) return [];

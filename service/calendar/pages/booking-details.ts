@@ -18,7 +18,7 @@ export interface ManagedBooking {
   zone: string | undefined;
 }
 
-export const isAhead = ({ account, booking }: ManagedBooking): boolean =>
+export const isUpcoming = ({ account, booking }: ManagedBooking): boolean =>
   booking.start_at !== null && booking.start_at > account.now().toISOString();
 
 /** Other meetings were made by their owner, who alone moves and cancels them. */
@@ -39,7 +39,7 @@ export function bookingDetails(
 ) {
   const { account, booking, type, zone } = managed;
   const { due_at, start_at, location, email, rsvp_status } = booking;
-  const canChange = isAhead(managed);
+  const canChange = isUpcoming(managed);
   const isInvited = canChange && !isBooked(managed);
   // Booking a meeting counts as a yes.
   const showsQuestion = canChange && (isInvited || rsvp_status !== "yes");

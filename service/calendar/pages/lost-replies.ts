@@ -38,7 +38,7 @@ export function replaceLost(
   assertOpen: () => void,
 ): void {
   const made = lost
-    .flatMap((request) => comingBookingBy(tx, request) ?? [])
+    .flatMap((request) => upcomingBookingBy(tx, request) ?? [])
     .filter((booking) => keyOf(booking.name) === keyOf(name));
   for (const booking of made) {
     cancelBooking(tx, booking, type);
@@ -56,7 +56,7 @@ export function replaceLost(
 
 const keyOf = (name: string): string => foldText(cleanName(name));
 
-function comingBookingBy(tx: Tx, request: string): Booking | undefined {
+function upcomingBookingBy(tx: Tx, request: string): Booking | undefined {
   const reply = replyTo(tx, requestKey(request));
   const made = reply ? bookingById(tx, JSON.parse(reply).id) : undefined;
   return made?.start_at && made.start_at > tx.now ? made : undefined;

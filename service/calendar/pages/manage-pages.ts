@@ -21,7 +21,7 @@ import { planMessages } from "../message-jobs.ts";
 import { type Booking, bookingById, type RsvpStatus } from "../rows.ts";
 import { canSendEmail } from "../sender.ts";
 import { describeStart } from "../times.ts";
-import { bookingDetails, isAhead, isBooked, type ManagedBooking } from "./booking-details.ts";
+import { bookingDetails, isBooked, isUpcoming, type ManagedBooking } from "./booking-details.ts";
 import { openMinutes, showNotFound, withOpenTimes } from "./booking-pages.ts";
 import { showBookingPage } from "./frame.ts";
 import { picker, zoneOfPlace } from "./picker.ts";
@@ -33,7 +33,7 @@ export function serveManagePages(app: Hono, service: Service): void {
     const managed = findManaged(service, c);
     if (!managed) return showNotFound();
     const { account, booking, type } = managed;
-    const isMoving = c.req.query("move") !== undefined && type && isAhead(managed);
+    const isMoving = c.req.query("move") !== undefined && type && isUpcoming(managed);
     const shop = shopOf(service, account);
     const body = isMoving
       ? picker({
@@ -77,7 +77,7 @@ export function serveManagePages(app: Hono, service: Service): void {
     const managed = await findWhenFree(service, c);
     if (!managed) return showNotFound();
     const { account, booking, type } = managed;
-    if (isAhead(managed) && isBooked(managed)) {
+    if (isUpcoming(managed) && isBooked(managed)) {
       account.write((tx) => {
         cancelBooking(tx, booking, type);
         planMessages(tx, booking.id);
@@ -92,7 +92,7 @@ export function serveManagePages(app: Hono, service: Service): void {
     const { account, booking } = managed;
     // A guest who has read another time sees the new one, and is asked again.
     const read = c.req.query("start") ?? booking.start_at;
-    if (isAhead(managed) && read === booking.start_at) {
+    if (isUpcoming(managed) && read === booking.start_at) {
       account.write((tx) => storeRsvp(tx, booking, c.req.param("answer") as RsvpStatus));
     }
     return backToPage(c);
@@ -149,6 +149,6 @@ async function findWhenFree(service: Service, c: Context): Promise<ManagedBookin
 function requireComing(managed: ManagedBooking | undefined): ManagedBooking {
   if (!managed) throw refuse("NOT_FOUND", "This booking is no longer there.");
   if (!managed.booking.start_at) throw refuse("NOT_FOUND", "This meeting was cancelled.");
-  if (!isAhead(managed)) throw refuse("CONFLICT", "This meeting has begun already.");
+  if (!isUpcoming(managed)) throw refuse("CONFLICT", "This meeting has begun already.");
   return managed;
 }

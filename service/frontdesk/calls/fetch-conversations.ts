@@ -14,8 +14,8 @@ import type { Db } from "../../ground/store/sqlite.ts";
 import { fetchSince, timeAfter } from "../../ground/store/times.ts";
 import { contactsByPhone } from "../../texts/texts.ts";
 import { connectedElevenLabs, storedAgent } from "../agent/account.ts";
+import { deleteConversationLater, finishCall } from "./finish-call.ts";
 import { callBySid, type StoredCall } from "./rows.ts";
-import { deleteConversationLater, settle } from "./settle.ts";
 
 /** Several parts of a page need the calls at once. */
 const MIN_INTERVAL_MS = 3_000;
@@ -68,7 +68,7 @@ function ignoreGone(error: unknown): undefined {
   if (!isGone(error)) throw error;
 }
 
-/** Settles a call whose conversation was deleted at ElevenLabs, because no result will come. */
+/** Finishes a call whose conversation was deleted at ElevenLabs, because no result will come. */
 function settleDeleted(tx: Tx, conversation: string): void {
   const call = tx.get<StoredCall>(
     "SELECT * FROM ai_calls WHERE conversation_id = ? AND settled_at IS NULL",
@@ -80,7 +80,7 @@ function settleDeleted(tx: Tx, conversation: string): void {
     const ended_at = timeAfter(started_at, duration_seconds * 1_000);
     update(tx, "ai_calls", call.id, { ended_at, status: "completed" });
   }
-  settle(tx, call.id, { outcome: "other" });
+  finishCall(tx, call.id, { outcome: "other" });
 }
 
 /**
@@ -137,7 +137,7 @@ function storeConversation(given: Tx, conversation: Conversation): void {
     const contact_id = findCaller(tx, call.external_number, caller);
     update(tx, "ai_calls", id, { contact_id });
   }
-  settle(tx, id, {
+  finishCall(tx, id, {
     outcome:
       CALL_OUTCOMES.find((outcome) => outcome === findings.outcome) ??
       (status === "failed" ? "error" : "other"),

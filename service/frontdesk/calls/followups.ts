@@ -61,7 +61,7 @@ function rulesWhere(db: Db, condition: string, ...args: (string | null)[]): Foll
     .map((found) => ({ ...found, enabled: Boolean(found.enabled) }));
 }
 
-/** Call this in the transaction that settles the call, so that it happens only once. */
+/** Call this in the transaction that finishes the call, so that it happens only once. */
 export function followUp(tx: Tx, call: StoredCall, isUrgent: boolean): void {
   const rules = rulesWhere(
     tx,

@@ -31,8 +31,8 @@ import { assertCanTalk } from "../agent/setup.ts";
 import { spokenName } from "../brief/brief.ts";
 import { playbooksOf, savedConfig } from "../scripts/stored.ts";
 import { tryFetchConversations } from "./fetch-conversations.ts";
+import { finishCall } from "./finish-call.ts";
 import type { StoredCall } from "./rows.ts";
-import { settle } from "./settle.ts";
 import { SPENT, spentUntil } from "./spending.ts";
 
 const MAX_BRIEFING_LENGTH = 800;
@@ -90,13 +90,13 @@ export async function callContact(
   );
   await updateAnswering(service, account);
   const hosted = hostedFor(account) as Hosted;
-  const about = new URLSearchParams({
+  const query = new URLSearchParams({
     // When somebody picks up, the function at Twilio runs `answerForReceptionist`.
     step: "spoken-for",
     ...variablesFor(account, contact, playbook),
     ...messageFor(account, hosted),
   });
-  const address = addressOf(twilio, hosted, `/calls?${about}`);
+  const address = addressOf(twilio, hosted, `/calls?${query}`);
   const { sid: call_sid } = await callsOf(twilio).placeThrough(from, to, address);
   await writeWhenFree(account, (tx) => {
     insert(tx, "ai_calls", {
@@ -167,15 +167,15 @@ function messageFor(db: Db, hosted: Hosted): { sound?: string } {
     "SELECT audio_file FROM voicemail_drops WHERE id = ? AND deleted_at IS NULL",
     callSettings(db).ilvy_default_voicemail_drop_id,
   );
-  const isThere = drop?.audio_file && drop.audio_file in JSON.parse(hosted.sounds);
-  return isThere ? { sound: soundPath(drop.audio_file as string) } : {};
+  const isUploaded = drop?.audio_file && drop.audio_file in JSON.parse(hosted.sounds);
+  return isUploaded ? { sound: soundPath(drop.audio_file as string) } : {};
 }
 
 const WITHOUT_CONVERSATION =
   "FROM ai_calls WHERE call_sid = ? AND conversation_id IS NULL AND settled_at IS NULL";
 
-/** Settles a call by the agent in which she didn't get to talk. */
-export const settleUnansweredCall = listenAsync(
+/** Finishes a call by the agent in which she didn't get to talk. */
+export const finishUnansweredCall = listenAsync(
   ["call.completed"],
   async ({ payload: call }, { service, account }) => {
     const { call_sid, duration_seconds, started_at } = call;
@@ -194,7 +194,7 @@ export const settleUnansweredCall = listenAsync(
         duration_seconds,
         ended_at: timeAfter(started_at, duration_seconds * 1_000),
       });
-      settle(tx, aiCall.id, findings);
+      finishCall(tx, aiCall.id, findings);
       // ElevenLabs may have stopped taking calls since the last test.
       if (isCutShort) updateAgentSoon(tx);
     };

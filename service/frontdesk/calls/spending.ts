@@ -47,7 +47,7 @@ function periodsOf(db: Db, now: Date) {
 const USUAL_CENTS_PER_SECOND = 12 / 60;
 
 /**
- * Conversations since a time. `cents` is null until a conversation is settled. If ElevenLabs gives no price, the length
+ * Conversations since a time. `cents` is null until the call is finished. If ElevenLabs gives no price, the length
  * counts.
  */
 const CONVERSATIONS = `SELECT started_at, duration_seconds AS seconds,

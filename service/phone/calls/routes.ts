@@ -4,7 +4,7 @@ import type { CallsPage } from "../../../domain/api/phone/calls.ts";
 import { digitsAfterCountryCode, searchedDigits } from "../../../domain/phone.ts";
 import { CONTACTS_WITH_TEXT } from "../../../domain/rows/contacts.ts";
 import { foldText } from "../../../domain/text.ts";
-import { deleteAgentCall } from "../../frontdesk/calls/settle.ts";
+import { deleteAgentCall } from "../../frontdesk/calls/finish-call.ts";
 import type { App } from "../../ground/area.ts";
 import { deleteUnusedFiles } from "../../ground/files/store.ts";
 import { flag, readQuery, text } from "../../ground/http/read.ts";

@@ -1,4 +1,4 @@
-/** Settles the agent's calls: stores the result, begins the follow-ups, and downloads the recording. */
+/** Finishes the agent's calls: stores the result, begins the follow-ups, and downloads the recording. */
 import type { CallOutcome } from "../../../domain/api/frontdesk.ts";
 import { storeFile } from "../../ground/files/store.ts";
 import { listen } from "../../ground/jobs/events.ts";
@@ -24,7 +24,7 @@ interface Findings {
 }
 
 /** Call this only once for each call. */
-export function settle(
+export function finishCall(
   tx: Tx,
   id: string,
   { isUrgent = false, isRecorded = false, ...findings }: Findings,
