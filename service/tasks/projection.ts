@@ -20,6 +20,7 @@ interface Period {
   title?: string;
 }
 
+/** A part of a series in which all dates have the same rule and content (`series.ts`). */
 interface StretchRow extends Omit<Stretch, "skipped"> {
   root_id: string;
   created_at: string;
@@ -35,7 +36,10 @@ export const projectDates = (db: Db, window: Period): ProjectedOccurrence[] => [
 
 const MAX_DATES = 50_000;
 
-/** The same for long periods, with pauses for other requests: a year of a hundred daily series takes half a second. */
+/**
+ * Does the same for long periods, with pauses for other requests, because a year of a hundred daily series takes half a
+ * second.
+ */
 export async function projectWithPauses(db: Db, window: Period): Promise<ProjectedOccurrence[]> {
   const found: ProjectedOccurrence[] = [];
   let pausedAt = performance.now();

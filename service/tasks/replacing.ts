@@ -16,14 +16,14 @@ export function replaceFromNowOn(
   const { recurrence_root: root } = taskById(tx, id);
   // The next date becomes a task, so that listeners get an event for it.
   if (root) replaceInSeries(tx, root, field, from, to);
-  const ahead = tx.all<TaskRow>(
+  const upcoming = tx.all<TaskRow>(
     `SELECT * FROM tasks WHERE ${root ? "recurrence_root" : "id"} = ? AND due_at > ? AND ${field} IS ?
        AND deleted_at IS NULL`,
     root ?? id,
     tx.now,
     from,
   );
-  for (const task of ahead) updateTask(tx, task.id, { [field]: to });
+  for (const task of upcoming) updateTask(tx, task.id, { [field]: to });
 }
 
 function replaceInSeries(

@@ -100,7 +100,7 @@ interface EmailInput {
   paper?: { paper: Paper; pdf: { pdf?: Uint8Array; problem: string | null } };
 }
 
-/** Does what takes time. `write` then queues the email, in the transaction that makes it necessary. */
+/** Builds the email, which takes time. `write` then queues it, in the transaction that makes it necessary. */
 export async function prepareEmail(
   service: Service,
   account: Account,

@@ -91,7 +91,7 @@ function readQuote(tx: Tx, body: QuoteBody) {
   return draftFields(tx, { ...readDraft(tx, body), valid_until, deposit_percent, deposit_minor });
 }
 
-/** Does nothing if the quote is issued already. */
+/** Does nothing if the quote is issued already. `cardProblem` is passed in, because its module imports this one. */
 export function issueQuote(
   tx: Tx,
   id: string,
