@@ -27,7 +27,7 @@ export interface TemplateOptions {
   /** Encodes each value for the surrounding text, such as HTML. */
   encode?: (value: string) => string;
   /** Is shared by all texts of one message. */
-  room?: ReturnType<typeof newFillLimit>;
+  limit?: ReturnType<typeof newFillLimit>;
   /** Replaces the contact's fields, and reads any path. Workflows use it, because they can also read their trigger. */
   read?: (path: string) => string;
 }
@@ -100,13 +100,13 @@ export function fillTemplateVariables(
   contact: TemplateContact,
   options: TemplateOptions = {},
 ): string {
-  const { encode = (value) => value, read, room = newFillLimit() } = options;
+  const { encode = (value) => value, read, limit = newFillLimit() } = options;
   return text.replace(
     read ? FILLED_PATH : FILLED,
     (_, name: string, fallback?: string, stop = "") => {
-      if (room.left <= 0) return stop;
+      if (limit.left <= 0) return stop;
       const value = read?.(name.trim()) ?? fieldOf(name, contact, options);
-      room.left -= value.length;
+      limit.left -= value.length;
       const filled = applyTemplateFallback(fallback, value);
       return encode(filled) + (filled.endsWith(".") ? "" : stop);
     },

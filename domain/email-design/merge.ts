@@ -18,7 +18,7 @@ export function fillEmailHtml(
   contact: TemplateContact,
   given: TemplateOptions = {},
 ): string {
-  const options = { ...given, room: newFillLimit() };
+  const options: TemplateOptions = { ...given, limit: newFillLimit() };
   const links: string[] = [];
   const prepared = html
     .replaceAll(FILLED_LINK, "")
