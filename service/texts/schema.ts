@@ -102,6 +102,18 @@ export const textMigrations: Migration[] = [
     writtenAt: "2027-01-01T19:30",
     run: "ALTER TABLE sms_messages ADD COLUMN problem_code TEXT",
   },
+  {
+    name: "texts:conversations",
+    writtenAt: "2027-01-01T20:55",
+    // Each conversation's last text and its last arrival are the last entries of these.
+    run: `
+      DROP INDEX sms_messages_thread;
+      CREATE INDEX sms_messages_thread ON sms_messages (thread_key, created_at, deleted_at);
+      DROP INDEX sms_messages_conversations;
+      CREATE INDEX sms_messages_conversations ON sms_messages
+        (thread_key, sent_at, created_at, direction, deleted_at) WHERE deleted_at IS NULL;
+    `,
+  },
 ];
 
 export const textTables: Tables = {
