@@ -4,7 +4,7 @@ import { closeAccount } from "../ground/identity/accounts.ts";
 import { addToAdminLog } from "../ground/identity/admin-log.ts";
 import { type Identity, identityById } from "../ground/identity/directory.ts";
 import { sendConfirmation } from "../ground/identity/login-emails.ts";
-import { noMailServerMessage, sendOwnMail } from "../ground/mail/mail.ts";
+import { noMailServerMessage, sendSystemEmail } from "../ground/mail/mail.ts";
 import { refuse } from "../ground/refusal.ts";
 import type { Service } from "../ground/service.ts";
 import { userOf } from "../ground/settings/profile.ts";
@@ -51,7 +51,7 @@ export async function emailUser(
   { subject, text }: { subject: string; text: string },
 ): Promise<AdminMailReply> {
   const { email, display_name } = userOf(service, staffId);
-  await sendOwnMail(service, {
+  await sendSystemEmail(service, {
     to: user.email,
     subject,
     text: text.split(/\n{2,}/),

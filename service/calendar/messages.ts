@@ -3,7 +3,7 @@
 import { asSentence } from "../../domain/text.ts";
 import { shopOf } from "../billing/shop.ts";
 import { reachOf } from "../ground/http/public-address.ts";
-import type { OwnMail } from "../ground/mail/mail.ts";
+import type { SystemEmail } from "../ground/mail/mail.ts";
 import type { Service } from "../ground/service.ts";
 import type { Account } from "../ground/store/account.ts";
 import { subjectFor } from "./guests.ts";
@@ -14,7 +14,7 @@ import { type MovedDate, toldLocation } from "./series-dates.ts";
 import { describeStart } from "./times.ts";
 
 export interface Message {
-  mail: OwnMail;
+  mail: SystemEmail;
   /** The same as a text message. */
   text: string;
 }
@@ -112,7 +112,7 @@ const details = (account: Account, booking: Booking): string[] => [
 ];
 
 /** A series has no link, because the page would show its first date. */
-function linkFor(service: Service, account: Account, booking: Booking): OwnMail["link"] {
+function linkFor(service: Service, account: Account, booking: Booking): SystemEmail["link"] {
   const { start_at, is_booked, repeats } = booking;
   if (repeats || reachOf(service) === "this computer") return undefined;
   if (!start_at) {

@@ -4,7 +4,7 @@
  * might block the account.
  */
 import { type Job, schedule } from "../ground/jobs/jobs.ts";
-import { writeToOwner } from "../ground/mail/owner-mail.ts";
+import { emailOwner } from "../ground/mail/owner-mail.ts";
 import { Refusal } from "../ground/refusal.ts";
 import { type Tx, update } from "../ground/store/account.ts";
 import { timeAfter } from "../ground/store/times.ts";
@@ -59,7 +59,7 @@ export function markMailboxFailing(tx: Tx, message: OutgoingEmail, reason: strin
   postponeMailbox(tx, message, reason);
   const address = failingMailbox(tx, message)?.email_address;
   if (wasFailing || !address) return;
-  writeToOwner(tx, {
+  emailOwner(tx, {
     subject: `${address} can't send emails`,
     text: [
       `Halvery can't send from ${address} at the moment. ${reason}`,

@@ -10,7 +10,7 @@ import { isStranger } from "../ground/identity/sign-up-rules.ts";
 import { isSurelyNotSent } from "../ground/jobs/attempt.ts";
 import { RETRY_CLAIM_MS } from "../ground/jobs/claims.ts";
 import { type Job, type JobHandler, schedule } from "../ground/jobs/jobs.ts";
-import { ownServer } from "../ground/mail/mail.ts";
+import { systemMailServer } from "../ground/mail/mail.ts";
 import { type RefusedRecipient, sendBySmtp } from "../ground/mail/smtp.ts";
 import { Refusal, refuse } from "../ground/refusal.ts";
 import type { Service } from "../ground/service.ts";
@@ -134,7 +134,7 @@ function withPresentData(
 
 async function serverFor(service: Service, account: Account, { via, account_id }: OutgoingEmail) {
   if (via === "service") {
-    const server = ownServer(service);
+    const server = systemMailServer(service);
     if (server && !service.ownComputer) {
       assertFewHostedToday(account, isStranger(service, account.id) ? "stranger" : "known");
     }

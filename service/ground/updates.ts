@@ -49,7 +49,7 @@ export function startUpdates(steps: Migration[], little = 0): Updates {
   /** Each file is tried once, because a failed update would fail again and take long each time. */
   const updates = new Map<string, Update>();
   let isClosed = false;
-  const crew = startPool<Task>({
+  const pool = startPool<Task>({
     startWorker,
     fail: ({ resolve }) => resolve(),
     stoppedMessage: "This update was stopped.",
@@ -80,7 +80,7 @@ export function startUpdates(steps: Migration[], little = 0): Updates {
     };
     if (needsProcess(path)) {
       update.begunAt = performance.now();
-      crew.send({ account: id, path, resolve: end });
+      pool.send({ account: id, path, resolve: end });
     } else end();
     return update;
   }
@@ -117,7 +117,7 @@ export function startUpdates(steps: Migration[], little = 0): Updates {
     },
     close() {
       isClosed = true;
-      return crew.close();
+      return pool.close();
     },
   };
 }

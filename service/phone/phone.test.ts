@@ -312,7 +312,7 @@ test("the other party of one's own call can be put on hold, transferred, or hear
     status: "in-progress",
   });
   const ask = async (path: string, body: object) => (await client.call("POST", path, body)).body;
-  const lastTold = () => twilio.calls.told[0];
+  const lastTold = () => twilio.calls.newInstructions[0];
   const hold = await ask("/voice/calls/hold", { call_sid: own.sid });
   expect(lastTold()).toEqual({ sid: party.sid, instructions: expect.stringContaining("<Enqueue") });
   const state = await client.call("GET", `/voice/calls/hold/${hold.hold_id}`);

@@ -10,7 +10,7 @@
  */
 import type { EmailAddress } from "../../domain/api/email.ts";
 import { isSatelliteNumber } from "../../domain/phone.ts";
-import { writeToOwner } from "../ground/mail/owner-mail.ts";
+import { emailOwner } from "../ground/mail/owner-mail.ts";
 import { refuse } from "../ground/refusal.ts";
 import type { Account, Tx } from "../ground/store/account.ts";
 import { count, countOf } from "../ground/store/counts.ts";
@@ -127,7 +127,7 @@ export function mayWriteToStranger(tx: Tx, channel: ToStranger): boolean {
   if (countOf(tx, `stranger ${channel}`, today) >= most) return false;
   if (count(tx, `stranger ${channel}`, today) === most) {
     const what = `${channel}s`;
-    writeToOwner(tx, {
+    emailOwner(tx, {
       subject: `Strangers had ${most} ${what} sent today`,
       text: [
         `Halvery has sent ${most} ${what} today to people whom you know only from a form, a booking, a webhook or an unknown number. For the rest of the day such people get no more of them. Customers do.`,

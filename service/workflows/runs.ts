@@ -3,7 +3,7 @@ import type { RunStatus, StepResult, WorkflowStep } from "../../domain/api/workf
 import type { ProblemCode } from "../../domain/problems.ts";
 import { contactName } from "../../domain/rows/sql.ts";
 import { schedule } from "../ground/jobs/jobs.ts";
-import { writeToOwner } from "../ground/mail/owner-mail.ts";
+import { emailOwner } from "../ground/mail/owner-mail.ts";
 import { insert, type Tx, update } from "../ground/store/account.ts";
 import type { Db } from "../ground/store/sqlite.ts";
 import { timeAfter } from "../ground/store/times.ts";
@@ -203,7 +203,7 @@ function warnOwner(tx: Tx, id: string, isPaused: boolean, error: string | null):
       id,
     ) ?? {};
   if (!isPaused && fails !== WARN_AT_FAILURES) return;
-  writeToOwner(tx, {
+  emailOwner(tx, {
     subject: `The workflow “${name}” ${isPaused ? "is paused" : "keeps failing"}`,
     text: [
       `It failed ${fails} times in a row, the last time with: ${error ?? "no reason given"}`,

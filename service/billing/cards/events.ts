@@ -3,7 +3,7 @@
 import type { Hono } from "hono";
 import { DAY_MS, HOUR_MS } from "../../../domain/durations.ts";
 import { openPrivateToken } from "../../ground/guests/private-links.ts";
-import { readJson, SHORT } from "../../ground/http/read.ts";
+import { readJson, SMALL_BODY } from "../../ground/http/read.ts";
 import { type JobHandler, schedule } from "../../ground/jobs/jobs.ts";
 import { type CardEvent, signedEvent } from "../../ground/providers/stripe.ts";
 import { Refusal, refuse } from "../../ground/refusal.ts";
@@ -26,7 +26,7 @@ export function serveCardEvents(app: Hono, service: Service): void {
     const account = openPrivateToken(service, "card events", c.req.param("token"))?.account;
     const secret = account && stripeOf(account)?.webhook_secret;
     if (!secret) throw refuse("NOT_FOUND", "Nobody listens here.");
-    const body = (await readJson(c, SHORT.limit)).toString();
+    const body = (await readJson(c, SMALL_BODY.limit)).toString();
     const event = await signedEvent(
       body,
       c.req.header("stripe-signature") ?? "",

@@ -7,7 +7,7 @@ import { shopOf } from "../../billing/shop.ts";
 import { openPrivateToken } from "../../ground/guests/private-links.ts";
 import { contactLineText } from "../../ground/guests/shop-contact.ts";
 import { callerOf } from "../../ground/http/caller.ts";
-import { readBody, SHORT, text } from "../../ground/http/read.ts";
+import { readBody, SMALL_BODY, text } from "../../ground/http/read.ts";
 import { countTry } from "../../ground/identity/tries.ts";
 import { time } from "../../ground/records/request-schemas.ts";
 import { refuse } from "../../ground/refusal.ts";
@@ -57,7 +57,7 @@ export function serveManagePages(app: Hono, service: Service): void {
     const body = await readBody(
       c,
       z.object({ start_at: time, timezone: text(100).refine(isZone, "is not a time zone") }),
-      SHORT,
+      SMALL_BODY,
     );
     const { account, booking, type } = requireComing(await findWhenFree(service, c));
     if (!type) throw refuse("NOT_FOUND", "This can no longer be moved. You can still cancel it.");

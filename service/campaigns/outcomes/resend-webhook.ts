@@ -3,7 +3,7 @@
 import type { Hono } from "hono";
 import { HOUR_MS } from "../../../domain/durations.ts";
 import { openPrivateToken } from "../../ground/guests/private-links.ts";
-import { readJson, SHORT } from "../../ground/http/read.ts";
+import { readJson, SMALL_BODY } from "../../ground/http/read.ts";
 import { signedMailEvent } from "../../ground/providers/resend.ts";
 import { refuse } from "../../ground/refusal.ts";
 import type { Service } from "../../ground/service.ts";
@@ -20,7 +20,7 @@ export function serveResendWebhook(app: Hono, service: Service): void {
     if (!secret) throw refuse("NOT_FOUND", "Nobody listens here.");
     const header = (name: string) => c.req.header(`svix-${name}`) ?? "";
     const event = signedMailEvent(
-      (await readJson(c, SHORT.limit)).toString(),
+      (await readJson(c, SMALL_BODY.limit)).toString(),
       { id: header("id"), timestamp: header("timestamp"), signature: header("signature") },
       service.secrets.open(secret, account.id),
       service.now().getTime(),

@@ -11,7 +11,7 @@ import { INBOUND_WEBHOOK_ACTIONS } from "../../../domain/events.ts";
 import { foldText } from "../../../domain/text.ts";
 import { evaluateMapping } from "../../../domain/workflows/mapping.ts";
 import { check } from "../../ground/http/read.ts";
-import { writeToOwner } from "../../ground/mail/owner-mail.ts";
+import { emailOwner } from "../../ground/mail/owner-mail.ts";
 import { Refusal, refuse } from "../../ground/refusal.ts";
 import { type Account, type Actor, insert, type Tx, update } from "../../ground/store/account.ts";
 import { actingAs, causedBy } from "../../ground/store/acting.ts";
@@ -192,7 +192,7 @@ function storeEntry(
     ...(isTooMuch && { is_active: 0 }),
   });
   if (isTooMuch) {
-    writeToOwner(tx, {
+    emailOwner(tx, {
       subject: `The inbound webhook “${link.name}” is paused`,
       text: [
         `${MAX_FAILURES} posts in a row failed, so Halvery takes no more of them.`,

@@ -7,7 +7,7 @@ import type { WebhookDelivery } from "../../../domain/api/connections.ts";
 import { MINUTE_MS } from "../../../domain/durations.ts";
 import type { JobHandler } from "../../ground/jobs/jobs.ts";
 import { schedule } from "../../ground/jobs/jobs.ts";
-import { writeToOwner } from "../../ground/mail/owner-mail.ts";
+import { emailOwner } from "../../ground/mail/owner-mail.ts";
 import { type Answer, RETRY_DELAYS_MS, sendWebhook } from "../../ground/providers/webhooks.ts";
 import { Refusal, refuse } from "../../ground/refusal.ts";
 import { insert, type Tx, update } from "../../ground/store/account.ts";
@@ -151,7 +151,7 @@ const hasGivenUp = (tx: Tx, { id, last_delivered_at }: Webhook): boolean =>
 
 function pauseWebhook(tx: Tx, { id, name, url }: Webhook, failures: number): void {
   update(tx, "webhooks", id, { is_active: 0, is_held: 1 });
-  writeToOwner(tx, {
+  emailOwner(tx, {
     subject: `The webhook “${name}” is paused`,
     text: [
       `${url} hasn't taken anything for more than half a day: ${failures} deliveries in a row failed.`,

@@ -4,7 +4,7 @@ import { z } from "zod";
 import type { WebhookSubscription } from "../../../domain/api/connections.ts";
 import { type RecordEvent, WEBHOOK_EVENTS } from "../../../domain/events.ts";
 import { line, name, text } from "../../ground/http/read.ts";
-import { writeToOwner } from "../../ground/mail/owner-mail.ts";
+import { emailOwner } from "../../ground/mail/owner-mail.ts";
 import { assertUrlAllowed } from "../../ground/providers/webhooks.ts";
 import { refuse } from "../../ground/refusal.ts";
 import type { Service } from "../../ground/service.ts";
@@ -120,7 +120,7 @@ export function updateWebhook(
 
 /** Warns the owner, because an intruder could send all records to another address. */
 const warnOwner = (tx: Tx, name: string, url: string): void =>
-  writeToOwner(tx, {
+  emailOwner(tx, {
     subject: "Your records are sent to a new address",
     text: [
       `From now on Halvery tells ${url} what happens in your account. The webhook is called “${name}”.`,

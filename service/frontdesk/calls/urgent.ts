@@ -1,7 +1,7 @@
 /** Notifies the owner of an urgent call at once, by email and by a text to their cell phone. */
 import { formatPhone } from "../../../domain/phone.ts";
-import { ownServer } from "../../ground/mail/mail.ts";
-import { writeToOwner } from "../../ground/mail/owner-mail.ts";
+import { systemMailServer } from "../../ground/mail/mail.ts";
+import { emailOwner } from "../../ground/mail/owner-mail.ts";
 import { Refusal } from "../../ground/refusal.ts";
 import type { Service } from "../../ground/service.ts";
 import { accountZone } from "../../ground/settings/zone.ts";
@@ -21,10 +21,13 @@ const cellNumber = (db: Db): string | undefined =>
 
 /** Returns whether callers can be promised a call back within the hour. The user's own computer may be off. */
 export const isOwnerReached = (service: Service, db: Db): boolean =>
-  !service.ownComputer && (ownServer(service) !== undefined || cellNumber(db) !== undefined);
+  !service.ownComputer && (systemMailServer(service) !== undefined || cellNumber(db) !== undefined);
 
 export function urgentHint(service: Service, db: Db): string {
-  const ways = [...(ownServer(service) ? ["a mail"] : []), ...(cellNumber(db) ? ["a text"] : [])];
+  const ways = [
+    ...(systemMailServer(service) ? ["a mail"] : []),
+    ...(cellNumber(db) ? ["a text"] : []),
+  ];
   const way =
     ways.length > 0
       ? `You get ${ways.join(" and ")} at once.`
@@ -55,7 +58,7 @@ export function notifyOwner(tx: Tx, { id }: StoredCall): void {
     timeZone: accountZone(tx),
   }).format(new Date(call.started_at));
   const about = [call.summary_text, call.summary_next_steps].filter((text) => text !== null);
-  writeToOwner(tx, {
+  emailOwner(tx, {
     subject: `Urgent call from ${who}`,
     text: [`Ilvy took an urgent call from ${who} on ${time}. Please call back.`, ...about],
   });

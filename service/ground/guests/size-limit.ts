@@ -2,7 +2,7 @@
  * Refuses forms and bookings when an account is full, because strangers could otherwise fill the disk. Customers can
  * always pay, sign and opt out, because this needs little space.
  */
-import { writeToOwner } from "../mail/owner-mail.ts";
+import { emailOwner } from "../mail/owner-mail.ts";
 import { refuse } from "../refusal.ts";
 import type { Service } from "../service.ts";
 import type { Account } from "../store/account.ts";
@@ -25,7 +25,7 @@ function notifyOwner(account: Account, why: string): void {
   if (countOf(account, COUNTER, today) > 0) return;
   account.write((tx) => {
     count(tx, COUNTER, today);
-    writeToOwner(tx, {
+    emailOwner(tx, {
       subject: "Forms and bookings aren't taken",
       text: ["Somebody filled in a form or wanted to book, and was told to ask you directly.", why],
     });

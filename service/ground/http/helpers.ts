@@ -67,7 +67,7 @@ export function startHelpers({
     MAX_REQUESTS_PER_ACCOUNT,
     "Other imports, exports or backups of yours are still under way.",
   );
-  const crew = startPool<Task>({
+  const pool = startPool<Task>({
     startWorker: (done) =>
       startHelper([AS_HELPER, dataDir, ownComputer ? OWN_COMPUTER : ""], now, done),
     fail: ({ reject }, refusal) => reject(refusal),
@@ -93,19 +93,19 @@ export function startHelpers({
         const { promise, resolve, reject } = Promise.withResolvers<Response>();
         const task = { account, request, body, resolve, reject };
         const leave = () => {
-          crew.drop(task);
+          pool.drop(task);
           reject(refuse("STOPPED", STOPPED));
         };
         request.signal.addEventListener("abort", leave);
         if (request.signal.aborted) leave();
-        else crew.send(task);
+        else pool.send(task);
         // Without this, an unread body would stay open.
         return whileAtWork(account, promise).catch(async (refusal) => {
           if (!body?.locked) await body?.cancel();
           throw refusal;
         });
       }),
-    close: crew.close,
+    close: pool.close,
   };
 }
 

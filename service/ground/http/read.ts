@@ -7,7 +7,7 @@ import { DEFAULT_MAX_BYTES, MEGABYTE, readRequestBytes } from "./read-bytes.ts";
 import { unknownField } from "./unknown-field.ts";
 
 /** For requests without a sign-in. */
-export const SHORT = { limit: 0.1 * MEGABYTE };
+export const SMALL_BODY = { limit: 0.1 * MEGABYTE };
 /** The most lists and objects in JSON of the default size. Millions of them would take half a second to read. */
 const MAX_PARTS = 50_000;
 const [LIST, OBJECT] = Buffer.from("[{");

@@ -42,7 +42,7 @@ export function startSqlWorkers(): SqlWorkers {
   /** Queries whose replies are not fully fetched. */
   const waiting = waitingBytes<Query>(MAX_WAITING_BYTES);
   let access = "";
-  const crew = startPool<Query>({
+  const pool = startPool<Query>({
     startWorker: (done) => startWorker(access, endLargest, done),
     fail: ({ reply }, refusal) => reply.fail(refusal),
     stoppedMessage: "This took too long or too much memory.",
@@ -55,7 +55,7 @@ export function startSqlWorkers(): SqlWorkers {
   function endLargest(): void {
     for (const query of waiting.removeLargest()) {
       query.reply.fail(tooManyLists());
-      crew.drop(query);
+      pool.drop(query);
     }
   }
 
@@ -68,13 +68,13 @@ export function startSqlWorkers(): SqlWorkers {
       const query = { account: id, path, maxPages, body, reply: openReply() };
       waiting.add(query);
       signal.addEventListener("abort", () => {
-        crew.drop(query);
+        pool.drop(query);
         query.reply.giveUp();
       });
-      crew.send(query);
+      pool.send(query);
       return query.reply.begun;
     },
-    close: crew.close,
+    close: pool.close,
   };
 }
 

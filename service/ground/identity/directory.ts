@@ -32,12 +32,12 @@ export interface Directory extends Connection {
 export function openDirectory(path: string, tokenKey: Uint8Array): Directory {
   const connection = openSqlite(path);
   runMigrations(connection, directoryMigrations);
-  leaveNoTraces(connection);
+  overwriteDeletedData(connection);
   return { ...connection, tokenKey };
 }
 
 /** Overwrites deleted data. Otherwise SQLite would keep deleted names and addresses in the file. */
-function leaveNoTraces(connection: Connection): void {
+function overwriteDeletedData(connection: Connection): void {
   const { raw } = connection;
   raw.exec("PRAGMA secure_delete = ON");
   const isClean = connection.get<{ application_id: number }>("PRAGMA application_id");

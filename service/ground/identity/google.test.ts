@@ -9,7 +9,7 @@ import { testService } from "../../testing.ts";
 const hash = (verifier: string) => createHash("sha256").update(verifier).digest("base64url");
 
 /** A fake Google that checks each request and signs in `user`. */
-async function standIn() {
+async function fakeGoogle() {
   const { publicKey, privateKey } = await generateKeyPair("RS256");
   const google = { address: "", user: {} as Record<string, unknown> };
   let asked = new URLSearchParams();
@@ -87,7 +87,7 @@ async function standIn() {
 }
 
 test("signing in with Google creates an account once, and opens the same one later", async () => {
-  const { signIn, as } = await standIn();
+  const { signIn, as } = await fakeGoogle();
   const maya = { email: "Maya@shop.test", given_name: "Maya", family_name: "Okafor" };
   const first = await signIn(maya);
   expect(first).toMatchObject({
@@ -104,12 +104,12 @@ test.each([
   ["another program polls", { verifier: randomBytes(32).toString("base64url") }],
   ["Google refuses the code", { code: "bad" }],
 ])("nobody is signed in when %s", async (_, options) => {
-  const { signIn } = await standIn();
+  const { signIn } = await fakeGoogle();
   expect(await signIn({ email: "maya@shop.test" }, options)).toEqual({ status: 202, body: {} });
 });
 
 test("the desktop shows who has signed in, and gets a session only after the user agrees", async () => {
-  const { signIn, service } = await standIn();
+  const { signIn, service } = await fakeGoogle();
   const eve = { email: "eve@evil.test" };
   const asked = await signIn(eve, { agreed: "" });
   expect(asked).toEqual({ status: 202, body: { whose: "eve@evil.test" } });
@@ -119,7 +119,7 @@ test("the desktop shows who has signed in, and gets a session only after the use
 });
 
 test("an existing account opens only to the owner of its address", async () => {
-  const { signIn, signUp, service } = await standIn();
+  const { signIn, signUp, service } = await fakeGoogle();
   await signUp("maya@shop.test");
   const stranger = { sub: "g2", email: "maya@shop.test", email_verified: false };
   const refused = { error: "GOOGLE_UNCONFIRMED", email: "maya@shop.test" };
@@ -135,7 +135,7 @@ test("an existing account opens only to the owner of its address", async () => {
 });
 
 test("after a change of the login email, the old Google user can't open the account", async () => {
-  const { signIn, signUp } = await standIn();
+  const { signIn, signUp } = await fakeGoogle();
   const maya = await signUp("maya@former-job.test");
   const google = (email: string) => signIn({ sub: email, email });
   expect((await google("maya@former-job.test")).status).toBe(200);
@@ -154,7 +154,7 @@ test("without a client id, sign-in with Google is off", async () => {
 });
 
 test("too many started sign-ins of one caller don't block other callers", async () => {
-  const { service } = await standIn();
+  const { service } = await fakeGoogle();
   const begin = async (caller: string) => {
     const nonce = randomBytes(32).toString("base64url");
     const url = `http://localhost/auth/google/desktop/start?n=${nonce}&c=${hash(nonce)}`;

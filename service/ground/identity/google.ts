@@ -12,7 +12,7 @@ import { html } from "hono/html";
 import { z } from "zod";
 import { callerOf } from "../http/caller.ts";
 import { pageRoute } from "../http/page.ts";
-import { readBody, readForm, readQuery, SHORT, text } from "../http/read.ts";
+import { readBody, readForm, readQuery, SMALL_BODY, text } from "../http/read.ts";
 import { type GoogleLogin, type GoogleUser, googleSignIn } from "../providers/google.ts";
 import { type Refusal, refuse } from "../refusal.ts";
 import type { Service } from "../service.ts";
@@ -109,7 +109,7 @@ export function serveGoogleSignIn(app: Hono, service: Service): void {
   );
 
   app.post("/auth/google/desktop/poll", async (c) => {
-    const { nonce, verifier, agreed } = await readBody(c, polled, SHORT);
+    const { nonce, verifier, agreed } = await readBody(c, polled, SMALL_BODY);
     const login = pending.get(nonce);
     const isOwn = login?.challenge === createHash("sha256").update(verifier).digest("base64url");
     if (!login?.user || !login.agreed || !isOwn || isOver(login)) return c.json({}, 202);

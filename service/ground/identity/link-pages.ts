@@ -10,7 +10,7 @@ import { readForm, text } from "../http/read.ts";
 import type { Refusal } from "../refusal.ts";
 import type { Service } from "../service.ts";
 import { identityById } from "./directory.ts";
-import { type Link, type LinkPurpose, openLink, voidLinks } from "./links.ts";
+import { deleteLinks, type Link, type LinkPurpose, openLink } from "./links.ts";
 import { changeEmail } from "./login-emails.ts";
 import { hashPassword, newPassword } from "./passwords.ts";
 import { checkPassword } from "./proof.ts";
@@ -87,7 +87,7 @@ export function serveLinkPages(app: Hono, service: Service): void {
           // Check again, because two clicks at the same time would both get here.
           openLink(service, purpose, form.token);
         }
-        voidLinks(service, link.user_id);
+        deleteLinks(service, link.user_id);
         await page.act(service, link, form.password);
         return { title: page.title, body: page.done };
       }),
@@ -106,7 +106,7 @@ async function checkOwnerPassword(
       checkPassword(identityById(service.directory, user_id), password),
     );
   } catch (error) {
-    if ((error as Refusal).code === "RATE_LIMITED") voidLinks(service, user_id, "change-email");
+    if ((error as Refusal).code === "RATE_LIMITED") deleteLinks(service, user_id, "change-email");
     throw error;
   }
 }

@@ -49,7 +49,7 @@ export function openLink({ directory, now }: Service, purpose: LinkPurpose, toke
 }
 
 /** Makes links invalid that were sent before. Call it when the login or the password changes. */
-export function voidLinks({ directory }: Service, userId: string, purpose?: LinkPurpose): void {
+export function deleteLinks({ directory }: Service, userId: string, purpose?: LinkPurpose): void {
   directory.run(
     "DELETE FROM links WHERE user_id = ? AND purpose = coalesce(?, purpose)",
     userId,

@@ -1,11 +1,11 @@
 /** Sends emails about signing in, and changes the login's address. */
 
-import { sendOwnMail } from "../mail/mail.ts";
+import { sendSystemEmail } from "../mail/mail.ts";
 import { refuse } from "../refusal.ts";
 import type { Service } from "../service.ts";
 import { deleteAccount, isUnused } from "./accounts.ts";
 import { type Identity, identityByEmail } from "./directory.ts";
-import { makeLink, voidLinks } from "./links.ts";
+import { deleteLinks, makeLink } from "./links.ts";
 import { countTry } from "./tries.ts";
 
 /** To one address within 15 minutes, whoever requests them. */
@@ -16,7 +16,7 @@ export async function sendConfirmation(
   { id, email }: Pick<Identity, "id" | "email">,
 ): Promise<void> {
   countTry(service, `mail:${email}`, MAX_MAILS);
-  await sendOwnMail(service, {
+  await sendSystemEmail(service, {
     to: email,
     subject: "Confirm your email address",
     text: [
@@ -34,7 +34,7 @@ export async function sendPasswordReset(service: Service, email: string): Promis
   const identity = identityByEmail(service.directory, email);
   if (!identity) return;
   countTry(service, `mail:${email}`, MAX_MAILS);
-  await sendOwnMail(service, {
+  await sendSystemEmail(service, {
     to: email,
     subject: "Set a new password",
     text: [
@@ -66,8 +66,8 @@ export async function startEmailChange(
   // Limit the emails per account, because somebody may sign up only to send emails to strangers.
   countTry(service, `change:${identity.id}`, MAX_MAILS);
   // The earlier address may have been mistyped, so its link must stop working.
-  voidLinks(service, identity.id, "change-email");
-  await sendOwnMail(service, {
+  deleteLinks(service, identity.id, "change-email");
+  await sendSystemEmail(service, {
     to: email,
     subject: "Confirm your new login email",
     text: [
@@ -103,7 +103,7 @@ export async function changeEmail(
   );
   if (!changed) throw emailTaken();
   // The login has changed even if this email can't be sent. The log shows the error.
-  await sendOwnMail(service, {
+  await sendSystemEmail(service, {
     to: old,
     subject: "Your login email has changed",
     text: [

@@ -20,7 +20,7 @@ import type { Service } from "../service.ts";
 import { closeAccount } from "./accounts.ts";
 import { authenticatorUri, hashRecoveryCode, makeRecoveryCode, toBase32 } from "./codes.ts";
 import { endTwoFactor, type Identity, identityById } from "./directory.ts";
-import { voidLinks } from "./links.ts";
+import { deleteLinks } from "./links.ts";
 import { startEmailChange } from "./login-emails.ts";
 import { hashPassword, newPassword } from "./passwords.ts";
 import {
@@ -58,7 +58,7 @@ export function serveSecurity(app: App, service: Service): void {
       change() {
         assertPasswordUnchanged(service, identity);
         directory.run("UPDATE identities SET password_hash = ? WHERE id = ?", hash, userId);
-        voidLinks(service, userId);
+        deleteLinks(service, userId);
       },
     });
     return c.json({ ok: true });

@@ -3,7 +3,7 @@ import type { Context, Hono } from "hono";
 import { z } from "zod";
 import type { SignInOptions, SignInReply, SignUpReply } from "../../../domain/api/identity.ts";
 import { callerOf } from "../http/caller.ts";
-import { readBody, SHORT, text } from "../http/read.ts";
+import { readBody, SMALL_BODY, text } from "../http/read.ts";
 import { mailReply, noMailServerMessage, senderAddress } from "../mail/mail.ts";
 import { googleSignIn } from "../providers/google.ts";
 import { refuse } from "../refusal.ts";
@@ -55,7 +55,7 @@ export function serveSignIn(app: Hono, service: Service): void {
   );
 
   app.post("/signup", async (c) => {
-    const { email, password, display_name } = await readBody(c, signUp, SHORT);
+    const { email, password, display_name } = await readBody(c, signUp, SMALL_BODY);
     const signed_up_from = service.ownComputer ? undefined : callerOf(c);
     if (signed_up_from !== undefined) await slowDown(service, `signup:${signed_up_from}`);
     const passwordHash = await hashPassword(password, "stranger");
@@ -83,7 +83,11 @@ export function serveSignIn(app: Hono, service: Service): void {
   });
 
   app.post("/login", async (c) => {
-    const { email, password, mfa_code, recovery_code, ...shown } = await readBody(c, signIn, SHORT);
+    const { email, password, mfa_code, recovery_code, ...shown } = await readBody(
+      c,
+      signIn,
+      SMALL_BODY,
+    );
     const computer = await readComputer(service, shown.computer);
     const login = { email, password, code: mfa_code ?? recovery_code };
     const known = identityByEmail(service.directory, email);
@@ -102,7 +106,7 @@ export function serveSignIn(app: Hono, service: Service): void {
   });
 
   app.post("/resend-verification", async (c) => {
-    const { email } = await readBody(c, z.object({ email: emailAddress }), SHORT);
+    const { email } = await readBody(c, z.object({ email: emailAddress }), SMALL_BODY);
     countMail(service, c);
     const identity = identityByEmail(service.directory, email);
     if (identity && !identity.email_verified_at) await sendConfirmation(service, identity);
@@ -110,7 +114,7 @@ export function serveSignIn(app: Hono, service: Service): void {
   });
 
   app.post("/password/reset-request", async (c) => {
-    const { email } = await readBody(c, z.object({ email: emailAddress }), SHORT);
+    const { email } = await readBody(c, z.object({ email: emailAddress }), SMALL_BODY);
     countMail(service, c);
     const reply = mailReply(service);
     // Send the email after the reply, so that neither the reply nor its time shows whether the account exists.
@@ -124,7 +128,7 @@ export function serveSignIn(app: Hono, service: Service): void {
     const { email, password } = await readBody(
       c,
       z.object({ email: emailAddress, password: newPassword }),
-      SHORT,
+      SMALL_BODY,
     );
     if (!isProgram(service, c)) throw refuse("FORBIDDEN", "This is for Halvery's own window.");
     const identity = identityByEmail(service.directory, email);

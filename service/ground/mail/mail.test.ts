@@ -2,7 +2,7 @@ import { type AddressInfo, createServer } from "node:net";
 import { createInterface } from "node:readline";
 import { expect, onTestFinished, test } from "vitest";
 import { testService } from "../../testing.ts";
-import { senderAddress, sendOwnMail } from "./mail.ts";
+import { senderAddress, sendSystemEmail } from "./mail.ts";
 
 test("emails go to the configured mail server, and their text is escaped", async () => {
   const lines: string[] = [];
@@ -30,7 +30,7 @@ test("emails go to the configured mail server, and their text is escaped", async
   expect(
     (await call("POST", "/signup", { email: "ana@shop.test", password: "correct horse" })).body,
   ).toMatchObject({ ok: true, sender: "crm@shop.test" });
-  await sendOwnMail(service, {
+  await sendSystemEmail(service, {
     to: "maya@shop.test",
     subject: "Hello",
     text: ["A <b>bold</b> name"],

@@ -11,7 +11,7 @@ import type { MailReply } from "../../../domain/api/identity.ts";
 import type { Service } from "../service.ts";
 import { loadMailer, type MailServer, sendBySmtp } from "./smtp.ts";
 
-export interface OwnMail {
+export interface SystemEmail {
   to: string;
   subject: string;
   text: string[];
@@ -33,18 +33,18 @@ const BUTTON =
   "display:inline-block;padding:10px 18px;border-radius:6px;background:#b91c1c;color:#fff;font-weight:600;text-decoration:none";
 
 /** Throws if no server accepted the email, or if it is unknown. */
-export async function sendOwnMail(service: Service, mail: OwnMail): Promise<void> {
+export async function sendSystemEmail(service: Service, mail: SystemEmail): Promise<void> {
   const { to, subject, behalf } = mail;
   const from = behalf
     ? { name: `${behalf.name} via Halvery`, address: senderAddress(service) }
     : senderOf(service);
   const message = { from, to, subject, replyTo: behalf?.email, ...(await bodyOf(mail)) };
-  const server = ownServer(service);
+  const server = systemMailServer(service);
   if (!server) return saveInOutbox(service, message, mail.link);
   await sendBySmtp(server, message);
 }
 
-export function ownServer({ env }: Service): MailServer | undefined {
+export function systemMailServer({ env }: Service): MailServer | undefined {
   const url = env.HALVERY_SMTP_URL;
   // With a password, the connection has to be encrypted.
   return url ? { url, requireTLS: new URL(url).username !== "" } : undefined;
@@ -80,7 +80,7 @@ const outboxOf = ({ dataDir }: Service) => join(dataDir, "outbox");
 async function saveInOutbox(
   service: Service,
   message: SendMailOptions,
-  link: OwnMail["link"],
+  link: SystemEmail["link"],
 ): Promise<void> {
   const { createTransport } = await loadMailer();
   const { message: raw } = await createTransport({
@@ -129,7 +129,7 @@ const isTo = (mail: string, address: string): boolean =>
 export async function bodyOf({
   text,
   link,
-}: Pick<OwnMail, "text" | "link">): Promise<{ text: string; html: string }> {
+}: Pick<SystemEmail, "text" | "link">): Promise<{ text: string; html: string }> {
   const page =
     await html`<div style="max-width:560px;font:15px/1.5 system-ui,sans-serif;color:#231e1a">
     ${text.map((line) => html`<p>${line}</p>`)}

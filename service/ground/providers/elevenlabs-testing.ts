@@ -34,7 +34,7 @@ export interface FakeElevenLabs {
   env: { ELEVENLABS_URL: string };
   agents: Map<string, Agent>;
   conversations: FakeConversation[];
-  heard: string[];
+  spokenTexts: string[];
   requests: string[];
   /**
    * How it replies to all requests: "refused" if the user has deleted the key, "empty" if there is no credit for
@@ -53,7 +53,7 @@ export async function fakeElevenLabs(now: () => Date): Promise<FakeElevenLabs> {
     env: { ELEVENLABS_URL: "" },
     agents: new Map(),
     conversations: [],
-    heard: [],
+    spokenTexts: [],
     requests: [],
     state: "there",
     promptOf({ call }) {
@@ -75,7 +75,7 @@ export async function fakeElevenLabs(now: () => Date): Promise<FakeElevenLabs> {
   });
   app.get("/v1/voices", (c) => c.json({ voices: [{ voice_id: "v1" }] }));
   app.post("/v1/text-to-speech/v1", async (c) => {
-    fake.heard.push((await c.req.json()).text);
+    fake.spokenTexts.push((await c.req.json()).text);
     return c.body("ID3");
   });
   app.post("/v1/speech-to-text", async (c) => {

@@ -3,10 +3,10 @@ import { elevenLabsOf } from "./elevenlabs.ts";
 import { fakeElevenLabs } from "./elevenlabs-testing.ts";
 
 test("text becomes speech and speech becomes text, and errors say what to do", async () => {
-  const { env, heard } = await fakeElevenLabs(() => new Date());
+  const { env, spokenTexts } = await fakeElevenLabs(() => new Date());
   const as = (key: string) => elevenLabsOf(env, key);
   expect(Buffer.from(await as("good").speak("Hello")).toString()).toBe("ID3");
-  expect(heard).toEqual(["Hello"]);
+  expect(spokenTexts).toEqual(["Hello"]);
   expect(await as("good").transcribe(Buffer.from("Call me back"))).toBe("Call me back");
   const told = (key: string) =>
     as(key)

@@ -22,7 +22,7 @@ export interface FakeCalls {
   legs: FakeLeg[];
   recordings: { sid: string; call_sid: string; status: string; duration: string }[];
   /** New instructions for legs, the newest first. */
-  told: { sid: string; instructions: string }[];
+  newInstructions: { sid: string; instructions: string }[];
   deployed: number;
   /** Variables and source of the function that answers calls. */
   variables: Record<string, string>;
@@ -148,7 +148,7 @@ export function serveCalls(app: Hono, fake: FakeTwilio, now: () => Date): void {
     if (!leg) return nothing.clone();
     const { Twiml, Status } = (await c.req.parseBody()) as Record<string, string>;
     if (Status) leg.status = Status;
-    if (Twiml) calls.told.unshift({ sid: leg.sid, instructions: Twiml });
+    if (Twiml) calls.newInstructions.unshift({ sid: leg.sid, instructions: Twiml });
     return c.json(leg);
   });
   app.post(`${root}/Applications/:file`, (c) => c.json({ sid: c.req.param("file") }));

@@ -69,19 +69,19 @@ export function callsOf(twilio: Twilio, accountSid = twilio.login.accountSid) {
   return {
     leg: (sid: string) => twilio.call("api", `${root}/Calls/${sid}.json`, leg),
     /** Returns the calls since a day, the newest first. */
-    since: (day: Date) =>
+    legsSince: (day: Date) =>
       twilio.list(leg, "calls", `${root}/Calls.json`, {
         "StartTime>": day.toISOString().slice(0, 10),
         PageSize: "1000",
       }),
-    async goingOn(whose: { From: string } | { To: string }): Promise<Leg[]> {
+    async runningLegs(whose: { From: string } | { To: string }): Promise<Leg[]> {
       const found = await twilio.list(leg, "calls", `${root}/Calls.json`, {
         ...whose,
         Status: "in-progress",
       });
       return found.filter(({ status }) => status === "in-progress");
     },
-    calledBy: (sid: string) =>
+    legsCalledBy: (sid: string) =>
       twilio.list(leg, "calls", `${root}/Calls.json`, { ParentCallSid: sid }),
     /** Calls a number at once and runs the instructions (TwiML). */
     place: (from: string, to: string, instructions: string) =>

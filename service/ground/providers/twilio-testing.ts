@@ -64,7 +64,7 @@ export async function fakeTwilio(now: () => Date): Promise<FakeTwilio> {
       deployed: 0,
       legs: [],
       recordings: [],
-      told: [],
+      newInstructions: [],
       variables: {},
       files: {},
       answer: answersOf,

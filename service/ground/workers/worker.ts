@@ -18,7 +18,7 @@ export interface Reply {
 }
 
 const MAX_MEGABYTES_KEPT = 400;
-const heldMegabytes = () => process.memoryUsage.rss() / 1024 ** 2;
+const usedMegabytes = () => process.memoryUsage.rss() / 1024 ** 2;
 
 startWatchdog();
 const { workerFunctions } = (await import(pathToFileURL(process.argv[2] ?? "").href)) as {
@@ -26,17 +26,20 @@ const { workerFunctions } = (await import(pathToFileURL(process.argv[2] ?? "").h
 };
 process.on("disconnect", () => process.exit());
 process.on("message", async ({ name, input }: FunctionCall) => {
-  const work = workerFunctions[name];
-  if (!work) throw new Error(`There is no work called ${name}.`);
-  const end = startTimeLimit(name, { ...work, megabytes: heldMegabytes() + work.megabytes });
-  const answer = await work
+  const workerFunction = workerFunctions[name];
+  if (!workerFunction) throw new Error(`There is no function called ${name}.`);
+  const end = startTimeLimit(name, {
+    ...workerFunction,
+    megabytes: usedMegabytes() + workerFunction.megabytes,
+  });
+  const result = await workerFunction
     .load()
     .then((run) => run(input as never))
     .then((output) => ({ output }), failure);
   end();
-  const isFit = heldMegabytes() < MAX_MEGABYTES_KEPT;
+  const isFit = usedMegabytes() < MAX_MEGABYTES_KEPT;
   try {
-    process.send?.({ ...answer, isFit } satisfies Reply);
+    process.send?.({ ...result, isFit } satisfies Reply);
   } catch (error) {
     process.send?.({ error, isFit } satisfies Reply);
   }

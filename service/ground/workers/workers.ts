@@ -31,7 +31,7 @@ export type FunctionList = Record<string, WorkerFunction>;
 // biome-ignore lint/suspicious/noEmptyInterface: `worker-functions.ts` adds to it
 export interface OwnFunctions {}
 
-type FunctionOf<W> = W extends { load(): Promise<infer Does extends (input: never) => unknown> }
+type RunOf<W> = W extends { load(): Promise<infer Does extends (input: never) => unknown> }
   ? Does
   : never;
 
@@ -40,15 +40,15 @@ export interface Workers<All = OwnFunctions> {
   run<Name extends keyof All & string>(
     account: Pick<Account, "id">,
     name: Name,
-    input: Parameters<FunctionOf<All[Name]>>[0],
+    input: Parameters<RunOf<All[Name]>>[0],
     signal?: AbortSignal,
-  ): Promise<Awaited<ReturnType<FunctionOf<All[Name]>>>>;
+  ): Promise<Awaited<ReturnType<RunOf<All[Name]>>>>;
   close(): Promise<void>;
 }
 
 interface Task {
   account: string;
-  order: FunctionCall;
+  call: FunctionCall;
   resolve(output: unknown): void;
   reject(error: unknown): void;
 }
@@ -64,7 +64,7 @@ export function startWorkers<All = OwnFunctions>(list: string): Workers<All> {
     MAX_TASKS_PER_ACCOUNT,
     "Too much is under way. Try again in a minute.",
   );
-  const crew = startPool<Task>({
+  const pool = startPool<Task>({
     startWorker: (done) => startWorker(list, done),
     fail: ({ reject }, refusal) => reject(refusal),
     stoppedMessage: "This took too long or too much memory, and was stopped.",
@@ -79,21 +79,21 @@ export function startWorkers<All = OwnFunctions>(list: string): Workers<All> {
       limited(id, async () => {
         signal?.throwIfAborted();
         const { promise, resolve, reject } = Promise.withResolvers<unknown>();
-        const task: Task = { account: id, order: { name, input }, resolve, reject };
+        const task: Task = { account: id, call: { name, input }, resolve, reject };
         const giveUp = () => {
-          crew.drop(task);
+          pool.drop(task);
           reject(signal?.reason);
         };
         signal?.addEventListener("abort", giveUp);
         try {
-          crew.send(task);
+          pool.send(task);
           // The result has the type that the function of this name returns.
           return (await promise) as never;
         } finally {
           signal?.removeEventListener("abort", giveUp);
         }
       }),
-    close: crew.close,
+    close: pool.close,
   };
 }
 
@@ -129,7 +129,7 @@ function startWorker(list: string, done: (isFit?: boolean) => void): Worker<Task
       task = next;
       try {
         // The "close" event of the process reports failures, so ignore them here.
-        child.send(next.order, () => {});
+        child.send(next.call, () => {});
       } catch (error) {
         // The input can't be copied to another process.
         next.reject(error);

@@ -44,7 +44,7 @@ export async function fetchCalls(service: Service, account: Account): Promise<Fe
   const now = account.now();
   const since = new Date(fetchSince(hosted.asked_at, hosted.created_at, now) - MARGIN_MS);
   const calls = callsOf(twilio);
-  const legs = await calls.since(since);
+  const legs = await calls.legsSince(since);
   const lines = account.all<{ phone_number: string }>(
     "SELECT phone_number FROM twilio_lines WHERE former_voice IS NOT NULL",
   );

@@ -19,7 +19,7 @@ export async function isReached(
   const twilio = connectedTwilio(service, account);
   if (!twilio || !from_number) return false;
   const calls = callsOf(twilio);
-  const now = [calls.goingOn({ From: from_number }), calls.goingOn({ To: from_number })];
+  const now = [calls.runningLegs({ From: from_number }), calls.runningLegs({ To: from_number })];
   if ((await Promise.all(now)).some((legs) => legs.length > 0)) return true;
   // A call that has just ended may not be stored yet.
   await fetchCalls(service, account);

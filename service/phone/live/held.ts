@@ -24,7 +24,7 @@ export async function heldParties(account: Account, twilio: Twilio): Promise<Hel
   );
   if (noted.length === 0) return [];
   const calls = callsOf(twilio);
-  const talking = await calls.goingOn({ From: `client:${clientName(account)}` });
+  const talking = await calls.runningLegs({ From: `client:${clientName(account)}` });
   const found: HeldParty[] = [];
   for (const { call_sid, phone_number, created_at } of noted) {
     const isThere = (await calls.leg(call_sid)).status === "in-progress";

@@ -69,7 +69,7 @@ export function partyRoutes(app: App, service: Service): void {
 
   app.get("/voice/calls/transfer/:id", async (c) => {
     const sid = check(callSid, c.req.param("id"), "INVALID_QUERY");
-    const called = await callsOf(twilioFor(service, c.var.account)).calledBy(sid);
+    const called = await callsOf(twilioFor(service, c.var.account)).legsCalledBy(sid);
     return c.json({ state: stateOf(called[0]) });
   });
 }
@@ -114,7 +114,7 @@ async function partyOf(twilio: Twilio, leg: Leg): Promise<Leg | undefined> {
   // The party has come back from hold.
   const held = /^hold:(CA\w+)$/.exec(leg.to)?.[1];
   if (held) return legOf(twilio, held);
-  const called = await callsOf(twilio).calledBy(leg.sid);
+  const called = await callsOf(twilio).legsCalledBy(leg.sid);
   return called.find(({ status }) => status === "in-progress");
 }
 
