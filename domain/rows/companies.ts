@@ -15,8 +15,8 @@ export const COMPANY_ROWS: Rows<Company> = {
       WHERE c.company_id = o.id AND c.deleted_at IS NULL)`,
     deal_count: "(SELECT count(*) FROM deals d WHERE d.company_id = o.id AND d.deleted_at IS NULL)",
     revenue_cents: `coalesce((SELECT sum(d.value_cents) FROM deals d
-      JOIN deal_stages s ON s.id = d.stage_id AND s.is_won = 1
-      WHERE d.company_id = o.id AND d.deleted_at IS NULL), 0)`,
+      WHERE d.company_id = o.id AND d.deleted_at IS NULL
+        AND +d.stage_id IN (SELECT id FROM deal_stages WHERE is_won = 1)), 0)`,
     last_activity_at: `(SELECT a.occurred_at FROM activity a
       WHERE a.entity_type = 'company' AND a.entity_id = o.id ORDER BY a.occurred_at DESC LIMIT 1)`,
     address_search: `coalesce((SELECT group_concat(
