@@ -147,6 +147,13 @@ test("it accepts only requests to its own names, and reads no plain text as JSON
   }
 });
 
+test("a setting that was left empty counts as none", async () => {
+  const names = ["HALVERY_SERVICE_CHILD", "HALVERY_SERVICE_HOST", "HALVERY_PUBLIC_URL"];
+  const child = dataFolder().run([], Object.fromEntries(names.map((name) => [name, ""])));
+  const [line] = await once(child.stdout, "data");
+  expect(String(line)).toContain("http://127.0.0.1:");
+});
+
 test("only tests can set the clock", async () => {
   const now = "2030-01-01T00:00:00.000Z";
   const tested = await dataFolder().start({ HALVERY_TEST: "1" });

@@ -51,7 +51,8 @@ const LAST_MESSAGES_MS = 5_000;
 /** For running requests and jobs when the service ends. */
 const LAST_WORK_MS = 2_000;
 
-const { env } = process;
+/** Without those that were left empty: an empty host would be every address of this computer. */
+const env = Object.fromEntries(Object.entries(process.env).filter(([, value]) => value));
 const dataDir = env.HALVERY_SERVICE_DATA ?? join(homedir(), ".halvery-service");
 const [command, subject, change] = process.argv.slice(2);
 
