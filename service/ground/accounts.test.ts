@@ -247,6 +247,19 @@ test("after a restart, only accounts with due jobs or changed files are opened",
   expect([idle, due, back].map(isOpen)).toEqual([false, true, true]);
 });
 
+test("events are passed on only until another process begins to write", async () => {
+  const tests = testService();
+  const { account } = await tests.signUp();
+  await tests.service.tick();
+  account.write((tx) => {
+    for (let i = 0; i < 150; i++) createContact(tx, { first_name: `Person ${i}` });
+  });
+  vi.spyOn(account.connection, "isLocked").mockReturnValueOnce(false).mockReturnValue(true);
+  await tests.service.startJobs(account);
+  const left = account.get("SELECT count(*) AS count FROM events WHERE listeners IS NULL");
+  expect(left).toEqual({ count: 50 });
+});
+
 test("a job that is due while another process writes starts right afterwards", async () => {
   const tests = testService();
   const { account } = await tests.signUp();

@@ -135,20 +135,21 @@ function planNextTry(tx: Tx, job: Job, reason: unknown): void {
 
 function makeHandOver(account: Account, handler: JobHandler, { id }: Job): JobContext["handOver"] {
   const changeState = (from: Job["state"], to: Job["state"]) =>
-    account.write((tx) =>
-      tx.run("UPDATE jobs SET state = ? WHERE id = ? AND state = ?", to, id, from),
-    ) > 0;
+    writeWhenFree(
+      account,
+      (tx) => tx.run("UPDATE jobs SET state = ? WHERE id = ? AND state = ?", to, id, from) > 0,
+    );
 
   return async (send) => {
     if (!handler.uncertain) throw new Error(`A job that hands over needs "uncertain".`);
     // The job was cancelled, scheduled again, or has handed over already.
-    if (!changeState("running", "sending"))
+    if (!(await changeState("running", "sending"))) {
       throw new Error("This job has nothing to hand over any more.");
+    }
     try {
       return await send();
     } catch (error) {
-      await waitUntilFree(account);
-      if (isSurelyNotSent(error)) changeState("sending", "running");
+      if (isSurelyNotSent(error)) await changeState("sending", "running");
       throw error;
     }
   };

@@ -86,9 +86,11 @@ export function openRounds(options: Options): Rounds {
       };
     };
     try {
-      // For example by an import. Don't wait for it, because all requests would wait too.
-      if (account.connection.isLocked()) return;
-      while (passOnEvents(account, listeners)) await setImmediate();
+      for (let hasMore = true; hasMore; await setImmediate()) {
+        // For example by an import. Don't wait for it, because all requests would wait too.
+        if (account.connection.isLocked()) return;
+        hasMore = passOnEvents(account, listeners);
+      }
       jobs.start(service);
       noteCheck(nextDue(account), CHECK_AGAIN_MS);
       watch?.worked(service, account);

@@ -1,6 +1,6 @@
 import { existsSync } from "node:fs";
 import { join } from "node:path";
-import { DatabaseSync } from "node:sqlite";
+import { setImmediate } from "node:timers/promises";
 import { expect, test, vi } from "vitest";
 import { MINUTE_MS } from "../../../domain/durations.ts";
 import { lockDatabase, testService } from "../../testing.ts";
@@ -68,9 +68,12 @@ test("a message that was sent while another process writes counts as sent", asyn
   } = await account({
     mail: {
       async run({ handOver }) {
-        const other = new DatabaseSync(own.path);
-        await handOver(async () => other.exec("BEGIN IMMEDIATE"));
-        setTimeout(() => other.close(), 500);
+        const lockForAMoment = async () => {
+          const other = await lockDatabase(own);
+          setTimeout(() => other.close(), 500);
+        };
+        await lockForAMoment();
+        await handOver(lockForAMoment);
         return () => told.push("sent");
       },
       uncertain: () => told.push("may not have been sent"),
@@ -114,7 +117,7 @@ test("other requests are served while hundreds of jobs are due at once", async (
     isDone = true;
   });
   let turns = 0;
-  for (; !isDone; turns++) await new Promise(setImmediate);
+  for (; !isDone; turns++) await setImmediate();
   await running;
   expect(turns).toBeGreaterThan(20);
 });
@@ -179,7 +182,7 @@ test.each([
   });
   add("text");
   start();
-  await new Promise(setImmediate);
+  await setImmediate();
   for (let i = 0; i < 3; i++) {
     setTime(MINUTE_MS);
     const runner = restart();
@@ -227,6 +230,7 @@ test("what was cut off while the clock was ahead is settled once the clock is ri
   setTime(1_000 * MINUTE_MS);
   for (const kind of ["text", "sync"]) add(kind);
   start();
+  await setImmediate();
   setTime(-1_000 * MINUTE_MS);
   restart().start();
   expect(told).toEqual(["unknown"]);
@@ -336,7 +340,7 @@ test("a slow job only holds up the jobs of its lane", async () => {
   add("sync", { key: "other mailbox", lane: "mailbox 2" });
   add("sync", { key: "none" });
   start();
-  await new Promise(setImmediate);
+  await setImmediate();
   expect(done).toEqual(["other mailbox", "none"]);
   finishSlow();
   await idle();
@@ -390,6 +394,7 @@ test("a job that is being sent can't be rescheduled or cancelled", async () => {
   expect(nextDue(own)).toBeNull();
   add("text");
   start();
+  await setImmediate();
   expect(cancel).toThrow("too late");
   expect(() => add("text")).toThrow("too late");
 });

@@ -66,11 +66,13 @@ export async function sendBySmtp(
   const { createTransport } = await loadMailer();
   const transport = createTransport({ ...TIMEOUTS_MS, ...server });
   let handedOver: Promise<RefusedRecipient[]> | undefined;
+  let isTextComplete = false;
   /** The library reads the text when the server has accepted a recipient. */
   async function* textWithHandOver(text: Readable) {
     yield* text;
     const begun = Promise.withResolvers<void>();
     handedOver = handOver(() => {
+      isTextComplete = true;
       begun.resolve();
       return outcome;
     });
@@ -91,7 +93,7 @@ export async function sendBySmtp(
       const { message: reason, responseCode } = error;
       console.error("[mail] The mail server did not take a message:", reason);
       // The connection broke after the whole text was sent, so the server may have the email.
-      if (handedOver && !responseCode) {
+      if (isTextComplete && !responseCode) {
         throw refuse("MAYBE_SENT", "The mail server gave no answer. The mail may have been sent.");
       }
       const mailbox = isAboutMailbox(error);
