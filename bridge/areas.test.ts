@@ -16,10 +16,10 @@ const areas = namesIn("bridge/contract");
 const LAYERS: [layer: string, names: string[], shared: string][] = [
   ["domain/api", namesIn("domain/api"), ""],
   ["main/ipc", namesIn("main/ipc"), "defined-fields endpoint forward result testing"],
-  ["service", foldersIn("service"), "ground sending"],
+  ["service", foldersIn("service"), "core sending"],
   [
-    "service/ground",
-    foldersIn("service/ground"),
+    "service/core",
+    foldersIn("service/core"),
     "guests http jobs mail paper providers store workers",
   ],
   [

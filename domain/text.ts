@@ -33,7 +33,7 @@ export const safeNormalize = (text: string, form: "NFC" | "NFKC" | "NFKD"): stri
 /**
  * Returns lower case text without accents, for comparing. The values are joined with spaces, and empty ones left out.
  * The result is also stored beside records. If you change this function, add a migration that calls `foldAgain`
- * (`service/ground/store/folded.ts`).
+ * (`service/core/store/folded.ts`).
  */
 export function foldText(...values: (string | null | undefined)[]): string {
   const text = values.filter(Boolean).join(" ");

@@ -1,7 +1,7 @@
 /**
  * Reads what people type, with the same rules for pages, public forms, files, workflows, webhooks and assistants. This
  * file reads amounts, days and times. `readPhone` (`phone.ts`) reads phone numbers, and `isEmailAddress`
- * (`email-text.ts`) checks email addresses. In the service, use `typedPhone`, `typedDay` (`ground/settings/country.ts`)
+ * (`email-text.ts`) checks email addresses. In the service, use `typedPhone`, `typedDay` (`core/settings/country.ts`)
  * and `typedValue` (`deals/typed-value.ts`), because they know the account's country. In the window, use `ui/phone.ts`
  * for the same reason. Invoice prices are plain decimals: `toMinor` (`money.ts`) reads them.
  */

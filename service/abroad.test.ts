@@ -6,7 +6,7 @@ import { eachCsvRow } from "../domain/import/csv-rows.ts";
 import { fromMinorPreview, toMinorPreview } from "../domain/money.ts";
 import { billingAccount, line } from "./billing/testing.ts";
 import { HOURS, visit } from "./calendar/testing.ts";
-import { mailSink } from "./ground/mail/testing.ts";
+import { mailSink } from "./core/mail/testing.ts";
 
 const WEEKS = 8;
 

@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import { act } from "./actions.ts";
-import type { Actor } from "./ground/store/account.ts";
-import { actingAs } from "./ground/store/acting.ts";
+import type { Actor } from "./core/store/account.ts";
+import { actingAs } from "./core/store/acting.ts";
 import { testService } from "./testing.ts";
 
 const by: Actor = { kind: "workflow", id: "w", name: "Welcome" };

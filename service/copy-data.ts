@@ -11,9 +11,9 @@ import {
 } from "node:fs";
 import { join } from "node:path";
 import { isDamaged } from "../domain/storage-faults.ts";
-import { isMissingOrEmpty } from "./ground/data-folder.ts";
-import { FILES_END } from "./ground/files/store.ts";
-import { copyDatabase } from "./ground/store/copies.ts";
+import { isMissingOrEmpty } from "./core/data-folder.ts";
+import { FILES_END } from "./core/files/store.ts";
+import { copyDatabase } from "./core/store/copies.ts";
 
 /** Returns the paths of damaged accounts, which are copied as they are. */
 export async function copyData(dataDir: string, target: string): Promise<string[]> {

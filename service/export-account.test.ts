@@ -3,9 +3,9 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
 import { copyData } from "./copy-data.ts";
+import { hashToken } from "./core/store/secrets.ts";
 import { accountWithRecords, names, password, restore } from "./data/testing.ts";
 import { exportAccount } from "./export-account.ts";
-import { hashToken } from "./ground/store/secrets.ts";
 
 test("a deleted account can be exported from a copy, which stays unchanged", async () => {
   const folder = mkdtempSync(join(tmpdir(), "halvery-export-"));

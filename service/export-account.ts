@@ -5,12 +5,12 @@
 import { createWriteStream, existsSync, mkdirSync, renameSync, rmSync, symlinkSync } from "node:fs";
 import { join, resolve } from "node:path";
 import { pipeline } from "node:stream/promises";
+import { isMissingOrEmpty } from "./core/data-folder.ts";
+import { FILES_END } from "./core/files/store.ts";
+import { identityByEmail } from "./core/identity/directory.ts";
+import { copyDatabase } from "./core/store/copies.ts";
 import { createService } from "./create-service.ts";
 import { backupStream } from "./data/backup.ts";
-import { isMissingOrEmpty } from "./ground/data-folder.ts";
-import { FILES_END } from "./ground/files/store.ts";
-import { identityByEmail } from "./ground/identity/directory.ts";
-import { copyDatabase } from "./ground/store/copies.ts";
 
 export async function exportAccount(dataDir: string, email: string, target: string): Promise<void> {
   const from = resolve(dataDir);

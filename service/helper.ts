@@ -2,9 +2,9 @@
 import type { Server } from "node:http";
 import type { AddressInfo } from "node:net";
 import { createAdaptorServer } from "@hono/node-server";
+import { HELPER_KEY } from "./core/http/helpers.ts";
+import { startTimeLimit, startWatchdog } from "./core/store/watchdog.ts";
 import { createService } from "./create-service.ts";
-import { HELPER_KEY } from "./ground/http/helpers.ts";
-import { startTimeLimit, startWatchdog } from "./ground/store/watchdog.ts";
 
 export function startHelper(dataDir: string, ownComputer: boolean): void {
   // Without the main process, nobody would get the results.

@@ -27,17 +27,17 @@ import { join } from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
 import { isDamaged, isDiskFull, isReadOnly } from "../domain/storage-faults.ts";
 import { copyData } from "./copy-data.ts";
+import { assertOwnHost, proxyWarning } from "./core/http/caller.ts";
+import { replyToFailure } from "./core/http/failure.ts";
+import { AS_HELPER, OWN_COMPUTER } from "./core/http/helpers.ts";
+import { limitPerCaller, onePerEventLoopRound } from "./core/http/limit-per-caller.ts";
+import { startHttpServer } from "./core/http-server.ts";
+import { changeStaff, dropTwoFactor } from "./core/identity/commands.ts";
+import { isOurToken } from "./core/identity/sessions.ts";
+import { watchClock } from "./core/jobs/clock-check.ts";
+import { lockFolder } from "./core/lock.ts";
 import { createService } from "./create-service.ts";
 import { exportAccount } from "./export-account.ts";
-import { assertOwnHost, proxyWarning } from "./ground/http/caller.ts";
-import { replyToFailure } from "./ground/http/failure.ts";
-import { AS_HELPER, OWN_COMPUTER } from "./ground/http/helpers.ts";
-import { limitPerCaller, onePerEventLoopRound } from "./ground/http/limit-per-caller.ts";
-import { startHttpServer } from "./ground/http-server.ts";
-import { changeStaff, dropTwoFactor } from "./ground/identity/commands.ts";
-import { isOurToken } from "./ground/identity/sessions.ts";
-import { watchClock } from "./ground/jobs/clock-check.ts";
-import { lockFolder } from "./ground/lock.ts";
 import { startHelper } from "./helper.ts";
 
 const COMMANDS = `  npm run service

@@ -8,10 +8,10 @@ import type { DashboardFigures } from "../domain/api/dashboard.ts";
 import type { WorkflowSummary } from "../domain/api/workflows.ts";
 import { line } from "./billing/testing.ts";
 import { email } from "./campaigns/testing.ts";
+import { cable } from "./core/providers/cable-testing.ts";
+import { resendStandIn } from "./core/providers/resend-testing.ts";
+import { fakeTwilio } from "./core/providers/twilio-testing.ts";
 import { inMailbox, mailServer, mailTest, rawMail } from "./email/testing.ts";
-import { cable } from "./ground/providers/cable-testing.ts";
-import { resendStandIn } from "./ground/providers/resend-testing.ts";
-import { fakeTwilio } from "./ground/providers/twilio-testing.ts";
 import { testService } from "./testing.ts";
 import { step, workflowsOf } from "./workflows/testing.ts";
 

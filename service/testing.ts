@@ -8,9 +8,9 @@ import { setImmediate } from "node:timers/promises";
 import { expect, onTestFinished } from "vitest";
 import type { ArrivalsReply, PendingConnection } from "../domain/api/identity.ts";
 import { DAY_MS } from "../domain/durations.ts";
+import type { Service } from "./core/service.ts";
+import type { Account } from "./core/store/account.ts";
 import { createService, type ServiceOptions } from "./create-service.ts";
-import type { Service } from "./ground/service.ts";
-import type { Account } from "./ground/store/account.ts";
 
 export interface TestService {
   service: Service;

@@ -12,9 +12,9 @@ import { DAY_MS } from "../domain/durations.ts";
 import { line } from "./billing/testing.ts";
 import { HOURS, visit } from "./calendar/testing.ts";
 import { copyData } from "./copy-data.ts";
+import { cable } from "./core/providers/cable-testing.ts";
+import { fakeTwilio } from "./core/providers/twilio-testing.ts";
 import { inMailbox, mailServer, mailTest } from "./email/testing.ts";
-import { cable } from "./ground/providers/cable-testing.ts";
-import { fakeTwilio } from "./ground/providers/twilio-testing.ts";
 import { testService } from "./testing.ts";
 import { step, workflowsOf } from "./workflows/testing.ts";
 

@@ -1,7 +1,7 @@
 /** Updates the databases of accounts, one after another, in a process of its own. `updates.ts` starts it. */
 
 import { areas } from "./areas.ts";
-import { openUpToDate } from "./ground/account-files.ts";
+import { openUpToDate } from "./core/account-files.ts";
 
 const migrations = areas.flatMap((area) => area.migrations ?? []);
 

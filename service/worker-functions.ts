@@ -2,7 +2,7 @@
  * Functions that run in other processes (`workers/workers.ts`), because they may take long or never end. They can use
  * only their input. Their modules import as little as possible.
  */
-import type { WorkerFunction } from "./ground/workers/workers.ts";
+import type { WorkerFunction } from "./core/workers/workers.ts";
 
 export const workerFunctions = {
   "email.read": {
@@ -11,7 +11,7 @@ export const workerFunctions = {
     megabytes: 512,
   },
   "paper.set": {
-    load: async () => (await import("./ground/paper/typeset.ts")).setPaper,
+    load: async () => (await import("./core/paper/typeset.ts")).setPaper,
     seconds: 20,
     megabytes: 1_024,
   },
@@ -39,6 +39,6 @@ export const workerFunctions = {
 
 type WorkerFunctions = typeof workerFunctions;
 
-declare module "./ground/workers/workers.ts" {
+declare module "./core/workers/workers.ts" {
   interface OwnFunctions extends WorkerFunctions {}
 }

@@ -2,7 +2,7 @@ import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { expect, onTestFinished, test, vi } from "vitest";
-import { insert } from "../../service/ground/store/account.ts";
+import { insert } from "../../service/core/store/account.ts";
 import type { Shell } from "../../shell/shell.ts";
 import { testDesktop } from "../ipc/testing.ts";
 import { getDb, initDb } from "../store/db.ts";

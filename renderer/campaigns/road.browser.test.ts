@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import { newDataDir, signUp, startProgram } from "../../main/app/testing.ts";
-import { resendStandIn } from "../../service/ground/providers/resend-testing.ts";
+import { resendStandIn } from "../../service/core/providers/resend-testing.ts";
 
 test("a campaign is sent as the page shows it, can be followed there, and resent to people who didn't open it", async () => {
   const resend = await resendStandIn(() => Date.now());

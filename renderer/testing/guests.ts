@@ -5,7 +5,7 @@
  * Firefox 88. Features that the oldest of them lack are removed here, so that a page that uses one fails its test.
  */
 import type { Page } from "playwright-core";
-import type { Service } from "../../service/ground/service.ts";
+import type { Service } from "../../service/core/service.ts";
 import { openPage, type PageOptions } from "./browser.ts";
 
 const LACKING_METHODS = {

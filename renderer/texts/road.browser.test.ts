@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import { newDataDir, signUp, startProgram } from "../../main/app/testing.ts";
-import { fakeTwilio } from "../../service/ground/providers/twilio-testing.ts";
+import { fakeTwilio } from "../../service/core/providers/twilio-testing.ts";
 
 const ADA = "+14155550132";
 const NOBODY = "+14155550133";

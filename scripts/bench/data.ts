@@ -6,9 +6,9 @@ import { createInvoice, issueInvoice } from "../../service/billing/invoices.ts";
 import { createQuote } from "../../service/billing/quotes/quotes.ts";
 import { companySearch } from "../../service/companies/companies.ts";
 import { contactKind, contactSearch } from "../../service/contacts/contacts.ts";
-import { deleteRecords } from "../../service/ground/records/lifecycle.ts";
-import { refreshSearch } from "../../service/ground/records/search.ts";
-import { type Account, insert, type Tx } from "../../service/ground/store/account.ts";
+import { deleteRecords } from "../../service/core/records/lifecycle.ts";
+import { refreshSearch } from "../../service/core/records/search.ts";
+import { type Account, insert, type Tx } from "../../service/core/store/account.ts";
 import { storeExampleEmail } from "./email.ts";
 
 export const SIZE = {

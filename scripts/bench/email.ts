@@ -2,11 +2,11 @@
 import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import type { Tx } from "../../service/core/store/account.ts";
 import { createService } from "../../service/create-service.ts";
 import { messagesOf } from "../../service/email/conversation.ts";
 import { storeMessage } from "../../service/email/store-message.ts";
 import { listThreads } from "../../service/email/thread-list.ts";
-import type { Tx } from "../../service/ground/store/account.ts";
 import type { Figure } from "../bench.ts";
 
 const MESSAGES = 20_000;

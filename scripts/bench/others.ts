@@ -6,9 +6,9 @@ import type { AddressInfo } from "node:net";
 import { monitorEventLoopDelay } from "node:perf_hooks";
 import { setTimeout as sleep } from "node:timers/promises";
 import { changeSettings } from "../../service/billing/settings.ts";
+import { purge } from "../../service/core/records/purge.ts";
+import type { Account } from "../../service/core/store/account.ts";
 import { createService } from "../../service/create-service.ts";
-import { purge } from "../../service/ground/records/purge.ts";
-import type { Account } from "../../service/ground/store/account.ts";
 import type { Figure } from "../bench.ts";
 import { EXAMPLE_USER, endWithProcess } from "./program.ts";
 

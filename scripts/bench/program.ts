@@ -5,8 +5,8 @@ import { existsSync, mkdtempSync, readFileSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
+import type { Account } from "../../service/core/store/account.ts";
 import { createService } from "../../service/create-service.ts";
-import type { Account } from "../../service/ground/store/account.ts";
 import { addOneOfEach, fillAccount } from "./data.ts";
 import type { Report } from "./watch.ts";
 

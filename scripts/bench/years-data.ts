@@ -1,8 +1,8 @@
 /** Adds records of several years in all areas. SQLite copies them from those of `data.ts`. */
 import type { CampaignTotals } from "../../domain/api/campaigns/campaigns.ts";
-import { type Account, insert, type Tx } from "../../service/ground/store/account.ts";
-import { dropIndexes } from "../../service/ground/store/indexes.ts";
-import type { Value } from "../../service/ground/store/sqlite.ts";
+import { type Account, insert, type Tx } from "../../service/core/store/account.ts";
+import { dropIndexes } from "../../service/core/store/indexes.ts";
+import type { Value } from "../../service/core/store/sqlite.ts";
 import { SIZE } from "./data.ts";
 
 interface Copies {

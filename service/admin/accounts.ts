@@ -1,13 +1,13 @@
 /** Actions of staff on an account. Each one is logged. */
 import type { AdminMailReply, DeletedAccountReply } from "../../domain/api/admin.ts";
-import { closeAccount } from "../ground/identity/accounts.ts";
-import { addToAdminLog } from "../ground/identity/admin-log.ts";
-import { type Identity, identityById } from "../ground/identity/directory.ts";
-import { sendConfirmation } from "../ground/identity/login-emails.ts";
-import { noMailServerMessage, sendSystemEmail } from "../ground/mail/mail.ts";
-import { refuse } from "../ground/refusal.ts";
-import type { Service } from "../ground/service.ts";
-import { userOf } from "../ground/settings/profile.ts";
+import { closeAccount } from "../core/identity/accounts.ts";
+import { addToAdminLog } from "../core/identity/admin-log.ts";
+import { type Identity, identityById } from "../core/identity/directory.ts";
+import { sendConfirmation } from "../core/identity/login-emails.ts";
+import { noMailServerMessage, sendSystemEmail } from "../core/mail/mail.ts";
+import { refuse } from "../core/refusal.ts";
+import type { Service } from "../core/service.ts";
+import { userOf } from "../core/settings/profile.ts";
 import { updateAnsweringSoon } from "../phone/answering/scheduling.ts";
 import { type Channel, isSuspended, suspend } from "../sending/suspended.ts";
 import { recordFiguresNow } from "./figures.ts";

@@ -9,7 +9,7 @@ import type {
   ErrorBucket,
 } from "../../domain/api/admin.ts";
 import { MINUTE_MS } from "../../domain/durations.ts";
-import { mailSink } from "../ground/mail/testing.ts";
+import { mailSink } from "../core/mail/testing.ts";
 import { ADA, callShop, OWN } from "../phone/testing.ts";
 import { type Client, type TestService, testService } from "../testing.ts";
 import { step, workflowsOf } from "../workflows/testing.ts";

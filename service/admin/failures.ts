@@ -2,10 +2,10 @@
 import type { MiddlewareHandler } from "hono";
 import { routePath } from "hono/route";
 import type { ErrorBucket } from "../../domain/api/admin.ts";
-import { addToAdminLog, DAYS_KEPT, daysAgo } from "../ground/identity/admin-log.ts";
-import type { Session } from "../ground/identity/sessions.ts";
-import type { Service } from "../ground/service.ts";
-import type { Db } from "../ground/store/sqlite.ts";
+import { addToAdminLog, DAYS_KEPT, daysAgo } from "../core/identity/admin-log.ts";
+import type { Session } from "../core/identity/sessions.ts";
+import type { Service } from "../core/service.ts";
+import type { Db } from "../core/store/sqlite.ts";
 
 const MAX_MESSAGE_LENGTH = 300;
 

@@ -1,10 +1,10 @@
 /** Copies the figures that the staff console lists to the directory, at most once a minute for each account in use. */
 
 import { MINUTE_MS } from "../../domain/durations.ts";
-import { addToAdminLog, daysAgo } from "../ground/identity/admin-log.ts";
-import type { Service } from "../ground/service.ts";
-import type { Account } from "../ground/store/account.ts";
-import type { Db } from "../ground/store/sqlite.ts";
+import { addToAdminLog, daysAgo } from "../core/identity/admin-log.ts";
+import type { Service } from "../core/service.ts";
+import type { Account } from "../core/store/account.ts";
+import type { Db } from "../core/store/sqlite.ts";
 import { countQueued, failedByDay } from "./sends.ts";
 
 const recordedAt = new WeakMap<Account, number>();

@@ -1,13 +1,13 @@
 /** The staff console. */
 import type { Context } from "hono";
 import { z } from "zod";
-import type { App, Area } from "../ground/area.ts";
-import { count, readBody, readQuery, text } from "../ground/http/read.ts";
-import { DAYS_KEPT, daysAgo, readAdminLog } from "../ground/identity/admin-log.ts";
-import { type Identity, identityByEmail, identityById } from "../ground/identity/directory.ts";
-import { emailAddress } from "../ground/identity/sign-in.ts";
-import { refuse } from "../ground/refusal.ts";
-import type { Service } from "../ground/service.ts";
+import type { App, Area } from "../core/area.ts";
+import { count, readBody, readQuery, text } from "../core/http/read.ts";
+import { DAYS_KEPT, daysAgo, readAdminLog } from "../core/identity/admin-log.ts";
+import { type Identity, identityByEmail, identityById } from "../core/identity/directory.ts";
+import { emailAddress } from "../core/identity/sign-in.ts";
+import { refuse } from "../core/refusal.ts";
+import type { Service } from "../core/service.ts";
 import {
   emailUser,
   logAction,

@@ -1,12 +1,12 @@
 /** Maintenance that staff starts by hand. */
 import { setImmediate } from "node:timers/promises";
 import type { PurgeReply } from "../../domain/api/admin.ts";
-import { daysAgo } from "../ground/identity/admin-log.ts";
-import { purge, purgeable } from "../ground/records/purge.ts";
-import type { Service } from "../ground/service.ts";
-import type { Account } from "../ground/store/account.ts";
-import { openInTurn } from "../ground/store/opened.ts";
-import { tablesWhere } from "../ground/store/tables.ts";
+import { daysAgo } from "../core/identity/admin-log.ts";
+import { purge, purgeable } from "../core/records/purge.ts";
+import type { Service } from "../core/service.ts";
+import type { Account } from "../core/store/account.ts";
+import { openInTurn } from "../core/store/opened.ts";
+import { tablesWhere } from "../core/store/tables.ts";
 import { countUnusedContacts, removeExamples, seedExamples } from "../onboarding/example-data.ts";
 import { recordFiguresNow } from "./figures.ts";
 

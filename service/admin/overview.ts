@@ -1,8 +1,8 @@
 /** Reads only the directory, so it is fast even with many accounts. */
 import type { AdminOverview, TenantSchemaStatus } from "../../domain/api/admin.ts";
-import { daysAgo } from "../ground/identity/admin-log.ts";
-import type { Service } from "../ground/service.ts";
-import type { Db } from "../ground/store/sqlite.ts";
+import { daysAgo } from "../core/identity/admin-log.ts";
+import type { Service } from "../core/service.ts";
+import type { Db } from "../core/store/sqlite.ts";
 import { failuresSince } from "./failures.ts";
 
 export function overview({ directory, now, lastTick }: Service): AdminOverview {

@@ -1,6 +1,6 @@
 /** Counts the waiting, sent and failed messages of an account. */
 import type { SendFigures } from "../../domain/api/admin.ts";
-import type { Db } from "../ground/store/sqlite.ts";
+import type { Db } from "../core/store/sqlite.ts";
 
 type Kind = "sms" | "email";
 

@@ -1,6 +1,6 @@
 /** Lists users for admins. This is fast, because it reads only the directory, and no account's own database. */
 import type { AdminUserRow, UserQuery } from "../../domain/api/admin.ts";
-import type { Db } from "../ground/store/sqlite.ts";
+import type { Db } from "../core/store/sqlite.ts";
 
 interface Row extends Omit<AdminUserRow, "email_verified"> {
   email_verified: number;

@@ -1,11 +1,11 @@
 /** Issues credit notes. They lower what is owed on an issued invoice, together with its taxes. */
 import type { CreditNote, CreditNoteBody } from "../../domain/api/billing/payments.ts";
 import { moneyValue, percentOfMinor } from "../../domain/money.ts";
-import { refuse, refuseField } from "../ground/refusal.ts";
-import { accountDay } from "../ground/settings/zone.ts";
-import { insert, type Tx, update } from "../ground/store/account.ts";
-import { recordChange } from "../ground/store/change.ts";
-import type { Db } from "../ground/store/sqlite.ts";
+import { refuse, refuseField } from "../core/refusal.ts";
+import { accountDay } from "../core/settings/zone.ts";
+import { insert, type Tx, update } from "../core/store/account.ts";
+import { recordChange } from "../core/store/change.ts";
+import type { Db } from "../core/store/sqlite.ts";
 import { minorOf } from "./documents.ts";
 import { documentLogFields, invoiceById, updateBalance } from "./invoices.ts";
 import { takeNumber } from "./numbers.ts";

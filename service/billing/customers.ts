@@ -1,7 +1,7 @@
 /** Finds the customer of a document, with their billing details. */
 import { cityLine } from "../../domain/countries.ts";
 import { contactName } from "../../domain/rows/sql.ts";
-import type { Db } from "../ground/store/sqlite.ts";
+import type { Db } from "../core/store/sqlite.ts";
 import type { BilledTo, Customer } from "./rows.ts";
 
 export interface BilledCustomer extends Customer {

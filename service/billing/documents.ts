@@ -5,10 +5,10 @@
 import type { BilledDocument, DraftVersion } from "../../domain/api/billing/documents.ts";
 import { MAX_CENTS, moneyValue, toMinor } from "../../domain/money.ts";
 import { foldText } from "../../domain/text.ts";
-import { changesOf } from "../ground/records/changes.ts";
-import { refuse, refuseField } from "../ground/refusal.ts";
-import type { Tx } from "../ground/store/account.ts";
-import type { Db } from "../ground/store/sqlite.ts";
+import { changesOf } from "../core/records/changes.ts";
+import { refuse, refuseField } from "../core/refusal.ts";
+import type { Tx } from "../core/store/account.ts";
+import type { Db } from "../core/store/sqlite.ts";
 import { customerOf, printedCustomer } from "./customers.ts";
 import { type Series, takeNumber } from "./numbers.ts";
 import { calculateTotals } from "./reckoning.ts";

@@ -1,7 +1,7 @@
 /** Updates drafts when the user edits them, or when the customer's tax status changes. */
-import { changesOf } from "../ground/records/changes.ts";
-import { refuse } from "../ground/refusal.ts";
-import { type Tx, update } from "../ground/store/account.ts";
+import { changesOf } from "../core/records/changes.ts";
+import { refuse } from "../core/refusal.ts";
+import { type Tx, update } from "../core/store/account.ts";
 import { customerOf } from "./customers.ts";
 import { calculateTotals } from "./reckoning.ts";
 import { type BilledTo, type DocumentFields, type RowOf, readRow, toColumns } from "./rows.ts";

@@ -5,12 +5,12 @@ import { PAYMENT_FIELDS, type PaymentNotes } from "../../domain/fields/payments.
 import { PAYMENT_METHODS } from "../../domain/invoices.ts";
 import { moneyValue } from "../../domain/money.ts";
 import { withCurrency } from "../../domain/papers.ts";
-import { type line, text } from "../ground/http/read.ts";
-import { fieldSchemas } from "../ground/records/request-schemas.ts";
-import { refuse, refuseField } from "../ground/refusal.ts";
-import type { Service } from "../ground/service.ts";
-import type { Account } from "../ground/store/account.ts";
-import { runOnce } from "../ground/store/once.ts";
+import { type line, text } from "../core/http/read.ts";
+import { fieldSchemas } from "../core/records/request-schemas.ts";
+import { refuse, refuseField } from "../core/refusal.ts";
+import type { Service } from "../core/service.ts";
+import type { Account } from "../core/store/account.ts";
+import { runOnce } from "../core/store/once.ts";
 import { minorOf } from "./documents.ts";
 import { sendReceipt } from "./emails/receipts.ts";
 import { invoiceById } from "./invoices.ts";

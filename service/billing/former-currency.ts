@@ -3,7 +3,7 @@
  * which was US dollars for some 80 countries. These amounts keep it. Never change this file, since an update from an old
  * version still runs it.
  */
-import type { Connection } from "../ground/store/sqlite.ts";
+import type { Connection } from "../core/store/sqlite.ts";
 
 const BY_ZONE: [currency: string, zones: RegExp][] = [
   [

@@ -10,8 +10,8 @@
  * `domain/papers.ts` says what an invoice or quote shows; window, PDF and public page draw that. A document counts as
  * sent when a mail server has taken its email (`emails/outcomes.ts`).
  */
-import type { Area } from "../ground/area.ts";
-import type { JobHandlers } from "../ground/jobs/jobs.ts";
+import type { Area } from "../core/area.ts";
+import type { JobHandlers } from "../core/jobs/jobs.ts";
 import { stripeCleanup } from "./cards/checkouts.ts";
 import { serveConnectPage } from "./cards/connect-page.ts";
 import { cardsJob, serveCardEvents } from "./cards/events.ts";

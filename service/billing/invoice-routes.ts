@@ -12,13 +12,13 @@ import type {
   LedgerReply,
   PaymentReply,
 } from "../../domain/api/billing/payments.ts";
-import type { App } from "../ground/area.ts";
-import { flag, readBody, readQuery } from "../ground/http/read.ts";
-import { mergeWithStored, withBefore } from "../ground/records/changes.ts";
-import { refuse } from "../ground/refusal.ts";
-import type { Service } from "../ground/service.ts";
-import type { Account } from "../ground/store/account.ts";
-import { runOnce } from "../ground/store/once.ts";
+import type { App } from "../core/area.ts";
+import { flag, readBody, readQuery } from "../core/http/read.ts";
+import { mergeWithStored, withBefore } from "../core/records/changes.ts";
+import { refuse } from "../core/refusal.ts";
+import type { Service } from "../core/service.ts";
+import type { Account } from "../core/store/account.ts";
+import { runOnce } from "../core/store/once.ts";
 import {
   creditNoteById,
   creditNotesOf,

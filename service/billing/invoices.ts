@@ -8,11 +8,11 @@ import type { EventPayloads } from "../../domain/events.ts";
 import { addDays, daysToPay } from "../../domain/invoices.ts";
 import { moneyValue } from "../../domain/money.ts";
 import { withCurrency } from "../../domain/papers.ts";
-import { changesOf } from "../ground/records/changes.ts";
-import { refuse } from "../ground/refusal.ts";
-import { insert, softDelete, type Tx, update } from "../ground/store/account.ts";
-import { recordChange } from "../ground/store/change.ts";
-import type { Db } from "../ground/store/sqlite.ts";
+import { changesOf } from "../core/records/changes.ts";
+import { refuse } from "../core/refusal.ts";
+import { insert, softDelete, type Tx, update } from "../core/store/account.ts";
+import { recordChange } from "../core/store/change.ts";
+import type { Db } from "../core/store/sqlite.ts";
 import { checkOpenPageNow } from "./cards/connection.ts";
 import {
   documentById,

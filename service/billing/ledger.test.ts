@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
-import { Refusal } from "../ground/refusal.ts";
-import type { Tx } from "../ground/store/account.ts";
+import { Refusal } from "../core/refusal.ts";
+import type { Tx } from "../core/store/account.ts";
 import { issueCreditNote, voidCreditNote } from "./credit-notes.ts";
 import { createInvoice, invoiceById, issueInvoice } from "./invoices.ts";
 import { recordPayment, reversePayment } from "./payments.ts";

@@ -1,10 +1,10 @@
 /** Public links, by which customers see an invoice or quote without an account, until the user revokes the link. */
-import { newKey, openPrivateToken, privateToken } from "../ground/guests/private-links.ts";
-import { siteAddress } from "../ground/guests/shop.ts";
-import { publicAddress } from "../ground/http/public-address.ts";
-import { refuse } from "../ground/refusal.ts";
-import type { Service } from "../ground/service.ts";
-import type { Account, Tx } from "../ground/store/account.ts";
+import { newKey, openPrivateToken, privateToken } from "../core/guests/private-links.ts";
+import { siteAddress } from "../core/guests/shop.ts";
+import { publicAddress } from "../core/http/public-address.ts";
+import { refuse } from "../core/refusal.ts";
+import type { Service } from "../core/service.ts";
+import type { Account, Tx } from "../core/store/account.ts";
 import { documentById } from "./documents.ts";
 
 export type SharedKind = "invoice" | "quote";

@@ -3,9 +3,9 @@ import type { DocumentFilter } from "../../domain/api/billing/documents.ts";
 import type { InvoiceFilter, InvoicesReply } from "../../domain/api/billing/invoices.ts";
 import { CONTACTS_WITH_TEXT } from "../../domain/rows/contacts.ts";
 import { foldText } from "../../domain/text.ts";
-import { accountDay } from "../ground/settings/zone.ts";
-import type { Account } from "../ground/store/account.ts";
-import type { Db } from "../ground/store/sqlite.ts";
+import { accountDay } from "../core/settings/zone.ts";
+import type { Account } from "../core/store/account.ts";
+import type { Db } from "../core/store/sqlite.ts";
 import { toInvoice } from "./invoices.ts";
 import { type DocumentFields, type RowOf, readRow, type StoredInvoice } from "./rows.ts";
 

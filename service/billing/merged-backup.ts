@@ -2,7 +2,7 @@
  * Updates balances, drafts and time entries after a merge, because payments, time or billing details from the backup
  * may be newer than the existing invoices.
  */
-import type { Tx } from "../ground/store/account.ts";
+import type { Tx } from "../core/store/account.ts";
 import { recalculateDrafts } from "./drafts.ts";
 import { invoiceById, updateBalanceSilently } from "./invoices.ts";
 import type { BilledTo } from "./rows.ts";

@@ -3,11 +3,11 @@
  * that no number is used twice or skipped, even after a crash.
  */
 import type { InvoiceNumbering } from "../../domain/api/billing/settings.ts";
-import { schedule } from "../ground/jobs/jobs.ts";
-import { refuse } from "../ground/refusal.ts";
-import { insert, type Tx, update } from "../ground/store/account.ts";
-import { numbersSetBackAt } from "../ground/store/restored.ts";
-import type { Db } from "../ground/store/sqlite.ts";
+import { schedule } from "../core/jobs/jobs.ts";
+import { refuse } from "../core/refusal.ts";
+import { insert, type Tx, update } from "../core/store/account.ts";
+import { numbersSetBackAt } from "../core/store/restored.ts";
+import type { Db } from "../core/store/sqlite.ts";
 
 const SERIES = {
   invoice: { prefix: "INV-", isTaken: "SELECT 1 FROM invoices WHERE number = ?" },

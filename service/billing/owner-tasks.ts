@@ -1,5 +1,5 @@
 /** Creates tasks for problems that came up by themselves, and that the owner has to decide about. */
-import type { Tx } from "../ground/store/account.ts";
+import type { Tx } from "../core/store/account.ts";
 import { newTask } from "../tasks/fields.ts";
 import { createTask } from "../tasks/tasks.ts";
 import { customerOf } from "./customers.ts";

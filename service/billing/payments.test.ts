@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { insert } from "../ground/store/account.ts";
+import { insert } from "../core/store/account.ts";
 import { documentById, draftFields } from "./documents.ts";
 import { moveDeposits, recordDeposit, recordPayment } from "./payments.ts";
 import { readDraft } from "./read-draft.ts";

@@ -6,11 +6,11 @@ import type { InvoicePayment, LedgerReply } from "../../domain/api/billing/payme
 import { PAYMENT_KEYS, type PaymentKey, type PaymentNotes } from "../../domain/fields/payments.ts";
 import { isStripeCardPayment } from "../../domain/invoices.ts";
 import { moneyValue } from "../../domain/money.ts";
-import { refuse } from "../ground/refusal.ts";
-import { accountDay } from "../ground/settings/zone.ts";
-import { insert, type Tx, update } from "../ground/store/account.ts";
-import { recordChange } from "../ground/store/change.ts";
-import type { Db } from "../ground/store/sqlite.ts";
+import { refuse } from "../core/refusal.ts";
+import { accountDay } from "../core/settings/zone.ts";
+import { insert, type Tx, update } from "../core/store/account.ts";
+import { recordChange } from "../core/store/change.ts";
+import type { Db } from "../core/store/sqlite.ts";
 import { documentLogFields, invoiceById, updateBalance } from "./invoices.ts";
 import type { StoredQuote } from "./rows.ts";
 

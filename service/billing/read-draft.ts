@@ -1,9 +1,9 @@
 /** Reads the amounts, prices and dates that the editor of invoices and quotes sends. */
 import type { SavedItem } from "../../domain/api/billing/saved.ts";
 import { convertPrice } from "../../domain/exchange.ts";
-import { checkLinks } from "../ground/records/links.ts";
-import { refuseField } from "../ground/refusal.ts";
-import type { Tx } from "../ground/store/account.ts";
+import { checkLinks } from "../core/records/links.ts";
+import { refuseField } from "../core/refusal.ts";
+import type { Tx } from "../core/store/account.ts";
 import { minorOf } from "./documents.ts";
 import { assertNotAhead, type DocumentBody } from "./request-schemas.ts";
 import type { BillingFields, Line } from "./rows.ts";

@@ -1,7 +1,7 @@
 /** Calculates the totals of a document, by the same rules as the editor's preview (`domain/totals.ts`). */
 import { fromMinorPreview, MAX_CENTS } from "../../domain/money.ts";
 import { previewTotals } from "../../domain/totals.ts";
-import { refuse } from "../ground/refusal.ts";
+import { refuse } from "../core/refusal.ts";
 import type { DocumentContent, Line, Tax, TaxedAmount, Totals } from "./rows.ts";
 
 /** If the customer is exempt, the taxes stay on the document, but none is charged. */

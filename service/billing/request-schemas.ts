@@ -2,10 +2,10 @@
 import { z } from "zod";
 import { addDays, normalizeTaxRate } from "../../domain/invoices.ts";
 import { parseDecimal } from "../../domain/money.ts";
-import { count, name, prose, text, unused } from "../ground/http/read.ts";
-import { refuseField } from "../ground/refusal.ts";
-import { accountDay } from "../ground/settings/zone.ts";
-import type { Tx } from "../ground/store/account.ts";
+import { count, name, prose, text, unused } from "../core/http/read.ts";
+import { refuseField } from "../core/refusal.ts";
+import { accountDay } from "../core/settings/zone.ts";
+import type { Tx } from "../core/store/account.ts";
 
 const MAX_LINES = 1_000;
 const MAX_TAXES = 20;

@@ -1,11 +1,11 @@
 /** The tables of invoices, quotes and payments, and of the settings for them. */
 
 import { z } from "zod";
-import { PICTURES } from "../ground/files/content.ts";
-import { countWarning } from "../ground/records/deletion-warnings.ts";
-import { type Migration, recordTable } from "../ground/store/migrations.ts";
-import { goesWith, outlives, type Tables } from "../ground/store/tables.ts";
-import { day, jsonOf, oneOf } from "../ground/store/values.ts";
+import { PICTURES } from "../core/files/content.ts";
+import { countWarning } from "../core/records/deletion-warnings.ts";
+import { type Migration, recordTable } from "../core/store/migrations.ts";
+import { goesWith, outlives, type Tables } from "../core/store/tables.ts";
+import { day, jsonOf, oneOf } from "../core/store/values.ts";
 import { IS_OWED, invoiceMessages, paymentMessages } from "./daily/owed.ts";
 import { keepFormerCurrency } from "./former-currency.ts";
 import {

@@ -3,10 +3,10 @@ import { z } from "zod";
 import type { InvoiceSettings } from "../../domain/api/billing/settings.ts";
 import type { CountryCode } from "../../domain/countries.ts";
 import { currencyOfCountry } from "../../domain/currencies.ts";
-import { knownCountry } from "../ground/settings/country.ts";
-import { readSetting, writeSetting } from "../ground/settings/stored.ts";
-import type { Tx } from "../ground/store/account.ts";
-import type { Db } from "../ground/store/sqlite.ts";
+import { knownCountry } from "../core/settings/country.ts";
+import { readSetting, writeSetting } from "../core/settings/stored.ts";
+import type { Tx } from "../core/store/account.ts";
+import type { Db } from "../core/store/sqlite.ts";
 import { uneditedExamples } from "../onboarding/example-people.ts";
 import type { Business } from "./rows.ts";
 

@@ -1,14 +1,14 @@
 /** The endpoints by which customers get documents: as PDF, by email, and by public link. */
 import type { EmailDefaults, PublicLink, SendReply } from "../../domain/api/billing/documents.ts";
 import { pdfName } from "../../domain/papers.ts";
-import type { App } from "../ground/area.ts";
-import { pdfReply } from "../ground/http/pdf-reply.ts";
-import { reachOf } from "../ground/http/public-address.ts";
-import { readBody } from "../ground/http/read.ts";
-import { noMailServerMessage, senderAddress } from "../ground/mail/mail.ts";
-import { refuse } from "../ground/refusal.ts";
-import type { Service } from "../ground/service.ts";
-import type { Account } from "../ground/store/account.ts";
+import type { App } from "../core/area.ts";
+import { pdfReply } from "../core/http/pdf-reply.ts";
+import { reachOf } from "../core/http/public-address.ts";
+import { readBody } from "../core/http/read.ts";
+import { noMailServerMessage, senderAddress } from "../core/mail/mail.ts";
+import { refuse } from "../core/refusal.ts";
+import type { Service } from "../core/service.ts";
+import type { Account } from "../core/store/account.ts";
 import { sendBody, sendDocument } from "./emails/send.ts";
 import { emailTextFor } from "./emails/texts.ts";
 import { type SharedKind, shareDocument, stopSharing } from "./links.ts";

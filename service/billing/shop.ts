@@ -1,9 +1,9 @@
 /** The account as guests see it, on public pages and in emails. */
 
-import type { Shop } from "../ground/guests/shop.ts";
-import { identityById } from "../ground/identity/directory.ts";
-import type { Service } from "../ground/service.ts";
-import type { Account, Tx } from "../ground/store/account.ts";
+import type { Shop } from "../core/guests/shop.ts";
+import { identityById } from "../core/identity/directory.ts";
+import type { Service } from "../core/service.ts";
+import type { Account, Tx } from "../core/store/account.ts";
 import { businessOf, imageAddress } from "./settings.ts";
 
 export function shopOf(service: Service, account: Account | Tx): Shop {

@@ -1,7 +1,7 @@
 import { expect, test, vi } from "vitest";
 import { MINUTE_MS } from "../../domain/durations.ts";
-import { fakeTwilio } from "../ground/providers/twilio-testing.ts";
-import { insert } from "../ground/store/account.ts";
+import { fakeTwilio } from "../core/providers/twilio-testing.ts";
+import { insert } from "../core/store/account.ts";
 import { mailServer, shop, silentMailbox } from "./testing.ts";
 
 /** A server that can't be reached. */

@@ -3,10 +3,10 @@
  * example while a server is down. So none is written twice, and outdated ones are cancelled.
  */
 
+import { type JobHandler, schedule } from "../core/jobs/jobs.ts";
+import { Refusal } from "../core/refusal.ts";
+import { insert, type Tx, update } from "../core/store/account.ts";
 import { cancelEmail } from "../email/write.ts";
-import { type JobHandler, schedule } from "../ground/jobs/jobs.ts";
-import { Refusal } from "../ground/refusal.ts";
-import { insert, type Tx, update } from "../ground/store/account.ts";
 import { cancelText } from "../texts/waiting.ts";
 
 export interface MessageTopic {

@@ -1,7 +1,7 @@
 import { setTimeout as pause, setImmediate } from "node:timers/promises";
 import { expect, test, vi } from "vitest";
-import { fakeTwilio } from "../ground/providers/twilio-testing.ts";
-import { purge } from "../ground/records/purge.ts";
+import { fakeTwilio } from "../core/providers/twilio-testing.ts";
+import { purge } from "../core/records/purge.ts";
 import { lockDatabase } from "../testing.ts";
 import { addEvent, type Booked, HOURS, mailServer, shop, silentMailbox, visit } from "./testing.ts";
 

@@ -5,11 +5,11 @@
 
 import type { BookingConflict, MeetingType } from "../../domain/api/calendar.ts";
 import { DAY_MS, MINUTE_MS } from "../../domain/durations.ts";
-import { refuse } from "../ground/refusal.ts";
-import { insert, type Tx, update } from "../ground/store/account.ts";
-import { withoutLog } from "../ground/store/acting.ts";
-import { recordChange } from "../ground/store/change.ts";
-import type { Db } from "../ground/store/sqlite.ts";
+import { refuse } from "../core/refusal.ts";
+import { insert, type Tx, update } from "../core/store/account.ts";
+import { withoutLog } from "../core/store/acting.ts";
+import { recordChange } from "../core/store/change.ts";
+import type { Db } from "../core/store/sqlite.ts";
 import { deleteTask } from "../tasks/deletion.ts";
 import { loadTask, taskById } from "../tasks/rows.ts";
 import { createTask, updateTask } from "../tasks/tasks.ts";

@@ -2,8 +2,8 @@
 import { DAY_MS } from "../../domain/durations.ts";
 import { wholeDaysOf } from "../../domain/whole-days.ts";
 import { zonedTimeToInstant } from "../../domain/zones.ts";
-import { accountZone } from "../ground/settings/zone.ts";
-import type { Db } from "../ground/store/sqlite.ts";
+import { accountZone } from "../core/settings/zone.ts";
+import type { Db } from "../core/store/sqlite.ts";
 import { projectDates } from "../tasks/projection.ts";
 import type { Span, Taken } from "./open-times.ts";
 import { busyOutside, FREE_OUTSIDE } from "./outside/events.ts";

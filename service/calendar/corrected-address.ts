@@ -1,6 +1,6 @@
 /** Corrects bookings when the guest's address or number is corrected at the contact. */
-import { typedPhone } from "../ground/settings/country.ts";
-import { type Tx, update } from "../ground/store/account.ts";
+import { typedPhone } from "../core/settings/country.ts";
+import { type Tx, update } from "../core/store/account.ts";
 
 interface Reached {
   id: string;

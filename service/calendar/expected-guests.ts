@@ -1,8 +1,8 @@
 /** Checks whether a guest is still expected: when a reminder is written, and again right before it is sent. */
-import { typedPhone } from "../ground/settings/country.ts";
-import type { Messages } from "../ground/store/messages.ts";
-import type { Db } from "../ground/store/sqlite.ts";
-import { timeAfter } from "../ground/store/times.ts";
+import { typedPhone } from "../core/settings/country.ts";
+import type { Messages } from "../core/store/messages.ts";
+import type { Db } from "../core/store/sqlite.ts";
+import { timeAfter } from "../core/store/times.ts";
 import { withPresentContact } from "./guests.ts";
 import { type Booking, bookingById } from "./rows.ts";
 import { type MeetingDate, nextDate } from "./series-dates.ts";

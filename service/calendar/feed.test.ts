@@ -1,7 +1,7 @@
 import { setImmediate } from "node:timers/promises";
 import ICAL from "ical.js";
 import { expect, test } from "vitest";
-import { insert } from "../ground/store/account.ts";
+import { insert } from "../core/store/account.ts";
 import { addEvent, shop } from "./testing.ts";
 
 test("calendar programs can read the feed: series with exceptions, whole days, long and unusual titles", async () => {

@@ -11,8 +11,8 @@ import {
   validateIntakeQuestions,
 } from "../../domain/meetings.ts";
 import { isZone } from "../../domain/zones.ts";
-import { line, name, prose, text } from "../ground/http/read.ts";
-import { withBefore } from "../ground/records/changes.ts";
+import { line, name, prose, text } from "../core/http/read.ts";
+import { withBefore } from "../core/records/changes.ts";
 
 /** The editor sends an empty text for a missing time. */
 const clock = z

@@ -5,11 +5,11 @@ import { personOf } from "../../domain/import/people.ts";
 import { smsPhoneOf } from "../../domain/phone.ts";
 import { cleanName, foldText } from "../../domain/text.ts";
 import { contactById, createContact, findContact, fullName } from "../contacts/contacts.ts";
+import { accountCountry, typedPhone } from "../core/settings/country.ts";
+import { accountZone } from "../core/settings/zone.ts";
+import type { insert, Tx } from "../core/store/account.ts";
+import type { Db } from "../core/store/sqlite.ts";
 import { contactWith } from "../email/partner.ts";
-import { accountCountry, typedPhone } from "../ground/settings/country.ts";
-import { accountZone } from "../ground/settings/zone.ts";
-import type { insert, Tx } from "../ground/store/account.ts";
-import type { Db } from "../ground/store/sqlite.ts";
 import { findByEmail, findPerson } from "../import/person.ts";
 import type { Booking } from "./rows.ts";
 

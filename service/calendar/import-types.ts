@@ -1,7 +1,7 @@
 import { MINUTE_MS } from "../../domain/durations.ts";
 import { foldText } from "../../domain/text.ts";
-import { freeSlug, slugOf } from "../ground/settings/slugs.ts";
-import type { Tx } from "../ground/store/account.ts";
+import { freeSlug, slugOf } from "../core/settings/slugs.ts";
+import type { Tx } from "../core/store/account.ts";
 import type { ImportedBooking } from "./import-rows.ts";
 import { createMeetingType, meetingTypes } from "./meeting-types.ts";
 

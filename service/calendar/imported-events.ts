@@ -3,7 +3,7 @@
  * meeting is also in the user's outside calendar, because that program has added it. Both become one meeting, whichever
  * is imported first, and Halvery adds no copy to the outside calendar.
  */
-import type { Db } from "../ground/store/sqlite.ts";
+import type { Db } from "../core/store/sqlite.ts";
 
 const IS_IMPORTED = `EXISTS (
   SELECT 1 FROM bookings b WHERE b.task_id = t.id AND b.import_key IS NOT NULL AND b.deleted_at IS NULL)`;

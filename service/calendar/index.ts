@@ -5,12 +5,12 @@ import type {
   MeetingTypesReply,
   SlotsReply,
 } from "../../domain/api/calendar.ts";
-import type { App, Area } from "../ground/area.ts";
-import { reachOf } from "../ground/http/public-address.ts";
-import { readBody, readQuery } from "../ground/http/read.ts";
-import type { JobHandler } from "../ground/jobs/jobs.ts";
-import type { Service } from "../ground/service.ts";
-import { ensureSlug } from "../ground/settings/profile.ts";
+import type { App, Area } from "../core/area.ts";
+import { reachOf } from "../core/http/public-address.ts";
+import { readBody, readQuery } from "../core/http/read.ts";
+import type { JobHandler } from "../core/jobs/jobs.ts";
+import type { Service } from "../core/service.ts";
+import { ensureSlug } from "../core/settings/profile.ts";
 import { createFeed, feedAddress, removeFeed, serveFeed } from "./feed.ts";
 import { meetingTypePatch, newMeetingType } from "./fields.ts";
 import { importRoutes } from "./import.ts";

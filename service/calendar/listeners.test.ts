@@ -1,8 +1,8 @@
 import { expect, test, vi } from "vitest";
 import type { TaskReply } from "../../domain/api/tasks.ts";
 import { DAY_MS, HOUR_MS } from "../../domain/durations.ts";
-import { fakeTwilio } from "../ground/providers/twilio-testing.ts";
-import { purge } from "../ground/records/purge.ts";
+import { fakeTwilio } from "../core/providers/twilio-testing.ts";
+import { purge } from "../core/records/purge.ts";
 import { addEvent, mailServer, shop } from "./testing.ts";
 
 interface Contact {

@@ -1,7 +1,7 @@
 /** Tells guests when the owner changes a meeting or a contact. */
-import { type Listener, listen } from "../ground/jobs/events.ts";
-import { insert, type Tx, update } from "../ground/store/account.ts";
-import type { Db } from "../ground/store/sqlite.ts";
+import { type Listener, listen } from "../core/jobs/events.ts";
+import { insert, type Tx, update } from "../core/store/account.ts";
+import type { Db } from "../core/store/sqlite.ts";
 import { invitationFor, isSamePerson } from "./guests.ts";
 import { hasNews, planMessages } from "./message-jobs.ts";
 import { type Booking, bookingsOf } from "./rows.ts";

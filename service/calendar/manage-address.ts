@@ -1,8 +1,8 @@
-import { privateToken } from "../ground/guests/private-links.ts";
-import { siteAddress } from "../ground/guests/shop.ts";
-import { identityById } from "../ground/identity/directory.ts";
-import type { Service } from "../ground/service.ts";
-import type { Account } from "../ground/store/account.ts";
+import { privateToken } from "../core/guests/private-links.ts";
+import { siteAddress } from "../core/guests/shop.ts";
+import { identityById } from "../core/identity/directory.ts";
+import type { Service } from "../core/service.ts";
+import type { Account } from "../core/store/account.ts";
 import type { Booking } from "./rows.ts";
 
 /** The page on which the guest can move or cancel a booking. */

@@ -2,12 +2,12 @@
 import type { MeetingType, MeetingTypeFields } from "../../domain/api/calendar.ts";
 import { createsLink } from "../../domain/meetings.ts";
 import { columnList, columnsOf } from "../../domain/rows/sql.ts";
-import { mergeWithStored } from "../ground/records/changes.ts";
-import { checkLinks } from "../ground/records/links.ts";
-import { renameUses } from "../ground/records/uses.ts";
-import { refuse } from "../ground/refusal.ts";
-import { insert, softDelete, type Tx, update } from "../ground/store/account.ts";
-import type { Db, Value } from "../ground/store/sqlite.ts";
+import { mergeWithStored } from "../core/records/changes.ts";
+import { checkLinks } from "../core/records/links.ts";
+import { renameUses } from "../core/records/uses.ts";
+import { refuse } from "../core/refusal.ts";
+import { insert, softDelete, type Tx, update } from "../core/store/account.ts";
+import type { Db, Value } from "../core/store/sqlite.ts";
 import type { NewMeetingType } from "./fields.ts";
 import { updateBookedLocations } from "./places.ts";
 import { updateBookedTitles } from "./titles.ts";

@@ -3,10 +3,10 @@
  * So it doesn't matter who changed it, or how often.
  */
 import { HOUR_MS } from "../../domain/durations.ts";
-import { type JobHandler, type JobHandlers, schedule } from "../ground/jobs/jobs.ts";
-import { type Tx, update } from "../ground/store/account.ts";
-import type { Db } from "../ground/store/sqlite.ts";
-import { timeAfter } from "../ground/store/times.ts";
+import { type JobHandler, type JobHandlers, schedule } from "../core/jobs/jobs.ts";
+import { type Tx, update } from "../core/store/account.ts";
+import type { Db } from "../core/store/sqlite.ts";
+import { timeAfter } from "../core/store/times.ts";
 import { dropLateJob } from "./booking-messages.ts";
 import { expectedAt } from "./expected-guests.ts";
 import { withPresentContact } from "./guests.ts";

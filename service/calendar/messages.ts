@@ -2,10 +2,10 @@
 
 import { asSentence } from "../../domain/text.ts";
 import { shopOf } from "../billing/shop.ts";
-import { reachOf } from "../ground/http/public-address.ts";
-import type { SystemEmail } from "../ground/mail/mail.ts";
-import type { Service } from "../ground/service.ts";
-import type { Account } from "../ground/store/account.ts";
+import { reachOf } from "../core/http/public-address.ts";
+import type { SystemEmail } from "../core/mail/mail.ts";
+import type { Service } from "../core/service.ts";
+import type { Account } from "../core/store/account.ts";
 import { subjectFor } from "./guests.ts";
 import { bookingAddress, manageAddress } from "./manage-address.ts";
 import { linkKindOf, locationForGuest } from "./places.ts";

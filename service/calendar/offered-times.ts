@@ -4,8 +4,8 @@
  */
 import { setImmediate } from "node:timers/promises";
 import type { MeetingType } from "../../domain/api/calendar.ts";
-import { limitPerCaller, MAX_TURN_MS } from "../ground/http/limit-per-caller.ts";
-import type { Account } from "../ground/store/account.ts";
+import { limitPerCaller, MAX_TURN_MS } from "../core/http/limit-per-caller.ts";
+import type { Account } from "../core/store/account.ts";
 import { findOpenTimes } from "./bookings.ts";
 import { addDays, bookableDays, type Days } from "./open-times.ts";
 

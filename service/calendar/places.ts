@@ -1,7 +1,7 @@
 /** The locations of booked meetings. */
 import type { MeetingLocation, MeetingType } from "../../domain/api/calendar.ts";
 import { createsLink, MEETING_LOCATIONS } from "../../domain/meetings.ts";
-import type { Tx } from "../ground/store/account.ts";
+import type { Tx } from "../core/store/account.ts";
 import { replaceFromNowOn } from "../tasks/replacing.ts";
 import { taskById } from "../tasks/rows.ts";
 import { updateTask } from "../tasks/tasks.ts";

@@ -1,5 +1,5 @@
 /** Reads bookings, each with its meeting as it is now. */
-import type { Db } from "../ground/store/sqlite.ts";
+import type { Db } from "../core/store/sqlite.ts";
 import type { KnownDates } from "./series-dates.ts";
 
 export interface Booking extends KnownDates {

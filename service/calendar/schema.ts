@@ -1,9 +1,9 @@
 import { z } from "zod";
 import { isZone } from "../../domain/zones.ts";
-import { countWarning } from "../ground/records/deletion-warnings.ts";
-import { type Migration, recordTable } from "../ground/store/migrations.ts";
-import { goesWith, outlives, type Tables } from "../ground/store/tables.ts";
-import { instant, jsonOf, listOfTexts } from "../ground/store/values.ts";
+import { countWarning } from "../core/records/deletion-warnings.ts";
+import { type Migration, recordTable } from "../core/store/migrations.ts";
+import { goesWith, outlives, type Tables } from "../core/store/tables.ts";
+import { instant, jsonOf, listOfTexts } from "../core/store/values.ts";
 import { bookingMessages } from "./expected-guests.ts";
 import {
   availability,

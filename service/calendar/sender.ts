@@ -4,14 +4,14 @@
  */
 import { z } from "zod";
 import { resendAccount } from "../campaigns/resend/connection.ts";
+import type { App } from "../core/area.ts";
+import { readBody, text } from "../core/http/read.ts";
+import { noMailServerMessage } from "../core/mail/mail.ts";
+import type { Service } from "../core/service.ts";
+import { readSetting, writeSetting } from "../core/settings/stored.ts";
+import type { Db } from "../core/store/sqlite.ts";
 import { type ChosenSender, presentSender } from "../email/customers.ts";
 import { mailboxes } from "../email/mailboxes.ts";
-import type { App } from "../ground/area.ts";
-import { readBody, text } from "../ground/http/read.ts";
-import { noMailServerMessage } from "../ground/mail/mail.ts";
-import type { Service } from "../ground/service.ts";
-import { readSetting, writeSetting } from "../ground/settings/stored.ts";
-import type { Db } from "../ground/store/sqlite.ts";
 import { mainAccount } from "../phone/connection.ts";
 import { senderFor } from "../phone/numbers.ts";
 

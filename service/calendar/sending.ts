@@ -1,11 +1,12 @@
 /** Sends messages to guests, from the owner's mailbox and number, or from the service's mail server. */
+
+import { countTry } from "../core/identity/tries.ts";
+import type { FinalWrite, JobContext } from "../core/jobs/jobs.ts";
+import { bodyOf } from "../core/mail/mail.ts";
+import { Refusal, refuse } from "../core/refusal.ts";
+import type { Service } from "../core/service.ts";
+import type { Tx } from "../core/store/account.ts";
 import { writeToCustomer } from "../email/customers.ts";
-import { countTry } from "../ground/identity/tries.ts";
-import type { FinalWrite, JobContext } from "../ground/jobs/jobs.ts";
-import { bodyOf } from "../ground/mail/mail.ts";
-import { Refusal, refuse } from "../ground/refusal.ts";
-import type { Service } from "../ground/service.ts";
-import type { Tx } from "../ground/store/account.ts";
 import { mayWriteToStranger } from "../sending/gate.ts";
 import { writeText } from "../texts/composing.ts";
 import { type MessageTopic, writeOnce } from "./booking-messages.ts";

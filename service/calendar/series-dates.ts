@@ -3,8 +3,8 @@
  * gets another location.
  */
 import { DAY_MS } from "../../domain/durations.ts";
-import type { Db } from "../ground/store/sqlite.ts";
-import { timeAfter } from "../ground/store/times.ts";
+import type { Db } from "../core/store/sqlite.ts";
+import { timeAfter } from "../core/store/times.ts";
 import { projectDates } from "../tasks/projection.ts";
 import type { Booking, RsvpStatus } from "./rows.ts";
 

@@ -1,10 +1,10 @@
 /** What the owner sees about the service that takes bookings. */
 import type { BookingSite } from "../../domain/api/calendar.ts";
-import { siteAddress } from "../ground/guests/shop.ts";
-import { reachOf } from "../ground/http/public-address.ts";
-import { noMailServerMessage, senderAddress } from "../ground/mail/mail.ts";
-import type { Service } from "../ground/service.ts";
-import type { Db } from "../ground/store/sqlite.ts";
+import { siteAddress } from "../core/guests/shop.ts";
+import { reachOf } from "../core/http/public-address.ts";
+import { noMailServerMessage, senderAddress } from "../core/mail/mail.ts";
+import type { Service } from "../core/service.ts";
+import type { Db } from "../core/store/sqlite.ts";
 import { canSendEmail } from "./sender.ts";
 
 export const siteOf = (service: Service, db: Db): BookingSite => ({

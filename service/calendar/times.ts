@@ -1,8 +1,8 @@
 /** Writes times as customers read them. */
 import { endAfterMove, wholeDaysOf } from "../../domain/whole-days.ts";
 import { zoneInWords } from "../../domain/zones.ts";
-import { accountZone } from "../ground/settings/zone.ts";
-import type { Db } from "../ground/store/sqlite.ts";
+import { accountZone } from "../core/settings/zone.ts";
+import type { Db } from "../core/store/sqlite.ts";
 import type { Booking } from "./rows.ts";
 
 type Dated = Pick<Booking, "first_start" | "first_end" | "timezone">;

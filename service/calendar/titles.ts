@@ -1,6 +1,6 @@
 /** The titles of booked meetings in the owner's calendar. */
 import type { MeetingType } from "../../domain/api/calendar.ts";
-import { type Tx, update } from "../ground/store/account.ts";
+import { type Tx, update } from "../core/store/account.ts";
 import { replaceFromNowOn } from "../tasks/replacing.ts";
 
 /** Screens that show the contact's name anyway leave out the part from “— with” on. */

@@ -1,7 +1,8 @@
 /** Adds a note to the meeting if an email to its guest may not have arrived. */
+
+import { type JobHandler, schedule } from "../core/jobs/jobs.ts";
+import type { Tx } from "../core/store/account.ts";
 import { sendAgain } from "../email/write.ts";
-import { type JobHandler, schedule } from "../ground/jobs/jobs.ts";
-import type { Tx } from "../ground/store/account.ts";
 import { addNote } from "./bookings.ts";
 import { bookingById } from "./rows.ts";
 

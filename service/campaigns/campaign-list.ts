@@ -8,8 +8,8 @@ import type {
   CampaignTotals,
 } from "../../domain/api/campaigns/campaigns.ts";
 import { foldText } from "../../domain/text.ts";
-import { problemOf } from "../ground/records/uses.ts";
-import type { Db } from "../ground/store/sqlite.ts";
+import { problemOf } from "../core/records/uses.ts";
+import type { Db } from "../core/store/sqlite.ts";
 import { ENROLMENT_MODE } from "./campaigns.ts";
 import { totalsOf } from "./totals.ts";
 export function listCampaigns(

@@ -8,11 +8,11 @@ import type {
 } from "../../domain/api/campaigns/campaigns.ts";
 import { EDITABLE_STATUSES } from "../../domain/api/campaigns/campaigns.ts";
 import type { ProblemCode } from "../../domain/problems.ts";
-import { assertNoConflict } from "../ground/records/changes.ts";
-import { problemOf, renameUses, stopUses } from "../ground/records/uses.ts";
-import { refuse } from "../ground/refusal.ts";
-import { insert, softDelete, type Tx, update } from "../ground/store/account.ts";
-import type { Db } from "../ground/store/sqlite.ts";
+import { assertNoConflict } from "../core/records/changes.ts";
+import { problemOf, renameUses, stopUses } from "../core/records/uses.ts";
+import { refuse } from "../core/refusal.ts";
+import { insert, softDelete, type Tx, update } from "../core/store/account.ts";
+import type { Db } from "../core/store/sqlite.ts";
 import { totalsOf } from "./totals.ts";
 
 type JsonColumn = "content" | "steps" | "ab_test_config" | "audience_filter" | "sending_window";

@@ -5,7 +5,7 @@
 
 import { expect, test, vi } from "vitest";
 import { DAY_MS, MINUTE_MS } from "../../domain/durations.ts";
-import { insert } from "../ground/store/account.ts";
+import { insert } from "../core/store/account.ts";
 import { receiver, step, workflowsOf } from "../workflows/testing.ts";
 import { email, fetchTextsOnTime, textingAccount } from "./testing.ts";
 

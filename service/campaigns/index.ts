@@ -5,7 +5,7 @@
  * The design of an email (`domain/email-design/`) is a tree of blocks. The editor, the preview and the sent email use
  * the same code to draw it (`html/`), and `fillEmailHtml` fills it in for one recipient.
  */
-import type { Area } from "../ground/area.ts";
+import type { Area } from "../core/area.ts";
 import { serveForms } from "./forms/public.ts";
 import { formRoutes } from "./forms/routes.ts";
 import { formMigrations, formTables } from "./forms/schema.ts";

@@ -2,7 +2,7 @@
 import { z } from "zod";
 import type { CampaignBody, MessageContent } from "../../domain/api/campaigns/campaigns.ts";
 import { BLOCK_TYPES } from "../../domain/email-design/design.ts";
-import { idList, name, text } from "../ground/http/read.ts";
+import { idList, name, text } from "../core/http/read.ts";
 import { sendWindow } from "../sending/workflow-times.ts";
 
 const MAX_DEPTH = 12;

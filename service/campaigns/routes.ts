@@ -5,11 +5,11 @@ import type {
   CampaignReply,
   CampaignTemplatesReply,
 } from "../../domain/api/campaigns/campaigns.ts";
-import type { App } from "../ground/area.ts";
-import { count, idList, name, readBody, readQuery, text } from "../ground/http/read.ts";
-import { refuse } from "../ground/refusal.ts";
-import type { Service } from "../ground/service.ts";
-import type { Tx } from "../ground/store/account.ts";
+import type { App } from "../core/area.ts";
+import { count, idList, name, readBody, readQuery, text } from "../core/http/read.ts";
+import { refuse } from "../core/refusal.ts";
+import type { Service } from "../core/service.ts";
+import type { Tx } from "../core/store/account.ts";
 import { addContacts } from "./audience/add-contacts.ts";
 import { applyAudienceChange } from "./audience/audience-change.ts";
 import { previewAudience } from "./audience/reach.ts";

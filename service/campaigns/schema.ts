@@ -1,10 +1,10 @@
 /** The tables of campaigns and of the Resend account. `forms/schema.ts` has those of forms. */
 import { z } from "zod";
-import { countWarning } from "../ground/records/deletion-warnings.ts";
-import { listOfMissing } from "../ground/records/uses.ts";
-import { type Migration, recordTable } from "../ground/store/migrations.ts";
-import { goesWith, outlives, type Tables } from "../ground/store/tables.ts";
-import { jsonOf, oneOf } from "../ground/store/values.ts";
+import { countWarning } from "../core/records/deletion-warnings.ts";
+import { listOfMissing } from "../core/records/uses.ts";
+import { type Migration, recordTable } from "../core/store/migrations.ts";
+import { goesWith, outlives, type Tables } from "../core/store/tables.ts";
+import { jsonOf, oneOf } from "../core/store/values.ts";
 import { audienceNames } from "./audience/names.ts";
 import { recheckText } from "./sending/provider-outage.ts";
 import { addToOptOutLists } from "./unsubscribing/migrate-opt-outs.ts";

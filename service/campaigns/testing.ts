@@ -2,10 +2,10 @@
 import type { CampaignReply } from "../../domain/api/campaigns/campaigns.ts";
 import { changeSettings } from "../billing/settings.ts";
 import { createContact } from "../contacts/contacts.ts";
+import { resendStandIn } from "../core/providers/resend-testing.ts";
+import { fakeTwilio } from "../core/providers/twilio-testing.ts";
+import { type Account, insert } from "../core/store/account.ts";
 import type { ServiceOptions } from "../create-service.ts";
-import { resendStandIn } from "../ground/providers/resend-testing.ts";
-import { fakeTwilio } from "../ground/providers/twilio-testing.ts";
-import { type Account, insert } from "../ground/store/account.ts";
 import { testService } from "../testing.ts";
 
 const PUBLIC = "https://shop.halvery.example";

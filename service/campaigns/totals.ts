@@ -1,9 +1,9 @@
 /** Counts how many recipients of a campaign got it, opened it, and so on. */
 import type { CampaignTotals } from "../../domain/api/campaigns/campaigns.ts";
 import type { CampaignAnalytics, CampaignCounts } from "../../domain/api/campaigns/recipients.ts";
-import type { Account, Tx } from "../ground/store/account.ts";
-import { writeInChunks } from "../ground/store/chunks.ts";
-import type { Db } from "../ground/store/sqlite.ts";
+import type { Account, Tx } from "../core/store/account.ts";
+import { writeInChunks } from "../core/store/chunks.ts";
+import type { Db } from "../core/store/sqlite.ts";
 
 interface Counted extends CampaignCounts {
   opened: number;

@@ -3,20 +3,20 @@ import type { Company, CompanyFields, CompanyRecord } from "../../domain/api/com
 import { COMPANY_FIELDS } from "../../domain/fields/companies.ts";
 import { keysOf } from "../../domain/fields/table.ts";
 import { COMPANY_ROWS } from "../../domain/rows/companies.ts";
-import type { AddressOwner } from "../ground/records/addresses.ts";
-import { assertNoConflict, changesOf } from "../ground/records/changes.ts";
-import type { RecordKind } from "../ground/records/lifecycle.ts";
-import { readRecord } from "../ground/records/read-record.ts";
+import type { AddressOwner } from "../core/records/addresses.ts";
+import { assertNoConflict, changesOf } from "../core/records/changes.ts";
+import type { RecordKind } from "../core/records/lifecycle.ts";
+import { readRecord } from "../core/records/read-record.ts";
 import {
   isSearched,
   refreshSearch,
   type Searchable,
   searchColumns,
-} from "../ground/records/search.ts";
-import { refuse } from "../ground/refusal.ts";
-import { insert, type Tx, update } from "../ground/store/account.ts";
-import { recordChange } from "../ground/store/change.ts";
-import type { Db } from "../ground/store/sqlite.ts";
+} from "../core/records/search.ts";
+import { refuse } from "../core/refusal.ts";
+import { insert, type Tx, update } from "../core/store/account.ts";
+import { recordChange } from "../core/store/change.ts";
+import type { Db } from "../core/store/sqlite.ts";
 import { setCustomFieldValues } from "../tags/custom-fields.ts";
 
 /** The contacts, deals and tasks of a deleted company stay. They show no company until it is restored. */

@@ -1,5 +1,5 @@
 /** Schemas for requests about companies. */
 import { COMPANY_FIELDS } from "../../domain/fields/companies.ts";
-import { requestSchemas } from "../ground/records/request-schemas.ts";
+import { requestSchemas } from "../core/records/request-schemas.ts";
 
 export const { created: newCompany, patch: companyPatch } = requestSchemas(COMPANY_FIELDS);

@@ -1,9 +1,9 @@
 /** The endpoints of companies. */
 import type { CompanyDetailReply, CompanyReply } from "../../domain/api/companies.ts";
-import type { Area } from "../ground/area.ts";
-import { readBody } from "../ground/http/read.ts";
-import { addressRoutes } from "../ground/records/addresses.ts";
-import { recycleRoutes } from "../ground/records/routes.ts";
+import type { Area } from "../core/area.ts";
+import { readBody } from "../core/http/read.ts";
+import { addressRoutes } from "../core/records/addresses.ts";
+import { recycleRoutes } from "../core/records/routes.ts";
 import { customFieldValuesOf } from "../tags/custom-fields.ts";
 import {
   companyAddresses,

@@ -1,5 +1,5 @@
-import { addressTable, type Migration, recordTable } from "../ground/store/migrations.ts";
-import { goesWith, type Tables } from "../ground/store/tables.ts";
+import { addressTable, type Migration, recordTable } from "../core/store/migrations.ts";
+import { goesWith, type Tables } from "../core/store/tables.ts";
 
 export const companyMigrations: Migration[] = [
   {

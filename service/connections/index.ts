@@ -5,8 +5,8 @@
  * `assistants/tools.ts` has the other tools. An assistant that signs in (`assistants/oauth/`) gets a grant, which ends
  * when its key is revoked.
  */
-import type { Area } from "../ground/area.ts";
-import { ownerMailJob } from "../ground/mail/owner-mail.ts";
+import type { Area } from "../core/area.ts";
+import { ownerMailJob } from "../core/mail/owner-mail.ts";
 import { revokeKeys } from "./assistants/keys.ts";
 import { serveAssistants } from "./assistants/public.ts";
 import { keyRoutes } from "./assistants/routes.ts";

@@ -1,6 +1,6 @@
 /** The tables of webhooks and of the keys of assistants. */
-import { type Migration, recordTable } from "../ground/store/migrations.ts";
-import { goesWith, type Tables } from "../ground/store/tables.ts";
+import { type Migration, recordTable } from "../core/store/migrations.ts";
+import { goesWith, type Tables } from "../core/store/tables.ts";
 import { mappingNames } from "./incoming/names.ts";
 import { sendWaiting } from "./outgoing/deliveries.ts";
 import { webhookById } from "./outgoing/webhooks.ts";

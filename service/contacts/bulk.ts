@@ -7,11 +7,11 @@ import type {
   ContactRecord,
 } from "../../domain/api/contacts.ts";
 import { CONTACT_FIELDS } from "../../domain/fields/contacts.ts";
-import { withUndo } from "../ground/records/undo.ts";
-import type { Account, Tx } from "../ground/store/account.ts";
-import { withoutEvents, withoutLog } from "../ground/store/acting.ts";
-import { recordChange } from "../ground/store/change.ts";
-import { writeInChunks } from "../ground/store/chunks.ts";
+import { withUndo } from "../core/records/undo.ts";
+import type { Account, Tx } from "../core/store/account.ts";
+import { withoutEvents, withoutLog } from "../core/store/acting.ts";
+import { recordChange } from "../core/store/change.ts";
+import { writeInChunks } from "../core/store/chunks.ts";
 import { customFields } from "../tags/custom-fields.ts";
 import { contactById, fullName, updateContact } from "./contacts.ts";
 

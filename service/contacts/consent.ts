@@ -2,9 +2,9 @@
 
 import type { Consent, ConsentChannel, ConsentMap } from "../../domain/api/contacts.ts";
 import { DAY_MS } from "../../domain/durations.ts";
-import { refuseField } from "../ground/refusal.ts";
-import { insert, type Tx } from "../ground/store/account.ts";
-import type { Db } from "../ground/store/sqlite.ts";
+import { refuseField } from "../core/refusal.ts";
+import { insert, type Tx } from "../core/store/account.ts";
+import type { Db } from "../core/store/sqlite.ts";
 import { contactById } from "./contacts.ts";
 
 interface Row {

@@ -9,22 +9,22 @@ import { CONTACT_ROWS } from "../../domain/rows/contacts.ts";
 import { contactName } from "../../domain/rows/sql.ts";
 import { readdressGuest } from "../calendar/corrected-address.ts";
 import { renameGuest } from "../calendar/titles.ts";
-import type { AddressOwner } from "../ground/records/addresses.ts";
-import { assertNoConflict, changesOf } from "../ground/records/changes.ts";
-import type { RecordKind } from "../ground/records/lifecycle.ts";
-import { checkLinks } from "../ground/records/links.ts";
-import { readRecord } from "../ground/records/read-record.ts";
+import type { AddressOwner } from "../core/records/addresses.ts";
+import { assertNoConflict, changesOf } from "../core/records/changes.ts";
+import type { RecordKind } from "../core/records/lifecycle.ts";
+import { checkLinks } from "../core/records/links.ts";
+import { readRecord } from "../core/records/read-record.ts";
 import {
   isSearched,
   refreshSearch,
   type Searchable,
   searchColumns,
-} from "../ground/records/search.ts";
-import { refuse } from "../ground/refusal.ts";
-import { accountCountry, typedPhone } from "../ground/settings/country.ts";
-import { insert, type Tx, update } from "../ground/store/account.ts";
-import { recordChange } from "../ground/store/change.ts";
-import type { Db } from "../ground/store/sqlite.ts";
+} from "../core/records/search.ts";
+import { refuse } from "../core/refusal.ts";
+import { accountCountry, typedPhone } from "../core/settings/country.ts";
+import { insert, type Tx, update } from "../core/store/account.ts";
+import { recordChange } from "../core/store/change.ts";
+import type { Db } from "../core/store/sqlite.ts";
 import { setCustomFieldValues } from "../tags/custom-fields.ts";
 
 export const contactKind: RecordKind = {

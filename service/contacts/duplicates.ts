@@ -1,6 +1,6 @@
 /** Finds contacts that may be the same person, because they share an email address or a phone number. */
 import type { DuplicateGroup } from "../../domain/api/contacts.ts";
-import type { Db } from "../ground/store/sqlite.ts";
+import type { Db } from "../core/store/sqlite.ts";
 import { MAX_MERGED } from "./fields.ts";
 
 const MAX_GROUPS = 500;

@@ -2,8 +2,8 @@
 import { z } from "zod";
 import { BULK_FIELDS, CONSENT_CHANNELS } from "../../domain/api/contacts.ts";
 import { CONTACT_FIELDS } from "../../domain/fields/contacts.ts";
-import { idList, line, text } from "../ground/http/read.ts";
-import { requestSchemas } from "../ground/records/request-schemas.ts";
+import { idList, line, text } from "../core/http/read.ts";
+import { requestSchemas } from "../core/records/request-schemas.ts";
 
 const id = text(100);
 

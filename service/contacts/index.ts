@@ -11,10 +11,10 @@ import {
   type MergeReply,
 } from "../../domain/api/contacts.ts";
 import { contactName } from "../../domain/rows/sql.ts";
-import type { App, Area } from "../ground/area.ts";
-import { count, readBody, readQuery, text } from "../ground/http/read.ts";
-import { addressRoutes } from "../ground/records/addresses.ts";
-import { recycleRoutes } from "../ground/records/routes.ts";
+import type { App, Area } from "../core/area.ts";
+import { count, readBody, readQuery, text } from "../core/http/read.ts";
+import { addressRoutes } from "../core/records/addresses.ts";
+import { recycleRoutes } from "../core/records/routes.ts";
 import { customFieldValuesOf } from "../tags/custom-fields.ts";
 import { updateContacts } from "./bulk.ts";
 import { clearConsent, consentOf, recordConsent } from "./consent.ts";

@@ -1,6 +1,6 @@
 /** Moves all that belongs to merged contacts to the kept one, except for rows that a contact has only once. */
-import type { Tx } from "../ground/store/account.ts";
-import { linksTo } from "../ground/store/tables.ts";
+import type { Tx } from "../core/store/account.ts";
+import { linksTo } from "../core/store/tables.ts";
 
 const OTHERS = "IN (SELECT value FROM json_each(?2))";
 

@@ -1,7 +1,7 @@
 /** Corrects phone numbers that earlier versions stored in another form. */
 import { numberOfExtension } from "../../domain/phone.ts";
-import { accountCountry, typedPhone } from "../ground/settings/country.ts";
-import type { Db } from "../ground/store/sqlite.ts";
+import { accountCountry, typedPhone } from "../core/settings/country.ts";
+import type { Db } from "../core/store/sqlite.ts";
 
 /** Corrects the numbers of an older backup, as migrations have done in the account. */
 export function readOlderNumbers(db: Db): void {

@@ -1,13 +1,13 @@
 /** The photos of contacts. Each contact has one at most. */
 import { z } from "zod";
 import type { ContactPhotoReply, ContactPhotosReply } from "../../domain/api/files.ts";
-import type { App } from "../ground/area.ts";
-import { bodyLimit, contentType, fileContent, isPicture } from "../ground/files/content.ts";
-import { assertRoom, MAX_PREVIEW_BYTES } from "../ground/files/record-files.ts";
-import { deleteUnusedFiles, readFile, storeFile } from "../ground/files/store.ts";
-import { readBody } from "../ground/http/read.ts";
-import { refuseField } from "../ground/refusal.ts";
-import { type Account, insert } from "../ground/store/account.ts";
+import type { App } from "../core/area.ts";
+import { bodyLimit, contentType, fileContent, isPicture } from "../core/files/content.ts";
+import { assertRoom, MAX_PREVIEW_BYTES } from "../core/files/record-files.ts";
+import { deleteUnusedFiles, readFile, storeFile } from "../core/files/store.ts";
+import { readBody } from "../core/http/read.ts";
+import { refuseField } from "../core/refusal.ts";
+import { type Account, insert } from "../core/store/account.ts";
 import { contactById } from "./contacts.ts";
 
 export function contactPhotoRoutes(app: App): void {

@@ -1,10 +1,10 @@
 import { CONSENT_CHANNELS } from "../../domain/api/contacts.ts";
 import { CONTACT_FIELDS } from "../../domain/fields/contacts.ts";
 import { foldText } from "../../domain/text.ts";
-import { columnValues } from "../ground/records/request-schemas.ts";
-import { addressTable, type Migration, recordTable } from "../ground/store/migrations.ts";
-import { goesWith, outlives, type Tables } from "../ground/store/tables.ts";
-import { oneOf } from "../ground/store/values.ts";
+import { columnValues } from "../core/records/request-schemas.ts";
+import { addressTable, type Migration, recordTable } from "../core/store/migrations.ts";
+import { goesWith, outlives, type Tables } from "../core/store/tables.ts";
+import { oneOf } from "../core/store/values.ts";
 import { dropDoubledCodes, noteExtensions, readNumbers } from "./numbers.ts";
 
 export const contactMigrations: Migration[] = [

@@ -2,8 +2,8 @@ import { expect, test } from "vitest";
 import type { DashboardFigures } from "../../domain/api/dashboard.ts";
 import type { DealReply } from "../../domain/api/deals.ts";
 import { DAY_MS } from "../../domain/durations.ts";
+import { insert } from "../core/store/account.ts";
 import { pipelines, stagesOf } from "../deals/stages.ts";
-import { insert } from "../ground/store/account.ts";
 import { testService } from "../testing.ts";
 import { addText } from "../texts/texts.ts";
 

@@ -9,7 +9,7 @@ import {
 } from "../../domain/api/dashboard.ts";
 import { DAY_MS } from "../../domain/durations.ts";
 import { DEAL_CLOSED } from "../../domain/rows/deals.ts";
-import type { Account } from "../ground/store/account.ts";
+import type { Account } from "../core/store/account.ts";
 import { dayCounts, firstDate, type MinuteCount } from "./day-counts.ts";
 import { unreadTexts, waitingReplies } from "./replies.ts";
 import { findStopped } from "./stopped.ts";

@@ -3,8 +3,8 @@ import { z } from "zod";
 import type { DashboardFigures } from "../../domain/api/dashboard.ts";
 import type { NewMessages } from "../../domain/api/settings.ts";
 import { isZone } from "../../domain/zones.ts";
-import type { Area } from "../ground/area.ts";
-import { readQuery, text } from "../ground/http/read.ts";
+import type { Area } from "../core/area.ts";
+import { readQuery, text } from "../core/http/read.ts";
 import { dashboardFigures } from "./figures.ts";
 import { messagesSince } from "./notifications.ts";
 

@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
-import { insert } from "../ground/store/account.ts";
-import { actingAs } from "../ground/store/acting.ts";
-import { recordChange } from "../ground/store/change.ts";
+import { insert } from "../core/store/account.ts";
+import { actingAs } from "../core/store/acting.ts";
+import { recordChange } from "../core/store/change.ts";
 import { testService } from "../testing.ts";
 
 test("each new text is returned once, and none from before the first request", async () => {

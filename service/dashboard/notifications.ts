@@ -1,7 +1,7 @@
 /** Finds what has come in since a desktop last asked, so that it can show notifications. */
 import type { MessageCursor, NewMessages } from "../../domain/api/settings.ts";
 import { contactName } from "../../domain/rows/sql.ts";
-import type { Account } from "../ground/store/account.ts";
+import type { Account } from "../core/store/account.ts";
 
 const MAX_ROWS = 200;
 const PREVIEW_LENGTH = 200;

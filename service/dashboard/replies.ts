@@ -2,7 +2,7 @@
 import { MAX_PREVIEW_LENGTH, type WaitingReply } from "../../domain/api/dashboard.ts";
 import { formatPhone } from "../../domain/phone.ts";
 import { contactName } from "../../domain/rows/sql.ts";
-import type { Db } from "../ground/store/sqlite.ts";
+import type { Db } from "../core/store/sqlite.ts";
 import { isKeyword } from "../texts/opt-outs.ts";
 
 /** Worded like the index `sms_messages_unread`, so that SQLite uses it. */

@@ -7,11 +7,11 @@ import { stripeOf } from "../billing/cards/connection.ts";
 import { countWaitingForNumber } from "../billing/daily/repeats.ts";
 import { numbering } from "../billing/numbers.ts";
 import { findMissingLinks } from "../calendar/outside/late-links.ts";
+import type { Account } from "../core/store/account.ts";
+import type { Db } from "../core/store/sqlite.ts";
+import { timeAfter } from "../core/store/times.ts";
 import { storedAgent } from "../frontdesk/agent/account.ts";
 import { whyOff } from "../frontdesk/modes.ts";
-import type { Account } from "../ground/store/account.ts";
-import type { Db } from "../ground/store/sqlite.ts";
-import { timeAfter } from "../ground/store/times.ts";
 import { mainAccount } from "../phone/connection.ts";
 import { numbersOf } from "../phone/numbers.ts";
 

@@ -1,10 +1,10 @@
 /** Stores the rows of a backup, and counts the outcomes. */
 import type { z } from "zod";
 import type { RestoreReply } from "../../domain/api/data.ts";
-import type { Tx } from "../ground/store/account.ts";
-import { dropIndexes } from "../ground/store/indexes.ts";
-import type { Value } from "../ground/store/sqlite.ts";
-import { linksTo } from "../ground/store/tables.ts";
+import type { Tx } from "../core/store/account.ts";
+import { dropIndexes } from "../core/store/indexes.ts";
+import type { Value } from "../core/store/sqlite.ts";
+import { linksTo } from "../core/store/tables.ts";
 import type { backupSettings } from "./backup-settings.ts";
 import { nameOfRow, rowCheck } from "./row-check.ts";
 

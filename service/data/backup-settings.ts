@@ -1,7 +1,7 @@
 /** User settings that a backup holds beside its tables, because older versions refuse tables that they don't know. */
 import { z } from "zod";
-import { type Tx, update } from "../ground/store/account.ts";
-import type { Db } from "../ground/store/sqlite.ts";
+import { type Tx, update } from "../core/store/account.ts";
+import type { Db } from "../core/store/sqlite.ts";
 import { updateAnsweringSoon } from "../phone/answering/scheduling.ts";
 
 const flag = z.int().min(0).max(1).nullable();

@@ -8,7 +8,7 @@ import type { Backup } from "../../domain/api/data.ts";
 import type { TagReply } from "../../domain/api/tags.ts";
 import { DAY_MS, HOUR_MS } from "../../domain/durations.ts";
 import { visit } from "../calendar/testing.ts";
-import { insert } from "../ground/store/account.ts";
+import { insert } from "../core/store/account.ts";
 import { type Client, lockBriefly, slowRequest } from "../testing.ts";
 import { accountWithRecords, backupOf, names, password, restore } from "./testing.ts";
 

@@ -2,14 +2,14 @@
 import { DatabaseSync } from "node:sqlite";
 import { setImmediate } from "node:timers/promises";
 import type { Backup } from "../../domain/api/data.ts";
+import { filePieces, STORED_FILES } from "../core/files/backup.ts";
+import { hasFile } from "../core/files/store.ts";
+import { accountZone } from "../core/settings/zone.ts";
+import type { Account } from "../core/store/account.ts";
+import { readerOf } from "../core/store/sqlite.ts";
+import { tablesWhere } from "../core/store/tables.ts";
+import { streamOf } from "../core/stream.ts";
 import { htmlForBackup } from "../email/backup.ts";
-import { filePieces, STORED_FILES } from "../ground/files/backup.ts";
-import { hasFile } from "../ground/files/store.ts";
-import { accountZone } from "../ground/settings/zone.ts";
-import type { Account } from "../ground/store/account.ts";
-import { readerOf } from "../ground/store/sqlite.ts";
-import { tablesWhere } from "../ground/store/tables.ts";
-import { streamOf } from "../ground/stream.ts";
 import { readSettings } from "./backup-settings.ts";
 import { readableRows } from "./readable-rows.ts";
 

@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import { visit } from "../calendar/testing.ts";
-import { insert } from "../ground/store/account.ts";
+import { insert } from "../core/store/account.ts";
 import { accountWithRecords, backupOf, damagePage, restore } from "./testing.ts";
 
 const DAMAGES: [table: string, column: string, value: unknown, fault: string][] = [

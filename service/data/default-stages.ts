@@ -3,9 +3,9 @@
  * user. They stay if anybody has changed them, or if more than examples use them.
  */
 import { TRADES } from "../../domain/trades.ts";
+import { softDelete, type Tx, update } from "../core/store/account.ts";
+import { linksTo } from "../core/store/tables.ts";
 import { pipelines } from "../deals/stages.ts";
-import { softDelete, type Tx, update } from "../ground/store/account.ts";
-import { linksTo } from "../ground/store/tables.ts";
 import { exampleIds } from "../onboarding/example-data.ts";
 import type { BackupContent } from "./backup-rows.ts";
 

@@ -3,7 +3,7 @@ import { CAMPAIGN_STOOD, CAMPAIGN_TOO_LATE } from "../../domain/api/campaigns/ca
 import { EMAIL_TOO_LATE } from "../../domain/api/email.ts";
 import type { TagReply } from "../../domain/api/tags.ts";
 import { MAYBE_SENT } from "../../domain/api/texts.ts";
-import { insert } from "../ground/store/account.ts";
+import { insert } from "../core/store/account.ts";
 import { type Client, type TestService, testService } from "../testing.ts";
 import { step, workflowsOf } from "../workflows/testing.ts";
 import { backupOf, restore } from "./testing.ts";

@@ -6,7 +6,7 @@
  * recognized, and a customer could get a message twice.
  */
 import type { ProblemCode } from "../../domain/problems.ts";
-import type { Db } from "../ground/store/sqlite.ts";
+import type { Db } from "../core/store/sqlite.ts";
 
 interface Former {
   table: string;

@@ -1,5 +1,5 @@
 /** The account as a whole: backup, restore and reset. */
-import type { Area } from "../ground/area.ts";
+import type { Area } from "../core/area.ts";
 import { backupRoutes } from "./backup-routes.ts";
 import { dataMigrations } from "./schema.ts";
 import { snapshotJobs } from "./snapshot.ts";

@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
+import { insert } from "../core/store/account.ts";
 import { htmlOf } from "../email/outgoing.ts";
 import { storeHtml } from "../email/store-message.ts";
-import { insert } from "../ground/store/account.ts";
 import type { Client } from "../testing.ts";
 import { accountWithRecords, backupOf, names, password, restore } from "./testing.ts";
 

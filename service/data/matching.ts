@@ -1,7 +1,7 @@
 /** Finds the records of a backup that the account already has, perhaps under other ids. */
-import type { Tx } from "../ground/store/account.ts";
-import type { Value } from "../ground/store/sqlite.ts";
-import type { TableChoice } from "../ground/store/tables.ts";
+import type { Tx } from "../core/store/account.ts";
+import type { Value } from "../core/store/sqlite.ts";
+import type { TableChoice } from "../core/store/tables.ts";
 import type { Translate } from "./backup-rows.ts";
 
 /** Only one row may have these. If the account has one, that one keeps the flag. */

@@ -5,9 +5,9 @@ import { randomUUID } from "node:crypto";
 import { appendFileSync, closeSync, openSync, readSync, rmSync } from "node:fs";
 import { setImmediate } from "node:timers/promises";
 import { rowReader } from "../../domain/json-rows.ts";
-import { refuse } from "../ground/refusal.ts";
-import type { Account } from "../ground/store/account.ts";
-import { freeBytes, KEPT_FREE_BYTES } from "../ground/store/disk.ts";
+import { refuse } from "../core/refusal.ts";
+import type { Account } from "../core/store/account.ts";
+import { freeBytes, KEPT_FREE_BYTES } from "../core/store/disk.ts";
 import type { BackupRow } from "./backup-rows.ts";
 
 export interface ReceivedBackup {

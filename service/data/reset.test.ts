@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import { visit } from "../calendar/testing.ts";
-import { insert } from "../ground/store/account.ts";
+import { insert } from "../core/store/account.ts";
 import { accountWithRecords, password, restore } from "./testing.ts";
 
 test("a reset closes the shop's public pages, and keeps what is a template", async () => {

@@ -1,6 +1,6 @@
 /** Deletes the records of an account, and keeps its settings. */
-import { insert, type Tx } from "../ground/store/account.ts";
-import { tablesWhere } from "../ground/store/tables.ts";
+import { insert, type Tx } from "../core/store/account.ts";
+import { tablesWhere } from "../core/store/tables.ts";
 
 export function resetRecords(tx: Tx): void {
   keepOptedOutNumbers(tx);

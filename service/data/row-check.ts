@@ -1,7 +1,7 @@
 /** Checks the rows of a backup before they are stored, because anybody may have written the file. */
 import { z } from "zod";
-import type { Tx } from "../ground/store/account.ts";
-import { json, time } from "../ground/store/values.ts";
+import type { Tx } from "../core/store/account.ts";
+import { json, time } from "../core/store/values.ts";
 
 type Row = Record<string, unknown>;
 

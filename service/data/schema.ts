@@ -1,4 +1,4 @@
-import type { Migration } from "../ground/store/migrations.ts";
+import type { Migration } from "../core/store/migrations.ts";
 import { replaceFormerSentences } from "./former-sentences.ts";
 
 export const dataMigrations: Migration[] = [

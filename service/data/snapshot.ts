@@ -10,13 +10,13 @@ import {
   fromOldCount,
   passedSince,
   withToday,
-} from "../ground/jobs/counted-days.ts";
-import { type JobHandler, type JobHandlers, schedule } from "../ground/jobs/jobs.ts";
-import { refuse } from "../ground/refusal.ts";
-import type { Account, Tx } from "../ground/store/account.ts";
-import { copyDatabase, copyWithin, makeRoomForCopy, SNAPSHOT_END } from "../ground/store/copies.ts";
-import { inMegabytes } from "../ground/store/disk.ts";
-import { writeWhenFree } from "../ground/store/wait-until-free.ts";
+} from "../core/jobs/counted-days.ts";
+import { type JobHandler, type JobHandlers, schedule } from "../core/jobs/jobs.ts";
+import { refuse } from "../core/refusal.ts";
+import type { Account, Tx } from "../core/store/account.ts";
+import { copyDatabase, copyWithin, makeRoomForCopy, SNAPSHOT_END } from "../core/store/copies.ts";
+import { inMegabytes } from "../core/store/disk.ts";
+import { writeWhenFree } from "../core/store/wait-until-free.ts";
 
 const DELETE_SNAPSHOT = "data.forget-snapshot";
 const DAYS_KEPT = 30;

@@ -10,7 +10,7 @@ import type {
   PipelineReply,
   PipelinesReply,
 } from "../../domain/api/deals.ts";
-import { softDelete } from "../ground/store/account.ts";
+import { softDelete } from "../core/store/account.ts";
 import { type Client, testService } from "../testing.ts";
 import { createDeal, updateDeal } from "./deals.ts";
 import { pipelines, stagesOf } from "./stages.ts";

@@ -4,16 +4,16 @@ import type { DeletionEvent, EventPayloads, StageMove } from "../../domain/event
 import { DEAL_ROWS } from "../../domain/rows/deals.ts";
 import { stageKind } from "../../domain/trades.ts";
 import { zonedTimeToInstant } from "../../domain/zones.ts";
-import { assertNoConflict, changesOf } from "../ground/records/changes.ts";
-import type { RecordKind } from "../ground/records/lifecycle.ts";
-import { checkLinks } from "../ground/records/links.ts";
-import { readRecord } from "../ground/records/read-record.ts";
-import { refuse } from "../ground/refusal.ts";
-import { accountZone } from "../ground/settings/zone.ts";
-import { insert, type Tx, update } from "../ground/store/account.ts";
-import { asOf, withoutEvents } from "../ground/store/acting.ts";
-import { recordChange } from "../ground/store/change.ts";
-import type { Db } from "../ground/store/sqlite.ts";
+import { assertNoConflict, changesOf } from "../core/records/changes.ts";
+import type { RecordKind } from "../core/records/lifecycle.ts";
+import { checkLinks } from "../core/records/links.ts";
+import { readRecord } from "../core/records/read-record.ts";
+import { refuse } from "../core/refusal.ts";
+import { accountZone } from "../core/settings/zone.ts";
+import { insert, type Tx, update } from "../core/store/account.ts";
+import { asOf, withoutEvents } from "../core/store/acting.ts";
+import { recordChange } from "../core/store/change.ts";
+import type { Db } from "../core/store/sqlite.ts";
 import { setCustomFieldValues } from "../tags/custom-fields.ts";
 import { dealCount, findStage, firstOpenStage, stageById, stageInPlaceOf } from "./stages.ts";
 

@@ -1,8 +1,8 @@
 /** The endpoints of deals. Those of stages, pipelines and contact statuses have files of their own. */
 import type { DealDetailReply, DealReply } from "../../domain/api/deals.ts";
-import type { App, Area } from "../ground/area.ts";
-import { readBody } from "../ground/http/read.ts";
-import { recycleRoutes } from "../ground/records/routes.ts";
+import type { App, Area } from "../core/area.ts";
+import { readBody } from "../core/http/read.ts";
+import { recycleRoutes } from "../core/records/routes.ts";
 import { customFieldValuesOf } from "../tags/custom-fields.ts";
 import { createDeal, dealKind, loadDeal, placeRestoredDeals, updateDeal } from "./deals.ts";
 import { dealPatch, newDeal } from "./fields.ts";

@@ -1,8 +1,8 @@
 import { DEAL_FIELDS } from "../../domain/fields/deals.ts";
-import { columnValues } from "../ground/records/request-schemas.ts";
-import { type Migration, recordTable } from "../ground/store/migrations.ts";
-import { goesWith, outlives, type Tables } from "../ground/store/tables.ts";
-import { instant } from "../ground/store/values.ts";
+import { columnValues } from "../core/records/request-schemas.ts";
+import { type Migration, recordTable } from "../core/store/migrations.ts";
+import { goesWith, outlives, type Tables } from "../core/store/tables.ts";
+import { instant } from "../core/store/values.ts";
 
 export const dealMigrations: Migration[] = [
   {

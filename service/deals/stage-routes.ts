@@ -2,12 +2,12 @@
 import { z } from "zod";
 import type { DealStageReply, PipelineReply, PipelinesReply } from "../../domain/api/deals.ts";
 import { tradeOf } from "../../domain/trades.ts";
-import type { App } from "../ground/area.ts";
-import { color, idList, name, readBody, text } from "../ground/http/read.ts";
-import { mergeWithStored, withBefore } from "../ground/records/changes.ts";
-import { renameUses } from "../ground/records/uses.ts";
-import { update } from "../ground/store/account.ts";
-import { writeInChunks } from "../ground/store/chunks.ts";
+import type { App } from "../core/area.ts";
+import { color, idList, name, readBody, text } from "../core/http/read.ts";
+import { mergeWithStored, withBefore } from "../core/records/changes.ts";
+import { renameUses } from "../core/records/uses.ts";
+import { update } from "../core/store/account.ts";
+import { writeInChunks } from "../core/store/chunks.ts";
 import { dealsIn, moveDeals, moveToStage } from "./deals.ts";
 import {
   createPipeline,

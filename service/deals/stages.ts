@@ -1,11 +1,11 @@
 /** Pipelines and their stages. Every stage belongs to a pipeline. */
 import type { DealStageRecord, PipelineRecord } from "../../domain/api/deals.ts";
 import { planStages, type StagePlan, stageKind, TRADES, tradeOf } from "../../domain/trades.ts";
-import { mergeWithStored } from "../ground/records/changes.ts";
-import { renameUses, stopUses } from "../ground/records/uses.ts";
-import { refuse } from "../ground/refusal.ts";
-import { insert, softDelete, type Tx, update } from "../ground/store/account.ts";
-import type { Db } from "../ground/store/sqlite.ts";
+import { mergeWithStored } from "../core/records/changes.ts";
+import { renameUses, stopUses } from "../core/records/uses.ts";
+import { refuse } from "../core/refusal.ts";
+import { insert, softDelete, type Tx, update } from "../core/store/account.ts";
+import type { Db } from "../core/store/sqlite.ts";
 
 type StageFields = Partial<
   Pick<

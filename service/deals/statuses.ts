@@ -7,16 +7,16 @@ import type {
   ContactStatusReply,
 } from "../../domain/api/deals.ts";
 import { tradeOf } from "../../domain/trades.ts";
-import type { App } from "../ground/area.ts";
-import { color, idList, name, readBody, text } from "../ground/http/read.ts";
-import { mergeWithStored, withBefore } from "../ground/records/changes.ts";
-import { renameUses, stopUses } from "../ground/records/uses.ts";
-import { refuse } from "../ground/refusal.ts";
-import { type Account, insert, softDelete, type Tx, update } from "../ground/store/account.ts";
-import { writeInChunks } from "../ground/store/chunks.ts";
-import { replyTo, runOnce } from "../ground/store/once.ts";
-import type { Db } from "../ground/store/sqlite.ts";
-import { linksTo } from "../ground/store/tables.ts";
+import type { App } from "../core/area.ts";
+import { color, idList, name, readBody, text } from "../core/http/read.ts";
+import { mergeWithStored, withBefore } from "../core/records/changes.ts";
+import { renameUses, stopUses } from "../core/records/uses.ts";
+import { refuse } from "../core/refusal.ts";
+import { type Account, insert, softDelete, type Tx, update } from "../core/store/account.ts";
+import { writeInChunks } from "../core/store/chunks.ts";
+import { replyTo, runOnce } from "../core/store/once.ts";
+import type { Db } from "../core/store/sqlite.ts";
+import { linksTo } from "../core/store/tables.ts";
 import { createPipeline, pipelines } from "./stages.ts";
 
 const DEFAULT_COLOR = "#0EA5E9";

@@ -1,9 +1,9 @@
 /** Reads amounts that people type into a form or a workflow, also with a currency sign. */
 import { type AmountFormat, readAmount, writesCommaFractions } from "../../domain/typed.ts";
 import { accountCurrency } from "../billing/settings.ts";
-import { refuse } from "../ground/refusal.ts";
-import { accountCountry } from "../ground/settings/country.ts";
-import type { Db } from "../ground/store/sqlite.ts";
+import { refuse } from "../core/refusal.ts";
+import { accountCountry } from "../core/settings/country.ts";
+import type { Db } from "../core/store/sqlite.ts";
 
 /** Returns how amounts are written in the account's country. Numbers from programs first go through `toUnambiguousText`. */
 export const accountAmountFormat = (db: Db): AmountFormat => ({

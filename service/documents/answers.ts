@@ -1,7 +1,7 @@
 /** Checks the signers' answers, and turns them into marks on the page. */
 import { z } from "zod";
 import type { SigningField } from "../../domain/api/documents.ts";
-import { refuse } from "../ground/refusal.ts";
+import { refuse } from "../core/refusal.ts";
 import { isSignature, quotedLabel } from "./fields.ts";
 import type { Mark } from "./pdf/stamp.ts";
 

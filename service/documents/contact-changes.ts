@@ -1,7 +1,7 @@
 /** When a contact's email address changes, sends the waiting invitation to the new one, with a new link. */
-import { listen } from "../ground/jobs/events.ts";
-import { schedule } from "../ground/jobs/jobs.ts";
-import type { Db } from "../ground/store/sqlite.ts";
+import { listen } from "../core/jobs/events.ts";
+import { schedule } from "../core/jobs/jobs.ts";
+import type { Db } from "../core/store/sqlite.ts";
 import { cancelEmails } from "./email-outcomes.ts";
 import type { SignerKey } from "./rows.ts";
 

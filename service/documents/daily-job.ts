@@ -2,13 +2,13 @@
 
 import { nextTime } from "../../domain/due-times.ts";
 import { DAY_MS } from "../../domain/durations.ts";
+import { type JobHandler, schedule } from "../core/jobs/jobs.ts";
+import { accountZone } from "../core/settings/zone.ts";
+import { type Tx, update } from "../core/store/account.ts";
+import { actingAs } from "../core/store/acting.ts";
+import { restoredAt } from "../core/store/restored.ts";
+import type { Db } from "../core/store/sqlite.ts";
 import { canWriteToCustomers } from "../email/customers.ts";
-import { type JobHandler, schedule } from "../ground/jobs/jobs.ts";
-import { accountZone } from "../ground/settings/zone.ts";
-import { type Tx, update } from "../ground/store/account.ts";
-import { actingAs } from "../ground/store/acting.ts";
-import { restoredAt } from "../ground/store/restored.ts";
-import type { Db } from "../ground/store/sqlite.ts";
 import { cancelEmails } from "./email-outcomes.ts";
 import { canInvite, prepareEmails } from "./emails.ts";
 import { recordDocumentEvent } from "./events.ts";

@@ -7,9 +7,9 @@ import type {
   SigningTemplateReply,
 } from "../../domain/api/documents.ts";
 import { DAY_MS } from "../../domain/durations.ts";
+import { mailSink } from "../core/mail/testing.ts";
+import { fakeTwilio } from "../core/providers/twilio-testing.ts";
 import { backupOf, restore } from "../data/testing.ts";
-import { mailSink } from "../ground/mail/testing.ts";
-import { fakeTwilio } from "../ground/providers/twilio-testing.ts";
 import { slowRequest } from "../testing.ts";
 import { client, field, me, second, signingAccount, somePdf } from "./testing.ts";
 

@@ -1,13 +1,13 @@
 /** Follows emails to signers. An email counts as sent when a mail server has taken it. */
 import type { SigningEvent } from "../../domain/api/documents.ts";
+import { listen } from "../core/jobs/events.ts";
+import { Refusal } from "../core/refusal.ts";
+import type { Service } from "../core/service.ts";
+import { type Account, type Tx, update } from "../core/store/account.ts";
+import type { Db } from "../core/store/sqlite.ts";
 import { eraseMessages } from "../email/conversation.ts";
 import { unqueue } from "../email/queue.ts";
 import { waitUntilSent } from "../email/sending.ts";
-import { listen } from "../ground/jobs/events.ts";
-import { Refusal } from "../ground/refusal.ts";
-import type { Service } from "../ground/service.ts";
-import { type Account, type Tx, update } from "../ground/store/account.ts";
-import type { Db } from "../ground/store/sqlite.ts";
 import type { EmailKind } from "./emails.ts";
 import { recordDocumentEvent } from "./events.ts";
 import { addEvent, requestById } from "./rows.ts";

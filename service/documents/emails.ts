@@ -4,13 +4,13 @@
  */
 import { MAX_HOSTED_PER_DAY } from "../../domain/api/billing/documents.ts";
 import { shopOf } from "../billing/shop.ts";
+import { publicAddress } from "../core/http/public-address.ts";
+import { bodyOf } from "../core/mail/mail.ts";
+import { Refusal, refuse } from "../core/refusal.ts";
+import type { Service } from "../core/service.ts";
+import { type Account, insert, type Tx } from "../core/store/account.ts";
 import { assertFewHosted, presentSender, writeToCustomer } from "../email/customers.ts";
 import type { KeptFile } from "../email/kept-files.ts";
-import { publicAddress } from "../ground/http/public-address.ts";
-import { bodyOf } from "../ground/mail/mail.ts";
-import { Refusal, refuse } from "../ground/refusal.ts";
-import type { Service } from "../ground/service.ts";
-import { type Account, insert, type Tx } from "../ground/store/account.ts";
 import { lastDay } from "./last-day.ts";
 import { signingAddress } from "./links.ts";
 import { withPresentEmail } from "./people.ts";

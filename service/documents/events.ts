@@ -1,10 +1,10 @@
 /** Publishes what happens to a document, in the activity log and as an event. */
 import type { SigningRequest } from "../../domain/api/documents.ts";
 import type { DocumentEvent } from "../../domain/events.ts";
-import type { Tx } from "../ground/store/account.ts";
-import { actingAs } from "../ground/store/acting.ts";
-import { recordChange } from "../ground/store/change.ts";
-import type { Db } from "../ground/store/sqlite.ts";
+import type { Tx } from "../core/store/account.ts";
+import { actingAs } from "../core/store/acting.ts";
+import { recordChange } from "../core/store/change.ts";
+import type { Db } from "../core/store/sqlite.ts";
 import { type RequestRow, requestById, type SignerRow, signersOf } from "./rows.ts";
 
 export function toSigningRequest(request: RequestRow, signers: SignerRow[]): SigningRequest {

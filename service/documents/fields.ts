@@ -7,8 +7,8 @@ import {
   type SigningFieldType,
   signingFieldKind,
 } from "../../domain/signing.ts";
-import { name, text } from "../ground/http/read.ts";
-import { refuse } from "../ground/refusal.ts";
+import { name, text } from "../core/http/read.ts";
+import { refuse } from "../core/refusal.ts";
 
 const TYPES = Object.keys(SIGNING_FIELDS) as [SigningFieldType, ...SigningFieldType[]];
 const fraction = z.number().min(0).max(1);

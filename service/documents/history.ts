@@ -1,6 +1,6 @@
 /** The history of a document, for the user's page and for the certificate. */
 import type { SigningEvent } from "../../domain/api/documents.ts";
-import type { Db } from "../ground/store/sqlite.ts";
+import type { Db } from "../core/store/sqlite.ts";
 
 const LABELS: Record<SigningEvent["event"], string> = {
   created: "Prepared for signing",

@@ -5,8 +5,8 @@
  * show the same. The position of a field is a fraction of the visible page. Answers are typeset and drawn over the page
  * (`pdf/stamp.ts`).
  */
-import type { Area } from "../ground/area.ts";
-import type { JobHandlers } from "../ground/jobs/jobs.ts";
+import type { Area } from "../core/area.ts";
+import type { JobHandlers } from "../core/jobs/jobs.ts";
 import { onContactChange } from "./contact-changes.ts";
 import { remindOrExpireJob } from "./daily-job.ts";
 import { onEmailSent } from "./email-outcomes.ts";

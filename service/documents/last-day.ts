@@ -1,7 +1,7 @@
 /** The last day to sign a document, in words: "Thursday, May 21, 2026". */
 import { dayInWords } from "../calendar/times.ts";
-import { accountZone } from "../ground/settings/zone.ts";
-import type { Db } from "../ground/store/sqlite.ts";
+import { accountZone } from "../core/settings/zone.ts";
+import type { Db } from "../core/store/sqlite.ts";
 import type { RequestRow } from "./rows.ts";
 
 type Ending = Pick<RequestRow, "expires_at" | "status" | "voided_at">;

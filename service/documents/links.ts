@@ -1,7 +1,7 @@
-import { openPrivateToken, privateToken } from "../ground/guests/private-links.ts";
-import { siteAddress } from "../ground/guests/shop.ts";
-import type { Service } from "../ground/service.ts";
-import type { Account } from "../ground/store/account.ts";
+import { openPrivateToken, privateToken } from "../core/guests/private-links.ts";
+import { siteAddress } from "../core/guests/shop.ts";
+import type { Service } from "../core/service.ts";
+import type { Account } from "../core/store/account.ts";
 import { findRequest, type RequestRow, type SignerRow, signersOf } from "./rows.ts";
 
 export const signingAddress = (

@@ -3,12 +3,12 @@ import { createHash } from "node:crypto";
 import { z } from "zod";
 import { fileName } from "../../domain/file-name.ts";
 import { MAX_PDF_BYTES } from "../../domain/signing.ts";
-import { bodyLimit, fileContent } from "../ground/files/content.ts";
-import { fileStream, readFile } from "../ground/files/store.ts";
-import { line } from "../ground/http/read.ts";
-import { Refusal, refuse } from "../ground/refusal.ts";
-import type { Service } from "../ground/service.ts";
-import type { Account } from "../ground/store/account.ts";
+import { bodyLimit, fileContent } from "../core/files/content.ts";
+import { fileStream, readFile } from "../core/files/store.ts";
+import { line } from "../core/http/read.ts";
+import { Refusal, refuse } from "../core/refusal.ts";
+import type { Service } from "../core/service.ts";
+import type { Account } from "../core/store/account.ts";
 import type { ReadPdf } from "./pdf/read.ts";
 
 export const uploadedPdf = z.object({ name: line(300), b64: fileContent(MAX_PDF_BYTES) });

@@ -4,12 +4,12 @@ import { z } from "zod";
 import type { SignerRole, SigningField } from "../../domain/api/documents.ts";
 import { shopOf } from "../billing/shop.ts";
 import { contactById, findContact, fullName } from "../contacts/contacts.ts";
-import { newKey } from "../ground/guests/private-links.ts";
-import { emailAddress, line, text } from "../ground/http/read.ts";
-import { refuse } from "../ground/refusal.ts";
-import type { Service } from "../ground/service.ts";
-import { type Account, update } from "../ground/store/account.ts";
-import type { Db } from "../ground/store/sqlite.ts";
+import { newKey } from "../core/guests/private-links.ts";
+import { emailAddress, line, text } from "../core/http/read.ts";
+import { refuse } from "../core/refusal.ts";
+import type { Service } from "../core/service.ts";
+import { type Account, update } from "../core/store/account.ts";
+import type { Db } from "../core/store/sqlite.ts";
 import { isSignature } from "./fields.ts";
 import { addEvent, type SignerRow } from "./rows.ts";
 

@@ -2,10 +2,10 @@
 import { smsPhoneOf } from "../../domain/phone.ts";
 import { shopOf } from "../billing/shop.ts";
 import { contactById } from "../contacts/contacts.ts";
-import { publicAddress } from "../ground/http/public-address.ts";
-import { refuse } from "../ground/refusal.ts";
-import type { Service } from "../ground/service.ts";
-import type { Account } from "../ground/store/account.ts";
+import { publicAddress } from "../core/http/public-address.ts";
+import { refuse } from "../core/refusal.ts";
+import type { Service } from "../core/service.ts";
+import type { Account } from "../core/store/account.ts";
 import { writeText } from "../texts/composing.ts";
 import { sendNow } from "../texts/sending.ts";
 import { textById } from "../texts/texts.ts";

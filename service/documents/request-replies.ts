@@ -6,11 +6,11 @@ import type {
   SigningRequestsReply,
 } from "../../domain/api/documents.ts";
 import { foldText } from "../../domain/text.ts";
-import { reachOf } from "../ground/http/public-address.ts";
-import { count, text } from "../ground/http/read.ts";
-import type { Service } from "../ground/service.ts";
-import type { Account } from "../ground/store/account.ts";
-import type { Db } from "../ground/store/sqlite.ts";
+import { reachOf } from "../core/http/public-address.ts";
+import { count, text } from "../core/http/read.ts";
+import type { Service } from "../core/service.ts";
+import type { Account } from "../core/store/account.ts";
+import type { Db } from "../core/store/sqlite.ts";
 import { failingEmails } from "./email-outcomes.ts";
 import { toSigningRequest } from "./events.ts";
 import { filledInBy } from "./filled-in.ts";

@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
+import { mailSink } from "../core/mail/testing.ts";
 import { backupOf, password, restore } from "../data/testing.ts";
-import { mailSink } from "../ground/mail/testing.ts";
 import { signingAccount } from "./testing.ts";
 
 test("after a restore, signers get no automatic reminder, because they may have signed since the backup", async () => {

@@ -6,9 +6,9 @@ import type {
   SigningField,
   SigningStatus,
 } from "../../domain/api/documents.ts";
-import { refuse } from "../ground/refusal.ts";
-import { insert, type Tx } from "../ground/store/account.ts";
-import type { Db } from "../ground/store/sqlite.ts";
+import { refuse } from "../core/refusal.ts";
+import { insert, type Tx } from "../core/store/account.ts";
+import type { Db } from "../core/store/sqlite.ts";
 import type { Answers } from "./answers.ts";
 
 export interface RequestRow {

@@ -4,13 +4,13 @@
  */
 import { paperSizeAt } from "../../domain/paper.ts";
 import { shopOf } from "../billing/shop.ts";
+import { saveFile } from "../core/files/store.ts";
+import { type JobHandler, schedule } from "../core/jobs/jobs.ts";
+import type { Service } from "../core/service.ts";
+import { accountZone } from "../core/settings/zone.ts";
+import { type Account, type Tx, update } from "../core/store/account.ts";
+import type { Db } from "../core/store/sqlite.ts";
 import { keepFile } from "../email/kept-files.ts";
-import { saveFile } from "../ground/files/store.ts";
-import { type JobHandler, schedule } from "../ground/jobs/jobs.ts";
-import type { Service } from "../ground/service.ts";
-import { accountZone } from "../ground/settings/zone.ts";
-import { type Account, type Tx, update } from "../ground/store/account.ts";
-import type { Db } from "../ground/store/sqlite.ts";
 import { prepareEmail } from "./emails.ts";
 import { recordDocumentEvent } from "./events.ts";
 import { marksSoFar } from "./filled-in.ts";

@@ -2,10 +2,10 @@
 import { isDeepStrictEqual } from "node:util";
 import type { SigningField } from "../../domain/api/documents.ts";
 import { findContact } from "../contacts/contacts.ts";
-import { type JobHandler, schedule } from "../ground/jobs/jobs.ts";
-import { refuse } from "../ground/refusal.ts";
-import { accountDay } from "../ground/settings/zone.ts";
-import { type Tx, update } from "../ground/store/account.ts";
+import { type JobHandler, schedule } from "../core/jobs/jobs.ts";
+import { refuse } from "../core/refusal.ts";
+import { accountDay } from "../core/settings/zone.ts";
+import { type Tx, update } from "../core/store/account.ts";
 import { createTask } from "../tasks/tasks.ts";
 import { type Answers, readAnswers } from "./answers.ts";
 import { cancelEmails, markSent } from "./email-outcomes.ts";

@@ -6,17 +6,17 @@ import type {
   SigningTemplateReply,
   SigningTemplatesReply,
 } from "../../domain/api/documents.ts";
-import type { App } from "../ground/area.ts";
-import { assertRoom } from "../ground/files/record-files.ts";
-import { deleteUnusedFiles, readFile, saveFile } from "../ground/files/store.ts";
-import { pdfReply } from "../ground/http/pdf-reply.ts";
-import { name, prose, readBody, text } from "../ground/http/read.ts";
-import { refuse } from "../ground/refusal.ts";
-import type { Service } from "../ground/service.ts";
-import { insert, softDelete, type Tx, update } from "../ground/store/account.ts";
-import { runOnce } from "../ground/store/once.ts";
-import type { Db } from "../ground/store/sqlite.ts";
-import { writeWhenFree } from "../ground/store/wait-until-free.ts";
+import type { App } from "../core/area.ts";
+import { assertRoom } from "../core/files/record-files.ts";
+import { deleteUnusedFiles, readFile, saveFile } from "../core/files/store.ts";
+import { pdfReply } from "../core/http/pdf-reply.ts";
+import { name, prose, readBody, text } from "../core/http/read.ts";
+import { refuse } from "../core/refusal.ts";
+import type { Service } from "../core/service.ts";
+import { insert, softDelete, type Tx, update } from "../core/store/account.ts";
+import { runOnce } from "../core/store/once.ts";
+import type { Db } from "../core/store/sqlite.ts";
+import { writeWhenFree } from "../core/store/wait-until-free.ts";
 import { checkForm, fieldList, roleList } from "./fields.ts";
 import { PDF_BODY, readUploadedPdf, uploadedPdf } from "./pdfs.ts";
 

@@ -1,6 +1,6 @@
 /** Adds the HTML of messages to backups, and reads it from there. */
-import type { Tx } from "../ground/store/account.ts";
-import type { Db, Value } from "../ground/store/sqlite.ts";
+import type { Tx } from "../core/store/account.ts";
+import type { Db, Value } from "../core/store/sqlite.ts";
 import { unpackHtml } from "./html.ts";
 import { storeHtml } from "./store-message.ts";
 

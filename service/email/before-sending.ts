@@ -1,7 +1,7 @@
 /** Updates scheduled emails right before they are sent, and keeps those back whose time has long passed. */
 import type { EmailAddress } from "../../domain/api/email.ts";
-import type { Job } from "../ground/jobs/jobs.ts";
-import { type Account, type Tx, update } from "../ground/store/account.ts";
+import type { Job } from "../core/jobs/jobs.ts";
+import { type Account, type Tx, update } from "../core/store/account.ts";
 import { isTooLate } from "../sending/missed-times.ts";
 import { recheckMessage } from "../sending/recheck.ts";
 import { nextAllowedTime } from "../sending/workflow-times.ts";

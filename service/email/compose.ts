@@ -2,10 +2,10 @@
 import { randomUUID } from "node:crypto";
 import type { EmailAddress } from "../../domain/api/email.ts";
 import { isEmailAddress, plainTextToHtml } from "../../domain/email-text.ts";
-import { refuseField } from "../ground/refusal.ts";
-import { insert, type Tx, update } from "../ground/store/account.ts";
-import type { About } from "../ground/store/messages.ts";
-import type { Db } from "../ground/store/sqlite.ts";
+import { refuseField } from "../core/refusal.ts";
+import { insert, type Tx, update } from "../core/store/account.ts";
+import type { About } from "../core/store/messages.ts";
+import type { Db } from "../core/store/sqlite.ts";
 import { type Mailbox, senderOf } from "./mailboxes.ts";
 import { contactWith, ownAddressIn } from "./partner.ts";
 import { storeHtml } from "./store-message.ts";

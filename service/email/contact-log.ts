@@ -1,9 +1,9 @@
 /** Adds messages to the history of their contact, and publishes their events to workflows and webhooks. */
 import type { EmailEvent } from "../../domain/events.ts";
 import { noteContacted, partnerDetails } from "../contacts/contacts.ts";
-import { insert, type Tx } from "../ground/store/account.ts";
-import { recordChange } from "../ground/store/change.ts";
-import type { Db } from "../ground/store/sqlite.ts";
+import { insert, type Tx } from "../core/store/account.ts";
+import { recordChange } from "../core/store/change.ts";
+import type { Db } from "../core/store/sqlite.ts";
 
 const PREVIEW_LENGTH = 200;
 

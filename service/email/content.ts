@@ -3,11 +3,11 @@
  */
 import type { MessageBody } from "../../domain/api/email.ts";
 import { isPicture } from "../../domain/email-text.ts";
-import { readFile, saveFile } from "../ground/files/store.ts";
-import type { ImapFlow } from "../ground/providers/mail-servers.ts";
-import { refuse } from "../ground/refusal.ts";
-import type { Service } from "../ground/service.ts";
-import { type Account, update } from "../ground/store/account.ts";
+import { readFile, saveFile } from "../core/files/store.ts";
+import type { ImapFlow } from "../core/providers/mail-servers.ts";
+import { refuse } from "../core/refusal.ts";
+import type { Service } from "../core/service.ts";
+import { type Account, update } from "../core/store/account.ts";
 import { withReason } from "./conversation.ts";
 import { fetchMails, mailReader } from "./fetch.ts";
 import { mailboxById } from "./mailboxes.ts";

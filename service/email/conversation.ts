@@ -5,9 +5,9 @@ import {
   type SnippetsReply,
   type ThreadPatch,
 } from "../../domain/api/email.ts";
-import { refuse } from "../ground/refusal.ts";
-import { deletionStamp, type Tx } from "../ground/store/account.ts";
-import type { Db } from "../ground/store/sqlite.ts";
+import { refuse } from "../core/refusal.ts";
+import { deletionStamp, type Tx } from "../core/store/account.ts";
+import type { Db } from "../core/store/sqlite.ts";
 import { previewOf } from "./contact-log.ts";
 
 const MESSAGE = `id, account_id, header_id AS message_id, thread_id, direction, folder, from_address, from_name, to_json,

@@ -1,9 +1,9 @@
 import { expect, test, vi } from "vitest";
 import { DAY_MS, HOUR_MS } from "../../domain/durations.ts";
 import { campaignAccount } from "../campaigns/testing.ts";
-import { bodyOf } from "../ground/mail/mail.ts";
-import { mailSink } from "../ground/mail/testing.ts";
-import { insert } from "../ground/store/account.ts";
+import { bodyOf } from "../core/mail/mail.ts";
+import { mailSink } from "../core/mail/testing.ts";
+import { insert } from "../core/store/account.ts";
 import { testService } from "../testing.ts";
 import { writeToCustomer } from "./customers.ts";
 import { keepFile } from "./kept-files.ts";

@@ -3,9 +3,9 @@
  * with, so that nobody overwrites another user's text unseen, and no draft is sent twice.
  */
 import type { DraftTexts, NewMessage } from "../../domain/api/email.ts";
-import { assertNoConflict } from "../ground/records/changes.ts";
-import { refuse } from "../ground/refusal.ts";
-import type { Tx } from "../ground/store/account.ts";
+import { assertNoConflict } from "../core/records/changes.ts";
+import { refuse } from "../core/refusal.ts";
+import type { Tx } from "../core/store/account.ts";
 import { draftRecipients } from "./compose.ts";
 import { type OutgoingEmail, outgoingById } from "./outgoing.ts";
 

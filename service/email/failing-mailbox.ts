@@ -3,11 +3,11 @@
  * emails wait, and the owner gets an email. Only one email tries again now and then. If each of them did, the provider
  * might block the account.
  */
-import { type Job, schedule } from "../ground/jobs/jobs.ts";
-import { emailOwner } from "../ground/mail/owner-mail.ts";
-import { Refusal } from "../ground/refusal.ts";
-import { type Tx, update } from "../ground/store/account.ts";
-import { timeAfter } from "../ground/store/times.ts";
+import { type Job, schedule } from "../core/jobs/jobs.ts";
+import { emailOwner } from "../core/mail/owner-mail.ts";
+import { Refusal } from "../core/refusal.ts";
+import { type Tx, update } from "../core/store/account.ts";
+import { timeAfter } from "../core/store/times.ts";
 import { isFromMailbox, type OutgoingEmail } from "./outgoing.ts";
 import type { QueuedEmail } from "./queue.ts";
 

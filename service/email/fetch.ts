@@ -3,9 +3,9 @@
  * a mailbox of gigabytes needs only a small part of that here.
  */
 import type { FetchMessageObject } from "imapflow";
-import type { ImapFlow } from "../ground/providers/mail-servers.ts";
-import type { Service } from "../ground/service.ts";
-import type { Account } from "../ground/store/account.ts";
+import type { ImapFlow } from "../core/providers/mail-servers.ts";
+import type { Service } from "../core/service.ts";
+import type { Account } from "../core/store/account.ts";
 import {
   isCut,
   MAX_PART_BYTES,

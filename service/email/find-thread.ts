@@ -5,7 +5,7 @@
  */
 import { randomUUIDv7 } from "node:crypto";
 import type { EmailAddress } from "../../domain/api/email.ts";
-import type { Tx } from "../ground/store/account.ts";
+import type { Tx } from "../core/store/account.ts";
 import { sameAddress } from "./partner.ts";
 import type { ReceivedMail } from "./read-mail.ts";
 import { PARTNER, REPLY_TO } from "./schema.ts";

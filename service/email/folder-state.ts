@@ -1,9 +1,9 @@
 /** Stores how far the folders of a mail server have been read. */
 import type { MailboxObject, StatusObject } from "imapflow";
 import { HOUR_MS } from "../../domain/durations.ts";
-import { type Account, insert, type Tx, update } from "../ground/store/account.ts";
-import { writeInChunks } from "../ground/store/chunks.ts";
-import type { Db } from "../ground/store/sqlite.ts";
+import { type Account, insert, type Tx, update } from "../core/store/account.ts";
+import { writeInChunks } from "../core/store/chunks.ts";
+import type { Db } from "../core/store/sqlite.ts";
 import type { ServerMessage } from "./store-message.ts";
 
 export interface Folder {

@@ -1,9 +1,9 @@
 /** Reads a folder of a mail server. Continues where the last time ended. */
 
 import { setImmediate } from "node:timers/promises";
-import type { ImapFlow } from "../ground/providers/mail-servers.ts";
-import { type Account, update } from "../ground/store/account.ts";
-import { writeInChunks } from "../ground/store/chunks.ts";
+import type { ImapFlow } from "../core/providers/mail-servers.ts";
+import { type Account, update } from "../core/store/account.ts";
+import { writeInChunks } from "../core/store/chunks.ts";
 import { type FetchedMail, fetchMails, type MailReader } from "./fetch.ts";
 import {
   type Folder,

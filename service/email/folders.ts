@@ -1,6 +1,6 @@
 /** Decides which folders of a mail server are read, and as which kind. */
 import type { ListResponse } from "imapflow";
-import type { ImapFlow } from "../ground/providers/mail-servers.ts";
+import type { ImapFlow } from "../core/providers/mail-servers.ts";
 import type { Folder } from "./folder-state.ts";
 
 const JUNK_AND_TRASH = ["\\Junk", "\\Trash"];

@@ -1,6 +1,6 @@
 import { expect, test, vi } from "vitest";
 import { cpuTimeOf } from "../../domain/testing.ts";
-import { refuse } from "../ground/refusal.ts";
+import { refuse } from "../core/refusal.ts";
 import { htmlToText } from "./html.ts";
 import { withTexts } from "./message-parts.ts";
 import { readMail } from "./read-mail.ts";

@@ -2,8 +2,8 @@
  * The user's email: mailboxes that are kept in sync with their servers, conversations, sending, and the do-not-email
  * list.
  */
-import type { Area } from "../ground/area.ts";
-import type { JobHandler } from "../ground/jobs/jobs.ts";
+import type { Area } from "../core/area.ts";
+import type { JobHandler } from "../core/jobs/jobs.ts";
 import { createMessagesJob } from "./bulk.ts";
 import { mailboxRoutes } from "./mailbox-routes.ts";
 import { messageRoutes } from "./message-routes.ts";

@@ -1,6 +1,6 @@
 /** Each file is stored first, and then linked to the email when that is written. */
-import { saveFile } from "../ground/files/store.ts";
-import type { Account, Tx } from "../ground/store/account.ts";
+import { saveFile } from "../core/files/store.ts";
+import type { Account, Tx } from "../core/store/account.ts";
 import { addAttachment } from "./store-message.ts";
 
 export interface KeptFile {

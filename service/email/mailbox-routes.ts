@@ -7,11 +7,11 @@ import type {
   SendAsRecord,
   SendAsReply,
 } from "../../domain/api/email.ts";
-import type { App } from "../ground/area.ts";
-import { emailAddress, readBody, readQuery, text } from "../ground/http/read.ts";
-import { withBefore } from "../ground/records/changes.ts";
-import type { Service } from "../ground/service.ts";
-import type { Db } from "../ground/store/sqlite.ts";
+import type { App } from "../core/area.ts";
+import { emailAddress, readBody, readQuery, text } from "../core/http/read.ts";
+import { withBefore } from "../core/records/changes.ts";
+import type { Service } from "../core/service.ts";
+import type { Db } from "../core/store/sqlite.ts";
 import {
   connectMailbox,
   disconnectMailbox,

@@ -1,11 +1,11 @@
 /** Reads and changes the user's mailboxes with their servers, sender addresses and encrypted passwords. */
 import type { MailboxBody, MailboxRecord, SignatureFields } from "../../domain/api/email.ts";
 import { columnList, columnsOf } from "../../domain/rows/sql.ts";
-import { mergeWithStored } from "../ground/records/changes.ts";
-import { refuse } from "../ground/refusal.ts";
-import { type Account, deletionStamp, insert, type Tx, update } from "../ground/store/account.ts";
-import type { Secrets } from "../ground/store/secrets.ts";
-import type { Db } from "../ground/store/sqlite.ts";
+import { mergeWithStored } from "../core/records/changes.ts";
+import { refuse } from "../core/refusal.ts";
+import { type Account, deletionStamp, insert, type Tx, update } from "../core/store/account.ts";
+import type { Secrets } from "../core/store/secrets.ts";
+import type { Db } from "../core/store/sqlite.ts";
 import { resumeMailbox } from "./queue.ts";
 
 /** The secret for signing in: the password, or the token that Microsoft has given after the user signed in there. */

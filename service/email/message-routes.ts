@@ -1,13 +1,13 @@
 /** The requests for writing emails: drafts, and emails to one person or to many. */
 import type { z } from "zod";
 import type { SentNowReply, SentReply } from "../../domain/api/email.ts";
-import type { App } from "../ground/area.ts";
-import { readBody } from "../ground/http/read.ts";
-import { refuse } from "../ground/refusal.ts";
-import type { Service } from "../ground/service.ts";
-import type { Account } from "../ground/store/account.ts";
-import { replyTo, runOnce } from "../ground/store/once.ts";
-import { writeWhenFree } from "../ground/store/wait-until-free.ts";
+import type { App } from "../core/area.ts";
+import { readBody } from "../core/http/read.ts";
+import { refuse } from "../core/refusal.ts";
+import type { Service } from "../core/service.ts";
+import type { Account } from "../core/store/account.ts";
+import { replyTo, runOnce } from "../core/store/once.ts";
+import { writeWhenFree } from "../core/store/wait-until-free.ts";
 import { admitEmail } from "../sending/gate.ts";
 import { sendBulk } from "./bulk.ts";
 import {

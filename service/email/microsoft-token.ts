@@ -1,8 +1,8 @@
 /** Gets access tokens for mailboxes at Microsoft. */
-import { microsoft } from "../ground/providers/microsoft.ts";
-import { refuse } from "../ground/refusal.ts";
-import type { Service } from "../ground/service.ts";
-import type { Account } from "../ground/store/account.ts";
+import { microsoft } from "../core/providers/microsoft.ts";
+import { refuse } from "../core/refusal.ts";
+import type { Service } from "../core/service.ts";
+import type { Account } from "../core/store/account.ts";
 import { type Mailbox, mailboxById, saveSecret } from "./mailboxes.ts";
 
 export const MICROSOFT_MAIL_SCOPES = [

@@ -3,11 +3,11 @@
  * from programs any more.
  */
 import type { ConnectUrlReply, MicrosoftMailReply } from "../../domain/api/email.ts";
-import type { App } from "../ground/area.ts";
-import { startConnecting } from "../ground/providers/connecting.ts";
-import { microsoft } from "../ground/providers/microsoft.ts";
-import { refuse } from "../ground/refusal.ts";
-import type { Service } from "../ground/service.ts";
+import type { App } from "../core/area.ts";
+import { startConnecting } from "../core/providers/connecting.ts";
+import { microsoft } from "../core/providers/microsoft.ts";
+import { refuse } from "../core/refusal.ts";
+import type { Service } from "../core/service.ts";
 import { connectMailbox } from "./mailboxes.ts";
 import { MICROSOFT_MAIL_SCOPES } from "./microsoft-token.ts";
 import { startSyncing } from "./sync.ts";

@@ -3,8 +3,8 @@
  * to the archive here. If it is nowhere on the server, another program or a former provider has removed it, and nobody
  * has read it. So it stays in the inbox.
  */
-import type { ImapFlow } from "../ground/providers/mail-servers.ts";
-import type { Account } from "../ground/store/account.ts";
+import type { ImapFlow } from "../core/providers/mail-servers.ts";
+import type { Account } from "../core/store/account.ts";
 
 interface MissingMessage {
   id: string;

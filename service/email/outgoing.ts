@@ -1,11 +1,11 @@
 /** Builds a stored message for sending, and for the copy in the server's folder of sent emails. */
 import type { SendMailOptions } from "nodemailer";
 import type { EmailAddress } from "../../domain/api/email.ts";
-import { pathOf } from "../ground/files/store.ts";
-import { loadMailer } from "../ground/mail/smtp.ts";
-import type { Service } from "../ground/service.ts";
-import type { Account } from "../ground/store/account.ts";
-import type { Db } from "../ground/store/sqlite.ts";
+import { pathOf } from "../core/files/store.ts";
+import { loadMailer } from "../core/mail/smtp.ts";
+import type { Service } from "../core/service.ts";
+import type { Account } from "../core/store/account.ts";
+import type { Db } from "../core/store/sqlite.ts";
 import { referencesOf } from "./compose.ts";
 import { unpackHtml } from "./html.ts";
 import { withTracking } from "./tracking.ts";

@@ -2,10 +2,10 @@
 import { domainToASCII, domainToUnicode } from "node:url";
 import type { EmailAddress } from "../../domain/api/email.ts";
 import { partnerDetails } from "../contacts/contacts.ts";
-import { listen, listenAsync } from "../ground/jobs/events.ts";
-import type { Account, Tx } from "../ground/store/account.ts";
-import { mapWithPauses, writeInChunks } from "../ground/store/chunks.ts";
-import type { Db } from "../ground/store/sqlite.ts";
+import { listen, listenAsync } from "../core/jobs/events.ts";
+import type { Account, Tx } from "../core/store/account.ts";
+import { mapWithPauses, writeInChunks } from "../core/store/chunks.ts";
+import type { Db } from "../core/store/sqlite.ts";
 import { logOnContact } from "./contact-log.ts";
 import type { ReceivedMail } from "./read-mail.ts";
 import { PARTNER, REPLY_TO } from "./schema.ts";

@@ -1,9 +1,9 @@
 /** Finds people in the user's emails who aren't contacts yet. */
 import { z } from "zod";
 import type { EmailPeopleList, EmailPerson } from "../../domain/api/email.ts";
-import type { App } from "../ground/area.ts";
-import { readBody, text } from "../ground/http/read.ts";
-import type { Db } from "../ground/store/sqlite.ts";
+import type { App } from "../core/area.ts";
+import { readBody, text } from "../core/http/read.ts";
+import type { Db } from "../core/store/sqlite.ts";
 import { ownAddresses } from "./mailboxes.ts";
 import { AUTOMATIC_SENDER, linkOldEmails } from "./partner.ts";
 

@@ -2,9 +2,9 @@
  * Stores the positions of messages on the mail server. A message may have copies in several folders, for example in
  * "All mail", so it is deleted on the server only when the last copy is.
  */
-import type { ImapFlow } from "../ground/providers/mail-servers.ts";
-import { insert, type Tx } from "../ground/store/account.ts";
-import type { Db } from "../ground/store/sqlite.ts";
+import type { ImapFlow } from "../core/providers/mail-servers.ts";
+import { insert, type Tx } from "../core/store/account.ts";
+import type { Db } from "../core/store/sqlite.ts";
 
 export interface MailboxPosition {
   folder_id: string;

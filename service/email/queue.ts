@@ -1,6 +1,6 @@
 /** Plans when emails are sent. */
-import { schedule, unschedule } from "../ground/jobs/jobs.ts";
-import { type Account, type Tx, update } from "../ground/store/account.ts";
+import { schedule, unschedule } from "../core/jobs/jobs.ts";
+import { type Account, type Tx, update } from "../core/store/account.ts";
 
 export const BULK_PER_MINUTE = 120;
 

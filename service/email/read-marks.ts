@@ -1,7 +1,7 @@
 /** Keeps the read marks here and on the server the same. */
-import type { ImapFlow } from "../ground/providers/mail-servers.ts";
-import type { Account } from "../ground/store/account.ts";
-import { writeInChunks } from "../ground/store/chunks.ts";
+import type { ImapFlow } from "../core/providers/mail-servers.ts";
+import type { Account } from "../core/store/account.ts";
+import { writeInChunks } from "../core/store/chunks.ts";
 import { type FolderNumbering, hasSameNumbering, takeReadMark } from "./positions.ts";
 
 interface Mark extends FolderNumbering {

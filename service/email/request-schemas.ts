@@ -1,7 +1,7 @@
 /** Checks the requests that write emails. */
 import { z } from "zod";
-import { text } from "../ground/http/read.ts";
-import { time } from "../ground/records/request-schemas.ts";
+import { text } from "../core/http/read.ts";
+import { time } from "../core/records/request-schemas.ts";
 
 /** Text for a header of an email. A line break in it would start another header. */
 export const headerLine = (longest = 2_000) =>

@@ -3,10 +3,10 @@ import { readFile } from "node:fs/promises";
 import type { SendMailOptions } from "nodemailer";
 import { domainOf, findDomain, openResend } from "../campaigns/resend/connection.ts";
 import { fromLine } from "../campaigns/resend/from-line.ts";
-import type { ResendMail } from "../ground/providers/resend.ts";
-import { Refusal, refuse } from "../ground/refusal.ts";
-import type { Service } from "../ground/service.ts";
-import type { Account } from "../ground/store/account.ts";
+import type { ResendMail } from "../core/providers/resend.ts";
+import { Refusal, refuse } from "../core/refusal.ts";
+import type { Service } from "../core/service.ts";
+import type { Account } from "../core/store/account.ts";
 
 type Person = { address: string; name: string };
 

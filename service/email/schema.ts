@@ -1,7 +1,7 @@
 import { z } from "zod";
-import { type Migration, recordTable } from "../ground/store/migrations.ts";
-import { goesWith, outlives, type Tables } from "../ground/store/tables.ts";
-import { jsonOf, listOfTexts, oneOf } from "../ground/store/values.ts";
+import { type Migration, recordTable } from "../core/store/migrations.ts";
+import { goesWith, outlives, type Tables } from "../core/store/tables.ts";
+import { jsonOf, listOfTexts, oneOf } from "../core/store/values.ts";
 
 /**
  * SQL for the address at the other end of a message (`partner.ts`). A released migration uses this, so never change it.

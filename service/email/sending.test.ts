@@ -3,7 +3,7 @@ import { setTimeout as pause } from "node:timers/promises";
 import { expect, onTestFinished, vi } from "vitest";
 import type { BulkEmailResult, EmailThread } from "../../domain/api/email.ts";
 import type { ActivityEntry } from "../../domain/api/tags.ts";
-import { actingAs } from "../ground/store/acting.ts";
+import { actingAs } from "../core/store/acting.ts";
 import type { Client } from "../testing.ts";
 import { mailAccount, mailTest } from "./testing.ts";
 import { writeEmail } from "./write.ts";

@@ -1,5 +1,5 @@
 /** Saves a copy of a sent email in the server's folder of sent emails, unless the provider has done it. */
-import type { JobHandler } from "../ground/jobs/jobs.ts";
+import type { JobHandler } from "../core/jobs/jobs.ts";
 import { mailboxes } from "./mailboxes.ts";
 import { mailOf, outgoingById, rawOf } from "./outgoing.ts";
 import { withMailServer } from "./sign-in.ts";

@@ -3,9 +3,9 @@
  * service has a public address. If pictures are blocked, the name is still there.
  */
 import { escapeHtml } from "../../domain/email-text.ts";
-import type { Shop } from "../ground/guests/shop.ts";
-import { publicAddress } from "../ground/http/public-address.ts";
-import type { Service } from "../ground/service.ts";
+import type { Shop } from "../core/guests/shop.ts";
+import { publicAddress } from "../core/http/public-address.ts";
+import type { Service } from "../core/service.ts";
 
 const NAME = "font:600 18px/24px system-ui,sans-serif;color:#231e1a";
 

@@ -1,9 +1,9 @@
 /** Signs in to the servers of a mailbox. */
 import type { MailLogin } from "../../domain/mail-servers.ts";
-import { type ImapFlow, withImap } from "../ground/providers/mail-servers.ts";
-import { refuse } from "../ground/refusal.ts";
-import type { Service } from "../ground/service.ts";
-import type { Account } from "../ground/store/account.ts";
+import { type ImapFlow, withImap } from "../core/providers/mail-servers.ts";
+import { refuse } from "../core/refusal.ts";
+import type { Service } from "../core/service.ts";
+import type { Account } from "../core/store/account.ts";
 import { type Mailbox, secretOf } from "./mailboxes.ts";
 import { microsoftToken } from "./microsoft-token.ts";
 

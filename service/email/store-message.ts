@@ -2,9 +2,9 @@
 
 import type { EmailFolder } from "../../domain/api/email.ts";
 import { DAY_MS } from "../../domain/durations.ts";
-import { insert, type Tx, update } from "../ground/store/account.ts";
-import { quietIfOld } from "../ground/store/restored.ts";
-import { timeAfter } from "../ground/store/times.ts";
+import { insert, type Tx, update } from "../core/store/account.ts";
+import { quietIfOld } from "../core/store/restored.ts";
+import { timeAfter } from "../core/store/times.ts";
 import { logOnContact, publishEmailEvent } from "./contact-log.ts";
 import { threadOf, writerOf } from "./find-thread.ts";
 import { packHtml } from "./html.ts";

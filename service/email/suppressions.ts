@@ -8,12 +8,12 @@ import type {
 } from "../../domain/api/email.ts";
 import { isEmailAddress } from "../../domain/email-text.ts";
 import { contactName } from "../../domain/rows/sql.ts";
-import type { App } from "../ground/area.ts";
-import { readBody, text } from "../ground/http/read.ts";
-import { permanentRows } from "../ground/records/undo.ts";
-import { insert, type Tx } from "../ground/store/account.ts";
-import { mapWithPauses, writeInChunks } from "../ground/store/chunks.ts";
-import type { Db } from "../ground/store/sqlite.ts";
+import type { App } from "../core/area.ts";
+import { readBody, text } from "../core/http/read.ts";
+import { permanentRows } from "../core/records/undo.ts";
+import { insert, type Tx } from "../core/store/account.ts";
+import { mapWithPauses, writeInChunks } from "../core/store/chunks.ts";
+import type { Db } from "../core/store/sqlite.ts";
 import { isSuppressed, SUPPRESSED_ADDRESSES } from "../sending/do-not-contact.ts";
 
 type Source = "manual" | "imported" | "unsubscribed" | "bounced";

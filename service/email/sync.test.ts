@@ -4,7 +4,7 @@ import { join } from "node:path";
 import { expect, onTestFinished, vi } from "vitest";
 import type { ActivityReply } from "../../domain/api/tags.ts";
 import { HOUR_MS } from "../../domain/durations.ts";
-import { refuse } from "../ground/refusal.ts";
+import { refuse } from "../core/refusal.ts";
 import { mailAccount, mailServer, mailTest, rawMail } from "./testing.ts";
 
 mailTest(

@@ -3,13 +3,13 @@
  * in small portions, so that a mailbox of any size can be used at once.
  */
 import { MINUTE_MS } from "../../domain/durations.ts";
-import { addToAdminLog } from "../ground/identity/admin-log.ts";
-import { type JobHandler, schedule } from "../ground/jobs/jobs.ts";
-import type { ImapFlow } from "../ground/providers/mail-servers.ts";
-import { Refusal } from "../ground/refusal.ts";
-import type { Service } from "../ground/service.ts";
-import { type Account, type Tx, update } from "../ground/store/account.ts";
-import { timeAfter } from "../ground/store/times.ts";
+import { addToAdminLog } from "../core/identity/admin-log.ts";
+import { type JobHandler, schedule } from "../core/jobs/jobs.ts";
+import type { ImapFlow } from "../core/providers/mail-servers.ts";
+import { Refusal } from "../core/refusal.ts";
+import type { Service } from "../core/service.ts";
+import { type Account, type Tx, update } from "../core/store/account.ts";
+import { timeAfter } from "../core/store/times.ts";
 import { noteFetch } from "../sending/replies-fetched.ts";
 import { mailReader } from "./fetch.ts";
 import {

@@ -1,10 +1,10 @@
 /** Stores an email from a test (`http/test-inbound.ts`), as if it came from a mail server. */
 import { z } from "zod";
-import { saveFile } from "../ground/files/store.ts";
-import { check } from "../ground/http/read.ts";
-import { identityByEmail } from "../ground/identity/directory.ts";
-import { refuse } from "../ground/refusal.ts";
-import type { Service } from "../ground/service.ts";
+import { saveFile } from "../core/files/store.ts";
+import { check } from "../core/http/read.ts";
+import { identityByEmail } from "../core/identity/directory.ts";
+import { refuse } from "../core/refusal.ts";
+import type { Service } from "../core/service.ts";
 import { mailboxById, mailboxes } from "./mailboxes.ts";
 import { rawOf } from "./outgoing.ts";
 import { readMail } from "./read-mail.ts";

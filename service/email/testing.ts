@@ -1,7 +1,7 @@
 /** Creates accounts with a mailbox on a real mail server. */
 import { expect, test } from "vitest";
 import type { EmailThread, MessageRecord, ThreadsReply } from "../../domain/api/email.ts";
-import { type ImapFlow, withImap } from "../ground/providers/mail-servers.ts";
+import { type ImapFlow, withImap } from "../core/providers/mail-servers.ts";
 import { testService } from "../testing.ts";
 import { startMailServer } from "./mail-server.ts";
 

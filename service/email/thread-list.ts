@@ -1,7 +1,7 @@
 /** Lists and searches conversations by their latest message, page by page. */
 import type { EmailThread, ThreadsReply } from "../../domain/api/email.ts";
 import { contactName } from "../../domain/rows/sql.ts";
-import type { Db } from "../ground/store/sqlite.ts";
+import type { Db } from "../core/store/sqlite.ts";
 
 export interface ThreadQuery {
   search?: string;

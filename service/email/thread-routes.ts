@@ -1,11 +1,11 @@
 /** The requests for conversations and for the content of messages. */
 import { z } from "zod";
 import type { MessageRecord, MessagesReply } from "../../domain/api/email.ts";
-import type { App } from "../ground/area.ts";
-import { count, idList, readBody, readQuery, text } from "../ground/http/read.ts";
-import type { Service } from "../ground/service.ts";
-import type { Tx } from "../ground/store/account.ts";
-import { canNote } from "../ground/store/wait-until-free.ts";
+import type { App } from "../core/area.ts";
+import { count, idList, readBody, readQuery, text } from "../core/http/read.ts";
+import type { Service } from "../core/service.ts";
+import type { Tx } from "../core/store/account.ts";
+import { canNote } from "../core/store/wait-until-free.ts";
 import { attachmentContent, bodyOf } from "./content.ts";
 import { deleteThread, messagesOf, patchThread, snippetsOf } from "./conversation.ts";
 import { syncSoon } from "./sync.ts";

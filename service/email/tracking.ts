@@ -3,12 +3,12 @@
  * emails aren't tracked.
  */
 import type { Hono } from "hono";
-import { notFoundPage } from "../ground/guests/frame.ts";
-import { accountById } from "../ground/guests/private-links.ts";
-import { publicAddress } from "../ground/http/public-address.ts";
-import type { Service } from "../ground/service.ts";
-import type { Account } from "../ground/store/account.ts";
-import { waitUntilFree } from "../ground/store/wait-until-free.ts";
+import { notFoundPage } from "../core/guests/frame.ts";
+import { accountById } from "../core/guests/private-links.ts";
+import { publicAddress } from "../core/http/public-address.ts";
+import type { Service } from "../core/service.ts";
+import type { Account } from "../core/store/account.ts";
+import { waitUntilFree } from "../core/store/wait-until-free.ts";
 import { isSuspended } from "../sending/suspended.ts";
 
 const PIXEL = Buffer.from("R0lGODlhAQABAIAAAAAAAP///yH5BAEAAAAALAAAAAABAAEAAAIBRAA7", "base64");

@@ -9,8 +9,8 @@ import type {
   ThreadsReply,
 } from "../../domain/api/email.ts";
 import { HOUR_MS } from "../../domain/durations.ts";
+import { update } from "../core/store/account.ts";
 import type { ServiceOptions } from "../create-service.ts";
-import { update } from "../ground/store/account.ts";
 import { suspend } from "../sending/suspended.ts";
 import { confirmConnection, testService } from "../testing.ts";
 import { addUnsent } from "./compose.ts";

@@ -7,9 +7,9 @@
  * The email is sent at its time, even if the service was restarted meanwhile. Until then it is listed under Scheduled.
  */
 import type { EmailAddress } from "../../domain/api/email.ts";
-import { refuse } from "../ground/refusal.ts";
-import { type Tx, update } from "../ground/store/account.ts";
-import type { Db } from "../ground/store/sqlite.ts";
+import { refuse } from "../core/refusal.ts";
+import { type Tx, update } from "../core/store/account.ts";
+import type { Db } from "../core/store/sqlite.ts";
 import { admitEmail } from "../sending/gate.ts";
 import { optOutRefusal } from "../sending/recheck.ts";
 import { sendOthersOfBulk } from "./before-sending.ts";

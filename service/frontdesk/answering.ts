@@ -1,7 +1,7 @@
 /** What the phone needs from the receptionist: how to hand calls over to her, and which calls she has taken. */
-import { elevenLabsUrl } from "../ground/providers/elevenlabs.ts";
-import type { Service } from "../ground/service.ts";
-import type { Account } from "../ground/store/account.ts";
+import { elevenLabsUrl } from "../core/providers/elevenlabs.ts";
+import type { Service } from "../core/service.ts";
+import type { Account } from "../core/store/account.ts";
 import type { ReceptionistRules } from "../phone/answering/function.ts";
 import { keyOf, storedAgent } from "./agent/account.ts";
 import type { CallVariables } from "./agent/prompt.ts";

@@ -4,7 +4,7 @@
  * The receptionist is an agent in the user's ElevenLabs account. This area gives her the brief, and the function at
  * Twilio hands calls over to her. The follow-ups of a call begin once, when it is finished (`calls/finish-call.ts`).
  */
-import type { Area } from "../ground/area.ts";
+import type { Area } from "../core/area.ts";
 import { agentRoutes } from "./agent/routes.ts";
 import { elevenLabsCleanup } from "./agent/setup.ts";
 import { deleteConversationJob, fetchRecordingJob, onCallCompleted } from "./calls/finish-call.ts";

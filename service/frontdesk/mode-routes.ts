@@ -1,10 +1,10 @@
 /** The endpoints of the user's hours, and of a mode that the user chooses for a while. */
 import type { FrontdeskModeSettings } from "../../domain/api/frontdesk.ts";
-import type { App } from "../ground/area.ts";
-import { readBody } from "../ground/http/read.ts";
-import { withBefore } from "../ground/records/changes.ts";
-import { refuse } from "../ground/refusal.ts";
-import type { Service } from "../ground/service.ts";
+import type { App } from "../core/area.ts";
+import { readBody } from "../core/http/read.ts";
+import { withBefore } from "../core/records/changes.ts";
+import { refuse } from "../core/refusal.ts";
+import type { Service } from "../core/service.ts";
 import { applyNow, whyWaiting } from "../phone/answering/apply-now.ts";
 import { modeChanges, modeSettings, saveModes } from "./modes.ts";
 

@@ -1,11 +1,11 @@
 /** Decides who answers: by the user's hours, or by a mode that the user has chosen for a while. */
 import { z } from "zod";
 import type { FrontdeskModeSettings } from "../../domain/api/frontdesk.ts";
-import { mergeWithStored } from "../ground/records/changes.ts";
-import { deleteSetting, readSetting, writeSetting } from "../ground/settings/stored.ts";
-import { accountZone } from "../ground/settings/zone.ts";
-import type { Tx } from "../ground/store/account.ts";
-import type { Db } from "../ground/store/sqlite.ts";
+import { mergeWithStored } from "../core/records/changes.ts";
+import { deleteSetting, readSetting, writeSetting } from "../core/settings/stored.ts";
+import { accountZone } from "../core/settings/zone.ts";
+import type { Tx } from "../core/store/account.ts";
+import type { Db } from "../core/store/sqlite.ts";
 import { type AnsweringHours, modeAt } from "../phone/answering/function.ts";
 import { updateAnsweringSoon } from "../phone/answering/scheduling.ts";
 import { numbersOf } from "../phone/numbers.ts";

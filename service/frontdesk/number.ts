@@ -6,13 +6,13 @@ import type {
   NumberCandidate,
 } from "../../domain/api/frontdesk.ts";
 import { formatPhone } from "../../domain/phone.ts";
-import type { App } from "../ground/area.ts";
-import { readBody, readQuery } from "../ground/http/read.ts";
-import { refuse } from "../ground/refusal.ts";
-import type { Service } from "../ground/service.ts";
-import { knownCountry } from "../ground/settings/country.ts";
-import { type Account, update } from "../ground/store/account.ts";
-import type { Db } from "../ground/store/sqlite.ts";
+import type { App } from "../core/area.ts";
+import { readBody, readQuery } from "../core/http/read.ts";
+import { refuse } from "../core/refusal.ts";
+import type { Service } from "../core/service.ts";
+import { knownCountry } from "../core/settings/country.ts";
+import { type Account, update } from "../core/store/account.ts";
+import type { Db } from "../core/store/sqlite.ts";
 import { updateAnsweringSoon } from "../phone/answering/scheduling.ts";
 import { connectedTwilio, isGone, twilioFor } from "../phone/connection.ts";
 import { lineOf } from "../phone/lines.ts";

@@ -6,9 +6,9 @@ import { phoneKey } from "../../domain/phone.ts";
 import { contactName } from "../../domain/rows/sql.ts";
 import { foldText } from "../../domain/text.ts";
 import { zonedTimeToInstant } from "../../domain/zones.ts";
-import { accountDay, accountZone } from "../ground/settings/zone.ts";
-import type { Account } from "../ground/store/account.ts";
-import type { Db } from "../ground/store/sqlite.ts";
+import { accountDay, accountZone } from "../core/settings/zone.ts";
+import type { Account } from "../core/store/account.ts";
+import type { Db } from "../core/store/sqlite.ts";
 import type { KnownPeople } from "../phone/answering/function.ts";
 import { isAnswering } from "./agent/readiness.ts";
 

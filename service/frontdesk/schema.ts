@@ -1,7 +1,7 @@
 import { z } from "zod";
-import { type Migration, recordTable } from "../ground/store/migrations.ts";
-import { goesWith, outlives, type Tables } from "../ground/store/tables.ts";
-import { json, jsonOf } from "../ground/store/values.ts";
+import { type Migration, recordTable } from "../core/store/migrations.ts";
+import { goesWith, outlives, type Tables } from "../core/store/tables.ts";
+import { json, jsonOf } from "../core/store/values.ts";
 import { updateAgentSoon } from "./agent/account.ts";
 
 export const frontdeskMigrations: Migration[] = [

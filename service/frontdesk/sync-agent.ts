@@ -1,7 +1,7 @@
 /** Regularly updates the agent at ElevenLabs, tests whether it takes calls, and fetches its conversations. */
-import type { JobHandler } from "../ground/jobs/jobs.ts";
-import { isGone } from "../ground/providers/elevenlabs.ts";
-import { Refusal, refuse } from "../ground/refusal.ts";
+import type { JobHandler } from "../core/jobs/jobs.ts";
+import { isGone } from "../core/providers/elevenlabs.ts";
+import { Refusal, refuse } from "../core/refusal.ts";
 import { scheduleNext } from "../phone/answering/scheduling.ts";
 import { numbersOf } from "../phone/numbers.ts";
 import { keyOf, storeAgentProblem, storedAgent } from "./agent/account.ts";

@@ -1,6 +1,6 @@
 /** A shop whose first number the receptionist answers, with its accounts at Twilio and ElevenLabs. */
 import type { AiCall, FrontdeskBriefReply } from "../../domain/api/frontdesk.ts";
-import { ELEVENLABS_KEY, fakeElevenLabs } from "../ground/providers/elevenlabs-testing.ts";
+import { ELEVENLABS_KEY, fakeElevenLabs } from "../core/providers/elevenlabs-testing.ts";
 import { ADA, callShop, OWN } from "../phone/testing.ts";
 
 export async function deskShop({ ownComputer = true } = {}) {

@@ -8,8 +8,8 @@ import {
   type Values,
 } from "../../domain/fields/table.ts";
 import { dayFirstKeys, readFieldValue } from "../../domain/typed.ts";
-import { columnValues } from "../ground/records/request-schemas.ts";
-import type { Db } from "../ground/store/sqlite.ts";
+import { columnValues } from "../core/records/request-schemas.ts";
+import type { Db } from "../core/store/sqlite.ts";
 import { customFields, fieldValue } from "../tags/custom-fields.ts";
 import { leftOutWarning } from "./shared.ts";
 

@@ -9,10 +9,10 @@ import {
   createCompany,
   updateCompany,
 } from "../companies/companies.ts";
-import { addressesOf } from "../ground/records/addresses.ts";
-import { noteFound } from "../ground/records/undo.ts";
-import type { Tx } from "../ground/store/account.ts";
-import { withoutEvents } from "../ground/store/acting.ts";
+import { addressesOf } from "../core/records/addresses.ts";
+import { noteFound } from "../core/records/undo.ts";
+import type { Tx } from "../core/store/account.ts";
+import { withoutEvents } from "../core/store/acting.ts";
 import { cellReader, customFieldReader, dayFirstColumns } from "./cells.ts";
 import type { CompaniesImport } from "./fields.ts";
 import {

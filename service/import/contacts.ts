@@ -21,11 +21,11 @@ import {
   contactSearch,
   createContact,
 } from "../contacts/contacts.ts";
+import { noteFound } from "../core/records/undo.ts";
+import { accountCountry, typedPhone } from "../core/settings/country.ts";
+import type { Tx } from "../core/store/account.ts";
+import { withoutEvents } from "../core/store/acting.ts";
 import { suppress } from "../email/suppressions.ts";
-import { noteFound } from "../ground/records/undo.ts";
-import { accountCountry, typedPhone } from "../ground/settings/country.ts";
-import type { Tx } from "../ground/store/account.ts";
-import { withoutEvents } from "../ground/store/acting.ts";
 import { unsubscribe } from "../sending/do-not-contact.ts";
 import { optOut } from "../texts/opt-outs.ts";
 import { cellReader, customFieldReader, dayFirstColumns } from "./cells.ts";

@@ -6,7 +6,7 @@ import { CONTACT_FIELDS } from "../../domain/fields/contacts.ts";
 import { DEAL_FIELDS } from "../../domain/fields/deals.ts";
 import { type FileTable, mapFields } from "../../domain/fields/table.ts";
 import { IMPORT_MAX_ROWS, MAX_EXTRA_TAGS, maxImportLength } from "../../domain/import/contacts.ts";
-import { text, unused } from "../ground/http/read.ts";
+import { text, unused } from "../core/http/read.ts";
 
 /** A trimmed cell of the file, or null if it is empty. */
 const cell = (longest: number) =>

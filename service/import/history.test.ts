@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import type { UndoneReply } from "../../domain/api/import.ts";
 import { createContact } from "../contacts/contacts.ts";
-import { insert } from "../ground/store/account.ts";
+import { insert } from "../core/store/account.ts";
 import { callShop, OWN } from "../phone/testing.ts";
 
 test("earlier messages and calls go to the imported contact, and nothing else starts", async () => {

@@ -8,11 +8,11 @@ import type {
   PreviewEntityReply,
   UndoneReply,
 } from "../../domain/api/import.ts";
+import type { App, Area } from "../core/area.ts";
+import { readBody } from "../core/http/read.ts";
+import { batches, batchMigrations, batchTables, withUndo } from "../core/records/undo.ts";
+import { replyTo, runOnce } from "../core/store/once.ts";
 import { keepSnapshot } from "../data/snapshot.ts";
-import type { App, Area } from "../ground/area.ts";
-import { readBody } from "../ground/http/read.ts";
-import { batches, batchMigrations, batchTables, withUndo } from "../ground/records/undo.ts";
-import { replyTo, runOnce } from "../ground/store/once.ts";
 import { importCompanies } from "./companies.ts";
 import { importContacts } from "./contacts.ts";
 import { importDeals } from "./deals.ts";

@@ -5,8 +5,8 @@ import { isInitialOf } from "../../domain/import/people.ts";
 import { phoneKey } from "../../domain/phone.ts";
 import { contactById, fullName, updateContact } from "../contacts/contacts.ts";
 import { isNamed } from "../contacts/merge.ts";
-import { typedPhone } from "../ground/settings/country.ts";
-import type { Tx } from "../ground/store/account.ts";
+import { typedPhone } from "../core/settings/country.ts";
+import type { Tx } from "../core/store/account.ts";
 import { appendNotes, missingValues, withoutEmpty } from "./shared.ts";
 
 /** The desktop fills in the first part of the email address if a file has no name. */

@@ -1,9 +1,9 @@
 /** Keeps calls, emails and texts when an import is undone. They go to the next contact with the number or address. */
 import type { ContactRecord } from "../../domain/api/contacts.ts";
 import { findContact } from "../contacts/contacts.ts";
+import type { UndoResult } from "../core/records/undo.ts";
+import type { Tx } from "../core/store/account.ts";
 import { contactWith, unlinkEmails } from "../email/partner.ts";
-import type { UndoResult } from "../ground/records/undo.ts";
-import type { Tx } from "../ground/store/account.ts";
 import { unlinkCalls } from "../phone/calls/link-contacts.ts";
 import { contactsByPhone, unlinkTexts } from "../texts/texts.ts";
 

@@ -8,7 +8,7 @@ import {
 } from "../../domain/import/people.ts";
 import { splitFullName } from "../../domain/names.ts";
 import { foldText } from "../../domain/text.ts";
-import type { Db } from "../ground/store/sqlite.ts";
+import type { Db } from "../core/store/sqlite.ts";
 
 /**
  * Uses all rows about the person. An email address finds its contact, also under a new name. If several people share

@@ -3,12 +3,12 @@ import type { AddressFields } from "../../domain/api/records.ts";
 import { foldText } from "../../domain/text.ts";
 import { createCompany } from "../companies/companies.ts";
 import { contactById } from "../contacts/contacts.ts";
+import { type AddressOwner, addressesOf, insertAddress } from "../core/records/addresses.ts";
+import { refreshSearch, type Searchable } from "../core/records/search.ts";
+import type { Account, Tx } from "../core/store/account.ts";
+import { recordChange } from "../core/store/change.ts";
+import type { Db } from "../core/store/sqlite.ts";
 import { findStatus } from "../deals/statuses.ts";
-import { type AddressOwner, addressesOf, insertAddress } from "../ground/records/addresses.ts";
-import { refreshSearch, type Searchable } from "../ground/records/search.ts";
-import type { Account, Tx } from "../ground/store/account.ts";
-import { recordChange } from "../ground/store/change.ts";
-import type { Db } from "../ground/store/sqlite.ts";
 import { findOrCreateTag, linkTag, type TagOwner } from "../tags/tags.ts";
 
 const ROLL_BACK = new Error("This was only tried out.");

@@ -3,11 +3,11 @@ import { z } from "zod";
 import type { SetupCapabilities, SetupChecklist } from "../../domain/api/onboarding.ts";
 import type { SetupKey } from "../../domain/setup.ts";
 import { canInvoice } from "../billing/settings.ts";
-import { googleForCalendars } from "../ground/providers/google-calendar.ts";
-import type { Service } from "../ground/service.ts";
-import { readSetting, writeSetting } from "../ground/settings/stored.ts";
-import type { Tx } from "../ground/store/account.ts";
-import type { Db } from "../ground/store/sqlite.ts";
+import { googleForCalendars } from "../core/providers/google-calendar.ts";
+import type { Service } from "../core/service.ts";
+import { readSetting, writeSetting } from "../core/settings/stored.ts";
+import type { Tx } from "../core/store/account.ts";
+import type { Db } from "../core/store/sqlite.ts";
 import { countUnusedContacts } from "./example-data.ts";
 import { SETUP_STEPS } from "./steps.ts";
 

@@ -3,10 +3,10 @@
  * from the activity log.
  */
 import type { z } from "zod";
-import { readSetting, writeSetting } from "../ground/settings/stored.ts";
-import type { Tx } from "../ground/store/account.ts";
-import type { Db } from "../ground/store/sqlite.ts";
-import { cascadingLinks, entityOf, linksTo } from "../ground/store/tables.ts";
+import { readSetting, writeSetting } from "../core/settings/stored.ts";
+import type { Tx } from "../core/store/account.ts";
+import type { Db } from "../core/store/sqlite.ts";
+import { cascadingLinks, entityOf, linksTo } from "../core/store/tables.ts";
 import { EXAMPLES, uneditedPeople } from "./example-people.ts";
 import { createExamples } from "./examples.ts";
 

@@ -3,8 +3,8 @@
  * don't count.
  */
 import { z } from "zod";
-import { readSetting } from "../ground/settings/stored.ts";
-import type { Db } from "../ground/store/sqlite.ts";
+import { readSetting } from "../core/settings/stored.ts";
+import type { Db } from "../core/store/sqlite.ts";
 
 const ids = z.array(z.string()).default([]);
 

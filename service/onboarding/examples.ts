@@ -1,11 +1,11 @@
 /** Creates example records that look like a month in a small shop. */
 import { createCompany } from "../companies/companies.ts";
 import { createContact } from "../contacts/contacts.ts";
+import { accountZone } from "../core/settings/zone.ts";
+import type { Tx } from "../core/store/account.ts";
+import { asOf, withoutEvents } from "../core/store/acting.ts";
 import { createDeal, updateDeal } from "../deals/deals.ts";
 import { pipelines, stagesOf } from "../deals/stages.ts";
-import { accountZone } from "../ground/settings/zone.ts";
-import type { Tx } from "../ground/store/account.ts";
-import { asOf, withoutEvents } from "../ground/store/acting.ts";
 import { createNote } from "../tasks/notes.ts";
 import { createTask, updateTask } from "../tasks/tasks.ts";
 

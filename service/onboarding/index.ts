@@ -8,8 +8,8 @@ import type {
   SetupChecklist,
 } from "../../domain/api/onboarding.ts";
 import { TRADES } from "../../domain/trades.ts";
-import type { Area } from "../ground/area.ts";
-import { readBody, text } from "../ground/http/read.ts";
+import type { Area } from "../core/area.ts";
+import { readBody, text } from "../core/http/read.ts";
 import { chooseGoals, setupChecklist, tickStep } from "./checklist.ts";
 import { countUnusedContacts, removeExamples, seedExamples } from "./example-data.ts";
 import { SETUP_STEPS } from "./steps.ts";

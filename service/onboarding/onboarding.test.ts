@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import type { SetupChecklist } from "../../domain/api/onboarding.ts";
+import { insert } from "../core/store/account.ts";
 import { pipelines, stagesOf } from "../deals/stages.ts";
-import { insert } from "../ground/store/account.ts";
 import { type Client, testService } from "../testing.ts";
 import { uneditedPeople } from "./example-people.ts";
 

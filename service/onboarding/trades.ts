@@ -4,6 +4,7 @@ import type { RoleTemplatePreview } from "../../domain/api/onboarding.ts";
 import { TAG_COLORS } from "../../domain/tag-colors.ts";
 import { foldText } from "../../domain/text.ts";
 import { findTrade, planStages, type StagePlan, stageKind, tradeOf } from "../../domain/trades.ts";
+import type { Tx } from "../core/store/account.ts";
 import {
   createStage,
   dealCount,
@@ -13,7 +14,6 @@ import {
   stagesOf,
   updateStage,
 } from "../deals/stages.ts";
-import type { Tx } from "../ground/store/account.ts";
 import { findOrCreateTag } from "../tags/tags.ts";
 
 /** Shows what the trade in the user's words would set up. */

@@ -9,20 +9,20 @@ import type {
   TwilioNumber,
 } from "../../domain/api/phone.ts";
 import { phoneKey } from "../../domain/phone.ts";
-import type { App } from "../ground/area.ts";
-import { flag, readBody, readQuery, text } from "../ground/http/read.ts";
-import { schedule } from "../ground/jobs/jobs.ts";
+import type { App } from "../core/area.ts";
+import { flag, readBody, readQuery, text } from "../core/http/read.ts";
+import { schedule } from "../core/jobs/jobs.ts";
 import {
   type OwnedNumber,
   type Twilio,
   type TwilioAccount,
   type TwilioLogin,
   twilioOf,
-} from "../ground/providers/twilio.ts";
-import { Refusal } from "../ground/refusal.ts";
-import type { Service } from "../ground/service.ts";
-import type { Account } from "../ground/store/account.ts";
-import { writeWhenFree } from "../ground/store/wait-until-free.ts";
+} from "../core/providers/twilio.ts";
+import { Refusal } from "../core/refusal.ts";
+import type { Service } from "../core/service.ts";
+import type { Account } from "../core/store/account.ts";
+import { writeWhenFree } from "../core/store/wait-until-free.ts";
 import { connectedTwilio, mainAccount, storeConnection } from "./connection.ts";
 import { cleanUpTwilio, disconnect } from "./disconnect.ts";
 import { connectNumber, disconnectNumbers, numbersOf, otherOwner, syncSoon } from "./numbers.ts";

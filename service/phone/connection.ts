@@ -4,11 +4,11 @@ import {
   type TwilioAccount,
   type TwilioLogin,
   twilioOf,
-} from "../ground/providers/twilio.ts";
-import { Refusal, refuse } from "../ground/refusal.ts";
-import type { Service } from "../ground/service.ts";
-import { type Account, insert, type Tx } from "../ground/store/account.ts";
-import type { Db } from "../ground/store/sqlite.ts";
+} from "../core/providers/twilio.ts";
+import { Refusal, refuse } from "../core/refusal.ts";
+import type { Service } from "../core/service.ts";
+import { type Account, insert, type Tx } from "../core/store/account.ts";
+import type { Db } from "../core/store/sqlite.ts";
 
 interface StoredAccount {
   account_sid: string;

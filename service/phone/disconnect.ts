@@ -4,12 +4,12 @@
  * saved login, only the user can do this, at Twilio.
  */
 import { formatPhone } from "../../domain/phone.ts";
+import type { AccountCleanup } from "../core/area.ts";
+import { unschedule } from "../core/jobs/jobs.ts";
+import { Refusal, refuse } from "../core/refusal.ts";
+import type { Service } from "../core/service.ts";
+import type { Account } from "../core/store/account.ts";
 import { elevenLabsCleanup, replaceAgent } from "../frontdesk/agent/setup.ts";
-import type { AccountCleanup } from "../ground/area.ts";
-import { unschedule } from "../ground/jobs/jobs.ts";
-import { Refusal, refuse } from "../ground/refusal.ts";
-import type { Service } from "../ground/service.ts";
-import type { Account } from "../ground/store/account.ts";
 import { fetchTexts } from "../texts/receiving.ts";
 import { forgetHosted, hostedFor, serviceName } from "./answering/hosted.ts";
 import { removeAnswering } from "./answering/hosting.ts";

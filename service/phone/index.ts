@@ -11,7 +11,7 @@
  * Others change things at Twilio too. So `sync-twilio.ts` compares what should exist there with what does, and `lines.ts`
  * remembers the former addresses of each number.
  */
-import type { Area } from "../ground/area.ts";
+import type { Area } from "../core/area.ts";
 import { accountRoutes } from "./account-routes.ts";
 import { updateAnsweringJob } from "./answering/hosting.ts";
 import { answeringRoutes } from "./answering/routes.ts";

@@ -3,11 +3,11 @@
  * restored when a number is disconnected. An address that somebody else has set since, such as another computer with
  * Halvery, stays.
  */
-import { publicAddress } from "../ground/http/public-address.ts";
-import type { OwnedNumber, Twilio } from "../ground/providers/twilio.ts";
-import type { Service } from "../ground/service.ts";
-import { type Account, insert, type Tx, update } from "../ground/store/account.ts";
-import type { Db } from "../ground/store/sqlite.ts";
+import { publicAddress } from "../core/http/public-address.ts";
+import type { OwnedNumber, Twilio } from "../core/providers/twilio.ts";
+import type { Service } from "../core/service.ts";
+import { type Account, insert, type Tx, update } from "../core/store/account.ts";
+import type { Db } from "../core/store/sqlite.ts";
 
 export interface Line {
   id: string;

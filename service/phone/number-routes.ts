@@ -11,14 +11,14 @@ import type {
   ReleasedNumber,
   TwilioNumber,
 } from "../../domain/api/phone.ts";
-import type { App } from "../ground/area.ts";
-import { count, line, readBody, readQuery } from "../ground/http/read.ts";
-import { schedule } from "../ground/jobs/jobs.ts";
-import type { OwnedNumber } from "../ground/providers/twilio.ts";
-import { Refusal, refuse } from "../ground/refusal.ts";
-import type { Service } from "../ground/service.ts";
-import { type Account, update } from "../ground/store/account.ts";
-import { writeWhenFree } from "../ground/store/wait-until-free.ts";
+import type { App } from "../core/area.ts";
+import { count, line, readBody, readQuery } from "../core/http/read.ts";
+import { schedule } from "../core/jobs/jobs.ts";
+import type { OwnedNumber } from "../core/providers/twilio.ts";
+import { Refusal, refuse } from "../core/refusal.ts";
+import type { Service } from "../core/service.ts";
+import { type Account, update } from "../core/store/account.ts";
+import { writeWhenFree } from "../core/store/wait-until-free.ts";
 import { updateAnsweringSoon } from "./answering/scheduling.ts";
 import { twilioFor } from "./connection.ts";
 import { findOwned } from "./lines.ts";

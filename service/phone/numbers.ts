@@ -1,13 +1,13 @@
 /** The user's phone numbers, and how they are connected and disconnected. */
 import type { TwilioNumber } from "../../domain/api/phone.ts";
 import { columnList, columnsOf } from "../../domain/rows/sql.ts";
-import { schedule } from "../ground/jobs/jobs.ts";
-import type { OwnedNumber, Twilio } from "../ground/providers/twilio.ts";
-import { refuse } from "../ground/refusal.ts";
-import type { Service } from "../ground/service.ts";
-import { type Account, deletionStamp, insert, type Tx, update } from "../ground/store/account.ts";
-import type { Db } from "../ground/store/sqlite.ts";
-import { writeWhenFree } from "../ground/store/wait-until-free.ts";
+import { schedule } from "../core/jobs/jobs.ts";
+import type { OwnedNumber, Twilio } from "../core/providers/twilio.ts";
+import { refuse } from "../core/refusal.ts";
+import type { Service } from "../core/service.ts";
+import { type Account, deletionStamp, insert, type Tx, update } from "../core/store/account.ts";
+import type { Db } from "../core/store/sqlite.ts";
+import { writeWhenFree } from "../core/store/wait-until-free.ts";
 import { updateAnsweringSoon } from "./answering/scheduling.ts";
 import { connectedTwilio } from "./connection.ts";
 import { restoreDisconnected, routeTextsHere, storeLine } from "./lines.ts";

@@ -1,5 +1,5 @@
-import { type Migration, recordTable } from "../ground/store/migrations.ts";
-import { outlives, type Tables } from "../ground/store/tables.ts";
+import { type Migration, recordTable } from "../core/store/migrations.ts";
+import { outlives, type Tables } from "../core/store/tables.ts";
 import { updateAnsweringSoon } from "./answering/scheduling.ts";
 
 export const phoneMigrations: Migration[] = [

@@ -1,8 +1,8 @@
 import { expect, test } from "vitest";
 import type { ConnectedAccount, NumbersReply, TwilioBalance } from "../../domain/api/phone.ts";
 import { MINUTE_MS } from "../../domain/durations.ts";
+import { insert } from "../core/store/account.ts";
 import { deskShop } from "../frontdesk/testing.ts";
-import { insert } from "../ground/store/account.ts";
 import type { Client } from "../testing.ts";
 import { syncSoon } from "./numbers.ts";
 import { ADA, callShop, OWN } from "./testing.ts";

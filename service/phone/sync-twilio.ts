@@ -3,11 +3,11 @@
  * and deletes what isn't needed any more. If somebody has sent a number's calls elsewhere, the user is told.
  */
 import type { TwilioNumber } from "../../domain/api/phone.ts";
-import type { JobHandler } from "../ground/jobs/jobs.ts";
-import type { Twilio } from "../ground/providers/twilio.ts";
-import { Refusal } from "../ground/refusal.ts";
-import type { Service } from "../ground/service.ts";
-import { type Account, update } from "../ground/store/account.ts";
+import type { JobHandler } from "../core/jobs/jobs.ts";
+import type { Twilio } from "../core/providers/twilio.ts";
+import { Refusal } from "../core/refusal.ts";
+import type { Service } from "../core/service.ts";
+import { type Account, update } from "../core/store/account.ts";
 import { addressOf, hostedFor, isOfHalvery } from "./answering/hosted.ts";
 import { updateAnswering } from "./answering/hosting.ts";
 import { keepLogin } from "./answering/login.ts";

@@ -2,8 +2,8 @@
 import { vi } from "vitest";
 import type { CallsPage } from "../../domain/api/phone/calls.ts";
 import type { NumbersReply } from "../../domain/api/phone.ts";
-import { type FakeLeg, sid } from "../ground/providers/twilio-calls-testing.ts";
-import { fakeTwilio } from "../ground/providers/twilio-testing.ts";
+import { type FakeLeg, sid } from "../core/providers/twilio-calls-testing.ts";
+import { fakeTwilio } from "../core/providers/twilio-testing.ts";
 import { testService } from "../testing.ts";
 import { clientName } from "./answering/rules.ts";
 

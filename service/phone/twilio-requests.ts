@@ -1,12 +1,12 @@
 import type { Context } from "hono";
 import { z } from "zod";
-import { accountById } from "../ground/guests/private-links.ts";
-import { publicAddress } from "../ground/http/public-address.ts";
-import { readForm } from "../ground/http/read.ts";
-import { isSignedByTwilio } from "../ground/providers/twilio.ts";
-import { refuse } from "../ground/refusal.ts";
-import type { Service } from "../ground/service.ts";
-import { waitUntilFree } from "../ground/store/wait-until-free.ts";
+import { accountById } from "../core/guests/private-links.ts";
+import { publicAddress } from "../core/http/public-address.ts";
+import { readForm } from "../core/http/read.ts";
+import { isSignedByTwilio } from "../core/providers/twilio.ts";
+import { refuse } from "../core/refusal.ts";
+import type { Service } from "../core/service.ts";
+import { waitUntilFree } from "../core/store/wait-until-free.ts";
 import { signingToken } from "./connection.ts";
 
 const fields = z.record(z.string(), z.string());

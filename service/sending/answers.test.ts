@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import { createContact } from "../contacts/contacts.ts";
-import { insert } from "../ground/store/account.ts";
+import { insert } from "../core/store/account.ts";
 import { testService } from "../testing.ts";
 import { hasWrittenSince } from "./answers.ts";
 

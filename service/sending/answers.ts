@@ -1,5 +1,5 @@
 /** Finds out whether a contact has answered, or made an appointment, since a message to them. */
-import type { Db } from "../ground/store/sqlite.ts";
+import type { Db } from "../core/store/sqlite.ts";
 
 /** Counts meetings that the guest has booked, and those that the shop has entered. */
 export const hasMeetingSince = (db: Db, contactId: string | null, since: string): boolean =>

@@ -4,9 +4,9 @@
  */
 import { phoneKey } from "../../domain/phone.ts";
 import { optedOut } from "../../domain/rows/sql.ts";
-import { permanentRows } from "../ground/records/undo.ts";
-import { insert, type Tx } from "../ground/store/account.ts";
-import type { Db } from "../ground/store/sqlite.ts";
+import { permanentRows } from "../core/records/undo.ts";
+import { insert, type Tx } from "../core/store/account.ts";
+import type { Db } from "../core/store/sqlite.ts";
 
 export const STOPPED = "This person asked to get no more texts.";
 

@@ -1,8 +1,8 @@
 import { expect, test } from "vitest";
 import { HOUR_MS } from "../../domain/durations.ts";
-import { writeSetting } from "../ground/settings/stored.ts";
-import type { Actor } from "../ground/store/account.ts";
-import { actingAs } from "../ground/store/acting.ts";
+import { writeSetting } from "../core/settings/stored.ts";
+import type { Actor } from "../core/store/account.ts";
+import { actingAs } from "../core/store/acting.ts";
 import { testService } from "../testing.ts";
 import { optOut } from "../texts/opt-outs.ts";
 import { admit } from "./gate.ts";

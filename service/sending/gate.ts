@@ -10,11 +10,11 @@
  */
 import type { EmailAddress } from "../../domain/api/email.ts";
 import { isSatelliteNumber } from "../../domain/phone.ts";
-import { emailOwner } from "../ground/mail/owner-mail.ts";
-import { refuse } from "../ground/refusal.ts";
-import type { Account, Tx } from "../ground/store/account.ts";
-import { count, countOf } from "../ground/store/counts.ts";
-import type { About } from "../ground/store/messages.ts";
+import { emailOwner } from "../core/mail/owner-mail.ts";
+import { refuse } from "../core/refusal.ts";
+import type { Account, Tx } from "../core/store/account.ts";
+import { count, countOf } from "../core/store/counts.ts";
+import type { About } from "../core/store/messages.ts";
 import { optOutRefusal } from "./recheck.ts";
 import { assertNotSuspended, type Channel } from "./suspended.ts";
 import { reserveTime, timeToCall } from "./workflow-times.ts";

@@ -3,7 +3,7 @@
  * shows the reason, and the user decides.
  */
 import { HOUR_MS } from "../../domain/durations.ts";
-import type { Account } from "../ground/store/account.ts";
+import type { Account } from "../core/store/account.ts";
 
 export const isTooLate = (
   account: Pick<Account, "now">,

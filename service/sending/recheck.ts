@@ -13,9 +13,9 @@
  *
  * People who want no messages get none, whatever the area decides.
  */
-import { type Refusal, refuse } from "../ground/refusal.ts";
-import type { Tx } from "../ground/store/account.ts";
-import type { About, Recheck } from "../ground/store/messages.ts";
+import { type Refusal, refuse } from "../core/refusal.ts";
+import type { Tx } from "../core/store/account.ts";
+import type { About, Recheck } from "../core/store/messages.ts";
 import { isNumberOptedOut, isSuppressed, STOPPED } from "./do-not-contact.ts";
 import type { Channel } from "./suspended.ts";
 

@@ -11,11 +11,11 @@
  */
 import { setTimeout as sleep } from "node:timers/promises";
 import { HOUR_MS, MINUTE_MS } from "../../domain/durations.ts";
-import { releaseJobs } from "../ground/jobs/attempt.ts";
-import { refuse } from "../ground/refusal.ts";
-import type { Account } from "../ground/store/account.ts";
-import type { Db } from "../ground/store/sqlite.ts";
-import { timeAfter } from "../ground/store/times.ts";
+import { releaseJobs } from "../core/jobs/attempt.ts";
+import { refuse } from "../core/refusal.ts";
+import type { Account } from "../core/store/account.ts";
+import type { Db } from "../core/store/sqlite.ts";
+import { timeAfter } from "../core/store/times.ts";
 
 /** The kinds of jobs that fetch messages. */
 const SOURCES = { text: "texts.ask", email: "email.sync" };

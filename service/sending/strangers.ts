@@ -6,8 +6,8 @@
  *   writeText(isStranger(tx, contactId) ? forStranger(tx) : tx, …);
  */
 import { DAY_MS } from "../../domain/durations.ts";
-import type { Tx } from "../ground/store/account.ts";
-import { timeAfter } from "../ground/store/times.ts";
+import type { Tx } from "../core/store/account.ts";
+import { timeAfter } from "../core/store/times.ts";
 
 /** Returns a transaction whose messages count against the limits for strangers. */
 export const forStranger = (tx: Tx): Tx => ({ ...tx, isForStranger: true });

@@ -2,10 +2,10 @@
  * The administrator of a service can suspend the sending of an account. People get an error at once. Automatic messages wait,
  * and their jobs try again until sending is allowed.
  */
-import { type JobContext, schedule } from "../ground/jobs/jobs.ts";
-import { refuse } from "../ground/refusal.ts";
-import type { Tx } from "../ground/store/account.ts";
-import type { Db } from "../ground/store/sqlite.ts";
+import { type JobContext, schedule } from "../core/jobs/jobs.ts";
+import { refuse } from "../core/refusal.ts";
+import type { Tx } from "../core/store/account.ts";
+import type { Db } from "../core/store/sqlite.ts";
 
 export type Channel = "text" | "email" | "call";
 

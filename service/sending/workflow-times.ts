@@ -4,14 +4,14 @@ import { hasOpenHours, nextOpenTime, nextTime, type SendWindow } from "../../dom
 import { DAY_MS } from "../../domain/durations.ts";
 import { openDaytimeFor } from "../../domain/quiet-hours.ts";
 import { dateKeyInZone } from "../../domain/zones.ts";
-import { type Job, schedule } from "../ground/jobs/jobs.ts";
-import { readSetting } from "../ground/settings/stored.ts";
-import { accountZone } from "../ground/settings/zone.ts";
-import { type Tx, update } from "../ground/store/account.ts";
-import { count, countOf } from "../ground/store/counts.ts";
-import type { About } from "../ground/store/messages.ts";
-import type { Db } from "../ground/store/sqlite.ts";
-import { timeAfter } from "../ground/store/times.ts";
+import { type Job, schedule } from "../core/jobs/jobs.ts";
+import { readSetting } from "../core/settings/stored.ts";
+import { accountZone } from "../core/settings/zone.ts";
+import { type Tx, update } from "../core/store/account.ts";
+import { count, countOf } from "../core/store/counts.ts";
+import type { About } from "../core/store/messages.ts";
+import type { Db } from "../core/store/sqlite.ts";
+import { timeAfter } from "../core/store/times.ts";
 import type { OutgoingMessage } from "./gate.ts";
 import type { Channel } from "./suspended.ts";
 

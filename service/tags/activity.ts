@@ -2,8 +2,8 @@
 import { z } from "zod";
 import { aboutRecord, IN_ACCOUNT_LOG, LOGGED_KINDS } from "../../domain/activity.ts";
 import type { ActivityEntry, ActivityReply } from "../../domain/api/tags.ts";
-import type { App } from "../ground/area.ts";
-import { count, readQuery, text } from "../ground/http/read.ts";
+import type { App } from "../core/area.ts";
+import { count, readQuery, text } from "../core/http/read.ts";
 
 const id = text(100).optional();
 const activityQuery = z.object({

@@ -11,16 +11,16 @@ import {
 import { findRenamedChoices, type RenamedChoice } from "../../domain/choices.ts";
 import { foldText } from "../../domain/text.ts";
 import { readFieldValue, writesDayFirst } from "../../domain/typed.ts";
-import type { App } from "../ground/area.ts";
-import { name, readBody, readQuery } from "../ground/http/read.ts";
-import { mergeWithStored, withBefore } from "../ground/records/changes.ts";
-import { renameNotedChoice } from "../ground/records/undo.ts";
-import { renameChoiceUses } from "../ground/records/uses.ts";
-import { deleteWidespread } from "../ground/records/widespread.ts";
-import { refuse } from "../ground/refusal.ts";
-import { accountCountry } from "../ground/settings/country.ts";
-import { insert, type Tx, update } from "../ground/store/account.ts";
-import type { Db } from "../ground/store/sqlite.ts";
+import type { App } from "../core/area.ts";
+import { name, readBody, readQuery } from "../core/http/read.ts";
+import { mergeWithStored, withBefore } from "../core/records/changes.ts";
+import { renameNotedChoice } from "../core/records/undo.ts";
+import { renameChoiceUses } from "../core/records/uses.ts";
+import { deleteWidespread } from "../core/records/widespread.ts";
+import { refuse } from "../core/refusal.ts";
+import { accountCountry } from "../core/settings/country.ts";
+import { insert, type Tx, update } from "../core/store/account.ts";
+import type { Db } from "../core/store/sqlite.ts";
 
 const patch = z
   .object({

@@ -1,5 +1,5 @@
 /** Tags, custom fields, saved views and the activity log. */
-import type { Area } from "../ground/area.ts";
+import type { Area } from "../core/area.ts";
 import { activityRoutes } from "./activity.ts";
 import { customFieldRoutes } from "./custom-fields.ts";
 import { savedViewRoutes, seedViews } from "./saved-views.ts";

@@ -9,13 +9,13 @@ import {
   type ViewEntity,
 } from "../../domain/api/tags.ts";
 import { FIRST_VIEWS } from "../../domain/first-records.ts";
-import type { App } from "../ground/area.ts";
-import { color, name, readBody, readQuery, text } from "../ground/http/read.ts";
-import { mergeWithStored, withBefore } from "../ground/records/changes.ts";
-import { type Mention, type Names, problemOf, type Stopped } from "../ground/records/uses.ts";
-import { refuse } from "../ground/refusal.ts";
-import { insert, softDelete, type Tx, update } from "../ground/store/account.ts";
-import type { Db } from "../ground/store/sqlite.ts";
+import type { App } from "../core/area.ts";
+import { color, name, readBody, readQuery, text } from "../core/http/read.ts";
+import { mergeWithStored, withBefore } from "../core/records/changes.ts";
+import { type Mention, type Names, problemOf, type Stopped } from "../core/records/uses.ts";
+import { refuse } from "../core/refusal.ts";
+import { insert, softDelete, type Tx, update } from "../core/store/account.ts";
+import type { Db } from "../core/store/sqlite.ts";
 
 const view = z.object({
   name: name(),

@@ -1,8 +1,8 @@
 import { FIELD_ENTITIES, FIELD_TYPES, VIEW_ENTITIES } from "../../domain/api/tags.ts";
-import { listOfMissing } from "../ground/records/uses.ts";
-import { type Migration, recordTable } from "../ground/store/migrations.ts";
-import { goesWith, type Tables } from "../ground/store/tables.ts";
-import { listOfTexts, oneOf } from "../ground/store/values.ts";
+import { listOfMissing } from "../core/records/uses.ts";
+import { type Migration, recordTable } from "../core/store/migrations.ts";
+import { goesWith, type Tables } from "../core/store/tables.ts";
+import { listOfTexts, oneOf } from "../core/store/values.ts";
 import { viewNames } from "./saved-views.ts";
 
 export const tagMigrations: Migration[] = [

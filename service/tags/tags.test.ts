@@ -2,9 +2,9 @@ import { setImmediate } from "node:timers/promises";
 import { expect, test } from "vitest";
 import type { CustomFieldReply, TagReply } from "../../domain/api/tags.ts";
 import { contactKind, createContact } from "../contacts/contacts.ts";
-import { deleteRecords, restoreRecords } from "../ground/records/lifecycle.ts";
-import { withUndo } from "../ground/records/undo.ts";
-import type { Tx } from "../ground/store/account.ts";
+import { deleteRecords, restoreRecords } from "../core/records/lifecycle.ts";
+import { withUndo } from "../core/records/undo.ts";
+import type { Tx } from "../core/store/account.ts";
 import { type Client, testService } from "../testing.ts";
 import { customFieldValuesOf, setCustomFieldValues } from "./custom-fields.ts";
 

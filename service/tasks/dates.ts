@@ -2,9 +2,9 @@
 import { randomUUID } from "node:crypto";
 import { taskColumns } from "../../domain/fields/tasks.ts";
 import { dateKeyInZone } from "../../domain/zones.ts";
-import { refuse } from "../ground/refusal.ts";
-import { insert, type Tx, update } from "../ground/store/account.ts";
-import type { Db } from "../ground/store/sqlite.ts";
+import { refuse } from "../core/refusal.ts";
+import { insert, type Tx, update } from "../core/store/account.ts";
+import type { Db } from "../core/store/sqlite.ts";
 import { searchText, type TaskRow, taskById } from "./rows.ts";
 import {
   type Content,

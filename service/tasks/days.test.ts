@@ -2,7 +2,7 @@ import { expect, test } from "vitest";
 import type { Backup } from "../../domain/api/data.ts";
 import type { Task, TaskFields, TaskReply } from "../../domain/api/tasks.ts";
 import { wholeDaysOf } from "../../domain/whole-days.ts";
-import { accountZone } from "../ground/settings/zone.ts";
+import { accountZone } from "../core/settings/zone.ts";
 import { type Client, testService } from "../testing.ts";
 import { endAfterLastDays } from "./last-days.ts";
 

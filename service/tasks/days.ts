@@ -1,8 +1,8 @@
 /** Days without a time are stored as midnights of the account's time zone. Keeps them on their days in another zone. */
 import { convertWholeDays } from "../../domain/whole-days.ts";
-import { accountZone } from "../ground/settings/zone.ts";
-import type { Tx } from "../ground/store/account.ts";
-import type { Value } from "../ground/store/sqlite.ts";
+import { accountZone } from "../core/settings/zone.ts";
+import type { Tx } from "../core/store/account.ts";
+import type { Value } from "../core/store/sqlite.ts";
 import { endTasksAfterLastDay } from "./last-days.ts";
 import { isOfWholeDays } from "./series.ts";
 

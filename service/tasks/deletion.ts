@@ -1,11 +1,11 @@
 /** Deletes one date, this and all later ones, or a whole series, so that none of them comes back. */
 import { dateKeyInZone } from "../../domain/zones.ts";
-import { type Deletion, deleteMany, deleteRecords } from "../ground/records/lifecycle.ts";
-import { refuse } from "../ground/refusal.ts";
-import { type Account, type Tx, update } from "../ground/store/account.ts";
-import { withoutLog } from "../ground/store/acting.ts";
-import { replyTo, runOnce } from "../ground/store/once.ts";
-import type { Db } from "../ground/store/sqlite.ts";
+import { type Deletion, deleteMany, deleteRecords } from "../core/records/lifecycle.ts";
+import { refuse } from "../core/refusal.ts";
+import { type Account, type Tx, update } from "../core/store/account.ts";
+import { withoutLog } from "../core/store/acting.ts";
+import { replyTo, runOnce } from "../core/store/once.ts";
+import type { Db } from "../core/store/sqlite.ts";
 import { loadSeries, removeFromSeries, saveSeries } from "./dates.ts";
 import { type TaskRow, taskById, taskKind } from "./rows.ts";
 import { dayBefore, endSeries, skipDate, stretchOn } from "./series.ts";

@@ -3,9 +3,9 @@ import { z } from "zod";
 import type { TaskBefore, TaskFields } from "../../domain/api/tasks.ts";
 import { TASK_FIELDS } from "../../domain/fields/tasks.ts";
 import { isZone } from "../../domain/zones.ts";
-import { prose, text } from "../ground/http/read.ts";
-import { beforeSchema } from "../ground/records/changes.ts";
-import { fieldSchemas } from "../ground/records/request-schemas.ts";
+import { prose, text } from "../core/http/read.ts";
+import { beforeSchema } from "../core/records/changes.ts";
+import { fieldSchemas } from "../core/records/request-schemas.ts";
 
 const flag = z.union([z.boolean(), z.number()]).nullish();
 

@@ -2,12 +2,12 @@
 import { z } from "zod";
 import type { TaskReply, TasksReply } from "../../domain/api/tasks.ts";
 import { updateTaskUnlessForeign } from "../calendar/outside/foreign-meetings.ts";
-import type { Area } from "../ground/area.ts";
-import { idList, readBody, readQuery, text } from "../ground/http/read.ts";
-import { assertNoConflict } from "../ground/records/changes.ts";
-import { time } from "../ground/records/request-schemas.ts";
-import { accountZone } from "../ground/settings/zone.ts";
-import { insert } from "../ground/store/account.ts";
+import type { Area } from "../core/area.ts";
+import { idList, readBody, readQuery, text } from "../core/http/read.ts";
+import { assertNoConflict } from "../core/records/changes.ts";
+import { time } from "../core/records/request-schemas.ts";
+import { accountZone } from "../core/settings/zone.ts";
+import { insert } from "../core/store/account.ts";
 import { materialize } from "./dates.ts";
 import { deleteTasks } from "./deletion.ts";
 import { newTask, taskPatch } from "./fields.ts";

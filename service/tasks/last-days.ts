@@ -2,7 +2,7 @@
  * Events of several whole days used to end at the midnight before their last day, unless they came from an outside
  * calendar. Now all end at the midnight after it. A migration uses this file, so it never changes.
  */
-import type { Db } from "../ground/store/sqlite.ts";
+import type { Db } from "../core/store/sqlite.ts";
 
 interface Row {
   id: string;

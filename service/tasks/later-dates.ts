@@ -1,9 +1,9 @@
 /** Applies a change for "this and all later dates" to the series, and to its dates that are stored as tasks. */
 
 import { isCustomRule, type RepeatPreset } from "../../domain/recurrence.ts";
-import { changesOf } from "../ground/records/changes.ts";
-import { refuseField } from "../ground/refusal.ts";
-import { type Tx, update } from "../ground/store/account.ts";
+import { changesOf } from "../core/records/changes.ts";
+import { refuseField } from "../core/refusal.ts";
+import { type Tx, update } from "../core/store/account.ts";
 import { contentOf, saveSeries } from "./dates.ts";
 import { dropDates } from "./deletion.ts";
 import { type TaskRow, taskById } from "./rows.ts";

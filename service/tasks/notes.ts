@@ -1,14 +1,14 @@
 /** Notes on contacts, companies and deals. */
 import { z } from "zod";
 import type { Note, NoteFields, NoteReply, NotesReply } from "../../domain/api/tasks.ts";
-import type { App } from "../ground/area.ts";
-import { count, readBody, readQuery, text } from "../ground/http/read.ts";
-import { assertNoConflict } from "../ground/records/changes.ts";
-import { checkLinks } from "../ground/records/links.ts";
-import { refuse } from "../ground/refusal.ts";
-import { deletionStamp, insert, type Tx, update } from "../ground/store/account.ts";
-import { recordChange } from "../ground/store/change.ts";
-import type { Db } from "../ground/store/sqlite.ts";
+import type { App } from "../core/area.ts";
+import { count, readBody, readQuery, text } from "../core/http/read.ts";
+import { assertNoConflict } from "../core/records/changes.ts";
+import { checkLinks } from "../core/records/links.ts";
+import { refuse } from "../core/refusal.ts";
+import { deletionStamp, insert, type Tx, update } from "../core/store/account.ts";
+import { recordChange } from "../core/store/change.ts";
+import type { Db } from "../core/store/sqlite.ts";
 
 const id = text(100).nullish();
 const body = text(200_000).refine((words) => words.trim() !== "", "must not be empty");

@@ -4,9 +4,9 @@ import type { ProjectedOccurrence } from "../../domain/api/tasks.ts";
 import { contactName } from "../../domain/rows/sql.ts";
 import { TASK_JOINS } from "../../domain/rows/tasks.ts";
 import { dateKeyInZone } from "../../domain/zones.ts";
-import { MAX_TURN_MS } from "../ground/http/limit-per-caller.ts";
-import { refuse } from "../ground/refusal.ts";
-import type { Db } from "../ground/store/sqlite.ts";
+import { MAX_TURN_MS } from "../core/http/limit-per-caller.ts";
+import { refuse } from "../core/refusal.ts";
+import type { Db } from "../core/store/sqlite.ts";
 import { datesFrom, dayAfter, dayBefore, type Stretch, timesOf } from "./series.ts";
 
 interface Period {

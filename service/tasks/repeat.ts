@@ -1,9 +1,9 @@
 /** Makes tasks repeat, and applies changes of one date to its series. */
 
 import { presetRule, type RepeatPreset, zoneOfSeries } from "../../domain/recurrence.ts";
-import { refuseField } from "../ground/refusal.ts";
-import { accountZone } from "../ground/settings/zone.ts";
-import { type Tx, update } from "../ground/store/account.ts";
+import { refuseField } from "../core/refusal.ts";
+import { accountZone } from "../core/settings/zone.ts";
+import { type Tx, update } from "../core/store/account.ts";
 import { contentOf, loadSeries, saveSeries } from "./dates.ts";
 import { dropDates } from "./deletion.ts";
 import { changeLaterDates, laterDates, withoutOwnChanges } from "./later-dates.ts";

@@ -1,5 +1,5 @@
 /** Replaces a text, such as the shop's address, in all coming appointments. Text that a person has entered stays. */
-import type { Tx } from "../ground/store/account.ts";
+import type { Tx } from "../core/store/account.ts";
 import { loadSeries, materializeDate, saveSeries } from "./dates.ts";
 import { type TaskRow, taskById } from "./rows.ts";
 import { datesFrom, dayBefore, timesOf } from "./series.ts";

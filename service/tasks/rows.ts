@@ -3,9 +3,9 @@ import type { Task } from "../../domain/api/tasks.ts";
 import type { TaskColumnsOf } from "../../domain/fields/tasks.ts";
 import { TASK_JOINS, TASK_JSON } from "../../domain/rows/tasks.ts";
 import { foldText } from "../../domain/text.ts";
-import type { RecordKind } from "../ground/records/lifecycle.ts";
-import { refuse } from "../ground/refusal.ts";
-import type { Db } from "../ground/store/sqlite.ts";
+import type { RecordKind } from "../core/records/lifecycle.ts";
+import { refuse } from "../core/refusal.ts";
+import type { Db } from "../core/store/sqlite.ts";
 import type { Content } from "./series.ts";
 
 export interface TaskRow extends Content, TaskColumnsOf<"date" | "repeat"> {

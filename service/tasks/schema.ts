@@ -1,6 +1,6 @@
-import { countWarning } from "../ground/records/deletion-warnings.ts";
-import { type Migration, recordTable } from "../ground/store/migrations.ts";
-import { goesWith, type Link, outlives, type Tables } from "../ground/store/tables.ts";
+import { countWarning } from "../core/records/deletion-warnings.ts";
+import { type Migration, recordTable } from "../core/store/migrations.ts";
+import { goesWith, type Link, outlives, type Tables } from "../core/store/tables.ts";
 import { onZoneChange } from "./days.ts";
 import { endAfterLastDays } from "./last-days.ts";
 import { onTaskRestored } from "./tasks.ts";

@@ -1,6 +1,6 @@
 /** Computes a series after a change to "this and all later dates". Stores nothing. */
 import { datesOf, isCustomRule, presetRule, type RepeatPreset } from "../../domain/recurrence.ts";
-import { refuse } from "../ground/refusal.ts";
+import { refuse } from "../core/refusal.ts";
 import {
   type Content,
   datesFrom,

@@ -1,7 +1,7 @@
 /** Checks the columns of tasks and series in a backup, because dates are computed from them. */
 import { z } from "zod";
 import { datesOf, REPEAT_PRESETS } from "../../domain/recurrence.ts";
-import { day, instant, jsonOf, listOfDays, oneOf } from "../ground/store/values.ts";
+import { day, instant, jsonOf, listOfDays, oneOf } from "../core/store/values.ts";
 
 const shared = {
   kind: oneOf(["task", "event", "meeting"]),

@@ -1,10 +1,10 @@
 /** Text messages and who wants none, and the templates for texts and emails. */
 import { z } from "zod";
 import type { CancelledTexts, PollReply, TextsReply } from "../../domain/api/texts.ts";
-import type { App, Area } from "../ground/area.ts";
-import { count, readBody, readQuery, text } from "../ground/http/read.ts";
-import type { Service } from "../ground/service.ts";
-import { canNote } from "../ground/store/wait-until-free.ts";
+import type { App, Area } from "../core/area.ts";
+import { count, readBody, readQuery, text } from "../core/http/read.ts";
+import type { Service } from "../core/service.ts";
+import { canNote } from "../core/store/wait-until-free.ts";
 import { bulkRoutes } from "./bulk.ts";
 import { composingRoutes } from "./composing.ts";
 import { optOutRoutes } from "./opt-outs.ts";

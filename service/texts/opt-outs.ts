@@ -7,14 +7,14 @@ import type { OptOutsAddedReply, OptOutsReply, SmsOptOut } from "../../domain/ap
 import { phoneKey } from "../../domain/phone.ts";
 import { lastTenDigits } from "../../domain/rows/sql.ts";
 import { foldText } from "../../domain/text.ts";
-import type { App } from "../ground/area.ts";
-import { readBody, text } from "../ground/http/read.ts";
-import { permanentRows } from "../ground/records/undo.ts";
-import { typedPhone } from "../ground/settings/country.ts";
-import { insert, type Tx, update } from "../ground/store/account.ts";
-import { recordChange } from "../ground/store/change.ts";
-import { mapWithPauses, writeInChunks } from "../ground/store/chunks.ts";
-import type { Db } from "../ground/store/sqlite.ts";
+import type { App } from "../core/area.ts";
+import { readBody, text } from "../core/http/read.ts";
+import { permanentRows } from "../core/records/undo.ts";
+import { typedPhone } from "../core/settings/country.ts";
+import { insert, type Tx, update } from "../core/store/account.ts";
+import { recordChange } from "../core/store/change.ts";
+import { mapWithPauses, writeInChunks } from "../core/store/chunks.ts";
+import type { Db } from "../core/store/sqlite.ts";
 import { STOPPED, UNSUBSCRIBED } from "../sending/do-not-contact.ts";
 import { contactByPhone, WAITING } from "./texts.ts";
 

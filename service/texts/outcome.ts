@@ -5,13 +5,13 @@
 
 import { MAYBE_SENT, type SmsMessage, type TextStatus } from "../../domain/api/texts.ts";
 import { MINUTE_MS } from "../../domain/durations.ts";
-import { type Job, type JobHandler, type JobHandlers, schedule } from "../ground/jobs/jobs.ts";
-import type { TwilioMessage } from "../ground/providers/twilio.ts";
-import { DELIVERY_FAULTS } from "../ground/providers/twilio-faults.ts";
-import { Refusal } from "../ground/refusal.ts";
-import type { Service } from "../ground/service.ts";
-import { type Account, type Tx, update } from "../ground/store/account.ts";
-import { quietIfOld } from "../ground/store/restored.ts";
+import { type Job, type JobHandler, type JobHandlers, schedule } from "../core/jobs/jobs.ts";
+import type { TwilioMessage } from "../core/providers/twilio.ts";
+import { DELIVERY_FAULTS } from "../core/providers/twilio-faults.ts";
+import { Refusal } from "../core/refusal.ts";
+import type { Service } from "../core/service.ts";
+import { type Account, type Tx, update } from "../core/store/account.ts";
+import { quietIfOld } from "../core/store/restored.ts";
 import { awaitLogin, isLoginRefused, twilioIfAny } from "../phone/connection.ts";
 import { lineOf } from "../phone/lines.ts";
 import { findText, logText, textById } from "./texts.ts";

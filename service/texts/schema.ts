@@ -1,9 +1,9 @@
 import { z } from "zod";
 import { TEMPLATE_TYPES } from "../../domain/api/texts.ts";
-import { countWarning } from "../ground/records/deletion-warnings.ts";
-import { type Migration, recordTable } from "../ground/store/migrations.ts";
-import { goesWith, outlives, type Tables } from "../ground/store/tables.ts";
-import { jsonOf, oneOf } from "../ground/store/values.ts";
+import { countWarning } from "../core/records/deletion-warnings.ts";
+import { type Migration, recordTable } from "../core/store/migrations.ts";
+import { goesWith, outlives, type Tables } from "../core/store/tables.ts";
+import { jsonOf, oneOf } from "../core/store/values.ts";
 
 export const textMigrations: Migration[] = [
   {

@@ -7,13 +7,13 @@ import {
   type TemplatesReply,
 } from "../../domain/api/texts.ts";
 import { FIRST_TEMPLATES } from "../../domain/first-records.ts";
-import type { App } from "../ground/area.ts";
-import { name, readBody, readQuery, text } from "../ground/http/read.ts";
-import { mergeWithStored, withBefore } from "../ground/records/changes.ts";
-import { refuse } from "../ground/refusal.ts";
-import { insert, softDelete, type Tx, update } from "../ground/store/account.ts";
-import type { Db } from "../ground/store/sqlite.ts";
-import { timeAfter } from "../ground/store/times.ts";
+import type { App } from "../core/area.ts";
+import { name, readBody, readQuery, text } from "../core/http/read.ts";
+import { mergeWithStored, withBefore } from "../core/records/changes.ts";
+import { refuse } from "../core/refusal.ts";
+import { insert, softDelete, type Tx, update } from "../core/store/account.ts";
+import type { Db } from "../core/store/sqlite.ts";
+import { timeAfter } from "../core/store/times.ts";
 
 const type = z.enum(TEMPLATE_TYPES);
 const template = z.object({

@@ -10,8 +10,8 @@ import {
   TOO_LATE,
 } from "../../domain/api/texts.ts";
 import { MINUTE_MS } from "../../domain/durations.ts";
-import { schedule } from "../ground/jobs/jobs.ts";
-import { fakeTwilio } from "../ground/providers/twilio-testing.ts";
+import { schedule } from "../core/jobs/jobs.ts";
+import { fakeTwilio } from "../core/providers/twilio-testing.ts";
 import { type Client, testService } from "../testing.ts";
 
 const ADA = "+14165550111";

@@ -5,12 +5,12 @@ import { phoneKey } from "../../domain/phone.ts";
 import { columnList, columnsOf, contactName, lastTenDigits } from "../../domain/rows/sql.ts";
 import { countSmsSegments } from "../../domain/segments.ts";
 import { findContact, partnerDetails } from "../contacts/contacts.ts";
-import { listen } from "../ground/jobs/events.ts";
-import { refuse } from "../ground/refusal.ts";
-import { typedPhone } from "../ground/settings/country.ts";
-import { deletionStamp, insert, restamp, type Tx } from "../ground/store/account.ts";
-import { recordChange } from "../ground/store/change.ts";
-import type { Db } from "../ground/store/sqlite.ts";
+import { listen } from "../core/jobs/events.ts";
+import { refuse } from "../core/refusal.ts";
+import { typedPhone } from "../core/settings/country.ts";
+import { deletionStamp, insert, restamp, type Tx } from "../core/store/account.ts";
+import { recordChange } from "../core/store/change.ts";
+import type { Db } from "../core/store/sqlite.ts";
 
 /**
  * Texts that wait for their time, or for their turn in a bulk send. The plus makes SQLite use the small index of

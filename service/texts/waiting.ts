@@ -1,7 +1,7 @@
 /** Texts that wait for their time, or for the user if their time has passed. */
-import { schedule, unschedule } from "../ground/jobs/jobs.ts";
-import { refuse } from "../ground/refusal.ts";
-import { softDelete, type Tx, update } from "../ground/store/account.ts";
+import { schedule, unschedule } from "../core/jobs/jobs.ts";
+import { refuse } from "../core/refusal.ts";
+import { softDelete, type Tx, update } from "../core/store/account.ts";
 import { findText, WAITING } from "./texts.ts";
 
 /** The payload of jobs that send texts. */

@@ -3,7 +3,7 @@ import type { SmsMessage } from "../../domain/api/texts.ts";
 import { fillTemplateVariables, templateContactOf } from "../../domain/placeholders.ts";
 import { accountCurrency } from "../billing/settings.ts";
 import { loadContact } from "../contacts/contacts.ts";
-import type { Db } from "../ground/store/sqlite.ts";
+import type { Db } from "../core/store/sqlite.ts";
 
 interface Profile {
   display_name: string | null;

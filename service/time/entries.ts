@@ -1,11 +1,11 @@
 /** Time entries: work that was entered afterwards, or measured by the timer. */
 import type { TimeEntryFields } from "../../domain/api/time.ts";
 import { dateKeyInZone, zonedTimeToInstant } from "../../domain/zones.ts";
-import { refuse } from "../ground/refusal.ts";
-import { accountZone } from "../ground/settings/zone.ts";
-import { insert, softDelete, type Tx, update } from "../ground/store/account.ts";
-import { recordChange } from "../ground/store/change.ts";
-import type { Db, Value } from "../ground/store/sqlite.ts";
+import { refuse } from "../core/refusal.ts";
+import { accountZone } from "../core/settings/zone.ts";
+import { insert, softDelete, type Tx, update } from "../core/store/account.ts";
+import { recordChange } from "../core/store/change.ts";
+import type { Db, Value } from "../core/store/sqlite.ts";
 import { parseDuration } from "./duration.ts";
 import { type Links, resolveLinks } from "./links.ts";
 import { type Rate, readRate, usualRate } from "./rates.ts";

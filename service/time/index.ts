@@ -9,10 +9,10 @@ import type {
   TimeStopReply,
   TimeSummary,
 } from "../../domain/api/time.ts";
-import type { Area } from "../ground/area.ts";
-import { count, line, readBody, readQuery, text } from "../ground/http/read.ts";
-import { assertNoConflict, withBefore } from "../ground/records/changes.ts";
-import { time } from "../ground/records/request-schemas.ts";
+import type { Area } from "../core/area.ts";
+import { count, line, readBody, readQuery, text } from "../core/http/read.ts";
+import { assertNoConflict, withBefore } from "../core/records/changes.ts";
+import { time } from "../core/records/request-schemas.ts";
 import { changeEntry, deleteEntry, logTime } from "./entries.ts";
 import { loadTimeEntries, loadTimeEntry } from "./list.ts";
 import { timeMigrations, timeTables } from "./schema.ts";

@@ -1,6 +1,6 @@
 /** The contact, company and deal that a time entry is for. */
-import { checkLinks } from "../ground/records/links.ts";
-import type { Tx } from "../ground/store/account.ts";
+import { checkLinks } from "../core/records/links.ts";
+import type { Tx } from "../core/store/account.ts";
 
 export interface Links {
   contact_id: string | null;

@@ -3,7 +3,7 @@ import type { InvoiceStatus } from "../../domain/api/billing/invoices.ts";
 import type { TimeEntry } from "../../domain/api/time.ts";
 import { fromMinorPreview } from "../../domain/money.ts";
 import { contactName, joinCompanyName, joinContactName } from "../../domain/rows/sql.ts";
-import type { Account } from "../ground/store/account.ts";
+import type { Account } from "../core/store/account.ts";
 import { type EntryRow, entryGone, secondsBetween } from "./entries.ts";
 
 /** The duration in millionths of an hour, as invoices bill it. */

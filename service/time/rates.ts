@@ -1,8 +1,8 @@
 /** Hourly rates, in the smallest unit of their currency. */
 import { accountCurrency } from "../billing/settings.ts";
 import { hourlyRate, timeBillingOf } from "../billing/setup/choices.ts";
-import { refuse } from "../ground/refusal.ts";
-import type { Db } from "../ground/store/sqlite.ts";
+import { refuse } from "../core/refusal.ts";
+import type { Db } from "../core/store/sqlite.ts";
 import type { Links } from "./links.ts";
 
 export interface Rate {

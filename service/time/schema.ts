@@ -1,8 +1,8 @@
 import { z } from "zod";
 import { MAX_RATE } from "../billing/setup/choices.ts";
-import { type Migration, recordTable } from "../ground/store/migrations.ts";
-import { outlives, type Tables } from "../ground/store/tables.ts";
-import { instant } from "../ground/store/values.ts";
+import { type Migration, recordTable } from "../core/store/migrations.ts";
+import { outlives, type Tables } from "../core/store/tables.ts";
+import { instant } from "../core/store/values.ts";
 import { addToHistory } from "./entries.ts";
 
 export const timeMigrations: Migration[] = [

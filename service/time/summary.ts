@@ -1,7 +1,7 @@
 /** Sums the hours of a period for each customer. Running timers don't count. */
 import type { TimeSummary, WorkedTime } from "../../domain/api/time.ts";
 import { fromMinorPreview } from "../../domain/money.ts";
-import type { Db } from "../ground/store/sqlite.ts";
+import type { Db } from "../core/store/sqlite.ts";
 import { AMOUNT, CONTACT_NAME, CUSTOMERS } from "./list.ts";
 
 interface SummaryRow {

@@ -5,9 +5,9 @@
 
 import type { TimeEntryFields } from "../../domain/api/time.ts";
 import { HOUR_MS } from "../../domain/durations.ts";
-import { type Account, insert, type Tx, update } from "../ground/store/account.ts";
-import type { Db } from "../ground/store/sqlite.ts";
-import { canNote } from "../ground/store/wait-until-free.ts";
+import { type Account, insert, type Tx, update } from "../core/store/account.ts";
+import type { Db } from "../core/store/sqlite.ts";
+import { canNote } from "../core/store/wait-until-free.ts";
 import { addEntry, addToHistory, type EntryRow, secondsBetween } from "./entries.ts";
 
 /** A longer absence ends the entry at the time when it began. */

@@ -5,8 +5,8 @@
 import { createHash } from "node:crypto";
 import { emailsIn } from "../../domain/import/contacts.ts";
 import { phoneKey } from "../../domain/phone.ts";
-import type { Tx } from "../ground/store/account.ts";
-import { ANYBODY, doorOf, GUEST } from "../ground/store/change.ts";
+import type { Tx } from "../core/store/account.ts";
+import { ANYBODY, doorOf, GUEST } from "../core/store/change.ts";
 import { isStranger } from "../sending/strangers.ts";
 import type { Run, RunStart } from "./runs.ts";
 

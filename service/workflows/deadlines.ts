@@ -2,9 +2,9 @@
 import { DAY_MS, HOUR_MS } from "../../domain/durations.ts";
 import { nextFire } from "../../domain/workflows/schedule.ts";
 import { zonedTimeToInstant } from "../../domain/zones.ts";
-import { accountZone } from "../ground/settings/zone.ts";
-import type { Tx } from "../ground/store/account.ts";
-import { timeAfter } from "../ground/store/times.ts";
+import { accountZone } from "../core/settings/zone.ts";
+import type { Tx } from "../core/store/account.ts";
+import { timeAfter } from "../core/store/times.ts";
 import { isMessage } from "./causes.ts";
 import { findWorkflow } from "./rows.ts";
 import type { Run } from "./runs.ts";

@@ -14,9 +14,9 @@ import { validateScheduleConfig } from "../../domain/workflows/schedule.ts";
 import { stepNumberLabel } from "../../domain/workflows/variables.ts";
 import { MAX_INLINE_WAIT_SECONDS } from "../../domain/workflows/waits.ts";
 import { isZone } from "../../domain/zones.ts";
-import { check, line, name, text } from "../ground/http/read.ts";
-import { refuse, refuseField } from "../ground/refusal.ts";
-import type { Db } from "../ground/store/sqlite.ts";
+import { check, line, name, text } from "../core/http/read.ts";
+import { refuse, refuseField } from "../core/refusal.ts";
+import type { Db } from "../core/store/sqlite.ts";
 import { ARMS } from "./next-step.ts";
 
 const MAX_STEPS = 50;

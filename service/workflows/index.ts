@@ -5,7 +5,7 @@
  * webhooks pass their causes on, so that no workflow starts itself again, not even through another account. Rules that
  * the window and the service share are in `domain/workflows/`.
  */
-import type { Area } from "../ground/area.ts";
+import type { Area } from "../core/area.ts";
 import { outsideStepJob } from "./outside-step-job.ts";
 import { workflowRoutes } from "./routes.ts";
 import { runJob } from "./running.ts";

@@ -3,8 +3,8 @@ import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import { expect, onTestFinished, test } from "vitest";
 import type { StepConfig, WorkflowStep } from "../../domain/api/workflows.ts";
+import { cable } from "../core/providers/cable-testing.ts";
 import { deskShop } from "../frontdesk/testing.ts";
-import { cable } from "../ground/providers/cable-testing.ts";
 import { ADA, callShop } from "../phone/testing.ts";
 import { receiver, step, workflowsOf } from "./testing.ts";
 

@@ -1,12 +1,12 @@
 /** The hours and daily limits for the messages of all workflows. `sending/workflow-times.ts` applies them. */
 import { z } from "zod";
 import type { SendCaps } from "../../domain/api/workflows.ts";
-import type { App } from "../ground/area.ts";
-import { readBody } from "../ground/http/read.ts";
-import { mergeWithStored, withBefore } from "../ground/records/changes.ts";
-import { deleteSetting, readSetting, writeSetting } from "../ground/settings/stored.ts";
-import { accountDay } from "../ground/settings/zone.ts";
-import type { Account } from "../ground/store/account.ts";
+import type { App } from "../core/area.ts";
+import { readBody } from "../core/http/read.ts";
+import { mergeWithStored, withBefore } from "../core/records/changes.ts";
+import { deleteSetting, readSetting, writeSetting } from "../core/settings/stored.ts";
+import { accountDay } from "../core/settings/zone.ts";
+import type { Account } from "../core/store/account.ts";
 import {
   DEFAULT_CAPS,
   rescheduleWaiting,

@@ -1,9 +1,9 @@
 /** Workflows that start themselves end, also by way of other workflows, accounts or people. */
 import { expect, test } from "vitest";
 import { act } from "../actions.ts";
+import { causesIn } from "../core/providers/webhooks.ts";
+import { actingAs, causedBy } from "../core/store/acting.ts";
 import { mailServer, mailTest } from "../email/testing.ts";
-import { causesIn } from "../ground/providers/webhooks.ts";
-import { actingAs, causedBy } from "../ground/store/acting.ts";
 import { callShop, OWN } from "../phone/testing.ts";
 import { testService } from "../testing.ts";
 import { receiver, step, workflowsOf } from "./testing.ts";

@@ -5,7 +5,7 @@
 import { FIELD_ENTITIES } from "../../domain/api/tags.ts";
 import type { ActionType, StepConfig, WorkflowCondition } from "../../domain/api/workflows.ts";
 import { needsValue } from "../../domain/workflows/conditions.ts";
-import type { Mention, Names, Thing } from "../ground/records/uses.ts";
+import type { Mention, Names, Thing } from "../core/records/uses.ts";
 import { workflowById } from "./rows.ts";
 import { continueHeldRuns } from "./runs.ts";
 import { planFiring } from "./schedule.ts";

@@ -2,7 +2,7 @@
  * Runs steps that need another server, such as webhooks, in a job of their own, so that a slow server doesn't delay
  * other steps.
  */
-import type { JobHandler } from "../ground/jobs/jobs.ts";
+import type { JobHandler } from "../core/jobs/jobs.ts";
 import { nextStep } from "./next-step.ts";
 import {
   actorOf,

@@ -2,11 +2,11 @@
 import { z } from "zod";
 import type { RunSubject, WorkflowRun, WorkflowSummary } from "../../domain/api/workflows.ts";
 import { nextFire } from "../../domain/workflows/schedule.ts";
-import type { App } from "../ground/area.ts";
-import { readBody, text } from "../ground/http/read.ts";
-import type { Service } from "../ground/service.ts";
-import type { Account } from "../ground/store/account.ts";
-import { secondsOf } from "../ground/store/times.ts";
+import type { App } from "../core/area.ts";
+import { readBody, text } from "../core/http/read.ts";
+import type { Service } from "../core/service.ts";
+import type { Account } from "../core/store/account.ts";
+import { secondsOf } from "../core/store/times.ts";
 import { assertSchedule, changes, definition, schedule } from "./definition.ts";
 import { limitRoutes } from "./limits.ts";
 import { workflowById } from "./rows.ts";

@@ -1,7 +1,7 @@
 /** Reads workflows from the database. */
 import type { WorkflowDefinition, WorkflowSummary } from "../../domain/api/workflows.ts";
-import { refuse } from "../ground/refusal.ts";
-import type { Db } from "../ground/store/sqlite.ts";
+import { refuse } from "../core/refusal.ts";
+import type { Db } from "../core/store/sqlite.ts";
 
 export interface Workflow
   extends Omit<WorkflowDefinition, "trigger_config">,

@@ -5,7 +5,7 @@ import { expect, test, vi } from "vitest";
 import type { WorkflowStep } from "../../domain/api/workflows.ts";
 import { DAY_MS, HOUR_MS } from "../../domain/durations.ts";
 import { billingAccount } from "../billing/testing.ts";
-import { insert, type Tx } from "../ground/store/account.ts";
+import { insert, type Tx } from "../core/store/account.ts";
 import { testService } from "../testing.ts";
 import { ARMS } from "./next-step.ts";
 import { receiver, step, workflowsOf } from "./testing.ts";

@@ -4,14 +4,14 @@
  * done. Then the run says so.
  */
 import type { WorkflowStep } from "../../domain/api/workflows.ts";
-import { unreachedParty } from "../ground/jobs/attempt.ts";
-import type { Job, JobContext, JobHandler } from "../ground/jobs/jobs.ts";
-import { Refusal } from "../ground/refusal.ts";
-import type { Account, Actor, Tx } from "../ground/store/account.ts";
-import { actingAs, causedBy } from "../ground/store/acting.ts";
-import { MAY_BE_DONE } from "../ground/store/restored.ts";
-import type { Db } from "../ground/store/sqlite.ts";
-import { waitUntilFree } from "../ground/store/wait-until-free.ts";
+import { unreachedParty } from "../core/jobs/attempt.ts";
+import type { Job, JobContext, JobHandler } from "../core/jobs/jobs.ts";
+import { Refusal } from "../core/refusal.ts";
+import type { Account, Actor, Tx } from "../core/store/account.ts";
+import { actingAs, causedBy } from "../core/store/acting.ts";
+import { MAY_BE_DONE } from "../core/store/restored.ts";
+import type { Db } from "../core/store/sqlite.ts";
+import { waitUntilFree } from "../core/store/wait-until-free.ts";
 import { assertRepliesFetched } from "../sending/replies-fetched.ts";
 import { intoArm, nextStep } from "./next-step.ts";
 import { findWorkflow, type Workflow } from "./rows.ts";

@@ -2,11 +2,11 @@
 import type { RunStatus, StepResult, WorkflowStep } from "../../domain/api/workflows.ts";
 import type { ProblemCode } from "../../domain/problems.ts";
 import { contactName } from "../../domain/rows/sql.ts";
-import { schedule } from "../ground/jobs/jobs.ts";
-import { emailOwner } from "../ground/mail/owner-mail.ts";
-import { insert, type Tx, update } from "../ground/store/account.ts";
-import type { Db } from "../ground/store/sqlite.ts";
-import { timeAfter } from "../ground/store/times.ts";
+import { schedule } from "../core/jobs/jobs.ts";
+import { emailOwner } from "../core/mail/owner-mail.ts";
+import { insert, type Tx, update } from "../core/store/account.ts";
+import type { Db } from "../core/store/sqlite.ts";
+import { timeAfter } from "../core/store/times.ts";
 import { markSender } from "./causes.ts";
 import { MAX_DELAY_MS, runDeadline } from "./deadlines.ts";
 import type { Workflow } from "./rows.ts";

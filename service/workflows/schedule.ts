@@ -1,9 +1,9 @@
 /** Starts scheduled workflows. Each has one job, at its next time. If several times were missed, it starts once. */
 import { nextFire } from "../../domain/workflows/schedule.ts";
-import { type JobHandler, schedule, unschedule } from "../ground/jobs/jobs.ts";
-import type { Tx } from "../ground/store/account.ts";
-import { MAY_BE_DONE } from "../ground/store/restored.ts";
-import type { Db } from "../ground/store/sqlite.ts";
+import { type JobHandler, schedule, unschedule } from "../core/jobs/jobs.ts";
+import type { Tx } from "../core/store/account.ts";
+import { MAY_BE_DONE } from "../core/store/restored.ts";
+import type { Db } from "../core/store/sqlite.ts";
 import { MAX_DELAY_MS } from "./deadlines.ts";
 import { findWorkflow, type Workflow } from "./rows.ts";
 import { addFailedRun, beginRun } from "./runs.ts";

@@ -1,9 +1,9 @@
 /** The tables of workflows and their runs. */
 import { z } from "zod";
-import { listOfMissing } from "../ground/records/uses.ts";
-import { type Migration, recordTable } from "../ground/store/migrations.ts";
-import { goesWith, outlives, type Tables } from "../ground/store/tables.ts";
-import { jsonOf, oneOf } from "../ground/store/values.ts";
+import { listOfMissing } from "../core/records/uses.ts";
+import { type Migration, recordTable } from "../core/store/migrations.ts";
+import { goesWith, outlives, type Tables } from "../core/store/tables.ts";
+import { jsonOf, oneOf } from "../core/store/values.ts";
 import { workflowNames } from "./names.ts";
 import { workflowMessages } from "./sent-messages.ts";
 

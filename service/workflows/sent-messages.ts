@@ -3,8 +3,8 @@
  * and free limits. The run shows what happened to them.
  */
 import type { StepConfig, StepResult } from "../../domain/api/workflows.ts";
-import { type Tx, update } from "../ground/store/account.ts";
-import type { About, Messages } from "../ground/store/messages.ts";
+import { type Tx, update } from "../core/store/account.ts";
+import type { About, Messages } from "../core/store/messages.ts";
 import { TOO_LATE } from "./deadlines.ts";
 import { findWorkflow } from "./rows.ts";
 import { findRun, type Run } from "./runs.ts";

@@ -1,7 +1,7 @@
 /** Finds the reason to end a run at its wait. */
 import type { StopIf } from "../../domain/api/workflows.ts";
 import { loadContact } from "../contacts/contacts.ts";
-import type { Tx } from "../ground/store/account.ts";
+import type { Tx } from "../core/store/account.ts";
 import { hasMeetingSince, hasWrittenSince } from "../sending/answers.ts";
 import type { Run } from "./runs.ts";
 import { contactOf } from "./steps/context.ts";

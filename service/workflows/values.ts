@@ -12,13 +12,13 @@ import { loadQuote } from "../billing/quotes/quotes.ts";
 import { accountCurrency } from "../billing/settings.ts";
 import { loadCompany } from "../companies/companies.ts";
 import { loadContact } from "../contacts/contacts.ts";
+import { Refusal } from "../core/refusal.ts";
+import { typedPhone } from "../core/settings/country.ts";
+import type { Account, Tx } from "../core/store/account.ts";
+import type { Db } from "../core/store/sqlite.ts";
 import { loadDeal } from "../deals/deals.ts";
 import { accountAmountFormat } from "../deals/typed-value.ts";
 import { documentPayload } from "../documents/events.ts";
-import { Refusal } from "../ground/refusal.ts";
-import { typedPhone } from "../ground/settings/country.ts";
-import type { Account, Tx } from "../ground/store/account.ts";
-import type { Db } from "../ground/store/sqlite.ts";
 import { loadTask } from "../tasks/rows.ts";
 
 export interface Subject {

@@ -1,9 +1,9 @@
 /** Updates waiting runs when their record changes or is merged. */
 import { WORKFLOW_TRIGGER_EVENTS } from "../../domain/events.ts";
 import type { ProblemCode } from "../../domain/problems.ts";
-import { listen } from "../ground/jobs/events.ts";
-import { type Tx, update } from "../ground/store/account.ts";
-import type { Db } from "../ground/store/sqlite.ts";
+import { listen } from "../core/jobs/events.ts";
+import { type Tx, update } from "../core/store/account.ts";
+import type { Db } from "../core/store/sqlite.ts";
 import { findWorkflow } from "./rows.ts";
 import { continueRun, endRun, findRun } from "./runs.ts";
 import { MERGED, SELECT_RUNS_WITH_UNSENT } from "./sent-messages.ts";

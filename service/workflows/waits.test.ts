@@ -4,7 +4,7 @@ import { expect, test } from "vitest";
 import type { WorkflowStep } from "../../domain/api/workflows.ts";
 import { DAY_MS, HOUR_MS } from "../../domain/durations.ts";
 import { shop as bookedShop } from "../calendar/testing.ts";
-import { schedule } from "../ground/jobs/jobs.ts";
+import { schedule } from "../core/jobs/jobs.ts";
 import { ADA, callShop } from "../phone/testing.ts";
 import { noteFetch } from "../sending/replies-fetched.ts";
 import { testService } from "../testing.ts";

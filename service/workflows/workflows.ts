@@ -1,11 +1,11 @@
 /** Creates, changes and deletes workflows. */
 import type { WorkflowSummary } from "../../domain/api/workflows.ts";
-import { assertNoConflict } from "../ground/records/changes.ts";
-import { problemOf } from "../ground/records/uses.ts";
-import { refuse } from "../ground/refusal.ts";
-import { insert, softDelete, type Tx, update } from "../ground/store/account.ts";
-import type { Db } from "../ground/store/sqlite.ts";
-import { secondsOf } from "../ground/store/times.ts";
+import { assertNoConflict } from "../core/records/changes.ts";
+import { problemOf } from "../core/records/uses.ts";
+import { refuse } from "../core/refusal.ts";
+import { insert, softDelete, type Tx, update } from "../core/store/account.ts";
+import type { Db } from "../core/store/sqlite.ts";
+import { secondsOf } from "../core/store/times.ts";
 import { checkDefinition, type WorkflowChanges, type WorkflowInput } from "./definition.ts";
 import { allWorkflows, columnsOf, type Workflow, workflowById } from "./rows.ts";
 import { continueHeldRuns, countWaitingRuns } from "./runs.ts";

@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import { guessImportTarget } from "../../../domain/import/targets.ts";
-import { insert } from "../../../service/ground/store/account.ts";
+import { insert } from "../../../service/core/store/account.ts";
 import { findOrCreateTag, linkTag } from "../../../service/tags/tags.ts";
 import { dataDesktop } from "../../io/testing.ts";
 

@@ -1,6 +1,6 @@
 import { expect, test, vi } from "vitest";
 import { HOUR_MS } from "../../../domain/durations.ts";
-import { insert } from "../../../service/ground/store/account.ts";
+import { insert } from "../../../service/core/store/account.ts";
 import { WorkerApiError } from "../../account/worker-api.ts";
 import { loseReplies, testDesktop } from "../testing.ts";
 import { registerTextsHandlers } from "./index.ts";

@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import { newDataDir, signUp, startProgram } from "../../../main/app/testing.ts";
-import { mailSink } from "../../../service/ground/mail/testing.ts";
+import { mailSink } from "../../../service/core/mail/testing.ts";
 
 test("the invoice, the lists and the customer's page show the same amounts after payments, reversals and credit notes", async () => {
   const { url, mails } = await mailSink();

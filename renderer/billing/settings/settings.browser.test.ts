@@ -5,8 +5,8 @@ import { registerDealsHandlers } from "../../../main/ipc/deals.ts";
 import { registerRecentlyDeletedHandlers } from "../../../main/ipc/records/recently-deleted.ts";
 import { testDesktop } from "../../../main/ipc/testing.ts";
 import { takeNumber } from "../../../service/billing/numbers.ts";
-import type { Account, Tx } from "../../../service/ground/store/account.ts";
-import { noteNumbersSetBack } from "../../../service/ground/store/restored.ts";
+import type { Account, Tx } from "../../../service/core/store/account.ts";
+import { noteNumbersSetBack } from "../../../service/core/store/restored.ts";
 import { openPage } from "../../testing/browser.ts";
 
 /** Opens a section of the settings, connected to the real service. */

@@ -2,11 +2,11 @@
 import { moneyValue } from "../../../domain/money.ts";
 import { withCurrency } from "../../../domain/papers.ts";
 import { dateKeyInZone } from "../../../domain/zones.ts";
-import type { Checkout } from "../../ground/providers/stripe.ts";
-import { accountZone } from "../../ground/settings/zone.ts";
-import { type Actor, type Tx, update } from "../../ground/store/account.ts";
-import { actingAs } from "../../ground/store/acting.ts";
-import { quietIfOld } from "../../ground/store/restored.ts";
+import type { Checkout } from "../../core/providers/stripe.ts";
+import { accountZone } from "../../core/settings/zone.ts";
+import { type Actor, type Tx, update } from "../../core/store/account.ts";
+import { actingAs } from "../../core/store/acting.ts";
+import { quietIfOld } from "../../core/store/restored.ts";
 import { sendReceiptLater } from "../emails/receipts.ts";
 import { invoiceById } from "../invoices.ts";
 import { createOwnerTask } from "../owner-tasks.ts";

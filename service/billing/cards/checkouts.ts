@@ -3,12 +3,12 @@
  * there. Only Stripe itself is asked what was paid, so it doesn't matter who reports a payment, or how often.
  */
 import { currencyDigits } from "../../../domain/money.ts";
-import type { AccountCleanup } from "../../ground/area.ts";
-import { type Checkout, toStripeAmount } from "../../ground/providers/stripe.ts";
-import { Refusal, refuse } from "../../ground/refusal.ts";
-import type { Service } from "../../ground/service.ts";
-import { type Account, insert, type Tx, update } from "../../ground/store/account.ts";
-import type { Db } from "../../ground/store/sqlite.ts";
+import type { AccountCleanup } from "../../core/area.ts";
+import { type Checkout, toStripeAmount } from "../../core/providers/stripe.ts";
+import { Refusal, refuse } from "../../core/refusal.ts";
+import type { Service } from "../../core/service.ts";
+import { type Account, insert, type Tx, update } from "../../core/store/account.ts";
+import type { Db } from "../../core/store/sqlite.ts";
 import { type CheckoutRow, storeCheckout } from "./checkout-results.ts";
 import {
   checkStripeSoon,

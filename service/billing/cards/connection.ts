@@ -1,14 +1,14 @@
 /** The account's Stripe connection. The key is encrypted, and never shown again. */
 import type { StripeConnectStatus } from "../../../domain/api/billing/settings.ts";
-import { privateToken } from "../../ground/guests/private-links.ts";
-import { publicAddress } from "../../ground/http/public-address.ts";
-import { schedule } from "../../ground/jobs/jobs.ts";
-import { createStripeClient, type StripeClient } from "../../ground/providers/stripe.ts";
-import { Refusal, refuse } from "../../ground/refusal.ts";
-import type { Service } from "../../ground/service.ts";
-import { type Account, insert, type Tx, update } from "../../ground/store/account.ts";
-import type { Db } from "../../ground/store/sqlite.ts";
-import { writeWhenFree } from "../../ground/store/wait-until-free.ts";
+import { privateToken } from "../../core/guests/private-links.ts";
+import { publicAddress } from "../../core/http/public-address.ts";
+import { schedule } from "../../core/jobs/jobs.ts";
+import { createStripeClient, type StripeClient } from "../../core/providers/stripe.ts";
+import { Refusal, refuse } from "../../core/refusal.ts";
+import type { Service } from "../../core/service.ts";
+import { type Account, insert, type Tx, update } from "../../core/store/account.ts";
+import type { Db } from "../../core/store/sqlite.ts";
+import { writeWhenFree } from "../../core/store/wait-until-free.ts";
 
 export interface StripeAccount {
   id: string;

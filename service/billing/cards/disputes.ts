@@ -5,9 +5,9 @@
 import { currencyDigits, moneyValue } from "../../../domain/money.ts";
 import { withCurrency } from "../../../domain/papers.ts";
 import { dateKeyInZone } from "../../../domain/zones.ts";
-import { type Dispute, fromStripeAmount } from "../../ground/providers/stripe.ts";
-import { accountZone } from "../../ground/settings/zone.ts";
-import { type Tx, update } from "../../ground/store/account.ts";
+import { type Dispute, fromStripeAmount } from "../../core/providers/stripe.ts";
+import { accountZone } from "../../core/settings/zone.ts";
+import { type Tx, update } from "../../core/store/account.ts";
 import { spelledDate } from "../emails/texts.ts";
 import { invoiceById } from "../invoices.ts";
 import { createOwnerTask } from "../owner-tasks.ts";

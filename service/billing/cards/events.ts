@@ -2,13 +2,13 @@
 
 import type { Hono } from "hono";
 import { DAY_MS, HOUR_MS } from "../../../domain/durations.ts";
-import { openPrivateToken } from "../../ground/guests/private-links.ts";
-import { readJson, SMALL_BODY } from "../../ground/http/read.ts";
-import { type JobHandler, schedule } from "../../ground/jobs/jobs.ts";
-import { type CardEvent, signedEvent } from "../../ground/providers/stripe.ts";
-import { Refusal, refuse } from "../../ground/refusal.ts";
-import type { Service } from "../../ground/service.ts";
-import { type Account, update } from "../../ground/store/account.ts";
+import { openPrivateToken } from "../../core/guests/private-links.ts";
+import { readJson, SMALL_BODY } from "../../core/http/read.ts";
+import { type JobHandler, schedule } from "../../core/jobs/jobs.ts";
+import { type CardEvent, signedEvent } from "../../core/providers/stripe.ts";
+import { Refusal, refuse } from "../../core/refusal.ts";
+import type { Service } from "../../core/service.ts";
+import { type Account, update } from "../../core/store/account.ts";
 import type { CheckoutRow } from "./checkout-results.ts";
 import { checkPage, checkPagesOf, endOutdatedPages, openCheckouts } from "./checkouts.ts";
 import { CHECK_SOON_MS, connectionProblem, stripeClient, stripeOf } from "./connection.ts";

@@ -1,9 +1,9 @@
 /** Says what can be paid by card: the balance of an invoice, or the deposit of a quote. */
 import { currencyDigits, moneyValue } from "../../../domain/money.ts";
 import { withCurrency } from "../../../domain/papers.ts";
-import { toStripeAmount } from "../../ground/providers/stripe.ts";
-import type { Account, Tx } from "../../ground/store/account.ts";
-import type { Db } from "../../ground/store/sqlite.ts";
+import { toStripeAmount } from "../../core/providers/stripe.ts";
+import type { Account, Tx } from "../../core/store/account.ts";
+import type { Db } from "../../core/store/sqlite.ts";
 import { invoiceById } from "../invoices.ts";
 import { depositOf, isExpired, quoteById } from "../quotes/quotes.ts";
 import type { DocumentFields } from "../rows.ts";

@@ -4,10 +4,10 @@
  */
 import { currencyDigits } from "../../../domain/money.ts";
 import { dateKeyInZone } from "../../../domain/zones.ts";
-import { type CardRefund, fromStripeAmount } from "../../ground/providers/stripe.ts";
-import type { Service } from "../../ground/service.ts";
-import { accountZone } from "../../ground/settings/zone.ts";
-import { type Account, type Tx, update } from "../../ground/store/account.ts";
+import { type CardRefund, fromStripeAmount } from "../../core/providers/stripe.ts";
+import type { Service } from "../../core/service.ts";
+import { accountZone } from "../../core/settings/zone.ts";
+import { type Account, type Tx, update } from "../../core/store/account.ts";
 import {
   addEntry,
   type NewPayment,

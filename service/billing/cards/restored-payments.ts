@@ -3,8 +3,8 @@
  * would have to pay again.
  */
 import { currencyDigits } from "../../../domain/money.ts";
-import { fromStripeAmount, type PaidPage } from "../../ground/providers/stripe.ts";
-import type { Tx } from "../../ground/store/account.ts";
+import { fromStripeAmount, type PaidPage } from "../../core/providers/stripe.ts";
+import type { Tx } from "../../core/store/account.ts";
 import { type CheckoutRow, recordCardPayment } from "./checkout-results.ts";
 import { checkStripeSoon } from "./connection.ts";
 

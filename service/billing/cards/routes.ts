@@ -2,9 +2,9 @@
 import { z } from "zod";
 import type { RefundReply } from "../../../domain/api/billing/payments.ts";
 import type { StripeConnectStatus } from "../../../domain/api/billing/settings.ts";
-import type { App } from "../../ground/area.ts";
-import { name, readBody, text } from "../../ground/http/read.ts";
-import type { Service } from "../../ground/service.ts";
+import type { App } from "../../core/area.ts";
+import { name, readBody, text } from "../../core/http/read.ts";
+import type { Service } from "../../core/service.ts";
 import { disconnectStripe } from "./checkouts.ts";
 import { startConnecting } from "./connect-page.ts";
 import { connectStatus } from "./connection.ts";

@@ -1,6 +1,6 @@
 /** The tables of card payments. Backups leave them out, because they contain secrets and payments in progress. */
-import { type Migration, recordTable } from "../../ground/store/migrations.ts";
-import { outlives, type Tables } from "../../ground/store/tables.ts";
+import { type Migration, recordTable } from "../../core/store/migrations.ts";
+import { outlives, type Tables } from "../../core/store/tables.ts";
 
 export const cardMigrations: Migration[] = [
   {

@@ -1,8 +1,8 @@
 /** The daily work of billing, each morning in the account's time zone. */
 import { nextTime } from "../../../domain/due-times.ts";
-import { type JobHandlers, schedule } from "../../ground/jobs/jobs.ts";
-import { accountZone } from "../../ground/settings/zone.ts";
-import type { Tx } from "../../ground/store/account.ts";
+import { type JobHandlers, schedule } from "../../core/jobs/jobs.ts";
+import { accountZone } from "../../core/settings/zone.ts";
+import type { Tx } from "../../core/store/account.ts";
 import { syncStripe } from "../cards/events.ts";
 import { logFailures } from "../emails/outcomes.ts";
 import { refreshRates } from "../setup/rates.ts";

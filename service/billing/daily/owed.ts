@@ -2,8 +2,8 @@
  * Checks waiting emails again: reminders only go to customers who still owe something, and nothing is sent for void
  * invoices.
  */
-import type { Tx } from "../../ground/store/account.ts";
-import type { Messages, Recheck } from "../../ground/store/messages.ts";
+import type { Tx } from "../../core/store/account.ts";
+import type { Messages, Recheck } from "../../core/store/messages.ts";
 import { customerOf } from "../customers.ts";
 import type { BilledTo } from "../rows.ts";
 

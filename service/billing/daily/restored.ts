@@ -1,7 +1,7 @@
 import { dateKeyInZone } from "../../../domain/zones.ts";
-import { accountZone } from "../../ground/settings/zone.ts";
-import { restoredAt } from "../../ground/store/restored.ts";
-import type { Db } from "../../ground/store/sqlite.ts";
+import { accountZone } from "../../core/settings/zone.ts";
+import { restoredAt } from "../../core/store/restored.ts";
+import type { Db } from "../../core/store/sqlite.ts";
 
 /**
  * A restored backup doesn't know what was sent after it was made. So all that was due before the restore counts as

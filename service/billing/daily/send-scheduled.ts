@@ -1,9 +1,9 @@
 /** Emails the invoices that a schedule has issued. */
-import { type JobHandler, schedule } from "../../ground/jobs/jobs.ts";
-import { Refusal } from "../../ground/refusal.ts";
-import type { Actor, Tx } from "../../ground/store/account.ts";
-import { actingAs } from "../../ground/store/acting.ts";
-import { runOnce } from "../../ground/store/once.ts";
+import { type JobHandler, schedule } from "../../core/jobs/jobs.ts";
+import { Refusal } from "../../core/refusal.ts";
+import type { Actor, Tx } from "../../core/store/account.ts";
+import { actingAs } from "../../core/store/acting.ts";
+import { runOnce } from "../../core/store/once.ts";
 import { reportUnsent } from "../emails/outcomes.ts";
 import { prepareEmail } from "../emails/send.ts";
 import { emailTextFor } from "../emails/texts.ts";

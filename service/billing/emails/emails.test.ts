@@ -2,7 +2,7 @@ import { expect, test } from "vitest";
 import type { SendReply } from "../../../domain/api/billing/documents.ts";
 import type { PaymentReply } from "../../../domain/api/billing/payments.ts";
 import { HOUR_MS } from "../../../domain/durations.ts";
-import { mailSink } from "../../ground/mail/testing.ts";
+import { mailSink } from "../../core/mail/testing.ts";
 import { billingAccount, line } from "../testing.ts";
 
 /** `refuses` is the beginning of a command that the mail server refuses. */

@@ -1,10 +1,8 @@
 /** Follows the emails that bring documents. A document counts as sent when a mail server has taken its email. */
 
-import { eraseMessages } from "../../email/conversation.ts";
-import { unqueue } from "../../email/queue.ts";
-import { listen } from "../../ground/jobs/events.ts";
-import { Refusal } from "../../ground/refusal.ts";
-import { accountDay } from "../../ground/settings/zone.ts";
+import { listen } from "../../core/jobs/events.ts";
+import { Refusal } from "../../core/refusal.ts";
+import { accountDay } from "../../core/settings/zone.ts";
 import {
   type Account,
   type Actor,
@@ -12,10 +10,12 @@ import {
   softDelete,
   type Tx,
   update,
-} from "../../ground/store/account.ts";
-import { actingAs } from "../../ground/store/acting.ts";
-import { recordChange } from "../../ground/store/change.ts";
-import type { Db } from "../../ground/store/sqlite.ts";
+} from "../../core/store/account.ts";
+import { actingAs } from "../../core/store/acting.ts";
+import { recordChange } from "../../core/store/change.ts";
+import type { Db } from "../../core/store/sqlite.ts";
+import { eraseMessages } from "../../email/conversation.ts";
+import { unqueue } from "../../email/queue.ts";
 import { creditNoteById } from "../credit-notes.ts";
 import { documentLogFields, invoiceById } from "../invoices.ts";
 import { createOwnerTask } from "../owner-tasks.ts";

@@ -1,13 +1,13 @@
 /** Emails receipts for payments. Each has a number of its own, and is sent once. */
 import { withCurrency } from "../../../domain/papers.ts";
+import { type JobHandler, schedule } from "../../core/jobs/jobs.ts";
+import { Refusal } from "../../core/refusal.ts";
+import type { Service } from "../../core/service.ts";
+import { type Account, type Actor, type Tx, update } from "../../core/store/account.ts";
+import { actingAs } from "../../core/store/acting.ts";
+import { recordChange } from "../../core/store/change.ts";
+import { runOnce } from "../../core/store/once.ts";
 import { waitUntilSent } from "../../email/sending.ts";
-import { type JobHandler, schedule } from "../../ground/jobs/jobs.ts";
-import { Refusal } from "../../ground/refusal.ts";
-import type { Service } from "../../ground/service.ts";
-import { type Account, type Actor, type Tx, update } from "../../ground/store/account.ts";
-import { actingAs } from "../../ground/store/acting.ts";
-import { recordChange } from "../../ground/store/change.ts";
-import { runOnce } from "../../ground/store/once.ts";
 import { documentLogFields, invoiceById, loadInvoice } from "../invoices.ts";
 import { takeNumber } from "../numbers.ts";
 import { pdfOf, receiptPaper } from "../papers.ts";

@@ -1,6 +1,6 @@
 /** Links emails to the documents that they bring. A document counts as sent when a server has taken the email. */
-import { type Migration, recordTable } from "../../ground/store/migrations.ts";
-import { goesWith, outlives, type Tables } from "../../ground/store/tables.ts";
+import { type Migration, recordTable } from "../../core/store/migrations.ts";
+import { goesWith, outlives, type Tables } from "../../core/store/tables.ts";
 
 export const mailMigrations: Migration[] = [
   {

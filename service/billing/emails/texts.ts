@@ -6,7 +6,7 @@ import {
 } from "../../../domain/invoice-email.ts";
 import { moneyValue } from "../../../domain/money.ts";
 import { withCurrency } from "../../../domain/papers.ts";
-import type { Account, Tx } from "../../ground/store/account.ts";
+import type { Account, Tx } from "../../core/store/account.ts";
 import { creditNoteById } from "../credit-notes.ts";
 import { loadInvoice, receivedFor } from "../invoices.ts";
 import type { DocumentKind } from "../papers.ts";

@@ -2,9 +2,9 @@
 import { html } from "hono/html";
 import { withCurrency } from "../../../domain/papers.ts";
 import { asSentence } from "../../../domain/text.ts";
-import { closingLine } from "../../ground/guests/paper-page.ts";
-import { contactLine } from "../../ground/guests/shop-contact.ts";
-import type { Account } from "../../ground/store/account.ts";
+import { closingLine } from "../../core/guests/paper-page.ts";
+import { contactLine } from "../../core/guests/shop-contact.ts";
+import type { Account } from "../../core/store/account.ts";
 import { isBeingChecked } from "../cards/checkouts.ts";
 import { payableByCard } from "../cards/payable.ts";
 import { invoiceById, receivedFor, toInvoice } from "../invoices.ts";

@@ -1,8 +1,8 @@
 /** Turns an accepted quote into a draft invoice with the same lines. The deposit counts as paid there. */
 import { addDays } from "../../../domain/invoices.ts";
-import { refuse } from "../../ground/refusal.ts";
-import { accountDay } from "../../ground/settings/zone.ts";
-import { type Tx, update } from "../../ground/store/account.ts";
+import { refuse } from "../../core/refusal.ts";
+import { accountDay } from "../../core/settings/zone.ts";
+import { type Tx, update } from "../../core/store/account.ts";
 import { addInvoice } from "../invoices.ts";
 import { moveDeposits } from "../payments.ts";
 import { copyFields } from "../rows.ts";

@@ -1,6 +1,6 @@
 import type { QuoteFilter, QuotesReply } from "../../../domain/api/billing/quotes.ts";
-import { accountDay } from "../../ground/settings/zone.ts";
-import type { Account } from "../../ground/store/account.ts";
+import { accountDay } from "../../core/settings/zone.ts";
+import type { Account } from "../../core/store/account.ts";
 import { type Condition, customerCondition, findPage, textConditions } from "../list.ts";
 import type { StoredQuote } from "../rows.ts";
 import { toQuote } from "./quotes.ts";

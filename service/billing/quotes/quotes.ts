@@ -3,11 +3,11 @@ import type { DraftVersion } from "../../../domain/api/billing/documents.ts";
 import type { Quote, QuoteStatus } from "../../../domain/api/billing/quotes.ts";
 import { moneyValue } from "../../../domain/money.ts";
 import { quoteDeposit } from "../../../domain/totals.ts";
-import { refuse } from "../../ground/refusal.ts";
-import { accountDay } from "../../ground/settings/zone.ts";
-import { type Account, insert, softDelete, type Tx, update } from "../../ground/store/account.ts";
-import { recordChange } from "../../ground/store/change.ts";
-import type { Db } from "../../ground/store/sqlite.ts";
+import { refuse } from "../../core/refusal.ts";
+import { accountDay } from "../../core/settings/zone.ts";
+import { type Account, insert, softDelete, type Tx, update } from "../../core/store/account.ts";
+import { recordChange } from "../../core/store/change.ts";
+import type { Db } from "../../core/store/sqlite.ts";
 import { checkOpenPageNow } from "../cards/connection.ts";
 import {
   documentById,

@@ -1,9 +1,9 @@
 import { z } from "zod";
 import type { ConvertReply, QuoteReply, QuotesReply } from "../../../domain/api/billing/quotes.ts";
-import type { App } from "../../ground/area.ts";
-import { flag, line, prose, readBody, readQuery } from "../../ground/http/read.ts";
-import type { Account } from "../../ground/store/account.ts";
-import { runOnce } from "../../ground/store/once.ts";
+import type { App } from "../../core/area.ts";
+import { flag, line, prose, readBody, readQuery } from "../../core/http/read.ts";
+import type { Account } from "../../core/store/account.ts";
+import { runOnce } from "../../core/store/once.ts";
 import { cardProblem } from "../cards/payable.ts";
 import { baseListQuery, quoteBody, seenDraft } from "../request-schemas.ts";
 import { convertQuote } from "./convert.ts";

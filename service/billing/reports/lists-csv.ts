@@ -3,7 +3,7 @@ import { PAYMENT_FIELDS } from "../../../domain/fields/payments.ts";
 import { keysOf } from "../../../domain/fields/table.ts";
 import { PAYMENT_METHODS } from "../../../domain/invoices.ts";
 import { fromMinorPreview } from "../../../domain/money.ts";
-import type { Account } from "../../ground/store/account.ts";
+import type { Account } from "../../core/store/account.ts";
 import type { PaymentRow } from "../payments.ts";
 
 interface InvoiceLine {

@@ -8,7 +8,7 @@ import {
 } from "../../../domain/api/billing/reports.ts";
 import { csvFile } from "../../../domain/csv.ts";
 import { fromMinorPreview, moneyValue } from "../../../domain/money.ts";
-import type { Account } from "../../ground/store/account.ts";
+import type { Account } from "../../core/store/account.ts";
 import {
   type Age,
   owedByCurrency,

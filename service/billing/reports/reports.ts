@@ -2,8 +2,8 @@
  * Computes what is owed, was received and was taxed, in the smallest unit of each currency. `replies.ts` formats it.
  */
 import { addDays } from "../../../domain/invoices.ts";
-import { accountDay } from "../../ground/settings/zone.ts";
-import type { Account } from "../../ground/store/account.ts";
+import { accountDay } from "../../core/settings/zone.ts";
+import type { Account } from "../../core/store/account.ts";
 import { customerOf } from "../customers.ts";
 
 export interface Period {

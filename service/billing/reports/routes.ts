@@ -1,9 +1,9 @@
 /** The endpoints of reports, and of lists for spreadsheets. */
 import type { Context } from "hono";
 import { z } from "zod";
-import type { App } from "../../ground/area.ts";
-import { readQuery } from "../../ground/http/read.ts";
-import { refuse } from "../../ground/refusal.ts";
+import type { App } from "../../core/area.ts";
+import { readQuery } from "../../core/http/read.ts";
+import { refuse } from "../../core/refusal.ts";
 import { invoicesCsv, paymentsCsv } from "./lists-csv.ts";
 import { REPORTS } from "./replies.ts";
 

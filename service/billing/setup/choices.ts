@@ -7,12 +7,12 @@ import type {
   TimeBilling,
 } from "../../../domain/api/billing/settings.ts";
 import { toMinor } from "../../../domain/money.ts";
-import { name, text } from "../../ground/http/read.ts";
-import { assertNoConflict, mergeWithStored, withBefore } from "../../ground/records/changes.ts";
-import { readSetting, writeSetting } from "../../ground/settings/stored.ts";
-import { accountDay } from "../../ground/settings/zone.ts";
-import type { Tx } from "../../ground/store/account.ts";
-import type { Db } from "../../ground/store/sqlite.ts";
+import { name, text } from "../../core/http/read.ts";
+import { assertNoConflict, mergeWithStored, withBefore } from "../../core/records/changes.ts";
+import { readSetting, writeSetting } from "../../core/settings/stored.ts";
+import { accountDay } from "../../core/settings/zone.ts";
+import type { Tx } from "../../core/store/account.ts";
+import type { Db } from "../../core/store/sqlite.ts";
 import { amount, rate } from "../request-schemas.ts";
 
 export const taxPresets = z

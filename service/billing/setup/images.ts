@@ -1,15 +1,15 @@
 /** Stores logos and pictures for good, because documents and emails that were sent show them. */
 import type { Hono } from "hono";
 import { z } from "zod";
-import type { App } from "../../ground/area.ts";
-import { bodyLimit, contentType, fileContent, isPicture } from "../../ground/files/content.ts";
-import { assertRoom } from "../../ground/files/record-files.ts";
-import { fileStream, readFile, storeFile } from "../../ground/files/store.ts";
-import { accountById } from "../../ground/guests/private-links.ts";
-import { readBody, text } from "../../ground/http/read.ts";
-import { refuse, refuseField } from "../../ground/refusal.ts";
-import type { Service } from "../../ground/service.ts";
-import { type Account, insert } from "../../ground/store/account.ts";
+import type { App } from "../../core/area.ts";
+import { bodyLimit, contentType, fileContent, isPicture } from "../../core/files/content.ts";
+import { assertRoom } from "../../core/files/record-files.ts";
+import { fileStream, readFile, storeFile } from "../../core/files/store.ts";
+import { accountById } from "../../core/guests/private-links.ts";
+import { readBody, text } from "../../core/http/read.ts";
+import { refuse, refuseField } from "../../core/refusal.ts";
+import type { Service } from "../../core/service.ts";
+import { type Account, insert } from "../../core/store/account.ts";
 import { imageAddress } from "../settings.ts";
 
 const MAX_IMAGE_BYTES = 5 * 1024 * 1024;

@@ -1,9 +1,9 @@
 /** Saved items, for invoices and quotes. */
 import type { SavedItem, SavedItemBody } from "../../../domain/api/billing/saved.ts";
-import { mergeWithStored } from "../../ground/records/changes.ts";
-import { refuse } from "../../ground/refusal.ts";
-import { insert, type Tx, update } from "../../ground/store/account.ts";
-import type { Db } from "../../ground/store/sqlite.ts";
+import { mergeWithStored } from "../../core/records/changes.ts";
+import { refuse } from "../../core/refusal.ts";
+import { insert, type Tx, update } from "../../core/store/account.ts";
+import type { Db } from "../../core/store/sqlite.ts";
 
 type ItemRow = Omit<SavedItem, "prices"> & { prices: string };
 

@@ -1,10 +1,10 @@
 /** The billing details of contacts and companies. Each has one profile at most. */
 import type { BillingProfile, BillingProfileBody } from "../../../domain/api/billing/saved.ts";
-import { mergeWithStored } from "../../ground/records/changes.ts";
-import { checkLinks } from "../../ground/records/links.ts";
-import { refuse } from "../../ground/refusal.ts";
-import { insert, type Tx, update } from "../../ground/store/account.ts";
-import type { Db } from "../../ground/store/sqlite.ts";
+import { mergeWithStored } from "../../core/records/changes.ts";
+import { checkLinks } from "../../core/records/links.ts";
+import { refuse } from "../../core/refusal.ts";
+import { insert, type Tx, update } from "../../core/store/account.ts";
+import type { Db } from "../../core/store/sqlite.ts";
 import { recalculateDrafts } from "../drafts.ts";
 import type { BilledTo } from "../rows.ts";
 import { accountCurrency, storedSettings } from "../settings.ts";

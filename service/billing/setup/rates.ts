@@ -4,10 +4,10 @@
  */
 import type { ExchangeRate } from "../../../domain/api/billing/settings.ts";
 import type { Rates } from "../../../domain/exchange.ts";
-import { latestRates } from "../../ground/providers/exchange-rates.ts";
-import type { Service } from "../../ground/service.ts";
-import { type Account, insert, type Tx } from "../../ground/store/account.ts";
-import type { Db } from "../../ground/store/sqlite.ts";
+import { latestRates } from "../../core/providers/exchange-rates.ts";
+import type { Service } from "../../core/service.ts";
+import { type Account, insert, type Tx } from "../../core/store/account.ts";
+import type { Db } from "../../core/store/sqlite.ts";
 import { accountCurrency } from "../settings.ts";
 
 export const exchangeRates = (db: Db): ExchangeRate[] =>

@@ -13,14 +13,14 @@ import type {
   TaxPresetsReply,
   TimeBillingReply,
 } from "../../../domain/api/billing/settings.ts";
-import type { App } from "../../ground/area.ts";
-import { line, name, prose, readBody, readQuery, text, unused } from "../../ground/http/read.ts";
-import { mergeWithStored, withBefore } from "../../ground/records/changes.ts";
-import { refuseField } from "../../ground/refusal.ts";
-import type { Service } from "../../ground/service.ts";
-import { writeSetting } from "../../ground/settings/stored.ts";
-import { softDelete } from "../../ground/store/account.ts";
-import type { Db } from "../../ground/store/sqlite.ts";
+import type { App } from "../../core/area.ts";
+import { line, name, prose, readBody, readQuery, text, unused } from "../../core/http/read.ts";
+import { mergeWithStored, withBefore } from "../../core/records/changes.ts";
+import { refuseField } from "../../core/refusal.ts";
+import type { Service } from "../../core/service.ts";
+import { writeSetting } from "../../core/settings/stored.ts";
+import { softDelete } from "../../core/store/account.ts";
+import type { Db } from "../../core/store/sqlite.ts";
 import { changeNumbering, numbering } from "../numbers.ts";
 import { amount, currency, exchangeRate, rate } from "../request-schemas.ts";
 import { accountCurrency, changeSettings, loadSettings, taxNumbersOf } from "../settings.ts";

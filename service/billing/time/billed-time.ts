@@ -2,10 +2,10 @@
 import type { TimeLine } from "../../../domain/api/time.ts";
 import { formatDurationShort, formatHoursDecimal } from "../../../domain/durations.ts";
 import { fromMinorPreview } from "../../../domain/money.ts";
-import { refuse } from "../../ground/refusal.ts";
-import { accountZone } from "../../ground/settings/zone.ts";
-import type { Tx } from "../../ground/store/account.ts";
-import type { Db } from "../../ground/store/sqlite.ts";
+import { refuse } from "../../core/refusal.ts";
+import { accountZone } from "../../core/settings/zone.ts";
+import type { Tx } from "../../core/store/account.ts";
+import type { Db } from "../../core/store/sqlite.ts";
 import type { Line } from "../rows.ts";
 import { accountCurrency } from "../settings.ts";
 import { timeBillingOf } from "../setup/choices.ts";

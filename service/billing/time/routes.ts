@@ -2,10 +2,10 @@
 import { z } from "zod";
 import type { InvoiceReply } from "../../../domain/api/billing/invoices.ts";
 import type { TimeEntryReply, TimeLine } from "../../../domain/api/time.ts";
-import type { App } from "../../ground/area.ts";
-import { idList, readBody, text } from "../../ground/http/read.ts";
-import { refuse } from "../../ground/refusal.ts";
-import type { Tx } from "../../ground/store/account.ts";
+import type { App } from "../../core/area.ts";
+import { idList, readBody, text } from "../../core/http/read.ts";
+import { refuse } from "../../core/refusal.ts";
+import type { Tx } from "../../core/store/account.ts";
 import { entryById } from "../../time/entries.ts";
 import { loadTimeEntry } from "../../time/list.ts";
 import { minorOf } from "../documents.ts";

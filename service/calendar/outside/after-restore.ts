@@ -3,8 +3,8 @@
  * nothing may appear twice.
  */
 import { DAY_MS, MINUTE_MS } from "../../../domain/durations.ts";
-import { type OutsideEvent, tokenFor } from "../../ground/providers/calendars.ts";
-import type { Tx } from "../../ground/store/account.ts";
+import { type OutsideEvent, tokenFor } from "../../core/providers/calendars.ts";
+import type { Tx } from "../../core/store/account.ts";
 import type { Provider } from "./connections.ts";
 import { type OwnEntry, ownEntries } from "./entries.ts";
 import { agreedText } from "./merge.ts";

@@ -1,12 +1,12 @@
 /** Writes here what has changed in an outside calendar. */
 import { TASK_FIELDS } from "../../../domain/fields/tasks.ts";
 import { zonedTimeToInstant } from "../../../domain/zones.ts";
-import { type OutsideEvent, tokenIn } from "../../ground/providers/calendars.ts";
-import { accountZone } from "../../ground/settings/zone.ts";
-import { type Account, insert, type Tx, update } from "../../ground/store/account.ts";
-import { withoutEvents } from "../../ground/store/acting.ts";
-import { writeInChunks } from "../../ground/store/chunks.ts";
-import type { Db } from "../../ground/store/sqlite.ts";
+import { type OutsideEvent, tokenIn } from "../../core/providers/calendars.ts";
+import { accountZone } from "../../core/settings/zone.ts";
+import { type Account, insert, type Tx, update } from "../../core/store/account.ts";
+import { withoutEvents } from "../../core/store/acting.ts";
+import { writeInChunks } from "../../core/store/chunks.ts";
+import type { Db } from "../../core/store/sqlite.ts";
 import { deleteTask } from "../../tasks/deletion.ts";
 import { taskById } from "../../tasks/rows.ts";
 import { createTask, updateTask } from "../../tasks/tasks.ts";

@@ -1,23 +1,23 @@
 /** The user's calendars at Google and Microsoft. Their tokens are stored encrypted. */
 
-import type { OutsideCalendar } from "../../ground/providers/calendars.ts";
+import type { OutsideCalendar } from "../../core/providers/calendars.ts";
 import {
   GOOGLE_CALENDAR_SCOPES,
   googleCalendar,
   googleForCalendars,
-} from "../../ground/providers/google-calendar.ts";
-import { microsoft } from "../../ground/providers/microsoft.ts";
+} from "../../core/providers/google-calendar.ts";
+import { microsoft } from "../../core/providers/microsoft.ts";
 import {
   MICROSOFT_CALENDAR_SCOPES,
   type MicrosoftCalendar,
   microsoftCalendar,
-} from "../../ground/providers/microsoft-calendar.ts";
-import type { OAuthProvider, OAuthTokens } from "../../ground/providers/oauth.ts";
-import { refuse } from "../../ground/refusal.ts";
-import type { Service } from "../../ground/service.ts";
-import { type Account, insert, type Tx, update } from "../../ground/store/account.ts";
-import type { Db } from "../../ground/store/sqlite.ts";
-import { writeWhenFree } from "../../ground/store/wait-until-free.ts";
+} from "../../core/providers/microsoft-calendar.ts";
+import type { OAuthProvider, OAuthTokens } from "../../core/providers/oauth.ts";
+import { refuse } from "../../core/refusal.ts";
+import type { Service } from "../../core/service.ts";
+import { type Account, insert, type Tx, update } from "../../core/store/account.ts";
+import type { Db } from "../../core/store/sqlite.ts";
+import { writeWhenFree } from "../../core/store/wait-until-free.ts";
 
 export type Provider = "google" | "microsoft";
 

@@ -4,16 +4,11 @@ import type { TaskFields } from "../../../domain/api/tasks.ts";
 import { DAY_MS } from "../../../domain/durations.ts";
 import { wholeDaysOf } from "../../../domain/whole-days.ts";
 import { dateKeyInZone, zonedTimeToInstant } from "../../../domain/zones.ts";
-import {
-  type Entry,
-  type NewCopy,
-  UNTITLED,
-  type Window,
-} from "../../ground/providers/calendars.ts";
-import { accountZone } from "../../ground/settings/zone.ts";
-import type { Tx } from "../../ground/store/account.ts";
-import type { Db } from "../../ground/store/sqlite.ts";
-import { timeAfter } from "../../ground/store/times.ts";
+import { type Entry, type NewCopy, UNTITLED, type Window } from "../../core/providers/calendars.ts";
+import { accountZone } from "../../core/settings/zone.ts";
+import type { Tx } from "../../core/store/account.ts";
+import type { Db } from "../../core/store/sqlite.ts";
+import { timeAfter } from "../../core/store/times.ts";
 import { materializeDate } from "../../tasks/dates.ts";
 import { projectDates } from "../../tasks/projection.ts";
 import type { TaskRow } from "../../tasks/rows.ts";

@@ -1,8 +1,8 @@
 /** Reads events of outside calendars, for the calendar page and for bookings. */
 import type { GoogleCalendarEvent, OutsideCalendarName } from "../../../domain/api/calendar.ts";
 import type { GoogleLink } from "../../../domain/api/tasks.ts";
-import type { Tx } from "../../ground/store/account.ts";
-import type { Db } from "../../ground/store/sqlite.ts";
+import type { Tx } from "../../core/store/account.ts";
+import type { Db } from "../../core/store/sqlite.ts";
 
 const CONNECTED = "SELECT provider FROM outside_calendars WHERE refresh_token IS NOT NULL";
 

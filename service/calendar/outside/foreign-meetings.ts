@@ -1,7 +1,7 @@
 /** Meetings of somebody else in the user's outside calendar. Only their organizer can move them. */
 import type { TaskFields } from "../../../domain/api/tasks.ts";
-import { refuse } from "../../ground/refusal.ts";
-import type { Tx } from "../../ground/store/account.ts";
+import { refuse } from "../../core/refusal.ts";
+import type { Tx } from "../../core/store/account.ts";
 import { type TaskRow, taskById } from "../../tasks/rows.ts";
 import { updateTask } from "../../tasks/tasks.ts";
 import type { Provider } from "./connections.ts";

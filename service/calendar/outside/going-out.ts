@@ -6,11 +6,11 @@ import {
   type OutsideCalendar,
   tokenFor,
   type Window,
-} from "../../ground/providers/calendars.ts";
-import { Refusal, refuse } from "../../ground/refusal.ts";
-import { accountZone } from "../../ground/settings/zone.ts";
-import { type Account, insert, update } from "../../ground/store/account.ts";
-import { timeAfter } from "../../ground/store/times.ts";
+} from "../../core/providers/calendars.ts";
+import { Refusal, refuse } from "../../core/refusal.ts";
+import { accountZone } from "../../core/settings/zone.ts";
+import { type Account, insert, update } from "../../core/store/account.ts";
+import { timeAfter } from "../../core/store/times.ts";
 import { updateTask } from "../../tasks/tasks.ts";
 import { UNDO_MS } from "../busy.ts";
 import { type KnownEvent, temporaryId } from "./coming-in.ts";

@@ -4,12 +4,12 @@
  */
 import type { StoppedConnection } from "../../../domain/api/dashboard.ts";
 import { MEETING_LOCATIONS } from "../../../domain/meetings.ts";
-import { type JobHandler, schedule } from "../../ground/jobs/jobs.ts";
-import { Refusal, refuse } from "../../ground/refusal.ts";
-import type { Service } from "../../ground/service.ts";
-import type { Account } from "../../ground/store/account.ts";
-import type { Db } from "../../ground/store/sqlite.ts";
-import { writeWhenFree } from "../../ground/store/wait-until-free.ts";
+import { type JobHandler, schedule } from "../../core/jobs/jobs.ts";
+import { Refusal, refuse } from "../../core/refusal.ts";
+import type { Service } from "../../core/service.ts";
+import type { Account } from "../../core/store/account.ts";
+import type { Db } from "../../core/store/sqlite.ts";
+import { writeWhenFree } from "../../core/store/wait-until-free.ts";
 import { updateTask } from "../../tasks/tasks.ts";
 import { addNote } from "../bookings.ts";
 import { type LinkKind, sendLinkNote } from "../places.ts";

@@ -1,12 +1,12 @@
 /** Booked video meetings get a link of their own, which is moved and deleted with them. */
 import type { MeetingLocation } from "../../../domain/api/calendar.ts";
-import { listenAsync } from "../../ground/jobs/events.ts";
-import { tokenFor } from "../../ground/providers/calendars.ts";
-import { refuse } from "../../ground/refusal.ts";
-import type { Service } from "../../ground/service.ts";
-import { type Account, insert, update } from "../../ground/store/account.ts";
-import type { Db } from "../../ground/store/sqlite.ts";
-import { writeWhenFree } from "../../ground/store/wait-until-free.ts";
+import { listenAsync } from "../../core/jobs/events.ts";
+import { tokenFor } from "../../core/providers/calendars.ts";
+import { refuse } from "../../core/refusal.ts";
+import type { Service } from "../../core/service.ts";
+import { type Account, insert, update } from "../../core/store/account.ts";
+import type { Db } from "../../core/store/sqlite.ts";
+import { writeWhenFree } from "../../core/store/wait-until-free.ts";
 import { taskById } from "../../tasks/rows.ts";
 import { type LinkKind as Kind, linkKindOf, setLink } from "../places.ts";
 import type { Booking } from "../rows.ts";

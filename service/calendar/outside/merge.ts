@@ -1,5 +1,5 @@
 /** Compares an entry here with its event in an outside calendar, and merges them. */
-import type { Entry } from "../../ground/providers/calendars.ts";
+import type { Entry } from "../../core/providers/calendars.ts";
 
 /** A text by which entries are compared. */
 export const agreedText = ({ title, start, end, isAllDay, place }: Entry): string =>

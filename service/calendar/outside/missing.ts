@@ -1,6 +1,6 @@
 /** Finds out what became of events that an outside calendar no longer lists. */
-import type { Changes, OutsideCalendar, Window } from "../../ground/providers/calendars.ts";
-import type { Db } from "../../ground/store/sqlite.ts";
+import type { Changes, OutsideCalendar, Window } from "../../core/providers/calendars.ts";
+import type { Db } from "../../core/store/sqlite.ts";
 import type { Provider } from "./connections.ts";
 
 export interface ListedEvents extends Changes {

@@ -7,11 +7,11 @@ import type {
 } from "../../../domain/api/calendar.ts";
 import type { ConnectUrlReply } from "../../../domain/api/email.ts";
 import type { TaskDeletion } from "../../../domain/api/tasks.ts";
-import type { App } from "../../ground/area.ts";
-import { readQuery } from "../../ground/http/read.ts";
-import { startConnecting } from "../../ground/providers/connecting.ts";
-import type { Service } from "../../ground/service.ts";
-import type { Db } from "../../ground/store/sqlite.ts";
+import type { App } from "../../core/area.ts";
+import { readQuery } from "../../core/http/read.ts";
+import { startConnecting } from "../../core/providers/connecting.ts";
+import type { Service } from "../../core/service.ts";
+import type { Db } from "../../core/store/sqlite.ts";
 import { deleteTask } from "../../tasks/deletion.ts";
 import { type TaskRow, taskById } from "../../tasks/rows.ts";
 import {

@@ -4,14 +4,14 @@
  * counts.
  */
 import { DAY_MS } from "../../../domain/durations.ts";
-import { listen } from "../../ground/jobs/events.ts";
-import type { FinalWrite, JobHandler } from "../../ground/jobs/jobs.ts";
-import { schedule } from "../../ground/jobs/jobs.ts";
-import type { OutsideCalendar, Window } from "../../ground/providers/calendars.ts";
-import { Refusal } from "../../ground/refusal.ts";
-import type { Service } from "../../ground/service.ts";
-import { type Account, type Tx, update } from "../../ground/store/account.ts";
-import type { Db } from "../../ground/store/sqlite.ts";
+import { listen } from "../../core/jobs/events.ts";
+import type { FinalWrite, JobHandler } from "../../core/jobs/jobs.ts";
+import { schedule } from "../../core/jobs/jobs.ts";
+import type { OutsideCalendar, Window } from "../../core/providers/calendars.ts";
+import { Refusal } from "../../core/refusal.ts";
+import type { Service } from "../../core/service.ts";
+import { type Account, type Tx, update } from "../../core/store/account.ts";
+import type { Db } from "../../core/store/sqlite.ts";
 import { type Counts, importEvents } from "./coming-in.ts";
 import {
   type Connection,

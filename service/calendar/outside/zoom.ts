@@ -1,14 +1,14 @@
 /** The user's Zoom account. Its keys are checked with Zoom before they are stored encrypted. */
 import { z } from "zod";
 import type { ZoomStatus, ZoomTest } from "../../../domain/api/calendar.ts";
-import type { App } from "../../ground/area.ts";
-import { emailAddress, readBody, text } from "../../ground/http/read.ts";
-import { type Zoom, zoomOf } from "../../ground/providers/zoom.ts";
-import { Refusal, refuse } from "../../ground/refusal.ts";
-import type { Service } from "../../ground/service.ts";
-import { type Account, insert, update } from "../../ground/store/account.ts";
-import type { Db } from "../../ground/store/sqlite.ts";
-import { writeWhenFree } from "../../ground/store/wait-until-free.ts";
+import type { App } from "../../core/area.ts";
+import { emailAddress, readBody, text } from "../../core/http/read.ts";
+import { type Zoom, zoomOf } from "../../core/providers/zoom.ts";
+import { Refusal, refuse } from "../../core/refusal.ts";
+import type { Service } from "../../core/service.ts";
+import { type Account, insert, update } from "../../core/store/account.ts";
+import type { Db } from "../../core/store/sqlite.ts";
+import { writeWhenFree } from "../../core/store/wait-until-free.ts";
 
 interface ZoomKeys {
   id: string;

@@ -1,8 +1,8 @@
 /** The page of a booking, where its guest can reply, move it or cancel it. */
 import { html } from "hono/html";
 import type { MeetingType } from "../../../domain/api/calendar.ts";
-import { contactLineIfAny, type ShopContact } from "../../ground/guests/shop-contact.ts";
-import type { Account } from "../../ground/store/account.ts";
+import { contactLineIfAny, type ShopContact } from "../../core/guests/shop-contact.ts";
+import type { Account } from "../../core/store/account.ts";
 import { subjectFor } from "../guests.ts";
 import { locationForGuest } from "../places.ts";
 import type { Booking, RsvpStatus } from "../rows.ts";

@@ -1,5 +1,5 @@
 /** Shops may show their booking pages within their own websites. */
-import { pageFile, showGuestPage } from "../../ground/guests/frame.ts";
+import { pageFile, showGuestPage } from "../../core/guests/frame.ts";
 
 const files = ["booking.css", "booking-clock.js", "booking-request.js", "booking.js"].map((name) =>
   pageFile(new URL(name, import.meta.url)),

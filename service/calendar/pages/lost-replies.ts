@@ -3,9 +3,9 @@
  */
 import type { MeetingType } from "../../../domain/api/calendar.ts";
 import { cleanName, foldText } from "../../../domain/text.ts";
-import { Refusal, refuse } from "../../ground/refusal.ts";
-import type { Tx } from "../../ground/store/account.ts";
-import { replyTo, runOnce } from "../../ground/store/once.ts";
+import { Refusal, refuse } from "../../core/refusal.ts";
+import type { Tx } from "../../core/store/account.ts";
+import { replyTo, runOnce } from "../../core/store/once.ts";
 import { cancelBooking } from "../bookings.ts";
 import { planMessages } from "../message-jobs.ts";
 import { type Booking, bookingById } from "../rows.ts";

@@ -2,7 +2,7 @@
 import { html } from "hono/html";
 import type { IntakeQuestion, MeetingType } from "../../../domain/api/calendar.ts";
 import { MEETING_LOCATIONS } from "../../../domain/meetings.ts";
-import { contactLine, type ShopContact } from "../../ground/guests/shop-contact.ts";
+import { contactLine, type ShopContact } from "../../core/guests/shop-contact.ts";
 import { locationOf } from "../places.ts";
 
 interface Picker {

@@ -1,8 +1,8 @@
 /** Adds single contacts to a campaign, besides its rules. */
 import type { RecipientsAdded } from "../../../domain/api/campaigns/audience.ts";
 import { EDITABLE_STATUSES } from "../../../domain/api/campaigns/campaigns.ts";
-import { refuse } from "../../ground/refusal.ts";
-import { type Tx, update } from "../../ground/store/account.ts";
+import { refuse } from "../../core/refusal.ts";
+import { type Tx, update } from "../../core/store/account.ts";
 import { campaignById } from "../campaigns.ts";
 import { sendSoon } from "../sending/queue.ts";
 import { enrolContacts } from "./enrol.ts";

@@ -3,7 +3,7 @@
  * in the former audience get no later steps. Recipients who only lost something that the rules ask for, such as a tag,
  * continue.
  */
-import type { Account, Tx } from "../../ground/store/account.ts";
+import type { Account, Tx } from "../../core/store/account.ts";
 import { findCampaign, type SentCampaign } from "../campaigns.ts";
 import { forAllRecipients, IN_CHUNK } from "../sending/all-recipients.ts";
 import { resetTotals } from "../totals.ts";

@@ -2,8 +2,8 @@
 import type { CampaignChannel } from "../../../domain/api/campaigns/campaigns.ts";
 import { phoneKey, smsPhoneOf } from "../../../domain/phone.ts";
 import { contactById } from "../../contacts/contacts.ts";
-import { type Tx, update } from "../../ground/store/account.ts";
-import type { Db } from "../../ground/store/sqlite.ts";
+import { type Tx, update } from "../../core/store/account.ts";
+import type { Db } from "../../core/store/sqlite.ts";
 import { contactsByPhone } from "../../texts/texts.ts";
 import type { Recipient } from "../sending/recipients.ts";
 

@@ -2,10 +2,10 @@
 
 import { setImmediate } from "node:timers/promises";
 import type { AudienceFilter } from "../../../domain/api/campaigns/audience.ts";
-import { type Account, type Tx, update } from "../../ground/store/account.ts";
-import { writeInChunks } from "../../ground/store/chunks.ts";
-import { newId } from "../../ground/store/new-id.ts";
-import type { Db } from "../../ground/store/sqlite.ts";
+import { type Account, type Tx, update } from "../../core/store/account.ts";
+import { writeInChunks } from "../../core/store/chunks.ts";
+import { newId } from "../../core/store/new-id.ts";
+import type { Db } from "../../core/store/sqlite.ts";
 import { findCampaign, type SentCampaign } from "../campaigns.ts";
 import { firstChannel, variantsOf } from "../sending/steps.ts";
 import { resetTotals } from "../totals.ts";

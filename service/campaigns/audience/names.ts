@@ -1,9 +1,9 @@
 /** Finds what audiences use, for when it is renamed or deleted. Tags are stored by name, the others by id. */
 import type { AudienceFilter, AudienceRule } from "../../../domain/api/campaigns/audience.ts";
-import type { Mention, Names } from "../../ground/records/uses.ts";
-import { refuse } from "../../ground/refusal.ts";
-import { update } from "../../ground/store/account.ts";
-import type { Db } from "../../ground/store/sqlite.ts";
+import type { Mention, Names } from "../../core/records/uses.ts";
+import { refuse } from "../../core/refusal.ts";
+import { update } from "../../core/store/account.ts";
+import type { Db } from "../../core/store/sqlite.ts";
 import { sendSoon, startAt } from "../sending/queue.ts";
 
 const RULE_TARGETS: Partial<Record<AudienceRule["type"], { table: string; by: "id" | "name" }>> = {

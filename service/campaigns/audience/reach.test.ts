@@ -1,8 +1,8 @@
 import { expect, test } from "vitest";
 import type { AudienceFilter, AudienceRule } from "../../../domain/api/campaigns/audience.ts";
 import { createContact } from "../../contacts/contacts.ts";
+import { insert } from "../../core/store/account.ts";
 import { suppress } from "../../email/suppressions.ts";
-import { insert } from "../../ground/store/account.ts";
 import { seedExamples } from "../../onboarding/example-data.ts";
 import { findOrCreateTag, linkTag } from "../../tags/tags.ts";
 import { testService } from "../../testing.ts";

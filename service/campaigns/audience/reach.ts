@@ -11,7 +11,7 @@ import type {
 } from "../../../domain/api/campaigns/audience.ts";
 import type { CampaignChannel } from "../../../domain/api/campaigns/campaigns.ts";
 import { optedOut } from "../../../domain/rows/sql.ts";
-import type { Db, Value } from "../../ground/store/sqlite.ts";
+import type { Db, Value } from "../../core/store/sqlite.ts";
 import { uneditedPeople } from "../../onboarding/example-people.ts";
 import { optedOutNumbers, suppressedAddresses } from "../../sending/do-not-contact.ts";
 

@@ -4,7 +4,7 @@ import type {
   RecipientFilter,
   RecipientPage,
 } from "../../../domain/api/campaigns/recipients.ts";
-import type { Db } from "../../ground/store/sqlite.ts";
+import type { Db } from "../../core/store/sqlite.ts";
 import { campaignById } from "../campaigns.ts";
 
 export const RECIPIENT_FILTERS = [

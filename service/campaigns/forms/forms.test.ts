@@ -2,8 +2,8 @@ import { expect, test, vi } from "vitest";
 import type { LeadForm } from "../../../domain/api/campaigns/forms.ts";
 import { DAY_MS } from "../../../domain/durations.ts";
 import { createContact } from "../../contacts/contacts.ts";
-import { refuse } from "../../ground/refusal.ts";
-import { insert } from "../../ground/store/account.ts";
+import { refuse } from "../../core/refusal.ts";
+import { insert } from "../../core/store/account.ts";
 import { campaignAccount, email } from "../testing.ts";
 
 type Shop = Awaited<ReturnType<typeof campaignAccount>>;

@@ -8,15 +8,15 @@ import {
 } from "../../../domain/api/campaigns/forms.ts";
 import { withUniqueKeys } from "../../../domain/lead-forms.ts";
 import { contactName } from "../../../domain/rows/sql.ts";
-import { idIn, privateToken } from "../../ground/guests/private-links.ts";
-import { siteAddress } from "../../ground/guests/shop.ts";
-import { reachOf } from "../../ground/http/public-address.ts";
-import { mergeWithStored } from "../../ground/records/changes.ts";
-import { renameUses } from "../../ground/records/uses.ts";
-import { refuse } from "../../ground/refusal.ts";
-import type { Service } from "../../ground/service.ts";
-import { insert, softDelete, type Tx, update } from "../../ground/store/account.ts";
-import type { Db } from "../../ground/store/sqlite.ts";
+import { idIn, privateToken } from "../../core/guests/private-links.ts";
+import { siteAddress } from "../../core/guests/shop.ts";
+import { reachOf } from "../../core/http/public-address.ts";
+import { mergeWithStored } from "../../core/records/changes.ts";
+import { renameUses } from "../../core/records/uses.ts";
+import { refuse } from "../../core/refusal.ts";
+import type { Service } from "../../core/service.ts";
+import { insert, softDelete, type Tx, update } from "../../core/store/account.ts";
+import type { Db } from "../../core/store/sqlite.ts";
 
 export interface StoredForm extends LeadFormFields {
   id: string;

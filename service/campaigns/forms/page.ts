@@ -2,8 +2,8 @@
 import { html } from "hono/html";
 import type { LeadFormField } from "../../../domain/api/campaigns/forms.ts";
 import { type FormTextLine, formLook, parseFormText } from "../../../domain/lead-forms.ts";
-import { inlineStyles, pageFile, showGuestPage } from "../../ground/guests/frame.ts";
-import type { Shop } from "../../ground/guests/shop.ts";
+import { inlineStyles, pageFile, showGuestPage } from "../../core/guests/frame.ts";
+import type { Shop } from "../../core/guests/shop.ts";
 import { type Answers, choicesOf, MAX_ANSWER_LENGTH } from "./answers.ts";
 import type { StoredForm } from "./forms.ts";
 import { type NamePart, nameParts } from "./name-fields.ts";

@@ -11,12 +11,12 @@ import {
 } from "../../../domain/api/campaigns/forms.ts";
 import { withUniqueKeys } from "../../../domain/lead-forms.ts";
 import { shopOf } from "../../billing/shop.ts";
-import type { App } from "../../ground/area.ts";
-import { color, name, readBody, text } from "../../ground/http/read.ts";
-import { withBefore } from "../../ground/records/changes.ts";
-import { checkLinks } from "../../ground/records/links.ts";
-import { refuse } from "../../ground/refusal.ts";
-import type { Service } from "../../ground/service.ts";
+import type { App } from "../../core/area.ts";
+import { color, name, readBody, text } from "../../core/http/read.ts";
+import { withBefore } from "../../core/records/changes.ts";
+import { checkLinks } from "../../core/records/links.ts";
+import { refuse } from "../../core/refusal.ts";
+import type { Service } from "../../core/service.ts";
 import {
   createForm,
   deleteForm,

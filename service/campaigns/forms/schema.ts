@@ -1,8 +1,8 @@
 /** The tables of lead forms and their submissions. */
 import { z } from "zod";
-import { type Migration, recordTable } from "../../ground/store/migrations.ts";
-import { goesWith, outlives, type Tables } from "../../ground/store/tables.ts";
-import { jsonOf, listOfTexts } from "../../ground/store/values.ts";
+import { type Migration, recordTable } from "../../core/store/migrations.ts";
+import { goesWith, outlives, type Tables } from "../../core/store/tables.ts";
+import { jsonOf, listOfTexts } from "../../core/store/values.ts";
 
 export const formMigrations: Migration[] = [
   {

@@ -1,6 +1,7 @@
 /** Stores what Resend reports about an email with its recipient. */
+
+import { type Tx, update } from "../../core/store/account.ts";
 import { suppress } from "../../email/suppressions.ts";
-import { type Tx, update } from "../../ground/store/account.ts";
 import { findCampaign } from "../campaigns.ts";
 import { logForContact, markRecipientFailed, recipientById } from "../sending/recipients.ts";
 import { resetTotals } from "../totals.ts";

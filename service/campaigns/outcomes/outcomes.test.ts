@@ -2,8 +2,8 @@ import { createHmac } from "node:crypto";
 import { expect, test } from "vitest";
 import type { CampaignReply } from "../../../domain/api/campaigns/campaigns.ts";
 import { HOUR_MS } from "../../../domain/durations.ts";
-import { WEBHOOK_SECRET } from "../../ground/providers/resend-testing.ts";
-import { insert } from "../../ground/store/account.ts";
+import { WEBHOOK_SECRET } from "../../core/providers/resend-testing.ts";
+import { insert } from "../../core/store/account.ts";
 import { campaignAccount, email } from "../testing.ts";
 
 type Shop = Awaited<ReturnType<typeof campaignAccount>>;

@@ -5,13 +5,13 @@
 
 import { setImmediate } from "node:timers/promises";
 import { DAY_MS, MINUTE_MS } from "../../../domain/durations.ts";
-import { publicAddress } from "../../ground/http/public-address.ts";
-import { type JobHandler, schedule } from "../../ground/jobs/jobs.ts";
-import type { MailState } from "../../ground/providers/resend.ts";
-import { Refusal } from "../../ground/refusal.ts";
-import type { Service } from "../../ground/service.ts";
-import type { Account, Tx } from "../../ground/store/account.ts";
-import { timeAfter } from "../../ground/store/times.ts";
+import { publicAddress } from "../../core/http/public-address.ts";
+import { type JobHandler, schedule } from "../../core/jobs/jobs.ts";
+import type { MailState } from "../../core/providers/resend.ts";
+import { Refusal } from "../../core/refusal.ts";
+import type { Service } from "../../core/service.ts";
+import type { Account, Tx } from "../../core/store/account.ts";
+import { timeAfter } from "../../core/store/times.ts";
 import { enableTracking, openResend, receivesEvents, resendAccount } from "../resend/connection.ts";
 import { saveOutcome } from "./outcome.ts";
 

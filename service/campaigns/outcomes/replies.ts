@@ -2,10 +2,10 @@
 
 import type { CampaignChannel } from "../../../domain/api/campaigns/campaigns.ts";
 import { DAY_MS } from "../../../domain/durations.ts";
+import { listen } from "../../core/jobs/events.ts";
+import type { Tx } from "../../core/store/account.ts";
+import { timeAfter } from "../../core/store/times.ts";
 import { patchThread } from "../../email/conversation.ts";
-import { listen } from "../../ground/jobs/events.ts";
-import type { Tx } from "../../ground/store/account.ts";
-import { timeAfter } from "../../ground/store/times.ts";
 import { isNumberOptedOut } from "../../sending/do-not-contact.ts";
 import { findCampaign } from "../campaigns.ts";
 import {

@@ -2,14 +2,14 @@
 
 import type { Hono } from "hono";
 import { HOUR_MS } from "../../../domain/durations.ts";
-import { openPrivateToken } from "../../ground/guests/private-links.ts";
-import { readJson, SMALL_BODY } from "../../ground/http/read.ts";
-import { signedMailEvent } from "../../ground/providers/resend.ts";
-import { refuse } from "../../ground/refusal.ts";
-import type { Service } from "../../ground/service.ts";
-import type { Account } from "../../ground/store/account.ts";
-import { runOnce } from "../../ground/store/once.ts";
-import { waitUntilFree } from "../../ground/store/wait-until-free.ts";
+import { openPrivateToken } from "../../core/guests/private-links.ts";
+import { readJson, SMALL_BODY } from "../../core/http/read.ts";
+import { signedMailEvent } from "../../core/providers/resend.ts";
+import { refuse } from "../../core/refusal.ts";
+import type { Service } from "../../core/service.ts";
+import type { Account } from "../../core/store/account.ts";
+import { runOnce } from "../../core/store/once.ts";
+import { waitUntilFree } from "../../core/store/wait-until-free.ts";
 import { resendAccount } from "../resend/connection.ts";
 import { saveOutcome } from "./outcome.ts";
 

@@ -6,12 +6,12 @@ import { z } from "zod";
 import type { SendingSettings } from "../../../domain/api/campaigns/sending.ts";
 import { nextTime } from "../../../domain/due-times.ts";
 import { dateKeyInZone, zonedTimeToInstant } from "../../../domain/zones.ts";
-import type { App } from "../../ground/area.ts";
-import { readBody, text } from "../../ground/http/read.ts";
-import { assertNoConflict, withBefore } from "../../ground/records/changes.ts";
-import { readSetting, writeSetting } from "../../ground/settings/stored.ts";
-import { accountZone } from "../../ground/settings/zone.ts";
-import type { Db } from "../../ground/store/sqlite.ts";
+import type { App } from "../../core/area.ts";
+import { readBody, text } from "../../core/http/read.ts";
+import { assertNoConflict, withBefore } from "../../core/records/changes.ts";
+import { readSetting, writeSetting } from "../../core/settings/stored.ts";
+import { accountZone } from "../../core/settings/zone.ts";
+import type { Db } from "../../core/store/sqlite.ts";
 import { sendAllSoon } from "../sending/queue.ts";
 
 const cap = z.number().int().min(0, "is below zero");

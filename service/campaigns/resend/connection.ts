@@ -1,15 +1,15 @@
 /** The connection to the account's own Resend account. The API key is stored encrypted, and never shown again. */
 import { z } from "zod";
 import type { SendingDomain } from "../../../domain/api/campaigns/sending.ts";
-import type { AccountCleanup } from "../../ground/area.ts";
-import { privateToken } from "../../ground/guests/private-links.ts";
-import { publicAddress } from "../../ground/http/public-address.ts";
-import { type Resend, type ResendDomain, resendOf } from "../../ground/providers/resend.ts";
-import { Refusal, refuse } from "../../ground/refusal.ts";
-import type { Service } from "../../ground/service.ts";
-import { type Account, insert, type Tx, update } from "../../ground/store/account.ts";
-import type { Db } from "../../ground/store/sqlite.ts";
-import { writeWhenFree } from "../../ground/store/wait-until-free.ts";
+import type { AccountCleanup } from "../../core/area.ts";
+import { privateToken } from "../../core/guests/private-links.ts";
+import { publicAddress } from "../../core/http/public-address.ts";
+import { type Resend, type ResendDomain, resendOf } from "../../core/providers/resend.ts";
+import { Refusal, refuse } from "../../core/refusal.ts";
+import type { Service } from "../../core/service.ts";
+import { type Account, insert, type Tx, update } from "../../core/store/account.ts";
+import type { Db } from "../../core/store/sqlite.ts";
+import { writeWhenFree } from "../../core/store/wait-until-free.ts";
 
 export interface ResendAccount {
   id: string;

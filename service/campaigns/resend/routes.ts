@@ -8,12 +8,12 @@ import type {
   SendingDomains,
 } from "../../../domain/api/campaigns/sending.ts";
 import { escapeHtml } from "../../../domain/email-text.ts";
-import type { App } from "../../ground/area.ts";
-import { publicAddress } from "../../ground/http/public-address.ts";
-import { emailAddress, line, readBody, text } from "../../ground/http/read.ts";
-import { mergeWithStored, withBefore } from "../../ground/records/changes.ts";
-import { refuse } from "../../ground/refusal.ts";
-import type { Service } from "../../ground/service.ts";
+import type { App } from "../../core/area.ts";
+import { publicAddress } from "../../core/http/public-address.ts";
+import { emailAddress, line, readBody, text } from "../../core/http/read.ts";
+import { mergeWithStored, withBefore } from "../../core/records/changes.ts";
+import { refuse } from "../../core/refusal.ts";
+import type { Service } from "../../core/service.ts";
 import {
   connect,
   connectedResend,

@@ -5,8 +5,8 @@
  *   await forAllRecipients(account, id, (tx, rowIds) =>
  *     tx.run(`UPDATE … WHERE ${IN_CHUNK} AND status = 'queued'`, id, rowIds));
  */
-import type { Account, Tx } from "../../ground/store/account.ts";
-import { writeInChunks } from "../../ground/store/chunks.ts";
+import type { Account, Tx } from "../../core/store/account.ts";
+import { writeInChunks } from "../../core/store/chunks.ts";
 
 /**
  * SQL for the recipients with the row ids `?2`. It also checks the campaign `?1`, because SQLite may have given the row

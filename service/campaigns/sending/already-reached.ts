@@ -4,12 +4,12 @@
  */
 import { phoneKey } from "../../../domain/phone.ts";
 import { fillTemplateVariables } from "../../../domain/placeholders.ts";
-import type { Service } from "../../ground/service.ts";
-import { type Account, insert, type Tx } from "../../ground/store/account.ts";
-import { asOf } from "../../ground/store/acting.ts";
-import { replyTo, runOnce } from "../../ground/store/once.ts";
-import { restoredAt } from "../../ground/store/restored.ts";
-import type { Db } from "../../ground/store/sqlite.ts";
+import type { Service } from "../../core/service.ts";
+import { type Account, insert, type Tx } from "../../core/store/account.ts";
+import { asOf } from "../../core/store/acting.ts";
+import { replyTo, runOnce } from "../../core/store/once.ts";
+import { restoredAt } from "../../core/store/restored.ts";
+import type { Db } from "../../core/store/sqlite.ts";
 import { twilioFor } from "../../phone/connection.ts";
 import { lineOf } from "../../phone/lines.ts";
 import { numbersOf } from "../../phone/numbers.ts";

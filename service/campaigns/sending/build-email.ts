@@ -11,11 +11,11 @@ import {
 } from "../../../domain/placeholders.ts";
 import { accountCurrency, businessOf } from "../../billing/settings.ts";
 import { loadContact } from "../../contacts/contacts.ts";
+import { publicAddress } from "../../core/http/public-address.ts";
+import type { ResendMail } from "../../core/providers/resend.ts";
+import type { Service } from "../../core/service.ts";
+import type { Db } from "../../core/store/sqlite.ts";
 import { htmlToText } from "../../email/html.ts";
-import { publicAddress } from "../../ground/http/public-address.ts";
-import type { ResendMail } from "../../ground/providers/resend.ts";
-import type { Service } from "../../ground/service.ts";
-import type { Db } from "../../ground/store/sqlite.ts";
 import { presentAddress } from "../forms/forms.ts";
 import { connectedResend, domainOf } from "../resend/connection.ts";
 import { fromLine } from "../resend/from-line.ts";

@@ -5,12 +5,12 @@ import {
   type SendNowReply,
   type StopReply,
 } from "../../../domain/api/campaigns/campaigns.ts";
-import { type JobHandler, unschedule } from "../../ground/jobs/jobs.ts";
-import { Refusal, refuse } from "../../ground/refusal.ts";
-import type { Service } from "../../ground/service.ts";
-import { type Account, type Tx, update } from "../../ground/store/account.ts";
-import type { Db } from "../../ground/store/sqlite.ts";
-import { timeAfter } from "../../ground/store/times.ts";
+import { type JobHandler, unschedule } from "../../core/jobs/jobs.ts";
+import { Refusal, refuse } from "../../core/refusal.ts";
+import type { Service } from "../../core/service.ts";
+import { type Account, type Tx, update } from "../../core/store/account.ts";
+import type { Db } from "../../core/store/sqlite.ts";
+import { timeAfter } from "../../core/store/times.ts";
 import { previewAudience } from "../audience/reach.ts";
 import { campaignById, findCampaign, NO_PROBLEM, type SentCampaign } from "../campaigns.ts";
 import { forAllRecipients } from "./all-recipients.ts";

@@ -1,5 +1,5 @@
 /** Checks whether a recipient has already reacted in one of the ways that make a step unnecessary. */
-import type { Db } from "../../ground/store/sqlite.ts";
+import type { Db } from "../../core/store/sqlite.ts";
 import { hasMeetingSince, hasWrittenSince } from "../../sending/answers.ts";
 import type { Recipient } from "./recipients.ts";
 import type { Step } from "./steps.ts";

@@ -1,11 +1,11 @@
 /** Sends a campaign in small portions, a few messages each second, until somebody pauses it. */
 import { MINUTE_MS } from "../../../domain/durations.ts";
-import { publicAddress } from "../../ground/http/public-address.ts";
-import type { JobHandler } from "../../ground/jobs/jobs.ts";
-import { Refusal } from "../../ground/refusal.ts";
-import type { Service } from "../../ground/service.ts";
-import { type Tx, update } from "../../ground/store/account.ts";
-import { timeAfter } from "../../ground/store/times.ts";
+import { publicAddress } from "../../core/http/public-address.ts";
+import type { JobHandler } from "../../core/jobs/jobs.ts";
+import { Refusal } from "../../core/refusal.ts";
+import type { Service } from "../../core/service.ts";
+import { type Tx, update } from "../../core/store/account.ts";
+import { timeAfter } from "../../core/store/times.ts";
 import { waitIfSuspended } from "../../sending/suspended.ts";
 import { applyAudienceChange } from "../audience/audience-change.ts";
 import { enrol, needsEnrolling } from "../audience/enrol.ts";

@@ -2,10 +2,10 @@
 import type { ContactRecord } from "../../../domain/api/contacts.ts";
 import { nextOpenTime } from "../../../domain/due-times.ts";
 import { findContact } from "../../contacts/contacts.ts";
-import type { Refusal } from "../../ground/refusal.ts";
-import type { Service } from "../../ground/service.ts";
-import { accountZone } from "../../ground/settings/zone.ts";
-import type { Account, Tx } from "../../ground/store/account.ts";
+import type { Refusal } from "../../core/refusal.ts";
+import type { Service } from "../../core/service.ts";
+import { accountZone } from "../../core/settings/zone.ts";
+import type { Account, Tx } from "../../core/store/account.ts";
 import { replaceByDuplicate } from "../audience/duplicates.ts";
 import type { SentCampaign } from "../campaigns.ts";
 import { storeBatch } from "./batches.ts";

@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import type { CampaignReply } from "../../../domain/api/campaigns/campaigns.ts";
 import { DAY_MS, HOUR_MS } from "../../../domain/durations.ts";
-import { insert } from "../../ground/store/account.ts";
+import { insert } from "../../core/store/account.ts";
 import { campaignAccount, email } from "../testing.ts";
 
 test("a scheduled campaign is sent at its time, unless it was paused or can't be sent any more", async () => {

@@ -1,8 +1,8 @@
 import { expect, test, vi } from "vitest";
 import { CAMPAIGN_STOOD } from "../../../domain/api/campaigns/campaigns.ts";
 import { HOUR_MS } from "../../../domain/durations.ts";
-import { schedule } from "../../ground/jobs/jobs.ts";
-import { insert } from "../../ground/store/account.ts";
+import { schedule } from "../../core/jobs/jobs.ts";
+import { insert } from "../../core/store/account.ts";
 import { noteFetch } from "../../sending/replies-fetched.ts";
 import { campaignAccount, email } from "../testing.ts";
 

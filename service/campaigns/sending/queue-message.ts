@@ -4,13 +4,13 @@ import { isEmailAddress } from "../../../domain/email-text.ts";
 import { smsPhoneOf } from "../../../domain/phone.ts";
 import { fillTemplateVariables } from "../../../domain/placeholders.ts";
 import { openDaytimeFor } from "../../../domain/quiet-hours.ts";
-import { privateToken } from "../../ground/guests/private-links.ts";
-import type { Refusal } from "../../ground/refusal.ts";
-import type { Service } from "../../ground/service.ts";
-import { typedPhone } from "../../ground/settings/country.ts";
-import { accountZone } from "../../ground/settings/zone.ts";
-import { insert, type Tx } from "../../ground/store/account.ts";
-import { actingAs } from "../../ground/store/acting.ts";
+import { privateToken } from "../../core/guests/private-links.ts";
+import type { Refusal } from "../../core/refusal.ts";
+import type { Service } from "../../core/service.ts";
+import { typedPhone } from "../../core/settings/country.ts";
+import { accountZone } from "../../core/settings/zone.ts";
+import { insert, type Tx } from "../../core/store/account.ts";
+import { actingAs } from "../../core/store/acting.ts";
 import {
   hasOptedOutOfTexts,
   isNumberOptedOut,

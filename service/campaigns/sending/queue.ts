@@ -1,7 +1,7 @@
 /** Plans the jobs of campaigns. */
-import { schedule } from "../../ground/jobs/jobs.ts";
-import type { Tx } from "../../ground/store/account.ts";
-import { MAY_BE_DONE } from "../../ground/store/restored.ts";
+import { schedule } from "../../core/jobs/jobs.ts";
+import type { Tx } from "../../core/store/account.ts";
+import { MAY_BE_DONE } from "../../core/store/restored.ts";
 
 export const sendSoon = (tx: Tx, id: string, dueAt: string | number = tx.now): void =>
   schedule(tx, { kind: "campaigns.send", key: id, dueAt, payload: { id } });

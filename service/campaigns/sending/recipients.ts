@@ -1,9 +1,9 @@
 /** Updates a recipient after a message was sent, was skipped, or won't be sent. */
 import type { CampaignRecipient } from "../../../domain/api/campaigns/recipients.ts";
-import { type Tx, update } from "../../ground/store/account.ts";
-import { recordChange } from "../../ground/store/change.ts";
-import type { Db } from "../../ground/store/sqlite.ts";
-import { timeAfter } from "../../ground/store/times.ts";
+import { type Tx, update } from "../../core/store/account.ts";
+import { recordChange } from "../../core/store/change.ts";
+import type { Db } from "../../core/store/sqlite.ts";
+import { timeAfter } from "../../core/store/times.ts";
 import { findCampaign, type SentCampaign } from "../campaigns.ts";
 import { resetTotals } from "../totals.ts";
 import { IN_CHUNK } from "./all-recipients.ts";

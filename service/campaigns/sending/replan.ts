@@ -1,5 +1,5 @@
 /** Plans the next steps of a series again, after its steps were changed. */
-import { type Account, type Tx, update } from "../../ground/store/account.ts";
+import { type Account, type Tx, update } from "../../core/store/account.ts";
 import { campaignById, type SentCampaign } from "../campaigns.ts";
 import { forAllRecipients, IN_CHUNK } from "./all-recipients.ts";
 import { nextStep, stepsOf } from "./steps.ts";

@@ -1,7 +1,7 @@
 /** Sends a failed message again. */
 import type { RetryReply } from "../../../domain/api/campaigns/recipients.ts";
-import { refuse } from "../../ground/refusal.ts";
-import { type Tx, update } from "../../ground/store/account.ts";
+import { refuse } from "../../core/refusal.ts";
+import { type Tx, update } from "../../core/store/account.ts";
 import { campaignById } from "../campaigns.ts";
 import { resetTotals } from "../totals.ts";
 import { sendSoon } from "./queue.ts";

@@ -1,8 +1,8 @@
 import { renameSync, rmSync } from "node:fs";
 import { expect, test } from "vitest";
+import { copyDatabase } from "../../core/store/copies.ts";
 import { backupOf, password, restore } from "../../data/testing.ts";
 import { suppress } from "../../email/suppressions.ts";
-import { copyDatabase } from "../../ground/store/copies.ts";
 import { campaignAccount, textingAccount } from "../testing.ts";
 
 type Answer = { campaign: { status: string; totals: object; problem: string | null } };

@@ -2,8 +2,8 @@ import { expect, test } from "vitest";
 import type { Campaign } from "../../../domain/api/campaigns/campaigns.ts";
 import type { RecipientPage } from "../../../domain/api/campaigns/recipients.ts";
 import { HOUR_MS } from "../../../domain/durations.ts";
+import { insert } from "../../core/store/account.ts";
 import { suppress } from "../../email/suppressions.ts";
-import { insert } from "../../ground/store/account.ts";
 import { saveOutcome } from "../outcomes/outcome.ts";
 import { campaignAccount, email } from "../testing.ts";
 

@@ -1,8 +1,8 @@
 import { expect, test } from "vitest";
 import type { RecipientPage } from "../../../domain/api/campaigns/recipients.ts";
 import { act } from "../../actions.ts";
-import type { Actor } from "../../ground/store/account.ts";
-import { actingAs } from "../../ground/store/acting.ts";
+import type { Actor } from "../../core/store/account.ts";
+import { actingAs } from "../../core/store/acting.ts";
 import { campaignAccount } from "../testing.ts";
 
 const FORM: Actor = { kind: "guest", id: "f", name: "Newsletter" };

@@ -1,11 +1,11 @@
 /** Sends the user a copy of a campaign to look at, filled in with the user's own name. */
 import { isEmailAddress } from "../../../domain/email-text.ts";
 import { fillTemplateVariables, type TemplateContact } from "../../../domain/placeholders.ts";
+import { refuse, refuseField } from "../../core/refusal.ts";
+import type { Service } from "../../core/service.ts";
+import type { Account } from "../../core/store/account.ts";
+import type { Db } from "../../core/store/sqlite.ts";
 import { handToResend } from "../../email/resend.ts";
-import { refuse, refuseField } from "../../ground/refusal.ts";
-import type { Service } from "../../ground/service.ts";
-import type { Account } from "../../ground/store/account.ts";
-import type { Db } from "../../ground/store/sqlite.ts";
 import { admit } from "../../sending/gate.ts";
 import { writeText } from "../../texts/composing.ts";
 import { sendNow } from "../../texts/sending.ts";

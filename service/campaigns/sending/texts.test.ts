@@ -2,7 +2,7 @@ import { expect, test, vi } from "vitest";
 import { CAMPAIGN_STOOD, type Campaign } from "../../../domain/api/campaigns/campaigns.ts";
 import { HOUR_MS } from "../../../domain/durations.ts";
 import { createContact } from "../../contacts/contacts.ts";
-import { insert } from "../../ground/store/account.ts";
+import { insert } from "../../core/store/account.ts";
 import { saveOutcome } from "../outcomes/outcome.ts";
 import { email, fetchTextsOnTime, textingAccount } from "../testing.ts";
 

@@ -1,9 +1,9 @@
 /** Updates recipients after their text was sent, delivered or refused. Texts of campaigns are sent like all others. */
 import type { SmsMessage } from "../../../domain/api/texts.ts";
-import { listen } from "../../ground/jobs/events.ts";
-import type { Tx } from "../../ground/store/account.ts";
-import { update } from "../../ground/store/account.ts";
-import type { Db } from "../../ground/store/sqlite.ts";
+import { listen } from "../../core/jobs/events.ts";
+import type { Tx } from "../../core/store/account.ts";
+import { update } from "../../core/store/account.ts";
+import type { Db } from "../../core/store/sqlite.ts";
 import { findCampaign, type SentCampaign } from "../campaigns.ts";
 import { resetTotals } from "../totals.ts";
 import { markCampaignStarted } from "./batches.ts";

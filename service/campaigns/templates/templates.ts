@@ -1,8 +1,8 @@
 import type { AudienceFilter } from "../../../domain/api/campaigns/audience.ts";
 import type { CampaignChannel, CampaignTemplate } from "../../../domain/api/campaigns/campaigns.ts";
 import { findTrade, TRADES } from "../../../domain/trades.ts";
+import type { Db } from "../../core/store/sqlite.ts";
 import { findStatus } from "../../deals/statuses.ts";
-import type { Db } from "../../ground/store/sqlite.ts";
 import { tagNamed } from "../../tags/tags.ts";
 import { tagged } from "./blocks.ts";
 import { CAMPAIGNS } from "./campaigns.ts";

@@ -5,11 +5,11 @@
  */
 
 import type { EmailEvent } from "../../../domain/events.ts";
+import { openPrivateToken, privateToken } from "../../core/guests/private-links.ts";
+import { publicAddress } from "../../core/http/public-address.ts";
+import type { Service } from "../../core/service.ts";
+import type { Db } from "../../core/store/sqlite.ts";
 import { mailboxes } from "../../email/mailboxes.ts";
-import { openPrivateToken, privateToken } from "../../ground/guests/private-links.ts";
-import { publicAddress } from "../../ground/http/public-address.ts";
-import type { Service } from "../../ground/service.ts";
-import type { Db } from "../../ground/store/sqlite.ts";
 import { addressOf, type Unsubscriber } from "./unsubscribe.ts";
 
 export interface UnsubscribeLink {

@@ -3,7 +3,7 @@
  * never change it.
  */
 import { randomUUID } from "node:crypto";
-import type { Db } from "../../ground/store/sqlite.ts";
+import type { Db } from "../../core/store/sqlite.ts";
 
 const LISTS = {
   email: { of: "json_array(c.email)", table: "email_suppressions", column: "email" },

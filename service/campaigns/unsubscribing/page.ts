@@ -5,10 +5,10 @@
 import type { Hono } from "hono";
 import { html } from "hono/html";
 import { shopOf } from "../../billing/shop.ts";
-import { messageCard, showGuestPage } from "../../ground/guests/frame.ts";
-import type { Shop } from "../../ground/guests/shop.ts";
-import type { Service } from "../../ground/service.ts";
-import { writeWhenFree } from "../../ground/store/wait-until-free.ts";
+import { messageCard, showGuestPage } from "../../core/guests/frame.ts";
+import type { Shop } from "../../core/guests/shop.ts";
+import type { Service } from "../../core/service.ts";
+import { writeWhenFree } from "../../core/store/wait-until-free.ts";
 import { isSuppressed } from "../../sending/do-not-contact.ts";
 import { readUnsubscribeLink } from "./links.ts";
 import { unsubscribeAddress } from "./unsubscribe.ts";

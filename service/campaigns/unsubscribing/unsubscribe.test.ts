@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
-import { privateToken } from "../../ground/guests/private-links.ts";
-import { insert } from "../../ground/store/account.ts";
-import { noteRestored } from "../../ground/store/restored.ts";
+import { privateToken } from "../../core/guests/private-links.ts";
+import { insert } from "../../core/store/account.ts";
+import { noteRestored } from "../../core/store/restored.ts";
 import { campaignAccount } from "../testing.ts";
 import { addToOptOutLists } from "./migrate-opt-outs.ts";
 

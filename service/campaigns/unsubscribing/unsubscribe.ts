@@ -1,7 +1,8 @@
 /** Unsubscribes an address from all campaigns, at once and for good. */
+
+import type { Tx } from "../../core/store/account.ts";
+import type { Db } from "../../core/store/sqlite.ts";
 import { suppress } from "../../email/suppressions.ts";
-import type { Tx } from "../../ground/store/account.ts";
-import type { Db } from "../../ground/store/sqlite.ts";
 import { isSuppressed, unsubscribe } from "../../sending/do-not-contact.ts";
 import { findCampaign } from "../campaigns.ts";
 import { logForContact, markRecipientUnsubscribed, recipientById } from "../sending/recipients.ts";

@@ -13,7 +13,7 @@ import { Validator } from "@seriousme/openapi-schema-validator";
 import { expect, test, vi } from "vitest";
 import type { McpKey, McpKeyCreated } from "../../../domain/api/connections.ts";
 import { HOUR_MS } from "../../../domain/durations.ts";
-import { changeDuringSignIn } from "../../ground/identity/testing.ts";
+import { changeDuringSignIn } from "../../core/identity/testing.ts";
 import { slowRequest, type TestService, testService } from "../../testing.ts";
 
 const PUBLIC = "http://localhost:4000";

@@ -1,9 +1,9 @@
 /** Calls a tool for an assistant, whichever protocol it uses. */
 import { z } from "zod";
-import { check } from "../../ground/http/read.ts";
-import { refuse } from "../../ground/refusal.ts";
-import { runOnceAsync } from "../../ground/store/done-once.ts";
-import { waitUntilFree } from "../../ground/store/wait-until-free.ts";
+import { check } from "../../core/http/read.ts";
+import { refuse } from "../../core/refusal.ts";
+import { runOnceAsync } from "../../core/store/done-once.ts";
+import { waitUntilFree } from "../../core/store/wait-until-free.ts";
 import { type Assistant, assertInUse } from "./keys.ts";
 import type { ToolContext } from "./tool.ts";
 import { TOOLS } from "./tools.ts";

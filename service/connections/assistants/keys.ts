@@ -3,9 +3,9 @@
  * which gets its own key (`oauth/`).
  */
 import type { McpKey, McpKeyCreated } from "../../../domain/api/connections.ts";
-import { newKey, openPrivateToken, privateToken } from "../../ground/guests/private-links.ts";
-import { refuse } from "../../ground/refusal.ts";
-import type { Service } from "../../ground/service.ts";
+import { newKey, openPrivateToken, privateToken } from "../../core/guests/private-links.ts";
+import { refuse } from "../../core/refusal.ts";
+import type { Service } from "../../core/service.ts";
 import {
   type Account,
   type Actor,
@@ -13,13 +13,13 @@ import {
   type Tx,
   update,
   withWrite,
-} from "../../ground/store/account.ts";
-import { actingAs } from "../../ground/store/acting.ts";
-import { openInTurn } from "../../ground/store/opened.ts";
-import { hashToken } from "../../ground/store/secrets.ts";
-import type { Db } from "../../ground/store/sqlite.ts";
-import { secondsOf } from "../../ground/store/times.ts";
-import { writeWhenFree } from "../../ground/store/wait-until-free.ts";
+} from "../../core/store/account.ts";
+import { actingAs } from "../../core/store/acting.ts";
+import { openInTurn } from "../../core/store/opened.ts";
+import { hashToken } from "../../core/store/secrets.ts";
+import type { Db } from "../../core/store/sqlite.ts";
+import { secondsOf } from "../../core/store/times.ts";
+import { writeWhenFree } from "../../core/store/wait-until-free.ts";
 import { endGrant, endGrants, grantOfToken } from "./oauth/records.ts";
 
 const TOKEN_START = "hvk_";

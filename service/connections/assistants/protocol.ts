@@ -1,7 +1,7 @@
 /** Serves the Model Context Protocol, by which assistants use tools. Its library is loaded with the first request. */
 import type { McpHttpHandler } from "@modelcontextprotocol/server";
-import { refusalFor } from "../../ground/http/failure.ts";
-import type { Service } from "../../ground/service.ts";
+import { refusalFor } from "../../core/http/failure.ts";
+import type { Service } from "../../core/service.ts";
 import { callTool, describeTools } from "./call-tool.ts";
 import type { Assistant } from "./keys.ts";
 

@@ -2,12 +2,12 @@
 import type { Context, Hono } from "hono";
 import { cors } from "hono/cors";
 import { z } from "zod";
-import { callerOf } from "../../ground/http/caller.ts";
-import { pageRoute } from "../../ground/http/page.ts";
-import { readBody } from "../../ground/http/read.ts";
-import { countTry } from "../../ground/identity/tries.ts";
-import { refuse } from "../../ground/refusal.ts";
-import type { Service } from "../../ground/service.ts";
+import { callerOf } from "../../core/http/caller.ts";
+import { pageRoute } from "../../core/http/page.ts";
+import { readBody } from "../../core/http/read.ts";
+import { countTry } from "../../core/identity/tries.ts";
+import { refuse } from "../../core/refusal.ts";
+import type { Service } from "../../core/service.ts";
 import { callTool } from "./call-tool.ts";
 import { type Assistant, assistantWith } from "./keys.ts";
 import { wholeRequest } from "./oauth/as-node.ts";

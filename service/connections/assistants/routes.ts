@@ -1,10 +1,10 @@
 /** The endpoints of the keys of assistants. */
 import { z } from "zod";
 import type { McpEndpoint } from "../../../domain/api/connections.ts";
-import type { App } from "../../ground/area.ts";
-import { reachOf } from "../../ground/http/public-address.ts";
-import { name, readBody } from "../../ground/http/read.ts";
-import type { Service } from "../../ground/service.ts";
+import type { App } from "../../core/area.ts";
+import { reachOf } from "../../core/http/public-address.ts";
+import { name, readBody } from "../../core/http/read.ts";
+import type { Service } from "../../core/service.ts";
 import { createKey, listKeys, revokeKey } from "./keys.ts";
 import { endpointOf } from "./oauth/provider.ts";
 

@@ -7,11 +7,11 @@ import { HOUR_MS } from "../../../domain/durations.ts";
 import { line } from "../../billing/testing.ts";
 import { HOURS, visit } from "../../calendar/testing.ts";
 import { email } from "../../campaigns/testing.ts";
+import { mailSink } from "../../core/mail/testing.ts";
+import { resendStandIn } from "../../core/providers/resend-testing.ts";
+import { silence } from "../../core/providers/twilio-calls-testing.ts";
+import { fakeTwilio } from "../../core/providers/twilio-testing.ts";
 import { field, client as signer, somePdf } from "../../documents/testing.ts";
-import { mailSink } from "../../ground/mail/testing.ts";
-import { resendStandIn } from "../../ground/providers/resend-testing.ts";
-import { silence } from "../../ground/providers/twilio-calls-testing.ts";
-import { fakeTwilio } from "../../ground/providers/twilio-testing.ts";
 import { testService } from "../../testing.ts";
 
 const ADA = "+14165550111";

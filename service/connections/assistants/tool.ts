@@ -1,7 +1,7 @@
 /** The type of tools for assistants, and functions to create them. */
 import type { z } from "zod";
-import type { Service } from "../../ground/service.ts";
-import type { Account } from "../../ground/store/account.ts";
+import type { Service } from "../../core/service.ts";
+import type { Account } from "../../core/store/account.ts";
 
 export interface ToolContext {
   service: Service;

@@ -1,8 +1,8 @@
 /** Reads posted JSON and forms into one value, from which a mapping takes its fields. */
 import type { Context } from "hono";
-import { MAX_FIELDS } from "../../ground/http/read.ts";
-import { readRequestBytes } from "../../ground/http/read-bytes.ts";
-import { refuse } from "../../ground/refusal.ts";
+import { MAX_FIELDS } from "../../core/http/read.ts";
+import { readRequestBytes } from "../../core/http/read-bytes.ts";
+import { refuse } from "../../core/refusal.ts";
 
 const MAX_BYTES = 64 * 1_024;
 const MAX_DEPTH = 32;

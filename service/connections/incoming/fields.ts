@@ -1,9 +1,9 @@
 /** Reads the fields that a post gives to an action. Each sender writes them in its own way. */
 import { readTime, toUnambiguousText, writesDayFirst } from "../../../domain/typed.ts";
 import { textOf as wordsOf } from "../../../domain/workflows/mapping.ts";
-import { accountCountry, typedDay } from "../../ground/settings/country.ts";
-import { accountZone } from "../../ground/settings/zone.ts";
-import type { Db } from "../../ground/store/sqlite.ts";
+import { accountCountry, typedDay } from "../../core/settings/country.ts";
+import { accountZone } from "../../core/settings/zone.ts";
+import type { Db } from "../../core/store/sqlite.ts";
 
 export type Value = string | null | object;
 export type Fields = Record<string, Value>;

@@ -8,9 +8,9 @@ import type {
 } from "../../../domain/api/connections.ts";
 import { HOUR_MS } from "../../../domain/durations.ts";
 import { cpuTimeOf } from "../../../domain/testing.ts";
+import { startHttpServer } from "../../core/http-server.ts";
+import { signatureOf } from "../../core/providers/webhooks.ts";
 import { backupOf, password, restore } from "../../data/testing.ts";
-import { startHttpServer } from "../../ground/http-server.ts";
-import { signatureOf } from "../../ground/providers/webhooks.ts";
 import { slowRequest, testService } from "../../testing.ts";
 import { step, workflowsOf } from "../../workflows/testing.ts";
 

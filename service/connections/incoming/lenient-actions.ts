@@ -4,8 +4,8 @@
  */
 import { textOf as wordsOf } from "../../../domain/workflows/mapping.ts";
 import { type ActionName, type Actions, act } from "../../actions.ts";
-import { Refusal } from "../../ground/refusal.ts";
-import type { Tx } from "../../ground/store/account.ts";
+import { Refusal } from "../../core/refusal.ts";
+import type { Tx } from "../../core/store/account.ts";
 
 type Given = Record<string, unknown>;
 

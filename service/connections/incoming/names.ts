@@ -1,5 +1,5 @@
 /** Finds tags, choices and other records in a mapping: tags and choices by name, all others by id. */
-import type { Names } from "../../ground/records/uses.ts";
+import type { Names } from "../../core/records/uses.ts";
 
 export const mappingNames: Names = {
   columns: {

@@ -2,10 +2,10 @@
 import { emailsIn } from "../../../domain/import/contacts.ts";
 import { canBeSamePerson, namePartsOf, withoutExtensions } from "../../../domain/import/people.ts";
 import { cleanName, foldText } from "../../../domain/text.ts";
+import { accountCountry } from "../../core/settings/country.ts";
+import type { Tx } from "../../core/store/account.ts";
+import type { Db } from "../../core/store/sqlite.ts";
 import { contactWith } from "../../email/partner.ts";
-import { accountCountry } from "../../ground/settings/country.ts";
-import type { Tx } from "../../ground/store/account.ts";
-import type { Db } from "../../ground/store/sqlite.ts";
 import { contactsByPhone } from "../../texts/texts.ts";
 import { type Fields, textOf } from "./fields.ts";
 

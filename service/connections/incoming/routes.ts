@@ -5,11 +5,11 @@ import type {
   SecretRotated,
   TokenRotated,
 } from "../../../domain/api/connections.ts";
-import type { App } from "../../ground/area.ts";
-import { readBody } from "../../ground/http/read.ts";
-import { withBefore } from "../../ground/records/changes.ts";
-import type { Service } from "../../ground/service.ts";
-import { softDelete } from "../../ground/store/account.ts";
+import type { App } from "../../core/area.ts";
+import { readBody } from "../../core/http/read.ts";
+import { withBefore } from "../../core/records/changes.ts";
+import type { Service } from "../../core/service.ts";
+import { softDelete } from "../../core/store/account.ts";
 import {
   createLink,
   linkById,

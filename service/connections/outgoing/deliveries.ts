@@ -5,14 +5,14 @@
 
 import type { WebhookDelivery } from "../../../domain/api/connections.ts";
 import { MINUTE_MS } from "../../../domain/durations.ts";
-import type { JobHandler } from "../../ground/jobs/jobs.ts";
-import { schedule } from "../../ground/jobs/jobs.ts";
-import { emailOwner } from "../../ground/mail/owner-mail.ts";
-import { type Answer, RETRY_DELAYS_MS, sendWebhook } from "../../ground/providers/webhooks.ts";
-import { Refusal, refuse } from "../../ground/refusal.ts";
-import { insert, type Tx, update } from "../../ground/store/account.ts";
-import type { Db } from "../../ground/store/sqlite.ts";
-import { secondsOf, timeAfter } from "../../ground/store/times.ts";
+import type { JobHandler } from "../../core/jobs/jobs.ts";
+import { schedule } from "../../core/jobs/jobs.ts";
+import { emailOwner } from "../../core/mail/owner-mail.ts";
+import { type Answer, RETRY_DELAYS_MS, sendWebhook } from "../../core/providers/webhooks.ts";
+import { Refusal, refuse } from "../../core/refusal.ts";
+import { insert, type Tx, update } from "../../core/store/account.ts";
+import type { Db } from "../../core/store/sqlite.ts";
+import { secondsOf, timeAfter } from "../../core/store/times.ts";
 import type { Webhook } from "./webhooks.ts";
 
 const MAX_FAILURES = 20;

@@ -1,9 +1,9 @@
 /** The endpoints of outbound webhooks. */
 import type { TestQueued, WebhookCreated } from "../../../domain/api/connections.ts";
-import type { App } from "../../ground/area.ts";
-import { readBody } from "../../ground/http/read.ts";
-import type { Service } from "../../ground/service.ts";
-import { softDelete } from "../../ground/store/account.ts";
+import type { App } from "../../core/area.ts";
+import { readBody } from "../../core/http/read.ts";
+import type { Service } from "../../core/service.ts";
+import { softDelete } from "../../core/store/account.ts";
 import { listDeliveries, retryDelivery } from "./deliveries.ts";
 import { sendTest } from "./events.ts";
 import {

@@ -3,12 +3,12 @@
 import { html } from "hono/html";
 import { DAY_MS } from "../../../domain/durations.ts";
 import { shopOf } from "../../billing/shop.ts";
+import { messageCard, showGuestPage } from "../../core/guests/frame.ts";
+import type { Shop } from "../../core/guests/shop.ts";
+import { contactLine } from "../../core/guests/shop-contact.ts";
+import { publicAddress } from "../../core/http/public-address.ts";
+import type { Service } from "../../core/service.ts";
 import { canWriteToCustomers } from "../../email/customers.ts";
-import { messageCard, showGuestPage } from "../../ground/guests/frame.ts";
-import type { Shop } from "../../ground/guests/shop.ts";
-import { contactLine } from "../../ground/guests/shop-contact.ts";
-import { publicAddress } from "../../ground/http/public-address.ts";
-import type { Service } from "../../ground/service.ts";
 import { isTooLate, lastDay } from "../last-day.ts";
 import type { OpenedLink } from "../links.ts";
 

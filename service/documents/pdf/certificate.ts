@@ -2,7 +2,7 @@
 import { readFileSync } from "node:fs";
 import { join } from "node:path";
 import type { Paper } from "../../../domain/paper.ts";
-import { typeset } from "../../ground/paper/typeset.ts";
+import { typeset } from "../../core/paper/typeset.ts";
 
 export interface Certificate extends Pick<Paper, "size"> {
   title: string;

@@ -5,7 +5,7 @@
 import { EncryptedPDFError, PDFBool, PDFDocument, PDFName } from "@cantoo/pdf-lib";
 import type { PdfPageSize } from "../../../domain/api/documents.ts";
 import { MAX_PDF_PAGES } from "../../../domain/signing.ts";
-import { Refusal, refuse } from "../../ground/refusal.ts";
+import { Refusal, refuse } from "../../core/refusal.ts";
 import { isolateContent, SAVE_OPTIONS, separatePages } from "./content.ts";
 import { readPageBoxes } from "./draw.ts";
 import { drawFormFields, flatten } from "./flatten.ts";

@@ -3,7 +3,7 @@ import { readFileSync } from "node:fs";
 import { join } from "node:path";
 import { degrees, PDFDocument } from "@cantoo/pdf-lib";
 import type { SigningField } from "../../../domain/api/documents.ts";
-import { typeset } from "../../ground/paper/typeset.ts";
+import { typeset } from "../../core/paper/typeset.ts";
 import { type Certificate, setCertificate } from "./certificate.ts";
 import { drawForm, SAVE_OPTIONS } from "./content.ts";
 import { pageGeometry } from "./page-geometry.ts";

@@ -1,10 +1,10 @@
 /** The user's ElevenLabs account, and the agent in it. The key is stored encrypted. */
-import { schedule } from "../../ground/jobs/jobs.ts";
-import { type ElevenLabs, elevenLabsOf, isGone } from "../../ground/providers/elevenlabs.ts";
-import { Refusal, refuse } from "../../ground/refusal.ts";
-import type { Service } from "../../ground/service.ts";
-import { type Account, type Tx, update } from "../../ground/store/account.ts";
-import type { Db } from "../../ground/store/sqlite.ts";
+import { schedule } from "../../core/jobs/jobs.ts";
+import { type ElevenLabs, elevenLabsOf, isGone } from "../../core/providers/elevenlabs.ts";
+import { Refusal, refuse } from "../../core/refusal.ts";
+import type { Service } from "../../core/service.ts";
+import { type Account, type Tx, update } from "../../core/store/account.ts";
+import type { Db } from "../../core/store/sqlite.ts";
 import { updateAnsweringSoon } from "../../phone/answering/scheduling.ts";
 
 export interface StoredAgent {

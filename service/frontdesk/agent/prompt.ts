@@ -2,7 +2,7 @@
 import type { AgentScript, FrontdeskBrief } from "../../../domain/api/frontdesk.ts";
 import { CALL_OUTCOMES } from "../../../domain/api/frontdesk.ts";
 import type { Business } from "../../billing/rows.ts";
-import type { AgentSetup } from "../../ground/providers/elevenlabs-agents.ts";
+import type { AgentSetup } from "../../core/providers/elevenlabs-agents.ts";
 
 /** The values that each call gives to the prompt, besides the other party's number. A call fails if one is missing. */
 export interface CallVariables {

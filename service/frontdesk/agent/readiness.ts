@@ -1,7 +1,7 @@
 /** Checks whether the agent can speak for the business. */
 import type { FrontdeskBrief } from "../../../domain/api/frontdesk.ts";
-import { refuse } from "../../ground/refusal.ts";
-import type { Db } from "../../ground/store/sqlite.ts";
+import { refuse } from "../../core/refusal.ts";
+import type { Db } from "../../core/store/sqlite.ts";
 import { numbersOf } from "../../phone/numbers.ts";
 import { gapsIn, savedBrief } from "../brief/brief.ts";
 import { savedConfig } from "../scripts/stored.ts";

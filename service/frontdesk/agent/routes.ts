@@ -1,11 +1,11 @@
 /** The endpoints of the user's ElevenLabs account, and of the brief. */
 import { z } from "zod";
 import type { AgentAccount, FrontdeskBriefReply } from "../../../domain/api/frontdesk.ts";
-import type { App } from "../../ground/area.ts";
-import { readBody, text } from "../../ground/http/read.ts";
-import { mergeWithStored, withBefore } from "../../ground/records/changes.ts";
-import type { Service } from "../../ground/service.ts";
-import type { Db } from "../../ground/store/sqlite.ts";
+import type { App } from "../../core/area.ts";
+import { readBody, text } from "../../core/http/read.ts";
+import { mergeWithStored, withBefore } from "../../core/records/changes.ts";
+import type { Service } from "../../core/service.ts";
+import type { Db } from "../../core/store/sqlite.ts";
 import { updateAnsweringSoon } from "../../phone/answering/scheduling.ts";
 import { briefSchema, saveBrief, savedBrief } from "../brief/brief.ts";
 import { briefTemplate } from "../brief/template.ts";

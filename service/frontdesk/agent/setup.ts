@@ -1,15 +1,15 @@
 /** Creates, updates and deletes the agent at ElevenLabs. */
 import { createHash } from "node:crypto";
 import { businessOf } from "../../billing/settings.ts";
-import type { AccountCleanup } from "../../ground/area.ts";
-import { elevenLabsOf, isGone } from "../../ground/providers/elevenlabs.ts";
-import { type AgentSetup, agentsOf } from "../../ground/providers/elevenlabs-agents.ts";
-import { Refusal, refuse } from "../../ground/refusal.ts";
-import type { Service } from "../../ground/service.ts";
-import { accountZone } from "../../ground/settings/zone.ts";
-import { type Account, insert, update } from "../../ground/store/account.ts";
-import type { Db } from "../../ground/store/sqlite.ts";
-import { writeWhenFree } from "../../ground/store/wait-until-free.ts";
+import type { AccountCleanup } from "../../core/area.ts";
+import { elevenLabsOf, isGone } from "../../core/providers/elevenlabs.ts";
+import { type AgentSetup, agentsOf } from "../../core/providers/elevenlabs-agents.ts";
+import { Refusal, refuse } from "../../core/refusal.ts";
+import type { Service } from "../../core/service.ts";
+import { accountZone } from "../../core/settings/zone.ts";
+import { type Account, insert, update } from "../../core/store/account.ts";
+import type { Db } from "../../core/store/sqlite.ts";
+import { writeWhenFree } from "../../core/store/wait-until-free.ts";
 import { updateAnsweringSoon } from "../../phone/answering/scheduling.ts";
 import { numbersOf } from "../../phone/numbers.ts";
 import { savedBrief } from "../brief/brief.ts";

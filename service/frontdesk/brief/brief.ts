@@ -2,11 +2,11 @@
 import { z } from "zod";
 import type { FrontdeskBrief } from "../../../domain/api/frontdesk.ts";
 import { businessOf } from "../../billing/settings.ts";
-import { text } from "../../ground/http/read.ts";
-import { typedPhone } from "../../ground/settings/country.ts";
-import { readSetting, writeSetting } from "../../ground/settings/stored.ts";
-import type { Tx } from "../../ground/store/account.ts";
-import type { Db } from "../../ground/store/sqlite.ts";
+import { text } from "../../core/http/read.ts";
+import { typedPhone } from "../../core/settings/country.ts";
+import { readSetting, writeSetting } from "../../core/settings/stored.ts";
+import type { Tx } from "../../core/store/account.ts";
+import type { Db } from "../../core/store/sqlite.ts";
 import { numbersOf } from "../../phone/numbers.ts";
 
 const words = text(2_000);

@@ -1,7 +1,7 @@
 /** The brief with which the user begins. */
 import type { FrontdeskBrief, FrontdeskBriefReply } from "../../../domain/api/frontdesk.ts";
 import { businessOf } from "../../billing/settings.ts";
-import type { Db } from "../../ground/store/sqlite.ts";
+import type { Db } from "../../core/store/sqlite.ts";
 
 /** Suits any business that sells a service. The name, address and contact details are those of the account. */
 export function briefTemplate(db: Db): FrontdeskBriefReply["template"] {

@@ -1,12 +1,12 @@
 /** Finishes the agent's calls: stores the result, begins the follow-ups, and downloads the recording. */
 import type { CallOutcome } from "../../../domain/api/frontdesk.ts";
-import { storeFile } from "../../ground/files/store.ts";
-import { listen } from "../../ground/jobs/events.ts";
-import { type JobHandler, schedule } from "../../ground/jobs/jobs.ts";
-import { isGone } from "../../ground/providers/elevenlabs.ts";
-import { agentsOf } from "../../ground/providers/elevenlabs-agents.ts";
-import { Refusal } from "../../ground/refusal.ts";
-import { softDelete, type Tx, update } from "../../ground/store/account.ts";
+import { storeFile } from "../../core/files/store.ts";
+import { listen } from "../../core/jobs/events.ts";
+import { type JobHandler, schedule } from "../../core/jobs/jobs.ts";
+import { isGone } from "../../core/providers/elevenlabs.ts";
+import { agentsOf } from "../../core/providers/elevenlabs-agents.ts";
+import { Refusal } from "../../core/refusal.ts";
+import { softDelete, type Tx, update } from "../../core/store/account.ts";
 import { connectedElevenLabs } from "../agent/account.ts";
 import { savedBrief } from "../brief/brief.ts";
 import { followUp } from "./followups.ts";

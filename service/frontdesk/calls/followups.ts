@@ -5,13 +5,13 @@ import { CALL_OUTCOMES, type FollowupRule } from "../../../domain/api/frontdesk.
 import { HOUR_MS } from "../../../domain/durations.ts";
 import { formatPhone } from "../../../domain/phone.ts";
 import { act } from "../../actions.ts";
-import type { App } from "../../ground/area.ts";
-import { readBody, readQuery, text } from "../../ground/http/read.ts";
-import { mergeWithStored, withBefore } from "../../ground/records/changes.ts";
-import { insert, type Tx } from "../../ground/store/account.ts";
-import { actingAs } from "../../ground/store/acting.ts";
-import type { Db } from "../../ground/store/sqlite.ts";
-import { timeAfter } from "../../ground/store/times.ts";
+import type { App } from "../../core/area.ts";
+import { readBody, readQuery, text } from "../../core/http/read.ts";
+import { mergeWithStored, withBefore } from "../../core/records/changes.ts";
+import { insert, type Tx } from "../../core/store/account.ts";
+import { actingAs } from "../../core/store/acting.ts";
+import type { Db } from "../../core/store/sqlite.ts";
+import { timeAfter } from "../../core/store/times.ts";
 import type { StoredCall } from "./rows.ts";
 
 const rule = z.object({

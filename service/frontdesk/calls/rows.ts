@@ -6,8 +6,8 @@ import type {
   TranscriptTurn,
 } from "../../../domain/api/frontdesk.ts";
 import { contactName } from "../../../domain/rows/sql.ts";
-import { refuse } from "../../ground/refusal.ts";
-import type { Db } from "../../ground/store/sqlite.ts";
+import { refuse } from "../../core/refusal.ts";
+import type { Db } from "../../core/store/sqlite.ts";
 
 export interface StoredCall {
   id: string;

@@ -2,12 +2,12 @@
 import { z } from "zod";
 import type { FrontdeskSpending, SpendingCaps } from "../../../domain/api/frontdesk.ts";
 import { dateKeyInZone, zonedTimeToInstant } from "../../../domain/zones.ts";
-import type { App } from "../../ground/area.ts";
-import { readBody } from "../../ground/http/read.ts";
-import { mergeWithStored, withBefore } from "../../ground/records/changes.ts";
-import { accountZone } from "../../ground/settings/zone.ts";
-import type { Db } from "../../ground/store/sqlite.ts";
-import { timeAfter } from "../../ground/store/times.ts";
+import type { App } from "../../core/area.ts";
+import { readBody } from "../../core/http/read.ts";
+import { mergeWithStored, withBefore } from "../../core/records/changes.ts";
+import { accountZone } from "../../core/settings/zone.ts";
+import type { Db } from "../../core/store/sqlite.ts";
+import { timeAfter } from "../../core/store/times.ts";
 import type { TimeLeft } from "../../phone/answering/function.ts";
 import { updateAnsweringSoon } from "../../phone/answering/scheduling.ts";
 import { cents, configSchema, saveConfig, savedConfig } from "../scripts/stored.ts";

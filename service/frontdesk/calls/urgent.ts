@@ -1,14 +1,14 @@
 /** Notifies the owner of an urgent call at once, by email and by a text to their cell phone. */
 import { formatPhone } from "../../../domain/phone.ts";
-import { systemMailServer } from "../../ground/mail/mail.ts";
-import { emailOwner } from "../../ground/mail/owner-mail.ts";
-import { Refusal } from "../../ground/refusal.ts";
-import type { Service } from "../../ground/service.ts";
-import { accountZone } from "../../ground/settings/zone.ts";
-import type { Tx } from "../../ground/store/account.ts";
-import { actingAs } from "../../ground/store/acting.ts";
-import { count } from "../../ground/store/counts.ts";
-import type { Db } from "../../ground/store/sqlite.ts";
+import { systemMailServer } from "../../core/mail/mail.ts";
+import { emailOwner } from "../../core/mail/owner-mail.ts";
+import { Refusal } from "../../core/refusal.ts";
+import type { Service } from "../../core/service.ts";
+import { accountZone } from "../../core/settings/zone.ts";
+import type { Tx } from "../../core/store/account.ts";
+import { actingAs } from "../../core/store/acting.ts";
+import { count } from "../../core/store/counts.ts";
+import type { Db } from "../../core/store/sqlite.ts";
 import { callSettings } from "../../phone/calls/settings.ts";
 import { senderProblem, writeText } from "../../texts/composing.ts";
 import { fallbackPhone } from "../brief/brief.ts";

@@ -1,14 +1,14 @@
 /** A language model turns the user's words into settings, or writes a playbook in a conversation. */
 import { z } from "zod";
 import type { OrganizedConfig, SetupDraft, TranscriptTurn } from "../../../domain/api/frontdesk.ts";
-import type { App } from "../../ground/area.ts";
-import { check, readBody, text } from "../../ground/http/read.ts";
-import { askModel } from "../../ground/providers/language-model.ts";
-import { refuse } from "../../ground/refusal.ts";
-import type { Service } from "../../ground/service.ts";
-import { insert, update } from "../../ground/store/account.ts";
-import type { Db } from "../../ground/store/sqlite.ts";
-import { writeWhenFree } from "../../ground/store/wait-until-free.ts";
+import type { App } from "../../core/area.ts";
+import { check, readBody, text } from "../../core/http/read.ts";
+import { askModel } from "../../core/providers/language-model.ts";
+import { refuse } from "../../core/refusal.ts";
+import type { Service } from "../../core/service.ts";
+import { insert, update } from "../../core/store/account.ts";
+import type { Db } from "../../core/store/sqlite.ts";
+import { writeWhenFree } from "../../core/store/wait-until-free.ts";
 import { configOf, playbookBody, savePlaybook } from "./routes.ts";
 import { scriptSchema } from "./stored.ts";
 

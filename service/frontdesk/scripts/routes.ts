@@ -1,12 +1,12 @@
 /** The endpoints of the agent's settings, and of playbooks: scripts for outgoing calls. */
 import type { z } from "zod";
 import type { IlvyConfig, IlvyPlaybook } from "../../../domain/api/frontdesk.ts";
-import type { App } from "../../ground/area.ts";
-import { readBody, text, unused } from "../../ground/http/read.ts";
-import { mergeWithStored, withBefore } from "../../ground/records/changes.ts";
-import { refuse } from "../../ground/refusal.ts";
-import { insert, softDelete, type Tx, update } from "../../ground/store/account.ts";
-import type { Db } from "../../ground/store/sqlite.ts";
+import type { App } from "../../core/area.ts";
+import { readBody, text, unused } from "../../core/http/read.ts";
+import { mergeWithStored, withBefore } from "../../core/records/changes.ts";
+import { refuse } from "../../core/refusal.ts";
+import { insert, softDelete, type Tx, update } from "../../core/store/account.ts";
+import type { Db } from "../../core/store/sqlite.ts";
 import { updateAnsweringSoon } from "../../phone/answering/scheduling.ts";
 import { numbersOf } from "../../phone/numbers.ts";
 import { storedAgent, updateAgentSoon } from "../agent/account.ts";

@@ -1,13 +1,13 @@
 /** Scheduled calls by the agent. */
 import { z } from "zod";
 import type { ScheduledCall } from "../../../domain/api/frontdesk.ts";
-import type { App } from "../../ground/area.ts";
-import { readBody, text } from "../../ground/http/read.ts";
-import { unreachedParty } from "../../ground/jobs/attempt.ts";
-import { type JobHandler, schedule, unschedule } from "../../ground/jobs/jobs.ts";
-import { Refusal } from "../../ground/refusal.ts";
-import { insert, type Tx, update } from "../../ground/store/account.ts";
-import type { Db } from "../../ground/store/sqlite.ts";
+import type { App } from "../../core/area.ts";
+import { readBody, text } from "../../core/http/read.ts";
+import { unreachedParty } from "../../core/jobs/attempt.ts";
+import { type JobHandler, schedule, unschedule } from "../../core/jobs/jobs.ts";
+import { Refusal } from "../../core/refusal.ts";
+import { insert, type Tx, update } from "../../core/store/account.ts";
+import type { Db } from "../../core/store/sqlite.ts";
 import { admit } from "../../sending/gate.ts";
 import { assertReady } from "../agent/readiness.ts";
 import { callContact, contactFor } from "../calls/outgoing.ts";

@@ -1,10 +1,10 @@
 /** The agent's stored settings and playbooks. */
 import { z } from "zod";
 import type { AgentScript } from "../../../domain/api/frontdesk.ts";
-import { text } from "../../ground/http/read.ts";
-import { readSetting, writeSetting } from "../../ground/settings/stored.ts";
-import type { Tx } from "../../ground/store/account.ts";
-import type { Db } from "../../ground/store/sqlite.ts";
+import { text } from "../../core/http/read.ts";
+import { readSetting, writeSetting } from "../../core/settings/stored.ts";
+import type { Tx } from "../../core/store/account.ts";
+import type { Db } from "../../core/store/sqlite.ts";
 
 const words = text(5_000).nullable().default(null);
 

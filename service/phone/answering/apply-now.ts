@@ -3,8 +3,8 @@
  * calls are answered as before, and the settings say so.
  */
 import { setTimeout as pause } from "node:timers/promises";
-import type { Service } from "../../ground/service.ts";
-import type { Account } from "../../ground/store/account.ts";
+import type { Service } from "../../core/service.ts";
+import type { Account } from "../../core/store/account.ts";
 import { isLoginRefused, mainAccount } from "../connection.ts";
 import { hostedFor, isUpToDate } from "./hosted.ts";
 import { hasFailed, updateAnswering } from "./hosting.ts";

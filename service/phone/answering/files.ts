@@ -1,15 +1,16 @@
 /** Uploads the function to Twilio, with its files: sounds, known people, and rules that are too long for variables. */
-import { knownPeople, peopleFileStart, urgentDetails } from "../../frontdesk/people.ts";
-import { readFile } from "../../ground/files/store.ts";
-import type { Twilio } from "../../ground/providers/twilio.ts";
+
+import { readFile } from "../../core/files/store.ts";
+import type { Twilio } from "../../core/providers/twilio.ts";
 import {
   deploy,
   type HostedFile,
   removeFile,
   upload,
-} from "../../ground/providers/twilio-hosting.ts";
-import type { Account } from "../../ground/store/account.ts";
-import type { Db } from "../../ground/store/sqlite.ts";
+} from "../../core/providers/twilio-hosting.ts";
+import type { Account } from "../../core/store/account.ts";
+import type { Db } from "../../core/store/sqlite.ts";
+import { knownPeople, peopleFileStart, urgentDetails } from "../../frontdesk/people.ts";
 import { holdMusic, soundType } from "../sounds/formats.ts";
 import { type Hosted, hashOf, hostedFor } from "./hosted.ts";
 import { type Rules, soundPath } from "./rules.ts";

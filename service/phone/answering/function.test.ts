@@ -1,7 +1,7 @@
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import { expect, onTestFinished, test } from "vitest";
-import { answersOf, type FakeCalls } from "../../ground/providers/twilio-calls-testing.ts";
+import { answersOf, type FakeCalls } from "../../core/providers/twilio-calls-testing.ts";
 import { type AnsweringHours, modeAt } from "./function.ts";
 import { functionSource } from "./source.ts";
 

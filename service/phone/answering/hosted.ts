@@ -1,8 +1,8 @@
 /** Remembers what Halvery has created in the user's Twilio account. */
 import { createHash } from "node:crypto";
-import type { Twilio } from "../../ground/providers/twilio.ts";
-import type { Account } from "../../ground/store/account.ts";
-import type { Db } from "../../ground/store/sqlite.ts";
+import type { Twilio } from "../../core/providers/twilio.ts";
+import type { Account } from "../../core/store/account.ts";
+import type { Db } from "../../core/store/sqlite.ts";
 import { clientName, type Rules } from "./rules.ts";
 
 export interface Hosted {

@@ -2,10 +2,9 @@
  * Puts the function into the user's Twilio account, with its sounds and rules, and keeps it up to date. While nothing
  * changes, this sends no requests to Twilio.
  */
-import { replaceAgent } from "../../frontdesk/agent/setup.ts";
-import { receptionistRules } from "../../frontdesk/answering.ts";
-import type { JobHandler } from "../../ground/jobs/jobs.ts";
-import type { Twilio } from "../../ground/providers/twilio.ts";
+
+import type { JobHandler } from "../../core/jobs/jobs.ts";
+import type { Twilio } from "../../core/providers/twilio.ts";
 import {
   addService,
   environmentOf,
@@ -14,9 +13,11 @@ import {
   removeService,
   setVariable,
   variableNames,
-} from "../../ground/providers/twilio-hosting.ts";
-import type { Service } from "../../ground/service.ts";
-import { type Account, insert } from "../../ground/store/account.ts";
+} from "../../core/providers/twilio-hosting.ts";
+import type { Service } from "../../core/service.ts";
+import { type Account, insert } from "../../core/store/account.ts";
+import { replaceAgent } from "../../frontdesk/agent/setup.ts";
+import { receptionistRules } from "../../frontdesk/answering.ts";
 import { isGone, isLoginRefused, twilioFor, twilioIfAny } from "../connection.ts";
 import { updateFiles } from "./files.ts";
 import { forgetHosted, type Hosted, hashOf, hostedFor, isUpToDate, serviceName } from "./hosted.ts";

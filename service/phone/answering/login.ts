@@ -2,12 +2,12 @@
  * The app's login at Twilio: a key that signs its tokens, and an application that tells its calls where to ask for
  * instructions.
  */
-import type { Twilio } from "../../ground/providers/twilio.ts";
-import { callsOf } from "../../ground/providers/twilio-calls.ts";
-import { oneUploadAtATime } from "../../ground/providers/twilio-hosting.ts";
-import type { Service } from "../../ground/service.ts";
-import type { Account } from "../../ground/store/account.ts";
-import { writeWhenFree } from "../../ground/store/wait-until-free.ts";
+import type { Twilio } from "../../core/providers/twilio.ts";
+import { callsOf } from "../../core/providers/twilio-calls.ts";
+import { oneUploadAtATime } from "../../core/providers/twilio-hosting.ts";
+import type { Service } from "../../core/service.ts";
+import type { Account } from "../../core/store/account.ts";
+import { writeWhenFree } from "../../core/store/wait-until-free.ts";
 import { isGone } from "../connection.ts";
 import { addressOf, type Hosted, hostedFor } from "./hosted.ts";
 

@@ -1,11 +1,11 @@
 /** The endpoints for which numbers take calls, and which one outgoing calls show. */
 import { z } from "zod";
 import type { RoutedNumber, VoiceSwitched } from "../../../domain/api/phone/calls.ts";
-import type { App } from "../../ground/area.ts";
-import { readBody, text } from "../../ground/http/read.ts";
-import { Refusal } from "../../ground/refusal.ts";
-import type { Service } from "../../ground/service.ts";
-import { update } from "../../ground/store/account.ts";
+import type { App } from "../../core/area.ts";
+import { readBody, text } from "../../core/http/read.ts";
+import { Refusal } from "../../core/refusal.ts";
+import type { Service } from "../../core/service.ts";
+import { update } from "../../core/store/account.ts";
 import { twilioFor } from "../connection.ts";
 import { lineOf } from "../lines.ts";
 import { numberById, numbersOf, syncSoon } from "../numbers.ts";

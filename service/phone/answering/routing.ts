@@ -1,11 +1,11 @@
 /** Makes Twilio send a number's calls to the function, or to their former address again. */
-import { publicAddress } from "../../ground/http/public-address.ts";
-import { type JobHandler, schedule } from "../../ground/jobs/jobs.ts";
-import type { OwnedNumber, Twilio } from "../../ground/providers/twilio.ts";
-import { callsOf } from "../../ground/providers/twilio-calls.ts";
-import { refuse } from "../../ground/refusal.ts";
-import type { Service } from "../../ground/service.ts";
-import { type Account, update } from "../../ground/store/account.ts";
+import { publicAddress } from "../../core/http/public-address.ts";
+import { type JobHandler, schedule } from "../../core/jobs/jobs.ts";
+import type { OwnedNumber, Twilio } from "../../core/providers/twilio.ts";
+import { callsOf } from "../../core/providers/twilio-calls.ts";
+import { refuse } from "../../core/refusal.ts";
+import type { Service } from "../../core/service.ts";
+import { type Account, update } from "../../core/store/account.ts";
 import { twilioFor } from "../connection.ts";
 import {
   callsComeHere,

@@ -1,10 +1,10 @@
 /** Makes the rules for the function at Twilio from the account's settings. */
 import type { CallSettings } from "../../../domain/api/phone/calls.ts";
+import type { Service } from "../../core/service.ts";
+import type { Account } from "../../core/store/account.ts";
 import { receptionistRules } from "../../frontdesk/answering.ts";
 import { fallbackPhone } from "../../frontdesk/brief/brief.ts";
 import { timeLeft } from "../../frontdesk/calls/spending.ts";
-import type { Service } from "../../ground/service.ts";
-import type { Account } from "../../ground/store/account.ts";
 import { isSuspended } from "../../sending/suspended.ts";
 import { callSettings } from "../calls/settings.ts";
 import { numbersOf } from "../numbers.ts";

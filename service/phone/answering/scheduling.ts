@@ -1,6 +1,6 @@
 /** Schedules the job that tells Twilio who answers calls. */
-import { schedule } from "../../ground/jobs/jobs.ts";
-import type { Tx } from "../../ground/store/account.ts";
+import { schedule } from "../../core/jobs/jobs.ts";
+import type { Tx } from "../../core/store/account.ts";
 
 export const ANSWERING_JOB = "phone.answer";
 

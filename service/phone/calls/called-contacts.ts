@@ -4,9 +4,9 @@
  */
 import { DAY_MS } from "../../../domain/durations.ts";
 import { phoneKey } from "../../../domain/phone.ts";
-import { insert, type Tx } from "../../ground/store/account.ts";
-import type { Db } from "../../ground/store/sqlite.ts";
-import { timeAfter } from "../../ground/store/times.ts";
+import { insert, type Tx } from "../../core/store/account.ts";
+import type { Db } from "../../core/store/sqlite.ts";
+import { timeAfter } from "../../core/store/times.ts";
 
 /** Twilio's clock may differ a little from the service's. */
 const MARGIN_MS = 5 * 60_000;

@@ -3,12 +3,12 @@ import type { AnsweredBy, CallRecord, CallStatus } from "../../../domain/api/pho
 import { phoneKey } from "../../../domain/phone.ts";
 import { contactName } from "../../../domain/rows/sql.ts";
 import { noteContacted, partnerDetails } from "../../contacts/contacts.ts";
-import { refuse } from "../../ground/refusal.ts";
-import type { Service } from "../../ground/service.ts";
-import { insert, type Tx, update } from "../../ground/store/account.ts";
-import { recordChange } from "../../ground/store/change.ts";
-import { quietIfOld } from "../../ground/store/restored.ts";
-import type { Db } from "../../ground/store/sqlite.ts";
+import { refuse } from "../../core/refusal.ts";
+import type { Service } from "../../core/service.ts";
+import { insert, type Tx, update } from "../../core/store/account.ts";
+import { recordChange } from "../../core/store/change.ts";
+import { quietIfOld } from "../../core/store/restored.ts";
+import type { Db } from "../../core/store/sqlite.ts";
 import { contactByPhone } from "../../texts/texts.ts";
 import { soundAddress, tomorrow } from "../sounds/links.ts";
 import { findCalledContact } from "./called-contacts.ts";

@@ -1,8 +1,8 @@
 /** Follows calls that the program makes itself, such as to leave a message, and stores them once they are over. */
 import type { AnsweredBy } from "../../../domain/api/phone/calls.ts";
-import { type JobHandler, schedule } from "../../ground/jobs/jobs.ts";
-import { callsOf } from "../../ground/providers/twilio-calls.ts";
-import type { Tx } from "../../ground/store/account.ts";
+import { type JobHandler, schedule } from "../../core/jobs/jobs.ts";
+import { callsOf } from "../../core/providers/twilio-calls.ts";
+import type { Tx } from "../../core/store/account.ts";
 import { twilioIfAny } from "../connection.ts";
 import { storeCall } from "./calls.ts";
 import { callFromParty, isOver } from "./outcome.ts";

@@ -1,7 +1,7 @@
 import { phoneKey } from "../../../domain/phone.ts";
 import { partnerDetails } from "../../contacts/contacts.ts";
-import { listen } from "../../ground/jobs/events.ts";
-import type { Tx } from "../../ground/store/account.ts";
+import { listen } from "../../core/jobs/events.ts";
+import type { Tx } from "../../core/store/account.ts";
 import { contactByPhone } from "../../texts/texts.ts";
 
 const WITHOUT_CONTACT = "phone_key IN (?, ?) AND contact_id IS NULL";

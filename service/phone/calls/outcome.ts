@@ -1,7 +1,7 @@
 /** Builds calls from their legs at Twilio. Each phone or app that takes part in a call has a leg. */
 import type { AnsweredBy, CallStatus } from "../../../domain/api/phone/calls.ts";
 import { isHiddenCaller } from "../../../domain/phone.ts";
-import type { CallRecording, Leg } from "../../ground/providers/twilio-calls.ts";
+import type { CallRecording, Leg } from "../../core/providers/twilio-calls.ts";
 import type { EndedCall } from "./calls.ts";
 
 export interface FoundCall extends EndedCall {

@@ -1,9 +1,9 @@
 import type { CallRecord } from "../../../domain/api/phone/calls.ts";
 import { MINUTE_MS } from "../../../domain/durations.ts";
 import { phoneKey } from "../../../domain/phone.ts";
-import { callsOf } from "../../ground/providers/twilio-calls.ts";
-import type { Service } from "../../ground/service.ts";
-import type { Account } from "../../ground/store/account.ts";
+import { callsOf } from "../../core/providers/twilio-calls.ts";
+import type { Service } from "../../core/service.ts";
+import type { Account } from "../../core/store/account.ts";
 import { connectedTwilio } from "../connection.ts";
 import { fetchCalls } from "./fetch-calls.ts";
 

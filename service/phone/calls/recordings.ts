@@ -3,13 +3,13 @@
  * that.
  */
 
+import { readFile, storeFile } from "../../core/files/store.ts";
+import { type JobHandler, schedule } from "../../core/jobs/jobs.ts";
+import { callsOf } from "../../core/providers/twilio-calls.ts";
+import { Refusal } from "../../core/refusal.ts";
+import { type Tx, update } from "../../core/store/account.ts";
+import type { Db } from "../../core/store/sqlite.ts";
 import { connectedElevenLabs } from "../../frontdesk/agent/account.ts";
-import { readFile, storeFile } from "../../ground/files/store.ts";
-import { type JobHandler, schedule } from "../../ground/jobs/jobs.ts";
-import { callsOf } from "../../ground/providers/twilio-calls.ts";
-import { Refusal } from "../../ground/refusal.ts";
-import { type Tx, update } from "../../ground/store/account.ts";
-import type { Db } from "../../ground/store/sqlite.ts";
 import { twilioIfAny } from "../connection.ts";
 import { storeRecording } from "./calls.ts";
 import { callSettings } from "./settings.ts";

@@ -1,13 +1,13 @@
 /** The user's settings for all calls. */
 import { z } from "zod";
 import type { CallSettings } from "../../../domain/api/phone/calls.ts";
-import type { App } from "../../ground/area.ts";
-import { readBody, text } from "../../ground/http/read.ts";
-import { assertNoConflict, withBefore } from "../../ground/records/changes.ts";
-import { refuse, refuseField } from "../../ground/refusal.ts";
-import { typedPhone } from "../../ground/settings/country.ts";
-import { update } from "../../ground/store/account.ts";
-import type { Db } from "../../ground/store/sqlite.ts";
+import type { App } from "../../core/area.ts";
+import { readBody, text } from "../../core/http/read.ts";
+import { assertNoConflict, withBefore } from "../../core/records/changes.ts";
+import { refuse, refuseField } from "../../core/refusal.ts";
+import { typedPhone } from "../../core/settings/country.ts";
+import { update } from "../../core/store/account.ts";
+import type { Db } from "../../core/store/sqlite.ts";
 import { updateAnsweringSoon } from "../answering/scheduling.ts";
 import { numbersOf } from "../numbers.ts";
 

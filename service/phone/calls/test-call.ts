@@ -1,8 +1,8 @@
 import { randomUUID } from "node:crypto";
 import { z } from "zod";
-import { check } from "../../ground/http/read.ts";
-import { refuse } from "../../ground/refusal.ts";
-import type { Service } from "../../ground/service.ts";
+import { check } from "../../core/http/read.ts";
+import { refuse } from "../../core/refusal.ts";
+import type { Service } from "../../core/service.ts";
 import { storeCall } from "./calls.ts";
 
 const testCall = z.object({

@@ -1,12 +1,12 @@
 /** Leaves a voicemail drop, in the current call or by a new one. */
 import { z } from "zod";
-import type { App } from "../../ground/area.ts";
-import { readBody, text } from "../../ground/http/read.ts";
-import { callsOf } from "../../ground/providers/twilio-calls.ts";
-import { refuse } from "../../ground/refusal.ts";
-import type { Service } from "../../ground/service.ts";
-import type { Account } from "../../ground/store/account.ts";
-import { writeWhenFree } from "../../ground/store/wait-until-free.ts";
+import type { App } from "../../core/area.ts";
+import { readBody, text } from "../../core/http/read.ts";
+import { callsOf } from "../../core/providers/twilio-calls.ts";
+import { refuse } from "../../core/refusal.ts";
+import type { Service } from "../../core/service.ts";
+import type { Account } from "../../core/store/account.ts";
+import { writeWhenFree } from "../../core/store/wait-until-free.ts";
 import { addressOf, hostedFor } from "../answering/hosted.ts";
 import { soundPath } from "../answering/rules.ts";
 import { followCall } from "../calls/follow-call.ts";

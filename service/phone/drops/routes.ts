@@ -1,14 +1,14 @@
 /** The endpoints of voicemail drops: messages that the user records by phone, uploads, or has read by the AI voice. */
 import { z } from "zod";
 import type { VoicemailDrop } from "../../../domain/api/phone/calls.ts";
+import type { App } from "../../core/area.ts";
+import { bodyLimit } from "../../core/files/content.ts";
+import { name, readBody, text } from "../../core/http/read.ts";
+import { mergeWithStored, withBefore } from "../../core/records/changes.ts";
+import { refuse } from "../../core/refusal.ts";
+import type { Service } from "../../core/service.ts";
+import { type Account, insert, softDelete, update } from "../../core/store/account.ts";
 import { connectedElevenLabs } from "../../frontdesk/agent/account.ts";
-import type { App } from "../../ground/area.ts";
-import { bodyLimit } from "../../ground/files/content.ts";
-import { name, readBody, text } from "../../ground/http/read.ts";
-import { mergeWithStored, withBefore } from "../../ground/records/changes.ts";
-import { refuse } from "../../ground/refusal.ts";
-import type { Service } from "../../ground/service.ts";
-import { type Account, insert, softDelete, update } from "../../ground/store/account.ts";
 import { updateAnsweringSoon } from "../answering/scheduling.ts";
 import { callerNumber } from "../live/prepare-call.ts";
 import { soundField } from "../sounds/files.ts";

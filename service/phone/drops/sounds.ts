@@ -1,8 +1,8 @@
 import type { VoicemailDrop } from "../../../domain/api/phone/calls.ts";
-import { deleteUnusedFiles, storeFile } from "../../ground/files/store.ts";
-import { refuse } from "../../ground/refusal.ts";
-import { type Account, update } from "../../ground/store/account.ts";
-import type { Db } from "../../ground/store/sqlite.ts";
+import { deleteUnusedFiles, storeFile } from "../../core/files/store.ts";
+import { refuse } from "../../core/refusal.ts";
+import { type Account, update } from "../../core/store/account.ts";
+import type { Db } from "../../core/store/sqlite.ts";
 import { updateAnsweringSoon } from "../answering/scheduling.ts";
 import { readSound } from "../sounds/formats.ts";
 

@@ -1,7 +1,7 @@
-import { deleteUnusedFiles, storeFile } from "../../ground/files/store.ts";
-import type { Service } from "../../ground/service.ts";
-import { type Account, update } from "../../ground/store/account.ts";
-import type { Db } from "../../ground/store/sqlite.ts";
+import { deleteUnusedFiles, storeFile } from "../../core/files/store.ts";
+import type { Service } from "../../core/service.ts";
+import { type Account, update } from "../../core/store/account.ts";
+import type { Db } from "../../core/store/sqlite.ts";
 import { updateAnsweringSoon } from "../answering/scheduling.ts";
 import { numberById } from "../numbers.ts";
 

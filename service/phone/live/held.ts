@@ -1,9 +1,9 @@
 /** Remembers who is on hold. This is stored before the hold begins, so that a reloaded window finds them. */
 import type { HeldParty } from "../../../domain/api/phone/calls.ts";
-import type { Twilio } from "../../ground/providers/twilio.ts";
-import { callsOf } from "../../ground/providers/twilio-calls.ts";
-import { type Account, insert, type Tx } from "../../ground/store/account.ts";
-import { timeAfter } from "../../ground/store/times.ts";
+import type { Twilio } from "../../core/providers/twilio.ts";
+import { callsOf } from "../../core/providers/twilio-calls.ts";
+import { type Account, insert, type Tx } from "../../core/store/account.ts";
+import { timeAfter } from "../../core/store/times.ts";
 import { MAX_HOLD_SECONDS } from "../answering/function.ts";
 import { clientName } from "../answering/rules.ts";
 

@@ -1,14 +1,14 @@
 /** Puts the other party of a call on hold, brings it back, or transfers it. */
 import { z } from "zod";
 import type { Hold, TransferState } from "../../../domain/api/phone/calls.ts";
-import type { App } from "../../ground/area.ts";
-import { check, readBody, text } from "../../ground/http/read.ts";
-import type { Twilio } from "../../ground/providers/twilio.ts";
-import { callsOf, type Leg } from "../../ground/providers/twilio-calls.ts";
-import { Refusal, refuse } from "../../ground/refusal.ts";
-import type { Service } from "../../ground/service.ts";
-import type { Account } from "../../ground/store/account.ts";
-import { writeWhenFree } from "../../ground/store/wait-until-free.ts";
+import type { App } from "../../core/area.ts";
+import { check, readBody, text } from "../../core/http/read.ts";
+import type { Twilio } from "../../core/providers/twilio.ts";
+import { callsOf, type Leg } from "../../core/providers/twilio-calls.ts";
+import { Refusal, refuse } from "../../core/refusal.ts";
+import type { Service } from "../../core/service.ts";
+import type { Account } from "../../core/store/account.ts";
+import { writeWhenFree } from "../../core/store/wait-until-free.ts";
 import { MAX_HOLD_SECONDS } from "../answering/function.ts";
 import { addressOf, type Hosted, hostedFor } from "../answering/hosted.ts";
 import { clientName } from "../answering/rules.ts";

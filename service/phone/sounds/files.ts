@@ -1,8 +1,8 @@
 /** Sounds in requests and replies. */
 import type { z } from "zod";
-import { fileContent } from "../../ground/files/content.ts";
-import { readFile } from "../../ground/files/store.ts";
-import type { Account } from "../../ground/store/account.ts";
+import { fileContent } from "../../core/files/content.ts";
+import { readFile } from "../../core/files/store.ts";
+import type { Account } from "../../core/store/account.ts";
 import { readSound, soundType } from "./formats.ts";
 
 /** A field of a request with a sound that Twilio can play. */

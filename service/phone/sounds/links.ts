@@ -5,10 +5,10 @@
 import { createHmac, timingSafeEqual } from "node:crypto";
 import type { Hono } from "hono";
 import { DAY_MS } from "../../../domain/durations.ts";
-import { accountById } from "../../ground/guests/private-links.ts";
-import { refuse } from "../../ground/refusal.ts";
-import type { Service } from "../../ground/service.ts";
-import type { Account } from "../../ground/store/account.ts";
+import { accountById } from "../../core/guests/private-links.ts";
+import { refuse } from "../../core/refusal.ts";
+import type { Service } from "../../core/service.ts";
+import type { Account } from "../../core/store/account.ts";
 import { soundReply } from "./files.ts";
 
 /** Stays the same all day, so that a reloaded list doesn't seem to have changed. */

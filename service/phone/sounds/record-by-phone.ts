@@ -1,11 +1,11 @@
 /** Lets users record a sound by phone: calls them, and downloads what they have said. */
-import { type JobHandler, schedule } from "../../ground/jobs/jobs.ts";
-import { callsOf } from "../../ground/providers/twilio-calls.ts";
-import { refuseField } from "../../ground/refusal.ts";
-import type { Service } from "../../ground/service.ts";
-import { typedPhone } from "../../ground/settings/country.ts";
-import type { Account } from "../../ground/store/account.ts";
-import { writeWhenFree } from "../../ground/store/wait-until-free.ts";
+import { type JobHandler, schedule } from "../../core/jobs/jobs.ts";
+import { callsOf } from "../../core/providers/twilio-calls.ts";
+import { refuseField } from "../../core/refusal.ts";
+import type { Service } from "../../core/service.ts";
+import { typedPhone } from "../../core/settings/country.ts";
+import type { Account } from "../../core/store/account.ts";
+import { writeWhenFree } from "../../core/store/wait-until-free.ts";
 import { admit } from "../../sending/gate.ts";
 import { twilioFor, twilioIfAny } from "../connection.ts";
 import { storeDropSound } from "../drops/sounds.ts";

@@ -4,10 +4,10 @@ import { fillTemplateVariables, type TemplateOptions } from "../../../domain/pla
 import { wholeDaysOf } from "../../../domain/whole-days.ts";
 import { type RunValues, templateOptionsOf } from "../../../domain/workflows/variables.ts";
 import { dayInWords, timeInWords, timeWithZone } from "../../calendar/times.ts";
-import { refuse } from "../../ground/refusal.ts";
-import { accountZone } from "../../ground/settings/zone.ts";
-import type { Account, Tx } from "../../ground/store/account.ts";
-import type { Db } from "../../ground/store/sqlite.ts";
+import { refuse } from "../../core/refusal.ts";
+import { accountZone } from "../../core/settings/zone.ts";
+import type { Account, Tx } from "../../core/store/account.ts";
+import type { Db } from "../../core/store/sqlite.ts";
 import type { Outcome, Run } from "../runs.ts";
 import { valuesOf } from "../values.ts";
 

@@ -5,10 +5,10 @@ import { valueAt } from "../../../domain/workflows/variables.ts";
 import { act } from "../../actions.ts";
 import { addContacts } from "../../campaigns/audience/add-contacts.ts";
 import { campaignById } from "../../campaigns/campaigns.ts";
+import { refuse } from "../../core/refusal.ts";
 import { dealById } from "../../deals/deals.ts";
 import { stageById } from "../../deals/stages.ts";
 import { typedValue } from "../../deals/typed-value.ts";
-import { refuse } from "../../ground/refusal.ts";
 import {
   contactOf,
   done,

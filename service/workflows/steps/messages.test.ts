@@ -6,10 +6,10 @@ import { expect, test } from "vitest";
 import type { StepConfig, WorkflowStep } from "../../../domain/api/workflows.ts";
 import { DAY_MS } from "../../../domain/durations.ts";
 import { act } from "../../actions.ts";
+import { identityById } from "../../core/identity/directory.ts";
+import type { Actor } from "../../core/store/account.ts";
+import { actingAs } from "../../core/store/acting.ts";
 import { mailServer, mailTest, rawMail } from "../../email/testing.ts";
-import { identityById } from "../../ground/identity/directory.ts";
-import type { Actor } from "../../ground/store/account.ts";
-import { actingAs } from "../../ground/store/acting.ts";
 import { ADA, callShop, OWN } from "../../phone/testing.ts";
 import { step, workflowsOf } from "../testing.ts";
 

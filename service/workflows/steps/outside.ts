@@ -1,12 +1,13 @@
 /** Steps that need another server. The run waits for the reply. Once a request may have arrived, it isn't repeated. */
+
+import type { JobContext } from "../../core/jobs/jobs.ts";
+import { chatBody, escapeFor, type Post, sendWebhook } from "../../core/providers/webhooks.ts";
+import { Refusal, refuseField } from "../../core/refusal.ts";
+import type { Actor, Tx } from "../../core/store/account.ts";
+import { actingAs } from "../../core/store/acting.ts";
+import { timeAfter } from "../../core/store/times.ts";
 import { callContact, contactFor } from "../../frontdesk/calls/outgoing.ts";
 import { SPENT, spentUntil } from "../../frontdesk/calls/spending.ts";
-import type { JobContext } from "../../ground/jobs/jobs.ts";
-import { chatBody, escapeFor, type Post, sendWebhook } from "../../ground/providers/webhooks.ts";
-import { Refusal, refuseField } from "../../ground/refusal.ts";
-import type { Actor, Tx } from "../../ground/store/account.ts";
-import { actingAs } from "../../ground/store/acting.ts";
-import { timeAfter } from "../../ground/store/times.ts";
 import { admit, mayAnswer } from "../../sending/gate.ts";
 import { forStranger } from "../../sending/strangers.ts";
 import { answersSender, isByStranger } from "../causes.ts";

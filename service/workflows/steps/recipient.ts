@@ -4,7 +4,7 @@
 import { isEmailAddress } from "../../../domain/email-text.ts";
 import { emailsIn } from "../../../domain/import/contacts.ts";
 import { smsPhoneOf } from "../../../domain/phone.ts";
-import { typedPhone } from "../../ground/settings/country.ts";
+import { typedPhone } from "../../core/settings/country.ts";
 import type { Channel } from "../../sending/suspended.ts";
 import { contactOf, NO_CONTACT, type StepContext } from "./context.ts";
 

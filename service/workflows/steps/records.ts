@@ -7,10 +7,10 @@ import type { FieldTable } from "../../../domain/fields/table.ts";
 import { TASK_FIELDS } from "../../../domain/fields/tasks.ts";
 import { dateKeyInZone, zonedTimeToInstant } from "../../../domain/zones.ts";
 import { type ActionName, act } from "../../actions.ts";
-import { refuse, refuseField } from "../../ground/refusal.ts";
-import { typedDay } from "../../ground/settings/country.ts";
-import { accountZone } from "../../ground/settings/zone.ts";
-import type { Db } from "../../ground/store/sqlite.ts";
+import { refuse, refuseField } from "../../core/refusal.ts";
+import { typedDay } from "../../core/settings/country.ts";
+import { accountZone } from "../../core/settings/zone.ts";
+import type { Db } from "../../core/store/sqlite.ts";
 import { customFields } from "../../tags/custom-fields.ts";
 import {
   contactOf,

@@ -1,13 +1,13 @@
 /** Repeats webhooks that didn't reach the server. The run waits for that, or continues and shows the result later. */
-import { type JobHandler, schedule } from "../../ground/jobs/jobs.ts";
+import { type JobHandler, schedule } from "../../core/jobs/jobs.ts";
 import {
   type Answer,
   type Post,
   RETRY_DELAYS_MS,
   sendWebhook,
-} from "../../ground/providers/webhooks.ts";
-import { Refusal } from "../../ground/refusal.ts";
-import type { Tx } from "../../ground/store/account.ts";
+} from "../../core/providers/webhooks.ts";
+import { Refusal } from "../../core/refusal.ts";
+import type { Tx } from "../../core/store/account.ts";
 import { findRun, type Outcome } from "../runs.ts";
 import { correctResult } from "../sent-messages.ts";
 import { done } from "./context.ts";

@@ -1,8 +1,8 @@
 /** Converts requests for the OAuth library, which expects those of Node's own server. */
 import type { IncomingMessage, ServerResponse } from "node:http";
 import type { Context } from "hono";
-import { readRequestBytes } from "../../../ground/http/read-bytes.ts";
-import type { Service } from "../../../ground/service.ts";
+import { readRequestBytes } from "../../../core/http/read-bytes.ts";
+import type { Service } from "../../../core/service.ts";
 
 /** Bytes. Anyone can register a program, and registrations are kept for a day. */
 const MAX_BYTES = 16 * 1_024;

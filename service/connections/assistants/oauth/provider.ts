@@ -1,7 +1,7 @@
 /** The sign-in of assistants by OAuth 2.1. Its library is loaded with the first request. */
 
 import type { Configuration, Provider } from "oidc-provider";
-import type { Service } from "../../../ground/service.ts";
+import type { Service } from "../../../core/service.ts";
 import { fetchAsNode } from "./as-node.ts";
 import { recordsOf } from "./records.ts";
 

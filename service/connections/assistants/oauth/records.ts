@@ -3,9 +3,9 @@
  * Tokens are found by their hashes.
  */
 import type { Adapter, AdapterPayload } from "oidc-provider";
-import type { Service } from "../../../ground/service.ts";
-import { hashToken } from "../../../ground/store/secrets.ts";
-import { writeWhenFree } from "../../../ground/store/wait-until-free.ts";
+import type { Service } from "../../../core/service.ts";
+import { hashToken } from "../../../core/store/secrets.ts";
+import { writeWhenFree } from "../../../core/store/wait-until-free.ts";
 
 interface Row {
   id_hash: string;

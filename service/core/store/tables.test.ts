@@ -82,11 +82,11 @@ test("shared code uses no table of an area, so that all code that reads a table 
   const own = { ...storeTables, ...settingTables, ...fileTables, ...batchTables };
   const tables = Object.keys(account.tables).filter((table) => !(table in own));
   const used = new RegExp(`\\b(?:FROM|JOIN|INTO|UPDATE)\\s+(?:${tables.join("|")})\\b`, "g");
-  const ground = join(import.meta.dirname, "..");
-  const found = globSync("**/*.ts", { cwd: ground })
+  const core = join(import.meta.dirname, "..");
+  const found = globSync("**/*.ts", { cwd: core })
     .filter((path) => !/test(ing)?\.ts$/.test(path))
     .flatMap((path) => {
-      const uses = readFileSync(join(ground, path), "utf8").match(used) ?? [];
+      const uses = readFileSync(join(core, path), "utf8").match(used) ?? [];
       return uses.map((use) => `${path}: ${use}`);
     });
   expect(found).toEqual([]);
