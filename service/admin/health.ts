@@ -1,3 +1,4 @@
+/** Collects what staff see about one account: its settings, its figures, and what needs attention. */
 import { statSync } from "node:fs";
 import { basename } from "node:path";
 import type { AccountHealth, AdminUserRow } from "../../domain/api/admin.ts";

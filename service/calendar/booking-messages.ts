@@ -88,13 +88,14 @@ function cancelMessages(tx: Tx, { text_id, email_id }: MessageRow): void {
     "SELECT id FROM email_messages WHERE id = ? AND folder = 'scheduled' AND deleted_at IS NULL",
     email_id,
   );
-  if (text_id) unlessTooLate(() => cancelText(tx, text_id));
-  if (email_id && email) unlessTooLate(() => cancelEmail(tx, email_id));
+  if (text_id) ignoreRefusal(() => cancelText(tx, text_id));
+  if (email_id && email) ignoreRefusal(() => cancelEmail(tx, email_id));
 }
 
-function unlessTooLate(takeBack: () => void): void {
+/** A message that is being sent at this moment can't be cancelled any more. */
+function ignoreRefusal(cancel: () => void): void {
   try {
-    takeBack();
+    cancel();
   } catch (error) {
     if (!(error instanceof Refusal)) throw error;
   }

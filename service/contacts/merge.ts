@@ -146,9 +146,9 @@ function fillBlanks(
   const noteLines: string[] = [];
   for (const name of PHONES) {
     const number = other[name];
-    const known = PHONES.map((phone) => filled[phone] ?? kept[phone]);
-    if (!number || known.some((phone) => phone && phoneKey(phone) === phoneKey(number))) continue;
-    const free = PHONES[known.findIndex((phone) => !phone)];
+    const numbers = PHONES.map((phone) => filled[phone] ?? kept[phone]);
+    if (!number || numbers.some((phone) => phone && phoneKey(phone) === phoneKey(number))) continue;
+    const free = PHONES[numbers.findIndex((phone) => !phone)];
     if (free) filled[free] = number;
     else noteLines.push(`Phone: ${number}`);
   }

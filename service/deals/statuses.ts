@@ -198,10 +198,10 @@ function deleteStatus(tx: Tx, id: string, moveTo: string | undefined): void {
 /** Adds the statuses and pipelines of a trade that the account doesn't have yet. */
 function applyTradeStatuses(tx: Tx, trade: string): AppliedTradeReply {
   const { label, statuses: names, pipelines: extra = {} } = tradeOf(trade);
-  const known = new Set(pipelines(tx).map((pipeline) => pipeline.name.toLowerCase()));
+  const pipelineNames = new Set(pipelines(tx).map((pipeline) => pipeline.name.toLowerCase()));
   const added = {
     statuses: names.filter((wanted) => !findStatus(tx, wanted)),
-    pipelines: Object.keys(extra).filter((wanted) => !known.has(wanted.toLowerCase())),
+    pipelines: Object.keys(extra).filter((wanted) => !pipelineNames.has(wanted.toLowerCase())),
   };
   for (const wanted of added.statuses) {
     createStatus(tx, { name: wanted, color: COLORS[names.indexOf(wanted) % COLORS.length] });

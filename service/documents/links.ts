@@ -1,3 +1,4 @@
+/** The private links by which signers open a document. */
 import { openPrivateToken, privateToken } from "../core/guests/private-links.ts";
 import { siteAddress } from "../core/guests/shop.ts";
 import type { Service } from "../core/service.ts";

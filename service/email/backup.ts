@@ -20,7 +20,8 @@ export function htmlForBackup(db: Pick<Db, "all">, id: string): { body_html?: st
 
 export function restoreHtml(tx: Tx, table: string, row: Fields): Fields {
   const { id, body_html: html } = row;
-  const isHere = table === "email_messages" && typeof html === "string" && html.length < MAX_LENGTH;
-  if (isHere) storeHtml(tx, String(id), html);
+  const hasHtml =
+    table === "email_messages" && typeof html === "string" && html.length < MAX_LENGTH;
+  if (hasHtml) storeHtml(tx, String(id), html);
   return row;
 }

@@ -107,11 +107,11 @@ async function answers(port: number): Promise<void> {
   // Two minutes only end what hangs.
   for (let tries = 0; tries < 1_200; tries++) {
     const socket = connect(port, "127.0.0.1");
-    const isThere = await new Promise((resolve) => {
+    const isListening = await new Promise((resolve) => {
       socket.once("connect", () => resolve(true)).once("error", () => resolve(false));
     });
     socket.destroy();
-    if (isThere) return;
+    if (isListening) return;
     await pause(100);
   }
   throw new Error("The mail server doesn't answer.");

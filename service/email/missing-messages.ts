@@ -68,8 +68,8 @@ async function idsFoundIn(
       if (!client.usable) throw new Error("The connection to the mail server broke off.");
       if (!uids || uids.length === 0) continue;
       const wanted = { uid: true, envelope: true };
-      const there = await client.fetchAll(uids.join(","), wanted, { uid: true });
-      const ids = new Set(there.map(({ envelope }) => envelope?.messageId));
+      const existing = await client.fetchAll(uids.join(","), wanted, { uid: true });
+      const ids = new Set(existing.map(({ envelope }) => envelope?.messageId));
       found.push(...batch.filter(({ header_id }) => ids.has(header_id)).map(({ id }) => id));
     }
     return found;

@@ -204,14 +204,14 @@ export const onContactSaved = listenAsync(
 );
 
 export function unlinkEmails(tx: Tx, contactIds: string[], email?: string): void {
-  const theirs = `contact_id IN (SELECT value FROM json_each(?1)) AND ${EXCHANGED}
+  const condition = `contact_id IN (SELECT value FROM json_each(?1)) AND ${EXCHANGED}
     AND (?2 IS NULL OR lower(?2) IS ${PARTNER} OR lower(?2) IS ${REPLY_TO})`;
-  const whose = [JSON.stringify(contactIds), email];
+  const args = [JSON.stringify(contactIds), email];
   // If another contact gets the emails, new log entries are added.
   tx.run(
     `DELETE FROM activity WHERE entity_type = 'email'
-       AND entity_id IN (SELECT id FROM email_messages WHERE ${theirs})`,
-    ...whose,
+       AND entity_id IN (SELECT id FROM email_messages WHERE ${condition})`,
+    ...args,
   );
-  tx.run(`UPDATE email_messages SET contact_id = NULL WHERE ${theirs}`, ...whose);
+  tx.run(`UPDATE email_messages SET contact_id = NULL WHERE ${condition}`, ...args);
 }

@@ -61,9 +61,13 @@ export function saveUnreadable(
   { folder_id, uid }: MailboxPosition,
   is_new: boolean,
 ): boolean {
-  const known = tx.run("DELETE FROM email_places WHERE folder_id = ? AND uid = ?", folder_id, uid);
+  const deletedCount = tx.run(
+    "DELETE FROM email_places WHERE folder_id = ? AND uid = ?",
+    folder_id,
+    uid,
+  );
   insert(tx, "email_places", { folder_id, uid, is_new });
-  return known === 0;
+  return deletedCount === 0;
 }
 
 /**

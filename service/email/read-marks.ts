@@ -29,8 +29,8 @@ export async function sendReadMarks(
     });
     try {
       const isSame = lock && hasSameNumbering(client, inFolder[0] as Mark);
-      const there = isSame ? await setFlags(client, inFolder) : new Set();
-      for (const { id, uid } of inFolder) if (!there.has(uid)) notFound.add(id);
+      const existingUids = isSame ? await setFlags(client, inFolder) : new Set();
+      for (const { id, uid } of inFolder) if (!existingUids.has(uid)) notFound.add(id);
     } finally {
       lock?.release();
     }
@@ -46,7 +46,7 @@ export async function sendReadMarks(
 
 /** Returns the numbers of the messages that are still in the open folder. */
 async function setFlags(client: ImapFlow, marks: Mark[]): Promise<Set<number>> {
-  const there = new Set<number>();
+  const existingUids = new Set<number>();
   // Servers only accept lines up to some length.
   const portions = Map.groupBy(
     marks,
@@ -57,9 +57,10 @@ async function setFlags(client: ImapFlow, marks: Mark[]): Promise<Set<number>> {
     const uids = batch.map((mark) => mark.uid).join(",");
     const changeFlags = isRead ? client.messageFlagsAdd : client.messageFlagsRemove;
     await changeFlags.call(client, uids, ["\\Seen"], { uid: true });
-    for (const { uid } of await client.fetchAll(uids, { uid: true }, { uid: true })) there.add(uid);
+    for (const { uid } of await client.fetchAll(uids, { uid: true }, { uid: true }))
+      existingUids.add(uid);
   }
-  return there;
+  return existingUids;
 }
 
 const NEWEST_MESSAGES = 500;

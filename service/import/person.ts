@@ -1,4 +1,4 @@
-/** Finds the contact that a person in an imported file is. */
+/** Finds the contact for a person in an imported file. */
 import {
   byVagueness,
   canBeSamePerson,

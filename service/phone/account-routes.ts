@@ -45,7 +45,9 @@ export function accountRoutes(app: App, service: Service): void {
     const { account_sid, auth_token } = await readBody(c, login);
     const twilio = twilioOf(service.env, { accountSid: account_sid, authToken: auth_token });
     const { main, subaccounts, numbers } = await inventory(twilio);
-    const known = new Set(numbersOf(c.var.account).map(({ phone_number }) => phone_number));
+    const connectedNumbers = new Set(
+      numbersOf(c.var.account).map(({ phone_number }) => phone_number),
+    );
     const names = new Map(
       [main, ...subaccounts].map(({ sid, friendly_name }) => [sid, friendly_name]),
     );
@@ -62,7 +64,7 @@ export function accountRoutes(app: App, service: Service): void {
           account_friendly_name: names.get(account_sid) ?? "",
           claim_status: other
             ? "claimed_by_other"
-            : known.has(phone_number)
+            : connectedNumbers.has(phone_number)
               ? "claimed_by_you"
               : "available",
           claimed_by_email: other?.email ?? null,
@@ -142,19 +144,20 @@ async function connect(
     schedule(tx, { kind: "texts.ask", key: "account", dueAt: tx.now });
   });
   // Disconnects numbers that aren't on this Twilio account, because they can't send or get texts any more.
-  const known = numbersOf(account);
-  const isThere = ({ phone_number: own }: TwilioNumber) =>
+  const connectedNumbers = numbersOf(account);
+  const isAtTwilio = ({ phone_number: own }: TwilioNumber) =>
     numbers.some(({ phone_number }) => phone_number === own);
   await disconnectNumbers(
     service,
     account,
-    known.filter((number) => !isThere(number)),
+    connectedNumbers.filter((number) => !isAtTwilio(number)),
   );
   // Numbers from a restored backup are connected without being chosen.
-  const isKnown = ({ phone_number: own }: OwnedNumber) =>
-    known.some(({ phone_number }) => phone_number === own) && !otherOwner(service, account, own);
+  const isConnected = ({ phone_number: own }: OwnedNumber) =>
+    connectedNumbers.some(({ phone_number }) => phone_number === own) &&
+    !otherOwner(service, account, own);
   const chosen = numbers.filter(({ sid }) => sids.includes(sid));
-  for (const owned of numbers.filter((number) => chosen.includes(number) || isKnown(number))) {
+  for (const owned of numbers.filter((number) => chosen.includes(number) || isConnected(number))) {
     // Until somebody names a number, Twilio uses its digits as the name.
     const { friendly_name: name, phone_number } = owned;
     const label = phoneKey(name) === phoneKey(phone_number) ? null : name || null;

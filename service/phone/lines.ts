@@ -84,8 +84,11 @@ export async function routeTextsHere(
     ...(application && { SmsApplicationSid: application }),
   });
   if (!isOurs || sms_url !== address) {
-    const here = { SmsUrl: address, SmsMethod: "POST" };
-    await twilio.configure(owned, application ? { ...here, SmsApplicationSid: "" } : here);
+    const serviceAddress = { SmsUrl: address, SmsMethod: "POST" };
+    await twilio.configure(
+      owned,
+      application ? { ...serviceAddress, SmsApplicationSid: "" } : serviceAddress,
+    );
   }
   account.write((tx) =>
     tx.run(

@@ -83,14 +83,14 @@ export async function connectNumber(
   const number = await writeWhenFree(account, (tx) => {
     storeLine(tx, owned);
     updateAnsweringSoon(tx);
-    const known = numbersOf(tx);
-    const same = known.find((number) => number.phone_number === phone_number);
+    const numbers = numbersOf(tx);
+    const same = numbers.find((number) => number.phone_number === phone_number);
     if (same) return same;
     const id = insert(tx, "twilio_numbers", {
       phone_number,
       label,
-      position: Math.max(0, ...known.map(({ position }) => position)) + 1,
-      is_default: known.some(({ is_default }) => is_default) ? 0 : 1,
+      position: Math.max(0, ...numbers.map(({ position }) => position)) + 1,
+      is_default: numbers.some(({ is_default }) => is_default) ? 0 : 1,
     });
     return numberById(tx, id);
   });

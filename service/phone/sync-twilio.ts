@@ -92,11 +92,12 @@ async function repairNumber(
   }
 
   const hosted = hostedFor(account);
-  const isHere = callsComeHere(line, owned);
-  if (isHere && hosted && owned.voice_url === addressOf(twilio, hosted, "/calls")) return null;
+  const isRoutedHere = callsComeHere(line, owned);
+  if (isRoutedHere && hosted && owned.voice_url === addressOf(twilio, hosted, "/calls"))
+    return null;
   // The calls never came here, as after a restore. Another computer may still answer them.
   const isFree = !line?.voice_address && !isOfHalvery(owned.voice_url);
-  if (!isHere && !isFree) {
+  if (!isRoutedHere && !isFree) {
     return "Calls to this number are answered elsewhere: somebody has changed that at Twilio, or on another computer. “Reconfigure” has them come here again.";
   }
   try {

@@ -26,7 +26,7 @@ interface TextPayload {
 }
 
 export function markTaken(tx: Tx, id: string, message: TwilioMessage, body: string): void {
-  const isThere = update(tx, "sms_messages", id, {
+  const exists = update(tx, "sms_messages", id, {
     body,
     twilio_sid: message.sid,
     status: "queued",
@@ -37,7 +37,7 @@ export function markTaken(tx: Tx, id: string, message: TwilioMessage, body: stri
     ...(Number(message.num_segments) > 0 && { segments: Number(message.num_segments) }),
   });
   // The conversation was deleted meanwhile.
-  if (!isThere) return;
+  if (!exists) return;
   const { contact_id } = textById(tx, id);
   if (contact_id) update(tx, "contacts", contact_id, { last_contacted_at: tx.now });
   logText(tx, id, "sms.sent");

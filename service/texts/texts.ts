@@ -150,19 +150,19 @@ const PARTNER_NUMBER = "iif(direction = 'inbound', from_number, to_number)";
  * number gets them. Texts that wait to be sent stay.
  */
 export function unlinkTexts(tx: Tx, contactIds: string[], phone?: string): void {
-  const theirs = `contact_id IN (SELECT value FROM json_each(?1)) AND deleted_at IS NULL
+  const condition = `contact_id IN (SELECT value FROM json_each(?1)) AND deleted_at IS NULL
     AND (${WAITING}) IS NOT TRUE AND ${lastTenDigits(PARTNER_NUMBER)} IS coalesce(?2, ${lastTenDigits(PARTNER_NUMBER)})`;
-  const whose = [JSON.stringify(contactIds), phone && phoneKey(phone)];
+  const args = [JSON.stringify(contactIds), phone && phoneKey(phone)];
   tx.run(
     `UPDATE activity SET metadata = json_patch(metadata, ?3)
-     WHERE entity_type = 'sms' AND entity_id IN (SELECT id FROM sms_messages WHERE ${theirs})`,
-    ...whose,
+     WHERE entity_type = 'sms' AND entity_id IN (SELECT id FROM sms_messages WHERE ${condition})`,
+    ...args,
     JSON.stringify(partnerDetails(tx, null)),
   );
   tx.run(
     `UPDATE sms_messages SET contact_id = NULL, thread_key = 'p:' || ${PARTNER_NUMBER}, updated_at = ?3
-     WHERE ${theirs}`,
-    ...whose,
+     WHERE ${condition}`,
+    ...args,
     tx.now,
   );
 }

@@ -27,7 +27,7 @@ export const sendJob: JobHandler<SendPayload> = {
       const emailedDocument = { document: "invoice", id, kind: "document" } as const;
       const about = { table: "invoices", id };
       const email = {
-        emailedDocument: emailedDocument,
+        emailedDocument,
         about,
         ...emailTextFor(account, "invoice", id),
       };

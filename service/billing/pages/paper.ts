@@ -1,3 +1,4 @@
+/** Draws an invoice or quote as HTML, for its public page. */
 import { html } from "hono/html";
 import { type Paper, type PaperLine, quantityLabel } from "../../../domain/paper.ts";
 

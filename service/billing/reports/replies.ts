@@ -1,3 +1,4 @@
+/** Turns the reports of billing into replies for the page, and into files for spreadsheets. */
 import {
   type AgingReport,
   type BillingReport,

@@ -170,12 +170,12 @@ async function updateZoom(
     return;
   }
   const { due_at } = meeting;
-  const isThere =
+  const stillExists =
     !zoom ||
     (await callZoom(account, () =>
       zoom.changeMeeting(meeting_id, zoomDetails(account, { task_id: taskId, start_at: due_at })),
     ));
   // A meeting that was deleted at Zoom gets a new link before the guest is told of the new time.
-  const change = isThere ? { start_at: due_at } : { is_over: 1 };
+  const change = stillExists ? { start_at: due_at } : { is_over: 1 };
   account.write((tx) => update(tx, "booking_links", id, change));
 }

@@ -53,7 +53,7 @@ function replanChunk(tx: Tx, campaign: SentCampaign, rowIds: string): void {
  */
 function withSkippedSteps(campaign: SentCampaign, done: string[]): string[] {
   const steps = stepsOf(campaign).map(({ id }) => id);
-  const known = campaign.known_steps ?? steps;
+  const knownSteps = campaign.known_steps ?? steps;
   const last = steps.findLastIndex((id) => done.includes(id));
-  return [...done, ...steps.slice(0, last).filter((id) => ![...known, ...done].includes(id))];
+  return [...done, ...steps.slice(0, last).filter((id) => ![...knownSteps, ...done].includes(id))];
 }

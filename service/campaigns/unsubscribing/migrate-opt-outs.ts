@@ -24,10 +24,10 @@ export function addToOptOutLists(db: Db): void {
       channel,
     );
     const listed = `SELECT lower(${column}) AS said FROM ${table} WHERE deleted_at IS NULL`;
-    const known = new Set(db.all<{ said: string }>(listed).map(({ said }) => said));
+    const listedAddresses = new Set(db.all<{ said: string }>(listed).map(({ said }) => said));
     for (const { user_id, created_at, said } of people) {
-      if (known.has(said)) continue;
-      known.add(said);
+      if (listedAddresses.has(said)) continue;
+      listedAddresses.add(said);
       db.run(
         `INSERT INTO ${table} (id, user_id, created_at, updated_at, ${column}, source)
          VALUES (?1, ?2, ?3, ?3, ?4, 'imported')`,

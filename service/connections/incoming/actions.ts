@@ -67,12 +67,12 @@ const ACTIONS: Record<InboundAction, ActionFunction> = {
 
   "company.create": createCompany,
   "company.find_or_create"(context, fields) {
-    const known = context.tx.get<{ id: string }>(
+    const company = context.tx.get<{ id: string }>(
       "SELECT id FROM companies WHERE folded(name) = folded(?) AND deleted_at IS NULL ORDER BY created_at LIMIT 1",
       textOf(fields.name),
     );
-    if (!known) return createCompany(context, fields);
-    return { status: "matched", detail: null, found: { company_id: known.id, last: "company" } };
+    if (!company) return createCompany(context, fields);
+    return { status: "matched", detail: null, found: { company_id: company.id, last: "company" } };
   },
 
   "deal.create"(context, { value, value_cents, pipeline_id, ...fields }, earlier) {
@@ -94,8 +94,8 @@ const ACTIONS: Record<InboundAction, ActionFunction> = {
     const named = recordIn(entity_type, entity_id);
     const isNamed = fields.contact_id || fields.company_id || fields.deal_id;
     const record = named ?? (isNamed ? undefined : lastRecord(earlier));
-    const whose = record && { [`${record.kind}_id`]: record.id };
-    actLeniently(context, "note.create", { ...fields, ...whose });
+    const link = record && { [`${record.kind}_id`]: record.id };
+    actLeniently(context, "note.create", { ...fields, ...link });
     return { status: "created", detail: null };
   },
 

@@ -11,12 +11,12 @@ import { type Fields, textOf } from "./fields.ts";
 
 export function findContact(tx: Tx, fields: Fields): string | undefined {
   const { id, contact_id, email, phone } = fields;
-  const known = tx.get<{ id: string }>(
+  const contact = tx.get<{ id: string }>(
     "SELECT id FROM contacts WHERE id = ? AND deleted_at IS NULL",
     textOf(id) ?? textOf(contact_id),
   );
   const address = firstAddress(email);
-  return known?.id ?? contactWith(tx, address) ?? findByPhone(tx, textOf(phone), fields, address);
+  return contact?.id ?? contactWith(tx, address) ?? findByPhone(tx, textOf(phone), fields, address);
 }
 
 export const firstAddress = (email: Fields[string] | undefined): string | undefined =>

@@ -88,11 +88,11 @@ export function promptOf({ brief, business, isOwnerReached, scripts }: Knowledge
     ],
     ...scripts.map((script): Part => [`Script “${script.key}”`, ...scriptLines(script)]),
   ];
-  const known = parts
+  const sections = parts
     .map(([title, ...lines]) => [`# ${title}`, ...lines.filter((line) => line?.trim())])
     .filter(({ length }) => length > 1)
     .map((lines) => lines.join("\n"));
-  return `${withoutBraces(known.join("\n\n"))}\n\n# This call\n{{task}}\n{{person}}\nTheir number is {{number}}.`;
+  return `${withoutBraces(sections.join("\n\n"))}\n\n# This call\n{{task}}\n{{person}}\nTheir number is {{number}}.`;
 }
 
 type Line = string | null | undefined;

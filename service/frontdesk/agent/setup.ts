@@ -66,9 +66,9 @@ async function findOrAdd(
   account: Account,
   setup: AgentSetup,
 ): Promise<string> {
-  const known = await agents.find(nameOf(account));
-  if (known) await agents.change(known, setup);
-  return known ?? (await agents.add(nameOf(account), setup));
+  const existingId = await agents.find(nameOf(account));
+  if (existingId) await agents.change(existingId, setup);
+  return existingId ?? (await agents.add(nameOf(account), setup));
 }
 
 /** Throws if the key lacks a permission, and then changes nothing. */

@@ -112,8 +112,8 @@ const isOver = ({ status }: Conversation) => status !== "in-progress";
 function storeConversation(given: Tx, conversation: Conversation): void {
   const tx = quietIfOld(given, conversation.startedAt);
   const { call, startedAt, seconds, status, findings } = conversation;
-  const known = call && callBySid(tx, call.call_sid);
-  if (!call || known?.settled_at) return;
+  const existing = call && callBySid(tx, call.call_sid);
+  if (!call || existing?.settled_at) return;
   if (wasDeleted(tx, call.call_sid)) {
     if (isOver(conversation)) deleteConversationLater(tx, conversation.id);
     return;
@@ -123,14 +123,14 @@ function storeConversation(given: Tx, conversation: Conversation): void {
     started_at: startedAt,
     ended_at: isOver(conversation)
       ? timeAfter(startedAt, seconds * 1_000)
-      : (known?.ended_at ?? null),
+      : (existing?.ended_at ?? null),
     duration_seconds: seconds,
     cost_cents: conversation.cents,
-    status: known?.status === "ended_by_user" ? known.status : statusOf(conversation),
+    status: existing?.status === "ended_by_user" ? existing.status : statusOf(conversation),
     transcript: JSON.stringify(conversation.turns),
   } satisfies Partial<StoredCall>;
-  if (known) update(tx, "ai_calls", known.id, fields);
-  const id = known?.id ?? addCall(tx, call, fields);
+  if (existing) update(tx, "ai_calls", existing.id, fields);
+  const id = existing?.id ?? addCall(tx, call, fields);
   if (status !== "done" && status !== "failed") return;
   const { next_steps, caller } = findings;
   if (call.direction === "inbound") {

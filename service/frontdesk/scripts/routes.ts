@@ -86,10 +86,10 @@ export function savePlaybook(
   tx: Tx,
   { key, before, ...rest }: z.output<typeof playbookBody> & { before?: object },
 ): IlvyPlaybook {
-  const known = playbooksOf(tx).find((playbook) => playbook.key === key);
-  const next = known ? mergeWithStored(known.content, { ...rest, before }) : rest;
+  const existing = playbooksOf(tx).find((playbook) => playbook.key === key);
+  const next = existing ? mergeWithStored(existing.content, { ...rest, before }) : rest;
   const content = JSON.stringify(next);
-  if (known) update(tx, "playbooks", known.id, { content });
+  if (existing) update(tx, "playbooks", existing.id, { content });
   else insert(tx, "playbooks", { key, content });
   updateAgentSoon(tx);
   return playbookByKey(tx, key);

@@ -62,11 +62,12 @@ async function bringUpToDate(
   twilio: Twilio,
   isThorough = false,
 ): Promise<Hosted> {
-  const bring = async (isLost = false) => {
-    const known = hostedFor(account);
-    const isHere = known?.account_sid === twilio.login.accountSid;
-    if (!isHere || isLost) await findHosting(account, twilio, isHere ? known : undefined);
-    else if (isThorough) await forgetMissing(account, twilio, known);
+  const updateEverything = async (isLost = false) => {
+    const existing = hostedFor(account);
+    const isSameAccount = existing?.account_sid === twilio.login.accountSid;
+    if (!isSameAccount || isLost)
+      await findHosting(account, twilio, isSameAccount ? existing : undefined);
+    else if (isThorough) await forgetMissing(account, twilio, existing);
     const rules = rulesFor(service, account);
     await updateFiles(account, twilio, rules, isThorough);
     await updateVariables(account, twilio, rules);
@@ -74,9 +75,9 @@ async function bringUpToDate(
     if (!hosted.key_secret) await addLogin(service, account, twilio, hosted);
     return hostedFor(account) as Hosted;
   };
-  return bring().catch((error) => {
+  return updateEverything().catch((error) => {
     if (!isGone(error) || !hostedFor(account)) throw error;
-    return bring(true);
+    return updateEverything(true);
   });
 }
 
@@ -120,9 +121,10 @@ export const updateAnsweringJob: JobHandler = {
 async function silenceReceptionist(service: Service, account: Account): Promise<void> {
   const hosted = hostedFor(account);
   const set: Record<string, string> = JSON.parse(hosted?.variables ?? "{}");
-  const hers = receptionistRules(service, account);
-  const knowsIt = hosted && isUpToDate(hosted, rulesFor(service, account));
-  if (!set.RECEPTIONIST || (hers && (!hers.offUntil || knowsIt))) return;
+  const currentRules = receptionistRules(service, account);
+  const isTwilioUpToDate = hosted && isUpToDate(hosted, rulesFor(service, account));
+  // The function hands over no calls, the receptionist may talk, or the function knows that she may not.
+  if (!set.RECEPTIONIST || (currentRules && (!currentRules.offUntil || isTwilioUpToDate))) return;
   if (!(await replaceAgent(service, account))) return;
   // The variable still exists at Twilio. Keep its name, so that a later update deletes it.
   const variables = JSON.stringify({ ...set, RECEPTIONIST: "" });
@@ -137,10 +139,10 @@ export const removeAnswering = (account: Account, twilio: Twilio): Promise<void>
         removeService(twilio, hosted.service_sid),
         ...loginRemovals(twilio, hosted),
       ];
-      const unlessGone = (error: unknown) => {
+      const ignoreGone = (error: unknown) => {
         if (!isGone(error)) throw error;
       };
-      await Promise.all(removals.map((removal) => removal.catch(unlessGone)));
+      await Promise.all(removals.map((removal) => removal.catch(ignoreGone)));
     }
     forgetHosted(account);
   });

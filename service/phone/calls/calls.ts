@@ -100,12 +100,12 @@ export interface RecordedSound {
 }
 
 export function storeRecording(service: Service, tx: Tx, id: string, sound: RecordedSound): void {
-  const isThere = update(tx, "calls", id, {
+  const exists = update(tx, "calls", id, {
     recording_file: sound.file,
     transcription_status: sound.isPending ? "pending" : null,
   });
   // The call was deleted meanwhile.
-  if (!isThere) throw refuse("NOT_FOUND", "This call is no longer there.");
+  if (!exists) throw refuse("NOT_FOUND", "This call is no longer there.");
   const call = callById(service, tx, id);
   if (call.status !== "voicemail") return;
   recordChange(quietIfOld(tx, call.started_at), {

@@ -41,17 +41,17 @@ export const onContactSaved = listen(
 
 /** The same as `unlinkTexts`, for calls. */
 export function unlinkCalls(tx: Tx, contactIds: string[], phone?: string): void {
-  const theirs = `contact_id IN (SELECT value FROM json_each(?1))
+  const condition = `contact_id IN (SELECT value FROM json_each(?1))
     AND phone_key IS coalesce(?2, phone_key)`;
-  const whose = [JSON.stringify(contactIds), phone && phoneKey(phone)];
+  const args = [JSON.stringify(contactIds), phone && phoneKey(phone)];
   tx.run(
     `UPDATE activity SET metadata = json_patch(metadata, ?3)
-     WHERE entity_type = 'call' AND entity_id IN (SELECT id FROM calls WHERE ${theirs})`,
-    ...whose,
+     WHERE entity_type = 'call' AND entity_id IN (SELECT id FROM calls WHERE ${condition})`,
+    ...args,
     JSON.stringify(partnerDetails(tx, null)),
   );
   // A call from a moment ago may not be stored yet.
   for (const table of ["calls", "called_people"]) {
-    tx.run(`UPDATE ${table} SET contact_id = NULL WHERE ${theirs}`, ...whose);
+    tx.run(`UPDATE ${table} SET contact_id = NULL WHERE ${condition}`, ...args);
   }
 }

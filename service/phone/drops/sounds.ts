@@ -1,3 +1,4 @@
+/** Stores the recordings of voicemail drops, which are messages that a call leaves on an answering machine. */
 import type { VoicemailDrop } from "../../../domain/api/phone/calls.ts";
 import { deleteUnusedFiles, storeFile } from "../../core/files/store.ts";
 import { refuse } from "../../core/refusal.ts";

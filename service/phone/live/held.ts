@@ -27,9 +27,9 @@ export async function heldParties(account: Account, twilio: Twilio): Promise<Hel
   const talking = await calls.runningLegs({ From: `client:${clientName(account)}` });
   const found: HeldParty[] = [];
   for (const { call_sid, phone_number, created_at } of noted) {
-    const isThere = (await calls.leg(call_sid)).status === "in-progress";
+    const isConnected = (await calls.leg(call_sid)).status === "in-progress";
     const isBack = talking.some(({ to }) => to === `hold:${call_sid}`);
-    if (!isThere || isBack) account.write((tx) => deleteHeld(tx, call_sid));
+    if (!isConnected || isBack) account.write((tx) => deleteHeld(tx, call_sid));
     else {
       const own = { hold_id: call_sid, max_hold_seconds: MAX_HOLD_SECONDS };
       found.push({ ...own, phone_number, since: created_at });
