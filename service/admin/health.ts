@@ -115,14 +115,14 @@ const mailboxesOf = (db: Db) =>
     .map(({ sealed, ...mailbox }) => ({ ...mailbox, has_smtp_password: sealed === 1 }));
 
 function resendOf(db: Db): AccountHealth["resend"] {
-  const own = resendAccount(db);
-  const domain = own && findDomain(own.domains, own.from_email);
+  const resend = resendAccount(db);
+  const domain = resend && findDomain(resend.domains, resend.from_email);
   return {
-    connected: own !== undefined,
+    connected: resend !== undefined,
     domain: domain?.name ?? null,
     domain_verified: domain?.verified ?? false,
     tracking_enabled: domain?.open_tracking ?? false,
-    last_error: own?.last_error ?? null,
+    last_error: resend?.last_error ?? null,
   };
 }
 
@@ -138,6 +138,6 @@ const contactsOf = (db: Db) =>
 
 function invoicesOf(account: Account): AccountHealth["invoices"] {
   const { status_totals, overdue_by_currency } = listInvoices(account, { limit: 0, offset: 0 });
-  const late = Object.values(overdue_by_currency).reduce((sum, count) => sum + count, 0);
-  return { outstanding: status_totals.outstanding ?? 0, overdue: late };
+  const overdueCount = Object.values(overdue_by_currency).reduce((sum, count) => sum + count, 0);
+  return { outstanding: status_totals.outstanding ?? 0, overdue: overdueCount };
 }

@@ -43,13 +43,13 @@ interface Entry {
 /** Returns events and meetings. Tasks take no time, nor do entries that are free in an outside calendar. */
 function busyEntries(db: Db, { start, end }: Span): Busy[] {
   const [first, last] = [start - DAY_MS, end].map((time) => new Date(time).toISOString());
-  const taken = `SELECT id, title, kind, due_at, end_at, recurrence_root AS root_id,
+  const selectEntries = `SELECT id, title, kind, due_at, end_at, recurrence_root AS root_id,
       ${FREE_OUTSIDE} AS free FROM tasks t
     WHERE deleted_at IS NULL AND kind <> 'task'`;
   const stored = db.all<Entry & { root_id: string | null; free: "days" | "hours" | null }>(
-    `${taken} AND end_at > ?1 AND due_at < ?2
+    `${selectEntries} AND end_at > ?1 AND due_at < ?2
      UNION ALL
-     ${taken} AND end_at IS NULL AND due_at > ?1 AND due_at < ?2`,
+     ${selectEntries} AND end_at IS NULL AND due_at > ?1 AND due_at < ?2`,
     first,
     last,
   );

@@ -95,17 +95,17 @@ function importBookings(
     meetings[storeMeeting(tx, booking, place) ? "link" : "create"]++;
     meetings[booking.end > now ? "future" : "past"]++;
   }
-  const still = new Set(all.filter(({ isCancelled }) => !isCancelled).map(keyOf));
-  const cancelled = all.filter((booking) => booking.isCancelled && !still.has(keyOf(booking)));
-  const gone = cancelled.filter((booking) => deleteCancelled(tx, booking)).length;
+  const bookedKeys = new Set(all.filter(({ isCancelled }) => !isCancelled).map(keyOf));
+  const cancelled = all.filter((booking) => booking.isCancelled && !bookedKeys.has(keyOf(booking)));
+  const deletedCount = cancelled.filter((booking) => deleteCancelled(tx, booking)).length;
   publishImported(withEvents, people.create);
   return {
     meeting_types: types.summary(),
     contacts: { create: people.create.size, update: people.update.size },
     meetings: {
       ...meetings,
-      cancelled: all.filter(({ isCancelled }) => isCancelled).length - gone,
-      gone,
+      cancelled: all.filter(({ isCancelled }) => isCancelled).length - deletedCount,
+      gone: deletedCount,
     },
     bad_rows_total: bad.length,
     bad_rows: bad.slice(0, MAX_REPORTED),

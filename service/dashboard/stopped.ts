@@ -30,8 +30,8 @@ export function findStopped(account: Account): StoppedConnection[] {
 
 function receptionist(db: Db, now: Date): StoppedConnection[] {
   const section = "frontdesk";
-  const off = whyOff(db, now);
-  if (off) return [{ what: "Ilvy takes no calls", why: off, section }];
+  const reason = whyOff(db, now);
+  if (reason) return [{ what: "Ilvy takes no calls", why: reason, section }];
   // Workflows may let Ilvy call people, also while she takes no calls.
   const problem = storedAgent(db)?.problem;
   return problem ? [{ what: "Ilvy can't call anybody", why: problem, section }] : [];

@@ -59,8 +59,8 @@ async function* backupText(account: Account): AsyncGenerator<Uint8Array> {
       if (next.value !== 0) missing[table] = next.value;
       text += separator ? "\n    ]" : "]";
     }
-    const lost = [...files].filter((id) => !hasFile(account, id)).length;
-    if (lost > 0) missing[STORED_FILES] = lost;
+    const missingCount = [...files].filter((id) => !hasFile(account, id)).length;
+    if (missingCount > 0) missing[STORED_FILES] = missingCount;
     text += `,\n    "${STORED_FILES}": [`;
     let separator = "";
     for await (const piece of filePieces(account, files)) {

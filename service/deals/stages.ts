@@ -61,8 +61,11 @@ export function deletePipeline(tx: Tx, id: string): void {
   const stages = stagesOf(tx, id);
   const deals = stages.reduce((sum, stage) => sum + dealCount(tx, stage.id), 0);
   if (deals > 0) {
-    const held = deals === 1 ? "1 deal" : `${deals} deals`;
-    throw refuse("CONFLICT", `"${pipeline.name}" still has ${held}. Move or delete them first.`);
+    const dealsText = deals === 1 ? "1 deal" : `${deals} deals`;
+    throw refuse(
+      "CONFLICT",
+      `"${pipeline.name}" still has ${dealsText}. Move or delete them first.`,
+    );
   }
   for (const stage of stages) stopUses(tx, "deal_stages", stage.id);
   softDelete(tx, "pipelines", id);

@@ -105,13 +105,13 @@ function needsReminder(db: Db, { id, email, notified_at }: SignerRow, now: strin
 function needsInvitation(db: Db, { created_at }: RequestRow, signer: SignerRow): boolean {
   const email = presentEmail(db, signer);
   if (!email || signer.notified_at || created_at < (restoredAt(db) ?? "")) return false;
-  const of = "WHERE signer_id = ? AND deleted_at IS NULL";
+  const condition = "WHERE signer_id = ? AND deleted_at IS NULL";
   // Without a public address, no invitation was tried, because people sign on this computer.
   const hasFailed = db.get(
-    `SELECT 1 FROM signing_events ${of} AND event = 'email_failed'`,
+    `SELECT 1 FROM signing_events ${condition} AND event = 'email_failed'`,
     signer.id,
   );
-  const wasEmailed = db.get(`SELECT 1 FROM signing_mails ${of}`, signer.id);
+  const wasEmailed = db.get(`SELECT 1 FROM signing_mails ${condition}`, signer.id);
   return hasFailed !== undefined && (email !== signer.email || !wasEmailed);
 }
 

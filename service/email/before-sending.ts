@@ -103,8 +103,8 @@ export function isLate(account: Account, { bulk_id, scheduled_send_at }: Outgoin
 
 /** Sends the other late emails of the same bulk send, too. Returns how many. */
 export function sendOthersOfBulk(tx: Tx, { id, bulk_id }: OutgoingEmail): number {
-  const late = "SELECT id FROM email_messages WHERE id = ? AND problem_code = 'TOO_LATE'";
-  if (!bulk_id || !tx.get(late, id)) return 0;
+  const selectIfLate = "SELECT id FROM email_messages WHERE id = ? AND problem_code = 'TOO_LATE'";
+  if (!bulk_id || !tx.get(selectIfLate, id)) return 0;
   const others = tx.all<{ id: string }>(
     `SELECT id FROM email_messages INDEXED BY email_messages_unsent
      WHERE folder IN ('drafts', 'scheduled', 'outbox-failed') AND deleted_at IS NULL

@@ -116,13 +116,13 @@ export function deleteThread(tx: Tx, id: string, { known_until, seen }: SeenMess
 export function eraseMessages(tx: Tx, ids: string[]): void {
   if (ids.length === 0) return;
   const list = JSON.stringify(ids);
-  const named = "IN (SELECT value FROM json_each(?))";
+  const isListed = "IN (SELECT value FROM json_each(?))";
   const stamp = deletionStamp(tx);
-  tx.run(`DELETE FROM email_html WHERE message_id ${named}`, list);
-  tx.run(`DELETE FROM email_attachments WHERE message_id ${named}`, list);
+  tx.run(`DELETE FROM email_html WHERE message_id ${isListed}`, list);
+  tx.run(`DELETE FROM email_attachments WHERE message_id ${isListed}`, list);
   tx.run(
     `UPDATE email_messages SET deleted_at = ?, updated_at = ?, body_text = NULL, subject = NULL, from_name = NULL,
-       to_json = '[]', cc_json = '[]', bcc_json = '[]', reply_to_json = '[]' WHERE id ${named}`,
+       to_json = '[]', cc_json = '[]', bcc_json = '[]', reply_to_json = '[]' WHERE id ${isListed}`,
     stamp,
     tx.now,
     list,

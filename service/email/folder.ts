@@ -78,9 +78,9 @@ export async function readNew(open: OpenFolder, progress: ReadProgress): Promise
   const { client, account, folder, opened, state } = open;
   const uids = await uidsOf(client, state.last_uid + 1, opened.last_uid);
   while (uids.length > 0) {
-    const some = uids.splice(0, progress.batchSize);
-    await readMessages(open, progress, some, true);
-    save(open, { last_uid: some.at(-1), message_count: state.message_count + some.length });
+    const batch = uids.splice(0, progress.batchSize);
+    await readMessages(open, progress, batch, true);
+    save(open, { last_uid: batch.at(-1), message_count: state.message_count + batch.length });
   }
   await takeReadMarks(client, account, state.id, state.modseq);
   if (opened.message_count < state.message_count) await removeMissing(open);
@@ -100,10 +100,10 @@ export async function readOlder(
   const { client, account, state } = open;
   const uids = await uidsOf(client, 1, Math.min(state.first_uid - 1, state.last_uid));
   do {
-    const some = uids.splice(-progress.batchSize);
-    await readMessages(open, progress, some, false);
+    const batch = uids.splice(-progress.batchSize);
+    await readMessages(open, progress, batch, false);
     if (uids.length === 0) await removeLeftOver(account, state.id);
-    save(open, { first_uid: uids.length > 0 ? some[0] : 1 });
+    save(open, { first_uid: uids.length > 0 ? batch[0] : 1 });
   } while (hasOlder(open) && performance.now() < until);
 }
 
@@ -137,12 +137,12 @@ async function readMessages(
   try {
     for await (const mails of fetchMails(client, uids, progress.read)) {
       for (let start = 0; start < mails.length; start += WRITE_BATCH_SIZE) {
-        const some = mails
+        const batch = mails
           .slice(start, start + WRITE_BATCH_SIZE)
           .map((mail) => toServerMessage(open, mail, isNew))
           .filter(({ isOwn, mail }) => !folder.isOnlyFromOthers || (mail.from && !isOwn));
         progress.inserted += account.write(
-          (tx) => some.filter((message) => storeMessage(tx, message)).length,
+          (tx) => batch.filter((message) => storeMessage(tx, message)).length,
         );
         await setImmediate();
       }
@@ -205,17 +205,17 @@ async function removeMissing({ client, account, state }: OpenFolder): Promise<vo
   const uidsThere = new Set(await uidsOf(client, 1, LARGEST_UID));
   let last = 0;
   for (;;) {
-    const some = account.all<{ id: string; uid: number }>(
+    const batch = account.all<{ id: string; uid: number }>(
       `SELECT id, uid FROM email_places WHERE folder_id = ? AND uid > ? ORDER BY uid LIMIT ${COMPARE_SIZE}`,
       state.id,
       last,
     );
     await removePositions(
       account,
-      some.filter(({ uid }) => !uidsThere.has(uid)),
+      batch.filter(({ uid }) => !uidsThere.has(uid)),
     );
-    last = some.at(-1)?.uid ?? last;
-    if (some.length < COMPARE_SIZE) return;
+    last = batch.at(-1)?.uid ?? last;
+    if (batch.length < COMPARE_SIZE) return;
     await setImmediate();
   }
 }

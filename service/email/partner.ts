@@ -167,11 +167,11 @@ export const onContactDeletedOrRestored = listen(
       id,
     );
     const ids = JSON.stringify(lent.map((message) => message.id));
-    const named = "IN (SELECT value FROM json_each(?2))";
-    tx.run(`UPDATE email_messages SET contact_id = ?1 WHERE id ${named}`, holder, ids);
+    const isListed = "IN (SELECT value FROM json_each(?2))";
+    tx.run(`UPDATE email_messages SET contact_id = ?1 WHERE id ${isListed}`, holder, ids);
     const details = { ...partnerDetails(tx, holder), lent_by: isGone ? id : null };
     tx.run(
-      `UPDATE activity SET metadata = json_patch(metadata, ?1) WHERE entity_type = 'email' AND entity_id ${named}`,
+      `UPDATE activity SET metadata = json_patch(metadata, ?1) WHERE entity_type = 'email' AND entity_id ${isListed}`,
       JSON.stringify(details),
       ids,
     );

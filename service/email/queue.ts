@@ -73,14 +73,14 @@ export function unqueue(tx: Tx, id: string): void {
  * or another computer may still send them, so the user decides.
  */
 export function failEmailsWithoutJob(account: Account): void {
-  const lost = account.all<{ id: string }>(
+  const withoutJob = account.all<{ id: string }>(
     `SELECT id FROM email_messages m INDEXED BY email_messages_unsent
      WHERE folder IN ('drafts', 'scheduled', 'outbox-failed') AND deleted_at IS NULL AND folder = 'scheduled'
        AND NOT EXISTS (SELECT 1 FROM jobs WHERE key = m.id AND kind IN ('email.send', 'email.bulk'))`,
   );
-  if (lost.length === 0) return;
+  if (withoutJob.length === 0) return;
   account.write((tx) => {
-    for (const { id } of lost) {
+    for (const { id } of withoutJob) {
       update(tx, "email_messages", id, { folder: "outbox-failed", send_error: FROM_BACKUP });
     }
   });

@@ -79,18 +79,18 @@ interface StageMatch {
  */
 function matchStages(tx: Tx, pipelineId: string, typed: string) {
   const plan = planStages(tradeOf(findTrade(typed)).stages);
-  const left = stagesOf(tx, pipelineId).filter((stage) => !stage.archived);
+  const remaining = stagesOf(tx, pipelineId).filter((stage) => !stage.archived);
   const take = (fits: (stage: DealStageRecord) => boolean) => {
-    const at = left.findIndex(fits);
-    return at < 0 ? undefined : left.splice(at, 1)[0];
+    const at = remaining.findIndex(fits);
+    return at < 0 ? undefined : remaining.splice(at, 1)[0];
   };
   const isSameKind = (planned: StagePlan) => (stage: DealStageRecord) =>
     stageKind(stage) === stageKind(planned);
-  const named = plan.map((planned) =>
+  const sameName = plan.map((planned) =>
     take((stage) => isSameKind(planned)(stage) && foldText(stage.name) === foldText(planned.name)),
   );
   const found = plan.map(
-    (planned, i): StageMatch => ({ planned, stage: named[i] ?? take(isSameKind(planned)) }),
+    (planned, i): StageMatch => ({ planned, stage: sameName[i] ?? take(isSameKind(planned)) }),
   );
-  return { found, left };
+  return { found, left: remaining };
 }

@@ -88,9 +88,9 @@ export function accountRoutes(app: App, service: Service): void {
 
   app.post("/twilio-numbers/disconnect", async (c) => {
     const { account } = c.var;
-    const left = await disconnect(service, account);
+    const manualSteps = await disconnect(service, account);
     balances.delete(account.id);
-    return c.json({ left } satisfies DisconnectedAccount);
+    return c.json({ left: manualSteps } satisfies DisconnectedAccount);
   });
 
   app.get("/twilio-numbers/account-info", (c) => {
@@ -138,7 +138,7 @@ async function connect(
   const twilio = twilioOf(service.env, login);
   const { main, subaccounts, numbers } = await inventory(twilio);
   const former = mainAccount(account)?.account_sid;
-  const left = former && former !== main.sid ? await cleanUpTwilio(service, account) : null;
+  const manualSteps = former && former !== main.sid ? await cleanUpTwilio(service, account) : null;
   await writeWhenFree(account, (tx) => {
     storeConnection(tx, service, login, main, subaccounts);
     schedule(tx, { kind: "texts.ask", key: "account", dueAt: tx.now });
@@ -164,7 +164,7 @@ async function connect(
     await connectNumber(service, account, twilio, owned, label);
   }
   account.write((tx) => syncSoon(tx));
-  return { friendly_name: main.friendly_name, numbers_imported: chosen.length, left };
+  return { friendly_name: main.friendly_name, numbers_imported: chosen.length, left: manualSteps };
 }
 
 async function balanceOf(service: Service, account: Account): Promise<TwilioBalance> {

@@ -25,9 +25,9 @@ const RETRY_MS = 15 * 60_000;
 export async function disconnect(service: Service, account: Account): Promise<string | null> {
   // Otherwise texts and calls that have just come in would be lost.
   await Promise.allSettled([fetchTexts(service, account), fetchCalls(service, account)]);
-  let left: string | null;
+  let remainingSteps: string | null;
   try {
-    left = await cleanUpTwilio(service, account);
+    remainingSteps = await cleanUpTwilio(service, account);
   } catch (error) {
     account.write((tx) => syncSoon(tx));
     throw error;
@@ -37,7 +37,7 @@ export async function disconnect(service: Service, account: Account): Promise<st
     for (const kind of ["texts.ask", "phone.look"]) unschedule(tx, kind, "account");
   });
   await disconnectNumbers(service, account, numbersOf(account));
-  return left;
+  return remainingSteps;
 }
 
 /** Does the same, but keeps the login and the numbers. */
@@ -48,21 +48,21 @@ export async function cleanUpTwilio(service: Service, account: Account): Promise
   account.write((tx) => syncSoon(tx, RETRY_MS));
   await waitForSync(account);
   const lines = account.all<Line>("SELECT * FROM twilio_lines");
-  let left: string | null = null;
+  let remainingSteps: string | null = null;
   try {
     const twilio = twilioFor(service, account);
     for (const line of lines) await restoreAddresses(account, twilio, line);
     await removeAnswering(account, twilio);
   } catch (error) {
     if (!isLoginRefused(error)) throw explainUnreachable(error);
-    left = leftoverSteps(account, lines);
+    remainingSteps = leftoverSteps(account, lines);
     // The function at Twilio goes on handing calls to the agent that it knows.
     const isSilent = !hostedFor(account) || (await replaceAgent(service, account));
-    if (!isSilent) left = `${left} ${elevenLabsCleanup.byHand(account)}`;
+    if (!isSilent) remainingSteps = `${remainingSteps} ${elevenLabsCleanup.byHand(account)}`;
     forgetHosted(account);
   }
   account.write((tx) => tx.run("DELETE FROM twilio_lines"));
-  return left;
+  return remainingSteps;
 }
 
 function explainUnreachable(error: unknown): unknown {

@@ -107,8 +107,8 @@ export const statusJobs: JobHandlers = {
       return (tx) => {
         if (!found) return markUnknown(tx, id);
         // If it was sent before an older copy was restored, its event was published then.
-        const then = new Date(found.date_created).toISOString();
-        markTaken(quietIfOld(tx, then), id, found, text.body);
+        const sentAt = new Date(found.date_created).toISOString();
+        markTaken(quietIfOld(tx, sentAt), id, found, text.body);
       };
     },
   } satisfies JobHandler<TextPayload>,

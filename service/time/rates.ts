@@ -26,7 +26,7 @@ export function readRate(db: Db, typed: string | null, currency = accountCurrenc
  * one. Rates in another currency don't count.
  */
 export function usualRate(db: Db, { deal_id, contact_id, company_id }: Links): Rate {
-  const own = accountCurrency(db);
+  const homeCurrency = accountCurrency(db);
   for (const [column, id] of Object.entries({ deal_id, contact_id, company_id })) {
     const last =
       id &&
@@ -35,11 +35,11 @@ export function usualRate(db: Db, { deal_id, contact_id, company_id }: Links): R
          WHERE ${column} = ? AND deleted_at IS NULL AND rate_minor IS NOT NULL AND currency = ?
          ORDER BY created_at DESC LIMIT 1`,
         id,
-        own,
+        homeCurrency,
       );
     if (last) return { ...last };
   }
   const { default_rate } = timeBillingOf(db);
-  const rate_minor = default_rate === null ? null : hourlyRate(default_rate, own);
-  return rate_minor === null ? NO_RATE : { rate_minor, currency: own };
+  const rate_minor = default_rate === null ? null : hourlyRate(default_rate, homeCurrency);
+  return rate_minor === null ? NO_RATE : { rate_minor, currency: homeCurrency };
 }

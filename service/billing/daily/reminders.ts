@@ -83,12 +83,12 @@ export function stepDue(
   }: Pick<OpenInvoice, "due_date" | "last_step"> & { sent_on: string },
   today: string,
 ): number | undefined {
-  const late = Temporal.PlainDate.from(countedFrom({ due_date, sent_on })).until(today).days;
+  const daysLate = Temporal.PlainDate.from(countedFrom({ due_date, sent_on })).until(today).days;
   const sentAt = Temporal.PlainDate.from(due_date).until(sent_on).days;
   const steps = [...before.map((day) => -day), ...days].sort((a, b) => a - b);
-  const step = steps.filter((step) => step <= late).at(-1);
+  const step = steps.filter((step) => step <= daysLate).at(-1);
   if (step === undefined || step <= (last_step ?? -Infinity)) return undefined;
-  const isOutdated = step < 0 && (late >= 0 || sentAt >= step);
+  const isOutdated = step < 0 && (daysLate >= 0 || sentAt >= step);
   return isOutdated ? undefined : step;
 }
 
@@ -99,10 +99,10 @@ async function sendReminder(
   days: number,
 ): Promise<void> {
   const invoice = loadInvoice(account, id);
-  const late = Temporal.PlainDate.from(invoice.due_date).until(accountDay(account)).days;
+  const daysLate = Temporal.PlainDate.from(invoice.due_date).until(accountDay(account)).days;
   const by = { kind: "schedule", id: "reminders", name: "Payment reminders" } as const;
   const owed = withCurrency(invoice, invoice.balance);
-  const when = `${late > 0 ? "was" : "is"} due on ${spelledDate(invoice.due_date)}`;
+  const when = `${daysLate > 0 ? "was" : "is"} due on ${spelledDate(invoice.due_date)}`;
   const today = accountDay(account);
   const midnight = new Date(zonedTimeToInstant(today, "00:00", accountZone(account))).toISOString();
   const step = { invoice_id: id, days, sent_on: today };

@@ -17,10 +17,10 @@ export function equalEntry(
   start: string,
 ): OwnEntry | undefined {
   const to = new Date(Date.parse(start) + (event.isAllDay ? DAY_MS : MINUTE_MS)).toISOString();
-  const near = ownEntries(tx, { from: start, to }, event.title);
+  const candidates = ownEntries(tx, { from: start, to }, event.title);
   // A copy that was made from here finds its own entry, even if it has changed since.
-  if (near.some(({ name }) => tokenFor(tx.userId, name) === event.token)) return undefined;
-  return near.find(
+  if (candidates.some(({ name }) => tokenFor(tx.userId, name) === event.token)) return undefined;
+  return candidates.find(
     (entry) => agreedText(entry) === agreedText(event) && !hasEvent(tx, provider, entry.name),
   );
 }

@@ -61,8 +61,8 @@ export async function sendChanges(
     const former = events.find((event) => event.token === token);
     // A date that moved has taken along its copy, which has the token that this entry would get.
     const isTaken = former?.entry;
-    const free = isTaken ? tokenFor(account.id, `${entry.name} ${former.id}`) : token;
-    await send(entry, (!isTaken && former) || newCopy(account, provider, entry, free));
+    const unusedToken = isTaken ? tokenFor(account.id, `${entry.name} ${former.id}`) : token;
+    await send(entry, (!isTaken && former) || newCopy(account, provider, entry, unusedToken));
   }
   if (refusal) throw refusal;
 }

@@ -182,13 +182,13 @@ export const showNotFound = () =>
 function readAnswers(questions: IntakeQuestion[], given: AnsweredQuestion[]): AnsweredQuestion[] {
   return given.flatMap(({ question, answer }) => {
     const text = answer.trim();
-    const asked = questions.find(({ label }) => foldText(label) === foldText(question));
+    const intakeQuestion = questions.find(({ label }) => foldText(label) === foldText(question));
     const fault =
       text.length > MAX_ANSWER_LENGTH
         ? `takes at most ${MAX_ANSWER_LENGTH.toLocaleString("en")} characters`
-        : !text && asked?.required
+        : !text && intakeQuestion?.required
           ? "needs an answer"
-          : text && asked?.type === "email" && !emailAddress.safeParse(text).success
+          : text && intakeQuestion?.type === "email" && !emailAddress.safeParse(text).success
             ? "needs an email address"
             : undefined;
     if (fault) throw refuse("INVALID_BODY", `“${question}” ${fault}.`);

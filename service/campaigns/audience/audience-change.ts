@@ -38,21 +38,21 @@ function updateChunk(tx: Tx, { id, ...campaign }: SentCampaign, rowIds: string):
         AND (${inside.sql}) AND (${outside.sql}) IS NOT TRUE)`,
     values: [...inside.values, ...outside.values],
   });
-  const out = isOnlyIn(before, after);
+  const isRemoved = isOnlyIn(before, after);
   tx.run(
     `UPDATE campaign_recipients SET ended_at = ?3, due_at = NULL
-     WHERE ${IN_CHUNK} AND ended_at IS NULL AND ${out.sql}`,
+     WHERE ${IN_CHUNK} AND ended_at IS NULL AND ${isRemoved.sql}`,
     id,
     rowIds,
     tx.now,
-    ...out.values,
+    ...isRemoved.values,
   );
-  const back = isOnlyIn(after, before);
+  const isAddedBack = isOnlyIn(after, before);
   tx.run(
     `UPDATE campaign_recipients SET ended_at = NULL
-     WHERE ${IN_CHUNK} AND ended_at IS NOT NULL AND status IN ('sent', 'delivered', 'replied') AND ${back.sql}`,
+     WHERE ${IN_CHUNK} AND ended_at IS NOT NULL AND status IN ('sent', 'delivered', 'replied') AND ${isAddedBack.sql}`,
     id,
     rowIds,
-    ...back.values,
+    ...isAddedBack.values,
   );
 }

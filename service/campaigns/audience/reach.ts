@@ -104,13 +104,13 @@ export function audienceCondition({
     ...(all.length > 0 ? [join(all.map(ruleCondition), " AND ")] : []),
     ...(any.length > 0 ? [join(any.map(ruleCondition), " OR ")] : []),
   ];
-  const named = {
+  const isIncluded = {
     sql: "c.id IN (SELECT value FROM json_each(?))",
     values: [JSON.stringify(include_contacts)],
   };
-  if (parts.length === 0) return named;
+  if (parts.length === 0) return isIncluded;
   const byRules = join(parts, " AND ");
-  return include_contacts.length > 0 ? join([byRules, named], " OR ") : byRules;
+  return include_contacts.length > 0 ? join([byRules, isIncluded], " OR ") : byRules;
 }
 
 const join = (parts: Condition[], by: string): Condition => ({

@@ -62,7 +62,7 @@ const isLikePhone = (answer: string) =>
   /\d/.test(answer) && answer.length <= CONTACT_FIELDS.phone.maxLength;
 
 export function personIn(fields: LeadFormField[], answers: Answers): NewGuest {
-  const of = (type: LeadFormField["type"]) =>
+  const answerOfType = (type: LeadFormField["type"]) =>
     fields.flatMap((field) => (field.type === type && answers[field.key]) || [])[0] ?? null;
   const nameAnswers = Object.fromEntries(
     Array.from(nameParts(fields), ([key, part]) => [part, answers[key]?.trim()]),
@@ -71,5 +71,5 @@ export function personIn(fields: LeadFormField[], answers: Answers): NewGuest {
   const parts = nameAnswers.first
     ? { first_name: nameAnswers.first, last_name: nameAnswers.last || null }
     : undefined;
-  return { name, parts, email: of("email"), phone: of("phone") };
+  return { name, parts, email: answerOfType("email"), phone: answerOfType("phone") };
 }

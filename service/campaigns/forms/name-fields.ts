@@ -26,10 +26,11 @@ export function nameParts(fields: LeadFormField[]): Map<string, NamePart> {
   // The user may have translated the label of a template's field into a language that isn't known here. Its key still
   // tells.
   const byKey = texts.filter(({ key }) => asksForName(key.replaceAll("_", " ")));
-  const asked = byLabel.length > 0 ? byLabel : byKey;
-  const findByLabel = (words: RegExp) => asked.find(({ label }) => words.test(foldText(label)));
+  const nameFields = byLabel.length > 0 ? byLabel : byKey;
+  const findByLabel = (words: RegExp) =>
+    nameFields.find(({ label }) => words.test(foldText(label)));
   const [first, last] = [findByLabel(FIRST), findByLabel(LAST)];
-  if (!last && !first) return partsOf([asked[0], "name"]);
+  if (!last && !first) return partsOf([nameFields[0], "name"]);
   const other = findByLabel(OTHER_PART);
   return partsOf([first ?? other, "first"], [last ?? other, "last"]);
 }

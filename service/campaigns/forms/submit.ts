@@ -118,8 +118,9 @@ function noteOf(
   const lines = fields.flatMap((field) => {
     const answer = answers[field.key];
     if (!answer) return [];
-    const asked = field.label || field.key;
-    if (field.type !== "checkbox") return `${asked}${asked.endsWith("?") ? "" : ":"} ${answer}`;
+    const question = field.label || field.key;
+    if (field.type !== "checkbox")
+      return `${question}${question.endsWith("?") ? "" : ":"} ${answer}`;
     return `Agreed on ${now.slice(0, 16).replace("T", " at ")} UTC: “${field.label}”`;
   });
   const from = campaign ? [`From the campaign “${campaign}”`] : [];

@@ -68,7 +68,7 @@ function findRecipient(
   condition: string,
   value: string,
 ): Recipient | undefined {
-  const asked = tx.get<{ id: string }>(
+  const recipient = tx.get<{ id: string }>(
     `SELECT r.id FROM campaign_recipients r JOIN campaign_messages m ON m.recipient_id = r.id
      WHERE r.contact_id = ? AND m.sent_at BETWEEN ? AND ? AND ${condition} AND r.unsubscribed_at IS NULL
      ORDER BY m.sent_at DESC LIMIT 1`,
@@ -77,7 +77,7 @@ function findRecipient(
     at,
     value,
   );
-  return asked && recipientById(tx, asked.id);
+  return recipient && recipientById(tx, recipient.id);
 }
 
 function markReplied(tx: Tx, recipient: Recipient, at: string, channel: CampaignChannel): void {

@@ -55,9 +55,9 @@ export function contentFor(
 ): MessageContent {
   const variant = variantsOf(campaign).find(({ id }) => id === variantId);
   if (!variant || step.index > 0) return step.content;
-  const own = variant.content_json ? readContent(variant.content_json) : undefined;
+  const variantContent = variant.content_json ? readContent(variant.content_json) : undefined;
   // In the editor, a new version of a text starts empty, and a new version of an email starts with the original.
-  const content = own ?? (step.channel === "sms" ? {} : step.content);
+  const content = variantContent ?? (step.channel === "sms" ? {} : step.content);
   return variant.subject?.trim() ? { ...content, subject: variant.subject } : content;
 }
 

@@ -91,9 +91,9 @@ const ACTIONS: Record<InboundAction, ActionFunction> = {
   },
 
   "note.create"(context, { entity_type, entity_id, ...fields }, earlier) {
-    const named = recordIn(entity_type, entity_id);
+    const givenRecord = recordIn(entity_type, entity_id);
     const isNamed = fields.contact_id || fields.company_id || fields.deal_id;
-    const record = named ?? (isNamed ? undefined : lastRecord(earlier));
+    const record = givenRecord ?? (isNamed ? undefined : lastRecord(earlier));
     const link = record && { [`${record.kind}_id`]: record.id };
     actLeniently(context, "note.create", { ...fields, ...link });
     return { status: "created", detail: null };

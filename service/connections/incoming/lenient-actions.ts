@@ -64,12 +64,13 @@ function withoutFaulty(fields: Given, error: unknown, isMany: boolean): Without 
     const { [name]: value, ...others } = fields;
     return { fields: others, faulty: [name, value] };
   }
-  const own = fields.custom_fields as Given | undefined;
-  if (typeof own !== "object" || !own || !Object.hasOwn(own, name)) return undefined;
+  const customFields = fields.custom_fields as Given | undefined;
+  if (typeof customFields !== "object" || !customFields || !Object.hasOwn(customFields, name))
+    return undefined;
   if (isMany) {
     const { custom_fields: _, ...others } = fields;
-    return { fields: others, faulty: ["custom_fields", own] };
+    return { fields: others, faulty: ["custom_fields", customFields] };
   }
-  const { [name]: value, ...custom_fields } = own;
+  const { [name]: value, ...custom_fields } = customFields;
   return { fields: { ...fields, custom_fields }, faulty: [name, value] };
 }

@@ -8,8 +8,10 @@ export const mappingNames: Names = {
         if (key !== "static") return value;
         const fixed = mapped(value as Fixed, given.id);
         if (thing.field && `${this.event}`.startsWith(`${thing.entity}.`)) {
-          const own = Object(fixed.custom_fields) as Fixed;
-          return changed(fixed, "custom_fields", () => changed(own, thing.field, given.name));
+          const customFields = Object(fixed.custom_fields) as Fixed;
+          return changed(fixed, "custom_fields", () =>
+            changed(customFields, thing.field, given.name),
+          );
         }
         if (thing.table !== "tags") return fixed;
         const names = typeof fixed.tags === "string" ? fixed.tags.split(",") : fixed.tags;

@@ -42,14 +42,14 @@ function findByPhone(
   // Without a name, nobody knows to whom a new address belongs.
   if (!first_name && !last_name) return address && people.length > 1 ? undefined : people[0]?.id;
   const called = namePartsOf(null, { first_name, last_name: last_name ?? null });
-  const same = people.find(({ id }) => {
+  const samePerson = people.find(({ id }) => {
     const stored = db.get<StoredName>(
       "SELECT first_name, last_name FROM contacts WHERE id = ?",
       id,
     );
     return stored && canBeSamePerson(called, namePartsOf(null, stored));
   });
-  return (same ?? (address ? undefined : people[0]))?.id;
+  return (samePerson ?? (address ? undefined : people[0]))?.id;
 }
 
 /**

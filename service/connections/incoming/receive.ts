@@ -145,8 +145,8 @@ function eventKeyOf(body: unknown, steps: Step[]): string | null {
   if (typeof id !== "string" || !id) return null;
   const people = steps.flatMap(personIn);
   // A post without a person, such as a task, is repeated only if all values for its actions are the same.
-  const same = people.some(Boolean) ? people : steps;
-  return `${id.slice(0, 200)} ${hashOf(JSON.stringify(same))}`;
+  const compared = people.some(Boolean) ? people : steps;
+  return `${id.slice(0, 200)} ${hashOf(JSON.stringify(compared))}`;
 }
 
 const PERSON = ["name", "first_name", "last_name", "email", "phone", "phone_secondary"];
@@ -173,8 +173,12 @@ function storeEntry(
   entry: Entry,
   event_key: string | null = null,
 ): Entry {
-  const old = timeAfter(tx.now, -KEPT_MS);
-  tx.run("DELETE FROM inbound_deliveries WHERE webhook_id = ? AND created_at < ?", link.id, old);
+  const deleteBefore = timeAfter(tx.now, -KEPT_MS);
+  tx.run(
+    "DELETE FROM inbound_deliveries WHERE webhook_id = ? AND created_at < ?",
+    link.id,
+    deleteBefore,
+  );
   insert(tx, "inbound_deliveries", {
     webhook_id: link.id,
     status: entry.status,

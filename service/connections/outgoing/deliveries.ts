@@ -45,11 +45,11 @@ export function deliver(
   { id: subscription_id, is_active }: Pick<Webhook, "id" | "is_active">,
   { causes, ...delivery }: NewDelivery,
 ): void {
-  const old = timeAfter(tx.now, -KEPT_MS);
+  const deleteBefore = timeAfter(tx.now, -KEPT_MS);
   tx.run(
     "DELETE FROM webhook_deliveries WHERE subscription_id = ? AND created_at < ?",
     subscription_id,
-    old,
+    deleteBefore,
   );
   const fields = { ...delivery, subscription_id, causes: JSON.stringify(causes) };
   const id = insert(tx, "webhook_deliveries", fields);

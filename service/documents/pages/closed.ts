@@ -61,8 +61,8 @@ function pageText(
   if (request.status === "completed") {
     if (request.signed_file) return ["Everybody has signed", `Thank you. ${copyByHand}.`];
     // The copy takes a few seconds, so the page reloads.
-    const again = html`<meta http-equiv="refresh" content="5">`;
-    return ["You have signed", "Thank you. The signed copy is being made.", again];
+    const reload = html`<meta http-equiv="refresh" content="5">`;
+    return ["You have signed", "Thank you. The signed copy is being made.", reload];
   }
   if (signer.status === "signed") {
     const where = [isMailed && "by email", hasPublicAddress && "behind this link"].filter(Boolean);

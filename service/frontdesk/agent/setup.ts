@@ -47,7 +47,7 @@ function setupOf(service: Service, db: Db): AgentSetup {
 
 function scriptsOf(db: Db): Script[] {
   const config = savedConfig(db);
-  const own = playbooksOf(db)
+  const playbookScripts = playbooksOf(db)
     .filter(({ content }) => content.enabled)
     .map(({ key, content }) => ({
       ...content.config,
@@ -55,7 +55,7 @@ function scriptsOf(db: Db): Script[] {
       goal: content.call_goal ?? content.purpose ?? content.name,
       disclosure: content.ai_disclosure_enabled ? content.ai_disclosure_text : null,
     }));
-  return config ? [{ ...config, key: "usual", goal: "" }, ...own] : own;
+  return config ? [{ ...config, key: "usual", goal: "" }, ...playbookScripts] : playbookScripts;
 }
 
 /** The agent is found by this name if the account comes from another computer. */

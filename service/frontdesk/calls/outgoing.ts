@@ -146,11 +146,13 @@ export function contactFor(db: Db, id: string): CalledContact {
 function variablesFor(db: Db, contact: CalledContact, playbook: string | null): CallVariables {
   const { name, first_name, company, ilvy_briefing } = contact;
   const config = savedConfig(db);
-  const own = first_name ? config?.first_message_with_name : config?.first_message_without_name;
+  const savedGreeting = first_name
+    ? config?.first_message_with_name
+    : config?.first_message_without_name;
   const hello = first_name ? `Hello ${first_name}` : "Hello";
   return {
     greeting:
-      own?.replaceAll(/\{\{\s*\w*name\s*\}\}/g, first_name ?? "") ??
+      savedGreeting?.replaceAll(/\{\{\s*\w*name\s*\}\}/g, first_name ?? "") ??
       `${hello}, this is Ilvy from ${spokenName(db)}.`,
     task: `You have called them.${playbook ? ` Follow the script “${playbook}”.` : ""}`,
     person: [

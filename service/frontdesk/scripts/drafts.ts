@@ -84,8 +84,8 @@ export function draftRoutes(app: App, { env }: Service): void {
     const changes = await readBody(c, unfinished);
     const playbook = c.var.account.write((tx) => {
       const { id, playbook_key: key, playbook } = draftRow(tx, c.req.param("id"));
-      const whole = { ...JSON.parse(playbook ?? "{}"), ...(key && { key }), ...changes };
-      const made = savePlaybook(tx, check(playbookBody, whole, "INVALID_BODY"));
+      const draft = { ...JSON.parse(playbook ?? "{}"), ...(key && { key }), ...changes };
+      const made = savePlaybook(tx, check(playbookBody, draft, "INVALID_BODY"));
       tx.run("DELETE FROM playbook_drafts WHERE id = ?", id);
       return made;
     });

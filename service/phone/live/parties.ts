@@ -105,15 +105,20 @@ export async function otherParty(
   if (party?.status !== "in-progress") {
     throw refuse("CONFLICT", "The other side has hung up, or hasn't answered yet.");
   }
-  const own = party.direction === "inbound" ? party.to : party.from;
-  return { twilio, party, own, address: (path) => addressOf(twilio, hosted as Hosted, path) };
+  const ownNumber = party.direction === "inbound" ? party.to : party.from;
+  return {
+    twilio,
+    party,
+    own: ownNumber,
+    address: (path) => addressOf(twilio, hosted as Hosted, path),
+  };
 }
 
 async function partyOf(twilio: Twilio, leg: Leg): Promise<Leg | undefined> {
   if (leg.parent_call_sid) return legOf(twilio, leg.parent_call_sid);
   // The party has come back from hold.
-  const held = /^hold:(CA\w+)$/.exec(leg.to)?.[1];
-  if (held) return legOf(twilio, held);
+  const heldCallSid = /^hold:(CA\w+)$/.exec(leg.to)?.[1];
+  if (heldCallSid) return legOf(twilio, heldCallSid);
   const called = await callsOf(twilio).legsCalledBy(leg.sid);
   return called.find(({ status }) => status === "in-progress");
 }
