@@ -166,7 +166,7 @@ function storeMeeting(tx: Tx, booking: ImportedBooking, place: BookingLinks): bo
 const notesOf = ({ answers }: ImportedBooking): string =>
   answers.map(({ label, answer }) => `${label}\n${answer}`).join("\n\n");
 
-/** Deletes a meeting that was cancelled or moved in the other program, unless somebody has changed it here. */
+/** Deletes a meeting that was cancelled or moved in the other program, unless somebody has changed it in Halvery. */
 function deleteCancelled(tx: Tx, booking: ImportedBooking): boolean {
   const task = tx.get<
     Pick<TaskRow, "id" | "title" | "due_at" | "end_at" | "description" | "location"> & {

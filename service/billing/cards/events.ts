@@ -64,8 +64,8 @@ function checkoutOf(account: Account, { session, page }: CardEvent): CheckoutRow
   if (!session) return undefined;
   const find = () =>
     account.get<CheckoutRow>("SELECT * FROM card_checkouts WHERE session = ?", session);
-  const isRecalled = () => page && account.write((tx) => restoreCheckout(tx, session, page));
-  return find() ?? (isRecalled() ? find() : undefined);
+  const isRestored = () => page && account.write((tx) => restoreCheckout(tx, session, page));
+  return find() ?? (isRestored() ? find() : undefined);
 }
 
 /** Fetches all news from Stripe. Returns false if a part is missing. */

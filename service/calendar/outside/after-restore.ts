@@ -1,6 +1,6 @@
 /**
- * A restored backup brings entries, but not their events in outside calendars. Both sides hold the same again, and
- * nothing may appear twice.
+ * Links restored entries to their events in outside calendars. Backups don't contain these links, and without them each
+ * entry would appear twice.
  */
 import { DAY_MS, MINUTE_MS } from "../../../domain/durations.ts";
 import { type OutsideEvent, tokenFor } from "../../core/providers/calendars.ts";

@@ -60,9 +60,9 @@ export async function makeLink(
   account: Account,
   booking: Booking,
 ): Promise<void> {
-  const lacking = missingLink(account, booking);
-  if (!lacking) return;
-  const { kind } = lacking;
+  const missing = missingLink(account, booking);
+  if (!missing) return;
+  const { kind } = missing;
   const made =
     kind === "zoom"
       ? await createZoomMeeting(service, account, booking)

@@ -12,7 +12,10 @@ export function readAgreed(text: string): Entry {
 
 const FIELD_GROUPS = [["title"], ["start", "end", "isAllDay"], ["place"]] as const;
 
-/** `agreed` is what both sides held last. `sent` may have arrived since, so it doesn't count as a change there either. */
+/**
+ * `agreed` is the last version that both sides had. `sent` is a later one that may have arrived. So neither counts as a change
+ * that somebody has made in the outside calendar.
+ */
 export function merge(
   { agreed, sent }: Record<"agreed" | "sent", string | null>,
   ours: Entry,
@@ -31,7 +34,7 @@ export function merge(
 }
 
 /** Calendars may change line breaks and spaces. */
-export function areSameNotes(there: string | null, ours: string | null): boolean {
+export function areSameNotes(theirs: string | null, ours: string | null): boolean {
   const plain = (text: string | null) => (text ?? "").replace(/\s+/g, " ").trim();
-  return plain(there) === plain(ours);
+  return plain(theirs) === plain(ours);
 }
