@@ -1,4 +1,4 @@
-/** Guests of meetings, and the contacts that they are. */
+/** Guests of meetings, and their contacts. */
 
 import type { ContactRecord } from "../../domain/api/contacts.ts";
 import { personOf } from "../../domain/import/people.ts";
@@ -24,7 +24,7 @@ export interface NewGuest extends Guest {
   parts?: { first_name: string; last_name: string | null };
 }
 
-/** An existing contact isn't changed, because anybody can enter somebody else's address. */
+/** Finds or creates the contact of a guest. An existing one isn't changed, because anybody can enter somebody else's address. */
 export function contactOfGuest(
   tx: Tx,
   guest: NewGuest,
@@ -42,8 +42,8 @@ export function contactOfGuest(
   // Last names change with marriages, so only first names are compared.
   if (person) person.nameParts.last = "";
   const isWhole = person?.name && person.phones.length > 0;
-  // First the person of that name at the address, which a family may share. Then anybody with the address, then the
-  // same name and number.
+  // Looks first for the guest's name at this address, which a family may share. Then for anybody with the address, and
+  // last for the same name and number.
   const contactId =
     (person && findPerson(tx, [person])) ??
     (email ? findByEmail(tx, email) : undefined) ??
@@ -76,7 +76,7 @@ export function withPresentContact<B extends Booking>(db: Db, booking: B): B {
 }
 
 /**
- * Returns the contact of a meeting as a new guest, if that contact is to be told. `former` is the booking of the
+ * Returns the contact of a meeting as a new guest, if that contact gets messages. `former` is the booking of the
  * contact who had the meeting before.
  */
 export function invitationFor(db: Db, taskId: string, former?: Booking): Fields | undefined {
@@ -150,7 +150,7 @@ export function subjectFor(db: Db, booking: Booking): string {
   return isShared ? `${subject} for ${cleanName(name)}` : subject;
 }
 
-/** Two contacts may be the same person. */
+/** Compares addresses and numbers, because two contacts may be the same person. */
 export const isSamePerson = (db: Db, first: Guest, second: Guest): boolean =>
   (first.email !== null && foldText(first.email) === foldText(second.email ?? "")) ||
   (first.phone !== null &&

@@ -65,7 +65,7 @@ export function bookForGuest(
       type: { ...type, location_type, location },
       start,
       guest,
-      // The guest's own isn't known yet.
+      // The guest's own time zone isn't known yet.
       timezone: type.availability.timezone,
       contact_id: booking.contact_id,
     });

@@ -1,4 +1,4 @@
-/** What the owner sees about the service that takes bookings. */
+/** Tells the owner who can open the booking pages, and whether guests get emails. */
 import type { BookingSite } from "../../domain/api/calendar.ts";
 import { siteAddress } from "../core/guests/shop.ts";
 import { reachOf } from "../core/http/public-address.ts";

@@ -32,7 +32,7 @@ export const watchJob: JobHandler<WatchedEmail> = {
     if (mail?.folder !== "outbox-failed" || !booking) return;
     const isUncertain = mail.problem_code === "MAYBE_SENT";
     return (tx) => {
-      // A cancelled meeting shows no note, and twice is better than never.
+      // The owner sees no note on a cancelled meeting. So the email is sent again, because twice is better than never.
       if (!booking.start_at && isUncertain && !isAgain) {
         sendAgain(tx, email_id);
         watchEmail(tx, { id, email_id, isAgain: true });

@@ -1,4 +1,4 @@
-/** Decides who answers: by the user's hours, or by a mode that the user has chosen for a while. */
+/** Decides who answers calls: by the user's hours, or by a mode that the user has chosen for a while. */
 import { z } from "zod";
 import type { FrontdeskModeSettings } from "../../domain/api/frontdesk.ts";
 import { mergeWithStored } from "../core/records/changes.ts";

@@ -1,4 +1,4 @@
-/** Writes here what has changed in an outside calendar. */
+/** Imports the changes of an outside calendar. */
 import { TASK_FIELDS } from "../../../domain/fields/tasks.ts";
 import { zonedTimeToInstant } from "../../../domain/zones.ts";
 import { type OutsideEvent, tokenIn } from "../../core/providers/calendars.ts";
@@ -22,11 +22,11 @@ export interface Counts {
   inserted: number;
   updated: number;
   deleted: number;
-  /** Events that only show in the calendar. */
+  /** Events without an entry, which only the calendar page shows. */
   ignored: number;
 }
 
-/** Null if both sides held the same already. */
+/** Null if nothing had to change. */
 type Outcome = keyof Counts | null;
 
 export interface KnownEvent {
@@ -50,10 +50,10 @@ export interface KnownEvent {
   has_teams?: 0 | 1;
 }
 
-/** Used as its id until the reply to a new copy, or the copy itself, has arrived. */
+/** The id of a new copy, until the outside calendar has returned the real one. */
 export const temporaryId = (token: string): string => `?${token}`;
 
-/** Can be repeated after a crash, and then changes nothing. */
+/** After a crash this runs again, and changes nothing twice. */
 export async function importEvents(
   account: Account,
   connection: Connection,
@@ -162,7 +162,7 @@ function dropEntry(tx: Tx, { id, entry }: KnownEvent): Outcome {
   return "deleted";
 }
 
-/** Returns the notes from here if the event still has them. */
+/** Returns the notes that Halvery has written, if the event still has them. */
 function unchangedNotes(db: Db, { entry, notes }: KnownEvent, event: OutsideEvent): string | null {
   const ours = notesOf(db, entry as string) ?? "";
   if (areSameNotes(event.notes, ours)) return ours;

@@ -16,8 +16,8 @@ export const foreignMeetingText = (provider: Provider): string =>
   `This is somebody else's meeting in ${PROVIDER_NAMES[provider]}, so it stays at its time and place. Ask them to move it.`;
 
 /**
- * For the user, and for workflows and assistants. Refuses to move somebody else's meeting, because it would move back a
- * moment later.
+ * Changes a task for the user, a workflow or an assistant. Refuses to move somebody else's meeting, because it would move
+ * back a moment later.
  */
 export function updateTaskUnlessForeign(
   tx: Tx,

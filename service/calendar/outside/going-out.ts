@@ -1,4 +1,4 @@
-/** Writes to an outside calendar what has changed here. */
+/** Sends changes of entries to an outside calendar. */
 
 import { DAY_MS } from "../../../domain/durations.ts";
 import {
@@ -19,7 +19,7 @@ import { type OwnEntry, ownEntries, storedEntry, taskNamed, toTaskFields } from 
 import { foreignMeetingText } from "./foreign-meetings.ts";
 import { agreedText, readAgreed } from "./merge.ts";
 
-/** Stores each change before it is sent, so that a lost reply or a crash doubles and undoes nothing. */
+/** Stores each change before it is sent, so that a lost reply or a crash neither repeats nor undoes it. */
 export async function sendChanges(
   account: Account,
   provider: Provider,
@@ -163,7 +163,7 @@ function changeOf(entry: OwnEntry, event: KnownEvent): Change {
   };
 }
 
-/** Moves the entry here back, because the event is somebody else's, and adds a note that says so. */
+/** Moves the entry back, because the event is somebody else's, and adds a note that says so. */
 async function moveBack(
   account: Account,
   calendar: OutsideCalendar,

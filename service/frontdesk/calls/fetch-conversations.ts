@@ -17,7 +17,7 @@ import { connectedElevenLabs, storedAgent } from "../agent/account.ts";
 import { deleteConversationLater, finishCall } from "./finish-call.ts";
 import { callBySid, type StoredCall } from "./rows.ts";
 
-/** Several parts of a page need the calls at once. */
+/** Fetches at most this often, because several parts of a page need the calls at once. */
 const MIN_INTERVAL_MS = 3_000;
 /** Longer than any call, because ElevenLabs lists calls by their start. */
 const MARGIN_MS = 3 * HOUR_MS;
@@ -41,21 +41,21 @@ export async function fetchConversations(service: Service, account: Account): Pr
   // Leaves out callers who hung up before the agent was on the line.
   const listed = found.filter(({ status }) => status !== "initiated");
   const ids = new Set([
-    ...unsettledConversations(account, now),
+    ...unfinishedConversations(account, now),
     ...listed.map(({ conversation_id }) => conversation_id),
   ]);
   for (const id of ids) {
     if (notCalls.has(id) || isSettled(account, id)) continue;
     const conversation = await agents.conversation(id).catch(ignoreGone);
-    if (!conversation) account.write((tx) => settleDeleted(tx, id));
+    if (!conversation) account.write((tx) => finishDeletedCall(tx, id));
     else if (conversation.call) account.write((tx) => storeConversation(tx, conversation));
     else if (isOver(conversation)) notCalls.add(id);
   }
   account.write((tx) => update(tx, "agent_accounts", agent.id, { asked_at: now.toISOString() }));
 }
 
-/** These may have begun earlier than the conversations in the list. */
-const unsettledConversations = (db: Db, now: Date): string[] =>
+/** Returns stored conversations without a result. They may be too old for the list that is fetched. */
+const unfinishedConversations = (db: Db, now: Date): string[] =>
   db
     .all<{ id: string }>(
       `SELECT conversation_id AS id FROM ai_calls
@@ -69,7 +69,7 @@ function ignoreGone(error: unknown): undefined {
 }
 
 /** Finishes a call whose conversation was deleted at ElevenLabs, because no result will come. */
-function settleDeleted(tx: Tx, conversation: string): void {
+function finishDeletedCall(tx: Tx, conversation: string): void {
   const call = tx.get<StoredCall>(
     "SELECT * FROM ai_calls WHERE conversation_id = ? AND settled_at IS NULL",
     conversation,
