@@ -8,6 +8,7 @@ import { billingAccount } from "../billing/testing.ts";
 import { insert, type Tx } from "../core/store/account.ts";
 import { testService } from "../testing.ts";
 import { ARMS } from "./next-step.ts";
+import { failureOf } from "./running.ts";
 import { receiver, step, workflowsOf } from "./testing.ts";
 
 async function shop() {
@@ -330,4 +331,9 @@ test("a workflow that fails three times in a row sends its owner one email", asy
   expect(readFileSync(join(outbox, mails()[0] ?? ""), "utf8")).toContain(
     "It failed 3 times in a row",
   );
+});
+
+test("a run whose step finds no room on the disk waits until there is some", () => {
+  const full = Object.assign(new Error("database or disk is full"), { errcode: 13 });
+  expect(() => failureOf(full, { tries: 20 })).toThrow(full);
 });

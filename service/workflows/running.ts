@@ -4,6 +4,7 @@
  * done. Then the run says so.
  */
 import type { WorkflowStep } from "../../domain/api/workflows.ts";
+import { isDiskFull } from "../../domain/storage-faults.ts";
 import { unreachedParty } from "../core/jobs/attempt.ts";
 import type { Job, JobContext, JobHandler } from "../core/jobs/jobs.ts";
 import { Refusal } from "../core/refusal.ts";
@@ -189,8 +190,9 @@ function waitIn(tx: Tx, active: ActiveRun, step: WorkflowStep): HasStopped {
 
 const failed = (error: string): Outcome => ({ status: "failed", detail: null, error });
 
-/** Unexpected errors and lost connections may be over soon, so the job is tried again first. */
-export function failureOf(error: unknown, { tries }: Job): Outcome {
+/** Unexpected errors and lost connections may be over soon, so the job is tried again first. On a full disk, it waits for room. */
+export function failureOf(error: unknown, { tries }: Pick<Job, "tries">): Outcome {
+  if (isDiskFull(error)) throw error;
   const isRefusal = error instanceof Refusal;
   if ((!isRefusal || unreachedParty(error)) && tries < MAX_TRIES) throw error;
   if (isRefusal) return failed(error.message);
