@@ -10,7 +10,7 @@ import { recordChange } from "../../core/store/change.ts";
 import { quietIfOld } from "../../core/store/restored.ts";
 import type { Db } from "../../core/store/sqlite.ts";
 import { contactByPhone } from "../../texts/texts.ts";
-import { soundAddress, tomorrow } from "../sounds/links.ts";
+import { endOfTomorrow, soundAddress } from "../sounds/links.ts";
 import { findCalledContact } from "./called-contacts.ts";
 
 export interface EndedCall {
@@ -48,10 +48,10 @@ export function callsWhere(
      WHERE c.deleted_at IS NULL AND ${condition}`,
     ...args,
   );
-  const lastDay = tomorrow(service.now());
+  const expiryDay = endOfTomorrow(service.now());
   return rows.map(({ recording_file: file, ...call }) => ({
     ...call,
-    recording_url: file && soundAddress(service, { id: call.user_id }, file, lastDay),
+    recording_url: file && soundAddress(service, { id: call.user_id }, file, expiryDay),
   }));
 }
 

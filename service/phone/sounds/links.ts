@@ -11,27 +11,27 @@ import type { Service } from "../../core/service.ts";
 import type { Account } from "../../core/store/account.ts";
 import { soundReply } from "./files.ts";
 
-/** Stays the same all day, so that a reloaded list doesn't seem to have changed. */
-export const tomorrow = (now: Date) => Math.floor(now.getTime() / DAY_MS) + 2;
+/** Returns the same day until midnight, so that the links in a reloaded list don't change. */
+export const endOfTomorrow = (now: Date) => Math.floor(now.getTime() / DAY_MS) + 2;
 
-/** `lastDay` is counted in days since 1970; 0 means for ever. */
+/** The address works until `expiryDay` begins, which is counted in days since 1970. 0 means for ever. */
 export function soundAddress(
   service: Service,
   { id }: Pick<Account, "id">,
   file: string,
-  lastDay = 0,
+  expiryDay = 0,
 ): string {
-  const signed = `${id}.${file}.${lastDay}`;
+  const signed = `${id}.${file}.${expiryDay}`;
   return `${service.publicUrl}/sounds/${signed}.${proofOf(service, signed)}`;
 }
 
 export function soundRoutes(app: Hono, service: Service): void {
   app.get("/sounds/:name", (c) => {
-    const [id = "", file = "", lastDay = "", proof = ""] = c.req.param("name").split(".");
-    const expected = Buffer.from(proofOf(service, `${id}.${file}.${lastDay}`));
+    const [id = "", file = "", expiryDay = "", proof = ""] = c.req.param("name").split(".");
+    const expected = Buffer.from(proofOf(service, `${id}.${file}.${expiryDay}`));
     const given = Buffer.from(proof);
     const isOurs = given.length === expected.length && timingSafeEqual(given, expected);
-    const isOver = Number(lastDay) > 0 && service.now().getTime() >= Number(lastDay) * DAY_MS;
+    const isOver = Number(expiryDay) > 0 && service.now().getTime() >= Number(expiryDay) * DAY_MS;
     const account = isOurs && accountById(service, id);
     if (!account) throw refuse("NOT_FOUND", "There is no such recording.");
     if (isOver) throw refuse("LINK_EXPIRED", "This link no longer works. Play it in Halvery.");
