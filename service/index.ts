@@ -46,9 +46,9 @@ const COMMANDS = `  npm run service
   npm run service -- copy FOLDER
   npm run service -- export ADDRESS FILE`;
 const TICK_MS = 1_000;
-/** For sending the last messages when the program ends, because it may not start again before the next morning. */
+/** Time to send the last messages when the program ends, because it may not start again before the next morning. */
 const LAST_MESSAGES_MS = 5_000;
-/** For running requests and jobs when the service ends. */
+/** Time for running requests and jobs to finish when the service ends. */
 const LAST_WORK_MS = 2_000;
 
 /** Without those that were left empty: an empty host would be every address of this computer. */

@@ -1,4 +1,4 @@
-/** Reads only the directory, so it is fast even with many accounts. */
+/** Computes the overview of all accounts for staff. This is fast, because it reads only the directory. */
 import type { AdminOverview, TenantSchemaStatus } from "../../domain/api/admin.ts";
 import { daysAgo } from "../core/identity/admin-log.ts";
 import type { Service } from "../core/service.ts";

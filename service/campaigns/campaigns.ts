@@ -100,7 +100,7 @@ export function loadCampaign(db: Db, id: string): Campaign {
   return { ...campaign, totals: totalsOf(db, id), goes_on_at };
 }
 
-/** Not before the next run of the job. */
+/** Returns when the next message is due, but no time before the next run of the job. */
 const nextMessageAt = (db: Db, id: string): string | null =>
   db.get<{ at: string | null }>(
     `SELECT max(j.due_at, (SELECT min(due_at) FROM campaign_recipients WHERE campaign_id = ?1 AND due_at IS NOT NULL)) AS at

@@ -1,4 +1,4 @@
-/** Doing this again changes nothing. */
+/** Sets up an account for a trade. Doing this again changes nothing. */
 import type { DealStageRecord } from "../../domain/api/deals.ts";
 import type { RoleTemplatePreview } from "../../domain/api/onboarding.ts";
 import { TAG_COLORS } from "../../domain/tag-colors.ts";

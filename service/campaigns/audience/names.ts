@@ -81,16 +81,16 @@ const inFilter =
     return rules.map((rule) => inRule(mention, rule, isOpen, key === "any" ? rules : [rule]));
   };
 
-/** `enough` has the rules of which one is enough. */
+/** `alternatives` are the rules of which one is enough: all in an `any` list, otherwise only `rule` itself. */
 function inRule(
   { thing, asked, offered, isThere }: Mention,
   rule: AudienceRule,
   isOpen: boolean,
-  enough: AudienceRule[],
+  alternatives: AudienceRule[],
 ): AudienceRule {
   const target = RULE_TARGETS[rule.type];
   if (target?.table !== thing.table || !("value" in rule)) return rule;
-  const hasOtherRule = enough.some(
+  const hasOtherRule = alternatives.some(
     (other) => RULE_TARGETS[other.type]?.table !== thing.table || valuesIn(other).some(isThere),
   );
   const isAsked = isOpen && (excludes(rule) || !hasOtherRule);

@@ -1,5 +1,5 @@
 /**
- * Runs a function for all recipients of a campaign. There may be 50,000, so others are served in between
+ * Runs a function for all recipients of a campaign. There may be 50,000, so other requests run in between
  * (`store/chunks.ts`).
  *
  *   await forAllRecipients(account, id, (tx, rowIds) =>
