@@ -1,12 +1,11 @@
 /** Stores what a signer does, and starts what follows: the next invitation, or the signed copy. */
 import { isDeepStrictEqual } from "node:util";
 import type { SigningField } from "../../domain/api/documents.ts";
-import { findContact } from "../contacts/contacts.ts";
 import { type JobHandler, schedule } from "../core/jobs/jobs.ts";
 import { refuse } from "../core/refusal.ts";
 import { accountDay } from "../core/settings/zone.ts";
 import { type Tx, update } from "../core/store/account.ts";
-import { createTask } from "../tasks/tasks.ts";
+import { createOwnerTask } from "../tasks/owner-tasks.ts";
 import { type Answers, readAnswers } from "./answers.ts";
 import { cancelEmails, markSent } from "./email-outcomes.ts";
 import { canInvite, prepareEmail } from "./emails.ts";
@@ -105,17 +104,14 @@ export const inviteJob: JobHandler<SignerKey> = {
     const write = await prepareEmail(service, account, "invitation", request, signer);
     return (tx) => {
       if (!findRequest(tx, request_id) || !isInTurn(tx, signer, tx.now)) return;
-      if (!write(tx)) createOwnerTask(tx, request, signer);
+      if (!write(tx)) reportFailedInvitation(tx, request, signer);
     };
   },
 };
 
 /** The next signer's turn comes while the owner may be away, so a task tells the owner that the invitation failed. */
-function createOwnerTask(tx: Tx, { title }: RequestRow, { name, contact_id }: SignerRow): void {
-  createTask(tx, {
-    title: `Ask ${name} to sign “${title}”`.slice(0, 1_000),
-    notes: `It is ${name}'s turn, and the invitation couldn't be sent. The document's page says why.`,
-    due_at: tx.now,
-    contact_id: findContact(tx, contact_id)?.id,
+const reportFailedInvitation = (tx: Tx, { title }: RequestRow, signer: SignerRow): void =>
+  createOwnerTask(tx, signer, {
+    title: `Ask ${signer.name} to sign “${title}”`,
+    notes: `It is ${signer.name}'s turn, and the invitation couldn't be sent. The document's page says why.`,
   });
-}

@@ -7,9 +7,9 @@ import { accountZone } from "../../core/settings/zone.ts";
 import { type Actor, type Tx, update } from "../../core/store/account.ts";
 import { actingAs } from "../../core/store/acting.ts";
 import { quietIfOld } from "../../core/store/restored.ts";
+import { createOwnerTask } from "../../tasks/owner-tasks.ts";
 import { sendReceiptLater } from "../emails/receipts.ts";
 import { invoiceById } from "../invoices.ts";
-import { createOwnerTask } from "../owner-tasks.ts";
 import { ledgerOf, recordDeposit, recordPayment } from "../payments.ts";
 import { acceptQuote, quoteById } from "../quotes/quotes.ts";
 import type { StoredInvoice, StoredQuote } from "../rows.ts";
@@ -126,6 +126,6 @@ function createRefundTask(
   const amount = withCurrency({ currency }, moneyValue(minor, currency));
   createOwnerTask(tx, document, {
     title: `Give ${amount} back, or settle it with ${customer.name}`,
-    description: `${customer.name} paid ${amount} by card on ${what}. Refund it ${"due_date" in document ? "from the invoice's payments" : "in Stripe"}.`,
+    notes: `${customer.name} paid ${amount} by card on ${what}. Refund it ${"due_date" in document ? "from the invoice's payments" : "in Stripe"}.`,
   });
 }

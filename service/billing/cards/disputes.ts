@@ -8,9 +8,9 @@ import { dateKeyInZone } from "../../../domain/zones.ts";
 import { type Dispute, fromStripeAmount } from "../../core/providers/stripe.ts";
 import { accountZone } from "../../core/settings/zone.ts";
 import { type Tx, update } from "../../core/store/account.ts";
+import { createOwnerTask } from "../../tasks/owner-tasks.ts";
 import { spelledDate } from "../emails/texts.ts";
 import { invoiceById } from "../invoices.ts";
-import { createOwnerTask } from "../owner-tasks.ts";
 import { quoteById } from "../quotes/quotes.ts";
 import type { CheckoutRow } from "./checkout-results.ts";
 import { documentExists } from "./payable.ts";
@@ -33,6 +33,6 @@ export function handleDispute(tx: Tx, intent: string, dispute: Dispute): void {
   const lastDay = answerBy && dateKeyInZone(answerBy * 1_000, accountZone(tx));
   createOwnerTask(tx, document, {
     title: `Answer the dispute of ${disputedAmount} with ${customer.name} in Stripe`,
-    description: `The bank of ${customer.name} wants back what was paid by card on ${invoice_id ? "invoice" : "quote"} ${number}. Answer it in Stripe${lastDay ? ` by ${spelledDate(lastDay)}` : ""}. If the money goes back, take it off with “Refund” beside the payment.`,
+    notes: `The bank of ${customer.name} wants back what was paid by card on ${invoice_id ? "invoice" : "quote"} ${number}. Answer it in Stripe${lastDay ? ` by ${spelledDate(lastDay)}` : ""}. If the money goes back, take it off with “Refund” beside the payment.`,
   });
 }

@@ -16,9 +16,9 @@ import { recordChange } from "../../core/store/change.ts";
 import type { Db } from "../../core/store/sqlite.ts";
 import { eraseMessages } from "../../email/conversation.ts";
 import { unqueue } from "../../email/queue.ts";
+import { createOwnerTask } from "../../tasks/owner-tasks.ts";
 import { creditNoteById } from "../credit-notes.ts";
 import { documentLogFields, invoiceById } from "../invoices.ts";
-import { createOwnerTask } from "../owner-tasks.ts";
 import { billedDocument, type DocumentKind, TABLES } from "../papers.ts";
 
 export interface EmailedDocument {
@@ -163,7 +163,7 @@ export function reportUnsent(tx: Tx, scheduleId: string, invoiceId: string, why:
   if (sent_at || status === "void") return;
   createOwnerTask(tx, invoice, {
     title: `Send invoice ${number} to ${customer.name}`,
-    description: `It was issued by itself, but couldn't be sent. ${why}`,
+    notes: `It was issued by itself, but couldn't be sent. ${why}`,
   });
 }
 
