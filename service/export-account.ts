@@ -32,7 +32,7 @@ export async function exportAccount(dataDir: string, email: string, target: stri
       symlinkSync(join(from, account) + FILES_END, join(draft, account) + FILES_END, "junction");
       const backup = join(draft, "backup.json");
       const file = createWriteStream(backup, { mode: 0o600 });
-      await pipeline(backupStream(service.account(identity.id)), file);
+      await pipeline(backupStream(service, service.account(identity.id)), file);
       renameSync(backup, target);
     } finally {
       await service.endWorkers();

@@ -4,6 +4,8 @@ export interface Backup {
   created_at?: string;
   /** Whole days are stored as midnight in this time zone. */
   timezone?: string;
+  /** The names of the account in the addresses of its public pages. `left_at` is null for the present one. */
+  page_names?: { slug: string; left_at: string | null }[];
   /** The settings that belong to the backup. */
   settings?: object;
   tables?: Record<string, unknown[]>;

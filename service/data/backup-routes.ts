@@ -8,6 +8,7 @@ import { sweepFiles } from "../core/files/store.ts";
 import { check, text } from "../core/http/read.ts";
 import { assertProven, proveUser } from "../core/identity/proof.ts";
 import type { Service } from "../core/service.ts";
+import { pageNames, restorePageNames } from "../core/settings/page-names.ts";
 import { ensureSlug } from "../core/settings/profile.ts";
 import { deleteCopies } from "../core/store/copies.ts";
 import { time } from "../core/store/values.ts";
@@ -25,6 +26,7 @@ const restore = z.object({
     schema_version: z.literal(2),
     created_at: time.optional(),
     timezone: text(100).refine(isZone, "is no time zone").optional(),
+    page_names: pageNames.optional(),
     settings: backupSettings.optional(),
     /** Always empty here: `receiveBackup` has taken out the rows. */
     tables: z.record(z.string(), z.array(z.never())).optional(),
@@ -41,7 +43,7 @@ export function backupRoutes(app: App, service: Service): void {
     const { account } = c.var;
     // Opens the file before the reply begins. Afterwards, the reply couldn't report a damaged file any more.
     account.connection;
-    return c.body(backupStream(account), 200, { "content-type": "application/json" });
+    return c.body(backupStream(service, account), 200, { "content-type": "application/json" });
   });
 
   app.post("/backup/restore", async (c) => {
@@ -66,6 +68,7 @@ export function backupRoutes(app: App, service: Service): void {
             ? account.write((tx) => mergeBackup(tx, tables, backup))
             : writeWithSnapshot(account, (tx) => replaceWithBackup(tx, tables, backup));
         // Meeting types and forms of the backup need a public address.
+        restorePageNames(service, account.id, data.page_names ?? []);
         ensureSlug(service, account.id);
         return c.json(reply);
       }

@@ -7,9 +7,9 @@ import { expect, test } from "vitest";
 import type { Backup } from "../../domain/api/data.ts";
 import type { TagReply } from "../../domain/api/tags.ts";
 import { DAY_MS, HOUR_MS } from "../../domain/durations.ts";
-import { visit } from "../calendar/testing.ts";
+import { shop, visit } from "../calendar/testing.ts";
 import { insert } from "../core/store/account.ts";
-import { type Client, lockBriefly, slowRequest } from "../testing.ts";
+import { type Client, lockBriefly, slowRequest, testService } from "../testing.ts";
 import { accountWithRecords, backupOf, names, password, restore } from "./testing.ts";
 
 const SOON = { interval: 1 };
@@ -183,6 +183,28 @@ test("in another account, planned texts have failed, and guests still get their 
   // Guests can book in the other account, too.
   const { body: me } = await other.call<{ user: { slug: string | null } }>("GET", "/me");
   expect(me.user.slug).not.toBeNull();
+});
+
+test.each([
+  ["a new account", {}, "paws-and-tails", [200, 200]],
+  ["an account with an address", { slug: "dogs" }, "dogs", [200, 200]],
+  ["a service where somebody else has it", { taken: "paws-and-tails" }, "mayas", [404, 200]],
+])("in %s, booking pages of the backup keep their addresses", async (_, there, name, pages) => {
+  const { maya } = await shop();
+  for (const slug of ["paws-tails", "paws-and-tails"]) await maya.call("PATCH", "/me", { slug });
+  const tests = testService();
+  const { slug, taken }: { slug?: string; taken?: string } = there;
+  if (taken) await (await tests.signUp()).call("PATCH", "/me", { slug: taken });
+  const moved = await tests.signUp();
+  if (slug) await moved.call("PATCH", "/me", { slug });
+
+  const data = await backupOf(maya);
+  for (const mode of ["replace", "merge"]) await restore(moved, { data, mode, password });
+  expect((await moved.call("GET", "/me")).body).toMatchObject({ user: { slug: name } });
+  const visited = ["paws-and-tails", "paws-tails"].map((slug) =>
+    tests.service.fetch(new Request(`http://service/book/${slug}/site-visit`)),
+  );
+  expect((await Promise.all(visited)).map(({ status }) => status)).toEqual(pages);
 });
 
 test("the copy from before a replace is kept for 30 days, even if the clock jumps", async () => {

@@ -4,6 +4,8 @@ import { setImmediate } from "node:timers/promises";
 import type { Backup } from "../../domain/api/data.ts";
 import { filePieces, STORED_FILES } from "../core/files/backup.ts";
 import { hasFile } from "../core/files/store.ts";
+import type { Service } from "../core/service.ts";
+import { readPageNames } from "../core/settings/page-names.ts";
 import { accountZone } from "../core/settings/zone.ts";
 import type { Account } from "../core/store/account.ts";
 import { readerOf } from "../core/store/sqlite.ts";
@@ -17,15 +19,15 @@ export function backupTables(account: Account): string[] {
   return tablesWhere(account.tables, ({ backup }) => backup === "replaced" || backup === "added");
 }
 
-export function backupStream(account: Account): ReadableStream<Uint8Array> {
-  return streamOf(backupText(account));
+export function backupStream(service: Service, account: Account): ReadableStream<Uint8Array> {
+  return streamOf(backupText(account, readPageNames(service, account.id)));
 }
 
 const CHUNK = 256 * 1024;
 const ROW = "\n      ";
 
 /** Formats like `JSON.stringify(backup, null, 2)`. */
-async function* backupText(account: Account): AsyncGenerator<Uint8Array> {
+async function* backupText(account: Account, pageNames: object): AsyncGenerator<Uint8Array> {
   const encoder = new TextEncoder();
   const files = new Set<string>();
   const missing: NonNullable<Backup["missing"]> = {};
@@ -34,7 +36,7 @@ async function* backupText(account: Account): AsyncGenerator<Uint8Array> {
   try {
     reader.exec("BEGIN");
     const db = readerOf(reader);
-    let text = `{\n  "schema_version": 2,\n  "created_at": "${account.now().toISOString()}",\n  "timezone": ${JSON.stringify(accountZone(account))},\n  "settings": ${indented(readSettings(db) ?? {}, "\n  ")},\n  "tables": {`;
+    let text = `{\n  "schema_version": 2,\n  "created_at": "${account.now().toISOString()}",\n  "timezone": ${JSON.stringify(accountZone(account))},\n  "page_names": ${indented(pageNames, "\n  ")},\n  "settings": ${indented(readSettings(db) ?? {}, "\n  ")},\n  "tables": {`;
     for (const [i, table] of backupTables(account).entries()) {
       text += `${i ? "," : ""}\n    "${table}": [`;
       const { columns, rows } = readableRows(reader, table);

@@ -9,7 +9,7 @@ import { mergeWithStored } from "../records/changes.ts";
 import type { Service } from "../service.ts";
 import { insert, type Tx, update } from "../store/account.ts";
 import { accountCountry, knownCountry } from "./country.ts";
-import { isSlugTaken, setSlug } from "./page-names.ts";
+import { isSlugTaken, setSlug, slugText } from "./page-names.ts";
 import { freeSlug, slugOf } from "./slugs.ts";
 
 type Login = "id" | "email" | "email_verified" | "slug" | "is_admin" | "mfa_enabled_at";
@@ -25,11 +25,7 @@ export const profilePatch = z.object({
   role: name,
   industry: name,
   company_name: name,
-  slug: text(100)
-    .trim()
-    .toLowerCase()
-    .regex(/^[a-z0-9][a-z0-9-]{2,31}$/, "takes 3-32 lowercase letters, numbers, or dashes")
-    .optional(),
+  slug: slugText.optional(),
   timezone: text(100).refine(isZone, "is not a time zone").nullish(),
   country: text(2).refine(isCountry, "is no country such as DE").optional(),
   onboarding_completed_at: z.iso.datetime({ offset: true }).nullish(),
