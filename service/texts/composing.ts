@@ -16,7 +16,7 @@ import { admit } from "../sending/gate.ts";
 import { traceLater } from "./outcome.ts";
 import { attachPictures, uploadedPictures } from "./pictures.ts";
 import { sendNow } from "./sending.ts";
-import { addText, contactByPhone, markRead, textById } from "./texts.ts";
+import { addText, contactByPhone, textById } from "./texts.ts";
 import { sendAtTime } from "./waiting.ts";
 import { withOptOutWords } from "./wording.ts";
 
@@ -57,8 +57,6 @@ async function sendText(
   if (textById(account, id).status === "sending") await sendNow(service, account, id);
   const message = textById(account, id);
   const scheduled = message.status === "scheduled";
-  // A reply marks the conversation as read, from whichever page it was written.
-  if (message.twilio_sid) account.write((tx) => markRead(tx, message.thread_key));
   return {
     message,
     media: media.map(({ content_type }, index) => ({ index, content_type })),
@@ -118,7 +116,6 @@ export function writeText(tx: Tx, draft: OutgoingText, at?: string | null): stri
   });
   attachPictures(tx, id, media);
   if (problem) return id;
-  if (tx.by?.kind === "assistant") markRead(tx, textById(tx, id).thread_key);
   const isByWorkflow = tx.by?.kind === "workflow";
   const { isForStranger } = tx;
   const { isPlanned } = draft;

@@ -26,7 +26,7 @@ const ALONE = ["cancel", "end", "quit", "revoke"];
 const STOPS = /^((stop|stopall|unsubscribe|opt ?out)( |$))+$/;
 /** Other ways to say STOP. "Remove it" isn't one, because it may answer a question. */
 const OFF_THE_LIST =
-  /\b(remove (me|my number)|take (me|my number)(?= off (the|this|your) list))\b/g;
+  /\b(remove (me|my number)|take (me|my number)(?= off (the|this|your) list)|quit(?= (texting|messaging|sending|contacting)))\b/g;
 /** Words that don't change the meaning of a STOP. */
 const POLITE =
   /\b(please|pls|plz|thanks|thank you|now|ok|all|it|me|this|quit|my number|((from|off) )?(the|this|your) list|(texting|messaging|sending|contacting)|(the |your |these |any )?(more )?(texts?|messages?))\b/g;

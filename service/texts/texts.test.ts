@@ -94,7 +94,7 @@ test("a reply is stored once, with its pictures, and STOP cancels all waiting te
   expect((await send(client, { body: "Welcome back" })).body.sent).toBe(true);
 });
 
-test("a reply marks a conversation as read, a bulk send doesn't", async () => {
+test("sending marks nothing as read, because the user may not have seen the conversation", async () => {
   const { client, twilio, contact, pass } = await shop();
   const id = await contact({ first_name: "Ada", phone: ADA });
   twilio.receive(ADA, "Can I come at 11?");
@@ -103,8 +103,8 @@ test("a reply marks a conversation as read, a bulk send doesn't", async () => {
   await pass(MINUTE_MS);
   const question = () => stored(client).find(({ direction }) => direction === "inbound");
   expect(question()?.status).toBeNull();
-  await send(client, { body: "Yes" });
-  expect(question()?.status).toBe("read");
+  await send(client, { body: "See you at nine!" });
+  expect(question()?.status).toBeNull();
 });
 
 test("if several contacts share a number, a reply belongs to the one who was texted last", async () => {
@@ -245,6 +245,8 @@ test.each([
   ["Remove me from your list, thanks", true],
   ["please stop texting me", true],
   ["Stop it! Quit texting me", true],
+  ["Quit sending me texts", true],
+  ["Please quit contacting me", true],
   ["Please take my number off your list", true],
   ["Quit", true],
   ["Cancel.", true],
