@@ -1,7 +1,7 @@
 import { getCountries, getExampleNumber } from "libphonenumber-js/min";
 import examples from "libphonenumber-js/mobile/examples";
 import { expect, test } from "vitest";
-import { formatPhone, hasExtension, readPhone, searchedDigits, smsPhoneOf } from "./phone.ts";
+import { formatPhone, numberOfExtension, readPhone, searchedDigits, smsPhoneOf } from "./phone.ts";
 
 test.each([
   ["CA", "(905) 555-0172", "+19055550172", "(905) 555-0172"],
@@ -19,6 +19,11 @@ test.each([
   ["DE", "0171", "", ""],
   // A landline whose 0 a spreadsheet has dropped.
   ["DE", "4917123456", "+494917123456", "+49 491 7123456"],
+  // A spreadsheet has dropped the plus.
+  ["DE", "492216123456", "+492216123456", "+49 221 6123456"],
+  ["ID", "62213456789", "+62213456789", "+62 21 3456789"],
+  ["MX", "+52 1 55 1234 5678", "+525512345678", "+52 55 1234 5678"],
+  ["MX", "1 415 555 0100", "", ""],
   ["IN", "98765 43210", "+919876543210", "+91 98765 43210"],
   ["NP", "984-1234567", "+9779841234567", "+977 984 1234567"],
   ["JP", "０９０－１２３４－５６７８", "+819012345678", "+81 90 1234 5678"],
@@ -40,9 +45,18 @@ test("the mobile numbers of every country are read as written there, from abroad
   expect(misread).toEqual([]);
 });
 
-test("a number with an extension is recognised, other unreadable texts aren't", () => {
-  const typed = ["514 555 0147 ext 12", "514 555 0147", "call Anna"];
-  expect(typed.map((text) => hasExtension(text, "CA"))).toEqual([true, false, false]);
+test.each([
+  ["CA", "514 555 0147 ext 12", "+15145550147"],
+  ["CA", "416-555-0101 (cell)", "+14165550101"],
+  ["CA", "Cell: (416) 555-0101", "+14165550101"],
+  ["DE", "030 555 66 77 (Büro)", "+49305556677"],
+  ["MX", "+52 1 55 1234 5678 ext 4", "+525512345678"],
+  ["CA", "514 555 0147", ""],
+  ["CA", "call Anna", ""],
+  ["CA", "1-800-555-CARS", ""],
+] as const)("in %s, the number beside the words of %j is %j", (country, typed, number) => {
+  expect(numberOfExtension(typed, country)).toBe(number);
+  if (number) expect(readPhone(typed, country)).toBe("");
 });
 
 test("a stored number is found by typing it as people dial it", () => {

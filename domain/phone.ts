@@ -7,26 +7,43 @@ import {
 
 /**
  * Returns the stored form of a typed number. `country` applies to numbers without a country code. Returns an empty text
- * if the number can't be read. That includes numbers with an extension, because the stored form would lose it.
+ * if the number can't be read. That includes numbers with an extension or a word, because the stored form would lose it.
  */
 export function readPhone(text: string, country: CountryCode): string {
-  const number = typedNumber(text, country);
+  const { number, hasExtension } = typedNumber(text, country);
   // In North America, no area code or exchange begins with 0 or 1. In many other countries they do.
-  if (!number?.isPossible() || number.ext || /^\+1(\d{3})?[01]/.test(number.number)) return "";
+  if (!number?.isPossible() || hasExtension || /^\+1(\d{3})?[01]/.test(number.number)) return "";
   // Elsewhere numbers have different lengths, so an invalid one may belong to another country.
   const isSure = /^\s*(\+|＋|00)/.test(text) || isAmerican(country) || number.isValid();
   return isSure ? number.number : "";
 }
 
 /**
- * Mobile numbers of at least 11 digits that begin with the country code, but without a plus, because a spreadsheet has
- * removed it. The library would read them as landlines. Shorter ones may be landlines that have lost their 0.
+ * Numbers that begin with the country code, but without a plus, because a spreadsheet has removed it. The library would
+ * read them as numbers of the country that begin with these digits, which are shorter.
  */
-const WITHOUT_PLUS = /^(?=..\d{11})(?:DE491[5-7]|ID628|XK3834)/;
+const WITHOUT_PLUS = /^(?:DE49\d{10}|ID62\d{9}|XK3834\d{7})/;
+
+/** Matches a number with words before or after it, such as "416-555-0101 (cell)". */
+const NUMBER_IN_WORDS = /^\D{0,50}?(\+?\(?\d[\d\s()./-]{5,50}\d)\D{0,100}$/;
+
+/** `hasExtension` is also true for words such as "(cell)", because these can't be dialled either. */
+function typedNumber(text: string, country: CountryCode) {
+  const alone = parseNumber(text, country);
+  const number = alone ?? parseNumber(NUMBER_IN_WORDS.exec(text)?.[1] ?? "", country);
+  // Until 2019, Mexican mobile numbers had a 1 after the country code. Texts to this form fail. A number that was typed
+  // with a 1 at the start is from the US or Canada instead.
+  const isOlderMexican = /^\+521\d{10}$/.test(number?.number ?? "") && !/^\D*1/.test(text);
+  return {
+    number: isOlderMexican ? parseNumber(`+52${number?.number.slice(4)}`, country) : number,
+    hasExtension: !alone || Boolean(alone.ext),
+  };
+}
 
 /** Most people write "0049" for "+49", even where they have to dial something else. */
-function typedNumber(text: string, defaultCountry: CountryCode) {
-  const lacksPlus = WITHOUT_PLUS.test(defaultCountry + text.replace(/\D/g, ""));
+function parseNumber(text: string, defaultCountry: CountryCode) {
+  const digits = text.replace(/[\p{L}#;~,].*/su, "").replace(/\D/g, "");
+  const lacksPlus = WITHOUT_PLUS.test(defaultCountry + digits);
   const beginning = lacksPlus ? /^[\s(]*(?=\d)/ : /^\s*00\s*(?=[1-9])/;
   return parsePhoneNumberFromString(text.replace(beginning, "+"), {
     defaultCountry,
@@ -34,14 +51,16 @@ function typedNumber(text: string, defaultCountry: CountryCode) {
   });
 }
 
-/** Whether the text is a number with an extension. */
+/** Whether the text is a number with an extension, or with a word such as "(cell)". */
 export const hasExtension = (text: string, country: CountryCode): boolean =>
-  Boolean(typedNumber(text, country)?.ext);
+  numberOfExtension(text, country) !== "";
 
-/** Returns the stored form of the number without its extension. Empty if the text has no extension. */
+/**
+ * Returns the stored form of the number without its extension or word. Empty if the text has neither, or can't be read.
+ */
 export function numberOfExtension(text: string, country: CountryCode): string {
-  const number = typedNumber(text, country);
-  return number?.ext ? readPhone(number.number, country) : "";
+  const { number, hasExtension } = typedNumber(text, country);
+  return number && hasExtension ? readPhone(number.number, country) : "";
 }
 
 /** Returns the last ten digits, by which numbers are compared. */

@@ -318,16 +318,28 @@ test("numbers that were stored as typed are read by the account's country", asyn
   ]);
 });
 
-test("mobile numbers lose a country code that they have twice", async () => {
+test("numbers lose a country code that they have twice", async () => {
   const client = await testService().signUp();
-  const stored = ["+49491712345678", "+49491712345", "+6262812345678", "+38338343201234"];
+  const stored = [
+    "+49491712345678",
+    "+49492216123456",
+    "+6262812345678",
+    "+6262213456789",
+    "+38338343201234",
+    // Real numbers in Leer (Germany) and Pematang Siantar (Indonesia).
+    "+4949179791234",
+    "+626221234567",
+  ];
   for (const phone of stored) await add(client, { first_name: "Cy", phone });
   client.account.write(dropDoubledCodes);
   expect(client.account.all("SELECT phone, phone_digits AS digits FROM contacts")).toEqual([
     { phone: "+491712345678", digits: "491712345678" },
-    { phone: "+49491712345", digits: "49491712345" },
+    { phone: "+492216123456", digits: "492216123456" },
     { phone: "+62812345678", digits: "62812345678" },
+    { phone: "+62213456789", digits: "62213456789" },
     { phone: "+38343201234", digits: "38343201234" },
+    { phone: "+4949179791234", digits: "4949179791234" },
+    { phone: "+626221234567", digits: "626221234567" },
   ]);
 });
 

@@ -31,17 +31,17 @@ export function readNumbers(db: Db): void {
 }
 
 /**
- * The country code, beginning and minimum length of numbers that contain their code twice. No real number is as long.
+ * The country code, beginning and minimum length of numbers that contain their code twice. No real number is as long:
+ * in Leer, +49 491 is followed by up to 8 digits.
  */
 const DOUBLED = [
-  ["+49", "+49491[567]*", 14],
-  ["+62", "+62628*", 14],
+  ["+49", "+4949*", 15],
+  ["+62", "+6262*", 14],
   ["+383", "+3833834*", 15],
 ] as const;
 
 /**
- * Mobile numbers without a plus, such as 491712345678, were taken for landlines and got the code twice. A migration
- * uses this.
+ * Numbers without a plus, such as 491712345678, were taken for landlines and got the code twice. Migrations use this.
  */
 export function dropDoubledCodes(db: Db): void {
   for (const column of ["phone", "phone_secondary"]) {
@@ -58,8 +58,8 @@ export function dropDoubledCodes(db: Db): void {
 }
 
 /**
- * Imports used to store numbers with their extension, so callers weren't recognized. The notes keep the extension now.
- * A migration uses this.
+ * Imports used to store numbers with their extension, or with a word such as "(cell)", so callers weren't recognized
+ * and no text could be sent. The notes keep these now. Migrations use this.
  */
 export function noteExtensions(db: Db): void {
   const country = accountCountry(db);

@@ -127,6 +127,8 @@ export const contactMigrations: Migration[] = [
   },
   { name: "contacts:doubled-codes", writtenAt: "2027-01-01T18:47", run: dropDoubledCodes },
   { name: "contacts:extensions", writtenAt: "2027-01-01T18:55", run: noteExtensions },
+  { name: "contacts:doubled-landlines", writtenAt: "2027-01-02T00:25", run: dropDoubledCodes },
+  { name: "contacts:words-beside-numbers", writtenAt: "2027-01-02T00:25", run: noteExtensions },
 ];
 
 export const contactTables: Tables = {

@@ -205,7 +205,7 @@ test("no number is lost if a person has several rows, or a row has no name", asy
   ]);
 });
 
-test("the extension of a number goes into the notes", async () => {
+test("the extension of a number, or a word beside it, goes into the notes", async () => {
   const client = await testService().signUp();
   const file = [
     { first_name: "Ada", phone: "212-555-0142 x12", notes: "Tall" },
@@ -216,10 +216,11 @@ test("the extension of a number goes into the notes", async () => {
       address: { city: "Berlin", country: "Germany" },
     },
     { first_name: "Di", phone: "ask at x12" },
+    { first_name: "Eve", phone: "416-555-0101 (cell)" },
   ];
   // Former versions stored the number with its extension.
   const former = "phone = '212-555-0142 x12', phone_digits = '212555014212', notes = 'Tall'";
-  for (const created of [4, 0, 0]) {
+  for (const created of [5, 0, 0]) {
     expect(await importRows(client, file)).toMatchObject({ created });
     client.account.write((tx) => {
       tx.run(`UPDATE contacts SET ${former} WHERE first_name = 'Ada'`);
@@ -230,6 +231,7 @@ test("the extension of a number goes into the notes", async () => {
       { phone: "+12125550142", phone_secondary: null, notes: "(212) 555-0142 ext. 13" },
       { phone: "+49301234567", notes: "030 1234567 ext 5" },
       { phone: "ask at x12", notes: null },
+      { phone: "+14165550101", notes: "416-555-0101 (cell)" },
     ]);
   }
 });

@@ -120,7 +120,7 @@ function primaryPhone(values: ContactValues): "phone" | "phone_secondary" | null
 const badPhone = () =>
   `This can't be read as a phone number. Outside ${homeOfNumbers()}, begin with + and the country's code.`;
 const WITH_EXTENSION =
-  "Extensions can't be dialled or texted. Leave it out here, and keep it in a note.";
+  "Words and extensions can't be dialled or texted. Leave them out here, and keep them in a note.";
 
 /** Errors of changed phone numbers and email addresses, by field. */
 export function inputErrors(changed: Partial<ContactValues>): Partial<Record<string, string>> {
