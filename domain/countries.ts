@@ -1,6 +1,7 @@
 /** Finds the country of a time zone or of a name in many languages, and formats countries in addresses. */
 import { type CountryCode, getCountries } from "libphonenumber-js/min";
 import { foldText } from "./text.ts";
+import { canonicalZone, zonesOf } from "./zones.ts";
 
 export type { CountryCode };
 
@@ -12,13 +13,6 @@ export function countryOfZone(zone: string): CountryCode | undefined {
   zones ??= new Map(getCountries().flatMap((code) => zonesOf(code).map((zone) => [zone, code])));
   return zones.get(canonicalZone(zone));
 }
-
-/** Some zones have several names, for example because they were renamed. The lists contain only one of them. */
-const canonicalZone = (zone: string): string =>
-  new Intl.DateTimeFormat("en", { timeZone: zone }).resolvedOptions().timeZone;
-
-const zonesOf = (code: CountryCode): string[] =>
-  new Intl.Locale(`und-${code}`).getTimeZones() ?? [];
 
 export const isCountry = (code: string): code is CountryCode =>
   (getCountries() as string[]).includes(code);

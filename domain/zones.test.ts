@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { dateKeyInZone, isZone, zonedTimeToInstant } from "./zones.ts";
+import { dateKeyInZone, isZone, zonedTimeToInstant, zoneInWords } from "./zones.ts";
 
 const toronto = "America/Toronto";
 
@@ -28,4 +28,15 @@ test("an instant has its own date in each zone", () => {
 test("a time with its zone is no zone", () => {
   expect(isZone("Europe/Paris")).toBe(true);
   expect(isZone("2027-03-02T10:00:00+14:00")).toBe(false);
+});
+
+test.each([
+  ["America/Los_Angeles", "Pacific Time"],
+  ["US/Pacific", "Pacific Time"],
+  ["America/Toronto", "Eastern Time"],
+  ["America/Mexico_City", "Mexico City time"],
+  ["Europe/Berlin", "Berlin time"],
+  ["Etc/UTC", "UTC"],
+])("customers read %s as %s", (zone, words) => {
+  expect(zoneInWords(zone, Date.parse("2027-03-01T18:00:00Z"))).toBe(words);
 });

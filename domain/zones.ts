@@ -28,8 +28,23 @@ export function isZone(zone: string): boolean {
   }
 }
 
-/** Returns "Toronto time" for "America/Toronto". */
-export function zoneInWords(zone: string): string {
+/** Some zones have several names, for example because they were renamed. `zonesOf` contains only one of them. */
+export const canonicalZone = (zone: string): string =>
+  new Intl.DateTimeFormat("en", { timeZone: zone }).resolvedOptions().timeZone;
+
+export const zonesOf = (country: string): string[] =>
+  new Intl.Locale(`und-${country}`).getTimeZones() ?? [];
+
+/**
+ * Returns "Pacific Time" in the US and Canada, where everybody says so, and "Berlin time" elsewhere. The name depends on
+ * the day, because some places keep the same clocks in summer only.
+ */
+export function zoneInWords(zone: string, time: number | Date): string {
+  if (["US", "CA"].some((country) => zonesOf(country).includes(canonicalZone(zone)))) {
+    const format = new Intl.DateTimeFormat("en", { timeZone: zone, timeZoneName: "longGeneric" });
+    const name = format.formatToParts(time).find(({ type }) => type === "timeZoneName");
+    if (name) return name.value;
+  }
   const city = zone.split("/").at(-1)?.replaceAll("_", " ") ?? "";
   return zone.includes("/") && !zone.startsWith("Etc/") ? `${city} time` : city;
 }

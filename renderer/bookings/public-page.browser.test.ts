@@ -69,7 +69,7 @@ test("for a meeting at a place, guests see the time of that place, even on a pho
     { HALVERY_SMTP_URL: mails.url },
     { location_type: "in-person", location: "12 Quay Street" },
   );
-  await page.getByRole("main").getByText("Toronto time").waitFor();
+  await page.getByRole("main").getByText("Eastern Time").waitFor();
   await press("Monday, March 15");
   await press("9:00 AM");
   await fill();
@@ -78,7 +78,7 @@ test("for a meeting at a place, guests see the time of that place, even on a pho
   await page.getByText("Monday, March 15 at 9:00 AM").waitFor();
   expect(meetings().map(({ due_at }) => due_at)).toEqual(["2027-03-15T13:00:00.000Z"]);
   await service.service.tick();
-  expect(mails.last()).toContain("Monday, March 15, 2027 at 9:00 AM, Toronto time");
+  expect(mails.last()).toContain("Monday, March 15, 2027 at 9:00 AM, Eastern Time");
 });
 
 test("guests in other time zones see the same date for a meeting of a whole day", async () => {

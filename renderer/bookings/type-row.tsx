@@ -46,7 +46,7 @@ export function TypeRow({ type, site, slug, onPause, onBook, onEdit, onDelete }:
           <span className={classes("font-semibold", !isActive && "text-muted")}>{name}</span>
           <span className="text-muted">{duration_min} min</span>
           {hoursDiffer(timezone, shopZone(), Temporal.Now.instant()) && (
-            <Badge tone="warning">Hours in {zoneInWords(timezone)}</Badge>
+            <Badge tone="warning">Hours in {zoneInWords(timezone, new Date())}</Badge>
           )}
           {!isActive && <Badge tone="neutral">Paused</Badge>}
           {imported_from && (

@@ -183,7 +183,7 @@ test("the guest of a series hears when a date is moved or deleted, and of nothin
   expect(last()).toContain("March 11, 2027 at 1:00 PM");
   await maya.call("DELETE", `/tasks/${await open("12")}?scope=occurrence`);
   expect(await news()).toEqual(["Cancelled: Long talk"]);
-  expect(last()).toContain("March 12, 2027 at 10:00 AM, Toronto time is cancelled");
+  expect(last()).toContain("March 12, 2027 at 10:00 AM, Eastern Time is cancelled");
   // The first date. Its task becomes that of the next one.
   await maya.call("DELETE", `${path}?scope=occurrence`);
   expect(await news()).toEqual(["Cancelled: Long talk"]);

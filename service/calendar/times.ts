@@ -26,9 +26,9 @@ export function wholeDaysFrom(
   return wholeDaysOf({ due_at: start, end_at }, zone);
 }
 
-/** "Thursday, May 21, 2026 at 1:00 PM, Toronto time" */
+/** "Thursday, May 21, 2026 at 1:00 PM, Pacific Time" */
 export const timeWithZone = (zone: string, time: string): string =>
-  `${timeInWords(time, zone)}, ${zoneInWords(zone)}`;
+  `${timeInWords(time, zone)}, ${zoneInWords(zone, new Date(time))}`;
 
 /** "Thursday, May 21, 2026" */
 export const dayInWords = (time: string, timeZone: string): string =>

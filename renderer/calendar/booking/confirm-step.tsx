@@ -32,7 +32,12 @@ export function ConfirmStep({ plan, conflicts, sendsMail }: ConfirmStepProps) {
     ["When", start && dateInWords(start, MOMENT)],
     // This computer may be in another time zone, because the user travels or because its zone was never set.
     ...(start && hasOtherZone
-      ? [["For them", `${dateInWords(start, { ...MOMENT, timeZone: zone })}, ${zoneInWords(zone)}`]]
+      ? [
+          [
+            "For them",
+            `${dateInWords(start, { ...MOMENT, timeZone: zone })}, ${zoneInWords(zone, new Date(start))}`,
+          ],
+        ]
       : []),
     ["Where", [MEETING_LOCATIONS[locationType].label, place].filter(Boolean).join(" · ")],
     ["With", contact?.label ?? person?.name.trim()],

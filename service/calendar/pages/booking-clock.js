@@ -15,6 +15,20 @@ export const weekday = inWords({ weekday: "short" });
 export const shortDay = inWords({ month: "short", day: "numeric" });
 const month = inWords({ month: "long" });
 
+/** Returns "Pacific Time" in the US and Canada, and "Berlin time" elsewhere, like the emails. */
+export function zoneInWords() {
+  try {
+    const zones = ["und-US", "und-CA"].flatMap((name) => new Intl.Locale(name).getTimeZones());
+    const format = new Intl.DateTimeFormat("en", { timeZone: zone, timeZoneName: "longGeneric" });
+    const name = format.formatToParts(new Date()).find(({ type }) => type === "timeZoneName");
+    if (zones.includes(format.resolvedOptions().timeZone)) return name.value;
+  } catch {
+    // Old browsers don't know these names.
+  }
+  const city = zone.replace(/^.*\//, "").replace(/_/g, " ");
+  return zone.includes("/") ? `${city} time` : city;
+}
+
 /** "December 2026 – January 2027". What both have in common is said once. */
 export function monthsOf(first, last) {
   const [begins, ends] = [first, last].map((date) => `${month(date)} ${date.getFullYear()}`);

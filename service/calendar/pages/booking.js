@@ -15,6 +15,7 @@ import {
   weekday,
   weekOf,
   zone,
+  zoneInWords,
 } from "./booking-clock.js";
 import { noteAnswer, requestFor, startAnew } from "./booking-request.js";
 
@@ -24,8 +25,7 @@ const narrow = matchMedia("(max-width: 767px)");
 const find = (name) => document.querySelector(`[data-part="${name}"]`);
 if (window !== top) document.documentElement.dataset.framed = "";
 for (const part of document.querySelectorAll("[data-part='zone']")) {
-  const city = zone.replace(/^.*\//, "").replace(/_/g, " ");
-  part.textContent = zone.includes("/") ? `${city} time` : city;
+  part.textContent = zoneInWords();
 }
 // Whole days are the same everywhere.
 for (const part of document.querySelectorAll("time[datetime*='T']")) {
