@@ -280,18 +280,31 @@ test("a theme and a sidebar that were changed on another computer are loaded whe
   await first.getByText("Contacts").waitFor();
 });
 
-test("Ctrl+N closes an open menu before it opens the dialog", async () => {
+test.each([
+  ["menu", (page: Page) => page.getByRole("button", { name: "More" }).click()],
+  [
+    "menu of a right click",
+    (page: Page) => page.getByRole("row").nth(1).click({ button: "right" }),
+  ],
+])("what is typed right after Ctrl+N arrives, although a %s was open", async (_, openMenu) => {
   const page = await openPage("", { viewport: { width: 1024, height: 700 } });
   await page.getByText("Customize").waitFor();
   await page.evaluate("location.hash = '#/contacts'");
-  await page.getByRole("button", { name: "More" }).click();
+  await openMenu(page);
   await page.getByRole("menu").waitFor();
+  // On a slow computer, the menu gives back the focus only after the first key.
+  await page.evaluate(() => {
+    const { setTimeout } = window;
+    const typed = new Promise((resolve) => addEventListener("input", resolve, { once: true }));
+    const wait = (run: () => void, ms?: number) => (ms ? setTimeout(run, ms) : typed.then(run));
+    window.setTimeout = wait as typeof setTimeout;
+  });
   await page.keyboard.press("Control+n");
-  const dialog = page.getByRole("dialog", { name: "New contact" });
-  await dialog.waitFor();
+  const firstName = page.getByRole("dialog", { name: "New contact" }).getByLabel("First name");
+  await firstName.waitFor();
   expect(await page.getByRole("menu").count()).toBe(0);
-  await page.keyboard.type("Ada");
-  expect(await dialog.getByLabel("First name").inputValue()).toBe("Ada");
+  await page.keyboard.type("Ada", { delay: 100 });
+  expect(await firstName.inputValue()).toBe("Ada");
 });
 
 test('settings show "Saved" until the next change', async () => {

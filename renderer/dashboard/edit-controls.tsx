@@ -3,7 +3,7 @@ import { DropdownMenu } from "radix-ui";
 import { useEffect, useRef } from "react";
 import { DASHBOARD_WIDGET_KEYS, DASHBOARD_WIDGETS } from "../stores/dashboard-widgets.ts";
 import { PrimaryButton, SecondaryButton } from "../ui/button.tsx";
-import { takeFocus } from "../ui/focus.ts";
+import { keepTakenFocus, takeFocus } from "../ui/focus.ts";
 import { FLOAT_CLASS, MENU_ROW_CLASS } from "../ui/menu.tsx";
 import { addCard, editButtonId } from "./layout.ts";
 import type { LayoutEditor } from "./layout-editor.ts";
@@ -58,8 +58,10 @@ function AddCardMenu({ editor: { layout, change } }: { editor: LayoutEditor }) {
           onCloseAutoFocus={(event) => {
             // Focus the new card, because it is at the bottom and may be out of view.
             const card = document.getElementById(editButtonId(addedKey.current));
-            if (card) event.preventDefault();
-            card?.focus();
+            if (card) {
+              event.preventDefault();
+              card.focus();
+            } else keepTakenFocus(event);
             addedKey.current = "";
           }}
           className={`${FLOAT_CLASS} max-h-(--radix-dropdown-menu-content-available-height) w-80 overflow-y-auto`}

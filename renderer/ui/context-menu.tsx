@@ -1,6 +1,7 @@
 /** The menu that a right click opens at the mouse pointer. */
 import { DropdownMenu } from "radix-ui";
 import { type MouseEvent, type ReactNode, useEffect, useRef, useState } from "react";
+import { returnFocus } from "./focus.ts";
 import { type MenuItem, MenuPanel } from "./menu.tsx";
 
 interface Opened {
@@ -56,7 +57,7 @@ export function useContextMenu(): {
           width={208}
           onCloseAutoFocus={(event) => {
             event.preventDefault();
-            before.current?.focus();
+            returnFocus(before.current);
           }}
         />
       </DropdownMenu.Root>

@@ -49,6 +49,22 @@ export function useFocusReturn(): (event: Event) => void {
   const [opener] = useState(() => document.activeElement);
   return (event) => {
     event.preventDefault();
-    if (opener instanceof HTMLElement) opener.focus({ preventScroll: true });
+    returnFocus(opener);
   };
 }
+
+/**
+ * Focuses the element that had the focus before a menu or dialog opened. Something new may have taken the focus while
+ * that was closing, and the user may be typing there already: then it stays where it is.
+ */
+export function returnFocus(opener: Element | null): void {
+  if (!isFocusTaken() && opener instanceof HTMLElement) opener.focus({ preventScroll: true });
+}
+
+/** An `onCloseAutoFocus` for menus that return the focus to their button, with the same exception. */
+export function keepTakenFocus(event: Event): void {
+  if (isFocusTaken()) event.preventDefault();
+}
+
+/** When a focused element disappears, the focus falls back to the page itself. */
+const isFocusTaken = () => ![null, document.body].includes(document.activeElement as HTMLElement);

@@ -10,6 +10,7 @@ import {
 } from "react";
 import { buttonClass } from "./button.tsx";
 import { classes } from "./classes.ts";
+import { keepTakenFocus } from "./focus.ts";
 import type { IconType } from "./icon.tsx";
 import { ColourDot } from "./pill.tsx";
 
@@ -71,7 +72,7 @@ export function MenuPanel({ items, align, width, height, onCloseAutoFocus }: Men
         style={{ minWidth: width, maxHeight: height ? `min(${height}px, ${ROOM})` : ROOM }}
         className={classes(FLOAT_CLASS, "overflow-y-auto")}
         onCloseAutoFocus={(event) => {
-          onCloseAutoFocus?.(event);
+          (onCloseAutoFocus ?? keepTakenFocus)(event);
           const run = chosen.current;
           chosen.current = null;
           run?.();
@@ -171,6 +172,7 @@ export function Popover(props: PopoverProps) {
           align={align}
           aria-label={label}
           style={{ width }}
+          onCloseAutoFocus={keepTakenFocus}
           className={classes(
             FLOAT_CLASS,
             "max-h-(--radix-popover-content-available-height) max-w-[calc(100vw-16px)] overflow-y-auto",
