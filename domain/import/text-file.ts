@@ -1,4 +1,4 @@
-/** Decodes UTF-8, UTF-16 with a byte order mark, or the code page of an older spreadsheet on Windows. */
+/** Decodes UTF-8, UTF-16 with a byte order mark, or the code page of a spreadsheet on Windows or a Mac. */
 export function decodeTextFile(
   bytes: Uint8Array,
   language = Intl.DateTimeFormat().resolvedOptions().locale,
@@ -29,10 +29,11 @@ const CODE_PAGES: [page: string, languages: string][] = [
   ["windows-1251", "ru uk be bg sr mk kk"],
   ["windows-1253", "el"],
   ["windows-1254", "tr az"],
-  ["windows-1257", "lt lv et"],
   ["windows-1255", "he iw yi"],
   ["windows-1256", "ar fa ur"],
   ["windows-874", "th"],
+  ["macintosh", ""],
+  ["windows-1257", "lt lv et"],
   ["shift_jis", "ja"],
   ["gbk", "zh"],
   ["euc-kr", "ko"],
@@ -41,10 +42,11 @@ const SAMPLE_BYTES = 200_000;
 
 /**
  * Matches characters that appear when text is decoded with the wrong code page: symbols within words, letters of two
- * scripts, or several accents in a row.
+ * scripts, several accents in a row, or capital letters within words. "Köln" from a Mac becomes "Kšln", but in real
+ * names such as Miloš, š stands beside a vowel.
  */
 const ODD_CHARACTERS =
-  /\ufffd|(?<![\p{L}\p{M}])\p{M}|[ｦ-ﾟ](?=\p{Script=Han})|(?<=\p{Script=Han})[ｦ-ﾟ]|(?<=\p{L})(?![’‘“”–—…])[^\p{L}\p{M}\s -~]|(?![’‘“”–—…€£©®°§«»„‚])[^\p{L}\p{M}\s -~](?=\p{L})|(?<=[A-Za-zÀ-ÿ])(?!\p{Script=Latin})\p{L}|(?!\p{Script=Latin})\p{L}(?=[A-Za-zÀ-ÿ])|[À-ÿ]{3}|(?<=\p{Ll})\p{Lu}/gu;
+  /\ufffd|(?<![\p{L}\p{M}])\p{M}|[ｦ-ﾟ](?=\p{Script=Han})|(?<=\p{Script=Han})[ｦ-ﾟ]|(?<=\p{L})(?![’‘“”–—…])[^\p{L}\p{M}\s -~]|(?![’‘“”–—…€£©®°§«»„‚])[^\p{L}\p{M}\s -~](?=\p{L})|(?<=[A-Za-zÀ-ÿ])(?!\p{Script=Latin})\p{L}|(?!\p{Script=Latin})\p{L}(?=[A-Za-zÀ-ÿ])|[À-ÿ]{3}|(?<=\p{Ll})\p{Lu}|(?<=\p{Lu})(?![A-Z])\p{Lu}(?=\p{Ll})|(?<=[b-df-hj-np-tv-xzB-DF-HJ-NP-TV-XZ])[šžśźżľ](?![aeiouyà-ž])/gu;
 
 /**
  * Chooses the code page with the fewest odd characters. If several are equal, the one of the computer's language wins.
