@@ -1,30 +1,42 @@
 /** Writes times as customers read them. */
 import { endAfterMove, wholeDaysOf } from "../../domain/whole-days.ts";
-import { zoneInWords } from "../../domain/zones.ts";
+import { dateKeyInZone, zoneInWords } from "../../domain/zones.ts";
 import { accountZone } from "../core/settings/zone.ts";
 import type { Db } from "../core/store/sqlite.ts";
 import type { Booking } from "./rows.ts";
 
 type Dated = Pick<Booking, "first_start" | "first_end" | "timezone">;
 
-/** Says when a meeting begins. Whole days have no time and no zone, because they are the same for guests elsewhere. */
+/**
+ * Says when a meeting begins, and when it ends if that is on another day. Whole days have no time and no zone, because
+ * they are the same for guests elsewhere.
+ */
 export function describeStart(db: Db, booking: Dated, start: string): string {
   const days = wholeDaysFrom(db, booking, start);
-  if (!days) return timeWithZone(booking.timezone, start);
+  if (!days) {
+    const end = endOnLaterDay(db, booking, start);
+    const from = end ? `${timeInWords(start, booking.timezone)} to ` : "";
+    return from + timeWithZone(booking.timezone, end ?? start);
+  }
   const last = Temporal.PlainDate.from(days.after).subtract({ days: 1 }).toString();
   return [...new Set([days.first, last])].map((day) => dayInWords(day, "UTC")).join(" to ");
 }
 
 /** Returns the whole days of a meeting that begins at `start`, or null if it has a time of day. */
-export function wholeDaysFrom(
-  db: Db,
-  { first_start, first_end }: Omit<Dated, "timezone">,
-  start: string,
-) {
-  const zone = accountZone(db);
-  const end_at = endAfterMove({ due_at: first_start, end_at: first_end }, start, zone);
-  return wholeDaysOf({ due_at: start, end_at }, zone);
+export function wholeDaysFrom(db: Db, booking: Omit<Dated, "timezone">, start: string) {
+  return wholeDaysOf({ due_at: start, end_at: endOf(db, booking, start) }, accountZone(db));
 }
+
+/** Returns the end of a meeting that begins at `start`, or null if its guest expects it on the same day. */
+export function endOnLaterDay(db: Db, booking: Dated, start: string): string | null {
+  const end = endOf(db, booking, start);
+  const dayAt = (time: number) => dateKeyInZone(time, booking.timezone);
+  // A meeting until midnight ends on the same day.
+  return end && dayAt(Date.parse(end) - 1) > dayAt(Date.parse(start)) ? end : null;
+}
+
+const endOf = (db: Db, { first_start, first_end }: Omit<Dated, "timezone">, start: string) =>
+  endAfterMove({ due_at: first_start, end_at: first_end }, start, accountZone(db));
 
 /** "Thursday, May 21, 2026 at 1:00 PM, Pacific Time" */
 export const timeWithZone = (zone: string, time: string): string =>

@@ -29,8 +29,8 @@ for (const part of document.querySelectorAll("[data-part='zone']")) {
 }
 // Whole days are the same everywhere.
 for (const part of document.querySelectorAll("time[datetime*='T']")) {
-  const start = new Date(part.dateTime);
-  part.textContent = `${dayOf(start)} at ${clock(start)}`;
+  const times = [part.dateTime, part.dataset.end].filter(Boolean).map((time) => new Date(time));
+  part.textContent = times.map((time) => `${dayOf(time)} at ${clock(time)}`).join(" to ");
 }
 if (form) showOpenTimes(JSON.parse(form.dataset.openTimes));
 
