@@ -30,6 +30,7 @@ import { zoomRoutes } from "./outside/zoom.ts";
 import { bookForGuest, bookingBody, daysQuery, openSlots } from "./own-bookings.ts";
 import { serveBookingPages } from "./pages/booking-pages.ts";
 import { serveManagePages } from "./pages/manage-pages.ts";
+import { onLinkEntered } from "./places.ts";
 import { calendarMigrations, calendarTables } from "./schema.ts";
 import { senderRoutes } from "./sender.ts";
 import { siteOf } from "./site.ts";
@@ -42,6 +43,7 @@ export const calendar: Area = {
     "calendar.invite": onMeetingSaved,
     "calendar.reach": onContactChanged,
     "calendar.follow": onMeetingChanged,
+    "calendar.link-entered": onLinkEntered,
     "calendar.send": onTaskChanged,
     "calendar.links": onLinkedMeetingChanged,
   },

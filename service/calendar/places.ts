@@ -1,6 +1,7 @@
 /** The locations of booked meetings. */
 import type { MeetingLocation, MeetingType } from "../../domain/api/calendar.ts";
 import { createsLink, MEETING_LOCATIONS } from "../../domain/meetings.ts";
+import { type Listener, listen } from "../core/jobs/events.ts";
 import type { Tx } from "../core/store/account.ts";
 import { replaceFromNowOn } from "../tasks/replacing.ts";
 import { taskById } from "../tasks/rows.ts";
@@ -30,19 +31,36 @@ export const locationForGuest = (place: string): string =>
 
 /** This line stays in the notes until there is a link. */
 export const sendLinkNote = (name: string): string => `Send ${name} the link to the video meeting.`;
+const SEND_LINK_NOTE = /^Send .+ the link to the video meeting\.$/m;
 
 export const lacksLink = ({ location_type, location }: LocationFields): boolean =>
   (location_type ?? "video") === "video" && !location;
 
 /** Stores the meeting's own link as its location. */
-export function setLink(tx: Tx, taskId: string, guest: string, link: string): void {
+export function setLink(tx: Tx, taskId: string, link: string): void {
   const { location, description } = taskById(tx, taskId);
-  updateTask(tx, taskId, { location: link, notes: withoutLinkNote(description, guest) });
+  updateTask(tx, taskId, { location: link, notes: withoutLinkNote(description) });
   replaceFromNowOn(tx, taskId, "location", location, link);
 }
 
-const withoutLinkNote = (notes: string | null, guest: string): string | null =>
-  notes?.replace(sendLinkNote(guest), "").trim() || null;
+const withoutLinkNote = (notes: string | null): string | null =>
+  notes?.replace(SEND_LINK_NOTE, "").trim() || null;
+
+/** Removes the reminder to send a link once the owner has entered one. */
+export const onLinkEntered: Listener = listen(
+  ["task.updated"],
+  (tx, { entity_id }) => {
+    const { location, description } = taskById(tx, entity_id);
+    if (hasOwnPlace(location)) updateTask(tx, entity_id, { notes: withoutLinkNote(description) });
+  },
+  {
+    wants: ({ payload: { kind, location, notes } }) =>
+      kind === "meeting" && hasOwnPlace(location) && SEND_LINK_NOTE.test(notes ?? ""),
+  },
+);
+
+const hasOwnPlace = (location: string | null): boolean =>
+  location !== null && location !== MEETING_LOCATIONS.video.label && !linkKindOf(location);
 
 /** Returns the links that were made for a meeting of this type. */
 const linksFor = (tx: Tx, taskId: string, { location_type }: LocationFields): string[] =>
@@ -65,7 +83,7 @@ export function updateBookedLocations(tx: Tx, before: MeetingType, after: Meetin
     }
     const { location, description } = taskById(tx, id);
     if (location !== to) continue;
-    const notes = [lacksLink(after) && sendLinkNote(guest), withoutLinkNote(description, guest)];
+    const notes = [lacksLink(after) && sendLinkNote(guest), withoutLinkNote(description)];
     updateTask(tx, id, { notes: notes.filter(Boolean).join("\n\n") || null });
   }
 }

@@ -72,7 +72,7 @@ export async function makeLink(
   // The link is made, so it must be stored: another try would make one more.
   await writeWhenFree(account, (tx) => {
     insert(tx, "booking_links", { booking_id: booking.id, kind, meeting_id, url, start_at });
-    setLink(tx, booking.task_id, booking.name, url);
+    setLink(tx, booking.task_id, url);
   });
 }
 
