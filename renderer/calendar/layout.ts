@@ -6,12 +6,16 @@ import { clockDuration } from "../tasks/index.ts";
 /** The height of an entry without an end, in hours. */
 const DEFAULT_HOURS = 0.75;
 const MIN_HOURS = 0.5;
+/** Entries reach at most three hours below midnight. The next days show them, too. */
+const LAST_HOUR = 27;
 
 export interface LaidOutChip {
   task: ShownTask;
   /** In pixels, as is `height`. */
   top: number;
   height: number;
+  /** The entry goes on below the day's column. */
+  isCut: boolean;
   /** In percent of the day's column, as is `widthPct`. */
   leftPct: number;
   widthPct: number;
@@ -34,11 +38,14 @@ export function layoutTimedEvents(tasks: readonly ShownTask[], hourHeight: numbe
   });
   return inColumns.map(({ task, start, end, column }) => {
     const date = new Date(start);
+    const firstHour = date.getHours() + date.getMinutes() / 60;
     const hours = Math.max(MIN_HOURS, clockDuration(date, new Date(end)) / HOUR_MS);
+    const shownHours = Math.min(hours, LAST_HOUR - firstHour);
     return {
       task,
-      top: (date.getHours() + date.getMinutes() / 60) * hourHeight,
-      height: hours * hourHeight - 2,
+      top: firstHour * hourHeight,
+      height: shownHours * hourHeight - 2,
+      isCut: shownHours < hours,
       leftPct: (column * 100) / ends.length,
       widthPct: 100 / ends.length,
     };

@@ -48,6 +48,11 @@ test.each<[string, ShownTask[], [top: number, height: number, left: number, widt
     ],
   ],
   [
+    "a job of three days ends where the day's column does",
+    [entry(`${day}T09:00`, "2027-03-11T17:00")],
+    [[9, 18, 0, 100]],
+  ],
+  [
     "in the night in which an hour is skipped, the height follows the clock",
     [entry("2027-03-14T01:00", "2027-03-14T04:00")],
     [[1, 3, 0, 100]],

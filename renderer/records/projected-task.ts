@@ -18,14 +18,23 @@ export async function materializeIfProjected(task: ShownTask): Promise<Task> {
 export const taskPage = (task: ShownTask): string =>
   `/tasks/${isProjected(task) ? task.root_id : task.id}`;
 
+/** Splits the title of a booked meeting, such as "Site visit — with Sam Lee". */
+function partsOf({ title }: Pick<Task, "title">): [topic: string, guest?: string] {
+  const [topic = "", guest] = title.split(/\s*—\s*with\s/);
+  return [topic, guest];
+}
+
 /**
  * The title for use beside the contact's name. Removes " — with NAME" from bookings, unless the guest has another name,
  * such as that of a child.
  */
-export function appointmentTitle({
-  title,
-  contact_name,
-}: Pick<Task, "title" | "contact_name">): string {
-  const [topic = "", guest] = title.split(/\s*—\s*with\s/);
-  return guest && foldText(guest) === foldText(contact_name ?? "") ? topic : title;
+export function appointmentTitle(task: Pick<Task, "title" | "contact_name">): string {
+  const [topic, guest] = partsOf(task);
+  return guest && foldText(guest) === foldText(task.contact_name ?? "") ? topic : task.title;
+}
+
+/** The title for narrow places, which cut off its end. A meeting begins with who comes: "Sam Lee — Site visit". */
+export function guestFirstTitle(task: Pick<Task, "title" | "contact_name" | "kind">): string {
+  const [topic, guest = task.contact_name] = partsOf(task);
+  return task.kind === "meeting" && guest ? `${guest} — ${topic}` : task.title;
 }

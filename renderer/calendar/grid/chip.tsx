@@ -1,6 +1,6 @@
 /** The entries of the day and week views. Those with a time can be made longer and shorter. */
 import { type CSSProperties, type KeyboardEvent, type PointerEvent, useState } from "react";
-import type { ShownTask } from "../../records/projected-task.ts";
+import { guestFirstTitle, type ShownTask } from "../../records/projected-task.ts";
 import { endLabel, startLabel } from "../../tasks/index.ts";
 import { classes } from "../../ui/classes.ts";
 import { Chip, ChipStart, RepeatMark } from "../chip.tsx";
@@ -24,6 +24,8 @@ export const AllDayChip = ({ task, day, onSelect }: AllDayChipProps) => (
 interface TimedChipProps {
   task: ShownTask;
   height: number;
+  /** The end is on a later day, so it can't be dragged here. */
+  isCut: boolean;
   hourHeight: number;
   /** The position in the day's column. */
   style: CSSProperties;
@@ -35,10 +37,10 @@ export const TIMED_CHIP_CLASS =
   "flex items-start overflow-hidden py-0.75 pr-1 pl-1.75 leading-4 @max-[72px]/chip:pr-0 @max-[72px]/chip:pl-1";
 
 export function TimedChip(props: TimedChipProps) {
-  const { task, height, hourHeight, style, onSelect, onResize } = props;
+  const { task, height, isCut, hourHeight, style, onSelect, onResize } = props;
   /** How many minutes the user has dragged the end so far. */
   const [addedMinutes, setAddedMinutes] = useState(0);
-  const canResize = !("is_virtual" in task) && resizedTimes(task, 60) !== null;
+  const canResize = !isCut && !("is_virtual" in task) && resizedTimes(task, 60) !== null;
   const shownHeight = Math.max(hourHeight / 4, height + (addedMinutes * hourHeight) / 60);
 
   function resizeByKey(event: KeyboardEvent) {
@@ -80,7 +82,7 @@ export function TimedChip(props: TimedChipProps) {
 const ChipTitle = ({ task }: { task: ShownTask }) => (
   <strong>
     <RepeatMark task={task} />
-    {task.title}
+    {guestFirstTitle(task)}
   </strong>
 );
 

@@ -21,20 +21,16 @@ interface DayColumnProps {
   onResize: (task: ShownTask, minutes: number) => void;
 }
 
-/** Entries that go on after midnight reach at most this many hours below it. */
-const MAX_HOURS_BELOW = 3;
-
 export const DayColumn = memo(function DayColumn(props: DayColumnProps) {
   const { day, isToday, isTabStop, tasks, hourHeight, onOpen, onSlotClick, onResize } = props;
   const chips = useMemo(() => {
     const isTimed = (task: ShownTask) => !isAllDayTask(task) && !startedBefore(task, day);
     return layoutTimedEvents(tasks?.filter(isTimed) ?? [], hourHeight);
   }, [tasks, day, hourHeight]);
-  const midnightY = 24 * hourHeight;
-  const lowestY = Math.max(midnightY, ...chips.map(({ top, height }) => top + height));
+  const lowestY = Math.max(24 * hourHeight, ...chips.map(({ top, height }) => top + height));
   return (
     <div
-      style={{ height: Math.min(lowestY, midnightY + MAX_HOURS_BELOW * hourHeight) }}
+      style={{ height: lowestY }}
       className={classes("relative min-w-0 border-line border-l", isToday && "bg-quiet")}
     >
       {HOURS_OF_DAY.map((hour) => (
@@ -49,11 +45,12 @@ export const DayColumn = memo(function DayColumn(props: DayColumnProps) {
         />
       ))}
       <div className="pointer-events-none absolute inset-0 right-0.25 left-0.75 *:pointer-events-auto">
-        {chips.map(({ task, top, height, leftPct, widthPct }) => (
+        {chips.map(({ task, top, height, isCut, leftPct, widthPct }) => (
           <TimedChip
             key={task.id}
             task={task}
             height={height}
+            isCut={isCut}
             hourHeight={hourHeight}
             style={{ top, left: `${leftPct}%`, width: `${widthPct}%` }}
             onSelect={onOpen}

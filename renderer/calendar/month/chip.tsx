@@ -1,4 +1,4 @@
-import type { ShownTask } from "../../records/projected-task.ts";
+import { guestFirstTitle, type ShownTask } from "../../records/projected-task.ts";
 import { Chip, ChipStart, RepeatMark } from "../chip.tsx";
 import { startedBefore } from "../slots.ts";
 
@@ -27,6 +27,6 @@ export const MonthChipFace = ({ task, day }: { task: ShownTask; day?: string }) 
     <span className="@max-[760px]/month:hidden shrink-0 empty:hidden">
       {!(day && startedBefore(task, day)) && <ChipStart task={task} />}
     </span>
-    <strong className="truncate">{task.title}</strong>
+    <strong className="truncate">{guestFirstTitle(task)}</strong>
   </>
 );
