@@ -13,12 +13,14 @@ const KINDS = {
   contacts: {
     noun: ["contact", "contacts"],
     gone: "Contact deleted.",
-    body: `Their notes, tasks and message history go with them. ${RESTORE_HINT}`,
+    effect: "Their notes, tasks and message history go with them.",
+    stays: " Their emails and signed documents stay.",
   },
   companies: {
     noun: ["company", "companies"],
     gone: "Company deleted.",
-    body: `Linked contacts and deals stay but lose their company link. ${RESTORE_HINT}`,
+    effect: "Linked contacts and deals stay but lose their company link.",
+    stays: "",
   },
 } as const;
 
@@ -35,11 +37,11 @@ export async function deleteRecords(
   ids: readonly string[],
   { name, consequence }: About = {},
 ): Promise<boolean> {
-  const { noun, gone, body } = KINDS[kind];
+  const { noun, gone, effect, stays } = KINDS[kind];
   const what = countOf(ids.length, noun[0], noun[1]);
   const isConfirmed = await confirmDelete({
     title: `Delete ${name ?? what}?`,
-    body: consequence ? `${consequence} ${RESTORE_HINT}` : body,
+    body: `${consequence ?? effect} ${RESTORE_HINT}${stays}`,
     confirmLabel: consequence ? "Delete" : `Delete ${name ? noun[0] : what}`,
     force: consequence !== undefined,
     deleting: { kind, ids: [...ids] },

@@ -101,7 +101,7 @@ export function ContactDetails({ contact, tasks, onEdit, change }: ContactDetail
   );
 }
 
-export function nextMeeting(tasks: readonly ShownTask[], now = Date.now()): ShownTask | undefined {
+function nextMeeting(tasks: readonly ShownTask[], now = Date.now()): ShownTask | undefined {
   const startOf = (task: ShownTask) => Date.parse(task.due_at ?? "");
   return tasks
     .filter((task) => task.kind === "meeting" && !task.is_done && startOf(task) >= now)

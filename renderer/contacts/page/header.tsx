@@ -21,15 +21,13 @@ interface ContactHeaderProps {
   deals: readonly Deal[];
   actions: ReactNode;
   figures: ReactNode;
-  /** Whether the contact has a meeting in the future. */
-  hasMeeting: boolean;
   change: (change: (contact: Contact) => Contact) => void;
   reload: () => void;
   onEdit: () => void;
 }
 
 export function ContactHeader(props: ContactHeaderProps) {
-  const { contact, deals, actions, figures, hasMeeting, change, reload, onEdit } = props;
+  const { contact, deals, actions, figures, change, reload, onEdit } = props;
   const wayBack = useWayBack("/contacts");
   const name = contactFullName(contact);
   const optedOut = optOutBadgeLabel(contact.unsubscribed_channels);
@@ -45,8 +43,7 @@ export function ContactHeader(props: ContactHeaderProps) {
     }
   }
   async function remove() {
-    const warning = hasMeeting ? " They hear that what they have booked is cancelled." : "";
-    const consequence = `Their notes, tasks and message history go too.${warning}`;
+    const consequence = "Their notes, tasks and message history go too.";
     if (await deleteRecords("contacts", [contact.id], { name, consequence })) wayBack.go();
   }
 

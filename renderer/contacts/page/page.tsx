@@ -10,7 +10,7 @@ import { LoadFailureBanner } from "../../records/page-states.tsx";
 import { keepEarlier, useEarlierHistory } from "../../records/timeline/history.ts";
 import type { PageRecord } from "../../stores/record-parts.ts";
 import { useLoad } from "../../ui/use-load.ts";
-import { ContactDetails, nextMeeting } from "./details.tsx";
+import { ContactDetails } from "./details.tsx";
 import { ContactHeader } from "./header.tsx";
 import { loadContactPage } from "./load.ts";
 import { useContactTabs } from "./tabs.tsx";
@@ -57,7 +57,6 @@ function ContactPage({ id }: { id: string }) {
         deals={data.deals}
         actions={parts.actions}
         figures={parts.figures}
-        hasMeeting={nextMeeting(data.tasks) !== undefined}
         change={changeContact}
         reload={load.reload}
         onEdit={() => setEditing(true)}
