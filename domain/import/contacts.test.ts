@@ -57,6 +57,21 @@ test("the last address with a street is used, and the other goes to the notes", 
   expect(read("", "", "", "", "Guelph", "")).toMatchObject({ city: "Guelph" });
 });
 
+test.each([
+  ["Straße, Hausnummer, Ort", "Hauptstr., 5, Köln", "Hauptstr. 5"],
+  ["Street number, Street name, Suite", "12, Main St, Suite 4", "12 Main St, Suite 4"],
+  ["Address 2, City", "12 Main St, Toronto", "12 Main St"],
+])("the columns %j with %j become the street %j", (titles, cells, addr_street) => {
+  const headers = titles.split(", ");
+  const guessed = headers.map((header) => [header, guessImportTarget(header)]);
+  const record = mapImportRow(
+    cells.split(", "),
+    resolveColumnMap(headers, Object.fromEntries(guessed)),
+  );
+  expect(Object.fromEntries(record)).toMatchObject({ addr_street });
+  expect(record.get("notes")).toBeUndefined();
+});
+
 test("phone numbers without a free field go to the notes", () => {
   const columns = ["phone_secondary", "phone_secondary", "phone", "phone"];
   const read = (...cells: string[]) => prepareImportRow(mapImportRow(cells, columns));

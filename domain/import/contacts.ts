@@ -5,6 +5,7 @@ import { CONTACT_FIELDS } from "../fields/contacts.ts";
 import { type Field, type FileKey, mapFields } from "../fields/table.ts";
 import { normalizeNameCase, splitFullName, splitLastNameFirst } from "../names.ts";
 import { phoneKey, readPhone } from "../phone.ts";
+import { joinStreetLines, otherAddresses, SECOND_ADDRESS } from "./address-columns.ts";
 import { LAST_NAME_FIRST } from "./foreign-headers.ts";
 import { OPTED_OUT, optedOutChannels } from "./opted-out.ts";
 import { MORE_PHONES } from "./targets.ts";
@@ -58,22 +59,26 @@ const SEPARATORS = new Map([
  * number that loses its field this way moves to the other phone field if that is empty, otherwise to the further
  * numbers.
  */
-export function mapImportRow(cells: string[], columns: (string | null)[]): ImportRecord {
+export function mapImportRow(rowCells: string[], rowColumns: (string | null)[]): ImportRecord {
   const record: ImportRecord = new Map();
   const joinable = new Set<string>();
+  const { cells, columns } = joinStreetLines(rowCells, rowColumns);
   const others = otherAddresses(cells, columns);
+  const secondAddress = cells.filter((cell, at) => columns[at] === SECOND_ADDRESS && cell.trim());
+  if (secondAddress.length > 0) others.lines.add(secondAddress.join(", "));
   const addLine = (key: string, text: string) =>
     record.set(key, [record.get(key), text].filter(Boolean).join("\n"));
   columns.forEach((key, position) => {
     const text = cells[position]?.trim();
-    if (!key || !text || others.columns.has(position)) return;
+    if (!key || !text || key === SECOND_ADDRESS || others.columns.has(position)) return;
     if (key === "name" || key === LAST_NAME_FIRST) {
       const split = key === "name" ? splitFullName : splitLastNameFirst;
       for (const [part, found] of Object.entries(split(text))) record.set(part, found);
     } else if (key.startsWith(OPTED_OUT)) {
       // Several columns can each name a channel. None of them cancels what another one says.
-      const ways = [record.get(OPTED_OUT), ...optedOutChannels(text, key)].filter(Boolean);
-      record.set(OPTED_OUT, ways.join("; ") || null);
+      const channels = optedOutChannels(text, key.slice(OPTED_OUT.length + 1));
+      const all = new Set([record.get(OPTED_OUT)?.split("; ") ?? [], channels].flat());
+      record.set(OPTED_OUT, [...all].join("; ") || null);
     } else if (key === MORE_PHONES) {
       addLine(key, text);
     } else {
@@ -91,50 +96,6 @@ export function mapImportRow(cells: string[], columns: (string | null)[]): Impor
     record.set(key, normalizeNameCase(record.get(key) ?? "") || null);
   }
   return record;
-}
-
-const ADDRESS = new Set(["addr_street", "city", "addr_province", "addr_postal", "addr_country"]);
-
-/**
- * Chooses one address if the file has several, such as home and work. Returns the columns of the others, and one line
- * of text for each of them.
- */
-function otherAddresses(
-  cells: string[],
-  columns: (string | null)[],
-): { columns: Set<number>; lines: Set<string> } {
-  const isStreet = (position: number) => columns[position] === "addr_street";
-  const isFilled = (position: number) => Boolean(cells[position]?.trim());
-  const addresses: number[][] = [];
-  let usedKeys = new Set<string>();
-  columns.forEach((key, position) => {
-    if (!key || !ADDRESS.has(key)) return;
-    if (addresses.length === 0 || usedKeys.has(key)) {
-      addresses.push([]);
-      usedKeys = new Set();
-    }
-    usedKeys.add(key);
-    addresses.at(-1)?.push(position);
-  });
-  const isSeveral = addresses.flat().filter(isStreet).length > 1;
-  const chosen = addresses.findLast((address) =>
-    address.some((at) => isStreet(at) && isFilled(at)),
-  );
-  if (!isSeveral || !chosen) return { columns: new Set(), lines: new Set() };
-  const others = addresses.filter((address) => address !== chosen);
-  const lineOf = (address: number[]) =>
-    address
-      .filter(isFilled)
-      .map((at) => cells[at]?.trim())
-      .join(", ");
-  // Many files have the same country in each row, so a country alone is no address.
-  const withText = others.filter((address) =>
-    address.some((at) => isFilled(at) && columns[at] !== "addr_country"),
-  );
-  return {
-    columns: new Set(others.flat()),
-    lines: new Set(withText.map(lineOf)).difference(new Set([lineOf(chosen)])),
-  };
 }
 
 /** Returns null if the row has no name, no valid email address and no phone number. */

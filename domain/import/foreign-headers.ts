@@ -32,7 +32,7 @@ const HEADERS = {
   status: "statut, estado, stato",
   // If a header is missing here, people get messages that they have refused.
   opted_out:
-    "ne pas contacter, ne pas appeler, ne pas demarcher, desabonne, desabonne(e), desabonnes, desabonnement, desinscrit, desinscrit(e), desinscrits, desinscription, opposition, stop sms, stop email, stop pub, abgemeldet, nicht kontaktieren, keine werbung, werbesperre, widerspruch, no contactar, dado de baja, non contattare, disiscritto, nao contactar, descadastrado, niet contacteren, uitgeschreven, afgemeld",
+    "ne pas contacter, ne pas appeler, ne pas demarcher, desabonne, desabonne(e), desabonnes, desabonnement, desinscrit, desinscrit(e), desinscrits, desinscription, opposition, stop sms, stop email, stop pub, abgemeldet, nicht kontaktieren, keine werbung, werbesperre, widerspruch, no contactar, dado de baja, non contattare, disiscritto, nao contactar, descadastrado, niet contacteren, uitgeschreven, afgemeld, abgemeldet am, abmeldedatum, desabonne le, desinscrit le, date de desabonnement, date de desinscription, uitgeschreven op",
   industry: "branche, secteur, secteur dactivite, activite, metier, sector, rubro, settore, ramo",
   website:
     "webseite, internetseite, homepage, site web, site internet, sitio web, pagina web, sito web, sito internet",

@@ -4,12 +4,18 @@ import { CONTACT_FIELDS } from "../fields/contacts.ts";
 import { fileKeys } from "../fields/table.ts";
 import { foldText } from "../text.ts";
 import {
+  FURTHER_NUMBER,
+  HOUSE_NUMBERS,
+  markFurtherLines,
+  STREET_LINES,
+} from "./address-columns.ts";
+import {
   foreignKeyOf,
   isLastNameFirst,
   LAST_NAME_FIRST,
   withoutHomeOrWork,
 } from "./foreign-headers.ts";
-import { OPTED_OUT } from "./opted-out.ts";
+import { isAboutNewsletters, OPTED_OUT } from "./opted-out.ts";
 
 export const SKIP_COLUMN = "Skip column";
 
@@ -42,8 +48,7 @@ const OTHER_TARGETS: (Target & { after: string })[] = [
     after: "Position",
     title: "Address",
     key: "addr_street",
-    headers:
-      "address, street, street address, street address 1, address 1, address1, address line 1, address 1 street",
+    headers: `address, street, street address, street address 1, address 1, address1, address line 1, address 1 street, street name, ${STREET_LINES}, ${HOUSE_NUMBERS}`,
   },
   {
     after: "City",
@@ -57,7 +62,7 @@ const OTHER_TARGETS: (Target & { after: string })[] = [
     title: "Postal code",
     key: "addr_postal",
     headers:
-      "postal code, postal, zip, zip code, zipcode, zip/postal code, postcode, address 1 postal code",
+      "postal code, postal, zip, zip code, zipcode, zip/postal code, postcode, post code, address 1 postal code",
   },
   {
     after: "Postal code",
@@ -76,7 +81,7 @@ const OTHER_TARGETS: (Target & { after: string })[] = [
     title: "Opted out",
     key: OPTED_OUT,
     headers:
-      "opted out, opt out, unsubscribed, email opt out, email opted out, opted out of email, has opted out of email, unsubscribed from all email, do not email, do not contact, do not call, do not text, sms opt out, text opt out",
+      "opted out, opt out, unsubscribed, email opt out, email opted out, opted out of email, has opted out of email, unsubscribed from all email, do not email, do not contact, do not call, do not text, sms opt out, text opt out, email blacklisted, email blocklisted",
   },
   {
     after: "Opted out",
@@ -128,7 +133,13 @@ export function guessImportTarget(header: string, custom: CustomImportTarget[] =
     // Files that this program has exported use the key as the header.
     custom.find(({ value }) => value === header.trim()) ??
     custom.find(({ value, name }) => [value, name].some((known) => foldText(known) === plain));
-  return own?.value ?? knownTarget(plain) ?? homeOrWorkTarget(plain) ?? SKIP_COLUMN;
+  return (
+    own?.value ??
+    knownTarget(plain) ??
+    homeOrWorkTarget(plain) ??
+    numberedAddressTarget(plain) ??
+    (isAboutNewsletters(plain) ? "Opted out" : SKIP_COLUMN)
+  );
 }
 
 function knownTarget(plain: string): string | undefined {
@@ -143,15 +154,17 @@ function homeOrWorkTarget(plain: string): string | undefined {
   return target && HOME_OR_WORK_TARGETS.has(target) ? target : undefined;
 }
 
-const HOME_OR_WORK_TARGETS = new Set([
-  "Phone",
-  "Phone 2",
-  "Address",
-  "City",
-  "Province",
-  "Postal code",
-  "Country",
-]);
+const ADDRESS_TARGETS = new Set(["Address", "City", "Province", "Postal code", "Country"]);
+const HOME_OR_WORK_TARGETS = ADDRESS_TARGETS.union(new Set(["Phone", "Phone 2"]));
+
+/** Guesses "Address Line 2" and "City 2", as if they were "Address Line 1" and "City". */
+function numberedAddressTarget(plain: string): string | undefined {
+  if (!FURTHER_NUMBER.test(plain)) return undefined;
+  const targets = [" 1", ""].map((number) =>
+    homeOrWorkTarget(plain.replace(FURTHER_NUMBER, number)),
+  );
+  return targets.find((target) => target && ADDRESS_TARGETS.has(target));
+}
 
 export function plainHeader(header: string): string {
   return header
@@ -176,13 +189,16 @@ const isFurtherPhone = (header: string): boolean => /\b([3-9]|other)\b/i.test(he
  */
 export function resolveColumnMap(headers: string[], mapping: ImportMapping): (string | null)[] {
   const own = (key: string) => (Object.hasOwn(mapping, key) ? mapping[key] : undefined);
-  return headers.map((header, position) => {
+  const plain = headers.map((header) => foldText(plainHeader(header)));
+  const keys = headers.map((header, position) => {
     const target = own(String(position)) ?? own(header);
-    if (!target) return null;
-    const key = IMPORT_FIELD_KEYS.get(target) ?? target;
+    return target ? (IMPORT_FIELD_KEYS.get(target) ?? target) : "skip";
+  });
+  return markFurtherLines(keys, plain).map((key, position) => {
+    const header = plain[position] ?? "";
     if (key === OPTED_OUT) return `${key}:${header}`;
     if (key === "phone_secondary" && isFurtherPhone(header)) return MORE_PHONES;
-    if (key === "name" && isLastNameFirst(foldText(plainHeader(header)))) return LAST_NAME_FIRST;
+    if (key === "name" && isLastNameFirst(header)) return LAST_NAME_FIRST;
     return key === "skip" ? null : key;
   });
 }

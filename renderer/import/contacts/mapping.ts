@@ -18,7 +18,9 @@ export function guessMapping(
     const cells = samples[i] ?? [];
     // A column called "Mail" may also say who wants the catalogue by mail, so look for an address.
     const isOtherMail = target === "Email" && cells.length > 0 && !cells.some(isEmail);
-    return isOtherMail ? SKIP_COLUMN : target;
+    if (isOtherMail) return SKIP_COLUMN;
+    // In lists of newsletter services, "Status" says who has unsubscribed.
+    return target === "Status" && cells.some(isSubscription) ? "Opted out" : target;
   });
   for (const [target, fits] of Object.entries({ Email: isEmail, Phone: isPhone })) {
     const column = samples.findIndex(
@@ -53,6 +55,8 @@ function correctInContext(mapping: string[], headers: readonly string[]): string
 }
 
 const MOBILE = /mob|cel|handy|movil|portable|gsm|komorka/;
+
+const isSubscription = (cell: string) => /^(un|non-?|not |never )?subscribed$/i.test(cell);
 
 /** Also accepts a cell with several addresses. */
 const isEmail = (cell: string) => /[^\s@]@[^\s@]+\.\p{L}/u.test(cell);

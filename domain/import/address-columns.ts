@@ -1,0 +1,109 @@
+/** Finds out which columns of a contact file belong together as one address. */
+
+/** A column that continues the street with "Suite 4". These headers are as `foldText` returns them. */
+export const STREET_LINES =
+  "apt, apt #, apartment, apt/suite, apt./suite, apt/unit, suite, suite #, suite/apt, suite/unit, unit, unit #, unit number, extended address, address 1 extended address, adresszusatz, complement dadresse, complement adresse, appartement, interno, toevoeging";
+/** A column with the house number alone. */
+export const HOUSE_NUMBERS =
+  "house number, house no, street number, hausnummer, hausnr, haus nr, huisnummer, huisnr, numero civico";
+
+const ADDRESS_KEYS = new Set([
+  "addr_street",
+  "city",
+  "addr_province",
+  "addr_postal",
+  "addr_country",
+]);
+
+const STREET_LINE = "street_line";
+const HOUSE_NUMBER = "house_number";
+/** The key of all columns of a second address, such as "Address 2" and "City 2". */
+export const SECOND_ADDRESS = "second_address";
+
+/** The end of headers such as "Address2", "Business Street 2", "Address (Line 2)" and "City 2". */
+export const FURTHER_NUMBER = /[ (:,]*(line|ligne|zeile|linea|regel)? ?[2-4]\)?$/;
+
+type Columns = (string | null)[];
+
+/**
+ * Changes the keys of columns that don't begin an address. "Address 2" continues the street, unless there is a "City 2",
+ * too.
+ */
+export function markFurtherLines(columns: Columns, headers: string[]): Columns {
+  const isFurther = (position: number) => FURTHER_NUMBER.test(headers[position] ?? "");
+  const hasSecondAddress = columns.some((key, position) => key === "city" && isFurther(position));
+  return columns.map((key, position) => {
+    if (!key || !ADDRESS_KEYS.has(key)) return key;
+    if (isFurther(position) && hasSecondAddress) return SECOND_ADDRESS;
+    if (key !== "addr_street") return key;
+    const isIn = (list: string) => list.split(", ").includes(headers[position] ?? "");
+    if (isIn(HOUSE_NUMBERS)) return HOUSE_NUMBER;
+    return isFurther(position) || isIn(STREET_LINES) ? STREET_LINE : key;
+  });
+}
+
+/** Joins "12 Main St" and "Suite 4" in the cell of the street before them, so that the other columns can be left out. */
+export function joinStreetLines(
+  cells: string[],
+  columns: Columns,
+): { cells: string[]; columns: Columns } {
+  const lines = columns.flatMap((key, position) =>
+    key === STREET_LINE || key === HOUSE_NUMBER ? [position] : [],
+  );
+  if (lines.length === 0) return { cells, columns };
+  const joined = { cells: [...cells], columns: [...columns] };
+  for (const position of lines) {
+    const before = joined.columns.lastIndexOf("addr_street", position);
+    const street = before < 0 ? joined.columns.indexOf("addr_street") : before;
+    joined.columns[position] = street < 0 ? "addr_street" : null;
+    if (street < 0) continue;
+    const parts = [joined.cells[street]?.trim(), cells[position]?.trim()];
+    const isNumber = columns[position] === HOUSE_NUMBER;
+    // Some files have the number before the street.
+    if (isNumber && street > position) parts.reverse();
+    joined.cells[street] = [...new Set(parts)].filter(Boolean).join(isNumber ? " " : ", ");
+  }
+  return joined;
+}
+
+/**
+ * Chooses one address if the file has several, such as home and work. Returns the columns of the others, and one line
+ * of text for each of them.
+ */
+export function otherAddresses(
+  cells: string[],
+  columns: Columns,
+): { columns: Set<number>; lines: Set<string> } {
+  const isStreet = (position: number) => columns[position] === "addr_street";
+  const isFilled = (position: number) => Boolean(cells[position]?.trim());
+  const addresses: number[][] = [];
+  let usedKeys = new Set<string>();
+  columns.forEach((key, position) => {
+    if (!key || !ADDRESS_KEYS.has(key)) return;
+    if (addresses.length === 0 || usedKeys.has(key)) {
+      addresses.push([]);
+      usedKeys = new Set();
+    }
+    usedKeys.add(key);
+    addresses.at(-1)?.push(position);
+  });
+  const isSeveral = addresses.flat().filter(isStreet).length > 1;
+  const chosen = addresses.findLast((address) =>
+    address.some((at) => isStreet(at) && isFilled(at)),
+  );
+  if (!isSeveral || !chosen) return { columns: new Set(), lines: new Set() };
+  const others = addresses.filter((address) => address !== chosen);
+  const lineOf = (address: number[]) =>
+    address
+      .filter(isFilled)
+      .map((at) => cells[at]?.trim())
+      .join(", ");
+  // Many files have the same country in each row, so a country alone is no address.
+  const withText = others.filter((address) =>
+    address.some((at) => isFilled(at) && columns[at] !== "addr_country"),
+  );
+  return {
+    columns: new Set(others.flat()),
+    lines: new Set(withText.map(lineOf)).difference(new Set([lineOf(chosen)])),
+  };
+}

@@ -1,0 +1,36 @@
+import { expect, test } from "vitest";
+import { optedOutChannels } from "./opted-out.ts";
+import { guessImportTarget, resolveColumnMap } from "./targets.ts";
+
+const read = (header: string, cell: string) => {
+  const [key] = resolveColumnMap([header], { 0: "Opted out" });
+  return optedOutChannels(cell, key?.replace("opted_out:", ""));
+};
+
+test.each([
+  ["Accepts Email Marketing", "yes", "no"],
+  ["Email Subscription Status", "subscribed", "unsubscribed"],
+  ["Email Marketing Consent", "SUBSCRIBED", "NEVER_SUBSCRIBED"],
+  ["Marketing consent", "Yes", "No"],
+  ["Marketing consent", "not specified", "No, thanks"],
+  ["Newsletter", "weekly", "nein"],
+  ["E-Mail-Werbung (ja/nein)", "1", "0"],
+  ["Abonné à la newsletter", "Oui", "Non"],
+  ["UNSUB_TIME", "0000-00-00 00:00:00", "2026-05-01 10:00:00"],
+  ["Unsubscribed", "FALSE", "TRUE"],
+])("under %j, %j allows newsletters, and %j refuses them", (header, wanted, refused) => {
+  expect(guessImportTarget(header)).toBe("Opted out");
+  expect([read(header, wanted), read(header, refused)]).toEqual([[], ["email"]]);
+});
+
+test.each(["Accepts SMS Marketing", "Newsletter opens", "Marketing source", "Subscription"])(
+  "the column %j isn't proposed, because it doesn't say who refuses newsletters",
+  (header) => expect(guessImportTarget(header)).toBe("Skip column"),
+);
+
+test("consent to texts counts for texts if the user chooses its column", () => {
+  expect([read("Accepts SMS Marketing", "yes"), read("Accepts SMS Marketing", "no")]).toEqual([
+    [],
+    ["sms"],
+  ]);
+});
