@@ -48,11 +48,30 @@ test("a shop connects its Twilio account, texts a customer, reads the reply, and
   await message.press("Control+Enter");
   await messages.getByText("See you then").waitFor();
 
+  // The user hasn't seen this text, which came to the other number, when they write from the contact's page.
+  await press("Open contact");
+  await page.getByRole("button", { name: "Text", exact: true }).waitFor();
+  twilio.receive(ADA, "Sorry, I can't come").to = "+18885550100";
+  await page.evaluate("api.sms.pollInbound()");
+  await press("Text");
+  const dialog = page.getByRole("dialog", { name: "New message" });
+  await dialog.getByRole("button", { name: "Send from (416) 555-0100" }).waitFor();
+  await dialog.getByRole("textbox", { name: "Message" }).fill("See you tomorrow at nine!");
+  await press("Send");
+  await dialog.waitFor({ state: "detached" });
+  expect(twilio.texts[0]).toMatchObject({
+    from: "+14165550100",
+    body: "See you tomorrow at nine!",
+  });
+  await go("/");
+  await page.getByText("Sorry, I can't come").waitFor();
+  await go("/sms");
+
   twilio.receive(ADA, "STOP");
   await press("Check for new texts");
   await messages.getByText("STOP").waitFor();
   await page.getByText(/ texted STOP on /).waitFor();
-  expect(twilio.texts.filter(({ to }) => to === ADA)).toHaveLength(2);
+  expect(twilio.texts.filter(({ to }) => to === ADA)).toHaveLength(3);
 
   // A message to an unknown number can be sent once the number is a contact.
   twilio.receive(NOBODY, "Do you mend sash windows?");

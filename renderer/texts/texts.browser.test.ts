@@ -20,7 +20,7 @@ const thread = (name: string, minute: number): SmsThread => ({
   is_mass: 0,
 });
 
-async function openTexts(threads: () => SmsThread[], sms: StubApi = {}) {
+async function openTexts(threads: () => SmsThread[], sms: StubApi = {}, contact: object = {}) {
   const page = await openPage("", {
     api: {
       auth: { getActiveSession: () => ({ user }) },
@@ -32,6 +32,7 @@ async function openTexts(threads: () => SmsThread[], sms: StubApi = {}) {
           tags: [],
           unsubscribed_channels: [],
           preferred_twilio_number_id: "n2",
+          ...contact,
         }),
       },
       twilio: {
@@ -86,7 +87,7 @@ test("an unsent message is kept for its conversation until it is sent", async ()
   await page.getByRole("button", { name: "Send", exact: true }).click();
   await expect.poll(() => message.inputValue()).toBe("");
   // The contact's name looks like a merge field, and must not be filled in.
-  expect(sent[1]).toEqual(["+14165550111", "Hi {{cf.secret}}", "Ada", null, null, []]);
+  expect(sent[1]).toEqual(["+14165550111", "Hi {{cf.secret}}", "Ada", "n2", null, []]);
 
   // The message may have been sent. If it came back into the field, the user would probably send it twice.
   refusal = Object.assign(new Error("Who knows whether it was sent?"), { code: "MAYBE_SENT" });
@@ -94,6 +95,52 @@ test("an unsent message is kept for its conversation until it is sent", async ()
   await message.press("Control+Enter");
   await page.getByText(refusal.message, { exact: true }).waitFor();
   await expect.poll(() => message.inputValue()).toBe("");
+});
+
+test("an answer isn't sent if a colleague has answered meanwhile, and goes to the number that asked", async () => {
+  const sent: unknown[][] = [];
+  const text = { status: "sent", twilio_sid: "SM1", sent_at: "2026-01-05T09:00:00.000Z" };
+  const second = "+14165550112";
+  const texts = [
+    { ...text, id: "reminder", direction: "outbound", to_number: "+14165550111", body: "At nine" },
+    { ...text, id: "question", direction: "inbound", from_number: second, body: "Are you open?" },
+  ];
+  const { page, message } = await openTexts(
+    () => [thread("Ada", 1)],
+    {
+      list: () => texts,
+      send(...args: unknown[]) {
+        sent.push(args.slice(0, 2));
+        const id = `own ${sent.length}`;
+        texts.unshift({
+          ...text,
+          id,
+          direction: "outbound",
+          to_number: second,
+          body: `${args[1]}`,
+        });
+        return { id };
+      },
+    },
+    { phone: "+14165550111", phone_secondary: "(416) 555-0112" },
+  );
+  await page.getByText("(416) 555-0112").waitFor();
+  await message.fill("Yes, from nine");
+  const answer = { ...text, id: "colleague", direction: "outbound", to_number: second };
+  texts.unshift({ ...answer, body: "No, we are closed" });
+  await message.press("Control+Enter");
+  await page.getByLabel("Jan 5, 2026").getByText("No, we are closed").waitFor();
+  await page.getByText("Not sent: Another text has gone out to them meanwhile.").waitFor();
+  expect(await message.inputValue()).toBe("Yes, from nine");
+  expect(sent).toEqual([]);
+
+  // The user's own texts don't count, even if the next one is sent before they are shown.
+  for (const body of ["Sorry, we are closed", "Until Monday"]) {
+    await message.fill(body);
+    await message.press("Control+Enter");
+    await expect.poll(() => sent.at(-1)).toEqual([second, body]);
+    await page.getByRole("button", { name: "Send", exact: true }).waitFor();
+  }
 });
 
 test("a picture that is dropped while a message is sent is kept for the next one", async () => {
@@ -297,7 +344,9 @@ test("an unsent new message is kept with its recipient, also if the user opens o
   await press("Cancel");
   await page.evaluate("location.hash = '#/sms'");
   await press("New");
-  expect(await message.inputValue()).toBe("We are closed on");
+  await dialog.getByRole("button", { name: "Remove Amara Osei" }).waitFor();
+  await page.keyboard.type(" Monday");
+  expect(await message.inputValue()).toBe("We are closed on Monday");
   await dialog.getByRole("button", { name: "Remove Amara Osei" }).click();
 });
 

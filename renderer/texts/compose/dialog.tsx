@@ -1,16 +1,20 @@
 import { MessageCircle } from "lucide-react";
-import { type KeyboardEvent, type ReactNode, useRef, useState } from "react";
+import { type KeyboardEvent, type ReactNode, useCallback, useRef, useState } from "react";
 import { toast } from "sonner";
 import { smsPhoneOf } from "../../../domain/phone.ts";
 import { apiClient } from "../../api/client.ts";
 import { CarrierStrip } from "../../records/messages/carrier-strip.tsx";
 import { FilledForNote } from "../../records/messages/filled-template.tsx";
-import { FromNumberPicker } from "../../records/messages/from-number.tsx";
+import { FromNumberPicker, shownNumber } from "../../records/messages/from-number.tsx";
 import { MergeFieldMenu } from "../../records/messages/merge-menu.tsx";
 import { OptOutFooterIndicator } from "../../records/messages/opt-out-footer.tsx";
 import { PlannedNote } from "../../records/messages/planned-note.tsx";
 import { isTooLate } from "../../records/messages/sending-time.ts";
-import { smsBlockReason, useSmsSendStatus } from "../../records/messages/sms-status.ts";
+import {
+  smsBlockReason,
+  usePhoneNumbers,
+  useSmsSendStatus,
+} from "../../records/messages/sms-status.ts";
 import { TextLength } from "../../records/messages/text-length.tsx";
 import { PrimaryButton, SecondaryButton } from "../../ui/button.tsx";
 import { classes } from "../../ui/classes.ts";
@@ -43,10 +47,17 @@ export function ComposeSmsDialog(props: ComposeSmsDialogProps) {
   const [isTimeUnclear, setTimeUnclear] = useState(false);
   const [isSending, setSending] = useState(false);
   const area = useRef<HTMLTextAreaElement>(null);
+  const attachArea = useCallback((field: HTMLTextAreaElement | null) => {
+    area.current = field;
+    // Put the cursor after the kept text.
+    field?.setSelectionRange(field.value.length, field.value.length);
+  }, []);
 
   const blocked = smsBlockReason(useSmsSendStatus());
   const phone = recipient && smsPhoneOf(recipient);
-  const pictures = useSmsPictures(phone, fromId ?? recipient?.preferred_twilio_number_id);
+  const numbers = usePhoneNumbers() ?? [];
+  const senderId = shownNumber(numbers, fromId, recipient?.preferred_twilio_number_id)?.id;
+  const pictures = useSmsPictures(phone, senderId);
   const drop = usePictureDrop(pictures);
 
   const isEmpty = body.trim() === "" && pictures.items.length === 0;
@@ -59,7 +70,7 @@ export function ComposeSmsDialog(props: ComposeSmsDialogProps) {
     setSending(true);
     try {
       const { id } = recipient;
-      await apiClient.sms.send(phone, text.ready(), id, fromId, sendAt, pictures.mediaIds);
+      await apiClient.sms.send(phone, text.ready(), id, senderId, sendAt, pictures.mediaIds);
       toast.success(sendAt ? `Scheduled for ${localTime(sendAt)}.` : "Message sent.");
     } catch (failure) {
       if (!showSendError(failure)) return setSending(false);
@@ -146,8 +157,8 @@ export function ComposeSmsDialog(props: ComposeSmsDialogProps) {
           )}
         >
           <textarea
-            ref={area}
-            data-first-focus={initialContactId}
+            ref={attachArea}
+            data-first-focus={text.to}
             rows={6}
             value={body}
             readOnly={isSending}

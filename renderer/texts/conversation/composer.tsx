@@ -1,81 +1,72 @@
 import { type KeyboardEvent, useEffect, useRef, useState } from "react";
 import type { SmsThread } from "../../../bridge/contract/texts.ts";
+import type { Contact } from "../../../domain/api/contacts.ts";
 import { fillIfSafe, fillTemplateVariables } from "../../../domain/placeholders.ts";
 import { apiClient } from "../../api/client.ts";
 import { SetupNotice } from "../../dashboard/index.ts";
-import { FromNumberPicker } from "../../records/messages/from-number.tsx";
+import { FromNumberPicker, shownNumber } from "../../records/messages/from-number.tsx";
 import { mergeValuesOf } from "../../records/messages/merge-fields.ts";
 import { usePhoneNumbers } from "../../records/messages/sms-status.ts";
 import { TextLength } from "../../records/messages/text-length.tsx";
 import { useAppStore } from "../../stores/app.ts";
-import { readDraft, renameDraft, writeDraft } from "../../stores/drafts.ts";
 import { PrimaryButton } from "../../ui/button.tsx";
 import { classes } from "../../ui/classes.ts";
 import { FIELD_CLASS } from "../../ui/input.tsx";
 import { homeCurrencyCode } from "../../ui/money.ts";
 import { readPhone } from "../../ui/phone.ts";
 import { typeOver } from "../../ui/type-over.ts";
-import { useLoad } from "../../ui/use-load.ts";
 import { AddPictureButton, PictureStrip, usePictureDrop } from "../pictures/strip.tsx";
 import { useSmsPictures } from "../pictures/use-pictures.ts";
 import { showSendError } from "../send-error.ts";
 import { AddContactPrompt } from "./add-contact.tsx";
 import { OptOutNotice } from "./opt-out-notice.tsx";
 import { TemplateButton } from "./template-button.tsx";
+import type { UnseenAnswers } from "./unseen-answers.ts";
+import { useTextDraft } from "./use-text-draft.ts";
 
 interface ComposerProps {
   thread: SmsThread;
-  /** Changes when there may be new messages. */
-  version: unknown;
+  contact: Contact | null;
+  /** False until the conversation and the contact have loaded, which decide where a text goes. */
+  isReady: boolean;
   /** The user's number that sends the message, unless the contact has a preferred number. */
   ownNumber: string | null;
+  unseenAnswers: UnseenAnswers;
   autoFocus: boolean;
   /** Also called if sending failed, because the conversation then shows the message with the reason. */
   onSent: () => void;
 }
 
-export const draftName = ({ thread_key }: Pick<SmsThread, "thread_key">) => `text ${thread_key}`;
-
 export function Composer(props: ComposerProps) {
   const { contact_id, phone } = props.thread;
   const numbers = usePhoneNumbers();
-  if (!numbers) return <div className="h-25" />;
+  if (!numbers || !props.isReady) return <div className="h-25" />;
   // Short codes and company names can't receive replies.
   if (!contact_id && !readPhone(phone ?? "")) {
     return <p className="pb-6 text-center text-muted">This sender can’t be answered by text.</p>;
   }
   return (
     <div data-composer className="pb-6">
-      {numbers.length > 0 ? (
-        <WriteBox
-          {...props}
-          ownId={numbers.find(({ phone_number }) => phone_number === props.ownNumber)?.id}
-        />
-      ) : (
-        <SetupNotice need="sms" />
-      )}
+      {numbers.length > 0 ? <WriteBox {...props} numbers={numbers} /> : <SetupNotice need="sms" />}
     </div>
   );
 }
 
 interface WriteBoxProps extends ComposerProps {
-  ownId: string | undefined;
+  numbers: NonNullable<ReturnType<typeof usePhoneNumbers>>;
 }
 
-function WriteBox({ thread, version, ownId, autoFocus, onSent }: WriteBoxProps) {
+function WriteBox(props: WriteBoxProps) {
+  const { thread, contact, numbers, ownNumber, unseenAnswers, autoFocus, onSent } = props;
   const { contact_id: contactId, phone, first_name, last_name } = thread;
   const draft = useTextDraft(thread);
   const [fromId, setFromId] = useState<string | null>(null);
   const [isSending, setSending] = useState(false);
-  const load = useLoad(
-    async () => (contactId ? apiClient.contacts.get(contactId) : null),
-    // Load the contact again, because a new message may be a STOP.
-    [contactId, version],
-    { keep: true },
-  );
-  const contact = load.state === "loaded" ? load.value : null;
-  const preferredId = contact?.preferred_twilio_number_id ?? ownId;
-  const pictures = useSmsPictures(phone, fromId ?? preferredId);
+  const preferredId =
+    contact?.preferred_twilio_number_id ??
+    numbers.find(({ phone_number }) => phone_number === ownNumber)?.id;
+  const senderId = shownNumber(numbers, fromId, preferredId)?.id;
+  const pictures = useSmsPictures(phone, senderId);
   const drop = usePictureDrop(pictures);
   const area = useRef<HTMLTextAreaElement>(null);
   useEffect(() => {
@@ -103,8 +94,11 @@ function WriteBox({ thread, version, ownId, autoFocus, onSent }: WriteBoxProps) 
     draft.set("");
     let mayBeSent = true;
     try {
+      await unseenAnswers.assertNone();
       const body = text.includes("{{") ? await fillFields(text) : text;
-      await apiClient.sms.send(phone, body, contactId, fromId, null, pictures.mediaIds);
+      const { mediaIds } = pictures;
+      const sent = await apiClient.sms.send(phone, body, contactId, senderId, null, mediaIds);
+      unseenAnswers.ignore(sent.id);
     } catch (failure) {
       mayBeSent = showSendError(failure);
     }
@@ -182,31 +176,4 @@ function WriteBox({ thread, version, ownId, autoFocus, onSent }: WriteBoxProps) 
       {box}
     </OptOutNotice>
   );
-}
-
-/** Keeps the unsent text of this conversation, also when the user opens another one. */
-function useTextDraft(thread: SmsThread) {
-  const name = draftName(thread);
-  const [text, setText] = useState(() => {
-    // If the number has become a contact, the conversation has a new key. Move the text there.
-    renameDraft(draftName({ thread_key: `p:${thread.phone}` }), name);
-    return readDraft<string>(name) ?? "";
-  });
-  const isShown = useRef(true);
-  useEffect(() => {
-    isShown.current = true;
-    return () => {
-      isShown.current = false;
-    };
-  }, []);
-  function set(next: string) {
-    writeDraft(name, next || null);
-    if (isShown.current) setText(next);
-  }
-  return {
-    text,
-    set,
-    /** Puts back a text that wasn't sent, above anything typed since. */
-    putBack: (sent: string) => set([sent, readDraft<string>(name)].filter(Boolean).join("\n")),
-  };
 }

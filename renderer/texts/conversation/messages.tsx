@@ -1,17 +1,24 @@
 import { useEffect, useRef } from "react";
+import type { Contact } from "../../../domain/api/contacts.ts";
 import type { SmsMessage } from "../../../domain/api/texts.ts";
 import { FailureLine } from "../../ui/failure-line.tsx";
 import type { Load } from "../../ui/use-load.ts";
 import { MessageBubble } from "./bubble.tsx";
 import { groupMessagesByDay } from "./days.ts";
 
+export interface Conversation {
+  texts: SmsMessage[];
+  hasEarlier: boolean;
+  contact: Contact | null;
+}
+
 interface MessagesProps {
-  load: Load<{ texts: SmsMessage[]; hasEarlier: boolean }>;
+  load: Load<Conversation>;
   onEarlier: () => void;
   onSendNow: (message: SmsMessage) => void;
 }
 
-const NOTHING = { texts: [], hasEarlier: false };
+export const NOTHING: Conversation = { texts: [], hasEarlier: false, contact: null };
 
 export function Messages({ load, onEarlier, onSendNow }: MessagesProps) {
   const frame = useRef<HTMLDivElement>(null);

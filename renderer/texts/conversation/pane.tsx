@@ -2,6 +2,8 @@
 import { useEffect, useRef, useState } from "react";
 import { toast } from "sonner";
 import type { SmsMessage, SmsThread } from "../../../bridge/contract/texts.ts";
+import type { Contact } from "../../../domain/api/contacts.ts";
+import { phoneKey } from "../../../domain/phone.ts";
 import { apiClient } from "../../api/client.ts";
 import { writeDraft } from "../../stores/drafts.ts";
 import { confirm } from "../../ui/confirm.ts";
@@ -12,9 +14,11 @@ import { usePoll } from "../../ui/use-poll.ts";
 import { useSeenValue } from "../../ui/use-seen-value.ts";
 import { sendLate } from "../send-late.ts";
 import { threadName } from "../thread-name.ts";
-import { Composer, draftName } from "./composer.tsx";
+import { Composer } from "./composer.tsx";
 import { ConversationHeader } from "./header.tsx";
-import { Messages } from "./messages.tsx";
+import { type Conversation, Messages, NOTHING } from "./messages.tsx";
+import { useUnseenAnswers } from "./unseen-answers.ts";
+import { draftName } from "./use-text-draft.ts";
 
 /** More messages would take long to draw, and users rarely read that far back. */
 const PAGE_SIZE = 200;
@@ -40,19 +44,29 @@ interface ConversationPaneProps {
 }
 
 export function ConversationPane(props: ConversationPaneProps) {
-  const { thread, version, onBack, onRead, onDeleted } = props;
-  const { thread_key: key, last_arrival } = thread;
+  const { version, onBack, onRead, onDeleted } = props;
+  const { thread_key: key, contact_id, last_arrival } = props.thread;
   const [limit, setLimit] = useState(PAGE_SIZE);
-  const load = useLoad(
+  const load = useLoad<Conversation>(
     async () => {
-      // Ask for one more, to know whether there are earlier messages.
-      const latest = await apiClient.sms.list({ threadKey: key, limit: limit + 1 });
-      return { texts: latest.slice(0, limit).reverse(), hasEarlier: latest.length > limit };
+      const [latest, contact] = await Promise.all([
+        // Ask for one more, to know whether there are earlier messages.
+        apiClient.sms.list({ threadKey: key, limit: limit + 1 }),
+        // Load the contact again, too, because a new message may be a STOP.
+        contact_id && apiClient.contacts.get(contact_id).catch(() => null),
+      ]);
+      const texts = latest.slice(0, limit).reverse();
+      return { texts, hasEarlier: latest.length > limit, contact: contact || null };
     },
     [version, last_arrival, limit],
     { keep: true },
   );
-  const texts = load.state === "loaded" ? load.value.texts : [];
+  const { texts, contact } = load.state === "loaded" ? load.value : NOTHING;
+  const thread = { ...props.thread, phone: numberToAnswer(texts, contact) ?? props.thread.phone };
+  const unseenAnswers = useUnseenAnswers(key, texts);
+  // Stays true when an error is followed by another try, so that the composer keeps the focus.
+  const hasLoaded = useRef(false);
+  hasLoaded.current ||= load.state !== "loading";
   const isShown = load.state === "loaded" && !load.refreshing;
   const isSending = texts.some(({ status }) => SENDING_STATUSES.includes(status ?? ""));
   usePoll(() => isSending && load.reload(), SENDING_POLL_MS);
@@ -110,8 +124,10 @@ export function ConversationPane(props: ConversationPaneProps) {
       />
       <Composer
         thread={thread}
-        version={version}
-        ownNumber={lastContactedNumber(texts)}
+        contact={contact}
+        isReady={hasLoaded.current}
+        ownNumber={lastReceived(texts)?.to_number ?? null}
+        unseenAnswers={unseenAnswers}
         autoFocus={props.isChosen}
         onSent={onSent}
       />
@@ -119,9 +135,18 @@ export function ConversationPane(props: ConversationPaneProps) {
   );
 }
 
-/** Returns the user's number to which the other person has written last. */
-const lastContactedNumber = (texts: readonly SmsMessage[]) =>
-  texts.findLast(({ direction }) => direction === "inbound")?.to_number ?? null;
+const lastReceived = (texts: readonly SmsMessage[]) =>
+  texts.findLast(({ direction }) => direction === "inbound");
+
+/**
+ * Returns the number from which the contact has written last, if they still have it. A reminder may have gone to their
+ * other number since.
+ */
+function numberToAnswer(texts: readonly SmsMessage[], contact: Contact | null): string | null {
+  const from = lastReceived(texts)?.from_number ?? null;
+  const numbers = [contact?.phone, contact?.phone_secondary].filter(Boolean);
+  return numbers.some((number) => phoneKey(number) === phoneKey(from)) ? from : null;
+}
 
 /** Returns the message that was stored last. It may have been sent before others. */
 const lastStoredId = (texts: readonly SmsMessage[]) =>
