@@ -85,6 +85,9 @@ export interface ImportContactsReply {
 /** A row of a file with companies. Empty cells are left out. */
 export interface ImportCompanyRow extends Cells<typeof COMPANY_FIELDS> {
   street?: string;
+  /** Continues the street, unless there is a `city_2`. */
+  street_2?: string;
+  city_2?: string;
   address_city?: string;
   province?: string;
   postal_code?: string;

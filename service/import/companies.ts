@@ -1,7 +1,8 @@
 /**
- * Filled cells replace the values of a company with the same name, but notes are added, and an existing address is
- * kept.
+ * Filled cells replace the values of a company with the same name, but notes are added, and an existing address is kept
+ * or completed.
  */
+import type { AddressFields } from "../../domain/api/records.ts";
 import { COMPANY_FIELDS } from "../../domain/fields/companies.ts";
 import {
   companyAddresses,
@@ -9,21 +10,13 @@ import {
   createCompany,
   updateCompany,
 } from "../companies/companies.ts";
-import { addressesOf } from "../core/records/addresses.ts";
 import { noteFound } from "../core/records/undo.ts";
 import type { Tx } from "../core/store/account.ts";
 import { withoutEvents } from "../core/store/acting.ts";
+import { addressWriter } from "./addresses.ts";
 import { cellReader, customFieldReader, dayFirstColumns } from "./cells.ts";
 import type { CompaniesImport } from "./fields.ts";
-import {
-  addressKey,
-  addressWriter,
-  appendNotes,
-  findCompany,
-  leftOutWarning,
-  tagWriter,
-  withoutEmpty,
-} from "./shared.ts";
+import { appendNotes, findCompany, leftOutWarning, tagWriter, withoutEmpty } from "./shared.ts";
 
 export interface ImportedCompanies {
   created: number;
@@ -36,6 +29,35 @@ export interface ImportedCompanies {
 }
 
 const NOTES = "SELECT notes FROM companies WHERE id = ?";
+
+type CompanyRow = CompaniesImport["rows"][number];
+
+/**
+ * "Address 2" continues the street. If the file has a "City 2", too, these two are another address, which goes into the
+ * notes.
+ */
+function withSecondLines(rows: CompanyRow[]): CompanyRow[] {
+  const isOtherAddress = rows.some((row) => row.city_2);
+  const join = (separator: string, ...texts: (string | null)[]) =>
+    texts.filter(Boolean).join(separator) || null;
+  return rows.map((row) =>
+    isOtherAddress
+      ? { ...row, notes: join("\n", row.notes, join(", ", row.street_2, row.city_2)) }
+      : { ...row, street: join(", ", row.street, row.street_2) },
+  );
+}
+
+/** Most files have only one column for the city, which belongs to the street beside it, too. */
+function addressOf(row: CompanyRow): AddressFields {
+  const nearby: Partial<CompanyRow> = row.street || row.postal_code ? row : {};
+  return {
+    street: row.street,
+    city: row.address_city ?? nearby.city ?? null,
+    province: row.province ?? nearby.state ?? null,
+    postal_code: row.postal_code,
+    country: row.address_country ?? nearby.country ?? null,
+  };
+}
 
 export function importCompanies(
   txWithEvents: Tx,
@@ -51,7 +73,7 @@ export function importCompanies(
   const createdIds = new Set<string>();
   const counts = { created: 0, updated: 0, skipped: 0, repeated: 0, addresses: 0 };
 
-  for (const row of rows) {
+  for (const row of withSecondLines(rows)) {
     const { name, tags, custom_fields } = row;
     if (!name) {
       counts.skipped++;
@@ -73,17 +95,7 @@ export function importCompanies(
     if (!existing) createdIds.add(id);
     tagWrites.add(id, ["imported", ...tags]);
 
-    const address = {
-      street: row.street,
-      city: row.address_city,
-      province: row.province,
-      postal_code: row.postal_code,
-      country: row.address_country,
-    };
-    if (addressKey(address) && addressesOf(tx, companyAddresses, id).length === 0) {
-      addressWrites.add(id, address);
-      counts.addresses++;
-    }
+    if (addressWrites.add(id, addressOf(row), { onlyFirst: true })) counts.addresses++;
   }
   tagWrites.apply(createdIds);
   addressWrites.apply();

@@ -28,17 +28,11 @@ import { withoutEvents } from "../core/store/acting.ts";
 import { suppress } from "../email/suppressions.ts";
 import { unsubscribe } from "../sending/do-not-contact.ts";
 import { optOut } from "../texts/opt-outs.ts";
+import { addressWriter } from "./addresses.ts";
 import { cellReader, customFieldReader, dayFirstColumns } from "./cells.ts";
 import { isPlaceholderName, mergeRow } from "./merging.ts";
 import { findPerson, hasName, isEmailShared } from "./person.ts";
-import {
-  addressWriter,
-  companyFinder,
-  publishImported,
-  statusFinder,
-  tagWriter,
-  withoutEmpty,
-} from "./shared.ts";
+import { companyFinder, publishImported, statusFinder, tagWriter, withoutEmpty } from "./shared.ts";
 
 export interface ContactImport {
   rows: ImportContactRow[];

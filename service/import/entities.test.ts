@@ -1,5 +1,9 @@
 import { expect, test } from "vitest";
-import type { ImportEntityReply, PreviewEntityReply } from "../../domain/api/import.ts";
+import type {
+  ImportEntityReply,
+  PreviewEntityReply,
+  UndoneReply,
+} from "../../domain/api/import.ts";
 import { type Client, testService } from "../testing.ts";
 
 const importRows = async <Reply>(
@@ -45,6 +49,42 @@ test("companies are found by name, and keep their address and the values that th
   expect(account.all("SELECT name FROM tags ORDER BY name")).toEqual([
     { name: "imported" },
     { name: "vip" },
+  ]);
+});
+
+test("a company gets its whole address from the usual columns, and a later file completes it", async () => {
+  const client = await testService().signUp();
+  const addresses = () =>
+    client.account
+      .all<Record<string, string>>("SELECT * FROM company_addresses WHERE deleted_at IS NULL")
+      .map((row) => [row.street, row.city, row.province, row.postal_code].join(", "));
+  const place = { city: "Toronto", state: "ON", postal_code: "M4B 1B3" };
+  const acme = { name: "Acme", street: "12 Main St", ...place };
+  const whole = "12 Main St, Suite 4, Toronto, ON, M4B 1B3";
+  await importRows(client, "companies", [acme]);
+  const batch_id = "0190d5a0-0000-7000-8000-000000000001";
+  await importRows(client, "companies", [{ ...acme, street_2: "Suite 4" }], { batch_id });
+  expect(addresses()).toEqual([whole]);
+  const undo = () => client.call<UndoneReply>("POST", `/batches/${batch_id}/undo`);
+  while ((await undo()).body.more);
+  expect(addresses()).toEqual(["12 Main St, Toronto, ON, M4B 1B3"]);
+
+  const rows = [
+    { street_2: "Suite 4" },
+    {},
+    { street: "5 Elm Rd" },
+    { street: null, city: "York" },
+  ];
+  for (const row of rows) {
+    await importRows(client, "companies", [{ ...acme, ...row }]);
+    expect(addresses()).toEqual([whole]);
+  }
+
+  const two = { street_2: "5 Elm Rd", city_2: "Guelph" };
+  await importRows(client, "companies", [{ ...acme, name: "Oak", ...two }]);
+  expect(addresses()[1]).toBe("12 Main St, Toronto, ON, M4B 1B3");
+  expect(client.account.all("SELECT notes FROM companies WHERE name = 'Oak'")).toEqual([
+    { notes: "5 Elm Rd, Guelph" },
   ]);
 });
 
@@ -140,6 +180,43 @@ test("a deal's contact is found by name, among those with the email address or a
        FROM deals d LEFT JOIN contacts c ON c.id = d.contact_id ORDER BY d.title`,
     ),
   ).toEqual(rows.map(({ title }, at) => ({ title, name: whose[at]?.[0] })));
+});
+
+test("the customer of a deal may be a company, and a value that can't be read goes into the notes", async () => {
+  const client = await testService().signUp();
+  await client.call("POST", "/companies", { name: "Acme" });
+  const rows = [
+    { title: "Roof", contact: "ACME", value: "RM 1,500" },
+    { title: "Wall", contact: "Nobody", value: "2 million", notes: "Steep" },
+  ];
+  expect(await importRows<PreviewEntityReply>(client, "deals/preview", rows)).toMatchObject({
+    create: 2,
+    contacts_not_found: 1,
+    bad_values: 1,
+  });
+  await importRows(client, "deals", rows);
+  expect(await importRows(client, "deals", rows)).toMatchObject({ created: 0, updated: 2 });
+  const deals = `SELECT title, value_cents AS value, d.notes, c.name AS company
+    FROM deals d LEFT JOIN companies c ON c.id = d.company_id ORDER BY title`;
+  expect(client.account.all(deals)).toEqual([
+    { title: "Roof", value: 150_000, notes: null, company: "Acme" },
+    { title: "Wall", value: 0, notes: "Steep\nValue: 2 million", company: null },
+  ]);
+});
+
+test("custom number fields are read as people in the account's country write them", async () => {
+  const client = await testService().signUp();
+  await client.call("PATCH", "/me", { timezone: "Europe/Berlin" });
+  await client.call("POST", "/custom-fields", {
+    entity_type: "company",
+    name: "Size",
+    type: "number",
+  });
+  const written = { "12.000 EUR": "12000", "12.000": "12000", "12,5": "12.5", "0012": "0012" };
+  const rows = Object.keys(written).map((size) => ({ name: size, custom_fields: { size } }));
+  for (const _ of [1, 2]) await importRows(client, "companies", rows);
+  const values = "SELECT value FROM custom_field_values ORDER BY rowid";
+  expect(client.account.all(values)).toEqual(Object.values(written).map((value) => ({ value })));
 });
 
 test("values are read in the account's currency, dates in the computer's order, and stages in other languages", async () => {

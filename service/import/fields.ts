@@ -43,6 +43,8 @@ const ownCells = <T extends FileTable>(table: T) =>
 const companyRow = z.object({
   ...ownCells(COMPANY_FIELDS),
   street: cell(500),
+  street_2: cell(500),
+  city_2: cell(200),
   address_city: cell(200),
   province: cell(200),
   postal_code: cell(50),

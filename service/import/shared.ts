@@ -1,10 +1,7 @@
 /** Functions that imports of all kinds of records share. */
-import type { AddressFields } from "../../domain/api/records.ts";
 import { foldText } from "../../domain/text.ts";
 import { createCompany } from "../companies/companies.ts";
 import { contactById } from "../contacts/contacts.ts";
-import { type AddressOwner, addressesOf, insertAddress } from "../core/records/addresses.ts";
-import { refreshSearch, type Searchable } from "../core/records/search.ts";
 import type { Account, Tx } from "../core/store/account.ts";
 import { recordChange } from "../core/store/change.ts";
 import type { Db } from "../core/store/sqlite.ts";
@@ -126,27 +123,6 @@ export function leftOutWarning(what: string, names: Set<string>): string[] {
   const shown = [...names].slice(0, MAX_NAMES).join(", ");
   const rest = names.size > MAX_NAMES ? ` and ${names.size - MAX_NAMES} more` : "";
   return [`${what}: ${shown}${rest}.`];
-}
-
-/** Adds addresses that records don't have yet. `apply` updates the search texts. */
-export function addressWriter(tx: Tx, owner: AddressOwner, search: Searchable) {
-  const changed = new Set<string>();
-  return {
-    add(recordId: string, address: AddressFields) {
-      const others = addressesOf(tx, owner, recordId);
-      if (others.some((other) => addressKey(other) === addressKey(address))) return;
-      insertAddress(tx, owner, recordId, address, others);
-      changed.add(recordId);
-    },
-    apply() {
-      refreshSearch(tx, search, [...changed]);
-    },
-  };
-}
-
-/** Equal for equal addresses, and empty for an address without content. */
-export function addressKey({ street, city, province, postal_code }: AddressFields): string {
-  return foldText(street, city, province, postal_code);
 }
 
 /** Collects the tags of records. `apply` adds each tag to all its records at once. */

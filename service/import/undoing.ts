@@ -39,7 +39,9 @@ export function undoBatch(txWithEvents: Tx, id: string): UndoneReply {
         if (!belongsToDeleted(tx, table, rowId)) softDelete(tx, table, rowId);
   }
   for (const table of ["contacts", "companies"] as const) {
-    const owners = ownersOf(tx, table, made);
+    const { addresses } = SEARCHABLE[table];
+    const addressIds = [...(made.get(addresses.table) ?? []), ...changedIn(addresses.table)];
+    const owners = ownersOf(tx, table, addressIds);
     if (owners.length > 0) keepPrimary(tx, SEARCHABLE[table].addresses, owners);
     const ids = new Set([...changedIn(table), ...owners]);
     if (ids.size > 0) refreshSearch(tx, SEARCHABLE[table], [...ids]);
@@ -66,14 +68,14 @@ const ownersOfValues = (tx: Tx, ids: string[]): string[] =>
     )
     .map(({ id }) => id);
 
-/** Search texts contain addresses, so the owners of new addresses are refreshed, too. */
-function ownersOf(tx: Tx, table: keyof typeof SEARCHABLE, made: Map<string, string[]>): string[] {
+/** Search texts contain addresses, so the owners of new or changed addresses are refreshed, too. */
+function ownersOf(tx: Tx, table: keyof typeof SEARCHABLE, addressIds: string[]): string[] {
   const { addresses } = SEARCHABLE[table];
   return tx
     .all<{ id: string }>(
       `SELECT DISTINCT ${addresses.column} AS id FROM ${addresses.table}
        WHERE id IN (SELECT value FROM json_each(?))`,
-      JSON.stringify(made.get(addresses.table) ?? []),
+      JSON.stringify(addressIds),
     )
     .map(({ id }) => id);
 }

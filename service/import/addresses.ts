@@ -1,0 +1,56 @@
+/** Adds the addresses of imported records, and completes those that lack a part. */
+import type { AddressFields } from "../../domain/api/records.ts";
+import { foldText } from "../../domain/text.ts";
+import { type AddressOwner, addressesOf, insertAddress } from "../core/records/addresses.ts";
+import { refreshSearch, type Searchable } from "../core/records/search.ts";
+import { type Tx, update } from "../core/store/account.ts";
+
+/** `apply` updates the search texts. */
+export function addressWriter(tx: Tx, owner: AddressOwner, search: Searchable) {
+  const changed = new Set<string>();
+  return {
+    /**
+     * Returns whether the record has an address more. With `onlyFirst`, a record that has one keeps it, but the address
+     * may be completed.
+     */
+    add(recordId: string, address: AddressFields, { onlyFirst = false } = {}): boolean {
+      const others = addressesOf(tx, owner, recordId);
+      if (isEmpty(address) || others.some((other) => includes(other, address))) return false;
+      const incomplete = others.find((other) => !isEmpty(other) && includes(address, other));
+      if (!incomplete && onlyFirst && others.length > 0) return false;
+      changed.add(recordId);
+      if (incomplete) update(tx, owner.table, incomplete.id, missingParts(incomplete, address));
+      else insertAddress(tx, owner, recordId, address, others);
+      return !incomplete;
+    },
+    apply() {
+      refreshSearch(tx, search, [...changed]);
+    },
+  };
+}
+
+const PARTS = ["street", "city", "province", "postal_code"] as const;
+
+const isEmpty = (address: AddressFields): boolean => PARTS.every((name) => !address[name]);
+
+/** Whether the first address says all that the second one says. "12 Main St, Suite 4" includes "12 Main St". */
+const includes = (whole: AddressFields, part: AddressFields): boolean =>
+  PARTS.every((name) => {
+    const [a, b] = [lettersIn(whole[name]), lettersIn(part[name])];
+    return !b || (name === "street" ? `${a} `.startsWith(`${b} `) : compact(a) === compact(b));
+  });
+
+const lettersIn = (text: string | null | undefined) =>
+  foldText(text)
+    .replace(/[^\p{L}\p{N}]+/gu, " ")
+    .trim();
+/** Some people write a postal code with a space, and others without. */
+const compact = (text: string) => text.replaceAll(" ", "");
+
+/** The street may be longer in the new address. */
+const missingParts = (stored: AddressFields, { street, ...rest }: AddressFields) => ({
+  ...(street ? { street } : {}),
+  ...Object.fromEntries(
+    Object.entries(rest).filter(([name, text]) => text && !stored[name as keyof AddressFields]),
+  ),
+});
