@@ -37,6 +37,12 @@ export const ENTITY_IMPORT_COLUMNS: Record<Entity, ImportColumn[]> = {
       label: "Street address",
       headers: "street, address, street·address, address·1, address·line·1",
     },
+    {
+      key: "street_2",
+      label: "Street address, line 2",
+      headers: "address·2, address·line·2, street·2, street·address·2, suite, unit",
+    },
+    { key: "city_2", label: "City of a second address", headers: "city·2" },
     { key: "address_city", label: "Address city", headers: "address·city" },
     {
       key: "province",
