@@ -64,12 +64,14 @@ export const ENTITY_IMPORT_COLUMNS: Record<Entity, ImportColumn[]> = {
     {
       key: "contact_email",
       label: "Contact email",
-      headers: "email, e-mail, contact·email, contact·e-mail, associated·contact",
+      headers:
+        "email, e-mail, contact·email, contact·e-mail, client·email, client·e-mail, customer·email, customer·e-mail, associated·contact",
     },
     {
       key: "contact",
       label: "Contact name",
-      headers: "contact, contact·name, contact·person, person",
+      headers:
+        "contact, contact·name, contact·person, person, client, client·name, customer, customer·name, kunde, kundenname, nom·du·client, nom·client, cliente, nombre·del·cliente, nome·cliente, nome·do·cliente, klant, klantnaam",
     },
     {
       key: "company",
@@ -136,25 +138,28 @@ export function guessEntityColumns(entity: Entity, headers: readonly string[]): 
     key,
     form: new RegExp(`^(?:${forms.replaceAll(", ", "|").replaceAll("·", "[ _-]?")})$`, "i"),
   }));
-  const withoutPrefix = (text: string) => text.trim().replace(RECORD_PREFIX, "");
-  const guess = (text: string) => {
-    const [, customKey] = EXPORTED_CUSTOM.exec(text.trim()) ?? [];
-    if (customKey) return CUSTOM_PREFIX + customKey;
-    const header = withoutPrefix(text);
-    const foreign = foreignOf(header);
-    const foreignKey = foreign && FOREIGN[entity][foreign];
-    const index = unused.findIndex(({ key, form }) => form.test(header) || key === foreignKey);
+  const take = (isMeant: (column: (typeof unused)[number]) => boolean) => {
+    const index = unused.findIndex(isMeant);
     return index < 0 ? "" : (unused.splice(index, 1)[0]?.key ?? "");
   };
-  const keys = headers.map(() => "");
-  // Clear headers choose first. So "Homepage" means the website only if no column is called "Website", and "Client" is
+  const plain = headers.map((text) => text.trim().replace(RECORD_PREFIX, ""));
+  const keys = plain.map((header) => {
+    const [, customKey] = EXPORTED_CUSTOM.exec(header) ?? [];
+    return customKey ? CUSTOM_PREFIX + customKey : take(({ form }) => form.test(header));
+  });
+  // Clear headers have chosen first. So "Homepage" means the website only if no column is called "Website", and "Nom" is
   // the name of a deal only if no other column is.
-  const rankOf = (text: string) => {
-    if (unused.some(({ form }) => form.test(withoutPrefix(text)))) return 0;
-    return foreignOf(text) === "name" ? 2 : 1;
-  };
-  const ranked = headers.map((text, i) => ({ i, text, rank: rankOf(text) }));
-  for (const { i, text } of ranked.sort((a, b) => a.rank - b.rank)) keys[i] = guess(text);
+  const others = plain.flatMap((header, i) => {
+    const foreign = keys[i] ? undefined : foreignOf(header);
+    return foreign ? [{ i, foreign }] : [];
+  });
+  const isName = ({ foreign }: (typeof others)[number]) => Number(foreign === "name");
+  for (const { i, foreign } of others.sort((a, b) => isName(a) - isName(b))) {
+    keys[i] = take(({ key }) => key === FOREIGN[entity][foreign]);
+  }
+  // A deal needs a name. Without a better column, it is called like its customer.
+  const customer = keys.indexOf("contact");
+  if (customer >= 0 && !keys.includes("title")) keys[customer] = "title";
   return keys;
 }
 
