@@ -22,6 +22,17 @@ test.each([
   ["USD 15", 1500],
   ["(20)", -2000],
   ["-5", -500],
+  ["RM 1,500", 150000],
+  ["Rp. 1.500", 150000],
+  ["1.500 lei", 150000],
+  ["HK$1,500", 150000],
+  ["S/ 1,500", 150000],
+  ["about £1,500", 150000],
+  ["1.500 Euro", 150000],
+  ["₹1,500/-", 150000],
+  ["2 million", null],
+  ["2 MIO", null],
+  ["Q3 5000", null],
   ["12k", null],
   ["", null],
   ["1.2.3,4,5", null],
@@ -76,6 +87,10 @@ test.each([
   ["2/8/26", "2026-02-08"],
   ["28/2/2026", "2026-02-28"],
   ["8.2.2026", "2026-02-08"],
+  ["2026. 02. 08.", "2026-02-08"],
+  ["8.2.2026.", "2026-02-08"],
+  ["8. 2. 2026", "2026-02-08"],
+  ["8.2.2026 г.", "2026-02-08"],
   ["Feb 8, 2026", "2026-02-08"],
   ["8 February 2026", "2026-02-08"],
   ["8-Feb-26", "2026-02-08"],
@@ -108,7 +123,7 @@ test("days are read as the languages of each country write them", () => {
       const written = format.format(day);
       // `Intl` returns the format of the language if the country has none.
       if (format.resolvedOptions().locale.split("-u-")[0] !== locale) return [];
-      if (!/^\d+\D\d+\D\d{4}$/.test(written) || UNUSUAL.includes(locale)) return [];
+      if (!/^\d+\D+\d+\D+\d+\D*$/.test(written) || UNUSUAL.includes(locale)) return [];
       covered.add(country);
       const isRight = readDay(written, writesDayFirst(country)) === "2027-04-05";
       return isRight ? [] : [`${locale} ${written}`];
@@ -119,7 +134,7 @@ test("days are read as the languages of each country write them", () => {
 });
 
 /** Formats that most people in the country don't use. */
-const UNUSUAL = ["en-BI", "es-PH", "es-US", "fa-AF", "mt-MT", "so-SO", "ti-ER"];
+const UNUSUAL = ["en-BI", "es-PH", "es-US", "fa-AF", "ky-KG", "mt-MT", "so-SO", "ti-ER"];
 
 test.each(["GB", "AU", "ZA", "SE", "PY", "MT"])("in %s, 05/04/2027 is in April", (country) => {
   expect(readDay("05/04/2027", writesDayFirst(country))).toBe("2027-04-05");

@@ -28,7 +28,8 @@ export function readTypedNumber(
   { currency, isPointThousands = true }: AmountFormat = {},
 ): number | null {
   const isGrouped = isPointThousands && hasAmbiguousPoint(text, currency);
-  return readNumber(isGrouped ? text.replace(".", "") : text);
+  // Not the point of "Rp. 1.500".
+  return readNumber(isGrouped ? text.replace(/(?<=\d)\./, "") : text);
 }
 
 /**
@@ -66,17 +67,28 @@ const GROUPED = /^\d{1,3}(?:([.,])\d{3})(?:\1\d{3})*(?:(?!\1)[.,]\d+)?$/;
 const INDIAN = /^\d{1,2}(?:(,)\d\d)+,\d{3}(?:\.\d+)?$/;
 const UNGROUPED = /^\d+(?:[.,]\d+)?$/;
 
-/** A currency before or after the amount. */
-const CURRENCY =
-  /^(?:[A-Z]{3}|R|US|CA|AU|NZ|KD|[Kk]r|Fr|Rs)\.?(?=[\d(-])|(?<=\d.*)(?:[A-Z]{3}|KD|[Kk]r|zł|Kč|Ft|руб|р|円|元|د\.ك)\.?$/u;
+/** Matches "RM", "HK$", "S/" and "about £", but not "Q3" in "Q3 5000". */
+const WORD_BEFORE = /^(?:[\p{L}/]\.?|[\p{Sc}~\s]){1,12}(?=[\d(-])(?!\d+\s\d{4})/u;
+/**
+ * Currencies that people write after an amount, besides codes such as EUR. Other words could change the amount, as in "2
+ * million".
+ */
+const CURRENCY_WORDS =
+  "eur|usd|gbp|cad|aud|chf|euros?|dollars?|pounds?|francs?|pesos?|rupees?|f|fr|kr|rs|kd|km|kn|da|dh|dt|tl|f?cfa|zł|zl|kč|kc|ft|lei|leu|lekë|din|дин|ден|лв|руб|р|грн|сом|đ|元|円|원|บาท|د\\.ك|د\\.إ|ر\\.س";
+const CURRENCY_AFTER = new RegExp(`(?<=[\\d.,–—-])(?:${CURRENCY_WORDS})\\.?$`, "iu");
+const CODE_AFTER = /(?<=[\d.,–—-])[A-Z]{3}$/;
+const CURRENCY_CODES = new Set(Intl.supportedValuesOf("currency"));
 
 export function readNumber(text: string): number | null {
   // The search for a currency takes very long in a long text.
   if (text.length > MAX_NUMBER_LENGTH) return null;
   const plain = plainDigits(text)
+    .trim()
+    .replace(WORD_BEFORE, "")
     .replace(/[\s'’]|\p{Sc}/gu, "")
-    .replace(CURRENCY, "")
-    .replace(/[.,][-–—]+$/, "");
+    .replace(CODE_AFTER, (code) => (CURRENCY_CODES.has(code) ? "" : code))
+    .replace(CURRENCY_AFTER, "")
+    .replace(/[.,/][-–—]+$/, "");
   // Accountants write negative amounts in brackets.
   const isNegative = /^-|^\(.*\)$/.test(plain);
   const digits = plain.replace(/^[+-]|^\(|\)$/g, "");
@@ -87,11 +99,12 @@ export function readNumber(text: string): number | null {
   return isNegative ? -number : number;
 }
 
-/** Converts Arabic digits, and the wide digits of Japanese keyboards, to 0–9. */
+/** Converts Arabic digits, and the wide digits of Japanese keyboards, to 0–9. Removes marks for the direction of text. */
 const plainDigits = (text: string): string =>
   /^[ -~]*$/.test(text)
     ? text
     : safeNormalize(text, "NFKC")
+        .replace(/[\u200e\u200f]/g, "")
         .replace(/[٠-٩۰-۹]/g, (digit) => String(digit.charCodeAt(0) & 0xf))
         .replaceAll("٫", ".")
         .replaceAll("٬", ",");
@@ -121,8 +134,11 @@ function monthsIn(language: string, month: "long" | "short"): [string, number][]
   });
 }
 
+/** Also matches "5. 4. 2027" and "5.4.2027.", which spreadsheets write between Slovenia and Latvia. */
 const matchNumericDate = (text: string) =>
-  /^(\d{1,2})([-/.])(\d{1,2})\2(\d{4}|\d{2})(?: \d.*)?$/.exec(plainDigits(text).trim());
+  /^(\d{1,2})([-/.]) ?(\d{1,2})\2 ?(\d{4}|\d{2})\.?(?: г\.)?(?: \d.*)?$/.exec(
+    plainDigits(text).trim(),
+  );
 
 /**
  * Countries that write the month before the day: 4/5/2027 for the 5th of April. `Intl` can't tell this, because it
@@ -165,7 +181,8 @@ export function dayFirstKeys(rows: Iterable<object>, usual: boolean): Set<string
 /** Returns YYYY-MM-DD, or null if the text isn't a day. */
 export function readDay(text: string, isDayFirst = false): string | null {
   const word = foldText(plainDigits(text).trim());
-  const iso = /^(\d{4})[-/.](\d{1,2})[-/.](\d{1,2})(?:[t ]\d.*)?$/.exec(word);
+  // Hungarians write "2027. 04. 05.".
+  const iso = /^(\d{4})[-/.] ?(\d{1,2})[-/.] ?(\d{1,2})\.?(?:[t ]\d.*)?$/.exec(word);
   if (iso) return day(iso[1], iso[2], iso[3]);
   const numbers = matchNumericDate(word);
   if (numbers) {

@@ -1,6 +1,12 @@
 /** Writes a CSV file. Runs in a thread, because there may be very many rows. */
 import { type CsvValue, csvFile } from "../../domain/csv.ts";
+import { toUnambiguousText } from "../../domain/typed.ts";
 import { wholeDaysOf } from "../../domain/whole-days.ts";
+
+export interface ExportedField {
+  field_key: string;
+  type: string;
+}
 
 /**
  * The last value of each row has the custom fields by key. Tasks without a time of day get the day in this time zone.
@@ -9,7 +15,7 @@ import { wholeDaysOf } from "../../domain/whole-days.ts";
 export function csvOfRows(
   json: Uint8Array[],
   columns: string[],
-  customFields: string[],
+  customFields: ExportedField[],
   zone: string,
 ): Uint8Array | null {
   const rows = JSON.parse(Buffer.concat(json).toString()) as [
@@ -24,10 +30,13 @@ export function csvOfRows(
     const due = values[dueAt];
     return [
       ...(typeof due === "string" ? values.with(dueAt, dayOrTime(due, zone)) : values),
-      ...customFields.map((key) => (Object.hasOwn(custom, key) ? custom[key] : null)),
+      ...customFields.map(({ field_key: key, type }) => {
+        const value = Object.hasOwn(custom, key) ? custom[key] : null;
+        return value && type === "number" ? toUnambiguousText(value) : value;
+      }),
     ];
   });
-  const names = [...columns, ...customFields.map((key) => `cf:${key}`)];
+  const names = [...columns, ...customFields.map(({ field_key }) => `cf:${field_key}`)];
   return new TextEncoder().encode(csvFile(names, cells));
 }
 

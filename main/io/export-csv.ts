@@ -10,6 +10,7 @@ import { fieldValuesText, optedOutText } from "../../domain/rows/sql.ts";
 import type { Shell } from "../../shell/shell.ts";
 import { cloudDb } from "../account/cloud-db.ts";
 import { workerApi } from "../account/worker-api.ts";
+import type { ExportedField } from "./csv-rows.ts";
 import { runInThread } from "./thread.ts";
 
 type Kind = "contacts" | "companies" | "deals" | "tasks";
@@ -104,7 +105,7 @@ export async function exportEntityCsv(
 ): Promise<string | null> {
   if (!Object.hasOwn(EXPORTS, kind)) throw new Error(`Unknown entity: ${kind}`);
   const spec = EXPORTS[kind as Kind];
-  const customFields = spec.fields ? await fieldKeys(spec.fields) : [];
+  const customFields = spec.fields ? await exportedFields(spec.fields) : [];
   const rows = await readRows(kind, spec, ids);
   const names = [...Object.keys(spec.columns), ...(spec.tags ? ["tags"] : [])];
   const { user } = await workerApi<UserReply>("/me");
@@ -119,14 +120,12 @@ export function today(): string {
   return new Date().toISOString().slice(0, 10);
 }
 
-export async function fieldKeys(owner: Owner): Promise<string[]> {
-  const fields = await cloudDb.select<{ field_key: string }>("custom_fields", {
-    columns: "field_key",
+export const exportedFields = (owner: Owner): Promise<ExportedField[]> =>
+  cloudDb.select<ExportedField>("custom_fields", {
+    columns: "field_key, type",
     where: { entity_type: owner },
     orderBy: "position, name COLLATE NOCASE",
   });
-  return fields.map((field) => field.field_key);
-}
 
 /** Each row is a JSON list. Its last value has the custom fields by key. */
 async function readRows(table: string, spec: Export, ids: string[]): Promise<Uint8Array[]> {

@@ -15,7 +15,7 @@ import type { ImportMapping } from "../../domain/import/targets.ts";
 import { writesDayFirst } from "../../domain/typed.ts";
 import { longWork } from "../account/long-work.ts";
 import { workerApi } from "../account/worker-api.ts";
-import { fieldKeys } from "./export-csv.ts";
+import { exportedFields } from "./export-csv.ts";
 import type { ContactBatch, LocalFormat } from "./import-file.ts";
 import { postRows, storeRows } from "./post-rows.ts";
 import type { FileSource } from "./table-file.ts";
@@ -66,9 +66,10 @@ export async function dryRun(
   };
 }
 
-async function readLocalFormat(): Promise<LocalFormat> {
+/** How people write in the account's country. */
+export async function readLocalFormat(): Promise<LocalFormat> {
   const { user } = await workerApi<UserReply>("/me");
-  return { country: user.country, isDayFirst: writesDayFirst() };
+  return { country: user.country, isDayFirst: writesDayFirst(user.country) };
 }
 
 export interface ImportChoices {
@@ -168,7 +169,7 @@ function addUp(totals: Record<string, number>, reply: object): void {
 
 async function findMissingFields(used: string[]): Promise<string[]> {
   if (used.length === 0) return [];
-  const existing = new Set(await fieldKeys("contact"));
+  const existing = new Set((await exportedFields("contact")).map(({ field_key }) => field_key));
   return used.filter((key) => !existing.has(key));
 }
 

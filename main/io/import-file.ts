@@ -92,7 +92,7 @@ export interface ContactBatches {
   dayFirst: string[];
 }
 
-/** How people write where the user is. Counts only if the file doesn't show it. */
+/** How people write in the account's country. Counts only if the file doesn't show it. */
 export interface LocalFormat {
   country: CountryCode;
   isDayFirst: boolean;

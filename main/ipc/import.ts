@@ -1,12 +1,11 @@
 import { basename } from "node:path";
 import { importEntities, imports } from "../../bridge/contract/import.ts";
 import type { KeptRecords, UndoneReply } from "../../domain/api/import.ts";
-import { writesDayFirst } from "../../domain/typed.ts";
 import type { Shell } from "../../shell/shell.ts";
 import { longWork } from "../account/long-work.ts";
 import { workerApi } from "../account/worker-api.ts";
 import { restoreBackup } from "../io/backup.ts";
-import { dryRun, importContacts } from "../io/import-contacts.ts";
+import { dryRun, importContacts, readLocalFormat } from "../io/import-contacts.ts";
 import { IMPORT_TEMPLATE } from "../io/import-template.ts";
 import { assertPickedFile, pickFile } from "../io/picked-files.ts";
 import { postRows, storeRows } from "../io/post-rows.ts";
@@ -58,11 +57,12 @@ export function registerImportHandlers(endpoint: Endpoint, shell: Shell): void {
     endpoint,
     { importEntities },
     {
-      importEntities(kind, rows, { preview, label } = {}) {
+      async importEntities(kind, rows, { preview, label } = {}) {
         if (!["companies", "deals"].includes(kind)) throw new Error("Unknown import");
         const json = rows instanceof Uint8Array ? rows : Buffer.from(JSON.stringify(rows));
+        const { isDayFirst } = await readLocalFormat();
         const fields = {
-          is_day_first: writesDayFirst(),
+          is_day_first: isDayFirst,
           ...(label && { custom_name: label }),
         };
         return preview

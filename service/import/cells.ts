@@ -10,6 +10,7 @@ import {
 import { dayFirstKeys, readFieldValue } from "../../domain/typed.ts";
 import { columnValues } from "../core/records/request-schemas.ts";
 import type { Db } from "../core/store/sqlite.ts";
+import { accountAmountFormat } from "../deals/typed-value.ts";
 import { customFields, fieldValue } from "../tags/custom-fields.ts";
 import { leftOutWarning } from "./shared.ts";
 
@@ -53,6 +54,7 @@ export function cellReader<T extends FileTable>(table: T, dayFirst: Set<string>)
 /** Reads the cells of custom fields. Leaves out values without a field, and those that don't fit their field. */
 export function customFieldReader(db: Db, entity: FieldEntity, dayFirst: Set<string>) {
   const fields = new Map(customFields(db, entity).map((field) => [field.field_key, field]));
+  const format = accountAmountFormat(db);
   const unknownKeys = new Set<string>();
   const unreadable = new Set<string>();
   return {
@@ -62,7 +64,8 @@ export function customFieldReader(db: Db, entity: FieldEntity, dayFirst: Set<str
     validValues(values: Record<string, string>): Record<string, string> {
       const kept = Object.entries(values).flatMap(([key, text]): [string, string][] => {
         const field = fields.get(key);
-        const value = field && fieldValue(field, text, dayFirst.has(key));
+        const value =
+          field && fieldValue(field, text, { ...format, isDayFirst: dayFirst.has(key) });
         if (!field) unknownKeys.add(key);
         else if (value === undefined) unreadable.add(field.name);
         return value === undefined ? [] : [[key, value]];

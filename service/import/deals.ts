@@ -7,7 +7,7 @@ import { DEAL_FIELDS } from "../../domain/fields/deals.ts";
 import { emailsIn } from "../../domain/import/contacts.ts";
 import { MAX_CENTS } from "../../domain/money.ts";
 import { foldText } from "../../domain/text.ts";
-import { hasAmbiguousPoint, readAmount } from "../../domain/typed.ts";
+import { hasAmbiguousPoint } from "../../domain/typed.ts";
 import { accountCurrency } from "../billing/settings.ts";
 import { noteFound } from "../core/records/undo.ts";
 import type { Tx } from "../core/store/account.ts";
@@ -15,10 +15,11 @@ import { withoutEvents } from "../core/store/acting.ts";
 import type { Db } from "../core/store/sqlite.ts";
 import { createDeal } from "../deals/deals.ts";
 import { firstOpenStage, pipelines, stagesOf } from "../deals/stages.ts";
+import { readDealValue } from "../deals/typed-value.ts";
 import { cellReader, customFieldReader, dayFirstColumns } from "./cells.ts";
 import type { DealRow, DealsImport } from "./fields.ts";
 import { findCustomer } from "./person.ts";
-import { companyFinder, leftOutWarning, tagWriter } from "./shared.ts";
+import { appendNotes, companyFinder, findCompany, leftOutWarning, tagWriter } from "./shared.ts";
 
 export interface ImportedDeals {
   created: number;
@@ -67,7 +68,11 @@ export function importDeals(txWithEvents: Tx, { rows, is_day_first }: DealsImpor
     // Some files have "Ada Reyes (ada@example.com)" there.
     const [email] = emailsIn(row.contact_email ?? null);
     const contact = findCustomer(tx, email, row.contact);
-    if ((row.contact_email || row.contact) && !contact) counts.contacts_not_found++;
+    // The customer of a deal may be a company.
+    const mayBeCompany = row.contact && !contact && !row.company;
+    const customerCompany = mayBeCompany ? findCompany(tx, row.contact ?? "") : undefined;
+    const isUnknown = !contact && !customerCompany;
+    if ((row.contact_email || row.contact) && isUnknown) counts.contacts_not_found++;
     if (contact) found.contacts.add(contact);
     const stage = stages.get(foldText(row.stage));
     if (row.stage && !stage) unknownStages.add(row.stage);
@@ -76,7 +81,7 @@ export function importDeals(txWithEvents: Tx, { rows, is_day_first }: DealsImpor
       title: row.title,
       value_cents: value ?? 0,
       contact_id: contact ?? null,
-      company_id: row.company ? companies.idOf(row.company) : null,
+      company_id: row.company ? companies.idOf(row.company) : (customerCompany ?? null),
       close_date: values.close_date,
     };
     const existing = findSameDeal(tx, details, usedIds);
@@ -84,6 +89,8 @@ export function importDeals(txWithEvents: Tx, { rows, is_day_first }: DealsImpor
       existing ??
       createDeal(tx, {
         ...values,
+        ...(value === null &&
+          appendNotes(values, { notes: `Value: ${row.value_cents ?? row.value}` })),
         ...details,
         stage_id: stage ?? defaultStage,
         custom_fields: fields.validValues(row.custom_fields),
@@ -113,10 +120,9 @@ export function importDeals(txWithEvents: Tx, { rows, is_day_first }: DealsImpor
 
 /** Returns 0 for an empty cell, and null if the value can't be read. */
 function centsOf({ value, value_cents }: DealRow, currency: string): number | null {
-  const cents = value_cents ? Number(value_cents) : value ? readAmount(value, { currency }) : 0;
-  return cents !== null && Number.isInteger(cents) && cents >= 0 && cents <= MAX_CENTS
-    ? cents
-    : null;
+  if (!value_cents) return value ? readDealValue(value, { currency }) : 0;
+  const cents = Number(value_cents);
+  return Number.isInteger(cents) && cents >= 0 && cents <= MAX_CENTS ? cents : null;
 }
 
 /** Names of the final stages in other programs and languages. */

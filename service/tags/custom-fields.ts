@@ -10,7 +10,12 @@ import {
 } from "../../domain/api/tags.ts";
 import { findRenamedChoices, type RenamedChoice } from "../../domain/choices.ts";
 import { foldText } from "../../domain/text.ts";
-import { readFieldValue, writesDayFirst } from "../../domain/typed.ts";
+import {
+  type AmountFormat,
+  readFieldValue,
+  readTypedNumber,
+  writesDayFirst,
+} from "../../domain/typed.ts";
 import type { App } from "../core/area.ts";
 import { name, readBody, readQuery } from "../core/http/read.ts";
 import { mergeWithStored, withBefore } from "../core/records/changes.ts";
@@ -21,6 +26,7 @@ import { refuse } from "../core/refusal.ts";
 import { accountCountry } from "../core/settings/country.ts";
 import { insert, type Tx, update } from "../core/store/account.ts";
 import type { Db } from "../core/store/sqlite.ts";
+import { accountAmountFormat } from "../deals/typed-value.ts";
 
 const patch = z
   .object({
@@ -165,13 +171,30 @@ function freeKey(db: Db, entity: FieldEntity, label: string): string {
   return key;
 }
 
+export interface ValueFormat extends AmountFormat {
+  isDayFirst: boolean;
+}
+
+/** How people in the account's country write numbers and dates. */
+export const accountValueFormat = (db: Db): ValueFormat => ({
+  ...accountAmountFormat(db),
+  isDayFirst: writesDayFirst(accountCountry(db)),
+});
+
 /** Converts a typed text to a value of the field. Returns undefined if it doesn't fit. */
 export function fieldValue(
   field: CustomFieldRecord,
   text: string,
-  isDayFirst: boolean,
+  { isDayFirst, ...amountFormat }: ValueFormat,
 ): string | undefined {
-  if (fitsField(field, text)) return text;
+  const fits = fitsField(field, text);
+  if (field.type === "number") {
+    const number = readTypedNumber(text, amountFormat);
+    if (!fits || (number !== null && number !== Number(text))) return number?.toString();
+    // Removes the zero that `toUnambiguousText` has added, but keeps those of "0012" and "5.00".
+    return text.replace(/(?<=^\d{1,3}\.\d{3})0$/, "");
+  }
+  if (fits) return text;
   const read = readFieldValue(field.options ?? field.type, text, isDayFirst)?.toString();
   return read !== undefined && fitsField(field, read) ? read : undefined;
 }
@@ -191,7 +214,13 @@ function isDate(value: string): boolean {
   }
 }
 
-/** Null or an empty text clears a value. Returns whether a value has changed. */
+const isSameValue = ({ type }: CustomFieldRecord, a: string | null, b: string | null): boolean =>
+  a === b || (type === "number" && Boolean(a && b) && Number(a) === Number(b));
+
+/**
+ * Null or an empty text clears a value. Returns whether a value has changed. Numbers have to be plain, such as 12.125,
+ * because the window and programs write them so. Typed ones go through `fieldValue` first.
+ */
 export function setCustomFieldValues(
   tx: Tx,
   entity: FieldEntity,
@@ -202,7 +231,6 @@ export function setCustomFieldValues(
   if (entries.length === 0) return false;
   let hasChanged = false;
   const fields = new Map(customFields(tx, entity).map((field) => [field.field_key, field]));
-  const isDayFirst = writesDayFirst(accountCountry(tx));
   for (const [key, given] of entries) {
     const field = fields.get(key);
     if (!field) throw refuse("INVALID_BODY", `There is no field "${key}".`, { field: key });
@@ -215,14 +243,15 @@ export function setCustomFieldValues(
     const [current = null, typed] = [row?.value, given?.trim() ? given : null];
     // An unchanged value is accepted, even if its choice was deleted since.
     if (typed === current) continue;
-    const value = typed && fieldValue(field, typed, isDayFirst);
+    const isPlain = !typed || fitsField(field, typed);
+    const value = isPlain ? typed : fieldValue(field, typed, accountValueFormat(tx));
     if (value === undefined) {
       const wanted = field.type === "select" ? "one of its choices" : `a ${field.type}`;
       throw refuse("INVALID_BODY", `${field.name}: "${typed?.slice(0, 80)}" is not ${wanted}.`, {
         field: key,
       });
     }
-    if (value === current) continue;
+    if (isSameValue(field, value, current)) continue;
     hasChanged = true;
     if (row) update(tx, "custom_field_values", row.id, { value });
     else

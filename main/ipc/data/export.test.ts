@@ -70,8 +70,12 @@ test("the export of contacts has the expected text, and importing it again chang
 test("companies, deals and tasks are exported with their own columns", async () => {
   const { api, client, saved } = await dataDesktop();
   await client.call("POST", "/companies", { name: "Acme" });
-  await client.call("POST", "/deals", { title: "Roof", value_cents: 123450 });
   await client.call("PATCH", "/me", { timezone: "Europe/Berlin" });
+  for (const [name, type] of Object.entries({ Share: "number", Version: "text" })) {
+    await client.call("POST", "/custom-fields", { entity_type: "deal", name, type });
+  }
+  const custom_fields = { share: "12.125", version: "12.125" };
+  await client.call("POST", "/deals", { title: "Roof", value_cents: 123450, custom_fields });
   // Midnight in Berlin, so this is a day without a time.
   const due_at = "2027-03-07T23:00:00.000Z";
   await client.call("POST", "/tasks", { title: "Call", notes: "Soon", due_at });
@@ -86,8 +90,9 @@ test("companies, deals and tasks are exported with their own columns", async () 
     `Acme,,,,,,,${time},,,,,`,
   ]);
   expect(await lines("deals")).toEqual([
-    "id,title,close_date,notes,created_at,stage,contact,contact_email,company,value,tags",
-    `Roof,,,${time},New,,,,1234.50,`,
+    "id,title,close_date,notes,created_at,stage,contact,contact_email,company,value,tags,cf:share,cf:version",
+    // In Germany, an import would take 12.125 for twelve thousand.
+    `Roof,,,${time},New,,,,1234.50,,12.1250,12.125`,
   ]);
   expect(await lines("tasks")).toEqual([
     "id,title,notes,due_at,is_done,is_priority,recurrence,created_at,completed_at",

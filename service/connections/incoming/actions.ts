@@ -9,7 +9,7 @@ import { typedPhone } from "../../core/settings/country.ts";
 import type { Tx } from "../../core/store/account.ts";
 import { actingAs } from "../../core/store/acting.ts";
 import { stagesOf } from "../../deals/stages.ts";
-import { typedValue } from "../../deals/typed-value.ts";
+import { accountAmountFormat, readDealValue } from "../../deals/typed-value.ts";
 import { dayOf, type Fields, textOf, timeOf, type Value } from "./fields.ts";
 import { actLeniently, addLeftover, type PostContext } from "./lenient-actions.ts";
 import { findContact, firstAddress, personOf } from "./people.ts";
@@ -167,12 +167,9 @@ function addNote({ tx }: PostContext, contact_id: string, body: string | undefin
 
 function centsIn(context: PostContext, value: Value | undefined): number | undefined {
   if (!value) return undefined;
-  try {
-    return typedValue(context.tx, wordsOf(value));
-  } catch {
-    addLeftover(context, "value", value);
-    return undefined;
-  }
+  const cents = readDealValue(wordsOf(value), accountAmountFormat(context.tx));
+  if (cents === null) addLeftover(context, "value", value);
+  return cents ?? undefined;
 }
 
 const MAX_TAGS = 50;

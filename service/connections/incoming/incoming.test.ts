@@ -168,16 +168,18 @@ test("a contact is recognized by a number with an extension, which is stored in 
 });
 
 test.each([
-  ["Europe/Berlin", "1.500 €", 150_000],
-  ["Europe/Berlin", 12.125, 1213],
-  ["America/Toronto", "12.125", 1213],
+  ["Europe/Berlin", "1.500 €", 150_000, "1500"],
+  ["Europe/Berlin", 12.125, 1213, "12.125"],
+  ["America/Toronto", "12.125", 1213, "12.125"],
 ])(
-  "in %s, a price of %j is read as %i cents, also by a workflow",
-  async (timezone, price, cents) => {
+  "in %s, a price of %j is read as %i cents, or as the number %s, also by a workflow",
+  async (timezone, price, cents, number) => {
     const { on, call, account, client, link, mapped, post } = await shop();
     await call("PATCH", "/me", { timezone });
+    await call("POST", "/custom-fields", { entity_type: "deal", name: "Price", type: "number" });
+    const fields = { value: "price", custom_fields: "answers" };
     const { webhook, url } = await link(
-      mapped({ event: "deal.create", fields: { value: "price" }, static: { title: "Roof" } }),
+      mapped({ event: "deal.create", fields, static: { title: "Roof" } }),
     );
     const workflows = workflowsOf(client, on);
     await workflows.create({
@@ -185,8 +187,9 @@ test.each([
       trigger_event: webhook.id,
       steps: [step("create_deal", { title: "Again", value: "{{trigger.price}}" })],
     });
-    await post(url, { price });
+    await post(url, { price, answers: { price } });
     await workflows.settle();
+    expect(account.get("SELECT value FROM custom_field_values")).toEqual({ value: number });
     expect(account.all("SELECT value_cents FROM deals")).toEqual(
       Array(2).fill({ value_cents: cents }),
     );

@@ -2,10 +2,12 @@
  * Stores as much of a post as possible, because a lead mustn't be lost over a date that can't be read. Values that
  * their field refuses go into a note.
  */
+import { FIELD_ENTITIES } from "../../../domain/api/tags.ts";
 import { textOf as wordsOf } from "../../../domain/workflows/mapping.ts";
 import { type ActionName, type Actions, act } from "../../actions.ts";
 import { Refusal } from "../../core/refusal.ts";
 import type { Tx } from "../../core/store/account.ts";
+import { accountValueFormat, customFields, fieldValue } from "../../tags/custom-fields.ts";
 
 type Given = Record<string, unknown>;
 
@@ -30,7 +32,7 @@ export function actLeniently<Name extends ActionName>(
   id?: string,
 ): ReturnType<Actions[Name]["run"]> {
   const { tx } = context;
-  let fields = given;
+  let fields = withReadCustomFields(tx, name, given);
   let firstError: unknown;
   const refused: [string, unknown][] = [];
   for (;;) {
@@ -50,6 +52,22 @@ export function actLeniently<Name extends ActionName>(
       tx.run("RELEASE attempt");
     }
   }
+}
+
+/** Forms send numbers as people type them: "12.000 EUR". A number in the JSON is plain. */
+function withReadCustomFields(tx: Tx, name: ActionName, given: Given): Given {
+  const entity = FIELD_ENTITIES.find((entity) => name.startsWith(`${entity}.`));
+  if (!entity || typeof given.custom_fields !== "object" || !given.custom_fields) return given;
+  const format = accountValueFormat(tx);
+  const fields = new Map(customFields(tx, entity).map((field) => [field.field_key, field]));
+  const read = (key: string, value: unknown) => {
+    if (typeof value === "number") return String(value);
+    const field = fields.get(key);
+    return (field && typeof value === "string" && fieldValue(field, value, format)) || value;
+  };
+  const entries = Object.entries(given.custom_fields);
+  const custom_fields = Object.fromEntries(entries.map(([key, value]) => [key, read(key, value)]));
+  return { ...given, custom_fields };
 }
 
 interface Without {

@@ -1,8 +1,10 @@
 /** Defines what steps can use, and fills in their texts. */
 import type { StepConfig, WorkflowStep } from "../../../domain/api/workflows.ts";
 import { fillTemplateVariables, type TemplateOptions } from "../../../domain/placeholders.ts";
+import { toUnambiguousText } from "../../../domain/typed.ts";
 import { wholeDaysOf } from "../../../domain/whole-days.ts";
-import { type RunValues, templateOptionsOf } from "../../../domain/workflows/variables.ts";
+import { textOf } from "../../../domain/workflows/mapping.ts";
+import { type RunValues, templateOptionsOf, valueAt } from "../../../domain/workflows/variables.ts";
 import { dayInWords, timeInWords, timeWithZone } from "../../calendar/times.ts";
 import { refuse } from "../../core/refusal.ts";
 import { accountZone } from "../../core/settings/zone.ts";
@@ -62,6 +64,20 @@ export function fill(text: string, values: RunValues, options: TemplateOptions =
     throw refuse("INVALID_BODY", "Put your own address in the place of CHANGE-ME first.");
   }
   return fillTemplateVariables(text, {}, { ...templateOptionsOf(values), ...options }).trim();
+}
+
+/**
+ * Fills in the step's `value`, which will be read as a number. Numbers of records and programs are written so that their
+ * point can't be taken for a thousands separator. In a trigger's texts, people may have meant that.
+ */
+export function valueIn({ config, values }: Pick<StepContext, "config" | "values">): string {
+  return fill(String(config.value ?? ""), values, {
+    read(path) {
+      const value = valueAt(values, path);
+      const isPlain = !path.startsWith("trigger.") && String(Number(value)) === value;
+      return typeof value === "number" || isPlain ? toUnambiguousText(value) : textOf(value);
+    },
+  });
 }
 
 /** For the run history: "2027-03-08 15:00". */

@@ -1,22 +1,19 @@
 /** Steps that create and change deals, and the one that adds contacts to a campaign. */
-import { toUnambiguousText } from "../../../domain/typed.ts";
-import { textOf } from "../../../domain/workflows/mapping.ts";
-import { valueAt } from "../../../domain/workflows/variables.ts";
 import { act } from "../../actions.ts";
 import { addContacts } from "../../campaigns/audience/add-contacts.ts";
 import { campaignById } from "../../campaigns/campaigns.ts";
 import { refuse } from "../../core/refusal.ts";
 import { dealById } from "../../deals/deals.ts";
 import { stageById } from "../../deals/stages.ts";
-import { typedValue } from "../../deals/typed-value.ts";
+import { accountAmountFormat, readDealValue, typedValue } from "../../deals/typed-value.ts";
 import {
   contactOf,
   done,
-  fill,
   NO_CONTACT,
   type StepAction,
   type StepContext,
   skipped,
+  valueIn,
 } from "./context.ts";
 
 const NO_DEAL = "This run is about no deal.";
@@ -38,9 +35,13 @@ export const moveDeal: StepAction = (context) => {
 export const createDeal: StepAction = (context) => {
   const { tx, run, values, text, words } = context;
   const company = run.entity_type === "company" ? run.entity_id : values.contact.company_id;
+  const typed = valueIn(context);
+  const value = typed ? readDealValue(typed, accountAmountFormat(tx)) : 0;
   const deal = act(tx, "deal.create", {
     title: words("title"),
-    value_cents: centsIn(context) ?? 0,
+    value_cents: value ?? 0,
+    // An unclear answer such as "2 to 3 thousand" mustn't cost the lead.
+    ...(value === null && { notes: `Value: ${typed}` }),
     stage_id: text("stage_id") || null,
     contact_id: contactOf(context),
     company_id: company ?? null,
@@ -52,22 +53,12 @@ export const createDeal: StepAction = (context) => {
 export const setDealValue: StepAction = (context) => {
   const deal_id = dealFor(context);
   if (!deal_id) return skipped(NO_DEAL);
-  const value_cents = centsIn(context);
-  if (value_cents === null)
-    throw refuse("INVALID_BODY", "The value is blank once it is filled in.");
+  const typed = valueIn(context);
+  if (!typed) throw refuse("INVALID_BODY", "The value is blank once it is filled in.");
+  const value_cents = typedValue(context.tx, typed);
   act(context.tx, "deal.update", { value_cents }, deal_id);
   return done(context.text("value"), { deal_id, value_cents });
 };
-
-function centsIn({ tx, config, values }: StepContext): number | null {
-  const typed = fill(String(config.value ?? ""), values, {
-    read(path) {
-      const value = valueAt(values, path);
-      return typeof value === "number" ? toUnambiguousText(value) : textOf(value);
-    },
-  });
-  return typed ? typedValue(tx, typed) : null;
-}
 
 /** The campaign's own rules apply: nobody is added twice, and contacts who opted out aren't added. */
 export const addToCampaign: StepAction = (context) => {

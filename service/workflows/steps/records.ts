@@ -11,7 +11,7 @@ import { refuse, refuseField } from "../../core/refusal.ts";
 import { typedDay } from "../../core/settings/country.ts";
 import { accountZone } from "../../core/settings/zone.ts";
 import type { Db } from "../../core/store/sqlite.ts";
-import { customFields } from "../../tags/custom-fields.ts";
+import { accountValueFormat, customFields, fieldValue } from "../../tags/custom-fields.ts";
 import {
   contactOf,
   done,
@@ -19,6 +19,7 @@ import {
   type StepAction,
   type StepContext,
   skipped,
+  valueIn,
 } from "./context.ts";
 
 interface Kind {
@@ -145,7 +146,12 @@ export const setCustomField: StepAction = (context) => {
   );
   if (!field && wasDeleted(tx, field_key)) return skipped("This field is no longer there.");
   const given = context.text("value");
-  const value = field?.type === "date" ? dayOf(tx, given) : given;
+  const value =
+    field?.type === "date"
+      ? dayOf(tx, given)
+      : field?.type === "number"
+        ? (fieldValue(field, valueIn(context), accountValueFormat(tx)) ?? given)
+        : given;
   act(tx, record.update, { custom_fields: { [field_key]: value || null } }, entity_id);
   return done(`${field_key} = ${value}`, { entity_type, entity_id, field_key, value });
 };

@@ -72,6 +72,32 @@ test.each([
   expect(client.account.get("SELECT value_cents FROM deals")).toEqual({ value_cents: 200_000 });
 });
 
+test("numbers are read as written in the account's country, and an unclear value costs no lead", async () => {
+  const { client, post, workflows } = await shop();
+  await client.call("PATCH", "/me", { timezone: "Europe/Berlin" });
+  for (const name of ["Budget", "Size", "Copy"]) {
+    await post("/custom-fields", { entity_type: "contact", name, type: "number" });
+  }
+  await workflows.on(
+    "contact.created",
+    step("set_custom_field", { field_key: "budget", value: "12.000 EUR" }),
+    step("set_custom_field", { field_key: "copy", value: "{{entity.cf.size}}" }),
+    step("create_deal", { title: "Roof", value: "2 million" }),
+  );
+  await post("/contacts", { first_name: "Ada", custom_fields: { size: "12.125" } });
+  await workflows.settle();
+  const values = `SELECT name, value FROM custom_field_values v
+    JOIN custom_fields f ON f.id = custom_field_id ORDER BY name`;
+  expect(client.account.all(values)).toEqual([
+    { name: "Budget", value: "12000" },
+    { name: "Copy", value: "12.125" },
+    { name: "Size", value: "12.125" },
+  ]);
+  expect(client.account.all("SELECT value_cents, notes FROM deals")).toEqual([
+    { value_cents: 0, notes: "Value: 2 million" },
+  ]);
+});
+
 const FAILING: [type: WorkflowStep["type"], config: StepConfig, why: string][] = [
   ["send_sms", { body: "Hi" }, "phone number"],
   ["send_email", { to: "ada@x.test", subject: "s", body: "b" }, "No email account"],
