@@ -1,5 +1,6 @@
 /** Tasks, events and meetings, with their repeating series, and notes. */
 import type {
+  ChangedTask,
   GoogleLink,
   Note,
   NoteFields,
@@ -56,7 +57,8 @@ export const tasks = group("tasks", {
   get: request<(id: string) => TaskDetail | null>(),
   search: request<(text: string, limit?: number) => Task[]>(),
   create: forward<(fields: TaskFields) => Task>("POST /tasks", "task"),
-  update: request<(id: string, patch: TaskPatch, scope?: "this" | "future") => Task | null>(),
+  update:
+    request<(id: string, patch: TaskPatch, scope?: "this" | "future") => ChangedTask | null>(),
   delete:
     request<
       (id: string, scope?: DeleteScope, options?: { removeFromGoogle?: boolean }) => TaskDeletion
@@ -67,7 +69,7 @@ export const tasks = group("tasks", {
   bulkDelete: request<(ids: string[]) => BulkDeleteResult | undefined>(),
   /** Without `done`, the state is reversed. Pass it, because somebody else may have ticked the task. */
   toggle: request<(id: string, done?: boolean) => Task | null>(),
-  snooze: request<(id: string, minutes: number) => Task | null>(),
+  snooze: request<(id: string, minutes: number) => ChangedTask | null>(),
   overdueCount: request<() => number>(),
   dueSoon: request<(minutes: number) => Task[]>(),
   markNotified: request<(id: string) => void>(),

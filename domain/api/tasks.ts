@@ -17,6 +17,12 @@ export interface Task extends Values<typeof TASK_FIELDS> {
   rsvp_at?: string | null;
 }
 
+/** A task in the reply to a change. */
+export interface ChangedTask extends Task {
+  /** The guest who hears nothing of a move, because the meeting was booked in another program. */
+  untold_guest?: string;
+}
+
 /** A task with the whole rule of its series. */
 export interface TaskDetail extends Task {
   rule?: string | null;
@@ -52,7 +58,7 @@ export type TaskBefore = TaskWords &
   Partial<Record<"due_at" | "end_at" | "contact_id" | "company_id", string | null>>;
 
 export interface TaskReply {
-  task: Task;
+  task: ChangedTask;
 }
 
 export interface TasksReply {

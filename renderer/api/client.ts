@@ -7,6 +7,7 @@ import type { Change } from "../../domain/changes.ts";
 import { bridge } from "./forward.ts";
 import {
   addressesOf,
+  namingUntoldGuests,
   refreshListsAfter,
   refreshListsAfterFields,
   tagChanger,
@@ -52,7 +53,11 @@ export const apiClient = wrapApiTree({
     pipelines: withFreshLists("deals", deals.pipelines),
     changeTags: tagChanger("deals", tags.addToDeal, tags.removeFromDeal),
   },
-  tasks: withFreshLists("tasks", groups.tasks),
+  tasks: withFreshLists("tasks", {
+    ...groups.tasks,
+    update: namingUntoldGuests(groups.tasks.update),
+    snooze: namingUntoldGuests(groups.tasks.snooze),
+  }),
   meetingTypes: {
     ...groups.meetingTypes,
     bookFor: refreshListsAfter("tasks", groups.meetingTypes.bookFor),

@@ -1,6 +1,8 @@
 /** Extends the operations on records: reloads lists after changes, and changes several tags or addresses at once. */
 import type { Address, AddressFields } from "../../domain/api/records.ts";
+import type { ChangedTask } from "../../domain/api/tasks.ts";
 import type { Change } from "../../domain/changes.ts";
+import { toastFollowUp } from "../ui/toast.tsx";
 import type { bridge } from "./forward.ts";
 import { type CachedKind, listCache } from "./list-cache.ts";
 
@@ -28,6 +30,17 @@ export function refreshListsAfter<F extends Call>(kinds: CachedKind | CachedKind
     });
   return fresh as F;
 }
+
+/** Says after a move that the guest hears nothing of it, because the meeting was booked in another program. */
+export const namingUntoldGuests =
+  <Args extends unknown[]>(move: (...args: Args) => Promise<ChangedTask | null>): typeof move =>
+  async (...args) => {
+    const task = await move(...args);
+    const name = task?.untold_guest;
+    const words = `${name} booked in another program and hears nothing of this from Halvery. Move the meeting there, too, or tell them yourself.`;
+    toastFollowUp(name ? words : null);
+    return task;
+  };
 
 const LISTS = new Map<string, CachedKind>([
   ["contact", "contacts"],

@@ -4,8 +4,41 @@ import type {
   BookingsPreview,
   MeetingType,
 } from "../../domain/api/calendar.ts";
+import type { TaskReply } from "../../domain/api/tasks.ts";
 import { connectGoogle, fakeGoogle } from "./outside/testing.ts";
 import { shop } from "./testing.ts";
+
+test("the user hears when a guest who booked in another program isn't told of a move or deletion", async () => {
+  const { maya, meetings, book } = await shop();
+  const rows = [
+    {
+      "Invitee Name": "Ruth Castellan",
+      "Invitee Email": "ruth@castellan.test",
+      "Event Type Name": "Site Visit",
+      "Start Date & Time": "2027-04-01 2:30 pm",
+    },
+  ];
+  await maya.call("POST", "/import/calendly", { rows });
+  await book("2027-04-02T15:00:00.000Z", { name: "Ben Ott", email: "ben@ott.test" });
+  const told = await Promise.all(
+    meetings().map(async ({ id }) => {
+      const deleting = { kind: "tasks", ids: [id] };
+      const { body } = await maya.call<{ consequences: string[] }>(
+        "POST",
+        "/consequences",
+        deleting,
+      );
+      const change = async (fields: object) =>
+        (await maya.call<TaskReply>("PATCH", `/tasks/${id}`, fields)).body.task.untold_guest;
+      const moved = await change({ due_at: "2027-04-05T15:00:00.000Z" });
+      return [body.consequences[0]?.slice(0, 43), moved, await change({ title: "Long visit" })];
+    }),
+  );
+  expect(told).toEqual([
+    ["The guest booked in another program and hea", "Ruth Castellan", undefined],
+    [undefined, undefined, undefined],
+  ]);
+});
 
 test("bookings of another program are imported once, however often their file is", async () => {
   const { maya, meetings } = await shop();

@@ -14,6 +14,7 @@ import {
   questions,
   reminderHours,
 } from "./fields.ts";
+import { untoldWarning } from "./untold-guests.ts";
 
 export const calendarMigrations: Migration[] = [
   {
@@ -176,17 +177,20 @@ export const calendarTables: Tables = {
           `(SELECT due_at > ${now} OR recurrence_root IS NOT NULL FROM tasks WHERE id = task_id)`,
       }),
     },
-    deletionWarning: countWarning(
-      ["tasks"],
-      (ofThese, now) => `SELECT count(DISTINCT b.id) AS n FROM tasks t
-        JOIN bookings b ON b.task_id = coalesce(t.recurrence_root, t.id) AND b.deleted_at IS NULL
-        WHERE t.${ofThese} AND t.deleted_at IS NULL AND (t.due_at > '${now}' OR t.id = t.recurrence_root)
-          AND b.told <> 'cancelled' AND b.import_key IS NULL`,
-      [
-        "The guest is told that it is cancelled.",
-        "# guests are told that their meetings are cancelled.",
-      ],
-    ),
+    deletionWarning: [
+      countWarning(
+        ["tasks"],
+        (ofThese, now) => `SELECT count(DISTINCT b.id) AS n FROM tasks t
+          JOIN bookings b ON b.task_id = coalesce(t.recurrence_root, t.id) AND b.deleted_at IS NULL
+          WHERE t.${ofThese} AND t.deleted_at IS NULL AND (t.due_at > '${now}' OR t.id = t.recurrence_root)
+            AND b.told <> 'cancelled' AND b.import_key IS NULL`,
+        [
+          "The guest is told that it is cancelled.",
+          "# guests are told that their meetings are cancelled.",
+        ],
+      ),
+      untoldWarning,
+    ],
     values: {
       timezone: z.string().refine(isZone, "is no time zone"),
       reminder_hours: jsonOf(reminderHours, "a list of hours"),

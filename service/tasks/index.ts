@@ -2,6 +2,7 @@
 import { z } from "zod";
 import type { TaskReply, TasksReply } from "../../domain/api/tasks.ts";
 import { updateTaskUnlessForeign } from "../calendar/outside/foreign-meetings.ts";
+import { untoldGuest } from "../calendar/untold-guests.ts";
 import type { Area } from "../core/area.ts";
 import { idList, readBody, readQuery, text } from "../core/http/read.ts";
 import { assertNoConflict } from "../core/records/changes.ts";
@@ -48,12 +49,13 @@ export const tasks: Area = {
       const { scope } = readQuery(c, z.object({ scope: z.literal("future").optional() }));
       const { before, ...patch } = await readBody(c, taskPatch);
       const { account } = c.var;
-      const { id } = account.write((tx) => {
-        const id = c.req.param("id");
-        assertNoConflict(loadTask(tx, id), patch, before);
-        return updateTaskUnlessForeign(tx, id, patch, scope);
+      const { id, untold_guest } = account.write((tx) => {
+        const task = loadTask(tx, c.req.param("id"));
+        assertNoConflict(task, patch, before);
+        const { id } = updateTaskUnlessForeign(tx, task.id, patch, scope);
+        return { id, untold_guest: untoldGuest(tx, id, task.due_at, tx.now) };
       });
-      return c.json({ task: loadTask(account, id) } satisfies TaskReply);
+      return c.json({ task: { ...loadTask(account, id), untold_guest } } satisfies TaskReply);
     });
 
     // DELETE /tasks/:id is in `calendar/outside`, because it may delete events in outside calendars, too.

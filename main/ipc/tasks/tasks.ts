@@ -7,6 +7,7 @@ import {
   tasks,
 } from "../../../bridge/contract/tasks.ts";
 import type {
+  ChangedTask,
   ProjectedOccurrence,
   Task,
   TaskDeletion,
@@ -171,7 +172,7 @@ async function readTask(id: string): Promise<TaskDetail | null> {
   return { ...JSON.parse(row.task), ...(row.repeats ? { rule: row.rule } : {}) };
 }
 
-async function patchTask(id: string, body: TaskFields, query = {}): Promise<Task> {
+async function patchTask(id: string, body: TaskFields, query = {}): Promise<ChangedTask> {
   return (await workerApi<TaskReply>(pathOf(id), { method: "PATCH", body, query })).task;
 }
 

@@ -57,9 +57,9 @@ async function consequencesOf(
   { kind, ids, next }: z.output<typeof consequencesBody>,
 ): Promise<string[]> {
   const deleted = { table: kind, ids: JSON.stringify(ids), now: account.now().toISOString() };
-  const warnings = Object.values(account.tables).flatMap(
-    (choice) => choice.deletionWarning?.(account, deleted) ?? [],
-  );
+  const warnings = Object.values(account.tables)
+    .flatMap(({ deletionWarning = [] }) => deletionWarning)
+    .flatMap((warn) => warn(account, deleted) ?? []);
   // No workflow or filter depends on single contacts, companies or deals.
   const mentioned = kind in DELETED_KINDS ? [] : ids;
   const stopping = await mapWithPauses(mentioned, (id) => usesThatStop(account, kind, id, next));

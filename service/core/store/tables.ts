@@ -55,7 +55,7 @@ export interface TableChoice {
    * Returns a warning to show before records are deleted that the rows of this table belong to:
    * "2 invoices stay unpaid, and no reminders go out for them any more."
    */
-  deletionWarning?: (db: Db, deleted: Deleted) => string | undefined;
+  deletionWarning?: DeletionWarning | DeletionWarning[];
   /** Decides whether a waiting message about a row is still sent when its time has come (`sending/recheck.ts`). */
   messages?: Messages;
   /** Runs after the user has undone the deletion of a row (`records/deletions.ts`). */
@@ -69,6 +69,8 @@ export interface TableChoice {
   /** Checks the values of columns (`values.ts`), so that a damaged backup can't add wrong ones. */
   values?: Record<string, ZodType>;
 }
+
+type DeletionWarning = (db: Db, deleted: Deleted) => string | undefined;
 
 export interface Deleted {
   table: string;
