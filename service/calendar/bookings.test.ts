@@ -375,18 +375,39 @@ test("an invited guest replies by the link in the email, and is asked again afte
   expect(answers()).toEqual(["yes", "yes"]);
 });
 
-test("a guest who can't come may change the reply, and can cancel from an old email, too", async () => {
-  const { service, maya, book, meetings, open } = await shop();
+test("a guest who can't come may change the reply as often as they like, and the owner has one task while it is no", async () => {
+  const { maya, book, meetings, open } = await shop();
   const { url } = (await book("2027-03-02T15:00:00.000Z")).body;
   const start_at = "2027-03-02T16:00:00.000Z";
   await maya.call("PATCH", `/tasks/${meetings()[0]?.id}`, { due_at: start_at });
-  await open(`${url}/no?start=${start_at}`, { method: "POST" });
+  const reply = (answer: string) => open(`${url}/${answer}?start=${start_at}`, { method: "POST" });
+  const tasks = () =>
+    maya.account.all(
+      "SELECT title, completed_at IS NULL AS is_open FROM tasks WHERE kind = 'task'",
+    );
+  const title = "Ruth Castellan can't come to “Site visit” on Tuesday, March 2, 2027";
+  await reply("maybe");
+  expect(tasks()).toEqual([]);
+  for (const answer of ["no", "no", "yes", "no", "maybe", "no"]) {
+    await reply(answer);
+    expect(tasks()).toEqual([{ title, is_open: answer === "no" ? 1 : 0 }]);
+  }
   expect((await open(url)).text).toMatch(/<h1>You can.+t come<.*aria-pressed="true">No/s);
-  expect(meetings()).toHaveLength(1);
+  const task = meetings().find((row) => row.title === title);
+  await maya.call("PATCH", `/tasks/${task?.id}`, { is_done: true });
+  await reply("no");
+  expect(tasks()).toEqual([{ title, is_open: 0 }]);
+});
+
+test("a guest who can't come can cancel from an old email, too", async () => {
+  const { service, maya, book, open } = await shop();
+  const { url } = (await book("2027-03-02T15:00:00.000Z")).body;
+  await open(`${url}/no`, { method: "POST" });
   const former = url.replace("crm.test", "former.test");
   const reply = await service.service.fetch(new Request(`${former}/cancel`, { method: "POST" }));
   expect(new URL(reply.headers.get("location") ?? "", `${former}/cancel`).href).toBe(former);
-  expect(meetings()).toEqual([]);
+  const todo = "SELECT title FROM tasks WHERE completed_at IS NULL AND deleted_at IS NULL";
+  expect(maya.account.all(todo)).toEqual([]);
 });
 
 test("a booking replaces one whose reply was lost, but only under the same name", async () => {

@@ -9,6 +9,7 @@ import { actingAs } from "../core/store/acting.ts";
 import { restoredAt } from "../core/store/restored.ts";
 import type { Db } from "../core/store/sqlite.ts";
 import { canWriteToCustomers } from "../email/customers.ts";
+import { createOwnerTask } from "../tasks/owner-tasks.ts";
 import { cancelEmails } from "./email-outcomes.ts";
 import { canInvite, prepareEmails } from "./emails.ts";
 import { recordDocumentEvent } from "./events.ts";
@@ -116,10 +117,18 @@ function needsInvitation(db: Db, { created_at }: RequestRow, signer: SignerRow):
 }
 
 function expire(tx: Tx, id: string): void {
-  if (findRequest(tx, id)?.status !== "sent") return;
+  const request = findRequest(tx, id);
+  if (request?.status !== "sent") return;
+  const unsigned = signersOf(tx, id).filter(({ status }) => status === "pending");
   const void_reason = "It expired before everybody had signed.";
   update(tx, "signing_requests", id, { status: "voided", voided_at: tx.now, void_reason });
   addEvent(tx, id, "expired");
   cancelEmails(tx, "request_id", id);
   recordDocumentEvent(tx, "document.voided", id);
+  // Before a restored backup was replaced, the owner had this task already.
+  if (request.expires_at < (restoredAt(tx) ?? "")) return;
+  createOwnerTask(tx, unsigned.find(({ is_sender }) => !is_sender) ?? {}, {
+    title: `“${request.title}” expired before everybody had signed`,
+    notes: `Not signed by ${unsigned.map(({ name }) => name).join(", ")}. Send it again if you still need it.`,
+  });
 }

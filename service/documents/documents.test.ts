@@ -172,6 +172,30 @@ test("a link shows only the signer's own fields, and nothing after the document 
   }
 });
 
+test("the owner gets a task when a customer declines to sign, or nobody has signed in time", async () => {
+  const { halvery, account, contact, send, links, guest } = await signingAccount();
+  const [ada = ""] = await links((await send({ title: "Lease" })).id);
+  await guest(`${ada}/decline`, { reason: "The fee should be 22,000" });
+  await guest(`${ada}/decline`, { reason: "Again" });
+  const own = await links((await send({ title: "Own" }, [client, me])).id);
+  await guest(`${own[1]}/decline`, { reason: "My mistake" });
+  await send({ title: "Offer" });
+  await halvery.passDays(61);
+  const tasks = account.all("SELECT title, description, contact_id FROM tasks ORDER BY rowid");
+  expect(tasks).toEqual([
+    {
+      title: "Ada Tessier declined to sign “Lease”",
+      description: "They wrote: “The fee should be 22,000”",
+      contact_id: contact,
+    },
+    {
+      title: "“Offer” expired before everybody had signed",
+      description: "Not signed by Ada Tessier. Send it again if you still need it.",
+      contact_id: contact,
+    },
+  ]);
+});
+
 test("many requests of one signer at once don't block others", async () => {
   const { halvery, send, links, guest } = await signingAccount();
   const [path] = await links((await send()).id);

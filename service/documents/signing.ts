@@ -5,7 +5,8 @@ import { type JobHandler, schedule } from "../core/jobs/jobs.ts";
 import { refuse } from "../core/refusal.ts";
 import { accountDay } from "../core/settings/zone.ts";
 import { type Tx, update } from "../core/store/account.ts";
-import { createOwnerTask } from "../tasks/owner-tasks.ts";
+import { actingAs } from "../core/store/acting.ts";
+import { createOwnerTask, reasonOf } from "../tasks/owner-tasks.ts";
 import { type Answers, readAnswers } from "./answers.ts";
 import { cancelEmails, markSent } from "./email-outcomes.ts";
 import { canInvite, prepareEmail } from "./emails.ts";
@@ -89,6 +90,12 @@ export function decline(
   addEvent(tx, request_id, "declined", { signer_id: id, who: signer.name, ip, detail: reason });
   cancelEmails(tx, "request_id", request_id);
   recordSignerEvent(tx, "document.declined", signer);
+  if (signer.is_sender) return;
+  const { title } = requestById(tx, request_id);
+  createOwnerTask(actingAs(tx, { kind: "guest", id, name: signer.name }), signer, {
+    title: `${signer.name} declined to sign “${title}”`,
+    notes: reasonOf(reason),
+  });
 }
 
 export function assertTurn(tx: Tx, signer: SignerKey): void {

@@ -1,7 +1,7 @@
 /** Creates tasks for what happened by itself, or what a guest answered, if the owner has to decide about it. */
 import { TASK_FIELDS } from "../../domain/fields/tasks.ts";
 import { withoutDeletedLinks } from "../core/records/links.ts";
-import type { Tx } from "../core/store/account.ts";
+import { type Tx, update } from "../core/store/account.ts";
 import { createTask } from "./tasks.ts";
 
 interface Customer {
@@ -9,11 +9,16 @@ interface Customer {
   company_id?: string | null;
 }
 
+interface OwnerTask {
+  title: string;
+  notes: string;
+}
+
 /** The task is due now, so that Home, the notices and the agenda show it. */
 export function createOwnerTask(
   tx: Tx,
   { contact_id, company_id }: Customer,
-  { title, notes }: { title: string; notes: string },
+  { title, notes }: OwnerTask,
 ): void {
   createTask(tx, {
     title: title.slice(0, TASK_FIELDS.title.maxLength),
@@ -22,3 +27,29 @@ export function createOwnerTask(
     ...withoutDeletedLinks(tx, { contact_id, company_id }),
   });
 }
+
+/**
+ * For answers that a guest can change again and again: creates one task, which is done whenever `isNeeded` is false. So
+ * guests can't fill the owner's list, and it shows only what still holds.
+ */
+export function keepOwnerTask(
+  tx: Tx,
+  customer: Customer,
+  task: OwnerTask,
+  isNeeded: boolean,
+): void {
+  const { contact_id } = withoutDeletedLinks(tx, { contact_id: customer.contact_id });
+  const existing = tx.get<{ id: string; completed_at: string | null }>(
+    `SELECT id, completed_at FROM tasks
+     WHERE contact_id IS ? AND title = ? AND kind = 'task' AND deleted_at IS NULL`,
+    contact_id ?? null,
+    task.title,
+  );
+  if (!existing && isNeeded) createOwnerTask(tx, customer, task);
+  if (!existing || isNeeded === (existing.completed_at === null)) return;
+  update(tx, "tasks", existing.id, { completed_at: isNeeded ? null : tx.now });
+}
+
+/** Says why a guest has declined. */
+export const reasonOf = (reason: string | null): string =>
+  reason ? `They wrote: “${reason}”` : "They gave no reason.";

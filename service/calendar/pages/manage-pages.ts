@@ -25,6 +25,7 @@ import { bookingDetails, isBooked, isUpcoming, type ManagedBooking } from "./boo
 import { openMinutes, showNotFound, withOpenTimes } from "./booking-pages.ts";
 import { showBookingPage } from "./frame.ts";
 import { picker, zoneOfPlace } from "./picker.ts";
+import { keepRefusalTask } from "./refusal-task.ts";
 
 const PATH = "/book/manage/:token";
 
@@ -65,7 +66,10 @@ export function serveManagePages(app: Hono, service: Service): void {
     if (body.start_at !== booking.start_at) countMove(service, account, booking, callerOf(c));
     const move = () =>
       account.write((tx) => {
-        if (body.start_at !== booking.start_at) moveBooking(tx, booking, type, start);
+        if (body.start_at !== booking.start_at) {
+          moveBooking(tx, booking, type, start);
+          keepRefusalTask(tx, booking, false);
+        }
         update(tx, "bookings", booking.id, { timezone: body.timezone });
         planMessages(tx, booking.id);
       });
@@ -80,6 +84,7 @@ export function serveManagePages(app: Hono, service: Service): void {
     if (isUpcoming(managed) && isBooked(managed)) {
       account.write((tx) => {
         cancelBooking(tx, booking, type);
+        keepRefusalTask(tx, booking, false);
         planMessages(tx, booking.id);
       });
     }
@@ -93,7 +98,11 @@ export function serveManagePages(app: Hono, service: Service): void {
     // A guest who has read another time sees the new one, and is asked again.
     const read = c.req.query("start") ?? booking.start_at;
     if (isUpcoming(managed) && read === booking.start_at) {
-      account.write((tx) => storeRsvp(tx, booking, c.req.param("answer") as RsvpStatus));
+      const answer = c.req.param("answer") as RsvpStatus;
+      account.write((tx) => {
+        storeRsvp(tx, booking, answer);
+        if (answer !== booking.rsvp_status) keepRefusalTask(tx, booking, answer === "no");
+      });
     }
     return backToPage(c);
   });
