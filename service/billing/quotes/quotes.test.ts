@@ -37,6 +37,31 @@ test("only a draft quote can change, issuing gives it a number, and the list's s
   expect(await quote(id)).toMatchObject({ status: "accepted", accepted_via: "manual" });
 });
 
+test("the owner gets a task with what a customer answers online, but not for answers that they enter", async () => {
+  const { account, contact, call, quoted, link, page } = await billingAccount();
+  const ids = [await quoted(), await quoted(), await quoted(), await quoted()].map(({ id }) => id);
+  const [accepted = "", declined = "", ...byPhone] = ids;
+  for (const _ of ["pressed", "pressed twice"]) {
+    await page(`${await link("quotes", accepted)}/accept`, { name: "Ada's assistant" });
+    await page(`${await link("quotes", declined)}/decline`, { reason: "Too dear" });
+  }
+  await call("POST", `/quotes/${byPhone[0]}/accept`, {});
+  await call("POST", `/quotes/${byPhone[1]}/decline`, {});
+  const tasks = account.all("SELECT title, description, contact_id FROM tasks ORDER BY rowid");
+  expect(tasks).toEqual([
+    {
+      title: "Ada Tessier accepted quote QT-0001 for USD 100.00",
+      description: expect.stringContaining("Ada's assistant accepted it online."),
+      contact_id: contact,
+    },
+    {
+      title: "Ada Tessier declined quote QT-0002 for USD 100.00",
+      description: "They wrote: “Too dear”",
+      contact_id: contact,
+    },
+  ]);
+});
+
 test("a quote can be valid for years", async () => {
   const { quoted } = await billingAccount();
   expect(await quoted({ valid_until: "2099-12-31" })).toMatchObject({ effective_status: "open" });

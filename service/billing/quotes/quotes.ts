@@ -21,6 +21,7 @@ import { documentLogFields } from "../invoices.ts";
 import { readDraft } from "../read-draft.ts";
 import type { QuoteBody } from "../request-schemas.ts";
 import { type StoredQuote, toColumns } from "../rows.ts";
+import { reportAnswer } from "./answer-task.ts";
 
 export const quoteById = (db: Db, id: string): StoredQuote => documentById(db, "quotes", id);
 
@@ -185,4 +186,5 @@ export function logQuote(
   const entry = { entity: "quote", id, action: `quote_${what}`, metadata };
   if (what === "voided" || what === "converted") recordChange(tx, entry);
   else recordChange(tx, { ...entry, event: `quote.${what}`, payload });
+  if (what === "accepted" || what === "declined") reportAnswer(tx, payload);
 }
