@@ -120,6 +120,30 @@ test.each(["xlsx", "xls"] as const)("reads the chosen sheet of an %s workbook", 
   expect(await previewTable(source, 1)).toMatchObject({ rows: [["1"], ["2"]], sheetIndex: 1 });
 });
 
+test.each(["xlsx", "xls"] as const)(
+  "repeats merged cells of an %s workbook downwards, except for headers",
+  async (bookType) => {
+    const people = XLSX.utils.aoa_to_sheet([
+      ["Company", "Name", "Phone"],
+      ["", "", "Mobile"],
+      ["Acme", "Ada", "1"],
+      ["", "Ben", "2"],
+      ["", "", ""],
+      ["", "Cy", "3"],
+    ]);
+    people["!merges"] = ["A1:A2", "A3:A5", "B3:C3"].map(XLSX.utils.decode_range);
+    const book = XLSX.utils.book_new();
+    XLSX.utils.book_append_sheet(book, people, "People");
+    const source = file(XLSX.write(book, { type: "buffer", bookType }));
+    expect((await previewTable(source, 0)).rows).toEqual([
+      ["", "", "Mobile"],
+      ["Acme", "Ada", "1"],
+      ["Acme", "Ben", "2"],
+      ["", "Cy", "3"],
+    ]);
+  },
+);
+
 test("refuses a workbook whose unpacked size is too large for memory, even if it declares a small size", async () => {
   const packed = deflateRawSync(Buffer.alloc(10 * 1024 * 1024));
   const parts = 50;

@@ -74,9 +74,29 @@ function forEachShownRow(
 ): void {
   const { columns } = sizeOf(sheet);
   const rows: (XLSX.CellObject | undefined)[][] = sheet?.["!data"] ?? [];
+  const merged = Map.groupBy(sheet?.["!merges"] ?? [], ({ s }) => s.r);
+  /** The merged cells that reach the present row, by column. */
+  const reaching = new Map<number, { text: string; lastRow: number }>();
+  const textAbove = (column: number, row: number): string => {
+    const cell = reaching.get(column);
+    return cell && row <= cell.lastRow ? cell.text : "";
+  };
+  let hasHeader = false;
   rows.forEach((row, i) => {
     const cells = Array.from({ length: columns }, (_, column) => cellText(row[column], calendar));
-    if (cells.some(Boolean)) onRow(cells, i + 1);
+    const filled = cells.filter(Boolean).length;
+    // The company in a merged cell is the company of all people beside it.
+    if (filled > 0) {
+      const whole = cells.map((text, column) => text || textAbove(column, i));
+      onRow(whole, i + 1);
+    }
+    // Titles and headers aren't repeated.
+    if (hasHeader) {
+      for (const { s, e } of merged.get(i) ?? []) {
+        reaching.set(s.c, { text: cells[s.c] ?? "", lastRow: e.r });
+      }
+    }
+    hasHeader ||= filled > 1;
   });
 }
 

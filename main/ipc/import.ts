@@ -60,16 +60,14 @@ export function registerImportHandlers(endpoint: Endpoint, shell: Shell): void {
       async importEntities(kind, rows, { preview, label } = {}) {
         if (!["companies", "deals"].includes(kind)) throw new Error("Unknown import");
         const json = rows instanceof Uint8Array ? rows : Buffer.from(JSON.stringify(rows));
-        const { isDayFirst } = await readLocalFormat();
-        const fields = {
-          is_day_first: isDayFirst,
+        const readFields = async () => ({
+          is_day_first: (await readLocalFormat()).isDayFirst,
           ...(label && { custom_name: label }),
-        };
-        return preview
-          ? postRows(`/import/${kind}/preview`, json, fields)
-          : longWork(`importing ${label || kind}`, () =>
-              storeRows(`/import/${kind}`, json, fields),
-            );
+        });
+        if (preview) return postRows(`/import/${kind}/preview`, json, await readFields());
+        return longWork(`importing ${label || kind}`, async () =>
+          storeRows(`/import/${kind}`, json, await readFields()),
+        );
       },
     },
   );
