@@ -19,6 +19,10 @@ interface FormDialogProps
   onSubmit: (event: FormEvent) => void;
 }
 
+/** In a long form, the user wouldn't see the problem below the fields. */
+const scrollToProblem = (notice: HTMLElement | null) =>
+  notice?.scrollIntoView({ block: "nearest" });
+
 export function FormDialog(props: FormDialogProps) {
   const { about = [], submit, submitting, canSubmit = true, isSaving, problem, onSubmit } = props;
   const { onClose, children, ...modal } = props;
@@ -51,7 +55,11 @@ export function FormDialog(props: FormDialogProps) {
     >
       <form id={form} noValidate onSubmit={onSubmit} className="flex flex-col gap-3" {...formProps}>
         {children}
-        {problem && <FormNotice tone="danger">{problem}</FormNotice>}
+        {problem && (
+          <div key={problem} ref={scrollToProblem}>
+            <FormNotice tone="danger">{problem}</FormNotice>
+          </div>
+        )}
       </form>
     </Modal>
   );
