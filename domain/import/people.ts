@@ -7,6 +7,7 @@ import { type CountryCode, countryByName } from "../countries.ts";
 import { nationalForm, numberOfExtension, phoneKey, readPhone } from "../phone.ts";
 import { foldText } from "../text.ts";
 import { type ImportContactRow, normalizeImportEmail } from "./contacts.ts";
+import { type StreetIndex, streetIndex, streetKey } from "./streets.ts";
 
 export interface Person {
   email: string | null;
@@ -15,6 +16,8 @@ export interface Person {
   nameParts: NameParts;
   /** The last ten digits of each number, also in its national form. */
   phones: string[];
+  /** As `streetKey` returns it. */
+  street: string;
   isNameless: boolean;
 }
 
@@ -34,10 +37,10 @@ export interface PersonRow {
 }
 
 /**
- * If more people than this have the same address, it is a placeholder. Then only rows with exactly the same name are
- * one person.
+ * Whether so many names share an email address that it is a placeholder, such as none@none.com. Then only people with
+ * equal names are the same.
  */
-export const MAX_FAMILY_SIZE = 50;
+export const isPlaceholderAddress = (names: Set<string>): boolean => names.size > 10;
 
 interface Group {
   email: string | null;
@@ -58,22 +61,32 @@ export function groupByPerson(rows: ImportContactRow[], country: CountryCode): P
   });
   const groups: Group[] = [];
   const known = new Map<string, Group>();
-  const families = new Map<string, NameParts[]>();
-  /** Returns the same key for all rows of a person. */
-  function keyAt(email: string, nameParts: NameParts): string {
-    const members = families.get(email) ?? [];
-    families.set(email, members);
-    const member = members.find((other) => canBeSamePerson(nameParts, other)) ?? nameParts;
-    if (member === nameParts && members.length < MAX_FAMILY_SIZE) members.push(nameParts);
-    return `${email} ${member.first} ${member.last}`;
+  const families = new Map<string, { names: Set<string>; members: NameParts[] }>();
+  for (const [email, rows] of Map.groupBy(entries, ({ person }) => person.email)) {
+    const names = namesOf(rows.map(({ person }) => person.nameParts));
+    if (email) families.set(email, { names, members: [] });
+  }
+  const streets = new Map<string, StreetIndex<string>>();
+  /** Returns the same keys for all rows of a person. */
+  function keysOf({ email, name, nameParts, phones, street }: Person): string[] {
+    const family = email && families.get(email);
+    if (family) {
+      const { names, members } = family;
+      if (isPlaceholderAddress(names)) return [`${email} ${joinName(nameParts) || phones[0]}`];
+      const member = members.find((other) => canBeSamePerson(nameParts, other)) ?? nameParts;
+      if (member === nameParts) members.push(nameParts);
+      return [`${email} ${joinName(member)}`];
+    }
+    if (phones.length > 0) return phones.map((phone) => (name ? `${name} ${phone}` : phone));
+    const index = streets.get(name) ?? streetIndex();
+    streets.set(name, index);
+    return [index.find(street) ?? index.add(street, `${name}, ${street}`)];
   }
   // Rows with the longest names come first, so that "J. Smith" can join "Jane Smith" further down.
   for (const entry of entries.toSorted((a, b) => byVagueness(a.person, b.person))) {
-    const { email, name, nameParts, phones } = entry.person;
+    const { email, name, phones } = entry.person;
     const named = phones.map((phone) => `${name} ${phone}`);
-    const numbers = name ? named : phones;
-    const keys = email ? [keyAt(email, nameParts)] : numbers.length > 0 ? numbers : [name];
-
+    const keys = keysOf(entry.person);
     const found = keys.flatMap((key) => finalGroup(known.get(key)) ?? []);
     const group = found.find((other) => other.email) ?? found[0] ?? { email, rows: [] };
     if (found.length === 0) groups.push(group);
@@ -103,6 +116,11 @@ export function groupByAddress(people: PersonRow[][]): PersonRow[][][] {
 function finalGroup(group: Group | undefined): Group | undefined {
   return group?.mergedInto ? finalGroup(group.mergedInto) : group;
 }
+
+/** Returns the different names, without people who have none. */
+export const namesOf = (people: NameParts[]): Set<string> =>
+  new Set(people.map(joinName).filter(Boolean));
+const joinName = ({ first, last }: NameParts): string => `${first} ${last}`.trim();
 
 const byPosition = (a: PersonRow, b: PersonRow) => a.position - b.position;
 /**
@@ -186,7 +204,7 @@ type IdentifyingField = "first_name" | "last_name" | "email" | "phone" | "phone_
 
 /** Returns null if the row identifies nobody. */
 export function personOf(
-  row: Pick<ImportContactRow, IdentifyingField>,
+  row: Pick<ImportContactRow, IdentifyingField> & Partial<Pick<ImportContactRow, "address">>,
   country: CountryCode,
 ): Person | null {
   const email = normalizeImportEmail(row.email);
@@ -195,7 +213,14 @@ export function personOf(
   );
   const name = foldText(row.first_name, row.last_name);
   if (!name && !email && phones.length === 0) return null;
-  return { email, name, nameParts: namePartsOf(email, row), phones, isNameless: !email && !name };
+  return {
+    email,
+    name,
+    nameParts: namePartsOf(email, row),
+    phones,
+    street: streetKey(row.address?.street),
+    isNameless: !email && !name,
+  };
 }
 
 function lastDigits(phone: string, country: CountryCode): string[] {

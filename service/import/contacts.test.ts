@@ -140,7 +140,7 @@ test("an initial matches a name and never replaces it, and Jane isn't Janet", as
   ];
   for (const created of [3, 0]) {
     expect(await importRows(client, file)).toMatchObject({ created });
-    expect(people(client)).toMatchObject([named("John"), named("Jane B."), named("Janet")]);
+    expect(people(client)).toMatchObject([named("John"), named("Jane"), named("Janet")]);
   }
 });
 

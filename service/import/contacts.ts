@@ -6,10 +6,12 @@ import type { ContactFields } from "../../domain/api/contacts.ts";
 import type { Renamed } from "../../domain/api/import.ts";
 import { CONTACT_FIELDS } from "../../domain/fields/contacts.ts";
 import type { ImportContactRow } from "../../domain/import/contacts.ts";
+import { isSharedMailbox } from "../../domain/import/mailboxes.ts";
 import { optedOutChannels } from "../../domain/import/opted-out.ts";
 import {
   groupByAddress,
   groupByPerson,
+  namesOf,
   type Person,
   type PersonRow,
 } from "../../domain/import/people.ts";
@@ -30,9 +32,10 @@ import { unsubscribe } from "../sending/do-not-contact.ts";
 import { optOut } from "../texts/opt-outs.ts";
 import { addressWriter } from "./addresses.ts";
 import { cellReader, customFieldReader, dayFirstColumns } from "./cells.ts";
-import { isPlaceholderName, mergeRow } from "./merging.ts";
-import { findPerson, hasName, isEmailShared } from "./person.ts";
+import { companyName, isPlaceholderName, mergeRow } from "./merging.ts";
+import { type Family, findPerson, hasName, isEmailShared } from "./person.ts";
 import { companyFinder, publishImported, statusFinder, tagWriter, withoutEmpty } from "./shared.ts";
+import { streetFinder } from "./stored-people.ts";
 
 export interface ContactImport {
   rows: ImportContactRow[];
@@ -87,9 +90,10 @@ export function importContacts(
     named_by_phone: 0,
   };
 
-  function importPerson(personRows: PersonRow[], isFamily: boolean): void {
+  const findByStreet = streetFinder(tx);
+  function importPerson(personRows: PersonRow[], family: Family): void {
     const persons = personRows.map(({ person }) => person);
-    let id = findPerson(tx, persons, isFamily);
+    let id = findPerson(tx, persons, family, findByStreet);
     for (const { row, person } of personRows) {
       if (row.email && !person.email) counts.bad_emails++;
       if (person.isNameless) counts.named_by_phone++;
@@ -104,7 +108,8 @@ export function importContacts(
       };
       if (id) {
         // Several people have this address, and a row without a name may be about any of them.
-        const isAmbiguous = !hasName(person) && (isFamily || isEmailShared(tx, person.email));
+        const isAmbiguous =
+          !hasName(person) && (family.isSeveral || isEmailShared(tx, person.email));
         const isVague = isPlaceholderName(person.email, values.first_name) && !values.last_name;
         const change = mergeRow(tx, id, values, {
           onlyFills: person.isNameless || isAmbiguous,
@@ -121,8 +126,9 @@ export function importContacts(
       for (const channel of optedOutChannels(row.opted_out ?? "")) optedOut[channel].add(id);
     }
   }
-  for (const family of groupByAddress(people)) {
-    for (const personRows of family) importPerson(personRows, family.length > 1);
+  for (const members of groupByAddress(people)) {
+    const names = namesOf(members.flat().map(({ person }) => person.nameParts));
+    for (const rows of members) importPerson(rows, { isSeveral: members.length > 1, names });
   }
   tagWrites.apply(createdIds);
   addresses.apply();
@@ -138,11 +144,16 @@ export function importContacts(
   };
 }
 
-/** Without a name, the contact is called by the first part of the email address, or by the number. */
+/**
+ * Without a name, the contact is called by the first part of the email address, or by the number. An address such as
+ * info@ belongs to the whole company, so the contact gets the company's name.
+ */
 function createImported(tx: Tx, { email, name }: Person, values: ContactFields): string {
   const phone = values.phone ?? values.phone_secondary ?? "";
   const placeholder = email?.replace(/@.*/, "") ?? formatPhone(typedPhone(tx, phone) || phone);
-  const first_name = name ? values.first_name : placeholder;
+  const isNamed = name && (values.last_name || !isPlaceholderName(email, values.first_name));
+  const company = !isNamed && email && isSharedMailbox(email) ? companyName(tx, values) : undefined;
+  const first_name = company ?? (name ? values.first_name : placeholder);
   return createContact(tx, { ...withoutEmpty(values), first_name }).id;
 }
 

@@ -3,22 +3,30 @@ import type { ContactFields } from "../../domain/api/contacts.ts";
 import type { Renamed } from "../../domain/api/import.ts";
 import { isInitialOf } from "../../domain/import/people.ts";
 import { phoneKey } from "../../domain/phone.ts";
+import { foldText } from "../../domain/text.ts";
 import { contactById, fullName, updateContact } from "../contacts/contacts.ts";
 import { isNamed } from "../contacts/merge.ts";
 import { typedPhone } from "../core/settings/country.ts";
 import type { Tx } from "../core/store/account.ts";
+import type { Db } from "../core/store/sqlite.ts";
 import { appendNotes, missingValues, withoutEmpty } from "./shared.ts";
 
 /** The desktop fills in the first part of the email address if a file has no name. */
 export const isPlaceholderName = (email: string | null | undefined, first_name: unknown): boolean =>
   !first_name || Boolean(email?.startsWith(`${first_name}@`));
 
+export const companyName = (
+  db: Db,
+  { company_id }: Pick<ContactFields, "company_id">,
+): string | undefined =>
+  db.get<{ name: string }>("SELECT name FROM companies WHERE id = ?", company_id ?? null)?.name;
+
 interface MergeOptions {
   /** Only fills empty fields, because the contact was found by number alone, or may be somebody else. */
   onlyFills: boolean;
   /**
-   * The first row about a person replaces the numbers, further rows add theirs. A number that may belong to somebody
-   * else with the same address only goes into the notes.
+   * The numbers of the first row about a person come first, and the former ones move to a free field. Further rows add
+   * theirs. A number that may belong to somebody else with the same address only goes into the notes.
    */
   phones: "replaced" | "added" | "noted";
 }
@@ -27,15 +35,21 @@ interface MergeOptions {
 export function mergeRow(tx: Tx, id: string, values: ContactFields, how: MergeOptions): Renamed {
   const { custom_fields = {}, status_id, phone, phone_secondary, notes, ...details } = values;
   const before = contactById(tx, id);
+  const hasOwnName =
+    isNamed(before) && (before.last_name || before.first_name !== companyName(tx, before));
   const changes = Object.entries(withoutEmpty(details)).filter(([name, value]) => {
     const former = before[name as keyof typeof details];
     if (name === "first_name" && isPlaceholderName(values.email, value)) return !fullName(before);
-    const isInitial = /^(first|last)_name$/.test(name) && isInitialOf(`${value}`, `${former}`);
-    return !former || !(how.onlyFills || isInitial);
+    const isName = name === "first_name" || name === "last_name";
+    if (isName && hasOwnName && onlyAddsWords(before, details)) {
+      // The last name of "Ellie" is filled in.
+      return former ? foldText(former) === foldText(value) : !fullName(before).includes(" ");
+    }
+    return !former || !(how.onlyFills || (isName && isInitialOf(`${value}`, `${former}`)));
   });
   const patch: typeof details = Object.fromEntries(changes);
-  // The former first name was only part of the email address, such as "info", so it isn't kept beside a real last name.
-  if (!isNamed(before) && patch.last_name && !patch.first_name) patch.first_name = "";
+  // The former first name was "info" or the company's name, so it isn't kept beside a real last name.
+  if (!hasOwnName && patch.last_name && !patch.first_name) patch.first_name = "";
   const { leftOver, ...phones } = assignPhones(tx, before, { phone, phone_secondary }, how.phones);
   const newNotes = [notes, ...leftOver].reduce(
     (merged, text) => (text ? appendNotes(merged, { notes: text }) : merged),
@@ -51,6 +65,16 @@ export function mergeRow(tx: Tx, id: string, values: ContactFields, how: MergeOp
   return { from: fullName(before), to: fullName(after) };
 }
 
+type Names = Pick<ContactFields, "first_name" | "last_name">;
+
+/** True for "Ellie Wood Teddy" in place of "Ellie Wood", because people add such words to remember somebody's dog. */
+function onlyAddsWords(former: Names, names: Names): boolean {
+  const [before, after] = [former, names].map(
+    ({ first_name, last_name }) => new Set(foldText(first_name, last_name).split(/\s+/)),
+  ) as [Set<string>, Set<string>];
+  return before.isSubsetOf(after) && after.size > before.size;
+}
+
 type Phones = Pick<ContactFields, "phone" | "phone_secondary">;
 const PHONES = ["phone", "phone_secondary"] as const;
 
@@ -61,22 +85,24 @@ function assignPhones(
   newPhones: Phones,
   how: MergeOptions["phones"],
 ): Phones & { leftOver: string[] } {
+  const former: Phones = { phone, phone_secondary };
   const keyOf = (number: string) => phoneKey(typedPhone(tx, number)) || number;
-  const all: Phones = { phone, phone_secondary };
-  const isNew = (number: string | null | undefined): number is string =>
-    Boolean(number) && !PHONES.some((name) => all[name] && keyOf(all[name]) === keyOf(`${number}`));
-  const numbers = PHONES.map((name) => newPhones[name]);
+  const isIn = (phones: Phones, number: string) =>
+    PHONES.some((name) => phones[name] && keyOf(phones[name]) === keyOf(number));
+  const numbers = PHONES.flatMap((name) => newPhones[name] || []);
   // Another list may have the second number as the only one.
-  if (how === "replaced" && (numbers.some(isNew) || numbers.every(Boolean))) {
-    return { ...withoutEmpty(newPhones), leftOver: [] };
-  }
-  const fields: Phones = {};
+  const isNew = numbers.length === 2 || numbers.some((number) => !isIn(former, number));
+  const [first, others] = how === "replaced" && isNew ? [newPhones, former] : [former, newPhones];
+  const fields: Phones = withoutEmpty(first);
   const leftOver: string[] = [];
-  for (const number of numbers) {
-    if (!isNew(number)) continue;
-    const free = how === "noted" ? undefined : PHONES.find((name) => !all[name]);
-    if (free) fields[free] = all[free] = number;
+  // Numbers that can keep their field come first.
+  for (const name of fields.phone ? PHONES.toReversed() : PHONES) {
+    const number = others[name];
+    if (!number || isIn(fields, number)) continue;
+    const free = how === "noted" ? undefined : [name, ...PHONES].find((field) => !fields[field]);
+    if (free) fields[free] = number;
     else leftOver.push(number);
   }
-  return { ...fields, leftOver };
+  const changed = PHONES.filter((name) => fields[name] && fields[name] !== former[name]);
+  return { ...Object.fromEntries(changed.map((name) => [name, fields[name]])), leftOver };
 }

@@ -1,0 +1,152 @@
+/** Files as other programs write them go through the wizard as proposed, twice, without a change by hand. */
+import { expect, test } from "vitest";
+import type { SuppressionsReply } from "../../../domain/api/email.ts";
+import type { OptOutsReply } from "../../../domain/api/texts.ts";
+import { dataDesktop } from "../../../main/io/testing.ts";
+import { guessMapping, toImportMapping } from "./mapping.ts";
+
+async function startDesktop() {
+  const { api, client } = await dataDesktop();
+  const stored = () =>
+    client.account.all<Record<string, unknown>>(
+      `SELECT trim(concat_ws(' ', first_name, last_name)) AS name, email, phone, phone_secondary AS phone2, notes,
+         (SELECT group_concat(concat_ws(', ', street, city, province, postal_code), ' | ' ORDER BY is_primary DESC, created_at)
+          FROM contact_addresses a WHERE a.contact_id = c.id AND a.deleted_at IS NULL) AS address
+       FROM contacts c WHERE deleted_at IS NULL ORDER BY rowid`,
+    );
+  return {
+    client,
+    stored,
+    /** Imports the file twice, because the second time may change nothing. */
+    async importTwice(lines: string[]) {
+      const buffer = Buffer.from(lines.join("\n"));
+      const { headers, rows } = await api.import.previewBuffer(buffer, "list.csv");
+      const mapping = toImportMapping(guessMapping(headers, [], rows));
+      const run = () => api.import.fileBuffer(buffer, "list.csv", mapping);
+      const first = await run();
+      const after = stored();
+      expect(await run()).toMatchObject({ created: 0 });
+      expect(stored()).toEqual(after);
+      return first;
+    },
+  };
+}
+
+test("people who refused newsletters in another program get none, but still get texts", async () => {
+  const { client, importTwice } = await startDesktop();
+  await importTwice([
+    "Name,Email,Phone,Accepts Email Marketing,UNSUB_TIME,Accepts SMS Marketing",
+    "Ada,ada@x.test,416-555-0101,yes,,no",
+    "Ben,ben@x.test,416-555-0102,no,,no",
+    "Cleo,cleo@x.test,416-555-0103,,2026-05-01 10:00:00,",
+    "Dan,dan@x.test,416-555-0104,,,",
+  ]);
+  await importTwice([
+    "Email,First Name,Status",
+    "eva@x.test,Eva,active",
+    "fay@x.test,Fay,unsubscribed",
+  ]);
+  const { suppressions } = (await client.call<SuppressionsReply>("GET", "/email-suppressions"))
+    .body;
+  const refused = ["ben@x.test", "cleo@x.test", "fay@x.test"];
+  expect(suppressions.map(({ email }) => email)).toEqual(refused);
+  expect((await client.call<OptOutsReply>("GET", "/sms-optouts")).body.optouts).toEqual([]);
+});
+
+test("a second address line continues the street", async () => {
+  const { stored, importTwice } = await startDesktop();
+  for (const [headers, cells] of [
+    ["Address 1,Address 2,City,Zip", "12 Main St,Suite 4,Toronto,M4B 1B3"],
+    ["Street Address,City,Zip,Street Address 2", "12 Main St,Toronto,M4B 1B3,Suite 4"],
+  ]) {
+    await importTwice([
+      `Name,Email,${headers}`,
+      `Ada,ada@x.test,${cells}`,
+      "Ben,ben@x.test,5 Elm Rd,,,",
+    ]);
+  }
+  expect(stored()).toMatchObject([
+    { address: "12 Main St, Suite 4, Toronto, M4B 1B3", notes: null },
+    { address: "5 Elm Rd", notes: null },
+  ]);
+});
+
+test("home and work stay two addresses, and so do those that have a city each", async () => {
+  const { stored, importTwice } = await startDesktop();
+  await importTwice([
+    "First Name,E-mail Address,Business Street,Business Street 2,Business City,Home Street,Home Street 2,Home City",
+    "Ada,ada@x.test,12 Main St,Suite 4,Toronto,5 Elm Rd,,Guelph",
+    "Ben,ben@x.test,12 Main St,Suite 4,Toronto,,,",
+  ]);
+  await importTwice([
+    "Name,Email,Address,City,Zip,Address 2,City 2,Zip 2",
+    "Cleo,cleo@x.test,12 Main St,Toronto,M4B 1B3,5 Elm Rd,Guelph,N1H 2A1",
+  ]);
+  expect(stored()).toMatchObject([
+    { address: "5 Elm Rd, Guelph", notes: "12 Main St, Suite 4, Toronto" },
+    { address: "12 Main St, Suite 4, Toronto", notes: null },
+    { address: "12 Main St, Toronto, M4B 1B3", notes: "5 Elm Rd, Guelph, N1H 2A1" },
+  ]);
+});
+
+test("a second list adds numbers and completes addresses, and nothing that was known is lost", async () => {
+  const { stored, importTwice } = await startDesktop();
+  await importTwice(["Name,Email,Mobile,City", "Ada Long,ada@x.test,416-555-0101,Guelph"]);
+  const later = (phone: string, street: string) =>
+    importTwice(["Name,Email,Phone,Street,City", `Ada Long,ada@x.test,${phone},${street},Guelph`]);
+  await later("416-555-0102", "5 Elm Rd");
+  const address = "5 Elm Rd, Unit 2, Guelph";
+  const both = { phone: "+14165550102", phone2: "+14165550101" };
+  expect(stored()).toMatchObject([{ ...both, address: "5 Elm Rd, Guelph" }]);
+  await later("416-555-0101", '"5 Elm Rd, Unit 2"');
+  expect(stored()).toMatchObject([{ ...both, address }]);
+  await later("416-555-0103", "5 Elm Rd");
+  expect(stored()).toMatchObject([
+    { phone: "+14165550103", phone2: "+14165550101", notes: "+14165550102", address },
+  ]);
+});
+
+test("different people stay different", async () => {
+  const { stored, importTwice } = await startDesktop();
+  const names = () => stored().map(({ name }) => name);
+  const customers = [
+    ..."Claudia Frank,Claudia Franke,Jan Scholz,Janina Scholz,Eva Roth,Tim Voss,Ina Kern".split(
+      ",",
+    ),
+    ..."Udo Lang,Pia Horn,Max Beck,Kai Wolf,Ute Ernst".split(","),
+  ];
+  await importTwice(["Name,E-Mail", ...customers.map((name) => `${name},keine@keine.de`)]);
+  expect(names()).toEqual(customers);
+  await importTwice(["Name,E-Mail", "Jan Scholze,keine@keine.de"]);
+  expect(names().slice(customers.length)).toEqual(["Jan Scholze"]);
+
+  const others = await startDesktop();
+  await others.importTwice([
+    "Name,Street,City",
+    "John Smith,12 Main St,Toronto",
+    "John Smith,5 Elm Rd,Toronto",
+    "John Smith,12 Main St,Toronto",
+  ]);
+  expect(others.stored()).toHaveLength(2);
+  const list = (...rows: string[]) => others.importTwice(["Name,Email,Phone", ...rows]);
+  await list("Ellie Wood,ellie@x.test,416-555-0101", "John Lee,lee@x.test,416-555-0102");
+  await list("Ellie Wood Teddy,ellie@x.test,", "Jane Lee,lee@x.test,416-555-0103");
+  await list("Mike Roy,roy@x.test,416-555-0104");
+  await list("Michael Roy,roy@x.test,416-555-0104");
+  expect(others.stored().slice(2)).toMatchObject([
+    { name: "Ellie Wood" },
+    { name: "John Lee", phone: "+14165550102" },
+    { name: "Jane Lee", phone: "+14165550103" },
+    { name: "Michael Roy" },
+  ]);
+});
+
+test("a company's general address is called by the company's name until a person is known", async () => {
+  const { stored, importTwice } = await startDesktop();
+  const names = () => stored().map(({ name }) => name);
+  const list = (...rows: string[]) => importTwice(["Société,Nom,E-mail", ...rows]);
+  await list("Façon SARL,,contact@facon.example", "Bois SA,,marie@bois.example", ",,info@x.test");
+  expect(names()).toEqual(["Façon SARL", "marie", "info"]);
+  await list("Façon SARL,Marta Duval,contact@facon.example");
+  expect(names()).toEqual(["Marta Duval", "marie", "info"]);
+});
