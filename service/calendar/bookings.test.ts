@@ -385,7 +385,7 @@ test("a guest who can't come may change the reply as often as they like, and the
     maya.account.all(
       "SELECT title, completed_at IS NULL AS is_open FROM tasks WHERE kind = 'task'",
     );
-  const title = "Ruth Castellan can't come to “Site visit” on Tuesday, March 2, 2027";
+  const title = "Ruth Castellan can't come on Tue, Mar 2: Site visit";
   await reply("maybe");
   expect(tasks()).toEqual([]);
   for (const answer of ["no", "no", "yes", "no", "maybe", "no"]) {
