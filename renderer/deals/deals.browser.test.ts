@@ -48,6 +48,7 @@ async function openBoard(
   setValues?: (...call: unknown[]) => unknown,
   others: Deal[] = [],
   beforeList: () => unknown = () => {},
+  beforeStages: () => unknown = () => {},
 ) {
   let stored: unknown = wardrobe;
   const api: StubApi = {
@@ -75,7 +76,12 @@ async function openBoard(
         stored = await move(...call);
         return stored;
       },
-      stages: { list: () => stages },
+      stages: {
+        async list() {
+          await beforeStages();
+          return stages;
+        },
+      },
       pipelines: { list: () => pipelines },
     },
   };
@@ -235,6 +241,21 @@ test("the drawer stays open when a deal moves to another pipeline, and Escape sa
   await page.keyboard.press("Escape");
   await drawer.waitFor({ state: "hidden" });
   expect(stored).toEqual([["deal", "d1", { wood: "Ash" }, { wood: "" }]]);
+});
+
+test("a new deal takes the first letters, although its stages arrive later", async () => {
+  let areStagesAway = false;
+  const arrival = Promise.withResolvers<void>();
+  const wait = () => areStagesAway && arrival.promise;
+  const { page } = await openBoard(() => wardrobe, undefined, [], undefined, wait);
+  areStagesAway = true;
+  await page.keyboard.press("Control+n");
+  await page.keyboard.type("Adam");
+  arrival.resolve();
+  const stage = page.getByRole("dialog").getByLabel("Stage");
+  await expect.poll(() => stage.inputValue()).toBe("s0");
+  await page.keyboard.type(" Smith");
+  expect(await page.getByRole("dialog").getByLabel("Title").inputValue()).toBe("Adam Smith");
 });
 
 test("removing the contact of a new deal also removes the contact's company, but not one that the user has chosen", async () => {

@@ -10,6 +10,10 @@ export async function findCompanies(text: string): Promise<PickedRecord[]> {
   return companies.map(({ id, name, city }) => ({ id, name, detail: city }));
 }
 
+/** Returns a link without its name, which is loaded later. */
+export const linkTo = (id: string | null | undefined): PickedRecord | null =>
+  id ? { id, name: "" } : null;
+
 export interface PickedContact extends PickedRecord {
   email: string | null;
   company: PickedRecord | null;

@@ -19,14 +19,19 @@ interface CompanyEditorDialogProps {
   companyId?: string;
 }
 
-export const CompanyEditorDialog = ({ open, ...props }: CompanyEditorDialogProps) =>
-  open && <LoadedDialog {...props} />;
+export const CompanyEditorDialog = ({ open, companyId, ...props }: CompanyEditorDialogProps) =>
+  open &&
+  (companyId ? (
+    <LoadedDialog {...props} companyId={companyId} />
+  ) : (
+    <OpenDialog {...props} company={null} />
+  ));
 
 /** Loads the company before the form opens. */
-function LoadedDialog({ companyId, ...props }: Omit<CompanyEditorDialogProps, "open">) {
-  const load = useLoad(async () => (companyId ? apiClient.companies.get(companyId) : null), []);
+function LoadedDialog({ companyId, ...props }: CloseProps & { companyId: string }) {
+  const load = useLoad(() => apiClient.companies.get(companyId), []);
   if (load.state === "loading") return null;
-  if (load.state === "failed" || (companyId && !load.value)) {
+  if (load.state === "failed" || !load.value) {
     return (
       <Modal open onClose={props.onClose} icon={Building2} title="Edit company">
         <p className="text-danger">
@@ -38,9 +43,7 @@ function LoadedDialog({ companyId, ...props }: Omit<CompanyEditorDialogProps, "o
   return <OpenDialog {...props} company={load.value} />;
 }
 
-type OpenDialogProps = Pick<CompanyEditorDialogProps, "onClose" | "onSaved"> & {
-  company: CompanyDetail | null;
-};
+type CloseProps = Pick<CompanyEditorDialogProps, "onClose" | "onSaved">;
 
 const FIELDS: [name: keyof CompanyTexts, label: string, placeholder: string][] = [
   ["industry", "Industry", "Real estate, Mortgage, etc."],
@@ -48,7 +51,7 @@ const FIELDS: [name: keyof CompanyTexts, label: string, placeholder: string][] =
   ["city", "City", "Burlington, ON"],
 ];
 
-function OpenDialog({ company, ...props }: OpenDialogProps) {
+function OpenDialog({ company, ...props }: CloseProps & { company: CompanyDetail | null }) {
   const { form, saving, theirs, submit, close } = useCompanyForm({ company, ...props });
   const { values, set } = form;
   const text = (name: keyof CompanyTexts) => ({

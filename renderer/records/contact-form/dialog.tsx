@@ -2,10 +2,8 @@
 import { UserPen, UserPlus } from "lucide-react";
 import { useNavigate } from "react-router";
 import type { Contact } from "../../../domain/api/contacts.ts";
-import { apiClient } from "../../api/client.ts";
 import { PrimaryButton, SecondaryButton } from "../../ui/button.tsx";
 import { Modal } from "../../ui/modal.tsx";
-import { useLoad } from "../../ui/use-load.ts";
 import { DuplicateWarning } from "./duplicate-warning.tsx";
 import { ContactFormFields } from "./fields.tsx";
 import { useContactForm } from "./use-contact-form.ts";
@@ -25,24 +23,9 @@ interface ContactFormDialogProps {
 type OpenProps = Omit<ContactFormDialogProps, "open">;
 
 export const ContactFormDialog = ({ open, ...props }: ContactFormDialogProps) =>
-  open && <LinkedDialog {...props} />;
+  open && <OpenDialog {...props} />;
 
-/** Opens once the company is loaded. */
-function LinkedDialog({ initialCompanyId, ...props }: OpenProps) {
-  const company = useLoad(
-    async () => (initialCompanyId ? apiClient.companies.get(initialCompanyId) : null),
-    [],
-  );
-  if (company.state === "loading") return null;
-  const { id = "", name = "" } = (company.state === "loaded" && company.value) || {};
-  return <OpenDialog {...props} company={id ? { id, name } : undefined} />;
-}
-
-type OpenDialogProps = Omit<OpenProps, "initialCompanyId"> & {
-  company?: { id: string; name: string };
-};
-
-function OpenDialog({ editingContact, ...options }: OpenDialogProps) {
+function OpenDialog({ editingContact, ...options }: OpenProps) {
   const navigate = useNavigate();
   const contactForm = useContactForm({ contact: editingContact, ...options });
   const { form, isNew, saving, submit, close, duplicates } = contactForm;

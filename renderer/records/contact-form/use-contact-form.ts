@@ -9,8 +9,9 @@ import { formatPhone } from "../../ui/phone.ts";
 import { phonesMatch } from "../filter/match.ts";
 import { changedMeanwhile } from "../form/changed-meanwhile.ts";
 import { useForm } from "../form/use-form.ts";
+import { useLateValues } from "../form/use-late-values.ts";
 import { addTagByName } from "../new-tags.ts";
-import { createCompanyIfNew } from "../picks.ts";
+import { createCompanyIfNew, linkTo } from "../picks.ts";
 import {
   type ContactValues,
   contactFields,
@@ -30,7 +31,7 @@ export interface Duplicates {
 
 interface ContactFormOptions {
   contact?: Contact;
-  company?: { id: string; name: string };
+  initialCompanyId?: string;
   initialPhone?: string;
   onSaved: () => void;
   onClose: () => void;
@@ -39,14 +40,27 @@ interface ContactFormOptions {
 export type ContactForm = ReturnType<typeof useContactForm>;
 
 export function useContactForm(options: ContactFormOptions) {
-  const { contact, company, initialPhone = "", onSaved, onClose } = options;
+  const { contact, initialCompanyId, initialPhone = "", onSaved, onClose } = options;
   const form = useForm({
-    name: `contact ${contact?.id ?? `new ${company?.id ?? initialPhone}`}`,
+    name: `contact ${contact?.id ?? `new ${initialCompanyId ?? initialPhone}`}`,
     start: contact
       ? contactValues(contact)
-      : { ...NO_CONTACT, company: company ?? null, phone: formatPhone(initialPhone) },
+      : {
+          ...NO_CONTACT,
+          company: linkTo(initialCompanyId),
+          phone: formatPhone(initialPhone),
+        },
     origin: contact,
   });
+  useLateValues(
+    form,
+    async () => {
+      if (!initialCompanyId) return {};
+      const company = await apiClient.companies.get(initialCompanyId);
+      return { company: company && { id: company.id, name: company.name } };
+    },
+    (late) => late,
+  );
   const { values, changed, origin } = form;
   const [saving, setSaving] = useState(false);
   const [duplicates, setDuplicates] = useState<Duplicates | null>(null);

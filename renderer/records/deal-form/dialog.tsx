@@ -8,12 +8,13 @@ import { storedValuesOf } from "../../../domain/changes.ts";
 import { apiClient } from "../../api/client.ts";
 import { PrimaryButton, SecondaryButton } from "../../ui/button.tsx";
 import { cleanErrorMessage } from "../../ui/error-text.ts";
+import { FailureLine } from "../../ui/failure-line.tsx";
 import { Modal } from "../../ui/modal.tsx";
-import { useLoad } from "../../ui/use-load.ts";
 import { changedMeanwhile } from "../form/changed-meanwhile.ts";
 import { useForm } from "../form/use-form.ts";
+import { useLateValues } from "../form/use-late-values.ts";
 import { addTagByName, tagNamesIn } from "../new-tags.ts";
-import { createCompanyIfNew, createContactIfNew, pickedContact } from "../picks.ts";
+import { createCompanyIfNew, createContactIfNew, linkTo, pickedContact } from "../picks.ts";
 import { isOpen, stagesOf } from "../pipelines.ts";
 import { DealFormFields } from "./fields.tsx";
 import {
@@ -38,32 +39,20 @@ interface DealFormDialogProps {
   pipelineId?: string;
 }
 
-/** Loaded before the form opens. */
-export interface DealChoices extends Pick<DealValues, "contact" | "company"> {
+/** Loaded while the form is open. */
+export interface DealChoices {
   stages: readonly DealStageRecord[];
   pipelines: readonly PipelineRecord[];
 }
 
+const NO_CHOICES: DealChoices = { stages: [], pipelines: [] };
+
 type OpenProps = Omit<DealFormDialogProps, "open">;
 
 export const DealFormDialog = ({ open, ...props }: DealFormDialogProps) =>
-  open && <LinkedDialog {...props} />;
+  open && <OpenDialog {...props} />;
 
-function LinkedDialog(props: OpenProps) {
-  const load = useLoad(() => loadChoices(props), []);
-  if (load.state === "loading") return null;
-  if (load.state === "failed") {
-    return (
-      <Modal open onClose={props.onClose} icon={Handshake} title="New deal">
-        <p className="text-danger">{load.error}</p>
-      </Modal>
-    );
-  }
-  return <OpenDialog {...props} choices={load.value} />;
-}
-
-async function loadChoices(props: OpenProps): Promise<DealChoices> {
-  const { initialContactId, initialCompanyId } = props;
+async function loadChoices({ initialContactId, initialCompanyId }: OpenProps) {
   const [stages, pipelines, contact, company] = await Promise.all([
     apiClient.deals.stages.list(),
     apiClient.deals.pipelines.list().catch(() => []),
@@ -84,22 +73,25 @@ function firstStage(choices: DealChoices, initialStageId?: string, pipelineId?: 
   return stage?.id ?? "";
 }
 
-type OpenDialogProps = OpenProps & { choices: DealChoices };
-
-function OpenDialog(props: OpenDialogProps) {
-  const { onClose, onSaved, editingDeal, initialStageId, pipelineId, choices } = props;
+function OpenDialog(props: OpenProps) {
+  const { onClose, onSaved, editingDeal, initialStageId, pipelineId } = props;
+  const { initialContactId, initialCompanyId } = props;
   const form = useForm<DealValues, Deal | undefined>({
     name: `deal ${editingDeal?.id ?? "new"}`,
     start: editingDeal
       ? dealValues(editingDeal)
-      : {
-          ...NO_DEAL,
-          stage_id: firstStage(choices, initialStageId, pipelineId),
-          contact: choices.contact,
-          company: choices.company,
-        },
+      : { ...NO_DEAL, contact: linkTo(initialContactId), company: linkTo(initialCompanyId) },
     origin: editingDeal,
   });
+  const load = useLateValues(
+    form,
+    () => loadChoices(props),
+    ({ contact, company, ...choices }) =>
+      editingDeal
+        ? {}
+        : { contact, company, stage_id: firstStage(choices, initialStageId, pipelineId) },
+  );
+  const choices = load.state === "loaded" ? load.value : NO_CHOICES;
   const { values, changed, origin } = form;
   const [saving, setSaving] = useState(false);
   const [lacksContact, setLacksContact] = useState(false);
@@ -209,6 +201,9 @@ function OpenDialog(props: OpenDialogProps) {
           void submit();
         }}
       >
+        {load.state === "failed" && (
+          <FailureLine onRetry={load.reload}>The stages didn’t load ({load.error}).</FailureLine>
+        )}
         <DealFormFields
           form={form}
           choices={choices}

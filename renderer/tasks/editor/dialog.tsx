@@ -6,12 +6,12 @@ import type { Task, TaskBefore, TaskKind } from "../../../domain/api/tasks.ts";
 import { apiClient } from "../../api/client.ts";
 import { changedMeanwhile } from "../../records/form/changed-meanwhile.ts";
 import { useForm } from "../../records/form/use-form.ts";
-import { pickedContact } from "../../records/picks.ts";
+import { useLateValues } from "../../records/form/use-late-values.ts";
+import { linkTo, pickedContact } from "../../records/picks.ts";
 import type { PickedRecord } from "../../records/record-picker.tsx";
 import { DangerLinkButton, PrimaryButton, SecondaryButton } from "../../ui/button.tsx";
 import { cleanErrorMessage } from "../../ui/error-text.ts";
 import { Modal } from "../../ui/modal.tsx";
-import { useLoad } from "../../ui/use-load.ts";
 import { type ChangeScope, TaskFormFields } from "./fields.tsx";
 import {
   changedTaskFields,
@@ -44,25 +44,23 @@ interface TaskEditorDialogProps {
 }
 
 export function TaskEditorDialog({ open, ...props }: TaskEditorDialogProps) {
-  return open ? <LinkedDialog key={props.initialTask?.id} {...props} /> : null;
+  return open ? <OpenDialog key={props.initialTask?.id} {...props} /> : null;
 }
 
 type OpenProps = Omit<TaskEditorDialogProps, "open">;
 type Links = Pick<TaskValues, "contact" | "company">;
 
-/** Loads the linked contact and company before the form opens, because the form shows their names. */
-function LinkedDialog(props: OpenProps) {
-  const links = useLoad(() => loadLinks(props), []);
-  return links.state === "loaded" && <OpenDialog {...props} links={links.value} />;
-}
+const linksOf = ({ initialTask: task, initialContactId, initialCompanyId }: OpenProps): Links => ({
+  contact: linkTo(task ? task.contact_id : initialContactId),
+  company: linkTo(task ? task.company_id : initialCompanyId),
+});
 
 async function loadLinks(props: OpenProps): Promise<Links> {
-  const { initialTask: task, initialContactId, initialCompanyId } = props;
-  const contactId = task ? task.contact_id : initialContactId;
-  const companyId = task ? task.company_id : initialCompanyId;
+  const { initialTask: task } = props;
+  const links = linksOf(props);
   const [contact, company] = await Promise.all([
-    contactId ? loadContact(contactId, task?.contact_name) : null,
-    companyId ? loadCompany(companyId, task ? "Linked company" : "Company") : null,
+    links.contact && loadContact(links.contact.id, task?.contact_name),
+    links.company && loadCompany(links.company.id, task ? "Linked company" : "Company"),
   ]);
   return { contact, company };
 }
@@ -78,7 +76,9 @@ async function loadCompany(id: string, fallbackName: string): Promise<PickedReco
   return { id, name: company?.name ?? fallbackName };
 }
 
-function startValues({ initialTask, initialDueAt, initialKind }: OpenProps, links: Links) {
+function startValues(props: OpenProps): TaskValues {
+  const { initialTask, initialDueAt, initialKind } = props;
+  const links = linksOf(props);
   if (initialTask) return { ...NO_TASK, ...taskValues(initialTask), ...links };
   const start = { ...NO_TASK, ...links, kind: initialKind ?? "task" };
   return { ...start, ...withEnd(start, { due: initialDueAt ?? null }) };
@@ -95,16 +95,19 @@ function draftName(props: OpenProps): string {
   return `task ${initialTask?.id ?? `new ${given.join(" ")}`}`;
 }
 
-const linkTo = (id: string | null) => id && { id, name: "" };
-
-function OpenDialog({ links, ...props }: OpenProps & { links: Links }) {
+function OpenDialog(props: OpenProps) {
   const { onClose, onSaved, onDelete, initialTask, initialDealId, lockContact } = props;
-  const [start] = useState(() => startValues(props, links));
+  const [start] = useState(() => startValues(props));
   const form = useForm<TaskValues, TaskValues>({
     name: draftName(props),
     start,
     origin: start,
   });
+  useLateValues(
+    form,
+    () => loadLinks(props),
+    (links) => links,
+  );
   const { values, origin } = form;
   const [chosenScope, setScope] = useState<ChangeScope>("this");
   const [saving, setSaving] = useState(false);
