@@ -18,6 +18,7 @@ import { type Account, insert, type Tx, update } from "../core/store/account.ts"
 import { timeAfter } from "../core/store/times.ts";
 import { waitUntilFree } from "../core/store/wait-until-free.ts";
 import { assertFewHostedToday, countHosted } from "../sending/gate.ts";
+import { assertNoReplyMissed } from "../sending/recheck.ts";
 import { waitIfSuspended } from "../sending/suspended.ts";
 import {
   fromPresentMailbox,
@@ -64,6 +65,7 @@ export const sendJob: JobHandler<QueuedEmail> = {
     if (stored?.folder !== "scheduled") return;
     const held = waitIfSuspended({ account, job, payload }, "email");
     if (held) return held;
+    if (!isAwaited) await assertNoReplyMissed(account, stored.about);
     if (isPlanned && isLate(account, stored)) {
       return (tx) => markFailed(tx, id, EMAIL_TOO_LATE, "TOO_LATE");
     }

@@ -11,12 +11,14 @@
  *     messages: { recheck: (tx, { id }) => (isCancelled(tx, id) ? { leftOut: "The appointment was cancelled." } : {}) },
  *   }
  *
- * People who want no messages get none, whatever the area decides.
+ * If a reply makes the message wrong, as with "You haven't answered", the area also says so (`waitsForReplies`). People who
+ * want no messages get none, whatever the area decides.
  */
 import { type Refusal, refuse } from "../core/refusal.ts";
-import type { Tx } from "../core/store/account.ts";
+import type { Account, Tx } from "../core/store/account.ts";
 import type { About, Recheck } from "../core/store/messages.ts";
 import { isNumberOptedOut, isSuppressed, STOPPED } from "./do-not-contact.ts";
+import { assertRepliesFetched } from "./replies-fetched.ts";
 import type { Channel } from "./suspended.ts";
 
 interface WaitingMessage {
@@ -30,6 +32,16 @@ interface WaitingMessage {
 
 const TOO_LATE = "Left out: by the time it could go, it was too late for it.";
 const GONE = "Left out: what it was about was deleted.";
+
+/**
+ * Call this before `recheckMessage`. Refuses while replies may not be fetched yet, if the message depends on them. They may come
+ * by text and by email, whichever way the message is sent.
+ */
+export async function assertNoReplyMissed(account: Account, stored: string | null): Promise<void> {
+  const about: About | null = stored === null ? null : JSON.parse(stored);
+  const maxWait = about && account.tables[about.table]?.messages?.waitsForReplies?.(account, about);
+  if (maxWait) await assertRepliesFetched(account, maxWait);
+}
 
 /**
  * Returns the address of each recipient, with null for those who must not get the message any more. If nobody should get it,

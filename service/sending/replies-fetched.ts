@@ -22,6 +22,7 @@ const SOURCES = { text: "texts.ask", email: "email.sync" };
 export type Source = keyof typeof SOURCES;
 
 const MAX_WAIT_MS = { "half an hour": HOUR_MS / 2, "a day": 24 * HOUR_MS };
+export type MaxWait = keyof typeof MAX_WAIT_MS;
 /**
  * After this time by the calendar, which is longer than a long weekend, half an hour of running time is enough for all
  * messages. If the program runs for an hour a day, a whole day of running time takes weeks, and workflows give up on a
@@ -40,7 +41,7 @@ const CHECK_EVERY_MS = 50;
 
 export async function assertRepliesFetched(
   account: Account,
-  maxWait: keyof typeof MAX_WAIT_MS,
+  maxWait: MaxWait,
   from: Source[] = ["text", "email"],
 ): Promise<void> {
   const giveUpAt = performance.now() + WAIT_MS;

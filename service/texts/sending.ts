@@ -18,7 +18,7 @@ import { lineOf } from "../phone/lines.ts";
 import { NO_NUMBER, numbersOf, senderFor } from "../phone/numbers.ts";
 import { hasOptedOutOfTexts, isNumberOptedOut, STOPPED } from "../sending/do-not-contact.ts";
 import { isTooLate } from "../sending/missed-times.ts";
-import { recheckMessage } from "../sending/recheck.ts";
+import { assertNoReplyMissed, recheckMessage } from "../sending/recheck.ts";
 import { assertRepliesFetched } from "../sending/replies-fetched.ts";
 import { waitIfSuspended } from "../sending/suspended.ts";
 import { nextAllowedTime } from "../sending/workflow-times.ts";
@@ -71,6 +71,7 @@ const sendJob: JobHandler<SendPayload> = {
     // The recipient may have written STOP while the program was closed. Waiting costs nothing, because without Twilio
     // no text can be sent.
     await assertRepliesFetched(account, "half an hour", ["text"]);
+    await assertNoReplyMissed(account, text.about);
     const isBulk = job.kind === "texts.bulk";
     // The last text of a bulk send is sent minutes after the first.
     const planned = text.scheduled_send_at ?? (isBulk ? text.created_at : null);
@@ -189,8 +190,9 @@ function waitingText(account: Account, id: string): WaitingText | undefined {
 /** Also changes deleted texts. Otherwise a text would seem to wait again if its contact is restored. */
 function cancelWaiting(tx: Tx, id: string, reason: string | null = null): void {
   tx.run(
-    `UPDATE sms_messages SET status = 'canceled', error_message = ? WHERE id = ? AND ${WAITING}`,
+    `UPDATE sms_messages SET status = 'canceled', error_message = ?, updated_at = ? WHERE id = ? AND ${WAITING}`,
     reason,
+    tx.now,
     id,
   );
 }

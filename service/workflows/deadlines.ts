@@ -1,10 +1,12 @@
 /** Computes when it is too late for a run, or for its messages. */
+import type { StepConfig } from "../../domain/api/workflows.ts";
 import { DAY_MS, HOUR_MS } from "../../domain/durations.ts";
 import { nextFire } from "../../domain/workflows/schedule.ts";
 import { zonedTimeToInstant } from "../../domain/zones.ts";
 import { accountZone } from "../core/settings/zone.ts";
 import type { Tx } from "../core/store/account.ts";
 import { timeAfter } from "../core/store/times.ts";
+import type { MaxWait } from "../sending/replies-fetched.ts";
 import { isMessage } from "./causes.ts";
 import { findWorkflow } from "./rows.ts";
 import type { Run } from "./runs.ts";
@@ -18,21 +20,52 @@ const MIN_TIME_TO_SEND_MS = HOUR_MS;
 /** Returns until when a run may write: until midnight if its messages are only right on that day. */
 export function runDeadline(tx: Tx, due: string, isForDay: boolean): string {
   if (!isForDay) return timeAfter(due, MAX_DELAY_MS);
+  return new Date(
+    Math.max(midnightAfter(tx, due, 1), Date.parse(due) + MIN_TIME_TO_SEND_MS),
+  ).toISOString();
+}
+
+/**
+ * Returns until when a run may write that was planned for some days before a date. If it is too late for that day, messages
+ * such as "Bring your papers" are still right until the date's own day begins.
+ */
+export function reminderDeadline(tx: Tx, planned: string, daysBefore: number): string {
+  const endOfDay = runDeadline(tx, planned, true);
+  if (endOfDay > tx.now || daysBefore === 0) return endOfDay;
+  return new Date(midnightAfter(tx, planned, daysBefore)).toISOString();
+}
+
+function midnightAfter(tx: Tx, time: string, days: number): number {
   const zone = accountZone(tx);
-  const day = Temporal.Instant.from(due).toZonedDateTimeISO(zone).toPlainDate();
-  const midnight = zonedTimeToInstant(`${day.add({ days: 1 })}`, "00:00", zone);
-  return new Date(Math.max(midnight, Date.parse(due) + MIN_TIME_TO_SEND_MS)).toISOString();
+  const day = Temporal.Instant.from(time).toZonedDateTimeISO(zone).toPlainDate();
+  return zonedTimeToInstant(`${day.add({ days })}`, "00:00", zone);
+}
+
+/** Returns whether a wait takes a day or longer. */
+export const isOfDays = ({ until_date, delay_seconds }: StepConfig): boolean =>
+  until_date != null || (delay_seconds ?? 0) * 1_000 >= DAY_MS;
+
+/** What a schedule writes belongs to the day on which it ran, unless the run has waited for days since. */
+export const isForScheduledDay = ({ triggered_by, has_waited_days }: Run): boolean =>
+  triggered_by === "schedule" && !has_waited_days;
+
+/** Returns how long a run waits for replies that can't be fetched yet, if one of them would end it after this wait. */
+export function maxWaitForReplies(run: Run, wait: StepConfig): MaxWait | undefined {
+  const { reply, optout } = wait.stop_if ?? {};
+  if (!reply && !optout) return undefined;
+  const isForDay = wait.until_date != null || (isForScheduledDay(run) && !isOfDays(wait));
+  return isForDay ? "half an hour" : "a day";
 }
 
 /**
  * Returns until when a message may be sent. Replies count from the time of the message that they answer, notices to
- * others don't. Messages of a schedule may wait until it runs again.
+ * others don't, unless they are for a certain day. Messages of a schedule may wait until it runs again.
  */
 export function messageDeadline(tx: Tx, run: Run, isAnswer: boolean): string {
   const { sends_until, triggered_by, is_for_day, workflow_id } = run;
-  const counts = isAnswer || !isMessage(triggered_by);
+  const counts = isAnswer || is_for_day || !isMessage(triggered_by);
   const last = (counts && sends_until) || timeAfter(tx.now, MAX_DELAY_MS);
-  if (triggered_by !== "schedule" || is_for_day || last <= tx.now) return last;
+  if (!isForScheduledDay(run) || is_for_day || last <= tx.now) return last;
   const schedule = findWorkflow(tx, workflow_id)?.trigger_config;
   const next = schedule && nextFire(schedule, Date.parse(tx.now));
   return next ? new Date(next).toISOString() : timeAfter(tx.now, MAX_DELAY_MS);

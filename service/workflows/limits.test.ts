@@ -5,42 +5,11 @@ import { expect, onTestFinished, test } from "vitest";
 import type { StepConfig, WorkflowStep } from "../../domain/api/workflows.ts";
 import { cable } from "../core/providers/cable-testing.ts";
 import { deskShop } from "../frontdesk/testing.ts";
-import { ADA, callShop } from "../phone/testing.ts";
-import { receiver, step, workflowsOf } from "./testing.ts";
-
-/** The time is Monday, March 1, 9 am. */
-async function shop() {
-  const { client, service: on, twilio } = await callShop();
-  const workflows = workflowsOf(client, on);
-  const sent: string[] = [];
-  return {
-    on,
-    client,
-    workflows,
-    twilio,
-    /** Lets March pass until that day, and returns which texts were sent, each with its time. */
-    async textsUntil(lastDay: number) {
-      for (let day = 1; day <= lastDay; day++) {
-        for (const hour of ["07:00", "09:00", "10:00", "18:00", "18:30"]) {
-          const time = `03-${String(day).padStart(2, "0")} ${hour}`;
-          if (on.service.now() > new Date(`2027-${time}Z`)) continue;
-          on.setTime(`2027-${time}Z`);
-          await on.service.tick();
-          await on.service.tick();
-          const written = twilio.texts.filter(({ direction }) => direction !== "inbound");
-          const fresh = written.slice(0, written.length - sent.length);
-          sent.push(...fresh.map(({ body }) => `${time} ${body.split("\n")[0]}`).toSorted());
-        }
-      }
-      return sent;
-    },
-  };
-}
-
-const MONDAY_TO_FRIDAY = { days: [1, 2, 3, 4, 5], start_hour: 9, end_hour: 17 };
+import { ADA } from "../phone/testing.ts";
+import { MONDAY_TO_FRIDAY, receiver, step, textingShop, workflowsOf } from "./testing.ts";
 
 test("a reminder is sent on its day, also on a Sunday or in the evening, and other texts wait for open hours", async () => {
-  const { client, workflows, textsUntil } = await shop();
+  const { client, workflows, textsUntil } = await textingShop();
   await client.call("PUT", "/workflows/send-window", { window: MONDAY_TO_FRIDAY });
   const waits: [wait: StepConfig, body: string][] = [
     [{ until_offset_days: -1, until_time: "07:00" }, "See you tomorrow"],
@@ -67,7 +36,7 @@ test("a reminder is sent on its day, also on a Sunday or in the evening, and oth
 });
 
 test("texts of a schedule above the daily limit are sent on the next days, and delay no reminder", async () => {
-  const { on, client, workflows, textsUntil } = await shop();
+  const { on, client, workflows, textsUntil } = await textingShop();
   await client.call("PUT", "/workflows/send-caps", { sms: 2 });
   await workflows.on("contact.created", step("apply_tag", { tag_name: "Club" }));
   for (const [i, first_name] of ["Ada", "Bo", "Cy", "Di", "Ed", "Flo", "Guy"].entries()) {
@@ -103,7 +72,7 @@ test("texts of a schedule above the daily limit are sent on the next days, and d
 });
 
 test("if the limit is too low for a schedule, it isn't always the same people who get nothing", async () => {
-  const { client, workflows, twilio, textsUntil } = await shop();
+  const { client, workflows, twilio, textsUntil } = await textingShop();
   await client.call("PUT", "/workflows/send-caps", { sms: 1 });
   await workflows.on("contact.created", step("apply_tag", { tag_name: "Club" }));
   for (let i = 0; i < 5; i++) {
@@ -119,7 +88,7 @@ test("if the limit is too low for a schedule, it isn't always the same people wh
 });
 
 test("a run waits until the open hours, so replies, payments and moved appointments still count", async () => {
-  const { on, client, workflows, twilio, textsUntil } = await shop();
+  const { on, client, workflows, twilio, textsUntil } = await textingShop();
   await client.call("PUT", "/workflows/send-window", { window: MONDAY_TO_FRIDAY });
   const say = (body: string) => step("send_sms", { to: ADA, body });
   const until = { until_offset_days: -1, until_time: "07:00" };
@@ -151,7 +120,7 @@ test("a run waits until the open hours, so replies, payments and moved appointme
 });
 
 test("a message that follows a day after another one does so even if the first waited for open hours", async () => {
-  const { on, client, workflows, textsUntil } = await shop();
+  const { on, client, workflows, textsUntil } = await textingShop();
   await client.call("PUT", "/workflows/send-window", { window: MONDAY_TO_FRIDAY });
   const [first, second] = ["Welcome", "Any questions?"].map((body) => step("send_sms", { body }));
   const day = step("delay", { delay_seconds: 86_400 });
@@ -162,7 +131,7 @@ test("a message that follows a day after another one does so even if the first w
 });
 
 test("a paused workflow sends nothing until it is resumed", async () => {
-  const { on, client, workflows, textsUntil } = await shop();
+  const { on, client, workflows, textsUntil } = await textingShop();
   await client.call("PUT", "/workflows/send-window", { window: MONDAY_TO_FRIDAY });
   const { id } = await workflows.on("contact.created", step("send_sms", { body: "Welcome" }));
   on.setTime("2027-03-05T18:00:00Z");
@@ -175,7 +144,7 @@ test("a paused workflow sends nothing until it is resumed", async () => {
 });
 
 test("a webhook address that never answers delays no other workflow", async () => {
-  const { on, client, workflows } = await shop();
+  const { on, client, workflows } = await textingShop();
   const silent = createServer(() => {}).listen(0, "127.0.0.1");
   onTestFinished(() => {
     silent.closeAllConnections();
@@ -196,9 +165,9 @@ test("a webhook address that never answers delays no other workflow", async () =
       return [tasks(), posts.length];
     })
     .toEqual([{ count: 12 }, 12]);
-  expect(client.account.all("SELECT id FROM workflow_runs WHERE status = 'running'")).toHaveLength(
-    12,
-  );
+  // The last run ends a moment after its request has arrived.
+  const running = "SELECT id FROM workflow_runs WHERE status = 'running'";
+  await expect.poll(() => client.account.all(running)).toHaveLength(12);
 });
 
 test("the receptionist calls when Twilio can be reached and ElevenLabs accepts calls again", async () => {

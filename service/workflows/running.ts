@@ -14,6 +14,7 @@ import { MAY_BE_DONE } from "../core/store/restored.ts";
 import type { Db } from "../core/store/sqlite.ts";
 import { waitUntilFree } from "../core/store/wait-until-free.ts";
 import { assertRepliesFetched } from "../sending/replies-fetched.ts";
+import { maxWaitForReplies } from "./deadlines.ts";
 import { intoArm, nextStep } from "./next-step.ts";
 import { findWorkflow, type Workflow } from "./rows.ts";
 import {
@@ -28,7 +29,7 @@ import {
 import { clockTime, done, stepContext } from "./steps/context.ts";
 import { ACTIONS, isOutside } from "./steps/index.ts";
 import { isMet, recordOf } from "./values.ts";
-import { endWithoutDate, resumeRun, waitLength, waitUntil } from "./waits.ts";
+import { endWithoutDate, passDate, resumeRun, waitLength, waitUntil } from "./waits.ts";
 
 export interface RunPayload {
   id: string;
@@ -94,10 +95,8 @@ const RECORD_GONE = "The record that it was about was deleted.";
 /** Refuses while replies may not be fetched yet, if the wait ends with a reply or a STOP. */
 async function assertRepliesKnown(account: Account, active: ActiveRun): Promise<void> {
   const { run, step } = currentWait(active);
-  const { reply, optout } = step?.config.stop_if ?? {};
-  if (!step || !(reply || optout)) return;
-  const isForDay = step.config.until_date != null || run.triggered_by === "schedule";
-  await assertRepliesFetched(account, isForDay ? "half an hour" : "a day");
+  const maxWait = step && maxWaitForReplies(run, step.config);
+  if (maxWait) await assertRepliesFetched(account, maxWait);
 }
 
 function currentWait({ run, workflow }: ActiveRun) {
@@ -179,6 +178,7 @@ function waitIn(tx: Tx, active: ActiveRun, step: WorkflowStep): HasStopped {
   const length = waitLength(tx, run, step.config);
   if (!length) endWithoutDate(tx, run, step);
   else if (length.until <= tx.now) {
+    if (step.config.until_date != null) passDate(tx, run, step.config, length.until);
     return finishStep(tx, active, step, done("Its time had come", length.output));
   } else if (length.isShort) {
     const detail = `Until ${clockTime(tx, length.until)}`;

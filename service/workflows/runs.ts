@@ -25,6 +25,8 @@ export interface Run extends Subject {
   sends_until: string | null;
   /** 1 if its messages are only right on one day, such as "See you tomorrow". */
   is_for_day: number;
+  /** 1 after a wait of days. What a schedule writes then no longer belongs to the day on which it ran. */
+  has_waited_days: number;
   results: StepResult[];
   error: string | null;
   problem_code: ProblemCode | null;

@@ -101,6 +101,11 @@ export const workflowMigrations: Migration[] = [
       ALTER TABLE workflow_runs ADD COLUMN problem_code TEXT;
     `,
   },
+  {
+    name: "workflows:waited-days",
+    writtenAt: "2027-01-02T00:25",
+    run: "ALTER TABLE workflow_runs ADD COLUMN has_waited_days INTEGER NOT NULL DEFAULT 0",
+  },
 ];
 
 const OWN = { clients: "hidden", reset: "emptied", purged: true } as const;

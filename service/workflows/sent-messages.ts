@@ -5,7 +5,9 @@
 import type { StepConfig, StepResult } from "../../domain/api/workflows.ts";
 import { type Tx, update } from "../core/store/account.ts";
 import type { About, Messages } from "../core/store/messages.ts";
-import { TOO_LATE } from "./deadlines.ts";
+import type { Db } from "../core/store/sqlite.ts";
+import type { MaxWait } from "../sending/replies-fetched.ts";
+import { maxWaitForReplies, TOO_LATE } from "./deadlines.ts";
 import { findWorkflow } from "./rows.ts";
 import { findRun, type Run } from "./runs.ts";
 import type { StepContext } from "./steps/context.ts";
@@ -50,9 +52,9 @@ export function sendHeldMessages(tx: Tx, workflowId: string): void {
   );
 }
 
-function writerOf(tx: Tx, { as = "" }: About) {
+function writerOf(db: Db, { as = "" }: About) {
   const [id = "", whom, ...step] = as.split(" ");
-  return { run: findRun(tx, id), isToContact: whom === "contact", step: step.join(" ") };
+  return { run: findRun(db, id), isToContact: whom === "contact", step: step.join(" ") };
 }
 
 export const workflowMessages: Messages = {
@@ -68,8 +70,7 @@ export const workflowMessages: Messages = {
     if (run.entity_id && !recordOf(tx, run)) {
       return { leftOut: "Left out: the record that it was about was deleted." };
     }
-    const stopIf = waitBefore(tx, run, step)?.stop_if;
-    const reason = stopIf && stopReason(tx, run, stopIf);
+    const reason = reasonSinceWait(tx, run, step);
     if (reason) return { leftOut: reason };
     if (!isToContact) return {};
     const { contact } = valuesOf(tx, run);
@@ -79,6 +80,10 @@ export const workflowMessages: Messages = {
     }
     const email = String(contact.email ?? "").trim();
     return to.includes("@") && email ? { to: email } : {};
+  },
+  waitsForReplies(db, about) {
+    const { run, step } = writerOf(db, about);
+    return run && waitsForReplies(db, run, step);
   },
   /** False if failures have paused the workflow, because its earlier messages are still right. */
   isHeld: (tx, id) =>
@@ -92,32 +97,63 @@ export const workflowMessages: Messages = {
   },
 };
 
-function waitBefore(tx: Tx, { workflow_id, results }: Run, step: string): StepConfig | undefined {
+/** Returns how long a message or call may wait for replies that can't be fetched yet, if they decide about it. */
+export function waitsForReplies(db: Db, run: Run, step: string): MaxWait | undefined {
+  const wait = waitBefore(db, run, step);
+  return wait && maxWaitForReplies(run, wait);
+}
+
+/** Returns why a message or call must be left out, if the contact has answered since the wait before it. */
+export function reasonSinceWait(tx: Tx, run: Run, step: string): string | undefined {
+  const stopIf = waitBefore(tx, run, step)?.stop_if;
+  return stopIf ? stopReason(tx, run, stopIf) : undefined;
+}
+
+/** The step itself may have no result yet. */
+function waitBefore(db: Db, { workflow_id, results }: Run, step: string): StepConfig | undefined {
   const index = results.findIndex(({ id }) => id === step);
-  const wait = results.slice(0, index).findLast(({ type }) => type === "delay");
-  return findWorkflow(tx, workflow_id)?.steps.find(({ id }) => id === wait?.id)?.config;
+  const before = index === -1 ? results : results.slice(0, index);
+  const wait = before.findLast(({ type }) => type === "delay");
+  return findWorkflow(db, workflow_id)?.steps.find(({ id }) => id === wait?.id)?.config;
 }
 
 interface SentMessage {
   /** The contact who is named in the message, or with whom that contact was merged. */
   contact_id: string | null;
   scheduled_send_at: string | null;
-  until: string | null;
+}
+
+/** The output of a step that sends a message. */
+interface SentOutput {
+  message_id?: string;
 }
 
 const messageOf = (tx: Tx, { outputs }: Run, step: string): SentMessage | undefined =>
   tx.get<SentMessage>(
-    `SELECT contact_id, scheduled_send_at, about ->> '$.until' AS until FROM sms_messages WHERE id = ?1
+    `SELECT contact_id, scheduled_send_at FROM sms_messages WHERE id = ?1
      UNION ALL
-     SELECT contact_id, scheduled_send_at, about ->> '$.until' FROM email_messages WHERE id = ?1`,
-    (outputs[step]?.output as { message_id?: string } | undefined)?.message_id,
+     SELECT contact_id, scheduled_send_at FROM email_messages WHERE id = ?1`,
+    (outputs[step]?.output as SentOutput | undefined)?.message_id,
   );
 
-/** Returns the present time unless the last message of the run waits for open hours or free limits. */
-export function lastSendTime(tx: Tx, run: Run): string {
-  const step = run.results.findLast(({ type }) => type === "send_sms" || type === "send_email");
-  const { scheduled_send_at: time, until } = messageOf(tx, run, step?.id ?? "") ?? {};
-  return time && time > tx.now && time !== until ? time : tx.now;
+/**
+ * Returns when the last message of the run was sent or given up. If one still waits, returns the time for which it is planned,
+ * or the present time if that has passed. Ignores messages for which the daily limit has no room. In epoch milliseconds.
+ */
+export function lastSendTime(tx: Tx, { outputs }: Run): number | undefined {
+  const ids = Object.values(outputs).map(({ output }) => (output as SentOutput).message_id);
+  const columns = "id, sent_at, updated_at, about ->> '$.until' AS until";
+  const last = tx.get<{ time: string | null }>(
+    `SELECT max(CASE WHEN job.id IS NULL THEN min(coalesce(sent_at, updated_at), ?2)
+                     WHEN job.due_at IS NOT until THEN max(job.due_at, ?2) END) AS time
+     FROM (SELECT ${columns} FROM sms_messages WHERE id IN (SELECT value FROM json_each(?1))
+           UNION ALL
+           SELECT ${columns} FROM email_messages WHERE id IN (SELECT value FROM json_each(?1))) message
+     LEFT JOIN jobs job ON job.kind IN ('texts.send', 'email.send') AND job.key = message.id`,
+    JSON.stringify(ids),
+    tx.now,
+  );
+  return last?.time ? Date.parse(last.time) : undefined;
 }
 
 /**

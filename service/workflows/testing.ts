@@ -9,6 +9,7 @@ import type {
   WorkflowSummary,
 } from "../../domain/api/workflows.ts";
 import { WORKFLOW_TEMPLATES } from "../../domain/workflows/templates.ts";
+import { callShop } from "../phone/testing.ts";
 import type { Client, TestService } from "../testing.ts";
 
 export const step = (type: WorkflowStep["type"], config: WorkflowStep["config"] = {}) => ({
@@ -70,5 +71,45 @@ export async function receiver(
     posts,
     url: `http://127.0.0.1:${(server.address() as AddressInfo).port}/hook`,
     close: () => new Promise((resolve) => server.close(resolve)),
+  };
+}
+
+export const MONDAY_TO_FRIDAY = { days: [1, 2, 3, 4, 5], start_hour: 9, end_hour: 17 };
+
+/** A shop that sends texts. The time is Monday, March 1, 9 am. */
+export async function textingShop() {
+  const { client, service: on, twilio } = await callShop();
+  const workflows = workflowsOf(client, on);
+  const sent: string[] = [];
+  return {
+    on,
+    client,
+    workflows,
+    twilio,
+    /** Returns the texts of workflows with their times, the earliest first. */
+    sentTexts: () =>
+      twilio.texts
+        .filter(({ direction }) => direction !== "inbound")
+        .map(({ body, date_sent }) => {
+          const time = new Date(date_sent).toISOString().slice(5, 16).replace("T", " ");
+          return `${time} ${body.split("\n")[0]}`;
+        })
+        .toSorted(),
+    /** Lets March pass until that day, and returns which texts were sent, each with its time. */
+    async textsUntil(lastDay: number) {
+      for (let day = 1; day <= lastDay; day++) {
+        for (const hour of ["07:00", "09:00", "10:00", "18:00", "18:30"]) {
+          const time = `03-${String(day).padStart(2, "0")} ${hour}`;
+          if (on.service.now() > new Date(`2027-${time}Z`)) continue;
+          on.setTime(`2027-${time}Z`);
+          await on.service.tick();
+          await on.service.tick();
+          const written = twilio.texts.filter(({ direction }) => direction !== "inbound");
+          const fresh = written.slice(0, written.length - sent.length);
+          sent.push(...fresh.map(({ body }) => `${time} ${body.split("\n")[0]}`).toSorted());
+        }
+      }
+      return sent;
+    },
   };
 }

@@ -11,7 +11,13 @@ import { accountZone } from "../core/settings/zone.ts";
 import { type Tx, update } from "../core/store/account.ts";
 import { timeAfter } from "../core/store/times.ts";
 import { nextSendTime, timeToCall } from "../sending/workflow-times.ts";
-import { MAX_DELAY_MS, runDeadline } from "./deadlines.ts";
+import {
+  isForScheduledDay,
+  isOfDays,
+  MAX_DELAY_MS,
+  reminderDeadline,
+  runDeadline,
+} from "./deadlines.ts";
 import { intoArm, nextStep } from "./next-step.ts";
 import type { Workflow } from "./rows.ts";
 import {
@@ -71,6 +77,7 @@ export function waitUntil(
   pauseRun(tx, run, until, hasMovableDate(step.config) && tomorrow < until ? tomorrow : until);
 }
 
+const isExpired = (tx: Tx, due: string): boolean => timeAfter(due, MAX_DELAY_MS) <= tx.now;
 const EXPIRED = "Its time had passed by more than 7 days, so it was closed.";
 const STEP_GONE = "The step that it waited in is no longer there.";
 
@@ -83,7 +90,7 @@ export function resumeRun(tx: Tx, run: Run, { is_active, steps }: Workflow): boo
   const dueTimes = dueTimesOf(tx, run, step);
   if (!dueTimes) return false;
   const { due, day } = dueTimes;
-  if (timeAfter(due, MAX_DELAY_MS) <= tx.now) return endAs(tx, run, "expired", EXPIRED);
+  if (isExpired(tx, due)) return endAs(tx, run, "expired", EXPIRED);
   if (!is_active) {
     holdRun(tx, run.id, due);
     return false;
@@ -95,28 +102,47 @@ export function resumeRun(tx: Tx, run: Run, { is_active, steps }: Workflow): boo
       saveResult(tx, run, step, skipped(reason));
       return endAs(tx, run, "skipped");
     }
+    if (isOfDays(step.config)) run.has_waited_days = 1;
     const isForDay = isBeforeDate(step.config);
-    run.is_for_day = Number(isForDay);
-    run.sends_until = isForDay
-      ? runDeadline(tx, day, true)
-      : runDeadline(tx, due, run.triggered_by === "schedule");
+    const sendsUntil = setDeadline(tx, run, step.config, isForDay ? day : due, isForDay);
     const earliest = earliestTimeFor(tx, run, nextActionAfter(tx, run, steps, step) ?? {});
-    if (earliest > tx.now && earliest < run.sends_until) {
+    if (earliest > tx.now && earliest < sendsUntil) {
       saveResult(tx, run, step, pausedUntil(tx, earliest));
       pauseRun(tx, run, due, earliest);
       return false;
     }
     saveResult(tx, run, step, done("The wait is over"));
   }
-  const { sends_until, is_for_day } = run;
-  update(tx, "workflow_runs", run.id, {
-    status: "running",
-    resumes_at: null,
-    sends_until,
-    is_for_day,
-    error: null,
-  });
+  update(tx, "workflow_runs", run.id, { status: "running", resumes_at: null, error: null });
   return true;
+}
+
+/** Sets until when the steps after a wait may write, and returns this time. */
+function setDeadline(
+  tx: Tx,
+  run: Run,
+  { until_offset_days: offset }: StepConfig,
+  due: string,
+  isForDay: boolean,
+): string {
+  const sends_until = isForDay
+    ? reminderDeadline(tx, due, -(offset ?? 0))
+    : runDeadline(tx, due, isForScheduledDay(run));
+  Object.assign(run, { sends_until, is_for_day: Number(isForDay) });
+  const { is_for_day, has_waited_days } = run;
+  update(tx, "workflow_runs", run.id, { sends_until, is_for_day, has_waited_days });
+  return sends_until;
+}
+
+/**
+ * Call this if a wait for a date would have ended before it began. Its messages are sent at once while they are still right:
+ * "See you tomorrow" until the date's own day begins, and "See you today" until that day ends. Messages for the day of a date
+ * that has long passed aren't held back, because they may be about something that began then.
+ */
+export function passDate(tx: Tx, run: Run, config: StepConfig, planned: string): void {
+  const isLongOver = !config.until_offset_days && runDeadline(tx, planned, true) <= tx.now;
+  const isForDay = isBeforeDate(config) && !isLongOver;
+  setDeadline(tx, run, config, isForDay ? planned : tx.now, isForDay);
 }
 
 /** Decides branches by the present values. */
@@ -160,9 +186,15 @@ function dueTimesOf(tx: Tx, run: Run, step: WorkflowStep | undefined): DueTimes 
   const due = run.resumes_at ?? tx.now;
   if (!step) return { due, day: due };
   if (!hasMovableDate(step.config) || !recordOf(tx, run)) {
-    if (due <= tx.now) return { due, day: due };
-    // The run was checked for a date that its step no longer uses.
-    continueRun(tx, run.id, due);
+    if (due > tx.now) {
+      // The run was checked for a date that its step no longer uses.
+      continueRun(tx, run.id, due);
+      return undefined;
+    }
+    const end = endAfterLastMessage(tx, run, step.config);
+    if (!end || end <= tx.now || isExpired(tx, due)) return { due, day: due };
+    saveResult(tx, run, step, pausedUntil(tx, end));
+    pauseRun(tx, run, end);
     return undefined;
   }
   try {
@@ -184,18 +216,32 @@ function dueTimesOf(tx: Tx, run: Run, step: WorkflowStep | undefined): DueTimes 
 }
 
 function endOfWait(tx: Tx, run: Run, config: StepConfig): number | undefined {
-  const zone = accountZone(tx);
   const { until_date: date, until_time: time } = config;
   if (date != null) {
+    const zone = accountZone(tx);
     const day = parseDay(fill(date, valuesOf(tx, run)), zone);
     if (!day) return undefined;
     const due = day.add({ days: config.until_offset_days ?? 0 });
     return zonedTimeToInstant(due.toString(), time || "09:00", zone);
   }
-  // If the message before this wait is sent on Monday, "a day later" is Tuesday.
-  const start = Date.parse(lastSendTime(tx, run));
-  if (time) return nextTime({ zone, time }, start);
-  return start + (config.delay_seconds ?? 0) * 1_000;
+  const now = Date.parse(tx.now);
+  return endFrom(tx, config, Math.max(now, lastSendTime(tx, run) ?? now));
+}
+
+/** Returns when a wait ends that counts from `start`. */
+function endFrom(tx: Tx, { until_time: time, delay_seconds }: StepConfig, start: number): number {
+  // A time of day always comes again.
+  if (time) return nextTime({ zone: accountZone(tx), time }, start) as number;
+  return start + (delay_seconds ?? 0) * 1_000;
+}
+
+/**
+ * Returns when the wait ends if the message before it was sent later than planned, for example because its mailbox couldn't
+ * send. Otherwise the next message would follow at once.
+ */
+function endAfterLastMessage(tx: Tx, run: Run, config: StepConfig): string | undefined {
+  const lastSent = config.until_date == null ? lastSendTime(tx, run) : undefined;
+  return lastSent === undefined ? undefined : new Date(endFrom(tx, config, lastSent)).toISOString();
 }
 
 function parseDay(text: string, zone: string): Temporal.PlainDate | undefined {

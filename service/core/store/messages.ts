@@ -3,6 +3,7 @@
  * record's area decides.
  */
 import type { Tx } from "./account.ts";
+import type { Db } from "./sqlite.ts";
 
 export interface About {
   table: string;
@@ -24,6 +25,8 @@ export interface Recheck {
 
 export interface Messages {
   recheck(tx: Tx, about: About, to: string): Recheck;
+  /** If a reply makes the message wrong, returns how long it may wait for replies that can't be fetched yet. */
+  waitsForReplies?(db: Db, about: About): "half an hour" | "a day" | undefined;
   /**
    * True while messages about the record have to wait, such as while its workflow is paused. They wait until `about.until` at
    * most.

@@ -9,10 +9,12 @@ import { timeAfter } from "../../core/store/times.ts";
 import { callContact, contactFor } from "../../frontdesk/calls/outgoing.ts";
 import { SPENT, spentUntil } from "../../frontdesk/calls/spending.ts";
 import { admit, mayAnswer } from "../../sending/gate.ts";
+import { assertRepliesFetched } from "../../sending/replies-fetched.ts";
 import { forStranger } from "../../sending/strangers.ts";
 import { answersSender, isByStranger } from "../causes.ts";
 import { messageDeadline, TOO_LATE } from "../deadlines.ts";
 import type { Outcome, Postponed } from "../runs.ts";
+import { reasonSinceWait, waitsForReplies } from "../sent-messages.ts";
 import {
   ANSWERED_ENOUGH,
   clockTime,
@@ -78,11 +80,13 @@ function postponed(
 const CONTACT_PLACEHOLDER = /^(\{\{\s*(entity|contact)\.id\s*\}\})?$/;
 
 export const callByFrontdesk: OutsideAction = async (context) => {
-  const { service, account, handOver, config, text } = context;
+  const { service, account, handOver, config, text, run, step } = context;
   const isForContact = CONTACT_PLACEHOLDER.test((config.contact_id ?? "").trim());
   // If the step names somebody else who isn't found, the customer must not be called instead.
   const contact_id = isForContact ? contactOf(context) : text("contact_id");
   if (!contact_id) return skipped(NO_CONTACT);
+  const maxWait = waitsForReplies(account, run, step.id ?? "");
+  if (maxWait) await assertRepliesFetched(account, maxWait);
   try {
     const { phone, name } = contactFor(account, contact_id);
     const wait = account.write((tx) => reasonToWait(tx, context, phone));
@@ -101,9 +105,11 @@ export const callByFrontdesk: OutsideAction = async (context) => {
 
 function reasonToWait(
   tx: Tx,
-  { by, job, run, values }: OutsideContext,
+  { by, job, run, step, values }: OutsideContext,
   to: string,
 ): Outcome | Postponed | undefined {
+  const reason = reasonSinceWait(tx, run, step.id ?? "");
+  if (reason) return skipped(reason);
   const isAnswer = answersSender(tx, run, values.contact, to);
   const last = messageDeadline(tx, run, isAnswer);
   if (last <= tx.now) return skipped(TOO_LATE);
