@@ -33,6 +33,7 @@ test.each([
   ["2 million", null],
   ["2 MIO", null],
   ["Q3 5000", null],
+  ["March 8, 2027", null],
   ["12k", null],
   ["", null],
   ["1.2.3,4,5", null],

@@ -67,8 +67,8 @@ const GROUPED = /^\d{1,3}(?:([.,])\d{3})(?:\1\d{3})*(?:(?!\1)[.,]\d+)?$/;
 const INDIAN = /^\d{1,2}(?:(,)\d\d)+,\d{3}(?:\.\d+)?$/;
 const UNGROUPED = /^\d+(?:[.,]\d+)?$/;
 
-/** Matches "RM", "HK$", "S/" and "about £", but not "Q3" in "Q3 5000". */
-const WORD_BEFORE = /^(?:[\p{L}/]\.?|[\p{Sc}~\s]){1,12}(?=[\d(-])(?!\d+\s\d{4})/u;
+/** Matches "RM", "HK$", "S/" and "about £", but not "Q3" in "Q3 5000" or "March" in "March 8, 2027". */
+const WORD_BEFORE = /^(?:[\p{L}/]\.?|[\p{Sc}~\s]){1,12}(?=[\d(-])(?!\d+,?\s\d{4})/u;
 /**
  * Currencies that people write after an amount, besides codes such as EUR. Other words could change the amount, as in "2
  * million".
